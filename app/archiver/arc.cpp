@@ -12,6 +12,7 @@
 #include "common/archives/program_file.h"
 #include "common/look/worker.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 
 namespace {
 // The newest state of the file; an archive that was probed and has not changed keeps its facts.
@@ -83,7 +84,7 @@ std::vector<std::string> CArc::FindSetupEntry(const ArcFile& file, const std::st
         std::vector<std::string> found;
     } search{patterns, {}};
     // Our own installer is no archive to its user.
-    const std::string name = FoldCase(file.path.substr(file.path.rfind('/') + 1));
+    const std::string name = FoldCase(LastPart(file.path));
     const Engine* engine = LoadEngine();
     if (!engine || file.isEmpty || (file.type == ArchiveTypeCode::CabSfx && name.starts_with(FoldCase("KAVOR"))))
         return {};
@@ -96,8 +97,7 @@ std::vector<std::string> CArc::FindSetupEntry(const ArcFile& file, const std::st
             Search& search = *static_cast<Search*>(owner);
             for (const ArcListItem& item : std::span(items, count)) {
                 if (item.facts.kind & EntryFolder) continue;
-                if (MatchAnyPattern(item.path.substr(item.path.rfind('/') + 1), search.patterns))
-                    search.found.emplace_back(item.path);
+                if (MatchAnyPattern(LastPart(item.path), search.patterns)) search.found.emplace_back(item.path);
             }
             return 0;
         },

@@ -115,15 +115,15 @@ void sortByName(std::vector<Item>& items, size_t same) {
 class Collector {
 public:
     Collector(const ArcFile& target, const ArcChoices& choices, const std::atomic<bool>& cancel)
-        : archives(stampsOf(target, choices.replaced)),
-          filter(choices.filter),
-          cancel(cancel),
-          isZip(target.type == ArchiveTypeCode::Zip || target.type == ArchiveTypeCode::ZipWrite),
-          links(keepsLinks(target, choices)),
-          guarded(choices.faithful && !links),
-          folders(choices.faithful || keepsFolders(target, choices)),
-          sorted(choices.sorted.value_or(GetProfileInt({"Option", "CompSort"}) == 1)),
-          whole(choices.wholePaths) {}
+        : m_archives(stampsOf(target, choices.replaced)),
+          m_filter(choices.filter),
+          m_cancel(cancel),
+          m_isZip(target.type == ArchiveTypeCode::Zip || target.type == ArchiveTypeCode::ZipWrite),
+          m_links(keepsLinks(target, choices)),
+          m_guarded(choices.faithful && !m_links),
+          m_folders(choices.faithful || keepsFolders(target, choices)),
+          m_sorted(choices.sorted.value_or(GetProfileInt({"Option", "CompSort"}) == 1)),
+          m_whole(choices.wholePaths) {}
 
     ArcSources collect(const std::vector<std::string>& given) {
         const std::vector<fs::path> paths = withoutDoubles(given);
@@ -132,16 +132,16 @@ public:
         for (const fs::path& path : paths) {
             while (!isBelow(path, base)) base = base.parent_path();
         }
-        if (!whole) sources.baseFolder = base;
+        if (!m_whole) m_sources.baseFolder = base;
         Folder top;
-        for (const fs::path& path : paths) top.items.push_back({whole ? path : path.lexically_relative(base)});
-        if (sorted) sortByName(top.items, 0);
-        if (!whole) before = base / "";
+        for (const fs::path& path : paths) top.items.push_back({m_whole ? path : path.lexically_relative(base)});
+        if (m_sorted) sortByName(top.items, 0);
+        if (!m_whole) m_before = base / "";
         size_t count = 0;
-        for (std::vector<Folder*> level = {&top}; !level.empty() && !cancel;) level = goDown(level, count);
-        sources.names.reserve(count);
+        for (std::vector<Folder*> level = {&top}; !level.empty() && !m_cancel;) level = goDown(level, count);
+        m_sources.names.reserve(count);
         takeAll(top);
-        return std::move(sources);
+        return std::move(m_sources);
     }
 
 private:
@@ -180,31 +180,32 @@ private:
         }
         count += items.size();
         RunInPortions(items.size(), [&](size_t from, size_t to) {
-            for (size_t i = from; i < to && !cancel; ++i) lookAt(*items[i].second, *items[i].first);
-            return !cancel;
+            for (size_t i = from; i < to && !m_cancel; ++i) lookAt(*items[i].second, *items[i].first);
+            return !m_cancel;
         });
         std::erase_if(items, [](const auto& one) { return !one.second->inside; });
-        RunParallel(items.size(), WorkerCount(), [&](size_t i, unsigned) { return enter(*items[i].second), !cancel; });
+        RunParallel(items.size(), WorkerCount(),
+                    [&](size_t i, unsigned) { return enter(*items[i].second), !m_cancel; });
         std::vector<Folder*> next;
         for (const auto& [folder, item] : items) next.push_back(item->inside.get());
         return next;
     }
 
     void lookAt(Item& item, const Folder& folder) const {
-        const std::string path = before + item.name;
+        const std::string path = m_before + item.name;
         struct stat status {};
-        if ((links ? lstat : stat)(path.c_str(), &status) != 0) {
+        if ((m_links ? lstat : stat)(path.c_str(), &status) != 0) {
             const std::error_code reason = lastError();
             // A link that leads nowhere has no contents; the ZIP writer keeps it as it is.
-            if (!isZip || lstat(path.c_str(), &status) != 0) return item.leave(SystemErrorText(reason));
+            if (!m_isZip || lstat(path.c_str(), &status) != 0) return item.leave(SystemErrorText(reason));
         }
-        if (guarded && leadsOut(path)) return item.leave("リンク先が書庫の外を指しているため、格納できません。");
+        if (m_guarded && leadsOut(path)) return item.leave("リンク先が書庫の外を指しているため、格納できません。");
         const bool isFolder = S_ISDIR(status.st_mode), isLink = S_ISLNK(status.st_mode);
-        if (filter.leavesOut(item.name, isFolder) || IsPartFile(path)) return;
+        if (m_filter.leavesOut(item.name, isFolder) || IsPartFile(path)) return;
         if (isFolder) {
             if (!folder.liesIn(status))
                 item.inside.reset(new Folder{&folder, status.st_dev, status.st_ino});
-            else if (isZip)  // its writer keeps such a link, too
+            else if (m_isZip)  // its writer keeps such a link, too
                 item.isTaken = true;
             else
                 item.leave("リンク先がそのリンクを含むフォルダのため、格納できません。");
@@ -214,8 +215,8 @@ private:
         const auto isThis = [&](const FileStamp& file) {
             return file.inode == status.st_ino && file.device == status.st_dev;
         };
-        if (std::any_of(archives.begin(), archives.end(), isThis)) return;
-        if (filter.isTooOld(WriteTimeOf(status))) return;
+        if (std::any_of(m_archives.begin(), m_archives.end(), isThis)) return;
+        if (m_filter.isTooOld(WriteTimeOf(status))) return;
         if (!isLink && !isReadable(path, status)) return item.leave(SystemErrorText(lastError()));
         item.isTaken = true;
         item.size = static_cast<uint64_t>(status.st_size);
@@ -223,7 +224,7 @@ private:
 
     // Of the user's own files the mode tells all.
     bool isReadable(const std::string& path, const struct stat& status) const {
-        return (status.st_uid == user && status.st_mode & S_IRUSR) ||
+        return (status.st_uid == m_user && status.st_mode & S_IRUSR) ||
                faccessat(AT_FDCWD, path.c_str(), R_OK, AT_EACCESS) == 0;
     }
 
@@ -231,17 +232,17 @@ private:
     bool leadsOut(const std::string& path) const {
         std::error_code reason;
         if (!fs::is_symlink(fs::symlink_status(path, reason))) return false;
-        const fs::path base = fs::canonical(sources.baseFolder, reason), place = fs::canonical(path, reason);
+        const fs::path base = fs::canonical(m_sources.baseFolder, reason), place = fs::canonical(path, reason);
         return reason || !isBelow(place, base);
     }
 
     void enter(Item& folder) const {
         const std::string& name = folder.name;
-        const std::unique_ptr<DIR, int (*)(DIR*)> list(opendir((before + name).c_str()), closedir);
+        const std::unique_ptr<DIR, int (*)(DIR*)> list(opendir((m_before + name).c_str()), closedir);
         if (!list) return folder.leave(SystemErrorText(lastError()));
-        folder.isTaken = folders;
+        folder.isTaken = m_folders;
         const std::string nameBefore = name == "/" ? name : name + "/";
-        while (!cancel) {
+        while (!m_cancel) {
             errno = 0;
             const dirent* found = readdir(list.get());
             if (!found && errno) folder.leave(SystemErrorText(lastError()));
@@ -249,26 +250,26 @@ private:
             const std::string_view leaf = found->d_name;
             if (leaf != "." && leaf != "..") folder.inside->items.push_back({nameBefore + found->d_name});
         }
-        if (sorted) sortByName(folder.inside->items, nameBefore.size());
+        if (m_sorted) sortByName(folder.inside->items, nameBefore.size());
     }
 
     void takeAll(Folder& folder) {
         for (Item& item : folder.items) {
-            if (item.trouble) sources.left.push_back({before + item.name, std::move(*item.trouble)});
-            if (item.isTaken) sources.names.push_back({.path = std::move(item.name)});
-            if (item.isTaken && !item.inside) ++sources.files;
-            sources.bytes += item.size;
+            if (item.trouble) m_sources.left.push_back({m_before + item.name, std::move(*item.trouble)});
+            if (item.isTaken) m_sources.names.push_back({.path = std::move(item.name)});
+            if (item.isTaken && !item.inside) ++m_sources.files;
+            m_sources.bytes += item.size;
             if (item.inside) takeAll(*item.inside);
         }
     }
 
-    ArcSources sources;
-    const std::vector<FileStamp> archives;  // the one to write, and what it replaces
-    const FileFilter filter;
-    const std::atomic<bool>& cancel;
-    const bool isZip, links, guarded, folders, sorted, whole;
-    const uid_t user = geteuid();
-    std::string before;  // makes a path of a name
+    ArcSources m_sources;
+    const std::vector<FileStamp> m_archives;  // the one to write, and what it replaces
+    const FileFilter m_filter;
+    const std::atomic<bool>& m_cancel;
+    const bool m_isZip, m_links, m_guarded, m_folders, m_sorted, m_whole;
+    const uid_t m_user = geteuid();
+    std::string m_before;  // makes a path of a name
 };
 
 }  // namespace

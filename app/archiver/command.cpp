@@ -17,6 +17,7 @@
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 
 namespace {
@@ -31,7 +32,7 @@ bool leadsUp(const std::string& folder) {
 
 // Formats that can only be read, and the words for each.
 std::optional<std::string> reasonOfFormat(const ArcCommand& command) {
-    const std::string name = command.archive.substr(command.archive.rfind('/') + 1);
+    const std::string name = LastPart(command.archive);
     switch (command.type) {
         case ArchiveTypeCode::Gca:
             return GetText(Str::GcacProgramNeeded);

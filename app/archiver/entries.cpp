@@ -69,22 +69,22 @@ constexpr ArcEntry MadeUpFolder = {.size = -1,
 }  // namespace
 
 ArcEntryMap::ArcEntryMap()
-    : index(64, None), methods(1), methodNumbers{{"", 0}}, letters(std::make_unique<LetterIndex>()) {}
+    : m_index(64, None), m_methods(1), m_methodNumbers{{"", 0}}, m_letters(std::make_unique<LetterIndex>()) {}
 
 // Where an entry with this parent and name stands in the index, or the free place where it belongs.
 size_t ArcEntryMap::slotOf(uint32_t parent, std::string_view name) const {
-    const size_t mask = index.size() - 1;
+    const size_t mask = m_index.size() - 1;
     size_t slot = XXH3_64bits_withSeed(name.data(), name.size(), parent) & mask;
-    while (index[slot] != None) {
-        const ArcEntry& there = (*this)[index[slot]];
-        if (there.parent == parent && there.nameLength == name.size() && this->name(index[slot]) == name) break;
+    while (m_index[slot] != None) {
+        const ArcEntry& there = (*this)[m_index[slot]];
+        if (there.parent == parent && there.nameLength == name.size() && this->name(m_index[slot]) == name) break;
         slot = (slot + 1) & mask;
     }
     return slot;
 }
 
 uint32_t ArcEntryMap::child(uint32_t parent, std::string_view name) const {
-    return index[slotOf(parent, name)];
+    return m_index[slotOf(parent, name)];
 }
 
 // An archive can hold a file "a" beside files below "a/", so the folder may be the second of that name.
@@ -106,12 +106,12 @@ uint32_t ArcEntryMap::findExactly(std::string_view path) const {
 }
 
 const Spellings& ArcEntryMap::spellings() const {
-    std::call_once(letters->isMade, [this] {
-        for (uint32_t entry = 0; entry < count; ++entry) {
-            if (!IsComposed(name(entry))) letters->paths.add(path(entry));
+    std::call_once(m_letters->isMade, [this] {
+        for (uint32_t entry = 0; entry < m_count; ++entry) {
+            if (!IsComposed(name(entry))) m_letters->paths.add(path(entry));
         }
     });
-    return letters->paths;
+    return m_letters->paths;
 }
 
 uint32_t ArcEntryMap::find(std::string_view path) const {
@@ -122,9 +122,9 @@ uint32_t ArcEntryMap::find(std::string_view path) const {
 }
 
 uint32_t ArcEntryMap::findNext(uint32_t entry) const {
-    if (nextSame.empty()) return None;
-    const auto next = nextSame.find(entry);
-    return next == nextSame.end() ? None : next->second;
+    if (m_nextSame.empty()) return None;
+    const auto next = m_nextSame.find(entry);
+    return next == m_nextSame.end() ? None : next->second;
 }
 
 uint32_t ArcEntryMap::findNamed(const ArcName& name) const {
@@ -165,76 +165,77 @@ std::string ArcEntryMap::path(uint32_t entry) const {
 
 std::string_view ArcEntryMap::name(uint32_t entry) const {
     const ArcEntry& facts = (*this)[entry];
-    return {&texts[facts.nameAt / BlockBytes][facts.nameAt % BlockBytes], facts.nameLength};
+    return {&m_texts[facts.nameAt / BlockBytes][facts.nameAt % BlockBytes], facts.nameLength};
 }
 
 std::string_view ArcEntryMap::linkTarget(uint32_t entry) const {
     const uint32_t place = (*this)[entry].linkAt;
     if (!place) return {};
-    const char* text = &texts[place / BlockBytes][place % BlockBytes];
+    const char* text = &m_texts[place / BlockBytes][place % BlockBytes];
     uint16_t length;
     std::memcpy(&length, text, sizeof length);
     return {text + sizeof length, length};
 }
 
 bool ArcEntryMap::store(std::string_view text, uint32_t& place) {
-    if (BlockBytes - textUsed < text.size()) {
-        if (texts.size() == (uint64_t{1} << 32) / BlockBytes) return false;
-        texts.push_back(std::make_unique_for_overwrite<char[]>(BlockBytes));
-        textUsed = texts.size() == 1 ? 1 : 0;  // place 0 stands for "no text"
+    if (BlockBytes - m_textUsed < text.size()) {
+        if (m_texts.size() == (uint64_t{1} << 32) / BlockBytes) return false;
+        m_texts.push_back(std::make_unique_for_overwrite<char[]>(BlockBytes));
+        m_textUsed = m_texts.size() == 1 ? 1 : 0;  // place 0 stands for "no text"
     }
-    place = static_cast<uint32_t>((texts.size() - 1) * BlockBytes + textUsed);
-    text.copy(&texts.back()[textUsed], text.size());
-    textUsed += static_cast<uint32_t>(text.size());
+    place = static_cast<uint32_t>((m_texts.size() - 1) * BlockBytes + m_textUsed);
+    text.copy(&m_texts.back()[m_textUsed], text.size());
+    m_textUsed += static_cast<uint32_t>(text.size());
     return true;
 }
 
 void ArcEntryMap::growIndex() {
-    std::vector<uint32_t> old(index.size() * 2, None);
-    old.swap(index);
-    const size_t mask = index.size() - 1;
+    std::vector<uint32_t> old(m_index.size() * 2, None);
+    old.swap(m_index);
+    const size_t mask = m_index.size() - 1;
     for (const uint32_t entry : old) {
         if (entry == None) continue;
         const std::string_view text = name(entry);
         size_t slot = XXH3_64bits_withSeed(text.data(), text.size(), (*this)[entry].parent) & mask;
-        while (index[slot] != None) slot = (slot + 1) & mask;
-        index[slot] = entry;
+        while (m_index[slot] != None) slot = (slot + 1) & mask;
+        m_index[slot] = entry;
     }
 }
 
 uint16_t ArcEntryMap::methodNumber(std::string_view text) {
     if (text.empty()) return 0;
-    if (methods.back() == text) return static_cast<uint16_t>(methods.size() - 1);
-    if (const auto known = methodNumbers.find(std::string(text)); known != methodNumbers.end()) return known->second;
-    if (methods.size() > UINT16_MAX) return 0;
-    methods.emplace_back(text);
-    return methodNumbers[methods.back()] = static_cast<uint16_t>(methods.size() - 1);
+    if (m_methods.back() == text) return static_cast<uint16_t>(m_methods.size() - 1);
+    if (const auto known = m_methodNumbers.find(std::string(text)); known != m_methodNumbers.end())
+        return known->second;
+    if (m_methods.size() > UINT16_MAX) return 0;
+    m_methods.emplace_back(text);
+    return m_methodNumbers[m_methods.back()] = static_cast<uint16_t>(m_methods.size() - 1);
 }
 
 uint32_t ArcEntryMap::append(uint32_t parent, std::string_view name, const ArcEntry& facts) {
     uint32_t place = 0;
-    if (count >= MadeUp || !store(name, place)) return None;
-    if (count % BlockEntries == 0) blocks.push_back(std::make_unique_for_overwrite<ArcEntry[]>(BlockEntries));
+    if (m_count >= MadeUp || !store(name, place)) return None;
+    if (m_count % BlockEntries == 0) m_blocks.push_back(std::make_unique_for_overwrite<ArcEntry[]>(BlockEntries));
     const size_t slot = slotOf(parent, name);
-    const uint32_t entry = count++;
+    const uint32_t entry = m_count++;
     ArcEntry& mine = at(entry) = facts;
     mine.parent = parent;
     mine.nameAt = place;
     mine.nameLength = static_cast<uint16_t>(name.size());
-    if (index[slot] == None) {
-        index[slot] = entry;
-        if (++indexed > index.size() / 4 * 3) growIndex();
+    if (m_index[slot] == None) {
+        m_index[slot] = entry;
+        if (++m_indexed > m_index.size() / 4 * 3) growIndex();
     } else {  // one path again: behind the last entry that has it
-        const uint32_t first = index[slot];
-        const auto [last, isSecond] = lastSame.try_emplace(first, first);
-        nextSame[last->second] = entry;
+        const uint32_t first = m_index[slot];
+        const auto [last, isSecond] = m_lastSame.try_emplace(first, first);
+        m_nextSame[last->second] = entry;
         last->second = entry;
     }
     return entry;
 }
 
 uint32_t ArcEntryMap::folderFor(std::string_view path) {
-    if (lastFolder != None && path == lastFolderPath) return lastFolder;
+    if (m_lastFolder != None && path == m_lastFolderPath) return m_lastFolder;
     const std::string_view whole = path;
     uint32_t folder = None;
     for (std::string_view part = takePart(path); !part.empty(); part = takePart(path)) {
@@ -244,8 +245,8 @@ uint32_t ArcEntryMap::folderFor(std::string_view path) {
         if (next == None) return MadeUp;
         folder = next;
     }
-    lastFolderPath = whole;
-    lastFolder = folder;
+    m_lastFolderPath = whole;
+    m_lastFolder = folder;
     return folder;
 }
 
@@ -285,14 +286,14 @@ uint32_t ArcEntryMap::add(std::string_view path, const ArcEntry& facts, std::str
 
 const ArcEntryMap::Folder& ArcEntryMap::record(uint32_t folder) const {
     static const Folder nothing;
-    if (folders.empty()) return nothing;
-    if (folder == None) return folders.front();
-    return folder < folderNumber.size() && folderNumber[folder] ? folders[folderNumber[folder]] : nothing;
+    if (m_folders.empty()) return nothing;
+    if (folder == None) return m_folders.front();
+    return folder < m_folderNumber.size() && m_folderNumber[folder] ? m_folders[m_folderNumber[folder]] : nothing;
 }
 
 std::span<const uint32_t> ArcEntryMap::children(uint32_t folder) const {
     const Folder& mine = record(folder);
-    return std::span(childList).subspan(mine.firstChild, mine.childCount);
+    return std::span(m_childList).subspan(mine.firstChild, mine.childCount);
 }
 
 ListTotals ArcEntryMap::totals(uint32_t folder) const {
@@ -302,24 +303,24 @@ ListTotals ArcEntryMap::totals(uint32_t folder) const {
 
 // A folder always stands before what lies in it, so one pass from the end adds everything up.
 void ArcEntryMap::finish() {
-    letters = std::make_unique<LetterIndex>();
-    folders.assign(1, {});
-    folderNumber.assign(count, 0);
-    for (uint32_t entry = 0; entry < count; ++entry) {
+    m_letters = std::make_unique<LetterIndex>();
+    m_folders.assign(1, {});
+    m_folderNumber.assign(m_count, 0);
+    for (uint32_t entry = 0; entry < m_count; ++entry) {
         if (!isFolder(entry)) continue;
-        folderNumber[entry] = static_cast<uint32_t>(folders.size());
-        folders.emplace_back();
+        m_folderNumber[entry] = static_cast<uint32_t>(m_folders.size());
+        m_folders.emplace_back();
     }
     const auto above = [&](uint32_t entry) -> Folder& {
         const uint32_t parent = (*this)[entry].parent;
-        return folders[parent == None ? 0 : folderNumber[parent]];
+        return m_folders[parent == None ? 0 : m_folderNumber[parent]];
     };
-    for (uint32_t entry = count; entry-- > 0;) {
+    for (uint32_t entry = m_count; entry-- > 0;) {
         const ArcEntry& facts = (*this)[entry];
         Folder& parent = above(entry);
         ++parent.childCount;
         if (facts.kind & EntryFolder) {
-            const Folder& mine = folders[folderNumber[entry]];
+            const Folder& mine = m_folders[m_folderNumber[entry]];
             parent.files += mine.files;
             parent.folders += mine.folders + 1;
             parent.size = addSums(parent.size, mine.size);
@@ -331,11 +332,11 @@ void ArcEntryMap::finish() {
         }
     }
     uint32_t next = 0;
-    for (Folder& folder : folders) next = (folder.firstChild = next) + folder.childCount;
-    childList.resize(count);
-    for (uint32_t entry = 0; entry < count; ++entry) childList[above(entry).firstChild++] = entry;
-    for (Folder& folder : folders) folder.firstChild -= folder.childCount;
-    marks.resize(count);
+    for (Folder& folder : m_folders) next = (folder.firstChild = next) + folder.childCount;
+    m_childList.resize(m_count);
+    for (uint32_t entry = 0; entry < m_count; ++entry) m_childList[above(entry).firstChild++] = entry;
+    for (Folder& folder : m_folders) folder.firstChild -= folder.childCount;
+    marks.resize(m_count);
 }
 
 // Where the entries that share the path of `first` stand now. Those that came through alike keep their order.

@@ -28,8 +28,8 @@ public:
 
     ArcEntryMap();
 
-    uint32_t size() const { return count; }
-    const ArcEntry& operator[](uint32_t entry) const { return blocks[entry / BlockEntries][entry % BlockEntries]; }
+    uint32_t size() const { return m_count; }
+    const ArcEntry& operator[](uint32_t entry) const { return m_blocks[entry / BlockEntries][entry % BlockEntries]; }
     // The first entry with exactly this path, else with the same letters: see Spellings.
     uint32_t find(std::string_view path) const;
     uint32_t findNext(uint32_t entry) const;  // the next one with the same path
@@ -39,7 +39,7 @@ public:
     std::string path(uint32_t entry) const;  // "docs/readme.txt", folders without '/'
     std::string_view name(uint32_t entry) const;
     std::string_view linkTarget(uint32_t entry) const;
-    std::string_view method(uint32_t entry) const { return methods[(*this)[entry].method]; }
+    std::string_view method(uint32_t entry) const { return m_methods[(*this)[entry].method]; }
     bool isFolder(uint32_t entry) const { return (*this)[entry].kind & EntryFolder; }
     std::span<const uint32_t> children(uint32_t folder) const;  // None: the top level
     ListTotals totals(uint32_t folder) const;                   // everything below it
@@ -61,7 +61,7 @@ private:
         uint64_t size = 0, packedSize = 0;
     };
 
-    ArcEntry& at(uint32_t entry) { return blocks[entry / BlockEntries][entry % BlockEntries]; }
+    ArcEntry& at(uint32_t entry) { return m_blocks[entry / BlockEntries][entry % BlockEntries]; }
     size_t slotOf(uint32_t parent, std::string_view name) const;
     uint32_t child(uint32_t parent, std::string_view name) const;
     uint32_t findExactly(std::string_view path) const;
@@ -75,23 +75,23 @@ private:
     uint16_t methodNumber(std::string_view text);
     const Folder& record(uint32_t folder) const;
 
-    uint32_t count = 0;
-    std::vector<std::unique_ptr<ArcEntry[]>> blocks;
-    std::vector<std::unique_ptr<char[]>> texts;  // a text never spans two blocks
-    uint32_t textUsed = BlockBytes;              // of the last block
-    std::vector<uint32_t> index;                 // hash over parent and name; the first entry of each path
-    uint32_t indexed = 0;
-    std::unordered_map<uint32_t, uint32_t> nextSame, lastSame;  // entries that share a path
-    std::vector<std::string> methods;
-    std::unordered_map<std::string, uint16_t> methodNumbers;
-    std::string lastFolderPath;  // neighbours mostly lie in one folder
-    uint32_t lastFolder = None;
+    uint32_t m_count = 0;
+    std::vector<std::unique_ptr<ArcEntry[]>> m_blocks;
+    std::vector<std::unique_ptr<char[]>> m_texts;  // a text never spans two blocks
+    uint32_t m_textUsed = BlockBytes;              // of the last block
+    std::vector<uint32_t> m_index;                 // hash over parent and name; the first entry of each path
+    uint32_t m_indexed = 0;
+    std::unordered_map<uint32_t, uint32_t> m_nextSame, m_lastSame;  // entries that share a path
+    std::vector<std::string> m_methods;
+    std::unordered_map<std::string, uint16_t> m_methodNumbers;
+    std::string m_lastFolderPath;  // neighbours mostly lie in one folder
+    uint32_t m_lastFolder = None;
 
-    std::vector<uint32_t> childList, folderNumber;  // made by finish
-    std::vector<Folder> folders;                    // the first one is the top level
+    std::vector<uint32_t> m_childList, m_folderNumber;  // made by finish
+    std::vector<Folder> m_folders;                      // the first one is the top level
     struct LetterIndex {
         std::once_flag isMade;
         Spellings paths;
     };
-    std::unique_ptr<LetterIndex> letters;  // made for the first path that is not there by its bytes
+    std::unique_ptr<LetterIndex> m_letters;  // made for the first path that is not there by its bytes
 };

@@ -3,14 +3,12 @@
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/text/path_words.h"
 
 namespace {
 constexpr int64_t NoDoubledFolder = 1, NoFolderForOne = 2;           // NotMakeDoubleDir
 constexpr int64_t DoubledUnasked = 0xFFFF, OneUnasked = 0xFFFF0000;  // NotAskMkDblDirMsg
 
-std::string lastPart(const std::string& path) {
-    return path.substr(path.rfind('/') + 1);
-}
 }  // namespace
 
 bool CArc::ResolveExtractFolder(const ArcFile& file, const ArcEntryMap* entries, std::string& folder,
@@ -29,14 +27,14 @@ bool CArc::ResolveExtractFolder(const ArcFile& file, const ArcEntryMap* entries,
     if (entries && entries->children(ArcEntryMap::None).size() == 1) {
         const uint32_t only = entries->children(ArcEntryMap::None).front();
         const std::string name(entries->name(only));
-        const bool doubled = exceptions & NoDoubledFolder && entries->isFolder(only) && name == lastPart(own);
+        const bool doubled = exceptions & NoDoubledFolder && entries->isFolder(only) && name == LastPart(own);
         const bool one = exceptions & NoFolderForOne;
         if (doubled || one) {
             const int64_t unasked = GetProfileInt({"Option", "NotAskMkDblDirMsg"});
             int answer = Button::Yes;
             if (HasDisplay() && !(unasked & (doubled ? DoubledUnasked : OneUnasked))) {
                 answer = AppMessageBox(
-                    ToQString("'" + lastPart(own) + "'\n\nフォルダを作成せずに、書庫の内容をそのまま展開しますか？"),
+                    ToQString("'" + LastPart(own) + "'\n\nフォルダを作成せずに、書庫の内容をそのまま展開しますか？"),
                     Box::YesNoCancel | Box::Question);
             }
             if (answer == Button::Yes) return true;

@@ -4,6 +4,7 @@
 
 #include "common/settings/profile.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -33,16 +34,16 @@ FileFilter::FileFilter(const ArcFilter& sets) {
     const int64_t exclusion = setInForce(sets.exclusionSet, "UseExcept"),
                   time = setInForce(sets.newerSlot, "NewerOnly");
     if (exclusion >= 1 && exclusion <= 3)
-        patterns = ExclusionPatterns(GetProfileString({"Option", exclusions[exclusion - 1]}));
-    for (std::string& pattern : patterns) std::replace(pattern.begin(), pattern.end(), '\\', '/');
-    if (time >= 1 && time <= 3) newer = FromUnixTime(GetProfileInt({"Option", times[time - 1]}));
+        m_patterns = ExclusionPatterns(GetProfileString({"Option", exclusions[exclusion - 1]}));
+    for (std::string& pattern : m_patterns) std::replace(pattern.begin(), pattern.end(), '\\', '/');
+    if (time >= 1 && time <= 3) m_newer = FromUnixTime(GetProfileInt({"Option", times[time - 1]}));
 }
 
 bool FileFilter::leavesOut(std::string_view path, bool isFolder) const {
-    if (patterns.empty()) return false;
-    const std::string_view name = path.substr(path.rfind('/') + 1);
+    if (m_patterns.empty()) return false;
+    const std::string_view name = LastPart(path);
     const std::string whole = std::string(path) + (isFolder ? "/" : "");  // "cache/*" means the folder too
-    return std::any_of(patterns.begin(), patterns.end(), [&](const std::string& pattern) {
+    return std::any_of(m_patterns.begin(), m_patterns.end(), [&](const std::string& pattern) {
         if (pattern.find('/') == pattern.npos) return WildcardMatch(name, pattern);
         for (size_t at = 0; at < path.size(); at = path.find('/', at) + 1) {
             if (WildcardMatch(std::string_view(whole).substr(at), pattern)) return true;

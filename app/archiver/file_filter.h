@@ -18,9 +18,9 @@ public:
 
     // `path` is relative; patterns without "/" are compared with its last part, others with the end of the path.
     bool leavesOut(std::string_view path, bool isFolder) const;
-    bool isTooOld(FileTime written) const { return newer != NoTime && written < newer; }
+    bool isTooOld(FileTime written) const { return m_newer != NoTime && written < m_newer; }
 
 private:
-    std::vector<std::string> patterns;
-    FileTime newer = NoTime;
+    std::vector<std::string> m_patterns;
+    FileTime m_newer = NoTime;
 };

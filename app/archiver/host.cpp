@@ -86,68 +86,67 @@ OperationHost& OperationHost::from(void* owner) {
 }
 
 OperationHost::OperationHost(ArcOperation& operation, const std::optional<std::string>& tried)
-    : operation(operation),
-      callbacks{},
-      receiver(std::make_unique<QObject>()),
-      caller(HasDisplay() ? QApplication::activeModalWidget() : nullptr) {
-    if (tried) triedPasswords.insert(*tried);
+    : m_operation(operation),
+      m_callbacks{},
+      m_receiver(std::make_unique<QObject>()),
+      m_caller(HasDisplay() ? QApplication::activeModalWidget() : nullptr) {
+    if (tried) m_triedPasswords.insert(*tried);
     if (tried && std::exchange(operation.passwordWasTyped, false)) {
-        typedPassword = *tried;
-        askedOthers = true;  // the user types one only after they and the password manager were asked
+        m_typedPassword = *tried;
+        m_askedOthers = true;  // the user types one only after they and the password manager were asked
     }
-    callbacks.size = sizeof callbacks;
-    callbacks.owner = this;
-    callbacks.started = [](void* owner, char letter, uint64_t bytes, uint32_t items) {
+    m_callbacks.size = sizeof m_callbacks;
+    m_callbacks.owner = this;
+    m_callbacks.started = [](void* owner, char letter, uint64_t bytes, uint32_t items) {
         return from(owner).update([&](Progress& now) {
             now.total = {bytes, items};
             now.done = {};
             now.letter = letter;
         });
     };
-    callbacks.position = [](void* owner, uint64_t bytes) {
+    m_callbacks.position = [](void* owner, uint64_t bytes) {
         return from(owner).update([&](Progress& now) { now.done.bytes = bytes; });
     };
-    callbacks.name = [](void* owner, const char* path, uint32_t number) {
+    m_callbacks.name = [](void* owner, const char* path, uint32_t number) {
         from(owner).update([&](Progress& now) {
             now.name = orEmpty(path);
             now.done.items = number;
         });
     };
-    callbacks.status = [](void* owner, const char* text, int mayCancel) {
+    m_callbacks.status = [](void* owner, const char* text, int mayCancel) {
         from(owner).update([&](Progress& now) {
             now.status = orEmpty(text);
             now.mayCancel = mayCancel;
         });
     };
-    callbacks.password = [](void* owner, const char* archive, const char* item, int wrong, char* answer, size_t room) {
-        return from(owner).password(archive, item, wrong, answer, room);
-    };
-    callbacks.passwordAccepted = [](void* owner, const char* archive, const char* password) {
+    m_callbacks.password = [](void* owner, const char* archive, const char* item, int wrong, char* answer,
+                              size_t room) { return from(owner).password(archive, item, wrong, answer, room); };
+    m_callbacks.passwordAccepted = [](void* owner, const char* archive, const char* password) {
         if (!archive || !password) return;
         ArcPasswords().RememberArcPassword(archive, password);
-        if (from(owner).typedPassword == password) from(owner).accepted = true;
+        if (from(owner).m_typedPassword == password) from(owner).m_accepted = true;
     };
-    callbacks.overwrite = [](void* owner, const ZelborItem* there, const ZelborItem* coming, char* newName,
-                             size_t room) { return from(owner).overwrite(*there, *coming, newName, room); };
-    callbacks.rename = [](void* owner, const char* path, const char* why, char* newName, size_t room) {
+    m_callbacks.overwrite = [](void* owner, const ZelborItem* there, const ZelborItem* coming, char* newName,
+                               size_t room) { return from(owner).overwrite(*there, *coming, newName, room); };
+    m_callbacks.rename = [](void* owner, const char* path, const char* why, char* newName, size_t room) {
         return from(owner).rename(path, why, newName, room);
     };
-    callbacks.nextVolume = [](void* owner, const char* wanted, char* path, size_t room) {
+    m_callbacks.nextVolume = [](void* owner, const char* wanted, char* path, size_t room) {
         return from(owner).nextVolume(wanted, path, room);
     };
-    callbacks.codePage = [](void* owner, const char* bytes, size_t length) {
+    m_callbacks.codePage = [](void* owner, const char* bytes, size_t length) {
         return from(owner).codePage(bytes, length);
     };
-    callbacks.comment = [](void* owner, const char* old, char* answer, size_t room) {
+    m_callbacks.comment = [](void* owner, const char* old, char* answer, size_t room) {
         return from(owner).comment(old, answer, room);
     };
-    callbacks.message = [](void* owner, int flags, const char* text, const char* help, const char* yes,
-                           const char* no) { return from(owner).message(flags, text, help, yes, no); };
+    m_callbacks.message = [](void* owner, int flags, const char* text, const char* help, const char* yes,
+                             const char* no) { return from(owner).message(flags, text, help, yes, no); };
     if (operation.kind == OperationKind::Thumbnails) {  // nobody waits for these, so nobody is asked
-        callbacks.password = nullptr;
-        callbacks.nextVolume = nullptr;
-        callbacks.codePage = nullptr;
-        callbacks.message = nullptr;
+        m_callbacks.password = nullptr;
+        m_callbacks.nextVolume = nullptr;
+        m_callbacks.codePage = nullptr;
+        m_callbacks.message = nullptr;
     }
 }
 
@@ -157,67 +156,67 @@ template <typename Change>
 int OperationHost::update(Change change) {
     bool tell, mayCancel;
     {
-        const std::lock_guard guard(lock);
-        change(progress);
-        mayCancel = progress.mayCancel;
-        tell = !std::exchange(told, true);
+        const std::lock_guard guard(m_lock);
+        change(m_progress);
+        mayCancel = m_progress.mayCancel;
+        tell = !std::exchange(m_told, true);
     }
     if (tell)
         QMetaObject::invokeMethod(
-            receiver.get(), [this] { show(); }, Qt::QueuedConnection);
-    return mayCancel && operation.cancel ? ZelborCancel : 0;
+            m_receiver.get(), [this] { show(); }, Qt::QueuedConnection);
+    return mayCancel && m_operation.cancel ? ZelborCancel : 0;
 }
 
 void OperationHost::show() {
     Progress now;
     {
-        const std::lock_guard guard(lock);
-        now = progress;
-        told = false;
+        const std::lock_guard guard(m_lock);
+        now = m_progress;
+        m_told = false;
     }
-    operation.total = now.total;
-    operation.done = now.done;
-    operation.currentName = now.name;
-    operation.status = now.status;
-    operation.comment = now.comment;
-    operation.mayCancel = now.mayCancel;
-    if (now.letter && !dialog && !finished) openDialog(now.letter);
-    if (dialog) {
-        dialog->setTotal(now.total.bytes);
-        dialog->setDone(now.done.bytes);
-        dialog->setText(now.name);
-        if (now.total.items) dialog->setCounts(std::min(now.done.items, now.total.items), now.total.items);
-        dialog->setStatus(now.status, now.mayCancel);
-        if (operation.cancel) dialog->cancelFlag() = true;  // it says that the work is being stopped
-        if (dialog->cancelled()) operation.cancel = true;
+    m_operation.total = now.total;
+    m_operation.done = now.done;
+    m_operation.currentName = now.name;
+    m_operation.status = now.status;
+    m_operation.comment = now.comment;
+    m_operation.mayCancel = now.mayCancel;
+    if (now.letter && !m_dialog && !m_finished) openDialog(now.letter);
+    if (m_dialog) {
+        m_dialog->setTotal(now.total.bytes);
+        m_dialog->setDone(now.done.bytes);
+        m_dialog->setText(now.name);
+        if (now.total.items) m_dialog->setCounts(std::min(now.done.items, now.total.items), now.total.items);
+        m_dialog->setStatus(now.status, now.mayCancel);
+        if (m_operation.cancel) m_dialog->cancelFlag() = true;  // it says that the work is being stopped
+        if (m_dialog->cancelled()) m_operation.cancel = true;
     }
-    if (operation.changed) operation.changed();
+    if (m_operation.changed) m_operation.changed();
 }
 
 void OperationHost::openDialog(char letter) {
-    const std::optional<ProgressKind> kind = dialogKind(operation.kind, letter);
+    const std::optional<ProgressKind> kind = dialogKind(m_operation.kind, letter);
     if (!kind || !HasDisplay() || !GetProfileInt({"Option", "ArcDlgBox"})) return;
     // What opened since then is no owner: it would be blocked, and the operation could not end before it is answered.
     const QWidget* modal = QApplication::activeModalWidget();
-    if (modal && modal != caller) return;  // the next progress tries again
-    dialog = std::make_unique<CMyAnimate>(FrontWindow(), *kind);
+    if (modal && modal != m_caller) return;  // the next progress tries again
+    m_dialog = std::make_unique<CMyAnimate>(FrontWindow(), *kind);
 }
 
 void OperationHost::finish() {
-    finished = true;
+    m_finished = true;
     show();
-    dialog.reset();
-    if (accepted) operation.password = typedPassword;
+    m_dialog.reset();
+    if (m_accepted) m_operation.password = m_typedPassword;
 }
 
 int OperationHost::password(const char* archive, const char* item, bool wrong, char* answer, size_t room) {
-    asked = true;
-    if (operation.cancel) return ZelborCancel;
+    m_asked = true;
+    if (m_operation.cancel) return ZelborCancel;
     const auto offer = [&](const std::optional<std::string>& known) {
-        return known && !known->empty() && triedPasswords.insert(*known).second && give(*known, answer, room);
+        return known && !known->empty() && m_triedPasswords.insert(*known).second && give(*known, answer, room);
     };
-    if (offer(operation.password)) return ZelborYes;
-    if (!std::exchange(askedOthers, true)) {
+    if (offer(m_operation.password)) return ZelborYes;
+    if (!std::exchange(m_askedOthers, true)) {
         if (offer(ArcPasswords().FindArcPasswordAnywhere(orEmpty(archive)))) return ZelborYes;
         // Only now, when a password is really wanted, may the password manager ask to be unlocked.
         if (HasDisplay()) RunInWindow([&] { LoadMasterKey(FrontWindow()); });
@@ -226,7 +225,7 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
 
     const std::string name = item && *item ? item : orEmpty(archive);
     const bool typedWrong =
-        wrong && !typedPassword.empty();  // a remembered one that did not fit is not the user's slip
+        wrong && !m_typedPassword.empty();  // a remembered one that did not fit is not the user's slip
     std::string typed;
     int what = ZelborCancel;
     if (HasDisplay()) {
@@ -241,8 +240,8 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
         if (typedWrong) tellUnasked(name, GetText(Str::WrongPassword).c_str());
         // A script may go on with wrong answers for ever.
         constexpr int mostAnswers = 3;
-        const bool isOver = ++asksWithoutWindow[name] > mostAnswers && !isatty(STDIN_FILENO);
-        const auto line = isOver ? std::nullopt : ReadPassword(name, &operation.cancel);
+        const bool isOver = ++m_asksWithoutWindow[name] > mostAnswers && !isatty(STDIN_FILENO);
+        const auto line = isOver ? std::nullopt : ReadPassword(name, &m_operation.cancel);
         if (line) {
             typed = *line;
             what = ZelborYes;
@@ -252,14 +251,14 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
     }
     if (what != ZelborYes) return what;
     if (!give(typed, answer, room)) return ZelborCancel;
-    triedPasswords.insert(typed);
-    typedPassword = typed;
+    m_triedPasswords.insert(typed);
+    m_typedPassword = typed;
     return ZelborYes;
 }
 
 int OperationHost::overwrite(const ZelborItem& there, const ZelborItem& coming, char* newName, size_t room) {
-    if (operation.cancel) return ZelborCancel;
-    if (operation.overwriteAnswer) return *operation.overwriteAnswer;
+    if (m_operation.cancel) return ZelborCancel;
+    if (m_operation.overwriteAnswer) return *m_operation.overwriteAnswer;
     if (!HasDisplay()) {
         tellUnasked(orEmpty(there.path), "同名のファイルが存在するため上書きしませんでした。");
         return ZelborNo;
@@ -267,16 +266,16 @@ int OperationHost::overwrite(const ZelborItem& there, const ZelborItem& coming, 
     std::string name;
     int answer = ZelborCancel;
     RunInWindow([&] {
-        const std::string question = newName ? std::string() : warningAboutNamesakes(operation, orEmpty(there.path));
+        const std::string question = newName ? std::string() : warningAboutNamesakes(m_operation, orEmpty(there.path));
         answer = AskOverwrite(FrontWindow(), there, coming, newName ? &name : nullptr, question);
     });
     if (answer == ZelborRename && !give(name, newName, room)) return ZelborNo;
-    if (answer == ZelborAll || answer == ZelborNewer || answer == ZelborRenameAll) operation.overwriteAnswer = answer;
+    if (answer == ZelborAll || answer == ZelborNewer || answer == ZelborRenameAll) m_operation.overwriteAnswer = answer;
     return answer;
 }
 
 int OperationHost::rename(const char* path, const char* why, char* newName, size_t room) {
-    if (operation.cancel) return ZelborCancel;
+    if (m_operation.cancel) return ZelborCancel;
     if (!HasDisplay()) {
         tellUnasked(orEmpty(path), why && *why ? why : "名前を変更できないため省きました。");
         return ZelborNo;
@@ -287,7 +286,7 @@ int OperationHost::rename(const char* path, const char* why, char* newName, size
 }
 
 int OperationHost::nextVolume(const char* wanted, char* path, size_t room) {
-    if (operation.cancel) return ZelborCancel;
+    if (m_operation.cancel) return ZelborCancel;
     if (!HasDisplay()) return ZelborNo;  // the engine names what is missing, and goes on with the rest
     std::optional<std::string> chosen;
     RunInWindow([&] { chosen = AskNextVolume(FrontWindow(), orEmpty(wanted)); });
@@ -295,7 +294,7 @@ int OperationHost::nextVolume(const char* wanted, char* path, size_t room) {
 }
 
 int OperationHost::codePage(const char* bytes, size_t length) {
-    if (operation.cancel || !HasDisplay()) return 0;
+    if (m_operation.cancel || !HasDisplay()) return 0;
     int page = 0;
     RunInWindow([&] { page = AskCodePage(FrontWindow(), std::string_view(bytes, length)); });
     return page;
@@ -306,7 +305,7 @@ int OperationHost::comment(const char* old, char* answer, size_t room) {
         update([&](Progress& now) { now.comment = orEmpty(old); });
         return ZelborYes;
     }
-    if (operation.cancel || !HasDisplay()) return ZelborCancel;
+    if (m_operation.cancel || !HasDisplay()) return ZelborCancel;
     std::optional<std::string> changed;
     std::string entry;  // none for the archive's own comment
     update([&](const Progress& now) { entry = now.name; });

@@ -24,9 +24,9 @@ public:
     OperationHost(const OperationHost&) = delete;
     OperationHost& operator=(const OperationHost&) = delete;
 
-    const ZelborHost* record() const { return &callbacks; }
-    bool hasAskedPassword() const { return asked; }  // the command's own did not do
-    void finish();                                   // what came last reaches the operation; the progress window closes
+    const ZelborHost* record() const { return &m_callbacks; }
+    bool hasAskedPassword() const { return m_asked; }  // the command's own did not do
+    void finish();  // what came last reaches the operation; the progress window closes
 
 private:
     struct Progress {
@@ -49,19 +49,19 @@ private:
     int comment(const char* old, char* answer, size_t room);
     int message(int flags, const char* text, const char* help, const char* yes, const char* no);
 
-    ArcOperation& operation;
-    ZelborHost callbacks;
-    std::mutex lock;  // guards the next two
-    Progress progress;
-    bool told = false;                  // show() is on its way
-    std::unique_ptr<QObject> receiver;  // what is still on its way goes with it
-    QPointer<QWidget> caller;           // the dialog that was open when the command began
-    std::unique_ptr<CMyAnimate> dialog;
-    bool finished = false;
-    std::set<std::string> triedPasswords;
-    bool asked = false;
-    bool askedOthers = false;  // the other running programs, for its password
-    std::string typedPassword;
-    std::map<std::string, int> asksWithoutWindow;  // how often, for each item
-    bool accepted = false;                         // it opened something: the rest of a batch tries it first
+    ArcOperation& m_operation;
+    ZelborHost m_callbacks;
+    std::mutex m_lock;  // guards the next two
+    Progress m_progress;
+    bool m_told = false;                  // show() is on its way
+    std::unique_ptr<QObject> m_receiver;  // what is still on its way goes with it
+    QPointer<QWidget> m_caller;           // the dialog that was open when the command began
+    std::unique_ptr<CMyAnimate> m_dialog;
+    bool m_finished = false;
+    std::set<std::string> m_triedPasswords;
+    bool m_asked = false;
+    bool m_askedOthers = false;  // the other running programs, for its password
+    std::string m_typedPassword;
+    std::map<std::string, int> m_asksWithoutWindow;  // how often, for each item
+    bool m_accepted = false;                         // it opened something: the rest of a batch tries it first
 };

@@ -14,7 +14,7 @@ struct Stored {
 // Settings of one case; the defaults come back afterwards.
 class Settings {
 public:
-    explicit Settings(const std::vector<Stored>& settings) : settings(settings) {
+    explicit Settings(const std::vector<Stored>& settings) : m_settings(settings) {
         for (const Stored& one : settings) {
             char* end = nullptr;
             const long number = std::strtol(one.value, &end, 10);
@@ -25,11 +25,11 @@ public:
         }
     }
     ~Settings() {
-        for (const Stored& one : settings) DeleteProfileValue({one.section, one.name});
+        for (const Stored& one : m_settings) DeleteProfileValue({one.section, one.name});
     }
 
 private:
-    std::vector<Stored> settings;
+    std::vector<Stored> m_settings;
 };
 
 std::string switchesOf(const ArcCommand& command) {

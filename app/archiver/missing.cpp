@@ -68,13 +68,13 @@ bool RequireProgram(const std::string& program, const std::string& package) {
     return false;
 }
 
-CNotDLLMsg::CNotDLLMsg(QWidget* owner, const MissingPart& missing) : QDialog(owner), part(missing) {
+CNotDLLMsg::CNotDLLMsg(QWidget* owner, const MissingPart& missing) : QDialog(owner), m_part(missing) {
     setWindowTitle("Kavoro");
-    setAccessibleDescription(ToQString(WordsOf(part)));
+    setAccessibleDescription(ToQString(WordsOf(m_part)));
     auto* text = new QHBoxLayout;
     text->addWidget(IconLabel("dialog-warning"), 0, Qt::AlignTop);
     text->addSpacing(12);
-    text->addWidget(new TextPane(ToQString(WordsOf(part))), 1);
+    text->addWidget(new TextPane(ToQString(WordsOf(m_part))), 1);
 
     auto* close = Numbered(new QPushButton("閉じる", this), Button::Cancel);
     connect(close, &QPushButton::clicked, this, &QDialog::reject);
@@ -82,22 +82,22 @@ CNotDLLMsg::CNotDLLMsg(QWidget* owner, const MissingPart& missing) : QDialog(own
     layout->setContentsMargins(20, 16, 20, 16);
     layout->setSpacing(14);
     layout->addLayout(text);
-    if (part.package.empty() && !part.setting) {
+    if (m_part.package.empty() && !m_part.setting) {
         layout->addLayout(ButtonRow({close}));
         return;
     }
-    const QString what = part.package.empty() ? "プログラムを選択..." : "コマンドをコピー";
+    const QString what = m_part.package.empty() ? "プログラムを選択..." : "コマンドをコピー";
     auto* helper = Numbered(new QPushButton(what, this), helpButton);
     connect(helper, &QPushButton::clicked, this, &CNotDLLMsg::help);
     layout->addLayout(ButtonRow({helper, close}));
 }
 
 void CNotDLLMsg::help() {
-    if (!part.package.empty()) return QApplication::clipboard()->setText(ToQString(installCommand(part)));
+    if (!m_part.package.empty()) return QApplication::clipboard()->setText(ToQString(installCommand(m_part)));
     const std::vector<std::string> chosen =
         ShowFileDialog({.owner = this, .title = windowTitle(), .mode = FileRequest::Open});
     if (chosen.empty()) return;
-    WriteProfileString(*part.setting, chosen.front());
+    WriteProfileString(*m_part.setting, chosen.front());
     accept();
 }
 

@@ -35,5 +35,5 @@ public:
 
 private:
     void help();
-    const MissingPart part;
+    const MissingPart m_part;
 };

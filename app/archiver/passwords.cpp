@@ -14,18 +14,18 @@ namespace {
 class HiddenTyping {
 public:
     HiddenTyping() {
-        tcgetattr(STDIN_FILENO, &before);
-        termios hidden = before;
+        tcgetattr(STDIN_FILENO, &m_before);
+        termios hidden = m_before;
         hidden.c_lflag = (hidden.c_lflag | ICANON) & ~static_cast<tcflag_t>(ECHO | ISIG);
-        hidden.c_cc[VEOL] = before.c_cc[VINTR];
+        hidden.c_cc[VEOL] = m_before.c_cc[VINTR];
         tcsetattr(STDIN_FILENO, TCSAFLUSH, &hidden);
     }
-    ~HiddenTyping() { tcsetattr(STDIN_FILENO, TCSANOW, &before); }
+    ~HiddenTyping() { tcsetattr(STDIN_FILENO, TCSANOW, &m_before); }
     HiddenTyping(const HiddenTyping&) = delete;
     HiddenTyping& operator=(const HiddenTyping&) = delete;
 
 private:
-    termios before = {};
+    termios m_before = {};
 };
 
 std::optional<std::string> askOnTerminal(const std::string& prompt, const std::atomic<bool>* stop = nullptr) {

@@ -10,6 +10,7 @@
 #include "common/look/look.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
+#include "common/text/path_words.h"
 #include "engine/dialogs/questions.h"
 
 namespace {
@@ -29,10 +30,6 @@ std::optional<SettingSection> sectionOf(ArchiveTypeCode type) {
         default:
             return std::nullopt;  // nothing is encrypted there
     }
-}
-
-std::string nameOf(const std::string& path) {
-    return path.substr(path.rfind('/') + 1);
 }
 
 // Nothing when the user cancelled or wants none.
@@ -70,7 +67,7 @@ ArcPassword QueryArcPassword(const ArcFile& file, ArcOperation& operation) {
         text = LoadDefaultPassword(section->text);
     if (!text && !isEncrypted && HasDisplay()) {
         const auto typed =
-            AskNewPassword(FrontWindow(), nameOf(file.path), type, {{}, answer.method, answer.encryptNames});
+            AskNewPassword(FrontWindow(), LastPart(file.path), type, {{}, answer.method, answer.encryptNames});
         if (!typed) return {.cancelled = true};
         text = typed->text;
         answer.method = typed->method;
@@ -78,7 +75,7 @@ ArcPassword QueryArcPassword(const ArcFile& file, ArcOperation& operation) {
     }
     const size_t longest = answer.method.starts_with("AES") ? longestAes : longestOther;
     operation.passwordWasTyped = !text && isEncrypted;
-    if (!text) text = isEncrypted ? ask(nameOf(file.path), longest) : ReadNewPassword(nameOf(file.path));
+    if (!text) text = isEncrypted ? ask(LastPart(file.path), longest) : ReadNewPassword(LastPart(file.path));
     if (!text) return {.cancelled = true};
 
     answer.text = *text;

@@ -53,7 +53,7 @@ void readOutput(const std::string& output, RarConsole::Outcome& outcome) {
 }  // namespace
 
 RarConsole::RarConsole(const ArcCommand& command, const ZelborHost& host, std::atomic<bool>& cancel)
-    : archive(command.archive), host(host), cancel(cancel), password(command.password) {}
+    : m_archive(command.archive), m_host(host), m_cancel(cancel), m_password(command.password) {}
 
 // Without the quotes it would drop blanks at both ends of a name.
 std::string RarConsole::ListOf(const std::vector<std::string>& names) {
@@ -70,7 +70,7 @@ RarConsole::Outcome RarConsole::run(const Call& call) {
     arguments.insert(arguments.end(), {"-cfg-", "-idc", "-scal", "--", call.archive});
     if (!call.list.empty()) arguments.push_back("@" + call.list.string());
 
-    ConsoleOptions options{.folder = call.folder, .cancel = &cancel, .environment = {{"LC_ALL", "C.UTF-8"}}};
+    ConsoleOptions options{.folder = call.folder, .cancel = &m_cancel, .environment = {{"LC_ALL", "C.UTF-8"}}};
     options.output = [&](std::string_view said) { tellProgress(call, said); };
     options.answers = [&](std::string_view said) { return answer(call, said); };
     std::error_code reason;
@@ -87,45 +87,45 @@ RarConsole::Outcome RarConsole::run(const Call& call) {
 // A question is the last line, and waits behind a blank.
 std::string RarConsole::answer(const Call& call, std::string_view said) {
     const std::string_view line = said.substr(said.rfind('\n') + 1);
-    if (cancel || !line.ends_with(' ')) return {};
+    if (m_cancel || !line.ends_with(' ')) return {};
     if (line.ends_with("[A]ll ")) {
         if (!line.starts_with(volumeQuestion) || wantsNextVolume(call)) return "y";
-        cancel = true;
+        m_cancel = true;
         return {};
     }
     if (!line.ends_with(": ") || !(line.starts_with(passwordQuestion) || line.starts_with(repeatedQuestion))) return {};
     const bool wrong = said.find(wrongPassword) != said.npos;
-    return (hasPassword() && !wrong) || askPassword(wrong) ? *password : std::string();
+    return (hasPassword() && !wrong) || askPassword(wrong) ? *m_password : std::string();
 }
 
 bool RarConsole::wantsNextVolume(const Call& call) const {
     if (call.volumeDone && !call.volumeDone()) return false;
     constexpr const char* question = "ボリュームを作成しました。\n\n次のボリュームを作成しますか？";
-    return !host.message ||
-           host.message(host.owner, Box::YesNo | Box::Question, question, nullptr, nullptr, nullptr) == Button::Yes;
+    return !m_host.message ||
+           m_host.message(m_host.owner, Box::YesNo | Box::Question, question, nullptr, nullptr, nullptr) == Button::Yes;
 }
 
 bool RarConsole::askPassword(bool wrong) {
     std::array<char, 1024> room{};
-    const bool given = host.password && host.password(host.owner, archive.c_str(), archive.c_str(), wrong, room.data(),
-                                                      room.size() - 1) == ZelborYes;
-    password = given ? room.data() : "";
-    wasAsked = true;
-    if (!hasPassword()) cancel = true;
+    const bool given = m_host.password && m_host.password(m_host.owner, m_archive.c_str(), m_archive.c_str(), wrong,
+                                                          room.data(), room.size() - 1) == ZelborYes;
+    m_password = given ? room.data() : "";
+    m_wasAsked = true;
+    if (!hasPassword()) m_cancel = true;
     return hasPassword();
 }
 
 void RarConsole::acceptPassword() const {
-    if (wasAsked && hasPassword() && host.passwordAccepted)
-        host.passwordAccepted(host.owner, archive.c_str(), password->c_str());
+    if (m_wasAsked && hasPassword() && m_host.passwordAccepted)
+        m_host.passwordAccepted(m_host.owner, m_archive.c_str(), m_password->c_str());
 }
 
 // A percentage has three places and follows the backspaces that erase the one before.
 void RarConsole::tellProgress(const Call& call, std::string_view said) const {
     const size_t sign = said.rfind('%'), erased = said.rfind('\b', sign);
-    if (sign == said.npos || erased == said.npos || !host.position) return;
+    if (sign == said.npos || erased == said.npos || !m_host.position) return;
     const size_t digits = said.find_first_not_of(' ', erased + 1);
     uint64_t percent = 0;
     if (std::from_chars(said.data() + digits, said.data() + sign, percent).ptr == said.data() + sign)
-        host.position(host.owner, call.bytes * std::min<uint64_t>(percent, 100) / 100);
+        m_host.position(m_host.owner, call.bytes * std::min<uint64_t>(percent, 100) / 100);
 }

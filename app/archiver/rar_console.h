@@ -43,7 +43,7 @@ public:
     };
     Outcome run(const Call& call);
 
-    bool hasPassword() const { return password && !password->empty(); }
+    bool hasPassword() const { return m_password && !m_password->empty(); }
     bool askPassword(bool wrong);  // false: the user has none
     void acceptPassword() const;   // it has opened the archive
 
@@ -56,9 +56,9 @@ private:
     bool wantsNextVolume(const Call& call) const;
     void tellProgress(const Call& call, std::string_view said) const;
 
-    const std::string archive;
-    const ZelborHost& host;
-    std::atomic<bool>& cancel;
-    std::optional<std::string> password;
-    bool wasAsked = false;
+    const std::string m_archive;
+    const ZelborHost& m_host;
+    std::atomic<bool>& m_cancel;
+    std::optional<std::string> m_password;
+    bool m_wasAsked = false;
 };

@@ -12,6 +12,7 @@
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -30,14 +31,6 @@ struct SiteListing {
 std::map<std::string, SiteListing>& listings() {
     static std::map<std::string, SiteListing> all;
     return all;
-}
-
-std::string parentOf(const std::string& path) {
-    return std::filesystem::path(path).parent_path();
-}
-
-std::string childOf(const std::string& folder, const std::string& name) {
-    return folder.empty() ? name : folder + "/" + name;
 }
 
 // Null: the user has cancelled, or was told.
@@ -85,7 +78,7 @@ void takeFolder(SiteListing& listing, const std::string& folder, std::vector<Lis
     for (const ListedItem& item : items) {
         if (item.facts.kind & EntryFolder) subfolders.insert(item.name);
     }
-    const std::string start = childOf(folder, "");
+    const std::string start = PathIn(folder, "");
     std::erase_if(listing.folders, [&](const auto& seen) {
         const std::string& path = seen.first;
         return path.starts_with(start) &&
@@ -127,7 +120,7 @@ ArcResult listWanted(CMyFtp& site, SiteListing& listing, ArcOperation& operation
         const ArcResult result = listFolder(site, listing, shown, operation);
         if (result.code == ArcDone) SyncFtpRemoteDir(site.path(), shown);
         if (result.code != ArcNoSuchFile || !mayGoUp || shown.empty()) return result;
-        shown = parentOf(shown);
+        shown = FolderOf(shown);
     }
 }
 
@@ -142,7 +135,7 @@ std::shared_ptr<ArcEntryMap> tableOf(const SiteListing& listing) {
                                 .kind = EntryFolder | EntrySiteListed});
         }
         for (const ListedItem& item : items) {
-            const std::string path = childOf(folder, item.name);
+            const std::string path = PathIn(folder, item.name);
             ArcEntry facts = item.facts;
             facts.archiveIndex = table->size();
             if (facts.kind & EntryFolder && listing.folders.contains(path)) facts.kind |= EntrySiteListed;
@@ -161,11 +154,11 @@ void markChanged(const ArcCommand& command) {
     };
     const bool adds = command.letter == 'a' || command.letter == 'm' || command.letter == 's';
     for (const ArcName& name : command.names) {
-        mark(parentOf(adds ? childOf(command.outputFolder, name.path) : name.path));
+        mark(FolderOf(adds ? PathIn(command.outputFolder, name.path) : name.path));
         if (name.kind == ArcName::Tree) mark(name.path);
     }
     for (const std::string& target : command.targets) {
-        mark(parentOf(target));
+        mark(FolderOf(target));
         mark(target);
     }
 }
@@ -207,7 +200,7 @@ std::string ShownSiteFolder(const std::string& site) {
 }
 
 void SyncFtpRemoteDir(const std::string& site, const std::string& folder) {
-    if (CMyFtp* open = FindOpenSite(site)) open->uploadDir = "/" + childOf(folder, "");
+    if (CMyFtp* open = FindOpenSite(site)) open->uploadDir = "/" + PathIn(folder, "");
 }
 
 ArcResult RunSiteCommand(const ArcCommand& command, ArcOperation& operation) {
@@ -237,12 +230,12 @@ ArcResult VerifyUploaded(const ArcFile& file, const ArcSources& sources, const s
     for (const ArcName& name : sources.names) {
         std::error_code ignored;
         if (!std::filesystem::is_directory(std::filesystem::path(sources.baseFolder) / name.path, ignored))
-            compare.names.push_back({childOf(folder, name.path)});
+            compare.names.push_back({PathIn(folder, name.path)});
     }
     if (compare.names.empty()) return {.code = ArcDone};
     ArcResult result = RunSiteCommand(compare, operation);
     if (result.code == ArcDone || result.code == ArcCancelled || result.log.empty()) return result;
-    const std::string start = "/" + childOf(folder, "");
+    const std::string start = "/" + PathIn(folder, "");
     for (ArcFailure& failure : result.failures) {
         if (!failure.path.starts_with(start)) result.code = ArcFailed;  // the rest was not looked at
         failure.path.erase(0, start.size());

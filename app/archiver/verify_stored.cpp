@@ -32,67 +32,67 @@ class Verification {
 public:
     Verification(const ArcEntryMap& entries, const ArcSources& sources, const std::string& folder, bool hasCrc32,
                  const std::atomic<bool>& cancel)
-        : entries(entries), sources(sources), folder(folder), hasCrc32(hasCrc32), cancel(cancel) {
+        : m_entries(entries), m_sources(sources), m_folder(folder), m_hasCrc32(hasCrc32), m_cancel(cancel) {
         for (const ArcRenamed& one : sources.renamed)
-            renamed.emplace(fs::path(one.source).lexically_normal(), one.path);
+            m_renamed.emplace(fs::path(one.source).lexically_normal(), one.path);
     }
 
     // What has no checksum in the archive has to be decoded and compared.
     void compare(std::vector<ArcFailure>& missing) {
-        for (const ArcName& name : sources.names) {
-            if (cancel) return;
+        for (const ArcName& name : m_sources.names) {
+            if (m_cancel) return;
             const StoredState state = stateOf(name);
-            if (state == StoredState::Undecided) undecided.push_back(name);
+            if (state == StoredState::Undecided) m_undecided.push_back(name);
             if (state == StoredState::Missing) missing.push_back(notStored(name));
         }
     }
 
     void compareDecoded(const fs::path& decoded, std::vector<ArcFailure>& missing) const {
-        for (const ArcName& name : undecided) {
-            if (cancel) return;
-            const auto place = SanitizeExtractPath(entries.path(entryOf(name)), decoded);
-            const auto here = Crc32Of(sourceOf(name), &cancel);
-            if (!place || !here || here != Crc32Of(decoded / *place, &cancel)) missing.push_back(notStored(name));
+        for (const ArcName& name : m_undecided) {
+            if (m_cancel) return;
+            const auto place = SanitizeExtractPath(m_entries.path(entryOf(name)), decoded);
+            const auto here = Crc32Of(sourceOf(name), &m_cancel);
+            if (!place || !here || here != Crc32Of(decoded / *place, &m_cancel)) missing.push_back(notStored(name));
         }
     }
 
     std::vector<ArcName> namesToDecode() const {
         std::vector<ArcName> names;
-        for (const ArcName& name : undecided) names.push_back(entries.nameOf(entryOf(name)));
+        for (const ArcName& name : m_undecided) names.push_back(m_entries.nameOf(entryOf(name)));
         return names;
     }
 
     static ArcFailure notStored(const ArcName& name) { return {name.path, NotStoredText}; }
 
 private:
-    fs::path sourceOf(const ArcName& name) const { return fs::path(sources.baseFolder) / name.path; }
+    fs::path sourceOf(const ArcName& name) const { return fs::path(m_sources.baseFolder) / name.path; }
 
     uint32_t entryOf(const ArcName& name) const {
-        if (!renamed.empty()) {
-            const auto other = renamed.find(sourceOf(name).lexically_normal());
-            if (other != renamed.end()) return entries.find(other->second);
+        if (!m_renamed.empty()) {
+            const auto other = m_renamed.find(sourceOf(name).lexically_normal());
+            if (other != m_renamed.end()) return m_entries.find(other->second);
         }
         const size_t first = std::min(name.path.find_first_not_of('/'), name.path.size());
-        const std::string path = (folder.empty() ? "" : folder + "/") + name.path.substr(first);
-        const uint32_t entry = entries.find(path);
+        const std::string path = (m_folder.empty() ? "" : m_folder + "/") + name.path.substr(first);
+        const uint32_t entry = m_entries.find(path);
         // Another name of a file that is in the archive already: that one has the contents.
-        const bool isOtherName = entry != ArcEntryMap::None && entries[entry].kind & EntryHardLink;
-        return isOtherName ? entries.find(entries.linkTarget(entry)) : entry;
+        const bool isOtherName = entry != ArcEntryMap::None && m_entries[entry].kind & EntryHardLink;
+        return isOtherName ? m_entries.find(m_entries.linkTarget(entry)) : entry;
     }
 
     StoredState stateOf(const ArcName& name) const {
         const uint32_t entry = entryOf(name);
         if (entry == ArcEntryMap::None) return StoredState::Missing;
-        return CompareWithEntry(sourceOf(name), entries[entry], entries.linkTarget(entry), hasCrc32, cancel);
+        return CompareWithEntry(sourceOf(name), m_entries[entry], m_entries.linkTarget(entry), m_hasCrc32, m_cancel);
     }
 
-    const ArcEntryMap& entries;
-    const ArcSources& sources;
-    const std::string& folder;
-    const bool hasCrc32;  // LZH keeps a checksum of 16 bits
-    const std::atomic<bool>& cancel;
-    std::vector<ArcName> undecided;
-    std::map<fs::path, std::string> renamed;  // entries by their sources
+    const ArcEntryMap& m_entries;
+    const ArcSources& m_sources;
+    const std::string& m_folder;
+    const bool m_hasCrc32;  // LZH keeps a checksum of 16 bits
+    const std::atomic<bool>& m_cancel;
+    std::vector<ArcName> m_undecided;
+    std::map<fs::path, std::string> m_renamed;  // entries by their sources
 };
 
 }  // namespace

@@ -14,6 +14,7 @@
 #include "common/process/process.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -52,8 +53,7 @@ void OpenFolderWindow(const std::string& path, bool madeFolder, bool select) {
     std::error_code trouble;
     const bool fromAbove =
         select || !fs::is_directory(path, trouble) || (madeFolder && !GetProfileInt({"Option", "UpperOpen"}));
-    std::string item = path;
-    while (item.size() > 1 && item.ends_with('/')) item.pop_back();
+    const std::string item = WithoutSlashButRoot(path);
     const std::string folder = fromAbove ? fs::path(item).parent_path().string() : item;
 
     if (GetProfileInt({"Option", "UseFiler"})) {

@@ -33,11 +33,11 @@ QString nearestFolder(std::filesystem::path start) {
 // text.
 class LargePicture : public QIconEngine {
 public:
-    explicit LargePicture(const QIcon& icon) : icon(icon) {}
+    explicit LargePicture(const QIcon& icon) : m_icon(icon) {}
     void paint(QPainter* painter, const QRect& place, QIcon::Mode, QIcon::State) override {
         constexpr int large = 64;
         painter->setRenderHint(QPainter::SmoothPixmapTransform);
-        painter->drawPixmap(place, icon.pixmap(QSize(large, large), 1.0));
+        painter->drawPixmap(place, m_icon.pixmap(QSize(large, large), 1.0));
     }
     QPixmap pixmap(const QSize& size, QIcon::Mode mode, QIcon::State state) override {
         QPixmap picture(size);
@@ -49,7 +49,7 @@ public:
     QIconEngine* clone() const override { return new LargePicture(*this); }
 
 private:
-    QIcon icon;
+    QIcon m_icon;
 };
 
 // Qt's translations lack the word for a folder.

@@ -15,6 +15,7 @@
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
+#include "common/text/path_words.h"
 #include "engine/dialogs/questions.h"
 
 namespace {
@@ -241,8 +242,8 @@ FileJobResult CopyFileWithProgress(QWidget* owner, const std::vector<std::string
                 run.fail(folder, trouble);
                 return;
             }
-            for (std::string source : sources) {
-                while (source.size() > 1 && source.ends_with('/')) source.pop_back();
+            for (const std::string& given : sources) {
+                const std::string source = WithoutSlashButRoot(given);
                 const bool isFolder = fs::is_directory(fs::symlink_status(source, trouble));
                 const fs::path name = fs::path(source).filename();
                 complete &= run.transfer(source, !intoFolder                ? fs::path(target)

@@ -25,9 +25,9 @@ public:
         QString typed = {};  // into the first field
     };
 
-    explicit ScriptedUser(std::deque<Answer> answers = {}) : answers(std::move(answers)) {
-        QObject::connect(&timer, &QTimer::timeout, [this] { look(); });
-        timer.start(1);
+    explicit ScriptedUser(std::deque<Answer> answers = {}) : m_answers(std::move(answers)) {
+        QObject::connect(&m_timer, &QTimer::timeout, [this] { look(); });
+        m_timer.start(1);
     }
 
     std::vector<QString> said;  // texts of the boxes, or the dialogs' titles
@@ -39,12 +39,12 @@ private:
         if (window->inherits("ProgressDialog")) return;  // no question; it appears whenever the machine is slow
         said.push_back(window->accessibleDescription().isEmpty() ? window->windowTitle()
                                                                  : window->accessibleDescription());
-        if (answers.empty()) {
+        if (m_answers.empty()) {
             window->close();
             return;
         }
-        const Answer answer = answers.front();
-        answers.pop_front();
+        const Answer answer = m_answers.front();
+        m_answers.pop_front();
         if (auto* field = window->findChild<QLineEdit*>(); field && !answer.typed.isEmpty())
             field->setText(answer.typed);
         if (auto* button = window->findChild<QAbstractButton*>(QString::number(answer.button)))
@@ -53,8 +53,8 @@ private:
             window->close();
     }
 
-    std::deque<Answer> answers;
-    QTimer timer;
+    std::deque<Answer> m_answers;
+    QTimer m_timer;
 };
 
 // Chooses the type that begins so in the shown save dialog.

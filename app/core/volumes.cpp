@@ -10,6 +10,8 @@
 #include <memory>
 #include <string_view>
 
+#include "common/text/path_words.h"
+
 namespace {
 
 // Where desktops and people mount what comes and goes.
@@ -32,7 +34,7 @@ std::string shareName(std::string device) {
 }  // namespace
 
 std::string Volume::name() const {
-    return root == "/" ? root : root.substr(root.rfind('/') + 1);
+    return root == "/" ? root : LastPart(root);
 }
 
 std::vector<Volume> MountedVolumes() {

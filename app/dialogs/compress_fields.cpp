@@ -18,6 +18,7 @@
 #include "common/look/controls.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
+#include "common/text/path_words.h"
 
 namespace fs = std::filesystem;
 
@@ -98,7 +99,7 @@ std::string CMyCompressShExt::typedFolder() const {
 }
 
 void CMyCompressShExt::chooseFolder(const std::string& folder) {
-    m_folder->setEditText(ToQString(folder.ends_with('/') ? folder : folder + "/"));
+    m_folder->setEditText(ToQString(WithSlash(folder)));
     m_naming.folder = folder;
     if (!m_families.empty()) rebuildName(m_typed ? FromQString(m_name->currentText()) : std::string());
 }

@@ -9,6 +9,7 @@
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 
 CGCaComCfg::CGCaComCfg(QWidget* owner) : SettingsDialog(owner, "GCA / DGCA 圧縮時デフォルトの設定") {
     m_program = programPath(page().group(SettingsPage::Left, "DGCA プログラム(&G)"), DgcaSettingControl::Program,
@@ -54,7 +55,7 @@ CGCaComCfg::CGCaComCfg(QWidget* owner) : SettingsDialog(owner, "GCA / DGCA 圧�
 }
 
 bool CGCaComCfg::check() {
-    const std::string path = FromQString(m_program->text().trimmed()), name = path.substr(path.rfind('/') + 1);
+    const std::string path = FromQString(m_program->text().trimmed()), name = LastPart(path);
     if (path.empty() || EqualNoCase(name, "dgcac") || EqualNoCase(name, "dgcac.exe")) return true;
     AppMessageBox("DGCA のプログラム 'dgcac' を指定してください。", Box::Warning, this);
     m_program->setFocus();

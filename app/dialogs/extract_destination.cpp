@@ -24,15 +24,12 @@
 #include "common/settings/history.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 #include "common/text/sizes.h"
 
 namespace fs = std::filesystem;
 
 namespace {
-
-QString withSlash(const std::string& folder) {
-    return ToQString(folder.ends_with('/') ? folder : folder + "/");
-}
 
 // What a folder that is still to be made depends on.
 fs::path nearestFolder(fs::path folder) {
@@ -60,8 +57,8 @@ std::string CMeltDlg::archiveFolderName() const {
 }
 
 void CMeltDlg::setDestination(const std::string& folder) {
-    m_folder->setEditText(withSlash(folder));
-    m_folder->setToolTip(withSlash(folder));
+    m_folder->setEditText(ToQString(WithSlash(folder)));
+    m_folder->setToolTip(ToQString(WithSlash(folder)));
     ShowFolderFreeSpace(folder);
     const bool hasNumber = MakeArchiveFolderPath(m_archive, "/", true) != MakeArchiveFolderPath(m_archive, "/");
     m_withoutNumber->setEnabled(m_makeFolder->isChecked() && hasNumber);

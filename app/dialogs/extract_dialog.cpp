@@ -29,12 +29,9 @@
 #include "common/settings/history.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 
 namespace {
-
-std::string nameOf(const std::string& path) {
-    return path.substr(path.rfind('/') + 1);
-}
 
 QCheckBox* box(int number, const char* text, bool checked) {
     auto* made = Numbered(new QCheckBox(text), number);
@@ -93,7 +90,7 @@ QString CMeltDlg::titleOf(Mode mode, const ArcFile& archive) const {
     switch (mode) {
         case Everything:
         case Request:
-            return QString("解凍先の指定 (%1 の全解凍)").arg(ToQString(nameOf(archive.path)));
+            return QString("解凍先の指定 (%1 の全解凍)").arg(ToQString(LastPart(archive.path)));
         case Selection:
             return archive.type == ArchiveTypeCode::Ftp ? "ダウンロード先の指定" : "解凍先の指定 (選択ファイルの解凍)";
         case Restore:

@@ -20,6 +20,7 @@
 #include "common/look/controls.h"
 #include "common/look/text.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -31,10 +32,6 @@ std::string pathOf(const QTreeWidgetItem* item) {
 
 bool isLoaded(const QTreeWidgetItem* item) {
     return item->data(0, loadedRole).toBool();
-}
-
-std::string nameOf(const std::string& path) {
-    return path.substr(path.rfind('/') + 1);
 }
 
 // The item of that folder among those that exist so far, or of the nearest one above it.
@@ -159,7 +156,7 @@ void CSpecialBrowseFolder::showFolders(QTreeWidgetItem* item, const std::vector<
     int row = 0;
     for (const std::string& folder : folders) {
         if (!shown.contains(folder)) {
-            coming.append(newItem(folder, ToQString(nameOf(folder)), "folder"));
+            coming.append(newItem(folder, ToQString(LastPart(folder)), "folder"));
             continue;
         }
         item->insertChildren(row, coming);
@@ -188,7 +185,7 @@ void CSpecialBrowseFolder::goOn() {
         if (std::filesystem::is_directory(next, trouble)) {  // a hidden or a new one
             int row = 0;
             while (row < at->childCount() && ComparePathsLogical(pathOf(at->child(row)), next) < 0) ++row;
-            at->insertChild(row, newItem(next, ToQString(nameOf(next)), "folder"));
+            at->insertChild(row, newItem(next, ToQString(LastPart(next)), "folder"));
             return goOn();
         }
     }

@@ -9,6 +9,7 @@
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -21,11 +22,10 @@ bool IsFolderName(const std::string& name, const std::string& folder) {
 class FolderNameDialog : public QDialog {
 public:
     FolderNameDialog(QWidget* owner, const std::string& folder, bool rename)
-        : QDialog(owner), m_folder(rename ? folder.substr(0, folder.rfind('/') + 1) : folder) {
+        : QDialog(owner), m_folder(rename ? UpToLastPart(folder) : folder) {
         setWindowTitle(rename ? "フォルダ名変更" : "新規フォルダ作成");
         m_name = Numbered(new QLineEdit, FolderNameControl::Name);
-        m_name->setText(ToQString(rename ? folder.substr(folder.rfind('/') + 1)
-                                         : MakeUniqueName(folder, GetText(Str::NewFolderName))));
+        m_name->setText(ToQString(rename ? LastPart(folder) : MakeUniqueName(folder, GetText(Str::NewFolderName))));
         m_name->selectAll();
         m_name->setMinimumWidth(36 * LetterWidth(fontMetrics()));
         const QString task = rename ? "新しい名前を指定してください。" : "の下にフォルダを作成します。";

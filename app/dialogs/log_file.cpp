@@ -12,6 +12,7 @@
 #include "common/process/process.h"
 #include "common/settings/profile.h"
 #include "common/text/coding.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -83,7 +84,7 @@ void SaveBlockToLogFile(QWidget* owner, const std::string& proposedName, const L
     std::error_code trouble;
     if (!WriteLogFile(path, append, makeBlock(time, append), trouble))
         return ShowSystemErrorBox(trouble, ToQString(path), owner);
-    WriteProfileString({"Folders", "LogDir"}, path.substr(0, path.rfind('/') + 1));
+    WriteProfileString({"Folders", "LogDir"}, UpToLastPart(path));
     const int open = AppMessageBox(Str::OpenLogQuestion, Box::YesNo | Box::Question, owner);
     if (open == Button::Yes) OpenTextFile(owner, path);
 }

@@ -13,6 +13,7 @@
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/look/text.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -21,7 +22,7 @@ class PathField : public QLineEdit {
 public:
     PathField() { setReadOnly(true); }
     void ShowPathShortened(const std::string& folder) {
-        m_path = ToQString(folder.ends_with('/') ? folder : folder + "/");
+        m_path = ToQString(WithSlash(folder));
         setToolTip(m_path);
         resizeEvent(nullptr);
     }

@@ -7,6 +7,7 @@
 #include "app/sites/open_sites.h"
 #include "common/settings/history.h"
 #include "common/settings/profile.h"
+#include "common/text/path_words.h"
 
 ArcSelection MakeExtractList(const ArcEntryMap& entries, const std::vector<uint32_t>& selected) {
     ArcSelection selection;
@@ -35,6 +36,6 @@ bool IsExtractFolder(const std::string& folder) {
 
 void RememberExtractFolder(const std::string& folder) {
     std::vector<std::string> folders = ReadHistory({"DirHistory", "File%d"});
-    folders.insert(folders.begin(), folder.ends_with('/') ? folder : folder + "/");
+    folders.insert(folders.begin(), WithSlash(folder));
     WriteHistory({"DirHistory", "File%d"}, folders);
 }

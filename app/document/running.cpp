@@ -6,24 +6,24 @@
 #include "common/settings/profile.h"
 
 RunningOperation::RunningOperation(CKAVORODoc& document, OperationKind kind)
-    : document(&document), running(!document.m_operation) {
+    : m_document(&document), m_running(!document.m_operation) {
     this->kind = kind;
-    if (running)
+    if (m_running)
         document.begin(*this);
     else
         AppMessageBox(Str::ArchiverBusy, Box::Warning);
 }
 
 RunningOperation::~RunningOperation() {
-    if (running && document) document->end();
+    if (m_running && m_document) m_document->end();
 }
 
 void RunningOperation::finish() {
-    if (!running || !document) return;
-    if (changesArchive && tab) document->RefreshAfterChange(*tab, *this);
+    if (!m_running || !m_document) return;
+    if (changesArchive && tab) m_document->RefreshAfterChange(*tab, *this);
     const bool isSite = tab && tab->isSite();
     if (GetProfileInt(isSite ? Setting("FtpSite", "LogOut") : Setting("Option", "LogOut")) && !log.empty() &&
-        document) {
-        emit document->logWanted(WithShownPaths(*document, log), counts);
+        m_document) {
+        emit m_document->logWanted(WithShownPaths(*m_document, log), counts);
     }
 }

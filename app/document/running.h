@@ -16,11 +16,11 @@ struct RunningOperation : ArcOperation {
     RunningOperation(const RunningOperation&) = delete;
     RunningOperation& operator=(const RunningOperation&) = delete;
 
-    explicit operator bool() const { return running; }
+    explicit operator bool() const { return m_running; }
     void finish();  // the log window when the setting LogOut is 1; lists again when the archive changed
 
 private:
-    const AtWork atWork{AtWork::Handler};
-    QPointer<CKAVORODoc> document;
-    bool running;
+    const AtWork m_atWork{AtWork::Handler};
+    QPointer<CKAVORODoc> m_document;
+    bool m_running;
 };

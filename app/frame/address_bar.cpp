@@ -7,6 +7,7 @@
 #include "app/frame/address_combo.h"
 #include "app/widgets/incremental_list.h"
 #include "common/look/text.h"
+#include "common/text/path_words.h"
 
 CMyDlgBar::CMyDlgBar(CommandTable& commands, QWidget* parent) : QToolBar(parent), m_box(new CAddressComboBar) {
     setObjectName("AddressReBar");
@@ -38,7 +39,7 @@ std::string CMyDlgBar::folder() const {
 }
 
 void CMyDlgBar::setFolder(const std::string& folder) {
-    m_box->setEditText(ToQString(folder.empty() || folder.ends_with('/') ? folder : folder + "/"));
+    m_box->setEditText(ToQString(folder.empty() ? folder : WithSlash(folder)));
 }
 
 void CMyDlgBar::keepFolder(const std::string& folder) {

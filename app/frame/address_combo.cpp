@@ -17,6 +17,7 @@
 #include "common/settings/history.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -101,7 +102,7 @@ void CAddressComboBar::FillDropDown() {
         const bool isRoot = volume.root == "/";
         const char* icon = volume.isNetwork ? "folder-remote" : isRoot ? "drive-harddisk" : "drive-removable-media";
         const auto add = [&](const std::string& folder, const std::string& name, int depth, const char* picture) {
-            addItem(ToQString(folder.ends_with('/') ? folder : folder + "/"));
+            addItem(ToQString(WithSlash(folder)));
             setItemData(count() - 1, QIcon::fromTheme(picture), iconRole);
             setItemData(count() - 1, ToQString(name), nameRole);
             setItemData(count() - 1, depth, depthRole);
@@ -116,8 +117,7 @@ void CAddressComboBar::FillDropDown() {
         const auto depthOf = [](const std::string& path) { return std::ranges::count(path, '/'); };
         for (const std::string& folder : below) {
             const auto depth = depthOf(folder) - (isRoot ? 0 : depthOf(volume.root));
-            add(folder, folder.substr(folder.rfind('/') + 1), static_cast<int>(depth),
-                folder == desktop ? "user-desktop" : "folder");
+            add(folder, LastPart(folder), static_cast<int>(depth), folder == desktop ? "user-desktop" : "folder");
         }
     }
     setCurrentIndex(findText(typed.endsWith('/') ? typed : typed + "/", Qt::MatchExactly | Qt::MatchCaseSensitive));

@@ -12,7 +12,6 @@
 #include "app/operations/clipboard_entries.h"
 #include "app/operations/drag_entries.h"
 #include "app/operations/drop_files.h"
-#include "app/operations/inner_path.h"
 #include "app/operations/named_question.h"
 #include "app/operations/take_transfer.h"
 #include "app/operations/transfer_data.h"
@@ -21,6 +20,7 @@
 #include "common/look/message_box.h"
 #include "common/look/run_menu.h"
 #include "common/look/text.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -28,8 +28,7 @@ namespace {
 bool mayArrive(const Transfer& transfer, const std::string& folder) {
     return !transfer.entries.empty() &&
            std::none_of(transfer.entries.begin(), transfer.entries.end(), [&](const ArcName& entry) {
-               return InnerFolder(entry.path) == folder ||
-                      (entry.kind == ArcName::Tree && IsWithin(folder, entry.path));
+               return FolderOf(entry.path) == folder || (entry.kind == ArcName::Tree && IsWithin(folder, entry.path));
            });
 }
 

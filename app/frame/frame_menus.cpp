@@ -19,16 +19,13 @@
 #include "common/look/message_box.h"
 #include "common/settings/history.h"
 #include "common/settings/profile.h"
+#include "common/text/path_words.h"
 
 namespace {
 
 constexpr size_t mostDestinations = 20;
 constexpr auto viewModes = {Cmd::ViewLargeIcons, Cmd::ViewSmallIcons,     Cmd::ViewList,
                             Cmd::ViewDetails,    Cmd::ViewDetailsFullRow, Cmd::ViewTiles};
-
-std::string withSlash(std::string folder) {
-    return folder.ends_with('/') ? folder : folder + "/";
-}
 
 void groupChoices(CommandTable& commands) {
     const auto oneOf = [&](std::initializer_list<Cmd> choices) {
@@ -144,10 +141,10 @@ QList<QAction*> CMainFrame::addRecentItems(QMenu& menu, QAction* before) {
 void CMainFrame::fillDestinations(QMenu& menu) {
     menu.clear();
     const std::string archive = m_document.current().path;
-    const std::string usual = withSlash(DefaultExtractFolder(m_document.current()));
+    const std::string usual = WithSlash(DefaultExtractFolder(m_document.current()));
     std::vector<std::string> folders;
     for (const std::string& folder : ReadHistory({"DirHistory", "File%d"})) {
-        if (folders.size() + 1 < mostDestinations && withSlash(folder) != usual) folders.push_back(withSlash(folder));
+        if (folders.size() + 1 < mostDestinations && WithSlash(folder) != usual) folders.push_back(WithSlash(folder));
     }
     const bool hasHistory = !folders.empty();
     folders.push_back(usual);

@@ -10,7 +10,6 @@
 #include "app/frame/address_bar.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/menu_texts.h"
-#include "app/operations/inner_path.h"
 #include "app/operations/save_as.h"
 #include "app/operations/site_operations.h"
 #include "app/sites/connect_dialog.h"
@@ -22,6 +21,7 @@
 #include "common/files/folders.h"
 #include "common/look/text.h"
 #include "common/modules/modules.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -38,7 +38,7 @@ std::string GetSelectionFtpPath(CMainFrame& window) {
     const TabData& tab = window.document().current();
     const std::vector<uint32_t> selected = window.list().selectedEntries();
     if (!window.document().listFocus() || window.list().rows().rowCount() == 0)
-        return "/" + InnerPath(tab.currentFolder, "");
+        return "/" + PathIn(tab.currentFolder, "");
     return remotePathOf(*tab.entries, selected.empty() ? window.list().rows().entry(0) : selected.front());
 }
 

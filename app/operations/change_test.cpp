@@ -110,19 +110,19 @@ class ChangesIn : public Changes, public testing::WithParamInterface<Format> {};
 // While it lives, every file that grows beyond `most` bytes meets a full disk.
 class FullDisk {
 public:
-    explicit FullDisk(rlim_t most) : handler(std::signal(SIGXFSZ, SIG_IGN)) {
-        getrlimit(RLIMIT_FSIZE, &before);
-        const rlimit little{most, before.rlim_max};
+    explicit FullDisk(rlim_t most) : m_handler(std::signal(SIGXFSZ, SIG_IGN)) {
+        getrlimit(RLIMIT_FSIZE, &m_before);
+        const rlimit little{most, m_before.rlim_max};
         setrlimit(RLIMIT_FSIZE, &little);
     }
     ~FullDisk() {
-        setrlimit(RLIMIT_FSIZE, &before);
-        std::signal(SIGXFSZ, handler);
+        setrlimit(RLIMIT_FSIZE, &m_before);
+        std::signal(SIGXFSZ, m_handler);
     }
 
 private:
-    void (*handler)(int);
-    rlimit before{};
+    void (*m_handler)(int);
+    rlimit m_before{};
 };
 
 constexpr Format zip{".zip", ArchiveTypeCode::Zip};

@@ -50,62 +50,62 @@ struct Batch {
 class Creation {
 public:
     Creation(QWidget* owner, const CompressPlan& plan, ArcOperation& running, Batch& batch)
-        : owner(owner), plan(plan), running(running), batch(batch), isSet(plan.hasVolumes()) {
+        : m_owner(owner), m_plan(plan), m_running(running), m_batch(batch), m_isSet(plan.hasVolumes()) {
         if (plan.existing != CompressPlan::Replace) return;
         // Volumes know one another by name. Where others' files may be in the way, the set gets a name of its own.
         const VolumePlaces places =
-            isSet ? FindVolumePlaces(plan.archive(), *plan.choices.format) : VolumePlaces{{plan.archive()}, {}};
+            m_isSet ? FindVolumePlaces(plan.archive(), *plan.choices.format) : VolumePlaces{{plan.archive()}, {}};
         if (!places.others.empty()) return;
-        replaces = true;
-        for (const std::string& file : places.set) replaced.emplace_back(file, fileStamp(file));
+        m_replaces = true;
+        for (const std::string& file : places.set) m_replaced.emplace_back(file, fileStamp(file));
     }
 
     bool make() {
-        const std::vector<std::string> items = plan.belowFolder ? contentsOf(plan.sources) : plan.sources;
-        running.choices = plan.choices;
+        const std::vector<std::string> items = m_plan.belowFolder ? contentsOf(m_plan.sources) : m_plan.sources;
+        m_running.choices = m_plan.choices;
         StoredFiles stored;
-        ArcFile archive{.path = plan.archive()};
-        const bool adds = plan.existing == CompressPlan::Add && IsThere(archive.path);
-        if (!adds && !plan.choices.format)
+        ArcFile archive{.path = m_plan.archive()};
+        const bool adds = m_plan.existing == CompressPlan::Add && IsThere(archive.path);
+        if (!adds && !m_plan.choices.format)
             return refuse(std::make_error_code(std::errc::no_such_file_or_directory), archive.path);
-        if (!adds) archive = PlannedArchive(*plan.choices.format, items, archive.path);
+        if (!adds) archive = PlannedArchive(*m_plan.choices.format, items, archive.path);
         const bool isMade = adds ? addTo(archive, items, stored) : makeNew(archive, items, stored);
         // An archive that did not reach its place is no success, whatever the engine said.
         if (!isMade && stored.done()) stored.result.code = ArcFailed;
-        if (batch.steps.stored) batch.steps.stored(archive.path, stored);
-        return isMade && finish(archive, plan.sources, stored);
+        if (m_batch.steps.stored) m_batch.steps.stored(archive.path, stored);
+        return isMade && finish(archive, m_plan.sources, stored);
     }
 
 private:
     bool store(const ArcFile& archive, const std::vector<std::string>& items, StoredFiles& stored) {
-        stored = batch.steps.collect ? StoreSources(archive, batch.steps.collect(archive), {}, running)
-                                     : StoreFiles(archive, items, {}, running);
-        batch.created.needsPassword = stored.result.code == ArcPasswordWrong && stored.result.failures.empty();
+        stored = m_batch.steps.collect ? StoreSources(archive, m_batch.steps.collect(archive), {}, m_running)
+                                       : StoreFiles(archive, items, {}, m_running);
+        m_batch.created.needsPassword = stored.result.code == ArcPasswordWrong && stored.result.failures.empty();
         return stored.done();
     }
 
     bool refuse(const std::error_code& reason, const std::string& what) {
-        ShowSystemErrorBox(reason, ToQString(what), owner);
+        ShowSystemErrorBox(reason, ToQString(what), m_owner);
         return false;
     }
 
     bool addTo(ArcFile& archive, const std::vector<std::string>& items, StoredFiles& stored) {
         std::error_code trouble;
         archive = GetArc().GetArcType(archive.path, trouble);
-        running.choices.format.reset();  // the archive has its own
-        if (!GetArc().MayChange(archive, running)) return false;
+        m_running.choices.format.reset();  // the archive has its own
+        if (!GetArc().MayChange(archive, m_running)) return false;
         // Also what the archive had already can go: an earlier run may have been called off before.
-        return store(archive, items, stored) || (plan.sourcesGo != CompressPlan::Keep && stored.isNothingNew());
+        return store(archive, items, stored) || (m_plan.sourcesGo != CompressPlan::Keep && stored.isNothingNew());
     }
 
     // Takes a place in which the archive can grow. With it comes the name: another run that wants the same one for a
     // new archive takes the next.
     std::string takePlace(std::optional<NearbyFolder>& privately, std::error_code& trouble) const {
-        const fs::path folder = fs::path(plan.archive()).parent_path();
+        const fs::path folder = fs::path(m_plan.archive()).parent_path();
         const auto isTaken = [&](const std::string& name) {
             const auto isThere = [&] {
-                if (!isSet) return IsThere(folder / name);
-                const VolumePlaces places = FindVolumePlaces(folder / name, *plan.choices.format);
+                if (!m_isSet) return IsThere(folder / name);
+                const VolumePlaces places = FindVolumePlaces(folder / name, *m_plan.choices.format);
                 return !places.set.empty() || !places.others.empty();
             };
             if (isThere()) return true;
@@ -116,9 +116,9 @@ private:
             trouble.clear();
             return true;
         };
-        if (replaces) privately.emplace(plan.archive(), trouble);
-        const bool joins = plan.existing == CompressPlan::Add && !isSet;  // what another run makes meanwhile
-        return replaces || joins ? plan.archive() : (folder / MakeUniqueName(plan.name, isTaken)).string();
+        if (m_replaces) privately.emplace(m_plan.archive(), trouble);
+        const bool joins = m_plan.existing == CompressPlan::Add && !m_isSet;  // what another run makes meanwhile
+        return m_replaces || joins ? m_plan.archive() : (folder / MakeUniqueName(m_plan.name, isTaken)).string();
     }
 
     bool makeNew(ArcFile& archive, const std::vector<std::string>& items, StoredFiles& stored) {
@@ -126,47 +126,47 @@ private:
         std::optional<NearbyFolder> privately;
         const std::string place = takePlace(privately, trouble);
         if (trouble) return refuse(trouble, GetText(Str::CannotCreateWorkFile) + "\n" + place);
-        if (batch.steps.begins) batch.steps.begins(plan.firstFile(place));
+        if (m_batch.steps.begins) m_batch.steps.begins(m_plan.firstFile(place));
         archive.path = privately ? (privately->path / fs::path(place).filename()).string() : place;
-        for (const auto& [file, stamp] : replaced) running.choices.replaced.push_back(file);
+        for (const auto& [file, stamp] : m_replaced) m_running.choices.replaced.push_back(file);
         const bool isDone = store(archive, items, stored);
-        const std::string made = plan.firstFile(archive.path);
+        const std::string made = m_plan.firstFile(archive.path);
         archive.path = fs::path(place).parent_path() / fs::path(made).filename();
         // A self-extractor whose signing failed is whole, and the user has been told that it is there.
         const bool isUnsigned =
-            stored.result.code == ArcSomeFailed && stored.result.failures.empty() && IsBuiltAsSfx(plan.choices);
+            stored.result.code == ArcSomeFailed && stored.result.failures.empty() && IsBuiltAsSfx(m_plan.choices);
         const bool isWhole = isDone || isUnsigned;
         // Volumes know one another by name, so an incomplete set cannot lie beside the one that it should replace.
-        const bool canStay = !isSet || !replaces;
+        const bool canStay = !m_isSet || !m_replaces;
         if (!isWhole && (stored.result.code != ArcSomeFailed || !canStay || !IsThere(made))) return false;
         if (!privately) return isDone;
         const std::string wanted = archive.path;
         if (!moveIntoPlace(made, isWhole, archive.path, trouble)) return refuse(trouble, archive.path);
         ArcPasswords().followMove(made, archive.path);
-        if (!replaces || archive.path == wanted) return isDone;
+        if (!m_replaces || archive.path == wanted) return isDone;
         stored.result.code = ArcSomeFailed;  // the user has been told that the old archive stayed
         return false;
     }
 
     // Between the last look at the old archive and the move no other run of ours can change it.
     bool takeTurn(ChangeLock& lock, const std::string& place) const {
-        return RunOnWorker([&] { return lock.take(place, [&] { return !running.cancel; }); }, &running.cancel);
+        return RunOnWorker([&] { return lock.take(place, [&] { return !m_running.cancel; }); }, &m_running.cancel);
     }
     bool isOldUnchanged() const {
-        return std::ranges::all_of(replaced, [](const auto& old) { return fileStamp(old.first) == old.second; });
+        return std::ranges::all_of(m_replaced, [](const auto& old) { return fileStamp(old.first) == old.second; });
     }
 
     // `place` becomes the one that it has got. What the new archive did not know of stays: an incomplete one replaces
     // nothing, nor does any replace an archive that was changed while it was made.
     bool moveIntoPlace(const std::string& made, bool isWhole, std::string& place, std::error_code& trouble) const {
         ChangeLock lock;
-        if (replaces && (!FlushFile(made, trouble) || !takeTurn(lock, place))) return false;
+        if (m_replaces && (!FlushFile(made, trouble) || !takeTurn(lock, place))) return false;
         const bool isUnchanged = isOldUnchanged();
-        if (isSet) {
+        if (m_isSet) {
             if (!isUnchanged) trouble = std::make_error_code(std::errc::file_exists);
             return !trouble && moveSet(made, place, trouble);
         }
-        if (replaces && isWhole && isUnchanged) return MoveFile(made, place, trouble);
+        if (m_replaces && isWhole && isUnchanged) return MoveFile(made, place, trouble);
         const fs::path folder = fs::path(place).parent_path();
         // Another program may have made a file of that name meanwhile.
         const auto isTaken = [&](const std::string& name) {
@@ -174,19 +174,19 @@ private:
         };
         const std::string wanted = place;
         place = folder / MakeUniqueName(fs::path(place).filename(), isTaken);
-        if (trouble || place == wanted || (isWhole && !replaces)) return !trouble;
+        if (trouble || place == wanted || (isWhole && !m_replaces)) return !trouble;
         const char* reason = isWhole ? "作成中に変更されたため、この書庫は元のまま残しました。\n新しい書庫"
                                      : "格納できなかった項目があるため、この書庫は元のまま残しました。"
                                        "\n格納できた項目";
         AppMessageBox(ToQString("'" + wanted + "'\n\n" + reason + "は、次の場所にあります。\n\n'" + place + "'"),
-                      Box::Warning, owner);
+                      Box::Warning, m_owner);
         return true;
     }
 
     // All volumes. Those that the old set had more would be taken for the new one's end.
     bool moveSet(std::string made, std::string place, std::error_code& trouble) const {
         std::set<std::string> old;
-        for (const auto& [file, stamp] : replaced) old.insert(file);
+        for (const auto& [file, stamp] : m_replaced) old.insert(file);
         std::vector<std::pair<std::string, std::string>> moves;
         do {
             moves.emplace_back(made, place);
@@ -201,49 +201,49 @@ private:
     }
 
     bool finish(const ArcFile& archive, const std::vector<std::string>& sources, const StoredFiles& stored) {
-        batch.created.made.push_back(archive.path);
-        if (plan.test && !isSet && !passesTest(archive)) return false;
-        const SourcesGo how = plan.sourcesGo == CompressPlan::Delete ? SourcesGo::Deleted : SourcesGo::ToTrash;
-        const bool gone = plan.sourcesGo == CompressPlan::Keep || !mayRemoveSources() ||
-                          RemoveStoredSources(owner, archive, sources, stored, {}, how, running);
-        if (plan.split && !isSet && !running.cancel) split(archive.path);
-        if (plan.open && !isSet) batch.created.toOpen.push_back(archive.path);
+        m_batch.created.made.push_back(archive.path);
+        if (m_plan.test && !m_isSet && !passesTest(archive)) return false;
+        const SourcesGo how = m_plan.sourcesGo == CompressPlan::Delete ? SourcesGo::Deleted : SourcesGo::ToTrash;
+        const bool gone = m_plan.sourcesGo == CompressPlan::Keep || !mayRemoveSources() ||
+                          RemoveStoredSources(m_owner, archive, sources, stored, {}, how, m_running);
+        if (m_plan.split && !m_isSet && !m_running.cancel) split(archive.path);
+        if (m_plan.open && !m_isSet) m_batch.created.toOpen.push_back(archive.path);
         return gone;
     }
 
     bool mayRemoveSources() {
         if (!HasDisplay() || !GetProfileInt({"ShellExt", "AskDelMsg"})) return true;
-        if (batch.mayRemove) return *batch.mayRemove;
-        QString question = ToQString("'" + fs::path(plan.sources.front()).filename().string() + "'");
-        if (plan.sources.size() > 1) question += QString(" ほか %1 個の項目").arg(plan.sources.size() - 1);
-        question += plan.sourcesGo == CompressPlan::Delete ? "\n\n圧縮した元のファイルを完全に削除しますか？"
-                                                           : "\n\n圧縮した元のファイルをごみ箱へ移動しますか？";
-        if (plan.oneEach) question += "\n※ 残りの項目も同じように扱います。";
-        batch.mayRemove = AppMessageBox(question, Box::YesNo | Box::Question, owner) == Button::Yes;
-        return *batch.mayRemove;
+        if (m_batch.mayRemove) return *m_batch.mayRemove;
+        QString question = ToQString("'" + fs::path(m_plan.sources.front()).filename().string() + "'");
+        if (m_plan.sources.size() > 1) question += QString(" ほか %1 個の項目").arg(m_plan.sources.size() - 1);
+        question += m_plan.sourcesGo == CompressPlan::Delete ? "\n\n圧縮した元のファイルを完全に削除しますか？"
+                                                             : "\n\n圧縮した元のファイルをごみ箱へ移動しますか？";
+        if (m_plan.oneEach) question += "\n※ 残りの項目も同じように扱います。";
+        m_batch.mayRemove = AppMessageBox(question, Box::YesNo | Box::Question, m_owner) == Button::Yes;
+        return *m_batch.mayRemove;
     }
 
     // The archive is made, whatever the user does in that dialog.
     void split(const std::string& archive) const {
         const std::string folder = GetProfileString({"Folders", "ExtractDir"});
-        ShowSplitDialog(owner, {.file = archive, .folder = folder, .closeAfterSplit = true});
+        ShowSplitDialog(m_owner, {.file = archive, .folder = folder, .closeAfterSplit = true});
     }
 
     bool passesTest(const ArcFile& archive) {
-        const OperationKind kind = std::exchange(running.kind, OperationKind::Test);  // the report tells the failures
-        const ArcResult result = GetArc().Command(GetArc().MakeCommand(OperationKind::Test, archive), running);
-        running.kind = kind;
-        batch.tests.add(archive.path, result);
+        const OperationKind kind = std::exchange(m_running.kind, OperationKind::Test);  // the report tells the failures
+        const ArcResult result = GetArc().Command(GetArc().MakeCommand(OperationKind::Test, archive), m_running);
+        m_running.kind = kind;
+        m_batch.tests.add(archive.path, result);
         return isSound(result);
     }
 
-    QWidget* owner;
-    const CompressPlan& plan;
-    ArcOperation& running;
-    Batch& batch;
-    const bool isSet;       // of volumes
-    bool replaces = false;  // the files below, as they were when the user allowed it
-    std::vector<std::pair<std::string, FileStamp>> replaced;
+    QWidget* m_owner;
+    const CompressPlan& m_plan;
+    ArcOperation& m_running;
+    Batch& m_batch;
+    const bool m_isSet;       // of volumes
+    bool m_replaces = false;  // the files below, as they were when the user allowed it
+    std::vector<std::pair<std::string, FileStamp>> m_replaced;
 };
 
 void makeOneEach(QWidget* owner, const CompressPlan& plan, ArcOperation& operation, Batch& batch) {

@@ -7,12 +7,12 @@
 #include "app/archiver/site_commands.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
-#include "app/operations/inner_path.h"
 #include "app/operations/named_entries.h"
 #include "app/operations/named_question.h"
 #include "app/views/entry_names.h"
 #include "common/archives/meant_entry.h"
 #include "common/look/message_box.h"
+#include "common/text/path_words.h"
 #include "engine/dialogs/questions.h"
 
 namespace {
@@ -26,32 +26,33 @@ ZelborItem itemOf(const ArcEntryMap& entries, uint32_t entry, const std::string&
 class MovePlan {
 public:
     MovePlan(QWidget* owner, const TabData& tab, ArcCommand& command)
-        : owner(owner), entries(*tab.entries), type(tab.type), command(command) {}
+        : m_owner(owner), m_entries(*tab.entries), m_type(tab.type), m_command(command) {}
 
     // False: the whole move is off.
     bool add(const ArcName& entry, const std::string& target) {
-        const uint32_t there = entries.find(target);
+        const uint32_t there = m_entries.find(target);
         if (there == ArcEntryMap::None) return settle(entry, target);
-        if (type == ArchiveTypeCode::Cab || type == ArchiveTypeCode::CabSfx) {
-            AppMessageBox(Str::CabMoveNameExists, Box::Warning, owner);
+        if (m_type == ArchiveTypeCode::Cab || m_type == ArchiveTypeCode::CabSfx) {
+            AppMessageBox(Str::CabMoveNameExists, Box::Warning, m_owner);
             return false;
         }
-        if (entry.kind != ArcName::Tree || !entries.isFolder(there) || rule == ZelborAll) return settle(entry, target);
+        if (entry.kind != ArcName::Tree || !m_entries.isFolder(there) || m_rule == ZelborAll)
+            return settle(entry, target);
         const int answer =
-            AppMessageBox(Tr(Str::MoveOverExistingFolderQuestion, target), Box::YesNoCancel | Box::Question, owner);
+            AppMessageBox(Tr(Str::MoveOverExistingFolderQuestion, target), Box::YesNoCancel | Box::Question, m_owner);
         return answer == Button::No || (answer == Button::Yes && settle(entry, target));
     }
 
 private:
     bool settle(const ArcName& entry, const std::string& target) {
-        const uint32_t there = entries.find(target);
+        const uint32_t there = m_entries.find(target);
         if (there == ArcEntryMap::None) return take(entry, target);
         const bool isFolder = entry.kind == ArcName::Tree;
-        if (isFolder != entries.isFolder(there)) {
-            AppMessageBox(Tr(Str::CompressTargetExists, target), Box::Warning, owner);
+        if (isFolder != m_entries.isFolder(there)) {
+            AppMessageBox(Tr(Str::CompressTargetExists, target), Box::Warning, m_owner);
             return leave();
         }
-        command.overwrite = Overwrite::All;
+        m_command.overwrite = Overwrite::All;
         if (isFolder) return merge(entry, target);
         const ZelborAnswer answer = askAboutFile(entry, target);
         if (answer == ZelborCancel) return false;
@@ -60,45 +61,45 @@ private:
 
     // The old folder goes only when nothing stays in it.
     bool merge(const ArcName& folder, const std::string& target) {
-        const size_t takenBefore = command.names.size(), leftBefore = left;
-        const auto children = entries.children(entries.find(folder.path));
-        for (const ArcName& child : SelectedNames(entries, {children.begin(), children.end()})) {
-            if (!settle(child, InnerPath(target, InnerName(child.path)))) return false;
+        const size_t takenBefore = m_command.names.size(), leftBefore = m_left;
+        const auto children = m_entries.children(m_entries.find(folder.path));
+        for (const ArcName& child : SelectedNames(m_entries, {children.begin(), children.end()})) {
+            if (!settle(child, PathIn(target, LastPart(child.path)))) return false;
         }
-        if (left > leftBefore) return true;
-        command.names.resize(takenBefore);
-        command.targets.resize(takenBefore);
+        if (m_left > leftBefore) return true;
+        m_command.names.resize(takenBefore);
+        m_command.targets.resize(takenBefore);
         return take(folder, target);
     }
 
     ZelborAnswer askAboutFile(const ArcName& entry, const std::string& target) {
-        const ZelborItem there = itemOf(entries, entries.find(target), target),
-                         coming = itemOf(entries, entries.findNamed(entry), entry.path);
+        const ZelborItem there = itemOf(m_entries, m_entries.find(target), target),
+                         coming = itemOf(m_entries, m_entries.findNamed(entry), entry.path);
         const ZelborAnswer answer =
-            rule ? *rule
-                 : AskOverwrite(owner, there, coming, nullptr, FormatText(Str::SameNameOverwriteQuestion, target));
+            m_rule ? *m_rule
+                   : AskOverwrite(m_owner, there, coming, nullptr, FormatText(Str::SameNameOverwriteQuestion, target));
         if (answer != ZelborAll && answer != ZelborNewer) return answer;
-        rule = answer;
+        m_rule = answer;
         return answer == ZelborAll || coming.writeTime > there.writeTime ? ZelborYes : ZelborNo;
     }
 
     bool take(const ArcName& entry, const std::string& target) {
-        command.names.push_back(entry);
-        command.targets.push_back(target);
+        m_command.names.push_back(entry);
+        m_command.targets.push_back(target);
         return true;
     }
 
     bool leave() {
-        ++left;
+        ++m_left;
         return true;
     }
 
-    QWidget* const owner;
-    const ArcEntryMap& entries;
-    const ArchiveTypeCode type;
-    ArcCommand& command;
-    std::optional<ZelborAnswer> rule;  // an answer that holds for all further files
-    size_t left = 0;                   // entries that stay where they are
+    QWidget* const m_owner;
+    const ArcEntryMap& m_entries;
+    const ArchiveTypeCode m_type;
+    ArcCommand& m_command;
+    std::optional<ZelborAnswer> m_rule;  // an answer that holds for all further files
+    size_t m_left = 0;                   // entries that stay where they are
 };
 
 // Collects the folders of a site whose contents meet when `source` moves to `target`, as far as they are known.
@@ -110,7 +111,7 @@ void collectMerged(const ArcEntryMap& entries, const std::string& source, const 
     folders.insert({source, target});
     const auto children = entries.children(from);
     for (const ArcName& child : SelectedNames(entries, {children.begin(), children.end()}))
-        collectMerged(entries, child.path, InnerPath(target, InnerName(child.path)), folders);
+        collectMerged(entries, child.path, PathIn(target, LastPart(child.path)), folders);
 }
 
 // What is in the way on a site is known only once its folder has been listed, and each listing can show more folders
@@ -121,7 +122,7 @@ bool listWhatMeets(CKAVORODoc& document, TabData& tab, const std::vector<ArcName
     while (tab.isSite()) {
         std::set<std::string> needed = {folder};
         for (const ArcName& entry : moved)
-            collectMerged(*tab.entries, entry.path, InnerPath(folder, InnerName(entry.path)), needed);
+            collectMerged(*tab.entries, entry.path, PathIn(folder, LastPart(entry.path)), needed);
         std::erase_if(needed,
                       [&](const auto& one) { return asked.contains(one) || IsSiteFolderListed(tab.path, one); });
         if (needed.empty()) break;
@@ -160,7 +161,7 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
     if (!running) return false;
     running.tab = &tab;
     for (const ArcName& entry : entries) {
-        const std::string target = InnerPath(folder, InnerName(entry.path));
+        const std::string target = PathIn(folder, LastPart(entry.path));
         if (target != entry.path && !(entry.kind == ArcName::Tree && IsWithin(folder, entry.path))) continue;
         AppMessageBox(Tr(Str::SourceAndTargetFolderSame, entry.path), Box::Error, owner);
         return false;
@@ -177,7 +178,7 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
     ArcCommand command = GetArc().MakeCommand(running.kind, tab);
     MovePlan plan(owner, tab, command);
     for (const ArcName& entry : moved) {
-        if (!plan.add(entry, InnerPath(folder, InnerName(entry.path)))) return false;
+        if (!plan.add(entry, PathIn(folder, LastPart(entry.path)))) return false;
     }
     if (command.names.empty() || !run(tab, command, running)) {
         running.finish();
@@ -195,7 +196,7 @@ bool RenameEntry(CKAVORODoc& document, TabData& tab, const ArcName& entry, const
     if (!GetArc().MayChange(tab, running)) return false;
     ArcCommand command = GetArc().MakeCommand(running.kind, tab);
     command.names = {entry};
-    command.targets = {InnerPath(InnerFolder(entry.path), name)};
+    command.targets = {PathIn(FolderOf(entry.path), name)};
     const bool done = run(tab, command, running);
     if (done) {
         // The user may have been inside the folder: the tree renames the one whose contents are shown.
@@ -211,8 +212,8 @@ bool RenameEntry(CKAVORODoc& document, TabData& tab, const ArcName& entry, const
 void SelectArrived(TabData& tab, const std::string& folder, const std::vector<ArcName>& names) {
     tab.selectNext.clear();
     if (folder == tab.currentFolder) {
-        for (const ArcName& name : names) tab.selectNext.push_back(InnerPath(folder, InnerName(name.path)));
-    } else if (!folder.empty() && InnerFolder(folder) == tab.currentFolder) {
+        for (const ArcName& name : names) tab.selectNext.push_back(PathIn(folder, LastPart(name.path)));
+    } else if (!folder.empty() && FolderOf(folder) == tab.currentFolder) {
         tab.selectNext = {folder};
     }
 }

@@ -4,7 +4,7 @@
 #include <filesystem>
 
 #include "app/document/work_archives.h"
-#include "app/operations/inner_path.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -35,6 +35,6 @@ QString NamedQuestion(Str question, const std::vector<std::string>& files, const
 
 QString NamedQuestion(Str question, const std::vector<ArcName>& entries, const CKAVORODoc& document, const TabData& tab,
                       const std::string& folder) {
-    const auto nameOf = [](const ArcName& entry) { return InnerName(entry.path); };
+    const auto nameOf = [](const ArcName& entry) { return LastPart(entry.path); };
     return withNames(question, entries, nameOf, placeOf(document, tab, folder));
 }

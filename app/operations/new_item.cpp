@@ -5,8 +5,8 @@
 #include "app/archiver/arc.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
-#include "app/operations/inner_path.h"
 #include "app/operations/new_archive.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 
 std::string ProposeItemName(const TabData& tab, bool isFolder) {
@@ -30,7 +30,7 @@ bool CreateNewItem(CKAVORODoc& document, TabData& tab, bool isFolder, const std:
     command.names = {{.path = name, .kind = isFolder ? ArcName::NewFolder : ArcName::NewFile}};
     command.outputFolder = tab.currentFolder;
     const bool done = GetArc().Command(command, running).code == ArcDone;
-    if (done) tab.selectNext = {InnerPath(tab.currentFolder, name)};
+    if (done) tab.selectNext = {PathIn(tab.currentFolder, name)};
     running.finish();
     return done;
 }

@@ -18,6 +18,7 @@
 #include "common/look/message_box.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -136,9 +137,7 @@ uint32_t FollowLinks(const ArcEntryMap& entries, uint32_t entry) {
         if (target.empty() || entries[entry].kind & EntryHardLink) return entry;
         const fs::path place = (fs::path(entries.path(entry)).parent_path() / target).lexically_normal();
         if (place.is_absolute()) return ArcEntryMap::None;
-        std::string path = place;
-        while (path.ends_with('/')) path.pop_back();
-        entry = entries.find(path);
+        entry = entries.find(WithoutSlash(place.string()));
     }
     return ArcEntryMap::None;
 }

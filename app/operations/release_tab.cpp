@@ -8,7 +8,6 @@
 #include <unordered_set>
 
 #include "app/archiver/may_change.h"
-#include "app/operations/inner_path.h"
 #include "app/operations/save_as.h"
 #include "app/operations/store_files.h"
 #include "app/operations/write_back.h"
@@ -16,6 +15,7 @@
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
+#include "common/text/path_words.h"
 
 namespace fs = std::filesystem;
 
@@ -46,7 +46,7 @@ std::vector<OpenedItem> madeBeside(const TabData& tab) {
     std::unordered_set<std::string> known;
     for (const OpenedItem& item : tab.openedItems) {
         known.insert(item.file);
-        folders.emplace(fs::path(item.file).parent_path(), InnerFolder(item.entry));
+        folders.emplace(fs::path(item.file).parent_path(), FolderOf(item.entry));
     }
     std::vector<OpenedItem> made;
     if (tab.workFolder.empty()) return made;
@@ -56,7 +56,7 @@ std::vector<OpenedItem> madeBeside(const TabData& tab) {
         while (!folders.contains(above) && above.has_relative_path()) above = above.parent_path();
         const auto folder = folders.find(above);
         const std::string below = file.lexically_relative(above);
-        made.push_back({.entry = folder == folders.end() ? file.filename().string() : InnerPath(folder->second, below),
+        made.push_back({.entry = folder == folders.end() ? file.filename().string() : PathIn(folder->second, below),
                         .file = file});
     }
     return made;
@@ -73,7 +73,7 @@ std::vector<OpenedItem*> stillEdited(std::vector<OpenedItem>& items) {
 // Beside the entries that are there; one that has the name stays.
 void addToArchive(const TabData& tab, const std::vector<OpenedItem*>& items, ArcOperation& operation) {
     std::map<std::string, std::vector<OpenedItem*>> folders;
-    for (OpenedItem* item : items) folders[InnerFolder(item->entry)].push_back(item);
+    for (OpenedItem* item : items) folders[FolderOf(item->entry)].push_back(item);
     operation.choices.overwrite = Overwrite::Rename;
     operation.choices.filter = {0, 0};  // the user chose these files
     for (const auto& [folder, made] : folders) {

@@ -9,6 +9,7 @@
 #include "common/process/signature.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -21,10 +22,6 @@ constexpr std::string_view ownPrograms[] = {".desktop", ".appimage", ".run", ".j
 // What Wine runs when the desktop hands it over. Desktops open the others, such as ".js", in an editor or a browser.
 constexpr std::string_view startedByWine[] = {".exe", ".com", ".scr", ".pif", ".msi", ".bat", ".cmd",
                                               ".cpl", ".lnk", ".vbs", ".vbe", ".jse", ".wsf", ".hta"};
-
-std::string_view nameOf(std::string_view path) {
-    return path.substr(path.rfind('/') + 1);
-}
 
 std::string_view extensionOf(std::string_view name) {
     const size_t dot = name.rfind('.');
@@ -46,27 +43,27 @@ std::string beginningOf(const std::string& file) {
 
 // Desktops know a Windows program by its beginning too, whatever its name.
 bool isForWindows(const std::string& file) {
-    return isOneOf(extensionOf(nameOf(file)), startedByWine) || beginningOf(file).starts_with("MZ");
+    return isOneOf(extensionOf(LastPart(file)), startedByWine) || beginningOf(file).starts_with("MZ");
 }
 
 }  // namespace
 
 bool IsExecutableName(std::string_view name) {
-    const std::string_view extension = extensionOf(nameOf(name));
+    const std::string_view extension = extensionOf(LastPart(name));
     return isOneOf(extension, windowsPrograms) || isOneOf(extension, ownPrograms);
 }
 
 Disguise DisguiseOf(std::string_view path) {
     if (!IsExecutableName(path)) return Disguise::None;
     if (ContainsRtlOverride(path)) return Disguise::RightToLeft;
-    const std::string_view name = nameOf(path), stem = name.substr(0, name.rfind('.'));
+    const std::string_view name = LastPart(path), stem = name.substr(0, name.rfind('.'));
     const size_t last = stem.find_last_not_of(' ');
     const size_t blanks = last == std::string_view::npos ? stem.size() : stem.size() - last - 1;
     return blanks >= oddBlanks ? Disguise::Blanks : Disguise::None;
 }
 
 bool RunsByItself(const std::string& file) {
-    if (isOneOf(extensionOf(nameOf(file)), ownPrograms)) return true;
+    if (isOneOf(extensionOf(LastPart(file)), ownPrograms)) return true;
     const std::string bytes = beginningOf(file);
     return bytes.starts_with(
                "\x7F"
@@ -99,12 +96,12 @@ bool MayRun(QWidget* owner, const std::string& file, RunWish wish) {
         if (signature == Signature::Valid) return true;
         if (signature == Signature::Broken) {
             const QString text = "デジタル署名の後で内容が変更されています。このプログラムは実行しません。\n\n";
-            AppMessageBox(text + ToQString(std::string(nameOf(file))), Box::Error, owner);
+            AppMessageBox(text + ToQString(std::string(LastPart(file))), Box::Error, owner);
             return false;
         }
     } else if (!RunsByItself(file)) {
         return true;
     }
     return wish == RunWish::Run || GetProfileInt({"Option", "ExecuteMsg"}) ||
-           ConfirmDlgProc(owner, std::string(nameOf(file))) == Button::Ok;
+           ConfirmDlgProc(owner, std::string(LastPart(file))) == Button::Ok;
 }

@@ -34,7 +34,7 @@ public:
         for (const ArcFailure& failure : missing) lost.insert(failure.path);
         const fs::path base = sources.baseFolder;
         for (const ArcName& name : sources.names) {
-            if (!lost.contains(name.path)) stored.insert((base / name.path).lexically_normal());
+            if (!lost.contains(name.path)) m_stored.insert((base / name.path).lexically_normal());
         }
     }
 
@@ -43,7 +43,7 @@ public:
         std::error_code reason;
         const bool isFolder = fs::is_directory(fs::symlink_status(path, reason));
         if (!isFolder || reason) {
-            const bool isStored = !reason && stored.contains(path);
+            const bool isStored = !reason && m_stored.contains(path);
             if (isStored) paths.push_back(path);
             return isStored;
         }
@@ -55,14 +55,14 @@ public:
             if (!collect(at->path(), below)) whole = false;
         }
         // An empty folder is kept where the archive has no entry for it.
-        if (reason || (isEmpty && !stored.contains(path))) whole = false;
+        if (reason || (isEmpty && !m_stored.contains(path))) whole = false;
         if (whole) below = {path};
         paths.insert(paths.end(), below.begin(), below.end());
         return whole;
     }
 
 private:
-    std::set<fs::path> stored;
+    std::set<fs::path> m_stored;
 };
 
 // What was found in the archive as it is on disk, and what was not, as the user knows.

@@ -12,7 +12,6 @@
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
 #include "app/operations/create_archive.h"
-#include "app/operations/inner_path.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/named_entries.h"
 #include "app/operations/named_question.h"
@@ -26,6 +25,7 @@
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 
 namespace fs = std::filesystem;
 
@@ -90,7 +90,7 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     if (!confirmFiles(document, owner, transfer, running)) return false;
     std::error_code ignored;
     const bool isOneFile = transfer.files.size() == 1 && fs::is_regular_file(transfer.files.front(), ignored);
-    const std::string oneFile = isOneFile ? InnerName(transfer.files.front()) : std::string();
+    const std::string oneFile = isOneFile ? LastPart(transfer.files.front()) : std::string();
     if (tab.isFree()) {
         if (transfer.join != Transfer::Add) running.choices.encrypt = true;  // dropped with Ctrl
         const FormatAnswer answer = ChooseNewArchive(document, owner, tab, oneFile, true, running);
@@ -124,65 +124,65 @@ public:
     // `entries` lists the source as it is.
     Carrying(CKAVORODoc& document, const Transfer& transfer, const ArcFile& source, const ArcEntryMap& entries,
              RunningOperation& running)
-        : document(document),
-          transfer(transfer),
-          source(source),
-          entries(entries),
-          target(*transfer.target.tab),
-          running(running),
-          names(transfer.entries) {}
+        : m_document(document),
+          m_transfer(transfer),
+          m_source(source),
+          m_entries(entries),
+          m_target(*transfer.target.tab),
+          m_running(running),
+          m_names(transfer.entries) {}
 
     bool run() {
-        if (stage.reason) {
-            ShowSystemErrorBox(stage.reason, Tr(Str::CannotCreateFolder));
+        if (m_stage.reason) {
+            ShowSystemErrorBox(m_stage.reason, Tr(Str::CannotCreateFolder));
             return false;
         }
-        if (!isSite() && !FindEntriesAgain(nullptr, entries, NamedFor::Reading, names)) return false;
+        if (!isSite() && !FindEntriesAgain(nullptr, m_entries, NamedFor::Reading, m_names)) return false;
         // Only everything or nothing: one damaged entry stops it before the target has changed.
         if (!extract() || (isBesideOriginals() && !renameFolders())) return false;
         const StoredFiles stored = store();
-        if (stored.done() && transfer.move && !running.cancel &&
-            SaveBeforeSourcesGo(document, QApplication::activeWindow(), target, running)) {
+        if (stored.done() && m_transfer.move && !m_running.cancel &&
+            SaveBeforeSourcesGo(m_document, QApplication::activeWindow(), m_target, m_running)) {
             removeOriginals(stored);
         }
         if (stored.result.files + stored.result.folders > 0) {
             std::vector<ArcName> arrived;
-            for (const std::string& file : files) arrived.push_back({InnerName(file)});
-            SelectArrived(target, transfer.target.folder, arrived);
+            for (const std::string& file : m_files) arrived.push_back({LastPart(file)});
+            SelectArrived(m_target, m_transfer.target.folder, arrived);
         }
         return stored.done();
     }
 
 private:
-    bool isSite() const { return source.type == ArchiveTypeCode::Ftp; }
+    bool isSite() const { return m_source.type == ArchiveTypeCode::Ftp; }
 
     // Entries of one name come out one after another, under free names: they would take each other's place.
     bool extract() {
-        files.resize(names.size());
-        std::vector<size_t> left(names.size());
+        m_files.resize(m_names.size());
+        std::vector<size_t> left(m_names.size());
         std::iota(left.begin(), left.end(), size_t{0});
         for (bool isFirst = true; !left.empty(); isFirst = false) {
             std::unordered_set<std::string_view> taken;
             std::vector<size_t> part, others;
-            for (const size_t at : left) (taken.insert(names[at].path).second ? part : others).push_back(at);
-            if (isFirst ? !extract(part, stage.path) : !extractApart(part)) return false;
+            for (const size_t at : left) (taken.insert(m_names[at].path).second ? part : others).push_back(at);
+            if (isFirst ? !extract(part, m_stage.path) : !extractApart(part)) return false;
             left = std::move(others);
         }
-        return RunOnWorker([&] { return std::ranges::all_of(files, IsThere); });
+        return RunOnWorker([&] { return std::ranges::all_of(m_files, IsThere); });
     }
 
     bool extract(const std::vector<size_t>& part, const fs::path& folder) {
         ArcChoices choices;
         choices.overwrite = Overwrite::All;
         choices.faithful = true;
-        ArcCommand command = GetArc().MakeCommand(OperationKind::Extract, source, choices);
-        command.baseFolder = InnerFolder(names.front().path);
+        ArcCommand command = GetArc().MakeCommand(OperationKind::Extract, m_source, choices);
+        command.baseFolder = FolderOf(m_names.front().path);
         command.outputFolder = folder;
         for (const size_t at : part) {
-            command.names.push_back(names[at]);
-            files[at] = folder / InnerName(names[at].path);
+            command.names.push_back(m_names[at]);
+            m_files[at] = folder / LastPart(m_names[at].path);
         }
-        return GetArc().Command(command, running).code == ArcDone;
+        return GetArc().Command(command, m_running).code == ArcDone;
     }
 
     bool extractApart(const std::vector<size_t>& part) {
@@ -190,74 +190,74 @@ private:
         std::error_code trouble = apart.reason;
         if (!trouble && !extract(part, apart.path)) return false;
         for (const size_t at : part) {
-            const std::string free = stage.path / MakeUniqueName(stage.path, InnerName(files[at]));
-            if (!trouble) fs::rename(std::exchange(files[at], free), free, trouble);
+            const std::string free = m_stage.path / MakeUniqueName(m_stage.path, LastPart(m_files[at]));
+            if (!trouble) fs::rename(std::exchange(m_files[at], free), free, trouble);
         }
         if (trouble) ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder));
         return !trouble;
     }
 
     bool isBesideOriginals() const {
-        return IsSameFile(source.path, target.path) && InnerFolder(names.front().path) == transfer.target.folder;
+        return IsSameFile(m_source.path, m_target.path) && FolderOf(m_names.front().path) == m_transfer.target.folder;
     }
 
     // A copied folder gets a name of its own there, "docs (1)", as the engine gives one to a file.
     bool renameFolders() {
-        for (size_t at = 0; at < files.size(); ++at) {
-            if (names[at].kind != ArcName::Tree) continue;
-            const std::string name = InnerName(files[at]);
+        for (size_t at = 0; at < m_files.size(); ++at) {
+            if (m_names[at].kind != ArcName::Tree) continue;
+            const std::string name = LastPart(m_files[at]);
             const auto isTaken = [&](const std::string& other) {
-                return IsThere(stage.path / other) ||
-                       target.entries->find(InnerPath(transfer.target.folder, other)) != ArcEntryMap::None;
+                return IsThere(m_stage.path / other) ||
+                       m_target.entries->find(PathIn(m_transfer.target.folder, other)) != ArcEntryMap::None;
             };
             std::string other = name;
             for (int number = 1; isTaken(other); ++number) other = name + " (" + std::to_string(number) + ")";
             std::error_code trouble;
-            fs::rename(files[at], stage.path / other, trouble);
+            fs::rename(m_files[at], m_stage.path / other, trouble);
             if (trouble) {
                 ShowSystemErrorBox(trouble, ToQString(name));
                 return false;
             }
-            files[at] = stage.path / other;
+            m_files[at] = m_stage.path / other;
         }
         return true;
     }
 
     StoredFiles store() {
-        running.password.reset();         // the source's
-        running.choices.filter = {0, 0};  // the user chose these entries
-        running.choices.faithful = true;
-        if (isBesideOriginals()) running.choices.overwrite = Overwrite::Rename;  // a copy beside the first one
-        return StoreFiles(target, files, transfer.target.folder, running);
+        m_running.password.reset();         // the source's
+        m_running.choices.filter = {0, 0};  // the user chose these entries
+        m_running.choices.faithful = true;
+        if (isBesideOriginals()) m_running.choices.overwrite = Overwrite::Rename;  // a copy beside the first one
+        return StoreFiles(m_target, m_files, m_transfer.target.folder, m_running);
     }
 
     // Exactly those that were copied; what others have put there since then stays.
     void removeOriginals(const StoredFiles& stored) {
         // The new archive may have been saved in the place of the one that the entries are from. That is gone.
-        if (IsSameFile(source.path, target.path)) return;
-        const auto found = FindStoredSources(target, files, stored, transfer.target.folder, running);
+        if (IsSameFile(m_source.path, m_target.path)) return;
+        const auto found = FindStoredSources(m_target, m_files, stored, m_transfer.target.folder, m_running);
         const std::unordered_set<std::string> whole(found.begin(), found.end());
         std::vector<ArcName> arrived;
-        for (size_t at = 0; at < files.size(); ++at) {
-            if (whole.contains(files[at])) arrived.push_back(names[at]);
+        for (size_t at = 0; at < m_files.size(); ++at) {
+            if (whole.contains(m_files[at])) arrived.push_back(m_names[at]);
         }
-        ArcCommand command = GetArc().MakeCommand(OperationKind::Delete, source);
-        command.names = isSite() ? arrived : RunOnWorker([&] { return EachEntryOf(entries, arrived); });
+        ArcCommand command = GetArc().MakeCommand(OperationKind::Delete, m_source);
+        command.names = isSite() ? arrived : RunOnWorker([&] { return EachEntryOf(m_entries, arrived); });
         if (command.names.empty()) return;
-        running.password.reset();
-        GetArc().Command(command, running);
-        if (TabData* tab = document.findTab(source.path)) document.RefreshAfterChange(*tab, running);
+        m_running.password.reset();
+        GetArc().Command(command, m_running);
+        if (TabData* tab = m_document.findTab(m_source.path)) m_document.RefreshAfterChange(*tab, m_running);
     }
 
-    CKAVORODoc& document;
-    const Transfer& transfer;
-    const ArcFile source;
-    const ArcEntryMap& entries;
-    TabData& target;
-    RunningOperation& running;
-    std::vector<ArcName> names;
-    const StageFolder stage{"stage"};
-    std::vector<std::string> files;  // for each name
+    CKAVORODoc& m_document;
+    const Transfer& m_transfer;
+    const ArcFile m_source;
+    const ArcEntryMap& m_entries;
+    TabData& m_target;
+    RunningOperation& m_running;
+    std::vector<ArcName> m_names;
+    const StageFolder m_stage{"stage"};
+    std::vector<std::string> m_files;  // for each name
 };
 
 // The source as it is now, which may have changed since the entries were chosen. Null: the user has been told.
@@ -293,7 +293,7 @@ bool carryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
         return false;
     const ArcName& first = transfer.entries.front();
     const bool isOneFile = transfer.entries.size() == 1 && first.kind != ArcName::Tree;
-    const std::string oneFile = isOneFile ? InnerName(first.path) : std::string();
+    const std::string oneFile = isOneFile ? LastPart(first.path) : std::string();
     if (tab.isFree() && ChooseNewArchive(document, owner, tab, oneFile, false, running) != FormatAnswer::Chosen)
         return false;
     const bool done = Carrying(document, transfer, source, *entries, running).run();

@@ -11,7 +11,6 @@
 #include "app/core/file_jobs.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
-#include "app/operations/inner_path.h"
 #include "common/archives/ftp.h"
 #include "common/archives/meant_entry.h"
 #include "common/files/disk_names.h"
@@ -21,6 +20,7 @@
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
+#include "common/text/path_words.h"
 
 namespace fs = std::filesystem;
 
@@ -82,7 +82,7 @@ void takeListed(const ArcEntryMap& entries, OpenedItem& item) {
 // under the name that it was given. So the archive gets the copy through a second name, which is the entry's; where the
 // disks differ, or know no such names, that is a second copy.
 fs::path namedLikeEntry(const OpenedItem& item, const PrivateFolder& stage, std::error_code& reason) {
-    const std::string name = InnerName(item.entry);
+    const std::string name = LastPart(item.entry);
     if (fs::path(item.file).filename() == name) return item.file;
     const fs::path named = stage.path / name;
     reason = stage.reason;
@@ -105,7 +105,7 @@ int store(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
     ArcCommand command = GetArc().MakeCommand(OperationKind::WriteBack, tab);
     command.baseFolder = file.parent_path();
     command.names = {NameOfEntry(file.filename(), item.packed, item.archive)};
-    command.outputFolder = InnerFolder(item.entry);
+    command.outputFolder = FolderOf(item.entry);
     if (tab.isSite() && item.packed.size != notListed) {
         command.switches.push_back(std::string(FtpEditedSwitch) + std::to_string(item.packed.size) + "," +
                                    std::to_string(item.packed.writeTime));

@@ -12,7 +12,6 @@
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
 #include "app/operations/clipboard_entries.h"
-#include "app/operations/inner_path.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/moved_copies.h"
 #include "app/operations/release_tab.h"
@@ -23,6 +22,7 @@
 #include "common/look/text.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
+#include "common/text/path_words.h"
 
 namespace fs = std::filesystem;
 
@@ -166,7 +166,7 @@ TEST_F(WriteBack, EditsOfOneNameAreAllSavedElsewhere) {
     ASSERT_TRUE(document.openArchive(folder / "a.tar"));
     const ArcEntryMap& entries = *document.current().entries;
     const std::vector<std::string> copies = OpenedCopies(document, {entries.find("a/n.txt"), entries.find("b/n.txt")});
-    for (const std::string& copy : copies) std::ofstream(copy) << InnerFolder(copy).back();
+    for (const std::string& copy : copies) std::ofstream(copy) << FolderOf(copy).back();
     saveIn(folder / "out");
     EXPECT_TRUE(document.closeTab(document.current()));
     EXPECT_EQ(read(folder / "out/n.txt") + read(folder / "out/n (1).txt"), "ab");

@@ -28,7 +28,7 @@ constexpr std::pair<PresetJobOptions::Crypt, const char*> encryptionMethods[] = 
 
 class PrepareDialog : public WorkDialog {
 public:
-    PrepareDialog(QWidget* owner, std::atomic<bool>& cancel) : WorkDialog(owner, "定型圧縮"), cancel(cancel) {
+    PrepareDialog(QWidget* owner, std::atomic<bool>& cancel) : WorkDialog(owner, "定型圧縮"), m_cancel(cancel) {
         column->addWidget(new QLabel("圧縮の準備をしています。しばらくお待ちください..."));
         QPushButton* stop = makeStopButton();
         stop->setText("中止(&A)");
@@ -37,9 +37,9 @@ public:
 
 private:
     void showNews() override {}
-    void showStopping() override { cancel = true; }
+    void showStopping() override { m_cancel = true; }
 
-    std::atomic<bool>& cancel;
+    std::atomic<bool>& m_cancel;
 };
 
 CompressPlan planOf(const PresetJobOptions& job, const PresetRun& run) {
@@ -72,48 +72,48 @@ CompressPlan planOf(const PresetJobOptions& job, const PresetRun& run) {
 class JobRun {
 public:
     JobRun(QWidget* owner, const PresetJobOptions& job, const PresetRun& run)
-        : owner(owner), job(job), run(run), plan(planOf(job, run)) {}
+        : m_owner(owner), m_job(job), m_run(run), m_plan(planOf(job, run)) {}
 
     int start() {
         if (!foldersAreThere()) return ArcFailed;
-        operation.kind = OperationKind::Create;
+        m_operation.kind = OperationKind::Create;
         const std::optional<std::string> known = storedPassword();
-        operation.password = known;
+        m_operation.password = known;
         CreationSteps steps;
         steps.collect = [this](const ArcFile& archive) { return collect(archive); };
-        steps.stored = [this](const std::string&, const StoredFiles& stored) { code = codeOf(stored); };
-        CreateArchives(owner, plan, operation, steps);
-        const bool encrypts = job.crypt != PresetJobOptions::NoCrypt;
-        if (code == ArcDone && encrypts && operation.password && operation.password != known) storePassword();
+        steps.stored = [this](const std::string&, const StoredFiles& stored) { m_code = codeOf(stored); };
+        CreateArchives(m_owner, m_plan, m_operation, steps);
+        const bool encrypts = m_job.crypt != PresetJobOptions::NoCrypt;
+        if (m_code == ArcDone && encrypts && m_operation.password && m_operation.password != known) storePassword();
         report();
-        return code;
+        return m_code;
     }
 
 private:
     // The archive's folder is not made: it may belong on a disk that is not mounted.
     bool foldersAreThere() const {
         std::error_code ignored;
-        if (!job.baseFolder.empty() && !fs::is_directory(job.baseFolder, ignored)) {
-            AppMessageBox(ToQString(job.baseFolder + "\n\n") + Tr(Str::BaseFolderMissing), Box::Error, owner);
+        if (!m_job.baseFolder.empty() && !fs::is_directory(m_job.baseFolder, ignored)) {
+            AppMessageBox(ToQString(m_job.baseFolder + "\n\n") + Tr(Str::BaseFolderMissing), Box::Error, m_owner);
             return false;
         }
-        const fs::path folder = FixedFolderOf(FullPath(fs::path(job.baseFolder) / job.arcName));
+        const fs::path folder = FixedFolderOf(FullPath(fs::path(m_job.baseFolder) / m_job.arcName));
         if (fs::is_directory(folder, ignored)) return true;
-        AppMessageBox(ToQString(folder / "") + "\n\n" + Tr(Str::DeviceNotReady), Box::Error, owner);
+        AppMessageBox(ToQString(folder / "") + "\n\n" + Tr(Str::DeviceNotReady), Box::Error, m_owner);
         return false;
     }
 
     ArcSources collect(const ArcFile& archive) {
         std::optional<PrepareDialog> preparing;
-        if (owner) preparing.emplace(owner, operation.cancel).start();
-        ArcSources sources = CollectPresetFiles(job, archive, operation);
-        missing = sources.left;
-        foundNothing = sources.names.empty();
-        return operation.cancel ? ArcSources() : sources;
+        if (m_owner) preparing.emplace(m_owner, m_operation.cancel).start();
+        ArcSources sources = CollectPresetFiles(m_job, archive, m_operation);
+        m_missing = sources.left;
+        m_foundNothing = sources.names.empty();
+        return m_operation.cancel ? ArcSources() : sources;
     }
 
     int codeOf(const StoredFiles& stored) const {
-        if (operation.cancel) return ArcCancelled;
+        if (m_operation.cancel) return ArcCancelled;
         if (stored.sources.names.empty()) return ArcFailed;
         // On a terminal a missing password is no decision of the user's, and must be heard of.
         if (stored.result.code == ArcPasswordWrong && HasDisplay()) return ArcCancelled;
@@ -121,11 +121,12 @@ private:
     }
 
     std::optional<std::string> storedPassword() const {
-        if (job.crypt == PresetJobOptions::NoCrypt || job.pass.empty()) return std::nullopt;
+        if (m_job.crypt == PresetJobOptions::NoCrypt || m_job.pass.empty()) return std::nullopt;
         std::string reason;
-        const auto password = RunOnWorker([&] { return DecipherSecret(BlockFromText(job.pass).value_or(""), reason); });
+        const auto password =
+            RunOnWorker([&] { return DecipherSecret(BlockFromText(m_job.pass).value_or(""), reason); });
         if (password && !password->empty()) return password;
-        AppMessageBox(ToQString("保存されたパスワードを読み出せません。\n\n" + reason), Box::Warning, owner);
+        AppMessageBox(ToQString("保存されたパスワードを読み出せません。\n\n" + reason), Box::Warning, m_owner);
         return std::nullopt;
     }
 
@@ -133,18 +134,18 @@ private:
     void storePassword() const {
         std::string reason;
         const auto block =
-            RunOnWorker([&] { return EncipherSecret(*operation.password, SecretUse::Unattended, reason); });
+            RunOnWorker([&] { return EncipherSecret(*m_operation.password, SecretUse::Unattended, reason); });
         if (!block) {
-            AppMessageBox(ToQString("パスワードを保存できません。\n\n" + reason), Box::Warning, owner);
+            AppMessageBox(ToQString("パスワードを保存できません。\n\n" + reason), Box::Warning, m_owner);
             return;
         }
-        ChangePresetIni(owner, [&](IniFile& file) {
-            const std::vector<int> numbers = FindPresetJobs(file, {job});
+        ChangePresetIni(m_owner, [&](IniFile& file) {
+            const std::vector<int> numbers = FindPresetJobs(file, {m_job});
             PresetJobOptions now = numbers.empty() ? PresetJobOptions() : ReadPresetJob(file, numbers.front());
             if (now.crypt == PresetJobOptions::NoCrypt) return false;
             now.pass = BlockToText(*block);
             for (const auto& [crypt, method] : encryptionMethods) {
-                if (operation.choices.encryptionMethod == method) now.crypt = crypt;
+                if (m_operation.choices.encryptionMethod == method) now.crypt = crypt;
             }
             WritePresetJob(file, numbers.front(), now);
             return true;
@@ -152,28 +153,28 @@ private:
     }
 
     void report() const {
-        if (run.showsLog && code == ArcDone && job.format == PresetJobOptions::Lzh && HasDisplay())
+        if (m_run.showsLog && m_code == ArcDone && m_job.format == PresetJobOptions::Lzh && HasDisplay())
             QApplication::beep();
-        std::string log = operation.log;
-        if (code == ArcDone && log.empty()) log = plan.archive() + ": 新しい項目はありません。\n";
-        if (code == ArcDone) log += "\n--\nBackup completed successfully.\n";
-        if (run.showsLog && !log.empty()) ShowOrPrintLog(owner, {.text = log, .type = LogWindowType::Output});
-        const bool isTold = code == ArcSomeFailed;  // each item with its reason
-        if (code == ArcDone || code == ArcCancelled || isTold) return;
-        std::string text = "'" + plan.archive() + "'\n\n" + GetText(Str::CouldNotCompress);
-        if (code == ArcPasswordWrong) text += "\nパスワードが入力されていないか、間違っています。";
-        if (foundNothing) text += "\n" + GetText(Str::NothingToCompress) + "\n" + FailuresToTell(missing);
-        AppMessageBox(ToQString(text), Box::Warning, owner);
+        std::string log = m_operation.log;
+        if (m_code == ArcDone && log.empty()) log = m_plan.archive() + ": 新しい項目はありません。\n";
+        if (m_code == ArcDone) log += "\n--\nBackup completed successfully.\n";
+        if (m_run.showsLog && !log.empty()) ShowOrPrintLog(m_owner, {.text = log, .type = LogWindowType::Output});
+        const bool isTold = m_code == ArcSomeFailed;  // each item with its reason
+        if (m_code == ArcDone || m_code == ArcCancelled || isTold) return;
+        std::string text = "'" + m_plan.archive() + "'\n\n" + GetText(Str::CouldNotCompress);
+        if (m_code == ArcPasswordWrong) text += "\nパスワードが入力されていないか、間違っています。";
+        if (m_foundNothing) text += "\n" + GetText(Str::NothingToCompress) + "\n" + FailuresToTell(m_missing);
+        AppMessageBox(ToQString(text), Box::Warning, m_owner);
     }
 
-    QWidget* const owner;
-    const PresetJobOptions& job;
-    const PresetRun& run;
-    const CompressPlan plan;
-    ArcOperation operation;
-    std::vector<ArcFailure> missing;
-    bool foundNothing = false;
-    int code = ArcFailed;
+    QWidget* const m_owner;
+    const PresetJobOptions& m_job;
+    const PresetRun& m_run;
+    const CompressPlan m_plan;
+    ArcOperation m_operation;
+    std::vector<ArcFailure> m_missing;
+    bool m_foundNothing = false;
+    int m_code = ArcFailed;
 };
 
 }  // namespace

@@ -7,6 +7,7 @@
 
 #include "app/archiver/engine.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 
 namespace {
@@ -132,7 +133,7 @@ std::optional<std::string> ArchiveSearch::readContents(const Engine& engine) {
 // Of a stream every file is looked at, whatever its name: a hard link to it may follow.
 std::unique_ptr<ArcContentsReader> ArchiveSearch::open(const ArcContentsItem& item) {
     if (m_search.m_stop) return nullptr;
-    const std::string name(item.path.substr(item.path.rfind('/') + 1));
+    const std::string name(LastPart(item.path));
     if (wantsText(item.path)) m_search.setStatus("Searching for '" + m_request.text + "' from " + name);
     return std::make_unique<Reader>(*this, item);
 }

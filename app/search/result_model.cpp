@@ -11,13 +11,10 @@
 #include "common/process/parallel.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 #include "common/text/sizes.h"
 
 namespace {
-
-std::string_view lastPart(std::string_view path) {
-    return path.substr(path.rfind('/') + 1);
-}
 
 // For each text its rank in natural order; equal texts share one. Hits repeat their names, archives and types a lot, so
 // each text is looked at once.
@@ -56,7 +53,7 @@ QString SearchResultModel::text(int row, int column) const {
             return found.size < 0 ? "???"
                                   : ToQString(FormatSizeText(static_cast<uint64_t>(found.size), SizeForm::Column));
         case Type:
-            return FileTypeText(lastPart(found.name));
+            return FileTypeText(LastPart(found.name));
         case Modified:
             return TimeText(found.writeTime);
         default:
@@ -67,7 +64,7 @@ QString SearchResultModel::text(int row, int column) const {
 QVariant SearchResultModel::data(const QModelIndex& index, int role) const {
     if (!index.isValid()) return {};  // Ctrl+C in a list without a current row
     if (role == Qt::DisplayRole) return text(index.row(), index.column());
-    if (role == Qt::DecorationRole && index.column() == Name) return FileTypeIcon(lastPart(hit(index.row()).name));
+    if (role == Qt::DecorationRole && index.column() == Name) return FileTypeIcon(LastPart(hit(index.row()).name));
     if (role == Qt::TextAlignmentRole && index.column() == Size)
         return QVariant::fromValue(Qt::AlignRight | Qt::AlignVCenter);
     if (role == Qt::ToolTipRole && index.column() <= Archive && !GetProfileInt({"Settings", "NotShowToolTip"}))
@@ -119,7 +116,7 @@ std::vector<int64_t> SearchResultModel::sortKeys(int column) const {
     std::unordered_map<QString, std::string> types;
     for (const CData& one : m_hits) {
         if (column == Type) {
-            const auto [type, isNew] = types.try_emplace(FileTypeText(lastPart(one.name)));
+            const auto [type, isNew] = types.try_emplace(FileTypeText(LastPart(one.name)));
             if (isNew) type->second = FromQString(type->first);
             texts.push_back(type->second);
         } else if (column == Format) {

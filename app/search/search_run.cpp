@@ -9,12 +9,13 @@
 #include "common/files/folders.h"
 #include "common/process/parallel.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 
 namespace {
 
 const SearchFormat* formatByName(const std::string& path, const SearchRequest& request) {
-    const std::string_view name = std::string_view(path).substr(path.rfind('/') + 1);
+    const std::string_view name = LastPart(std::string_view(path));
     for (const SearchFormat& format : SearchFormats()) {
         const bool isTried = request.target != SearchTarget::SelfExtractors || format.type == ArchiveTypeCode::Iso;
         if (isTried && request.formats & format.bit && MatchAnyPattern(name, format.patterns)) return &format;

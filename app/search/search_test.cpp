@@ -15,6 +15,7 @@
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -45,7 +46,7 @@ protected:
         SearchRun search(request);
         search.run();
         const SearchNews news = search.takeNews();
-        const auto nameOf = [](const std::string& path) { return path.substr(path.rfind('/') + 1); };
+        const auto nameOf = [](const std::string& path) { return LastPart(path); };
         Names hits;
         for (const CData& hit : news.hits) hits.insert(nameOf(hit.archive->path) + ":" + hit.name);
         failed.clear();

@@ -6,6 +6,7 @@
 #include "app/widgets/file_types.h"
 #include "common/look/text.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 
 PasswordTree::PasswordTree() {
     setHeaderHidden(true);
@@ -21,7 +22,7 @@ void PasswordTree::fill(const std::vector<std::string>& archives, const std::vec
     for (const std::string& archive : archives) {
         const auto place = std::ranges::find(open, archive);
         auto* item = new QTreeWidgetItem(place == open.end() ? others : shown, {ToQString(archive)});
-        item->setIcon(0, FileTypeIcon(archive.substr(archive.rfind('/') + 1)));
+        item->setIcon(0, FileTypeIcon(LastPart(archive)));
         item->setToolTip(0, "<nobr>" + item->text(0).toHtmlEscaped());
         if (place != open.end() && place == open.begin()) current = item;
     }

@@ -14,6 +14,7 @@
 #include "common/files/folders.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 
 namespace {
@@ -27,8 +28,8 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::vecto
         FailRequest(file.path, "書庫の一覧を読み取れません。");
         return false;
     }
-    for (std::string name : wanted) {
-        while (name.ends_with('/')) name.pop_back();
+    for (const std::string& given : wanted) {
+        const std::string name = WithoutSlash(given);
         const uint32_t entry = entries->find(name);
         if (entry != ArcEntryMap::None) {
             const bool isFolder = (*entries)[entry].kind & EntryFolder;

@@ -36,23 +36,23 @@ public:
         for (const std::string& given : names) {
             const std::optional<ArcFile> file = FindRequestedArchive(given, reason);
             if (file && file->type == ArchiveTypeCode::Zip) {
-                archives.push_back(*file);
+                m_archives.push_back(*file);
                 continue;
             }
             if (file) reason = "ZIP 書庫ではありません。";
-            const bool nothingElse = archives.empty() && &given == &names.back();
-            if (!HasDisplay() || nothingElse) exitCode = RefuseRequest(given, reason);
+            const bool nothingElse = m_archives.empty() && &given == &names.back();
+            if (!HasDisplay() || nothingElse) m_exitCode = RefuseRequest(given, reason);
         }
     }
 
     int encrypt() {
-        if (archives.empty()) return exitCode;
+        if (m_archives.empty()) return m_exitCode;
         if (HasDisplay()) {
-            wanted = AskZipConversionPassword(nullptr, displayList(archives), EncryptionMethodOf({}));
-        } else if (const std::optional<std::string> typed = ReadNewPassword(displayList(archives))) {
-            wanted = {*typed, EncryptionMethodOf({})};
+            m_wanted = AskZipConversionPassword(nullptr, displayList(m_archives), EncryptionMethodOf({}));
+        } else if (const std::optional<std::string> typed = ReadNewPassword(displayList(m_archives))) {
+            m_wanted = {*typed, EncryptionMethodOf({})};
         }
-        if (!wanted) return FailRequest(archives.front().path, "パスワードが必要です。");
+        if (!m_wanted) return FailRequest(m_archives.front().path, "パスワードが必要です。");
         return changeAll(OperationKind::Encrypt, Str::ZipsEncryptedCount);
     }
 
@@ -63,22 +63,22 @@ private:
 
     int changeAll(OperationKind kind, Str closingText) {
         int count = 0;
-        for (const ArcFile& archive : archives) {
+        for (const ArcFile& archive : m_archives) {
             ArcOperation operation;
             operation.kind = kind;
             const Result result =
                 kind == OperationKind::Encrypt ? encryptOne(archive, operation) : decryptOne(archive, operation);
             if (result == Result::Done) {
                 ++count;
-                TellRequest(archive.path + (wanted ? ": 暗号化しました。" : ": 暗号化を解除しました。"));
+                TellRequest(archive.path + (m_wanted ? ": 暗号化しました。" : ": 暗号化を解除しました。"));
                 if (HasDisplay()) QApplication::beep();
                 continue;
             }
-            exitCode = exitFailed;
+            m_exitCode = exitFailed;
             if (result == Result::Stop || (result == Result::Failed && !goesOnAfterFailure(archive))) break;
         }
         if (count > 0 && HasDisplay()) AppMessageBox(Tr(closingText, count), Box::Information);
-        return exitCode;
+        return m_exitCode;
     }
 
     static bool goesOnAfterFailure(const ArcFile& archive) {
@@ -100,13 +100,13 @@ private:
         }
         if (!GetArc().MayChange(archive, operation)) return Result::Skipped;
         if (isEncrypted) {
-            operation.password = oldPassword;
-            const ArcResult result = ChangeZipPassword(archive, wanted->text, wanted->method, operation);
-            if (result.code == ArcDone) oldPassword = operation.password;
+            operation.password = m_oldPassword;
+            const ArcResult result = ChangeZipPassword(archive, m_wanted->text, m_wanted->method, operation);
+            if (result.code == ArcDone) m_oldPassword = operation.password;
             return resultOf(result);
         }
-        operation.password = wanted->text;
-        operation.choices.encryptionMethod = wanted->method;
+        operation.password = m_wanted->text;
+        operation.choices.encryptionMethod = m_wanted->method;
         return resultOf(GetArc().Command(GetArc().MakeCommand(operation.kind, archive, operation.choices), operation));
     }
 
@@ -116,22 +116,22 @@ private:
             return Result::Skipped;
         }
         if (!GetArc().MayChange(archive, operation)) return Result::Skipped;
-        operation.password = oldPassword;
+        operation.password = m_oldPassword;
         if (QueryArcPassword(archive, operation).cancelled) {
             FailRequest(archive.path, "パスワードが必要です。");
-            return &archive == &archives.front() ? Result::Stop : Result::Skipped;
+            return &archive == &m_archives.front() ? Result::Stop : Result::Skipped;
         }
         const ArcResult result = GetArc().Command(GetArc().MakeCommand(operation.kind, archive), operation);
         if (result.code != ArcDone) return resultOf(result);
-        oldPassword = operation.password;
+        m_oldPassword = operation.password;
         ArcPasswords().ForgetArcPassword(archive.path);
         return Result::Done;
     }
 
-    std::vector<ArcFile> archives;
-    std::optional<NewPassword> wanted;
-    std::optional<std::string> oldPassword;  // of the archive before: it is tried first
-    int exitCode = exitDone;
+    std::vector<ArcFile> m_archives;
+    std::optional<NewPassword> m_wanted;
+    std::optional<std::string> m_oldPassword;  // of the archive before: it is tried first
+    int m_exitCode = exitDone;
 };
 
 }  // namespace

@@ -67,33 +67,36 @@ class Extractions {
 public:
     // With a plan the user is not asked where to.
     Extractions(const CFromExt& job, std::span<const std::string> items, std::optional<ExtractPlan> given)
-        : job(job),
-          archives(OneNameForEachSet(job.hasList() || HasDisplay() ? archivesAmong(items)
-                                                                   : std::vector(items.begin(), items.end()))),
-          plan(std::move(given)),
-          oneDestination(plan || isOn({"Option", "ManyArc"})),
-          showsLogs(HasDisplay() && isOn({"Option", "LogOut"})) {
-        operation.kind = OperationKind::ExtractAll;
+        : m_job(job),
+          m_archives(OneNameForEachSet(job.hasList() || HasDisplay() ? archivesAmong(items)
+                                                                     : std::vector(items.begin(), items.end()))),
+          m_plan(std::move(given)),
+          m_oneDestination(m_plan || isOn({"Option", "ManyArc"})),
+          m_showsLogs(HasDisplay() && isOn({"Option", "LogOut"})) {
+        m_operation.kind = OperationKind::ExtractAll;
     }
 
     int run() {
-        for (const std::string& given : archives) {
-            summary += "'" + given + "'  ==> ";
+        for (const std::string& given : m_archives) {
+            m_summary += "'" + given + "'  ==> ";
             const Result result = extract(given);
-            if (result != Result::Done) exitCode = exitFailed;
-            const bool isLast = &given == &archives.back();
-            if (!oneDestination) showLog();
-            if (!isLast && !GoesOnWithRemaining(nullptr, operation)) {
-                summary += "break,\n\n" + GetText(Str::OperationStopped) + "\n";
+            if (result != Result::Done) m_exitCode = exitFailed;
+            const bool isLast = &given == &m_archives.back();
+            if (!m_oneDestination) showLog();
+            if (!isLast && !GoesOnWithRemaining(nullptr, m_operation)) {
+                m_summary += "break,\n\n" + GetText(Str::OperationStopped) + "\n";
                 break;
             }
-            summary += result == Result::Done ? "No error.\n" : result == Result::Failed ? "Error !\n" : "Canceled.\n";
-            if (!plan && oneDestination && result == Result::Cancelled) break;
+            m_summary += result == Result::Done     ? "No error.\n"
+                         : result == Result::Failed ? "Error !\n"
+                                                    : "Canceled.\n";
+            if (!m_plan && m_oneDestination && result == Result::Cancelled) break;
         }
         showLog();
-        if (!folderToOpen.empty() && HasDisplay()) OpenFolderWindow(folderToOpen);
-        if (showsLogs && archives.size() > 1) ShowLogWindow(nullptr, {.text = summary, .type = LogWindowType::Output});
-        return exitCode;
+        if (!m_folderToOpen.empty() && HasDisplay()) OpenFolderWindow(m_folderToOpen);
+        if (m_showsLogs && m_archives.size() > 1)
+            ShowLogWindow(nullptr, {.text = m_summary, .type = LogWindowType::Output});
+        return m_exitCode;
     }
 
 private:
@@ -102,32 +105,32 @@ private:
     Result extract(const std::string& given) {
         const std::optional<ArcFile> archive = OpenRequestedArchive(given);
         if (!archive) return Result::Failed;
-        if (!plan || !oneDestination) {
+        if (!m_plan || !m_oneDestination) {
             ExtractPlan wanted = proposal(*archive);
             if (HasDisplay() && isOn({"Option", "BrowseFolder"}) && !AskExtractDestination(*archive, wanted))
                 return Result::Cancelled;
-            plan = wanted;
+            m_plan = wanted;
         }
-        operation.result = {};
+        m_operation.result = {};
         const ExtractPlan its = planOfItsOwn(*archive);
         placeIcons(*archive, its);
-        const ExtractOutcome outcome = ExtractByPlan(nullptr, *archive, nullptr, {}, its, operation);
-        if (plan->folderPerArchive) received.insert(outcome.shown);
+        const ExtractOutcome outcome = ExtractByPlan(nullptr, *archive, nullptr, {}, its, m_operation);
+        if (m_plan->folderPerArchive) m_received.insert(outcome.shown);
         finish(*archive, outcome);
         if (outcome.done)
-            return FinishExtractRequest(given, outcome.folder, operation) == exitDone ? Result::Done : Result::Failed;
+            return FinishExtractRequest(given, outcome.folder, m_operation) == exitDone ? Result::Done : Result::Failed;
         if (outcome.text.isEmpty()) return Result::Cancelled;  // at a question before the work
         FailRequest(given, FromQString(outcome.text));
-        return WasCancelled(operation) ? Result::Cancelled : Result::Failed;
+        return WasCancelled(m_operation) ? Result::Cancelled : Result::Failed;
     }
 
     // Of "a.zip" and "a.7z" the second one gets "a (1)": their entries must not meet.
     ExtractPlan planOfItsOwn(const ArcFile& archive) const {
-        ExtractPlan its = *plan;
+        ExtractPlan its = *m_plan;
         if (!its.folderPerArchive) return its;
         const std::string own =
             MakeArchiveFolderPath(archive.path, its.folder, its.choices.withoutNumber.value_or(false));
-        if (!received.contains(own)) return its;
+        if (!m_received.contains(own)) return its;
         its.folderPerArchive = false;
         for (int number = 1; IsThere(its.folder = own + " (" + std::to_string(number) + ")"); ++number) {
         }
@@ -137,44 +140,45 @@ private:
     // The archive's own folder, or the only item at its top.
     void placeIcons(ArcFile archive, const ExtractPlan& its) {
         std::error_code ignored;
-        if (!fs::equivalent(plan->folder, UserFolder(UserPlace::Desktop), ignored)) return;
-        if (its.folder != plan->folder) return job.placeIcon(its.folder);
-        if (plan->folderPerArchive) {
-            const bool withoutNumber = plan->choices.withoutNumber.value_or(false);
-            return job.placeIcon(MakeArchiveFolderPath(archive.path, plan->folder, withoutNumber));
+        if (!fs::equivalent(m_plan->folder, UserFolder(UserPlace::Desktop), ignored)) return;
+        if (its.folder != m_plan->folder) return m_job.placeIcon(its.folder);
+        if (m_plan->folderPerArchive) {
+            const bool withoutNumber = m_plan->choices.withoutNumber.value_or(false);
+            return m_job.placeIcon(MakeArchiveFolderPath(archive.path, m_plan->folder, withoutNumber));
         }
         // Listing a packed tar costs as much as extracting it.
         std::shared_ptr<ArcEntryMap> entries;
         if (archive.type == ArchiveTypeCode::Tar || !HasDisplay()) return;
-        if (GetArc().ReadArchiveList(archive, operation, entries) != ArcDone || !entries) return;
+        if (GetArc().ReadArchiveList(archive, m_operation, entries) != ArcDone || !entries) return;
         const auto top = entries->children(ArcEntryMap::None);
         const auto name =
-            top.size() == 1 ? SanitizeExtractPath(entries->name(top.front()), fs::path(plan->folder)) : std::nullopt;
-        if (name) job.placeIcon(fs::path(plan->folder) / *name);
+            top.size() == 1 ? SanitizeExtractPath(entries->name(top.front()), fs::path(m_plan->folder)) : std::nullopt;
+        if (name) m_job.placeIcon(fs::path(m_plan->folder) / *name);
     }
 
     // A destination that several archives share is shown once, at the end.
     void finish(const ArcFile& archive, const ExtractOutcome& outcome) {
-        ExtractPlan now = *plan;
-        if (oneDestination && archives.size() > 1 && std::exchange(now.opensFolder, false) && outcome.done)
-            folderToOpen = now.folder;
+        ExtractPlan now = *m_plan;
+        if (m_oneDestination && m_archives.size() > 1 && std::exchange(now.opensFolder, false) && outcome.done)
+            m_folderToOpen = now.folder;
         FinishExtraction(nullptr, archive, now, outcome);
     }
 
     void showLog() {
-        const std::string log = std::exchange(operation.log, {});
-        const LogCounts counts = std::exchange(operation.counts, {});
-        if (showsLogs && job.form != "-weh" && !log.empty()) ShowLogWindow(nullptr, {.text = log, .counts = counts});
+        const std::string log = std::exchange(m_operation.log, {});
+        const LogCounts counts = std::exchange(m_operation.counts, {});
+        if (m_showsLogs && m_job.form != "-weh" && !log.empty())
+            ShowLogWindow(nullptr, {.text = log, .counts = counts});
     }
 
-    const CFromExt& job;
-    const std::vector<std::string> archives;
-    std::optional<ExtractPlan> plan;
-    const bool oneDestination, showsLogs;
-    ArcOperation operation;
-    std::set<std::string> received;  // folders that belong to the archives before
-    std::string summary, folderToOpen;
-    int exitCode = exitDone;
+    const CFromExt& m_job;
+    const std::vector<std::string> m_archives;
+    std::optional<ExtractPlan> m_plan;
+    const bool m_oneDestination, m_showsLogs;
+    ArcOperation m_operation;
+    std::set<std::string> m_received;  // folders that belong to the archives before
+    std::string m_summary, m_folderToOpen;
+    int m_exitCode = exitDone;
 };
 
 // What is called like an archive is one that is not there, not a folder that is still to be made.

@@ -3,6 +3,7 @@
 #include "common/look/message_box.h"
 #include "common/modules/modules.h"
 #include "common/secrets/cipher.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -70,7 +71,6 @@ bool BrowseFtpFolder(CMyFtp& site, QWidget* owner) {
     SiteCall call(site, owner);
     if (browse(owner, call.request()) != FtpFolderChosen) return false;
     call.takeLogin(site);
-    site.uploadDir = call.request()->remoteFolder;
-    if (!site.uploadDir.ends_with('/')) site.uploadDir += '/';
+    site.uploadDir = WithSlash(call.request()->remoteFolder);
     return true;
 }

@@ -12,6 +12,7 @@
 #include "common/look/text.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -139,9 +140,8 @@ bool EntryListModel::leadsToFolder(uint32_t link) const {
     if ((*m_entries)[link].kind & EntryFolderLink) return true;
     if (!(*m_entries)[link].linkAt) return false;
     const std::filesystem::path above = std::filesystem::path(m_entries->path(link)).parent_path();
-    std::string target = (above / m_entries->linkTarget(link)).lexically_normal();
-    while (target.ends_with('/')) target.pop_back();
-    const uint32_t found = m_entries->find(target);
+    const std::string target = (above / m_entries->linkTarget(link)).lexically_normal();
+    const uint32_t found = m_entries->find(WithoutSlash(target));
     return found != ArcEntryMap::None && m_entries->isFolder(found);
 }
 

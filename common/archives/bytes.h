@@ -8,7 +8,7 @@
 // Reads little-endian numbers from a header. Beyond the end everything is 0 and ok() turns false.
 class ByteReader {
 public:
-    explicit ByteReader(std::string_view bytes) : bytes(bytes) {}
+    explicit ByteReader(std::string_view bytes) : m_bytes(bytes) {}
 
     uint8_t u8() { return number<uint8_t>(); }
     uint16_t u16() { return number<uint16_t>(); }
@@ -16,46 +16,46 @@ public:
     uint64_t u64() { return number<uint64_t>(); }
     std::string_view text(size_t length) {
         if (length > left()) {
-            complete = false;
+            m_complete = false;
             length = left();
         }
-        const std::string_view part = bytes.substr(at, length);
-        at += length;
+        const std::string_view part = m_bytes.substr(m_at, length);
+        m_at += length;
         return part;
     }
     std::string_view textUpToZero() {
-        const size_t length = bytes.substr(at).find('\0');
-        if (length == bytes.npos) {
-            complete = false;
-            at = bytes.size();
+        const size_t length = m_bytes.substr(m_at).find('\0');
+        if (length == m_bytes.npos) {
+            m_complete = false;
+            m_at = m_bytes.size();
             return {};
         }
         const std::string_view part = text(length);
-        ++at;
+        ++m_at;
         return part;
     }
     void skip(size_t length) { text(length); }
-    size_t left() const { return bytes.size() - at; }
-    size_t position() const { return at; }
-    bool ok() const { return complete; }
+    size_t left() const { return m_bytes.size() - m_at; }
+    size_t position() const { return m_at; }
+    bool ok() const { return m_complete; }
 
 private:
     template <typename Number>
     Number number() {
         Number value = 0;
         if (sizeof value > left()) {
-            complete = false;
-            at = bytes.size();
+            m_complete = false;
+            m_at = m_bytes.size();
             return 0;
         }
-        memcpy(&value, bytes.data() + at, sizeof value);
-        at += sizeof value;
+        memcpy(&value, m_bytes.data() + m_at, sizeof value);
+        m_at += sizeof value;
         return value;
     }
 
-    std::string_view bytes;
-    size_t at = 0;
-    bool complete = true;
+    std::string_view m_bytes;
+    size_t m_at = 0;
+    bool m_complete = true;
 };
 
 // Builds a header of little-endian numbers.

@@ -92,26 +92,26 @@ const std::bitset<65536>& markBegins() {
 
 class MarkSearch {
 public:
-    MarkSearch(const ProbedFile& file, uint64_t begin) : file(file), begin(begin) {}
+    MarkSearch(const ProbedFile& file, uint64_t begin) : m_file(file), m_begin(begin) {}
 
     std::optional<Finding> run() {
         const auto& begins = markBegins();
-        const uint64_t end = std::min(file.size(), begin + SearchLength);
-        for (uint64_t at = begin; at < end; at += ChunkSize) {
-            const std::string chunk = file.read(at, ChunkSize + LongestMark);
+        const uint64_t end = std::min(m_file.size(), m_begin + SearchLength);
+        for (uint64_t at = m_begin; at < end; at += ChunkSize) {
+            const std::string chunk = m_file.read(at, ChunkSize + LongestMark);
             const size_t count = std::min<uint64_t>({ChunkSize, chunk.size(), end - at});
             for (size_t i = 0; i < count; ++i)
                 if (begins[pairOf(chunk[i], chunk[i + 1])])  // behind the last one stands a zero byte
                     if (auto found = markAt(at + i, Bytes(chunk).from(i))) return found;
-            if (tries >= MostTries) break;
+            if (m_tries >= MostTries) break;
         }
         return {};
     }
 
 private:
     bool headerIs(bool (*right)(Bytes), uint64_t at) {
-        if (++tries > MostTries) return false;
-        const std::string header = file.read(at, LongestHeader);
+        if (++m_tries > MostTries) return false;
+        const std::string header = m_file.read(at, LongestHeader);
         return right(Bytes(header));
     }
 
@@ -120,18 +120,18 @@ private:
             return Finding{type, TarArchiveKind::Unknown, format, offset};
         };
         if (mark.starts("7z\xBC\xAF\x27\x1C") && headerIs(isSevenZip, at))
-            return found(ArchiveTypeCode::SevenZip, withConfiguration(file, begin, at), SevenZipFormatId::SevenZip);
-        if (at - begin < RarSearchLength && mark.starts("Rar!\x1A\7\0") && mark.at(9) == 0x73)
+            return found(ArchiveTypeCode::SevenZip, withConfiguration(m_file, m_begin, at), SevenZipFormatId::SevenZip);
+        if (at - m_begin < RarSearchLength && mark.starts("Rar!\x1A\7\0") && mark.at(9) == 0x73)
             return found(ArchiveTypeCode::Rar, at, SevenZipFormatId::Rar);
-        if (at - begin < RarSearchLength && mark.starts("Rar!\x1A\7\1\0"))
+        if (at - m_begin < RarSearchLength && mark.starts("Rar!\x1A\7\1\0"))
             return found(ArchiveTypeCode::Rar, at, SevenZipFormatId::Rar5);
         if (mark.starts("MSCF") && headerIs(isCabinet, at)) return found(ArchiveTypeCode::Cab, at);
         if (mark.at(0) == '-' && mark.at(4) == '-' && (mark.has(1, "lh") || mark.has(1, "lz") || mark.has(1, "pm")) &&
-            at >= begin + 2 && headerIs(isLzh, at - 2))
+            at >= m_begin + 2 && headerIs(isLzh, at - 2))
             return found(ArchiveTypeCode::Lzh, at - 2);
         if (mark.starts("\x60\xEA") && mark.at(10) == 2 && headerIs(isArj, at)) return found(ArchiveTypeCode::Arj, at);
         if (mark.starts("DGCA ") && mark.has(6, "\0")) return found(ArchiveTypeCode::Dgca, at);
-        if (mark.starts("\xEF\xBE\xAD\xDENullsoftInst") && at >= begin + 4)
+        if (mark.starts("\xEF\xBE\xAD\xDENullsoftInst") && at >= m_begin + 4)
             return found(ArchiveTypeCode::SevenZip, at - 4, SevenZipFormatId::Nsis);
         if (mark.starts("\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1") &&
             headerIs([](Bytes header) { return header.has(28, "\xFE\xFF"); }, at))
@@ -139,9 +139,9 @@ private:
         return {};
     }
 
-    const ProbedFile& file;
-    uint64_t begin;
-    int tries = 0;
+    const ProbedFile& m_file;
+    uint64_t m_begin;
+    int m_tries = 0;
 };
 
 struct Directory {

@@ -9,19 +9,19 @@
 class Bytes {
 public:
     Bytes() = default;
-    explicit Bytes(std::string_view bytes) : bytes(bytes) {}
+    explicit Bytes(std::string_view bytes) : m_bytes(bytes) {}
 
-    size_t size() const { return bytes.size(); }
-    std::string_view text() const { return bytes; }
+    size_t size() const { return m_bytes.size(); }
+    std::string_view text() const { return m_bytes; }
     std::string_view part(size_t offset, size_t length) const {
-        return bytes.substr(std::min(offset, bytes.size()), length);
+        return m_bytes.substr(std::min(offset, m_bytes.size()), length);
     }
-    Bytes from(size_t offset) const { return Bytes(part(offset, bytes.size())); }
+    Bytes from(size_t offset) const { return Bytes(part(offset, m_bytes.size())); }
 
     template <typename Record>
     Record record(size_t offset) const {
         Record record{};
-        if (has(offset, sizeof record)) memcpy(&record, bytes.data() + offset, sizeof record);
+        if (has(offset, sizeof record)) memcpy(&record, m_bytes.data() + offset, sizeof record);
         return record;
     }
     uint8_t at(size_t offset) const { return record<uint8_t>(offset); }
@@ -29,7 +29,9 @@ public:
     uint32_t u32(size_t offset) const { return record<uint32_t>(offset); }
     uint64_t u64(size_t offset) const { return record<uint64_t>(offset); }
 
-    bool has(size_t offset, size_t length) const { return offset <= bytes.size() && length <= bytes.size() - offset; }
+    bool has(size_t offset, size_t length) const {
+        return offset <= m_bytes.size() && length <= m_bytes.size() - offset;
+    }
     // A literal may hold zero bytes; its own end mark does not count.
     template <size_t N>
     bool has(size_t offset, const char (&literal)[N]) const {
@@ -41,5 +43,5 @@ public:
     }
 
 private:
-    std::string_view bytes;
+    std::string_view m_bytes;
 };

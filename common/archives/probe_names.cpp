@@ -2,6 +2,7 @@
 
 #include "common/archives/probe_parts.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -91,7 +92,7 @@ constexpr NamedType Names[] = {
 }  // namespace
 
 std::string_view extensionOf(std::string_view path) {
-    const std::string_view name = path.substr(path.rfind('/') + 1);
+    const std::string_view name = LastPart(path);
     const size_t dot = name.rfind('.');
     return dot == std::string_view::npos ? std::string_view() : name.substr(dot);
 }

@@ -18,22 +18,22 @@ class ProbedFile {
 public:
     explicit ProbedFile(int descriptor, std::string_view path = {}, ProbeDepth depth = ProbeDepth::Full);
 
-    uint64_t size() const { return length; }
-    std::string_view path() const { return name; }
-    ProbeDepth depth() const { return reach; }
-    Bytes head() const { return Bytes(first); }
-    std::error_code trouble() const { return reason; }
+    uint64_t size() const { return m_length; }
+    std::string_view path() const { return m_name; }
+    ProbeDepth depth() const { return m_reach; }
+    Bytes head() const { return Bytes(m_first); }
+    std::error_code trouble() const { return m_reason; }
 
     // At most `count` bytes; fewer at the end of the file and nothing beyond it.
     std::string read(uint64_t offset, size_t count) const;
 
 private:
-    int descriptor;
-    uint64_t length = 0;
-    std::string_view name;
-    ProbeDepth reach;
-    std::string first;
-    std::error_code reason;
+    int m_descriptor;
+    uint64_t m_length = 0;
+    std::string_view m_name;
+    ProbeDepth m_reach;
+    std::string m_first;
+    std::error_code m_reason;
 };
 
 // probe_families.cpp

@@ -18,20 +18,20 @@ bool isElf(Bytes head) {
 // A reader for both byte orders and both widths of ELF.
 class ElfHeader {
 public:
-    explicit ElfHeader(Bytes head) : head(head), wide(head.at(4) == 2), swapped(head.at(5) == 2) {}
+    explicit ElfHeader(Bytes head) : m_head(head), m_wide(head.at(4) == 2), m_swapped(head.at(5) == 2) {}
 
     Program program() const {
         constexpr uint32_t SharedObject = 3, Interpreter = 3;
         Program found;
         bool interpreted = false;
-        const uint64_t segments = address(wide ? 32 : 28), sections = address(wide ? 40 : 32);
-        const size_t counts = wide ? 54 : 42;
+        const uint64_t segments = address(m_wide ? 32 : 28), sections = address(m_wide ? 40 : 32);
+        const size_t counts = m_wide ? 54 : 42;
         found.end = sections + value(counts + 4, 2) * value(counts + 6, 2);
         for (uint64_t i = 0; i < value(counts + 2, 2); ++i) {
             const uint64_t segment = segments + i * value(counts, 2);
-            if (segments > head.size() || segment > head.size()) break;
+            if (segments > m_head.size() || segment > m_head.size()) break;
             interpreted |= value(segment, 4) == Interpreter;
-            const uint64_t end = address(segment + (wide ? 8 : 4)) + address(segment + (wide ? 32 : 16));
+            const uint64_t end = address(segment + (m_wide ? 8 : 4)) + address(segment + (m_wide ? 32 : 16));
             found.end = std::max(found.end, end);
         }
         found.isLibrary = value(16, 2) == SharedObject && !interpreted;
@@ -39,15 +39,15 @@ public:
     }
 
 private:
-    uint64_t address(uint64_t offset) const { return value(offset, wide ? 8 : 4); }
+    uint64_t address(uint64_t offset) const { return value(offset, m_wide ? 8 : 4); }
     uint64_t value(uint64_t offset, size_t width) const {
         uint64_t number = 0;
-        for (size_t i = 0; i < width; ++i) number = number << 8 | head.at(offset + (swapped ? i : width - 1 - i));
+        for (size_t i = 0; i < width; ++i) number = number << 8 | m_head.at(offset + (m_swapped ? i : width - 1 - i));
         return number;
     }
 
-    Bytes head;
-    bool wide, swapped;
+    Bytes m_head;
+    bool m_wide, m_swapped;
 };
 
 std::optional<Program> programOf(Bytes head) {

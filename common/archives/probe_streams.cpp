@@ -29,92 +29,92 @@ struct Room {
 
 class GzipSource {
 public:
-    GzipSource() : ready(inflateInit2(&stream, 16 + MAX_WBITS) == Z_OK) {}
-    ~GzipSource() { inflateEnd(&stream); }
+    GzipSource() : m_ready(inflateInit2(&m_stream, 16 + MAX_WBITS) == Z_OK) {}
+    ~GzipSource() { inflateEnd(&m_stream); }
     GzipSource(const GzipSource&) = delete;
     GzipSource& operator=(const GzipSource&) = delete;
 
     Step feed(std::string& input, Room& room) {
-        if (!ready) return Step::Broken;
-        stream.next_in = reinterpret_cast<Bytef*>(input.data());
-        stream.avail_in = static_cast<uInt>(input.size());
-        stream.next_out = reinterpret_cast<Bytef*>(room.bytes.data() + room.filled);
-        stream.avail_out = static_cast<uInt>(TarBlock - room.filled);
-        const int answer = inflate(&stream, Z_NO_FLUSH);
-        room.filled = TarBlock - stream.avail_out;
+        if (!m_ready) return Step::Broken;
+        m_stream.next_in = reinterpret_cast<Bytef*>(input.data());
+        m_stream.avail_in = static_cast<uInt>(input.size());
+        m_stream.next_out = reinterpret_cast<Bytef*>(room.bytes.data() + room.filled);
+        m_stream.avail_out = static_cast<uInt>(TarBlock - room.filled);
+        const int answer = inflate(&m_stream, Z_NO_FLUSH);
+        room.filled = TarBlock - m_stream.avail_out;
         if (answer == Z_STREAM_END) return Step::End;
         return answer == Z_OK || answer == Z_BUF_ERROR ? Step::More : Step::Broken;
     }
 
 private:
-    z_stream stream{};
-    bool ready;
+    z_stream m_stream{};
+    bool m_ready;
 };
 
 class BzipSource {
 public:
-    BzipSource() : ready(BZ2_bzDecompressInit(&stream, 0, 0) == BZ_OK) {}
-    ~BzipSource() { BZ2_bzDecompressEnd(&stream); }
+    BzipSource() : m_ready(BZ2_bzDecompressInit(&m_stream, 0, 0) == BZ_OK) {}
+    ~BzipSource() { BZ2_bzDecompressEnd(&m_stream); }
     BzipSource(const BzipSource&) = delete;
     BzipSource& operator=(const BzipSource&) = delete;
 
     Step feed(std::string& input, Room& room) {
-        if (!ready) return Step::Broken;
-        stream.next_in = input.data();
-        stream.avail_in = static_cast<unsigned>(input.size());
-        stream.next_out = room.bytes.data() + room.filled;
-        stream.avail_out = static_cast<unsigned>(TarBlock - room.filled);
-        const int answer = BZ2_bzDecompress(&stream);
-        room.filled = TarBlock - stream.avail_out;
+        if (!m_ready) return Step::Broken;
+        m_stream.next_in = input.data();
+        m_stream.avail_in = static_cast<unsigned>(input.size());
+        m_stream.next_out = room.bytes.data() + room.filled;
+        m_stream.avail_out = static_cast<unsigned>(TarBlock - room.filled);
+        const int answer = BZ2_bzDecompress(&m_stream);
+        room.filled = TarBlock - m_stream.avail_out;
         if (answer == BZ_STREAM_END) return Step::End;
         return answer == BZ_OK ? Step::More : Step::Broken;
     }
 
 private:
-    bz_stream stream{};
-    bool ready;
+    bz_stream m_stream{};
+    bool m_ready;
 };
 
 class LzmaSource {
 public:
     explicit LzmaSource(bool xz)
-        : ready((xz ? lzma_stream_decoder(&stream, MostMemory, 0) : lzma_alone_decoder(&stream, MostMemory)) ==
-                LZMA_OK) {}
-    ~LzmaSource() { lzma_end(&stream); }
+        : m_ready((xz ? lzma_stream_decoder(&m_stream, MostMemory, 0) : lzma_alone_decoder(&m_stream, MostMemory)) ==
+                  LZMA_OK) {}
+    ~LzmaSource() { lzma_end(&m_stream); }
     LzmaSource(const LzmaSource&) = delete;
     LzmaSource& operator=(const LzmaSource&) = delete;
 
     Step feed(std::string& input, Room& room) {
-        if (!ready) return Step::Broken;
-        stream.next_in = reinterpret_cast<uint8_t*>(input.data());
-        stream.avail_in = input.size();
-        stream.next_out = reinterpret_cast<uint8_t*>(room.bytes.data() + room.filled);
-        stream.avail_out = TarBlock - room.filled;
-        const lzma_ret answer = lzma_code(&stream, LZMA_RUN);
-        room.filled = TarBlock - stream.avail_out;
+        if (!m_ready) return Step::Broken;
+        m_stream.next_in = reinterpret_cast<uint8_t*>(input.data());
+        m_stream.avail_in = input.size();
+        m_stream.next_out = reinterpret_cast<uint8_t*>(room.bytes.data() + room.filled);
+        m_stream.avail_out = TarBlock - room.filled;
+        const lzma_ret answer = lzma_code(&m_stream, LZMA_RUN);
+        room.filled = TarBlock - m_stream.avail_out;
         if (answer == LZMA_STREAM_END) return Step::End;
         if (answer == LZMA_MEMLIMIT_ERROR || answer == LZMA_MEM_ERROR) return Step::CannotTell;
         return answer == LZMA_OK || answer == LZMA_BUF_ERROR ? Step::More : Step::Broken;
     }
 
 private:
-    lzma_stream stream = LZMA_STREAM_INIT;
-    bool ready;
+    lzma_stream m_stream = LZMA_STREAM_INIT;
+    bool m_ready;
 };
 
 class ZstdSource {
 public:
-    ZstdSource() : stream(ZSTD_createDStream()) {}
-    ~ZstdSource() { ZSTD_freeDStream(stream); }
+    ZstdSource() : m_stream(ZSTD_createDStream()) {}
+    ~ZstdSource() { ZSTD_freeDStream(m_stream); }
     ZstdSource(const ZstdSource&) = delete;
     ZstdSource& operator=(const ZstdSource&) = delete;
 
     Step feed(std::string& input, Room& room) {
-        if (!stream) return Step::Broken;
+        if (!m_stream) return Step::Broken;
         ZSTD_inBuffer in{input.data(), input.size(), 0};
         ZSTD_outBuffer out{room.bytes.data(), TarBlock, room.filled};
         while (in.pos < in.size && out.pos < out.size) {
-            const size_t answer = ZSTD_decompressStream(stream, &out, &in);
+            const size_t answer = ZSTD_decompressStream(m_stream, &out, &in);
             if (ZSTD_isError(answer)) {
                 const ZSTD_ErrorCode code = ZSTD_getErrorCode(answer);
                 const bool beyondUs = code == ZSTD_error_frameParameter_windowTooLarge ||
@@ -127,7 +127,7 @@ public:
     }
 
 private:
-    ZSTD_DStream* stream;
+    ZSTD_DStream* m_stream;
 };
 
 // Feeds the file to a decoder until the first block is there or the stream ends.

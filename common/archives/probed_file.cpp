@@ -24,17 +24,17 @@ ssize_t readAt(int descriptor, char* room, size_t count, uint64_t offset) {
 }  // namespace
 
 ProbedFile::ProbedFile(int descriptor, std::string_view path, ProbeDepth depth)
-    : descriptor(descriptor), name(path), reach(depth), first(HeadSize, '\0') {
-    length = ReadableLength(descriptor, reason).value_or(0);
-    const ssize_t got = readAt(descriptor, first.data(), first.size(), 0);
-    if (got < 0) reason.assign(errno, std::generic_category());
-    first.resize(got < 0 ? 0 : static_cast<size_t>(got));
+    : m_descriptor(descriptor), m_name(path), m_reach(depth), m_first(HeadSize, '\0') {
+    m_length = ReadableLength(descriptor, m_reason).value_or(0);
+    const ssize_t got = readAt(descriptor, m_first.data(), m_first.size(), 0);
+    if (got < 0) m_reason.assign(errno, std::generic_category());
+    m_first.resize(got < 0 ? 0 : static_cast<size_t>(got));
 }
 
 std::string ProbedFile::read(uint64_t offset, size_t count) const {
-    if (offset >= length) return {};
-    std::string bytes(std::min<uint64_t>(count, length - offset), '\0');
-    const ssize_t got = readAt(descriptor, bytes.data(), bytes.size(), offset);
+    if (offset >= m_length) return {};
+    std::string bytes(std::min<uint64_t>(count, m_length - offset), '\0');
+    const ssize_t got = readAt(m_descriptor, bytes.data(), bytes.size(), offset);
     bytes.resize(got < 0 ? 0 : static_cast<size_t>(got));
     return bytes;
 }

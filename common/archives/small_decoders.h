@@ -16,7 +16,7 @@ using MorePacked = std::function<ptrdiff_t(char* buffer, size_t room)>;
 // What `compress` has written (.Z).
 class CompressDecoder {
 public:
-    explicit CompressDecoder(MorePacked more) : more(std::move(more)) {}
+    explicit CompressDecoder(MorePacked more) : m_more(std::move(more)) {}
     ptrdiff_t read(char* buffer, size_t room);
 
 private:
@@ -27,23 +27,23 @@ private:
     size_t fill(char* buffer, size_t wanted);
 
     static constexpr uint32_t none = UINT32_MAX;
-    MorePacked more;
-    State state = State::Fresh;
-    std::vector<uint16_t> before;  // each text is an older one and a last byte
-    std::vector<uint8_t> last;
-    std::string waiting;                // decoded bytes, the next one at its end
-    std::array<uint8_t, 16 + 4> group;  // eight codes of one width stand together
-    size_t groupBits = 0, bit = 0;
-    unsigned width = 9, widest = 0;
-    bool clears = false;
-    uint32_t firstFree = 256, free = 256, previous = none;
-    uint8_t firstByte = 0;
+    MorePacked m_more;
+    State m_state = State::Fresh;
+    std::vector<uint16_t> m_before;  // each text is an older one and a last byte
+    std::vector<uint8_t> m_last;
+    std::string m_waiting;                // decoded bytes, the next one at its end
+    std::array<uint8_t, 16 + 4> m_group;  // eight codes of one width stand together
+    size_t m_groupBits = 0, m_bit = 0;
+    unsigned m_width = 9, m_widest = 0;
+    bool m_clears = false;
+    uint32_t m_firstFree = 256, m_free = 256, m_previous = none;
+    uint8_t m_firstByte = 0;
 };
 
 // What `pack` has written (.z).
 class PackDecoder {
 public:
-    explicit PackDecoder(MorePacked more) : more(std::move(more)) {}
+    explicit PackDecoder(MorePacked more) : m_more(std::move(more)) {}
     ptrdiff_t read(char* buffer, size_t room);
 
 private:
@@ -53,13 +53,13 @@ private:
     int byte();            // -1 at the end
     bool endsWithZeros();  // nothing else follows the end code
 
-    MorePacked more;
-    State state = State::Fresh;
-    std::array<char, 4096> input;
-    size_t at = 0, filled = 0;
+    MorePacked m_more;
+    State m_state = State::Fresh;
+    std::array<char, 4096> m_input;
+    size_t m_at = 0, m_filled = 0;
     // In each length the lower codes go on, the upper ones are bytes; the last of all is the end.
-    std::array<uint32_t, longestCode + 1> leaves{}, inner{}, first{};
-    std::string literals;
-    size_t longest = 0;
-    unsigned bits = 0, bitsLeft = 0;
+    std::array<uint32_t, longestCode + 1> m_leaves{}, m_inner{}, m_first{};
+    std::string m_literals;
+    size_t m_longest = 0;
+    unsigned m_bits = 0, m_bitsLeft = 0;
 };

@@ -8,22 +8,22 @@
 class Descriptor {
 public:
     Descriptor() = default;
-    explicit Descriptor(int number) : number(number) {}
-    Descriptor(Descriptor&& other) noexcept : number(other.release()) {}
+    explicit Descriptor(int number) : m_number(number) {}
+    Descriptor(Descriptor&& other) noexcept : m_number(other.release()) {}
     Descriptor& operator=(Descriptor&& other) noexcept {
         if (this != &other) reset(other.release());
         return *this;
     }
     ~Descriptor() { reset(); }
 
-    int get() const { return number; }
-    explicit operator bool() const { return number >= 0; }
-    int release() { return std::exchange(number, -1); }
+    int get() const { return m_number; }
+    explicit operator bool() const { return m_number >= 0; }
+    int release() { return std::exchange(m_number, -1); }
     void reset(int other = -1) {
-        if (number >= 0) ::close(number);
-        number = other;
+        if (m_number >= 0) ::close(m_number);
+        m_number = other;
     }
 
 private:
-    int number = -1;
+    int m_number = -1;
 };

@@ -11,7 +11,7 @@ bool ChangeLock::take(const std::filesystem::path& file, const std::function<boo
     std::filesystem::path name = std::filesystem::weakly_canonical(file, reason);
     if (reason) name = file;
     name += ".kavoro-lock";
-    while (!held.emplace(name, reason) && reason == std::errc::device_or_resource_busy) {
+    while (!m_held.emplace(name, reason) && reason == std::errc::device_or_resource_busy) {
         if (!goOnWaiting()) return false;
         std::this_thread::sleep_for(pause);
     }

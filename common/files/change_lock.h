@@ -15,5 +15,5 @@ public:
     bool take(const std::filesystem::path& file, const std::function<bool()>& goOnWaiting);
 
 private:
-    std::optional<SafeFile> held;
+    std::optional<SafeFile> m_held;
 };

@@ -33,11 +33,11 @@ std::vector<std::string> namesIn(DIR* folder) {
 // Removes everything below a folder. Links are removed, never followed.
 class Emptying {
 public:
-    Emptying(std::error_code& reason, const std::atomic<bool>& cancel) : reason(reason), cancel(cancel) {}
+    Emptying(std::error_code& reason, const std::atomic<bool>& cancel) : m_reason(reason), m_cancel(cancel) {}
 
     // Uses up the descriptor.
     void run(int folder) {
-        top = folder;
+        m_top = folder;
         empty(folder, 0);
     }
 
@@ -46,7 +46,7 @@ private:
     static constexpr int deepest = 200;
 
     void note(int error) {
-        if (!reason) reason = {error, std::generic_category()};
+        if (!m_reason) m_reason = {error, std::generic_category()};
     }
 
     void empty(int folder, int depth) {
@@ -57,14 +57,14 @@ private:
             return;
         }
         do {
-            if (depth == 0) lifted = false;
+            if (depth == 0) m_lifted = false;
             for (const std::string& name : namesIn(entries)) remove(folder, name, depth);
-        } while (depth == 0 && lifted);
+        } while (depth == 0 && m_lifted);
         closedir(entries);
     }
 
     void remove(int folder, const std::string& name, int depth) {
-        if (cancel) return note(ECANCELED);
+        if (m_cancel) return note(ECANCELED);
         if (unlinkat(folder, name.c_str(), 0) == 0 || errno == ENOENT) return;
         const int error = errno;
         struct stat status = {};
@@ -72,9 +72,9 @@ private:
             return note(error);
         if ((status.st_mode & 0700) != 0700) fchmodat(folder, name.c_str(), 0700, 0);
         if (depth == deepest) {  // goes on at the top, in its next round
-            const std::string place = ".deep-" + std::to_string(++lifts);
-            if (renameat(folder, name.c_str(), top, place.c_str()) != 0) return note(errno);
-            lifted = true;
+            const std::string place = ".deep-" + std::to_string(++m_lifts);
+            if (renameat(folder, name.c_str(), m_top, place.c_str()) != 0) return note(errno);
+            m_lifted = true;
             return;
         }
         const int below = openat(folder, name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
@@ -83,11 +83,11 @@ private:
         if (unlinkat(folder, name.c_str(), AT_REMOVEDIR) != 0) note(errno);
     }
 
-    std::error_code& reason;
-    const std::atomic<bool>& cancel;
-    int top = -1;
-    int lifts = 0;
-    bool lifted = false;
+    std::error_code& m_reason;
+    const std::atomic<bool>& m_cancel;
+    int m_top = -1;
+    int m_lifts = 0;
+    bool m_lifted = false;
 };
 
 bool removeTree(const fs::path& path, bool keepFolder, std::error_code& reason, const std::atomic<bool>& cancel) {

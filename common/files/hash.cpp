@@ -39,30 +39,30 @@ bool readWhole(const std::filesystem::path& path, const std::atomic<bool>* cance
 
 }  // namespace
 
-CCalcHash::CCalcHash() : context(EVP_MD_CTX_new()) {
+CCalcHash::CCalcHash() : m_context(EVP_MD_CTX_new()) {
     Init();
 }
 CCalcHash::~CCalcHash() {
-    EVP_MD_CTX_free(context);
+    EVP_MD_CTX_free(m_context);
 }
 
 void CCalcHash::Init() {
-    failed = EVP_DigestInit_ex(context, EVP_sha256(), nullptr) != 1;
+    m_failed = EVP_DigestInit_ex(m_context, EVP_sha256(), nullptr) != 1;
 }
 void CCalcHash::Update(std::string_view bytes) {
-    failed |= EVP_DigestUpdate(context, bytes.data(), bytes.size()) != 1;
+    m_failed |= EVP_DigestUpdate(m_context, bytes.data(), bytes.size()) != 1;
 }
 
 bool CCalcHash::HashFile(const std::filesystem::path& path, const std::atomic<bool>* cancel, std::error_code& reason) {
     const bool read = readWhole(path, cancel, reason, [this](std::string_view bytes) { Update(bytes); });
-    failed |= !read;
+    m_failed |= !read;
     return read;
 }
 
 std::string CCalcHash::FinalHex() {
     unsigned char digest[EVP_MAX_MD_SIZE];
     unsigned length = 0;
-    const bool done = !failed && EVP_DigestFinal_ex(context, digest, &length) == 1;
+    const bool done = !m_failed && EVP_DigestFinal_ex(m_context, digest, &length) == 1;
     Init();
     if (!done) return {};
     std::string text;

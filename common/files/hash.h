@@ -25,8 +25,8 @@ public:
     std::string FinalHex();  // 64 digits, empty when a file could not be read; then a new digest begins
 
 private:
-    evp_md_ctx_st* context;
-    bool failed = false;
+    evp_md_ctx_st* m_context;
+    bool m_failed = false;
 };
 
 // CRC-32, as most archives keep it. Nothing when the file could not be read to its end.

@@ -13,16 +13,16 @@ namespace fs = std::filesystem;
 
 // False when another one has the folder. Some disks know no locks.
 bool NearbyFolder::take() {
-    lock.reset(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    if (lock && flock(lock.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) lock.reset();
-    return static_cast<bool>(lock);
+    m_lock.reset(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (m_lock && flock(m_lock.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) m_lock.reset();
+    return static_cast<bool>(m_lock);
 }
 
 NearbyFolder::NearbyFolder(const fs::path& target, std::error_code& reason)
-    : path(PartPath(target.string() + ".new")), note(path) {
+    : path(PartPath(target.string() + ".new")), m_note(path) {
     reason.clear();
     if (take()) RemoveFolderTree(path, reason);  // a killed run left it
-    lock.reset();
+    m_lock.reset();
     if (reason) return;
     const bool isMade = mkdir(path.c_str(), 0700) == 0;
     if (!isMade && errno != EEXIST)
@@ -33,5 +33,5 @@ NearbyFolder::NearbyFolder(const fs::path& target, std::error_code& reason)
 
 NearbyFolder::~NearbyFolder() {
     std::error_code ignored;
-    if (lock) RemoveFolderTree(path, ignored);
+    if (m_lock) RemoveFolderTree(path, ignored);
 }

@@ -20,6 +20,6 @@ public:
 
 private:
     bool take();
-    const UnfinishedNote note;
-    Descriptor lock;
+    const UnfinishedNote m_note;
+    Descriptor m_lock;
 };

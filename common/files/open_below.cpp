@@ -8,6 +8,7 @@
 #include <string>
 
 #include "common/base/last_error.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -59,17 +60,15 @@ Descriptor OpenFolderBelow(int folder, std::string_view relative, MissingFolders
         reason = std::make_error_code(std::errc::permission_denied);
         return {};
     }
-    while (relative.ends_with('/')) relative.remove_suffix(1);
+    relative = WithoutSlash(relative);
     const std::string path = relative.empty() ? "." : std::string(relative);
     Descriptor opened(openInside(folder, path));
     if (opened || errno != ENOENT || missing == MissingFolders::Refuse) {
         if (!opened) reason = lastError();
         return opened;
     }
-    const size_t slash = relative.find_last_of('/');
-    const std::string_view above = slash == std::string_view::npos ? std::string_view() : relative.substr(0, slash);
-    const std::string last(relative.substr(slash == std::string_view::npos ? 0 : slash + 1));
-    const Descriptor parent = OpenFolderBelow(folder, above, missing, reason);
+    const std::string last(LastPart(relative));
+    const Descriptor parent = OpenFolderBelow(folder, FolderOf(relative), missing, reason);
     if (!parent) return {};
     if (mkdirat(parent.get(), last.c_str(), 0777) != 0 && errno != EEXIST) {
         reason = lastError();

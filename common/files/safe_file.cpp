@@ -16,6 +16,7 @@
 #include "common/base/last_error.h"
 #include "common/files/folders.h"
 #include "common/files/hash.h"
+#include "common/text/path_words.h"
 
 namespace fs = std::filesystem;
 
@@ -192,44 +193,44 @@ fs::path PartPath(const fs::path& target) {
 }
 
 bool IsPartFile(std::string_view path) {
-    const std::string_view name = path.substr(path.rfind('/') + 1);
+    const std::string_view name = LastPart(path);
     return name.size() == partBegin.size() + 16 + partEnd.size() && name.starts_with(partBegin) &&
            name.ends_with(partEnd);
 }
 
 SafeFile::SafeFile(const fs::path& wanted, std::error_code& reason)
-    : target(behindLinks(wanted)), part(PartPath(target)), note(part) {
+    : m_target(behindLinks(wanted)), m_part(PartPath(m_target)), m_note(m_part) {
     reason.clear();
     struct stat status = {};
-    const bool exists = stat(target.c_str(), &status) == 0;
+    const bool exists = stat(m_target.c_str(), &status) == 0;
     if (exists && !S_ISREG(status.st_mode)) {
         reason =
             std::make_error_code(S_ISDIR(status.st_mode) ? std::errc::is_a_directory : std::errc::invalid_argument);
         return;
     }
     // Nobody may read the new contents who may not read the old ones.
-    file = makePart(part, exists ? (status.st_mode & 0777) | 0600 : 0666, reason);
+    m_file = makePart(m_part, exists ? (status.st_mode & 0777) | 0600 : 0666, reason);
 }
 
 SafeFile::~SafeFile() {
-    if (file && IsNamed(file.get(), part)) unlink(part.c_str());
+    if (m_file && IsNamed(m_file.get(), m_part)) unlink(m_part.c_str());
 }
 
 bool SafeFile::write(std::string_view bytes, std::error_code& reason) {
-    return WriteAll(file.get(), bytes, reason);
+    return WriteAll(m_file.get(), bytes, reason);
 }
 
 bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush, const std::function<bool()>& lastLook) {
-    if (!file) {
+    if (!m_file) {
         reason = std::make_error_code(std::errc::bad_file_descriptor);
         return false;
     }
-    if (existing == Replace && !ownAttributes) {
-        const Descriptor old(open(target.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-        if (old) takeOver(old.get(), file.get());
+    if (existing == Replace && !m_ownAttributes) {
+        const Descriptor old(open(m_target.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+        if (old) takeOver(old.get(), m_file.get());
     }
-    if (flush == ToDisk && fsync(file.get()) != 0) return fail(reason);
-    if (!IsNamed(file.get(), part)) {  // somebody took it away; what has its name now is not ours
+    if (flush == ToDisk && fsync(m_file.get()) != 0) return fail(reason);
+    if (!IsNamed(m_file.get(), m_part)) {  // somebody took it away; what has its name now is not ours
         reason = std::make_error_code(std::errc::device_or_resource_busy);
         return false;
     }
@@ -237,8 +238,8 @@ bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush, con
         reason = std::make_error_code(std::errc::operation_canceled);
         return false;
     }
-    if (!renameTo(part, target, existing == Replace, reason)) return false;
-    file.reset();
+    if (!renameTo(m_part, m_target, existing == Replace, reason)) return false;
+    m_file.reset();
     return true;
 }
 

@@ -20,12 +20,12 @@ public:
     SafeFile(const SafeFile&) = delete;
     SafeFile& operator=(const SafeFile&) = delete;
 
-    explicit operator bool() const { return static_cast<bool>(file); }
-    int descriptor() const { return file.get(); }               // to read and write by other means
-    const std::filesystem::path& path() const { return part; }  // the new file until commit()
+    explicit operator bool() const { return static_cast<bool>(m_file); }
+    int descriptor() const { return m_file.get(); }               // to read and write by other means
+    const std::filesystem::path& path() const { return m_part; }  // the new file until commit()
     bool write(std::string_view bytes, std::error_code& reason);
 
-    void keepAttributes() { ownAttributes = true; }  // the target's mode and owner do not pass to the new file
+    void keepAttributes() { m_ownAttributes = true; }  // the target's mode and owner do not pass to the new file
 
     enum Target { Replace, Keep };  // Keep: an existing target is an error and stays
     enum Flush { ToDisk, Later };   // Later: for what can be made again
@@ -35,10 +35,10 @@ public:
                 const std::function<bool()>& lastLook = {});
 
 private:
-    std::filesystem::path target, part;
-    UnfinishedNote note;
-    Descriptor file;
-    bool ownAttributes = false;
+    std::filesystem::path m_target, m_part;
+    UnfinishedNote m_note;
+    Descriptor m_file;
+    bool m_ownAttributes = false;
 };
 
 // The hidden name beside the target under which its successor grows. It is made from the target's, so that the next

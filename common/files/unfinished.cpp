@@ -28,41 +28,41 @@ public:
     Notes() { begin(); }  // so that the work folders, which it needs at its end, outlive it
     ~Notes() {
         std::error_code ignored;
-        if (process == getpid() && !folder.empty()) RemoveFolderTree(folder, ignored);
+        if (m_process == getpid() && !m_folder.empty()) RemoveFolderTree(m_folder, ignored);
     }
 
     bool add(const std::string& name) {
-        const std::lock_guard hold(guard);
-        if (process != getpid() || !IsThere(folder)) begin();
+        const std::lock_guard hold(m_guard);
+        if (m_process != getpid() || !IsThere(m_folder)) begin();
         std::error_code ignored;
-        if (!file || !WriteAll(file.get(), {name.c_str(), name.size() + 1}, ignored)) return false;
-        written += name.size() + 1;
-        ++unfinished;
+        if (!m_file || !WriteAll(m_file.get(), {name.c_str(), name.size() + 1}, ignored)) return false;
+        m_written += name.size() + 1;
+        ++m_unfinished;
         return true;
     }
 
     void finish() {
         constexpr size_t longest = 1 << 16;
-        const std::lock_guard hold(guard);
-        if (process != getpid() || unfinished == 0 || --unfinished > 0 || written < longest) return;
-        if (ftruncate(file.get(), 0) == 0) written = 0;
+        const std::lock_guard hold(m_guard);
+        if (m_process != getpid() || m_unfinished == 0 || --m_unfinished > 0 || m_written < longest) return;
+        if (ftruncate(m_file.get(), 0) == 0) m_written = 0;
     }
 
 private:
     void begin() {
         std::error_code reason;
-        folder = CreateTempWorkFolder("unfinished", reason);
-        const fs::path place = folder / notesName;
-        file.reset(reason ? -1 : open(place.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_APPEND | O_CLOEXEC, 0600));
-        process = getpid();
-        unfinished = written = 0;
+        m_folder = CreateTempWorkFolder("unfinished", reason);
+        const fs::path place = m_folder / notesName;
+        m_file.reset(reason ? -1 : open(place.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_APPEND | O_CLOEXEC, 0600));
+        m_process = getpid();
+        m_unfinished = m_written = 0;
     }
 
-    std::mutex guard;
-    fs::path folder;
-    Descriptor file;
-    pid_t process = 0;
-    size_t unfinished = 0, written = 0;
+    std::mutex m_guard;
+    fs::path m_folder;
+    Descriptor m_file;
+    pid_t m_process = 0;
+    size_t m_unfinished = 0, m_written = 0;
 };
 
 Notes& notes() {
@@ -75,11 +75,11 @@ Notes& notes() {
 UnfinishedNote::UnfinishedNote(const fs::path& part) {
     std::error_code reason;
     const fs::path full = isOff ? fs::path() : fs::absolute(part, reason);
-    isNoted = !full.empty() && notes().add(full);
+    m_isNoted = !full.empty() && notes().add(full);
 }
 
 UnfinishedNote::~UnfinishedNote() {
-    if (isNoted) notes().finish();
+    if (m_isNoted) notes().finish();
 }
 
 void UnfinishedNote::turnOff() {

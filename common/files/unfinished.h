@@ -16,7 +16,7 @@ public:
     static void turnOff();
 
 private:
-    bool isNoted = false;
+    bool m_isNoted = false;
 };
 
 // Removes what the notes in a dead run's folder name, except what somebody works on now.

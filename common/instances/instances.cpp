@@ -153,9 +153,9 @@ InstanceChannel::InstanceChannel() = default;
 InstanceChannel::~InstanceChannel() = default;
 
 bool InstanceChannel::listen(Handler handler) {
-    server = std::make_unique<QLocalServer>();
-    server->setSocketOptions(QLocalServer::UserAccessOption);
-    QLocalServer* const channel = server.get();
+    m_server = std::make_unique<QLocalServer>();
+    m_server->setSocketOptions(QLocalServer::UserAccessOption);
+    QLocalServer* const channel = m_server.get();
     QObject::connect(channel, &QLocalServer::newConnection, channel, [channel, handler = std::move(handler)] {
         while (QLocalSocket* socket = channel->nextPendingConnection()) serve(socket, handler);
     });

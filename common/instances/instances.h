@@ -28,7 +28,7 @@ public:
     bool listen(Handler handler);
 
 private:
-    std::unique_ptr<QLocalServer> server;
+    std::unique_ptr<QLocalServer> m_server;
 };
 
 std::vector<Instance> OtherInstances();  // the main window used last first

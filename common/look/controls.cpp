@@ -20,7 +20,7 @@ QLabel* IconLabel(const QString& name, int size) {
     return label;
 }
 
-TextPane::TextPane(const QString& text, int mostLines) : mostLines(mostLines) {
+TextPane::TextPane(const QString& text, int mostLines) : m_mostLines(mostLines) {
     setReadOnly(true);
     setTextInteractionFlags(Qt::TextSelectableByMouse);
     setFocusPolicy(Qt::ClickFocus);
@@ -45,13 +45,13 @@ QSize TextPane::sizeHint() const {
     copy->setTextWidth(-1);
     const int width = qBound(line * 14, static_cast<int>(std::ceil(copy->idealWidth())) + 1, line * 26);
     copy->setTextWidth(width);
-    const int height = static_cast<int>(std::ceil(copy->size().height())), most = line * mostLines;
+    const int height = static_cast<int>(std::ceil(copy->size().height())), most = line * m_mostLines;
     return height <= most ? QSize(width, height) : QSize(width + 20, most);  // room for the scroll bar
 }
 
 // A bar that came while the dialog was still small would narrow the text, which then needs the bar for good.
 void TextPane::resizeEvent(QResizeEvent* event) {
-    const bool fits = sizeHint().height() < fontMetrics().lineSpacing() * mostLines;
+    const bool fits = sizeHint().height() < fontMetrics().lineSpacing() * m_mostLines;
     setVerticalScrollBarPolicy(fits ? Qt::ScrollBarAlwaysOff : Qt::ScrollBarAsNeeded);
     QTextEdit::resizeEvent(event);
 }

@@ -36,7 +36,7 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
-    int mostLines;
+    int m_mostLines;
 };
 
 // The row of buttons at the foot of a dialog: pushed to the right, the first one is the default. They must be children
@@ -56,20 +56,20 @@ template <typename Dialog>
 class Shown {
 public:
     template <typename... Values>
-    explicit Shown(Values&&... values) : dialog(new Dialog(std::forward<Values>(values)...)) {}
-    ~Shown() { delete dialog; }
+    explicit Shown(Values&&... values) : m_dialog(new Dialog(std::forward<Values>(values)...)) {}
+    ~Shown() { delete m_dialog; }
     Shown(const Shown&) = delete;
     Shown& operator=(const Shown&) = delete;
 
     // The number of the button; `closed` when there was none, and without a display.
     int ask(int closed) const {
         if (!HasDisplay()) return closed;
-        if (!dialog->parentWidget()) dialog->setParent(FrontWindow(), dialog->windowFlags());
-        const int answer = RunDialog(dialog);
-        return dialog && answer != QDialog::Rejected ? answer : closed;
+        if (!m_dialog->parentWidget()) m_dialog->setParent(FrontWindow(), m_dialog->windowFlags());
+        const int answer = RunDialog(m_dialog);
+        return m_dialog && answer != QDialog::Rejected ? answer : closed;
     }
-    Dialog* operator->() const { return dialog; }
+    Dialog* operator->() const { return m_dialog; }
 
 private:
-    QPointer<Dialog> dialog;
+    QPointer<Dialog> m_dialog;
 };

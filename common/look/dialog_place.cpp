@@ -15,46 +15,46 @@ namespace {
 class PlaceKeeper : public QObject {
 public:
     PlaceKeeper(QWidget* window, const Setting& place, QHeaderView* header, const std::optional<Setting>& columns)
-        : QObject(window), window(window), place(place), header(header), columns(columns) {
+        : QObject(window), m_window(window), m_place(place), m_header(header), m_columns(columns) {
         window->installEventFilter(this);
     }
 
 private:
     bool eventFilter(QObject* watched, QEvent* event) override {
-        if (watched != window || event->spontaneous()) return false;
-        if (event->type() == QEvent::Show && !std::exchange(restored, true)) restore();
+        if (watched != m_window || event->spontaneous()) return false;
+        if (event->type() == QEvent::Show && !std::exchange(m_restored, true)) restore();
         if (event->type() == QEvent::Hide) store();
         return false;
     }
 
     void restore() {
         const auto stored = [](const Setting& setting) { return QByteArray::fromStdString(GetProfileBinary(setting)); };
-        if (header && columns) header->restoreState(stored(*columns));
-        if (!window->restoreGeometry(stored(place))) centre();
-        FitOnScreen(window);
+        if (m_header && m_columns) m_header->restoreState(stored(*m_columns));
+        if (!m_window->restoreGeometry(stored(m_place))) centre();
+        FitOnScreen(m_window);
     }
 
     // Qt does that for dialogs without a place, but only after this.
     void centre() {
-        const QWidget* owner = window->parentWidget();
-        const QRect around = owner ? owner->window()->frameGeometry() : window->screen()->availableGeometry();
-        QRect middle = window->geometry();
+        const QWidget* owner = m_window->parentWidget();
+        const QRect around = owner ? owner->window()->frameGeometry() : m_window->screen()->availableGeometry();
+        QRect middle = m_window->geometry();
         middle.moveCenter(around.center());
-        window->setGeometry(middle);
+        m_window->setGeometry(middle);
     }
 
     void store() {
         ProfileTransaction together;
-        if (header && columns) WriteProfileBinary(*columns, header->saveState().toStdString());
-        WriteProfileBinary(place, window->saveGeometry().toStdString());
+        if (m_header && m_columns) WriteProfileBinary(*m_columns, m_header->saveState().toStdString());
+        WriteProfileBinary(m_place, m_window->saveGeometry().toStdString());
         together.commit();
     }
 
-    QWidget* window;
-    const Setting place;
-    QPointer<QHeaderView> header;
-    const std::optional<Setting> columns;
-    bool restored = false;
+    QWidget* m_window;
+    const Setting m_place;
+    QPointer<QHeaderView> m_header;
+    const std::optional<Setting> m_columns;
+    bool m_restored = false;
 };
 
 }  // namespace

@@ -82,8 +82,8 @@ QString iconName(int flags) {
 class MessageBox : public QDialog {
 public:
     MessageBox(const QString& text, int flags, QWidget* owner, const BoxExtras& extras) : QDialog(owner) {
-        caption = extras.caption.isEmpty() ? QCoreApplication::applicationName() : extras.caption;
-        setWindowTitle(caption);
+        m_caption = extras.caption.isEmpty() ? QCoreApplication::applicationName() : extras.caption;
+        setWindowTitle(m_caption);
         setAccessibleDescription(text);
 
         auto* message = new QHBoxLayout;
@@ -111,11 +111,11 @@ private:
         for (int number : numbers) {
             QPushButton* button = addButton(row, number, extras);
             connect(button, &QPushButton::clicked, this, [this, number] { done(number); });
-            answers.push_back(button);
-            if (number == Button::Cancel || numbers.size() == 1) escape = number;
+            m_answers.push_back(button);
+            if (number == Button::Cancel || numbers.size() == 1) m_escape = number;
         }
         const size_t standard = flags & Box::ThirdDefault ? 2 : flags & Box::SecondDefault ? 1 : 0;
-        QPushButton* first = answers[std::min(standard, answers.size() - 1)];
+        QPushButton* first = m_answers[std::min(standard, m_answers.size() - 1)];
         first->setDefault(true);
         first->setFocus();
         if (flags & Box::Help) {
@@ -134,16 +134,17 @@ private:
     }
 
     void startCountdown() {
-        secondsLeft = static_cast<int>(std::clamp<int64_t>(GetProfileInt({"Settings", "ErrorMsgTimeOut"}), 2, 30));
+        m_secondsLeft = static_cast<int>(std::clamp<int64_t>(GetProfileInt({"Settings", "ErrorMsgTimeOut"}), 2, 30));
         auto* timer = new QTimer(this);
         connect(timer, &QTimer::timeout, this, [this] {
-            if (secondsLeft == 0) {
-                const auto chosen = std::ranges::find_if(answers, &QPushButton::isDefault);
-                (chosen == answers.end() ? answers.front() : *chosen)->click();
+            if (m_secondsLeft == 0) {
+                const auto chosen = std::ranges::find_if(m_answers, &QPushButton::isDefault);
+                (chosen == m_answers.end() ? m_answers.front() : *chosen)->click();
                 return;
             }
-            if (secondsLeft <= shownSeconds) setWindowTitle(QString("%1    %2sec.").arg(caption).arg(secondsLeft));
-            --secondsLeft;
+            if (m_secondsLeft <= shownSeconds)
+                setWindowTitle(QString("%1    %2sec.").arg(m_caption).arg(m_secondsLeft));
+            --m_secondsLeft;
         });
         timer->start(1000);
     }
@@ -154,18 +155,18 @@ private:
     }
 
     void keyPressEvent(QKeyEvent* event) override {
-        if (event->key() == Qt::Key_Escape) return done(escape);
+        if (event->key() == Qt::Key_Escape) return done(m_escape);
         // A button's underlined letter is enough, without Alt.
         const QKeySequence letter(QKeyCombination(Qt::AltModifier, static_cast<Qt::Key>(event->key())));
-        const auto meant = std::ranges::find(answers, letter, &QPushButton::shortcut);
-        if (event->modifiers() == Qt::NoModifier && meant != answers.end()) return (*meant)->click();
+        const auto meant = std::ranges::find(m_answers, letter, &QPushButton::shortcut);
+        if (event->modifiers() == Qt::NoModifier && meant != m_answers.end()) return (*meant)->click();
         QDialog::keyPressEvent(event);
     }
 
-    QString caption;
-    std::vector<QPushButton*> answers;
-    int escape = Button::Closed;  // what Esc answers
-    int secondsLeft = 0;
+    QString m_caption;
+    std::vector<QPushButton*> m_answers;
+    int m_escape = Button::Closed;  // what Esc answers
+    int m_secondsLeft = 0;
 };
 
 int showBox(const QString& text, int flags, QWidget* owner, const BoxExtras& extras) {

@@ -36,7 +36,7 @@ WorkDialog::WorkDialog(QWidget* owner, const QString& title) : QDialog(owner), c
     auto* timer = new QTimer(this);
     connect(timer, &QTimer::timeout, this, [this] {
         const std::lock_guard guard(lock);
-        if (!stop) showNews();
+        if (!m_stop) showNews();
     });
     timer->start(newsInterval);
 }
@@ -50,7 +50,7 @@ void WorkDialog::start() {
 }
 
 void WorkDialog::reject() {
-    stop = true;
+    m_stop = true;
     showStopping();
 }
 

@@ -27,8 +27,8 @@ class WorkDialog : public QDialog {
 public:
     void start();  // shows it, when there is a display
 
-    std::atomic<bool>* stopFlag() { return &stop; }
-    bool stopped() const { return stop; }
+    std::atomic<bool>* stopFlag() { return &m_stop; }
+    bool stopped() const { return m_stop; }
 
     void reject() override;
 
@@ -48,7 +48,7 @@ protected:
     QVBoxLayout* column;
 
 private:
-    std::atomic<bool> stop = false;
+    std::atomic<bool> m_stop = false;
 };
 
 // A count of bytes as kilobytes, rounded up and grouped by three digits: "1,206".

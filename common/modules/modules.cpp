@@ -102,7 +102,7 @@ std::optional<fs::path> FindArcLibrary(std::string_view logicalName) {
 }
 
 void* Module::symbol(const char* name) const {
-    return dlsym(handle, name);
+    return dlsym(m_handle, name);
 }
 
 std::optional<Module> LoadArcLibrary(std::string_view logicalName, const char* versionFunction, uint32_t leastVersion,

@@ -13,7 +13,7 @@ std::optional<std::filesystem::path> FindArcLibrary(std::string_view logicalName
 // A loaded library; it stays loaded.
 class Module {
 public:
-    explicit Module(void* handle) : handle(handle) {}
+    explicit Module(void* handle) : m_handle(handle) {}
     template <typename Function>
     Function* function(const char* name) const {
         return reinterpret_cast<Function*>(symbol(name));
@@ -21,7 +21,7 @@ public:
 
 private:
     void* symbol(const char* name) const;
-    void* handle;
+    void* m_handle;
 };
 
 enum class ModuleTrouble { None, Missing, TooOld, NotLoadable };

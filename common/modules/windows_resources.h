@@ -33,7 +33,7 @@ private:
     std::optional<uint64_t> fileOffset(uint32_t address) const;
     std::vector<Entry> folder(uint32_t target) const;
 
-    Descriptor file;
-    std::string head;
-    std::optional<uint64_t> root;
+    Descriptor m_file;
+    std::string m_head;
+    std::optional<uint64_t> m_root;
 };

@@ -78,7 +78,7 @@ bool isBusy(pid_t process) {
 
 class ConsoleRun {
 public:
-    explicit ConsoleRun(const ConsoleOptions& options) : options(options), unsent(options.input) {}
+    explicit ConsoleRun(const ConsoleOptions& options) : m_options(options), m_unsent(options.input) {}
 
     bool start(const std::vector<std::string>& arguments, std::error_code& reason);
     ConsoleResult finish(std::error_code& reason);
@@ -94,147 +94,148 @@ private:
     bool allSaid() const;
     void ask(std::errc why);
 
-    const ConsoleOptions& options;
-    std::string_view unsent;
-    Descriptor input, output, process;
-    pid_t child = -1;
-    Clock::time_point started = Clock::now();
-    std::errc ending{};            // why the program was asked to end
-    Clock::time_point lastMoment;  // when it no longer is asked
-    bool ended = false;
-    Clock::time_point endedAt;
-    size_t lastWords = 0;
-    std::string unanswered, untyped;
-    Clock::time_point answeredAt;
-    ConsoleResult result;
+    const ConsoleOptions& m_options;
+    std::string_view m_unsent;
+    Descriptor m_input, m_output, m_process;
+    pid_t m_child = -1;
+    Clock::time_point m_started = Clock::now();
+    std::errc m_ending{};            // why the program was asked to end
+    Clock::time_point m_lastMoment;  // when it no longer is asked
+    bool m_ended = false;
+    Clock::time_point m_endedAt;
+    size_t m_lastWords = 0;
+    std::string m_unanswered, m_untyped;
+    Clock::time_point m_answeredAt;
+    ConsoleResult m_result;
 };
 
 bool ConsoleRun::start(const std::vector<std::string>& arguments, std::error_code& reason) {
     Descriptor theirInput, theirOutput;
-    const bool connected = (options.answers ? makeTerminal(output, theirOutput) : makePipe(output, theirOutput)) &&
-                           (unsent.empty() || makePipe(theirInput, input));
+    const bool connected =
+        (m_options.answers ? makeTerminal(m_output, theirOutput) : makePipe(m_output, theirOutput)) &&
+        (m_unsent.empty() || makePipe(theirInput, m_input));
     if (!connected) {
         reason.assign(errno, std::generic_category());
         return false;
     }
-    fcntl(output.get(), F_SETFL, O_NONBLOCK);
-    if (input) fcntl(input.get(), F_SETFL, O_NONBLOCK);
+    fcntl(m_output.get(), F_SETFL, O_NONBLOCK);
+    if (m_input) fcntl(m_input.get(), F_SETFL, O_NONBLOCK);
 
-    Launch launch{arguments, options.folder, options.environment};
+    Launch launch{arguments, m_options.folder, m_options.environment};
     launch.output = theirOutput.get();
-    if (options.answers) launch.terminal = theirOutput.get();
+    if (m_options.answers) launch.terminal = theirOutput.get();
     launch.input = theirInput ? theirInput.get() : launch.terminal;
-    child = StartProcess(launch, reason);
-    if (child > 0) process.reset(static_cast<int>(syscall(SYS_pidfd_open, child, 0)));
-    return child > 0;
+    m_child = StartProcess(launch, reason);
+    if (m_child > 0) m_process.reset(static_cast<int>(syscall(SYS_pidfd_open, m_child, 0)));
+    return m_child > 0;
 }
 
 void ConsoleRun::ask(std::errc why) {
-    ending = why;
-    lastMoment = Clock::now() + timeToEnd;
-    kill(-child, SIGTERM);
-    kill(-child, SIGCONT);
+    m_ending = why;
+    m_lastMoment = Clock::now() + timeToEnd;
+    kill(-m_child, SIGTERM);
+    kill(-m_child, SIGCONT);
 }
 
 void ConsoleRun::endWhenAsked() {
     const Clock::time_point now = Clock::now();
-    if (ending == std::errc{}) {
-        if (options.cancel && *options.cancel)
+    if (m_ending == std::errc{}) {
+        if (m_options.cancel && *m_options.cancel)
             ask(std::errc::operation_canceled);
-        else if (options.timeLimit.count() > 0 && now >= started + options.timeLimit)
+        else if (m_options.timeLimit.count() > 0 && now >= m_started + m_options.timeLimit)
             ask(std::errc::timed_out);
-    } else if (now >= lastMoment) {
-        kill(-child, SIGKILL);
+    } else if (now >= m_lastMoment) {
+        kill(-m_child, SIGKILL);
     }
 }
 
 // The process is only looked at, not taken away: its number must stay ours as long as we may send signals to it.
 bool ConsoleRun::programEnded() const {
     siginfo_t info{};
-    return waitid(P_PID, static_cast<id_t>(child), &info, WEXITED | WNOHANG | WNOWAIT) != 0 || info.si_pid == child;
+    return waitid(P_PID, static_cast<id_t>(m_child), &info, WEXITED | WNOHANG | WNOWAIT) != 0 || info.si_pid == m_child;
 }
 
 // Something that the program left running may keep its output open for ever.
 bool ConsoleRun::allSaid() const {
-    if (!output) return true;
-    if (ending != std::errc{}) return Clock::now() >= lastMoment;
-    return lastWords >= mostLastWords || Clock::now() >= endedAt + lookAround;
+    if (!m_output) return true;
+    if (m_ending != std::errc{}) return Clock::now() >= m_lastMoment;
+    return m_lastWords >= mostLastWords || Clock::now() >= m_endedAt + lookAround;
 }
 
 void ConsoleRun::wait() {
     std::array<pollfd, 3> watched{
-        {{output.get(), POLLIN, 0}, {input.get(), POLLOUT, 0}, {ended ? -1 : process.get(), POLLIN, 0}}};
-    const bool mustLook = options.cancel || options.timeLimit.count() > 0 || ended || ending != std::errc{} ||
-                          !process || !untyped.empty();
+        {{m_output.get(), POLLIN, 0}, {m_input.get(), POLLOUT, 0}, {m_ended ? -1 : m_process.get(), POLLIN, 0}}};
+    const bool mustLook = m_options.cancel || m_options.timeLimit.count() > 0 || m_ended || m_ending != std::errc{} ||
+                          !m_process || !m_untyped.empty();
     poll(watched.data(), watched.size(), mustLook ? static_cast<int>(lookAround.count()) : -1);
 }
 
 void ConsoleRun::sendInput() {
-    if (!input) return;
-    const ssize_t written = writeQuietly(input.get(), unsent);
-    if (written > 0) unsent.remove_prefix(static_cast<size_t>(written));
+    if (!m_input) return;
+    const ssize_t written = writeQuietly(m_input.get(), m_unsent);
+    if (written > 0) m_unsent.remove_prefix(static_cast<size_t>(written));
     const bool readerGone = written < 0 && errno != EAGAIN && errno != EINTR;
-    if (unsent.empty() || readerGone) input.reset();
+    if (m_unsent.empty() || readerGone) m_input.reset();
 }
 
 void ConsoleRun::receiveOutput() {
-    if (!output) return;
+    if (!m_output) return;
     std::array<char, 65536> buffer;
-    const ssize_t count = read(output.get(), buffer.data(), buffer.size());
+    const ssize_t count = read(m_output.get(), buffer.data(), buffer.size());
     if (count > 0) {
         const std::string_view piece(buffer.data(), static_cast<size_t>(count));
-        result.output += piece;
-        if (ended) lastWords += piece.size();
-        if (options.answers) unanswered += piece;
-        if (options.output) options.output(piece);
-        if (options.answers && !ended) answer();
+        m_result.output += piece;
+        if (m_ended) m_lastWords += piece.size();
+        if (m_options.answers) m_unanswered += piece;
+        if (m_options.output) m_options.output(piece);
+        if (m_options.answers && !m_ended) answer();
     } else if (count == 0 || (errno != EAGAIN && errno != EINTR)) {
-        output.reset();
+        m_output.reset();
     }
 }
 
 void ConsoleRun::answer() {
-    const std::string line = options.answers(unanswered);
+    const std::string line = m_options.answers(m_unanswered);
     if (line.empty()) return;
-    unanswered.clear();
-    untyped += line + "\n";
-    answeredAt = Clock::now();
+    m_unanswered.clear();
+    m_untyped += line + "\n";
+    m_answeredAt = Clock::now();
 }
 
 // A program may ask first and then prepare its terminal, which throws away what was typed in between. So the answer
 // waits until the program does.
 void ConsoleRun::type() {
-    if (untyped.empty() || (isBusy(child) && Clock::now() < answeredAt + timeToListen)) return;
-    if (output) writeQuietly(output.get(), untyped);
-    untyped.clear();
+    if (m_untyped.empty() || (isBusy(m_child) && Clock::now() < m_answeredAt + timeToListen)) return;
+    if (m_output) writeQuietly(m_output.get(), m_untyped);
+    m_untyped.clear();
 }
 
 ConsoleResult ConsoleRun::finish(std::error_code& reason) {
-    while (!ended || !allSaid()) {
+    while (!m_ended || !allSaid()) {
         wait();
         endWhenAsked();
         sendInput();
         // Looked at before reading: what is read afterwards holds all that was written until then.
-        if (!ended && programEnded()) {
-            ended = true;
-            endedAt = Clock::now();
+        if (!m_ended && programEnded()) {
+            m_ended = true;
+            m_endedAt = Clock::now();
         }
         receiveOutput();
         type();
     }
-    if (ending != std::errc{}) kill(-child, SIGKILL);
+    if (m_ending != std::errc{}) kill(-m_child, SIGKILL);
 
     int status = 0;
     pid_t waited;
-    while ((waited = waitpid(child, &status, 0)) < 0 && errno == EINTR) {
+    while ((waited = waitpid(m_child, &status, 0)) < 0 && errno == EINTR) {
     }
-    if (ending != std::errc{})
-        reason = std::make_error_code(ending);
-    else if (waited == child && WIFEXITED(status))
-        result.exitCode = WEXITSTATUS(status);
+    if (m_ending != std::errc{})
+        reason = std::make_error_code(m_ending);
+    else if (waited == m_child && WIFEXITED(status))
+        m_result.exitCode = WEXITSTATUS(status);
     else
         reason = std::make_error_code(std::errc::interrupted);
-    return std::move(result);
+    return std::move(m_result);
 }
 
 std::string_view takeUpTo(std::string_view& text, char end) {

@@ -139,14 +139,14 @@ bool ProfileIsStored() {
     return !SettingsStore::get().inMemory();
 }
 
-ProfileTransaction::ProfileTransaction() : open(SettingsStore::get().begin()) {}
+ProfileTransaction::ProfileTransaction() : m_open(SettingsStore::get().begin()) {}
 
 ProfileTransaction::~ProfileTransaction() {
-    if (open) SettingsStore::get().end(false);
+    if (m_open) SettingsStore::get().end(false);
 }
 
 bool ProfileTransaction::commit() {
-    if (!open) return false;
-    open = false;
+    if (!m_open) return false;
+    m_open = false;
     return SettingsStore::get().end(true);
 }

@@ -41,5 +41,5 @@ public:
     bool commit();
 
 private:
-    bool open;
+    bool m_open;
 };

@@ -184,24 +184,24 @@ SettingsStore::SettingsStore(const std::string& path) {
     if (lock) flock(lock.get(), LOCK_SH);
     makePrivateFile(path);
     bool isOpen = openFile(path);
-    if (!isOpen && damaged) {
+    if (!isOpen && m_damaged) {
         if (lock) flock(lock.get(), LOCK_EX);
-        isOpen = openFile(path) || (damaged && beginAnew(path));  // another program may have done it meanwhile
+        isOpen = openFile(path) || (m_damaged && beginAnew(path));  // another program may have done it meanwhile
     }
-    memory = !isOpen;
-    if (memory)
-        writer.open(":memory:");
+    m_memory = !isOpen;
+    if (m_memory)
+        m_writer.open(":memory:");
     else
         watchChanges();
-    firstRestoration = read(ownSection, "Restored");
+    m_firstRestoration = read(ownSection, "Restored");
 }
 
 bool SettingsStore::openFile(const std::string& path) {
-    const bool isOpen = writer.open(path.c_str());
-    damaged = writer.isDamaged();
-    if (isOpen && !damaged && reader.open(path.c_str())) return true;
-    reader.close();
-    writer.close();
+    const bool isOpen = m_writer.open(path.c_str());
+    m_damaged = m_writer.isDamaged();
+    if (isOpen && !m_damaged && m_reader.open(path.c_str())) return true;
+    m_reader.close();
+    m_writer.close();
     return false;
 }
 
@@ -219,12 +219,12 @@ std::string SettingsStore::takeDamagedFile() {
 }
 
 SettingsStore::~SettingsStore() {
-    reader.close();
-    writer.close();
+    m_reader.close();
+    m_writer.close();
 }
 
 SettingsStore::WriteLock SettingsStore::waitToWrite() {
-    WriteLock guard(writing, std::try_to_lock);
+    WriteLock guard(m_writing, std::try_to_lock);
     const auto last = std::chrono::steady_clock::now() + waitForOthers;
     while (!guard && std::chrono::steady_clock::now() < last) {
         std::this_thread::sleep_for(std::chrono::milliseconds(2));
@@ -234,49 +234,49 @@ SettingsStore::WriteLock SettingsStore::waitToWrite() {
 }
 
 void SettingsStore::watchChanges() {
-    if (reader.texts("SELECT * FROM pragma_journal_mode WHERE ?1=''", "") == std::vector<std::string>{"wal"})
-        sharedHeader = reader.sharedHeader();
+    if (m_reader.texts("SELECT * FROM pragma_journal_mode WHERE ?1=''", "") == std::vector<std::string>{"wal"})
+        m_sharedHeader = m_reader.sharedHeader();
 }
 
 void SettingsStore::forgetWhenChanged() {
-    if (!sharedHeader) {
+    if (!m_sharedHeader) {
         const auto now = std::chrono::steady_clock::now();
-        if (now < knownUntil) return;
-        knownUntil = now + momentWithoutNews;
-        known.clear();
+        if (now < m_knownUntil) return;
+        m_knownUntil = now + momentWithoutNews;
+        m_known.clear();
         return;
     }
     std::array<char, 48> header;
-    std::memcpy(header.data(), const_cast<const void*>(sharedHeader), header.size());
-    if (header == knownHeader) return;
-    knownHeader = header;
-    known.clear();
+    std::memcpy(header.data(), const_cast<const void*>(m_sharedHeader), header.size());
+    if (header == m_knownHeader) return;
+    m_knownHeader = header;
+    m_known.clear();
 }
 
 void SettingsStore::noteChange() {
-    const std::lock_guard guard(reading);
-    knownUntil = {};
+    const std::lock_guard guard(m_reading);
+    m_knownUntil = {};
 }
 
 std::optional<StoredValue> SettingsStore::read(std::string_view section, std::string_view name) {
     if (readsOwnChanges()) {
-        const WriteLock guard(writing);
-        return writer.read(section, name);
+        const WriteLock guard(m_writing);
+        return m_writer.read(section, name);
     }
-    const std::lock_guard guard(reading);
+    const std::lock_guard guard(m_reading);
     forgetWhenChanged();
-    const auto [place, isNew] = known.try_emplace(keyOf(section, name));
-    if (isNew) place->second = reader.read(section, name);
+    const auto [place, isNew] = m_known.try_emplace(keyOf(section, name));
+    if (isNew) place->second = m_reader.read(section, name);
     return place->second;
 }
 
 std::vector<std::string> SettingsStore::list(const char* sql, std::string_view section) {
     if (readsOwnChanges()) {
-        const WriteLock guard(writing);
-        return writer.texts(sql, section);
+        const WriteLock guard(m_writing);
+        return m_writer.texts(sql, section);
     }
-    const std::lock_guard guard(reading);
-    return reader.texts(sql, section);
+    const std::lock_guard guard(m_reading);
+    return m_reader.texts(sql, section);
 }
 
 std::vector<std::string> SettingsStore::values(std::string_view section) {
@@ -296,7 +296,7 @@ std::vector<std::string> SettingsStore::sections(std::string_view above) {
 bool SettingsStore::change(const char* sql, std::string_view section, std::string_view name, const StoredValue* value) {
     const WriteLock guard = waitToWrite();
     sqlite3_stmt* statement = nullptr;
-    if (!guard || sqlite3_prepare_v2(writer.handle, sql, -1, &statement, nullptr) != SQLITE_OK) return false;
+    if (!guard || sqlite3_prepare_v2(m_writer.handle, sql, -1, &statement, nullptr) != SQLITE_OK) return false;
     bindText(statement, 1, section);
     if (sqlite3_bind_parameter_count(statement) > 1) bindText(statement, 2, name);
     if (value) bindValue(statement, 3, *value);
@@ -325,7 +325,7 @@ bool SettingsStore::removeSection(std::string_view section) {
 std::optional<std::string> SettingsStore::snapshot() {
     const WriteLock guard = waitToWrite();
     sqlite3_int64 size = 0;
-    unsigned char* pages = guard ? sqlite3_serialize(writer.handle, "main", &size, 0) : nullptr;
+    unsigned char* pages = guard ? sqlite3_serialize(m_writer.handle, "main", &size, 0) : nullptr;
     if (!pages) return std::nullopt;
     std::string bytes(pages, pages + size);
     sqlite3_free(pages);
@@ -335,55 +335,55 @@ std::optional<std::string> SettingsStore::snapshot() {
 bool SettingsStore::restore(std::string_view snapshot) {
     constexpr size_t headerSize = 100, firstJournalMark = 18;
     const WriteLock guard = waitToWrite();
-    if (!guard || snapshot.size() < headerSize || !writer.run("ATTACH ':memory:' AS saved")) return false;
+    if (!guard || snapshot.size() < headerSize || !m_writer.run("ATTACH ':memory:' AS saved")) return false;
     auto* copy = static_cast<unsigned char*>(sqlite3_malloc64(snapshot.size()));
     if (copy) std::memcpy(copy, snapshot.data(), snapshot.size());
     // It tells of the journal that its original had, which a database in memory cannot have.
     if (copy) copy[firstJournalMark] = copy[firstJournalMark + 1] = 1;
     const auto size = static_cast<sqlite3_int64>(snapshot.size());
-    const int opened = sqlite3_deserialize(writer.handle, "saved", copy, size, size, SQLITE_DESERIALIZE_FREEONCLOSE);
+    const int opened = sqlite3_deserialize(m_writer.handle, "saved", copy, size, size, SQLITE_DESERIALIZE_FREEONCLOSE);
     bool isStored = copy && opened == SQLITE_OK && begin();
     if (isStored) {
-        const bool isWhole = writer.run(
+        const bool isWhole = m_writer.run(
                                  "DELETE FROM main.value; INSERT INTO main.value (section, name, data)"
                                  " SELECT section, name, data FROM saved.value ORDER BY number") &&
-                             sqlite3_changes(writer.handle) > 0 &&
+                             sqlite3_changes(m_writer.handle) > 0 &&
                              write(ownSection, "Restored", std::chrono::system_clock::now().time_since_epoch().count());
         isStored = end(isWhole) && isWhole;
     }
-    writer.run("DETACH saved");
+    m_writer.run("DETACH saved");
     return isStored;
 }
 
 bool SettingsStore::wasRestored() {
-    return read(ownSection, "Restored") != firstRestoration;
+    return read(ownSection, "Restored") != m_firstRestoration;
 }
 
 bool SettingsStore::begin() {
     WriteLock guard = waitToWrite();
-    if (!guard || !writer.run(depth == 0 ? "BEGIN IMMEDIATE" : "SAVEPOINT inner")) return false;
-    ++depth;
-    owner = std::this_thread::get_id();
+    if (!guard || !m_writer.run(m_depth == 0 ? "BEGIN IMMEDIATE" : "SAVEPOINT inner")) return false;
+    ++m_depth;
+    m_owner = std::this_thread::get_id();
     guard.release();  // until end()
     return true;
 }
 
 bool SettingsStore::end(bool keep) {
-    --depth;
+    --m_depth;
     bool stored = true;
-    if (depth > 0) {
-        if (!keep) writer.run("ROLLBACK TO inner");
-        stored = writer.run("RELEASE inner");
+    if (m_depth > 0) {
+        if (!keep) m_writer.run("ROLLBACK TO inner");
+        stored = m_writer.run("RELEASE inner");
     } else {
-        stored = writer.run(keep ? "COMMIT" : "ROLLBACK");
-        if (!stored) writer.run("ROLLBACK");
-        owner = std::thread::id();
+        stored = m_writer.run(keep ? "COMMIT" : "ROLLBACK");
+        if (!stored) m_writer.run("ROLLBACK");
+        m_owner = std::thread::id();
         noteChange();
     }
-    writing.unlock();
+    m_writing.unlock();
     return stored;
 }
 
 void SettingsStore::flush() {
-    if (const WriteLock guard = waitToWrite()) writer.run("PRAGMA wal_checkpoint(FULL)");
+    if (const WriteLock guard = waitToWrite()) m_writer.run("PRAGMA wal_checkpoint(FULL)");
 }

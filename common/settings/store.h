@@ -35,7 +35,7 @@ public:
     SettingsStore(const SettingsStore&) = delete;
     SettingsStore& operator=(const SettingsStore&) = delete;
 
-    bool inMemory() const { return memory; }
+    bool inMemory() const { return m_memory; }
     std::string takeDamagedFile();  // the new name of a damaged file, told once; else empty
 
     std::optional<StoredValue> read(std::string_view section, std::string_view name);
@@ -82,24 +82,24 @@ private:
     void noteChange();
     bool change(const char* sql, std::string_view section, std::string_view name, const StoredValue* value);
     std::vector<std::string> list(const char* sql, std::string_view section);
-    bool readsOwnChanges() const { return memory || owner == std::this_thread::get_id(); }
+    bool readsOwnChanges() const { return m_memory || m_owner == std::this_thread::get_id(); }
 
-    bool memory = false, damaged = false;
+    bool m_memory = false, m_damaged = false;
 
-    std::recursive_mutex writing;
-    Connection writer;
-    int depth = 0;
-    std::atomic<std::thread::id> owner;  // the thread with an open transaction
+    std::recursive_mutex m_writing;
+    Connection m_writer;
+    int m_depth = 0;
+    std::atomic<std::thread::id> m_owner;  // the thread with an open transaction
 
-    std::mutex reading;
-    Connection reader;
+    std::mutex m_reading;
+    Connection m_reader;
     // Values read since the file last changed. SQLite keeps a header in memory that all programs share, and every
     // stored change alters it; comparing it costs nothing next to a query. Where there is no such memory, as on some
     // network disks, a query is slow and what was read counts for a moment.
-    std::unordered_map<std::string, std::optional<StoredValue>> known;
-    const volatile void* sharedHeader = nullptr;
-    std::array<char, 48> knownHeader{};
-    std::chrono::steady_clock::time_point knownUntil;
+    std::unordered_map<std::string, std::optional<StoredValue>> m_known;
+    const volatile void* m_sharedHeader = nullptr;
+    std::array<char, 48> m_knownHeader{};
+    std::chrono::steady_clock::time_point m_knownUntil;
 
-    std::optional<StoredValue> firstRestoration;
+    std::optional<StoredValue> m_firstRestoration;
 };

@@ -22,24 +22,24 @@ public:
         std::ofstream(configuration) << "<busconfig><type>session</type><listen>" << address
                                      << "</listen><policy context='default'><allow send_destination='*'/>"
                                         "<allow receive_sender='*'/><allow own='*'/></policy></busconfig>";
-        bus = run({"dbus-daemon", "--nofork", "--config-file=" + configuration.string()}, "");
+        m_bus = run({"dbus-daemon", "--nofork", "--config-file=" + configuration.string()}, "");
         waitFor([&] { return std::filesystem::exists(address.substr(address.find('=') + 1)); });
         start();
     }
     ~TestKeyring() {
-        end(daemon);
-        end(bus);
+        end(m_daemon);
+        end(m_bus);
     }
 
     // A locked keyring stays locked, since nothing on this bus can show its question.
     void start(bool unlocked = true) {
         std::vector<std::string> arguments = {"gnome-keyring-daemon", "--foreground", "--components=secrets"};
         if (unlocked) arguments.push_back("--unlock");
-        daemon = run(arguments, "login password");
+        m_daemon = run(arguments, "login password");
         waitFor(HasKeyring);
     }
     void stop() {
-        end(daemon);
+        end(m_daemon);
         waitFor([] { return !HasKeyring(); });
     }
 
@@ -68,5 +68,5 @@ private:
         }
     }
 
-    pid_t bus = 0, daemon = 0;
+    pid_t m_bus = 0, m_daemon = 0;
 };

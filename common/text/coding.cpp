@@ -69,19 +69,19 @@ std::string charsetOf(int codePage) {
 // One converter per thread and pair of charsets; opening one takes longer than converting a name.
 class Converter {
 public:
-    Converter(const std::string& to, const std::string& from) : handle(iconv_open(to.c_str(), from.c_str())) {}
+    Converter(const std::string& to, const std::string& from) : m_handle(iconv_open(to.c_str(), from.c_str())) {}
     ~Converter() {
-        if (known()) iconv_close(handle);
+        if (known()) iconv_close(m_handle);
     }
     Converter(const Converter&) = delete;
     Converter& operator=(const Converter&) = delete;
 
-    bool known() const { return handle != reinterpret_cast<iconv_t>(-1); }
+    bool known() const { return m_handle != reinterpret_cast<iconv_t>(-1); }
 
     // `skip` tells how many bytes of the input one substitute stands for.
     std::string run(std::string_view input, std::string_view substitute, size_t (*skip)(std::string_view),
                     bool* lossy) {
-        iconv(handle, nullptr, nullptr, nullptr, nullptr);
+        iconv(m_handle, nullptr, nullptr, nullptr, nullptr);
         std::string result;
         char buffer[512];
         char* from = const_cast<char*>(input.data());
@@ -89,7 +89,7 @@ public:
         while (left) {
             char* to = buffer;
             size_t room = sizeof buffer;
-            const size_t done = iconv(handle, &from, &left, &to, &room);
+            const size_t done = iconv(m_handle, &from, &left, &to, &room);
             const int reason = errno;
             result.append(buffer, sizeof buffer - room);
             if (done == static_cast<size_t>(-1) && reason != E2BIG) {
@@ -111,7 +111,7 @@ public:
     }
 
 private:
-    iconv_t handle;
+    iconv_t m_handle;
 };
 
 constexpr std::string_view replacement = "\xEF\xBF\xBD";

@@ -7,12 +7,12 @@ void Spellings::add(std::string_view path) {
     if (IsAscii(path)) return;
     const size_t name = path.rfind('/') + 1;
     const std::string_view folder = path.substr(0, name ? name - 1 : 0);
-    if (folder != lastFolder) {
+    if (folder != m_lastFolder) {
         add(folder);
-        lastFolder = folder;
+        m_lastFolder = folder;
     }
     if (!IsComposed(path.substr(name)))
-        decomposed.try_emplace(std::string(path.substr(0, name)) + NfdToNfcName(path.substr(name), true), path);
+        m_decomposed.try_emplace(std::string(path.substr(0, name)) + NfdToNfcName(path.substr(name), true), path);
 }
 
 std::string Spellings::of(std::string_view path, const std::function<bool(std::string_view)>& isKnown) const {
@@ -23,6 +23,6 @@ std::string Spellings::of(std::string_view path, const std::function<bool(std::s
                 composed = folder + NfdToNfcName(path.substr(name), true);
     if (isKnown(same)) return same;
     if (isKnown(composed)) return composed;
-    const auto other = decomposed.find(composed);
-    return other == decomposed.end() ? same : other->second;
+    const auto other = m_decomposed.find(composed);
+    return other == m_decomposed.end() ? same : other->second;
 }

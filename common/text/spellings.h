@@ -15,6 +15,6 @@ public:
     std::string of(std::string_view path, const std::function<bool(std::string_view)>& isKnown) const;
 
 private:
-    std::unordered_map<std::string, std::string> decomposed;  // by their letters: "ガ.txt"
-    std::string lastFolder;                                   // neighbours mostly lie in one
+    std::unordered_map<std::string, std::string> m_decomposed;  // by their letters: "ガ.txt"
+    std::string m_lastFolder;                                   // neighbours mostly lie in one
 };

@@ -7,6 +7,7 @@
 
 #include "common/text/coding.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 #include "engine/api/command_words.h"
 #include "engine/frontend/source_names.h"
 
@@ -50,10 +51,9 @@ bool isFolder(const std::string& path) {
     return fs::is_directory(path, reason);
 }
 
-std::string fullPath(std::string path) {
-    while (path.size() > 1 && path.ends_with('/')) path.pop_back();
+std::string fullPath(const std::string& path) {
     std::error_code reason;
-    return path.empty() ? path : fs::absolute(path, reason).string();
+    return path.empty() ? path : fs::absolute(WithoutSlashButRoot(path), reason).string();
 }
 
 // What a tar command's word behind "-cvf" stands for; ".gz" and the like without a tar inside hold one bare file.
@@ -75,29 +75,29 @@ TarArchiveKind kindToMake(std::string_view packer, std::string_view archive) {
 
 class Parser {
 public:
-    Parser(ArchiveTypeCode type, const CommandLanguage& language) : language(language) {
-        command.type = type;
-        command.overwrite = language.overwrites ? Overwrite::All : Overwrite::Ask;
-        if (!language.standing.empty()) command.switches.emplace_back(language.standing);
+    Parser(ArchiveTypeCode type, const CommandLanguage& language) : m_language(language) {
+        m_command.type = type;
+        m_command.overwrite = language.overwrites ? Overwrite::All : Overwrite::Ask;
+        if (!language.standing.empty()) m_command.switches.emplace_back(language.standing);
     }
 
     std::optional<TextCommand> parse(const std::vector<Word>& words) {
         if (words.empty() || !takeLetter(words[0].text)) return std::nullopt;
-        const bool anyName =
-            command.letter == 'n' && (command.type == ArchiveTypeCode::Lzh || command.type == ArchiveTypeCode::Zip);
+        const bool anyName = m_command.letter == 'n' &&
+                             (m_command.type == ArchiveTypeCode::Lzh || m_command.type == ArchiveTypeCode::Zip);
         for (size_t i = 1; i < words.size(); ++i) {
             const auto& [text, quoted] = words[i];
             // Behind the archive a quoted text is a name, whatever it begins with, unless it names a folder to use.
             const bool isSwitch =
-                text.size() > 1 && text[0] == '-' && (!quoted || (!anyName && (places.empty() || namesFolder(text))));
+                text.size() > 1 && text[0] == '-' && (!quoted || (!anyName && (m_places.empty() || namesFolder(text))));
             if (isSwitch)
                 takeSwitches(text);
             else if (!text.empty())
-                places.push_back(text);
+                m_places.push_back(text);
         }
-        if (places.empty()) return std::nullopt;
+        if (m_places.empty()) return std::nullopt;
         takePlaces();
-        return std::move(result);
+        return std::move(m_result);
     }
 
 private:
@@ -106,37 +106,37 @@ private:
         const char first = word.size() > dash ? word[dash] : 0;
         if (isSevenZip()) {
             if (word.starts_with("-cvf") || word == "-c") {
-                command.letter = 'a';
-                command.type = ArchiveTypeCode::Tar;
-                packer = word == "-c" ? "" : word.substr(4);
-                if (const size_t level = packer.find_first_of("0123456789"); level != std::string::npos) {
-                    command.switches.push_back("-mx=" + packer.substr(level));
+                m_command.letter = 'a';
+                m_command.type = ArchiveTypeCode::Tar;
+                m_packer = word == "-c" ? "" : word.substr(4);
+                if (const size_t level = m_packer.find_first_of("0123456789"); level != std::string::npos) {
+                    m_command.switches.push_back("-mx=" + m_packer.substr(level));
                 }
                 return true;
             }
             if (word.starts_with("-tvf")) {
-                command.letter = 'l';
+                m_command.letter = 'l';
                 return true;
             }
         }
-        const auto known = std::find_if(language.letters.begin(), language.letters.end(),
+        const auto known = std::find_if(m_language.letters.begin(), m_language.letters.end(),
                                         [&](const LetterWord& l) { return l.text == first; });
-        if (known == language.letters.end()) {
+        if (known == m_language.letters.end()) {
             // A change that the family does not know must not end as a successful list.
             const bool changes = first && std::string_view("acdfmnu").find(first) != std::string_view::npos;
-            command.letter = language.otherLetter;
-            return language.otherLetter && !changes;
+            m_command.letter = m_language.otherLetter;
+            return m_language.otherLetter && !changes;
         }
-        command.letter = known->letter;
+        m_command.letter = known->letter;
         if (known->adds == "newer")
-            command.overwrite = Overwrite::Newer;
+            m_command.overwrite = Overwrite::Newer;
         else if (!known->adds.empty())
-            command.switches.emplace_back(known->adds);
+            m_command.switches.emplace_back(known->adds);
         return true;
     }
 
     bool isSevenZip() const {
-        return command.type == ArchiveTypeCode::SevenZip || command.type == ArchiveTypeCode::Tar;
+        return m_command.type == ArchiveTypeCode::SevenZip || m_command.type == ArchiveTypeCode::Tar;
     }
 
     bool namesFolder(const std::string& text) const {
@@ -147,33 +147,33 @@ private:
     // In the language of LZH each "-" begins a switch, but for one in a name: "-jm2-h3".
     void takeSwitches(const std::string& text) {
         const bool hasName = text.starts_with("-z") || text.starts_with("--") || text.find('/') != text.npos;
-        size_t end = command.type == ArchiveTypeCode::Lzh && !hasName ? text.find('-', 1) : text.npos;
+        size_t end = m_command.type == ArchiveTypeCode::Lzh && !hasName ? text.find('-', 1) : text.npos;
         takeSwitch(text.substr(0, end));
         if (end != text.npos) takeSwitches(text.substr(end));
     }
 
     void takeSwitch(const std::string& text) {
         if (text.starts_with("-w") || text.starts_with("-h/")) {
-            command.workFolder = isFolder(text.substr(2)) ? text.substr(2) : "";
+            m_command.workFolder = isFolder(text.substr(2)) ? text.substr(2) : "";
             return;
         }
-        if (text == "--ZoneID") return command.switches.push_back(text);
+        if (text == "--ZoneID") return m_command.switches.push_back(text);
         if (text.starts_with("--lzma=")) {
-            packer = "L";
-            return command.switches.push_back("-mx=" + text.substr(7));
+            m_packer = "L";
+            return m_command.switches.push_back("-mx=" + text.substr(7));
         }
         if (isSevenZip() && text.starts_with("-o") && text.size() > 2) {
-            command.outputFolder = fullPath(text.substr(2));
+            m_command.outputFolder = fullPath(text.substr(2));
             return;
         }
-        for (const SwitchWord& word : language.switches) {
+        for (const SwitchWord& word : m_language.switches) {
             if (text.starts_with(word.text)) return apply(word, text.substr(word.text.size()));
         }
-        if (language.passesSwitches) command.switches.push_back(text);
+        if (m_language.passesSwitches) m_command.switches.push_back(text);
     }
 
     void apply(const SwitchWord& word, const std::string& rest) {
-        std::vector<std::string>& switches = command.switches;
+        std::vector<std::string>& switches = m_command.switches;
         switch (word.effect) {
             case Effect::Nothing:
                 break;
@@ -187,29 +187,29 @@ private:
                 std::erase(switches, word.gives);
                 break;
             case Effect::All:
-                command.overwrite = Overwrite::All;
+                m_command.overwrite = Overwrite::All;
                 break;
             case Effect::Ask:
-                command.overwrite = Overwrite::Ask;
+                m_command.overwrite = Overwrite::Ask;
                 break;
             case Effect::AskUpdate:
-                if (command.overwrite == Overwrite::Newer) command.overwrite = Overwrite::Ask;
+                if (m_command.overwrite == Overwrite::Newer) m_command.overwrite = Overwrite::Ask;
                 break;
             case Effect::Trees:
-                trees = true;
+                m_trees = true;
                 break;
             case Effect::Password:
-                if (!rest.empty()) command.password = rest;
+                if (!rest.empty()) m_command.password = rest;
                 break;
             case Effect::TellPassword:
-                result.tellsPassword = true;
+                m_result.tellsPassword = true;
                 break;
             case Effect::NoMessages:
-                result.noMessages = true;
+                m_result.noMessages = true;
                 break;
             case Effect::NoProgress:
             case Effect::Progress:
-                result.noProgress = word.effect == Effect::NoProgress;
+                m_result.noProgress = word.effect == Effect::NoProgress;
                 break;
             case Effect::Lzx:
                 switches.insert(switches.end(), {"-mm=LZX", "-mx=" + rest});
@@ -238,58 +238,58 @@ private:
 
     // Archive, then for some letters a folder, then names or a list of them.
     void takePlaces() {
-        command.archive = fullPath(places[0]);
-        if (!packer.empty() || (command.type == ArchiveTypeCode::Tar && command.letter == 'a')) {
-            command.tarKind = kindToMake(packer, command.archive);
+        m_command.archive = fullPath(m_places[0]);
+        if (!m_packer.empty() || (m_command.type == ArchiveTypeCode::Tar && m_command.letter == 'a')) {
+            m_command.tarKind = kindToMake(m_packer, m_command.archive);
         }
         size_t next = 1;
-        const std::string second = places.size() > 1 ? places[1] : "";
+        const std::string second = m_places.size() > 1 ? m_places[1] : "";
         const bool isList = second.starts_with('@') || second.starts_with('?');
-        if (command.letter == 'x' && command.outputFolder.empty()) {
-            command.outputFolder = fullPath(second.empty() || isList ? "." : second);
+        if (m_command.letter == 'x' && m_command.outputFolder.empty()) {
+            m_command.outputFolder = fullPath(second.empty() || isList ? "." : second);
             if (!second.empty() && !isList) ++next;
-        } else if (command.letter == 't' && second.starts_with('/')) {
+        } else if (m_command.letter == 't' && second.starts_with('/')) {
             ++next;
-        } else if (command.letter == 'a' && places.size() > 2 && isFolder(second)) {
-            command.baseFolder = fullPath(second);
+        } else if (m_command.letter == 'a' && m_places.size() > 2 && isFolder(second)) {
+            m_command.baseFolder = fullPath(second);
             ++next;
         }
-        if (command.letter == 'n') return takeRenaming();
+        if (m_command.letter == 'n') return takeRenaming();
         const bool endsWithList =
-            places.size() > next && (places.back().starts_with('@') || places.back().starts_with('?'));
-        for (; next + endsWithList < places.size(); ++next) command.names.push_back(typed(places[next]));
+            m_places.size() > next && (m_places.back().starts_with('@') || m_places.back().starts_with('?'));
+        for (; next + endsWithList < m_places.size(); ++next) m_command.names.push_back(typed(m_places[next]));
         if (endsWithList) {
-            const std::string list = fullPath(places.back().substr(1));
-            if (!readNameList(list, command.names)) result.missingList = list;
+            const std::string list = fullPath(m_places.back().substr(1));
+            if (!readNameList(list, m_command.names)) m_result.missingList = list;
         }
-        for (ArcName& name : command.names) {
-            if (trees && name.kind == ArcName::Entry) name.kind = ArcName::Tree;
+        for (ArcName& name : m_command.names) {
+            if (m_trees && name.kind == ArcName::Entry) name.kind = ArcName::Tree;
         }
         // Whoever tests an LZH archive this way means all of it.
-        if (command.type == ArchiveTypeCode::Lzh && command.letter == 't') command.names.clear();
-        if (command.letter != 'a') return;
-        if (command.baseFolder.empty()) command.baseFolder = fullPath(".");
-        command.names = findSources(command.baseFolder, command.names);
+        if (m_command.type == ArchiveTypeCode::Lzh && m_command.letter == 't') m_command.names.clear();
+        if (m_command.letter != 'a') return;
+        if (m_command.baseFolder.empty()) m_command.baseFolder = fullPath(".");
+        m_command.names = findSources(m_command.baseFolder, m_command.names);
     }
 
     void takeRenaming() {
-        if (places.size() < 3) return;
-        if (command.type == ArchiveTypeCode::Zip && places[1] == "*" && places[2] == "*") {
-            command.letter = 'U';
+        if (m_places.size() < 3) return;
+        if (m_command.type == ArchiveTypeCode::Zip && m_places[1] == "*" && m_places[2] == "*") {
+            m_command.letter = 'U';
             return;
         }
-        command.names.push_back({places[1], ArcName::Tree});
-        command.targets.push_back(places[2]);
+        m_command.names.push_back({m_places[1], ArcName::Tree});
+        m_command.targets.push_back(m_places[2]);
     }
 
     static ArcName typed(const std::string& name) { return {name, IsPattern(name) ? ArcName::Pattern : ArcName::Tree}; }
 
-    const CommandLanguage& language;
-    TextCommand result;
-    ArcCommand& command = result.command;
-    std::vector<std::string> places;
-    std::string packer;
-    bool trees = false;
+    const CommandLanguage& m_language;
+    TextCommand m_result;
+    ArcCommand& m_command = m_result.command;
+    std::vector<std::string> m_places;
+    std::string m_packer;
+    bool m_trees = false;
 };
 
 }  // namespace

@@ -48,18 +48,18 @@ ArchiveTypeCode actualType(const std::string& archive, int type, TarArchiveKind&
 }
 
 OpenedArchive::~OpenedArchive() {
-    ForgetTar(path);
+    ForgetTar(m_path);
 }
 
 int OpenedArchive::read(const std::string& archive, int asked, const ZelborHost* host, const std::string& password) {
-    type = asked;
-    path = archive;
+    m_type = asked;
+    m_path = archive;
     ArcCommand command;
     command.archive = archive;
     command.type = actualType(archive, asked, command.tarKind);
     if (!password.empty()) command.password = password;
     const auto keep = [](void* owner, const ArcListItem* items, uint32_t count) {
-        auto& entries = static_cast<OpenedArchive*>(owner)->entries;
+        auto& entries = static_cast<OpenedArchive*>(owner)->m_entries;
         for (uint32_t i = 0; i < count; ++i) {
             const ArcListItem& item = items[i];
             entries.push_back(
@@ -69,48 +69,48 @@ int OpenedArchive::read(const std::string& archive, int asked, const ZelborHost*
     };
     ArcResult result;
     const int code = listEntries(command, host, this, keep, result);
-    return code == ArcDamaged && !entries.empty() ? ArcDone : code;
+    return code == ArcDamaged && !m_entries.empty() ? ArcDone : code;
 }
 
 const OpenedArchive::Item* OpenedArchive::cheapestEncrypted() const {
     const auto cost = [](const Item& item) {
         return std::tuple(item.facts.encryption == EncryptState::None, item.facts.size <= 0, item.facts.size);
     };
-    const auto best = std::ranges::min_element(entries, {}, cost);
-    return best == entries.end() || best->facts.encryption == EncryptState::None ? nullptr : &*best;
+    const auto best = std::ranges::min_element(m_entries, {}, cost);
+    return best == m_entries.end() || best->facts.encryption == EncryptState::None ? nullptr : &*best;
 }
 
 int OpenedArchive::findFirst(const std::string& pattern, ArcItemInfo& info) {
-    wanted = pattern;
-    at = SIZE_MAX;
-    found = 0;
-    if (type == static_cast<int>(ArchiveTypeCode::Zip) && places.empty()) places = ZipPlacesOf(path);
+    m_wanted = pattern;
+    m_at = SIZE_MAX;
+    m_found = 0;
+    if (m_type == static_cast<int>(ArchiveTypeCode::Zip) && m_places.empty()) m_places = ZipPlacesOf(m_path);
     return findNext(info);
 }
 
 int OpenedArchive::findNext(ArcItemInfo& info) {
-    if (at == entries.size()) return -1;
-    do ++at;
-    while (at < entries.size() && !wanted.empty() && !WildcardMatch(entries[at].path, wanted));
-    if (at == entries.size()) return -1;
+    if (m_at == m_entries.size()) return -1;
+    do ++m_at;
+    while (m_at < m_entries.size() && !m_wanted.empty() && !WildcardMatch(m_entries[m_at].path, m_wanted));
+    if (m_at == m_entries.size()) return -1;
     fill(info);
     return 0;
 }
 
 void OpenedArchive::fill(ArcItemInfo& info) {
-    const Item& item = entries[at];
+    const Item& item = m_entries[m_at];
     const ArcEntry& facts = item.facts;
-    const bool isZip = type == static_cast<int>(ArchiveTypeCode::Zip);
+    const bool isZip = m_type == static_cast<int>(ArchiveTypeCode::Zip);
     info.originalSize64 = known(facts.size);
     info.packedSize64 = known(facts.packedSize);
     info.originalSize = static_cast<uint32_t>(info.originalSize64);
     info.packedSize = static_cast<uint32_t>(info.packedSize64);
     info.crc = facts.crc;
     // The first record tells how many entries there are; the others of a 7z archive count on.
-    const bool isSevenZip = type == static_cast<int>(ArchiveTypeCode::SevenZip);
-    if (isZip || isSevenZip) info.flags = found == 0 ? static_cast<uint32_t>(entries.size()) : isZip ? 0 : found;
-    ++found;
-    const ZipPlace place = facts.archiveIndex < places.size() ? places[facts.archiveIndex] : ZipPlace{};
+    const bool isSevenZip = m_type == static_cast<int>(ArchiveTypeCode::SevenZip);
+    if (isZip || isSevenZip) info.flags = m_found == 0 ? static_cast<uint32_t>(m_entries.size()) : isZip ? 0 : m_found;
+    ++m_found;
+    const ZipPlace place = facts.archiveIndex < m_places.size() ? m_places[facts.archiveIndex] : ZipPlace{};
     info.headerOffset = place.place.headerOffset;
     info.centralOffset = place.place.centralOffset;
     info.osType = facts.osType == 0xFF ? UINT32_MAX : facts.osType;
@@ -121,7 +121,7 @@ void OpenedArchive::fill(ArcItemInfo& info) {
     if (!isZip) copyText(info.name, item.path);
     info.timeKind = isZip && facts.timeKind == TimeUnix ? 0xFF : 0;
     info.versionNeeded = facts.neededBy;
-    const bool isLzh = type == static_cast<int>(ArchiveTypeCode::Lzh);  // the header's level as a digit
+    const bool isLzh = m_type == static_cast<int>(ArchiveTypeCode::Lzh);  // the header's level as a digit
     info.versionMadeBy = static_cast<uint8_t>(facts.madeBy + (isLzh ? '0' : 0));
     std::string letters = attributeText(facts);
     if (facts.encryption != EncryptState::None) letters += 'G';
@@ -132,8 +132,8 @@ void OpenedArchive::fill(ArcItemInfo& info) {
         info.methodText = item.method.c_str();
     else
         copyText(info.method, item.method);
-    wideName = Utf8ToUtf16(item.path);
-    info.wideName = wideName.c_str();
+    m_wideName = Utf8ToUtf16(item.path);
+    info.wideName = m_wideName.c_str();
     if (facts.writeTime != NoTime) info.writeTime = ToWindowsTime(facts.writeTime);
     if (facts.createTime != NoTime) info.createTime = ToWindowsTime(facts.createTime);
 }

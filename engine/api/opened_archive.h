@@ -28,8 +28,8 @@ public:
     // ArcDone also when the directory is damaged and only its beginning could be read.
     int read(const std::string& archive, int type, const ZelborHost* host, const std::string& password);
 
-    const std::vector<Item>& items() const { return entries; }
-    const Item* current() const { return at < entries.size() ? &entries[at] : nullptr; }
+    const std::vector<Item>& items() const { return m_entries; }
+    const Item* current() const { return m_at < m_entries.size() ? &m_entries[m_at] : nullptr; }
     // The one that proves a password with the least work, if possible one with contents. Null when none is encrypted.
     const Item* cheapestEncrypted() const;
     // The next entry that matches; -1 at the end. Then current() is that entry.
@@ -39,12 +39,12 @@ public:
 private:
     void fill(ArcItemInfo& info);
 
-    int type = 0;
-    std::string path;
-    std::vector<Item> entries;
-    std::vector<ZipPlace> places;  // of a ZIP archive, read when the first entry is found
-    std::string wanted;
-    uint32_t found = 0;  // since findFirst
-    size_t at = SIZE_MAX;
-    std::u16string wideName;  // of the current entry
+    int m_type = 0;
+    std::string m_path;
+    std::vector<Item> m_entries;
+    std::vector<ZipPlace> m_places;  // of a ZIP archive, read when the first entry is found
+    std::string m_wanted;
+    uint32_t m_found = 0;  // since findFirst
+    size_t m_at = SIZE_MAX;
+    std::u16string m_wideName;  // of the current entry
 };

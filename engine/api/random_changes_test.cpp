@@ -97,10 +97,10 @@ protected:
 
     void runSequence(unsigned seed) {
         SCOPED_TRACE("seed " + std::to_string(seed) + ": KAVORO_SEED=" + std::to_string(seed));
-        random.seed(seed);
+        m_random.seed(seed);
         fs::remove(archive);
-        model.items.clear();
-        isEncrypted = GetParam().encrypts && below(3) == 0;
+        m_model.items.clear();
+        m_isEncrypted = GetParam().encrypts && below(3) == 0;
         using Step = void (RandomChanges::*)();
         constexpr Step steps[] = {&RandomChanges::add,      &RandomChanges::add,     &RandomChanges::remove,
                                   &RandomChanges::rename,   &RandomChanges::recrypt, &RandomChanges::extract,
@@ -110,28 +110,28 @@ protected:
             (this->*steps[fs::exists(archive) ? below(std::size(steps)) : 0])();
             compare();
         }
-        if (!model.items.empty() && !HasFailure()) expectSound((std::string("7z t -p") + password).c_str());
-        if (HasFailure()) std::cout << done;
-        done.clear();
+        if (!m_model.items.empty() && !HasFailure()) expectSound((std::string("7z t -p") + password).c_str());
+        if (HasFailure()) std::cout << m_done;
+        m_done.clear();
     }
 
 private:
-    size_t below(size_t end) { return random() % end; }
+    size_t below(size_t end) { return m_random() % end; }
     template <size_t Size>
     std::string oneOf(const char* const (&names)[Size]) {
         return names[below(Size)];
     }
     std::string anyEntry() {
-        if (model.items.empty()) return "none";
-        return std::next(model.items.begin(), static_cast<ptrdiff_t>(below(model.items.size())))->first;
+        if (m_model.items.empty()) return "none";
+        return std::next(m_model.items.begin(), static_cast<ptrdiff_t>(below(m_model.items.size())))->first;
     }
     Item newFile() {
-        std::string text = std::to_string(random());
+        std::string text = std::to_string(m_random());
         if (below(4) == 0) text.resize(below(3000));
         if (below(8) == 0) text.clear();
         return {text, 1'600'000'000 + 10 * static_cast<int64_t>(below(50))};
     }
-    void note(const std::string& what) { done += what + "\n"; }
+    void note(const std::string& what) { m_done += what + "\n"; }
 
     // A new source folder with some files and folders, and what of it goes in.
     Names makeSources(Items& wanted) {
@@ -175,8 +175,8 @@ private:
             const Item& item = wanted.at(name.path);
             text += " " + name.path + (item.isFolder ? "/" : "");
             const bool isKept = !item.isFolder || GetParam().keepsFolders;
-            isComplete &= isKept ? model.add(name.path, item, command.overwrite)
-                                 : !model.hasFile(name.path) && !model.isBelowFile(name.path);
+            isComplete &= isKept ? m_model.add(name.path, item, command.overwrite)
+                                 : !m_model.hasFile(name.path) && !m_model.isBelowFile(name.path);
         }
         note(text);
         const int code = run('a', names);
@@ -186,48 +186,48 @@ private:
     void remove() {
         const ArcName name = {anyEntry(), below(2) ? ArcName::Tree : ArcName::Entry};
         note("delete " + name.path + (name.kind == ArcName::Tree ? " and all below" : ""));
-        EXPECT_EQ(run('d', {name}) == ArcDone, model.items.erase(name.path) > 0) << failures();
+        EXPECT_EQ(run('d', {name}) == ArcDone, m_model.items.erase(name.path) > 0) << failures();
         if (name.kind != ArcName::Tree) return;
-        std::erase_if(model.items, [&](const auto& item) { return item.first.starts_with(name.path + "/"); });
+        std::erase_if(m_model.items, [&](const auto& item) { return item.first.starts_with(name.path + "/"); });
     }
 
     // A file onto another place, or a folder with its contents to a new one.
     void rename() {
         constexpr const char* places[] = {"a.txt", "b", "d/a.txt", "new", "new/deep.x", "d/e/文書"};
         const std::string from = anyEntry();
-        if (!model.items.contains(from)) return;
-        const bool isFolder = model.items.at(from).isFolder;
-        const std::string to = isFolder ? "moved" + std::to_string(random()) : oneOf(places);
+        if (!m_model.items.contains(from)) return;
+        const bool isFolder = m_model.items.at(from).isFolder;
+        const std::string to = isFolder ? "moved" + std::to_string(m_random()) : oneOf(places);
         if (to == from || to.starts_with(from + "/")) return;
         command.overwrite = below(2) ? Overwrite::All : Overwrite::Skip;
         command.targets = {to};
         note("rename " + from + " to " + to + (command.overwrite == Overwrite::All ? " over all" : ""));
-        Model after = model;
+        Model after = m_model;
         std::erase_if(after.items,
                       [&](const auto& item) { return item.first == from || item.first.starts_with(from + "/"); });
         // Cabinets refuse to move a file over another one.
         const bool isTaken =
             after.items.contains(to) && (command.overwrite != Overwrite::All || type == ArchiveTypeCode::Cab);
-        bool isDone = !isTaken && after.add(to, model.items.at(from), Overwrite::All);
-        for (const auto& [path, item] : model.items) {
+        bool isDone = !isTaken && after.add(to, m_model.items.at(from), Overwrite::All);
+        for (const auto& [path, item] : m_model.items) {
             if (path.starts_with(from + "/")) after.items.emplace(to + path.substr(from.size()), item);
         }
-        if (isDone) model = after;
+        if (isDone) m_model = after;
         EXPECT_EQ(run('n', {{from, isFolder ? ArcName::Tree : ArcName::Entry}}) == ArcDone, isDone) << failures();
         command.targets.clear();
     }
 
     void recrypt() {
         if (type != ArchiveTypeCode::Zip) return;
-        const char letter = isEncrypted ? 'D' : 'E';
+        const char letter = m_isEncrypted ? 'D' : 'E';
         command.password = password;
         note(letter == 'E' ? "encrypt" : "decrypt");
         const int code = run(letter);
         EXPECT_TRUE(code == ArcDone || code == ArcNothingToDo) << code << " " << failures();
-        if (code == ArcDone) isEncrypted = letter == 'E';
+        if (code == ArcDone) m_isEncrypted = letter == 'E';
     }
     std::optional<std::string> passwordForMore() const {
-        return isEncrypted ? std::optional<std::string>(password) : std::nullopt;
+        return m_isEncrypted ? std::optional<std::string>(password) : std::nullopt;
     }
 
     void extract() {
@@ -235,7 +235,7 @@ private:
         fs::remove_all(out);
         fs::create_directories(out);
         Model disk;
-        for (const auto& [path, item] : model.items) {
+        for (const auto& [path, item] : m_model.items) {
             if (item.isFolder || below(2)) continue;
             const Item old = newFile();
             std::error_code trouble;
@@ -246,7 +246,7 @@ private:
         command.overwrite = rules[below(std::size(rules))];
         command.password = password;
         note("extract, rule " + std::to_string(static_cast<int>(command.overwrite)));
-        for (const auto& [path, item] : model.items) disk.add(path, item, command.overwrite);
+        for (const auto& [path, item] : m_model.items) disk.add(path, item, command.overwrite);
         EXPECT_EQ(run('x'), ArcDone) << failures();
         Items arrived;
         for (const fs::directory_entry& one : fs::recursive_directory_iterator(out)) {
@@ -269,7 +269,7 @@ private:
     // By the user or by a full disk, for which a limit on file sizes stands. All or nothing.
     void breakOff() {
         const std::string before = read(archive);
-        const Item item = {std::string(below(200'000), 'x') + std::to_string(random()), 1'700'000'000};
+        const Item item = {std::string(below(200'000), 'x') + std::to_string(m_random()), 1'700'000'000};
         std::error_code trouble;
         fs::remove_all(source / "b");
         put("b", item.text);
@@ -291,7 +291,7 @@ private:
         setrlimit(RLIMIT_FSIZE, &old);
         host.position = nullptr;
         if (code == ArcDone)
-            EXPECT_TRUE(model.add("b", item, Overwrite::All));
+            EXPECT_TRUE(m_model.add("b", item, Overwrite::All));
         else
             EXPECT_TRUE(read(archive) == before) << code;
         size_t left = 0;
@@ -328,14 +328,14 @@ private:
 
     void compare() {
         const Items now = fs::exists(archive) ? contents() : Items();
-        EXPECT_EQ(now, model.items);
-        EXPECT_FALSE(hasDoubles);
+        EXPECT_EQ(now, m_model.items);
+        EXPECT_FALSE(m_hasDoubles);
     }
 
     // What the archive lists and gives out whole.
     Items contents() {
-        found.clear();
-        hasDoubles = false;
+        m_found.clear();
+        m_hasDoubles = false;
         ArcCommand look;
         look.type = type;
         look.archive = archive;
@@ -348,39 +348,39 @@ private:
             return 0;
         };
         ArcResult ignored;
-        listEntries(look, nullptr, &found, add, ignored);
+        listEntries(look, nullptr, &m_found, add, ignored);
         look.letter = 'x';
         readContents(look, nullptr, *this, ignored);
-        return found;
+        return m_found;
     }
 
     class Reader final : public ArcContentsReader {
     public:
-        Reader(RandomChanges& test, std::string_view path) : test(test), path(path) {}
-        void write(std::string_view bytes) override { text += bytes; }
-        void hole(uint64_t length) override { text.append(length, '\0'); }
+        Reader(RandomChanges& test, std::string_view path) : m_test(test), m_path(path) {}
+        void write(std::string_view bytes) override { m_text += bytes; }
+        void hole(uint64_t length) override { m_text.append(length, '\0'); }
         void complete() override {
-            const std::lock_guard hold(test.lock);
-            test.hasDoubles |= !test.found.emplace(path, Item{text}).second;
+            const std::lock_guard hold(m_test.m_lock);
+            m_test.m_hasDoubles |= !m_test.m_found.emplace(m_path, Item{m_text}).second;
         }
 
     private:
-        RandomChanges& test;
-        const std::string path;
-        std::string text;
+        RandomChanges& m_test;
+        const std::string m_path;
+        std::string m_text;
     };
     std::unique_ptr<ArcContentsReader> open(const ArcContentsItem& item) override {
         return std::make_unique<Reader>(*this, item.path);
     }
     void hardLink(const ArcContentsItem&, std::string_view) override {}
 
-    std::mt19937 random;
-    Model model;
-    bool isEncrypted = false;
-    std::mutex lock;  // for the next two
-    Items found;
-    bool hasDoubles = false;
-    std::string done;  // the commands so far
+    std::mt19937 m_random;
+    Model m_model;
+    bool m_isEncrypted = false;
+    std::mutex m_lock;  // for the next two
+    Items m_found;
+    bool m_hasDoubles = false;
+    std::string m_done;  // the commands so far
 };
 constexpr Format formats[] = {{"a.zip", ArchiveTypeCode::Zip, true, true},
                               {"a.7z", ArchiveTypeCode::SevenZip, true, true},

@@ -38,49 +38,49 @@ int addToTable(void* owner, const ArcListItem* items, uint32_t count) {
 // Fills in the checksums that the archive does not tell: encrypted entries have none.
 class Checksums final : public ArcContentsTaker {
 public:
-    explicit Checksums(Table& table) : table(table) {}
+    explicit Checksums(Table& table) : m_table(table) {}
 
 private:
     class Reader final : public ArcContentsReader {
     public:
-        explicit Reader(uint32_t& crc) : crc(crc) {}
+        explicit Reader(uint32_t& crc) : m_crc(crc) {}
         void write(std::string_view bytes) override {
-            sum = crc32_z(sum, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size());
+            m_sum = crc32_z(m_sum, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size());
         }
         void hole(uint64_t length) override {
             const std::string zeros(std::min<uint64_t>(length, 1 << 20), '\0');
             for (; length > 0; length -= std::min<uint64_t>(length, zeros.size()))
                 write(std::string_view(zeros).substr(0, length));
         }
-        void complete() override { crc = static_cast<uint32_t>(sum); }
+        void complete() override { m_crc = static_cast<uint32_t>(m_sum); }
 
     private:
-        uint32_t& crc;  // of an entry that no other reader has
-        uLong sum = crc32(0, nullptr, 0);
+        uint32_t& m_crc;  // of an entry that no other reader has
+        uLong m_sum = crc32(0, nullptr, 0);
     };
 
     std::unique_ptr<ArcContentsReader> open(const ArcContentsItem& item) override {
-        const auto entry = table.find(std::string(item.path));
-        if (entry == table.end() || entry->second.facts.crc) return nullptr;
+        const auto entry = m_table.find(std::string(item.path));
+        if (entry == m_table.end() || entry->second.facts.crc) return nullptr;
         return std::make_unique<Reader>(entry->second.facts.crc);
     }
     void hardLink(const ArcContentsItem&, std::string_view) override {}
 
-    Table& table;
+    Table& m_table;
 };
 
 class Removal {
 public:
     Removal(const ArcCommand& added, const ZelborHost* host, ArcResult& result)
-        : added(added), host(host), result(result) {}
+        : m_added(added), m_host(host), m_result(result) {}
 
     void run() {
         std::error_code reason;
         if (!isSound() || !readTable()) return;
-        if (!FlushFile(added.archive, reason)) return fail(added.archive, SystemErrorText(reason));
-        const FileStamp archive = fileStamp(added.archive);
-        for (auto name = added.names.rbegin(); name != added.names.rend(); ++name) {
-            const fs::path source = fs::path(added.baseFolder) / name->path;
+        if (!FlushFile(m_added.archive, reason)) return fail(m_added.archive, SystemErrorText(reason));
+        const FileStamp archive = fileStamp(m_added.archive);
+        for (auto name = m_added.names.rbegin(); name != m_added.names.rend(); ++name) {
+            const fs::path source = fs::path(m_added.baseFolder) / name->path;
             const FileStamp stamp = fileStamp(source);
             if (stamp.inode == archive.inode && stamp.device == archive.device) continue;
             if (fs::is_directory(fs::symlink_status(source, reason)))
@@ -94,20 +94,20 @@ public:
 
 private:
     void fail(const std::string& path, const std::string& reason) {
-        result.failures.push_back({path, reason});
-        result.code = ArcSomeFailed;
+        m_result.failures.push_back({path, reason});
+        m_result.code = ArcSomeFailed;
     }
 
     // Keeps the reasons when it went wrong.
     bool isDone(int code, ArcResult& look) const {
         if (code == ArcDone) return true;
-        std::ranges::move(look.failures, std::back_inserter(result.failures));
-        result.code = ArcSomeFailed;
+        std::ranges::move(look.failures, std::back_inserter(m_result.failures));
+        m_result.code = ArcSomeFailed;
         return false;
     }
 
     ArcCommand commandOf(char letter) const {
-        ArcCommand command = added;
+        ArcCommand command = m_added;
         command.letter = letter;
         command.names.clear();
         return command;
@@ -115,37 +115,37 @@ private:
 
     bool isSound() const {
         ArcResult look;
-        return isDone(runCommand(commandOf('t'), host, look), look);
+        return isDone(runCommand(commandOf('t'), m_host, look), look);
     }
 
     bool readTable() {
         ArcResult look;
-        if (!isDone(listEntries(commandOf('l'), host, &table, addToTable, look), look)) return false;
+        if (!isDone(listEntries(commandOf('l'), m_host, &m_table, addToTable, look), look)) return false;
         ArcCommand reading = commandOf('x');
-        for (const auto& [path, entry] : table) {
+        for (const auto& [path, entry] : m_table) {
             if (entry.facts.crc == 0 && entry.facts.size > 0) reading.names.push_back({path});
         }
         if (reading.names.empty()) return true;
-        const ZelborHost quiet = quieterHost(host, true, true);
-        Checksums checksums(table);
+        const ZelborHost quiet = quieterHost(m_host, true, true);
+        Checksums checksums(m_table);
         return isDone(readContents(reading, &quiet, checksums, look), look);
     }
 
     bool isStored(const ArcName& name, const fs::path& source) const {
-        const bool isBare = std::ranges::count(added.switches, "-j") > 0;
+        const bool isBare = std::ranges::count(m_added.switches, "-j") > 0;
         const std::string path =
             SanitizeExtractPath(isBare ? source.filename().string() : name.path, DiskRules::Unix).value_or("");
-        auto entry = table.find(path);
-        if (entry == table.end()) entry = table.find(NfdToNfcName(path, true));
+        auto entry = m_table.find(path);
+        if (entry == m_table.end()) entry = m_table.find(NfdToNfcName(path, true));
         const std::atomic<bool> cancel = false;
-        return entry != table.end() && CompareWithEntry(source, entry->second.facts, entry->second.linkTarget, true,
-                                                        cancel) == StoredState::Stored;
+        return entry != m_table.end() && CompareWithEntry(source, entry->second.facts, entry->second.linkTarget, true,
+                                                          cancel) == StoredState::Stored;
     }
 
-    const ArcCommand& added;
-    const ZelborHost* host;
-    ArcResult& result;
-    Table table;
+    const ArcCommand& m_added;
+    const ZelborHost* m_host;
+    ArcResult& m_result;
+    Table m_table;
 };
 
 }  // namespace

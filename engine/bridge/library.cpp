@@ -17,15 +17,15 @@ Library Library::find(std::string_view logicalName) {
     ModuleTrouble trouble = ModuleTrouble::None;
     const auto module = LoadArcLibrary(logicalName, nullptr, 0, trouble);
     if (!module) {
-        library.reason = FormatText(Str::NamedItemNotFound, "7-Zip (p7zip-full)");
+        library.m_reason = FormatText(Str::NamedItemNotFound, "7-Zip (p7zip-full)");
         return library;
     }
     const auto property = module->function<Result(uint32_t, Value*)>("GetModuleProp");
     Value kind, number;
     const bool fits = property && property(interfaceKind, &kind) == Ok && kind.number == 0 &&
                       property(version, &number) == Ok && static_cast<uint32_t>(number.number) >= leastVersion;
-    if (fits) library.create = module->function<Result(const Guid*, const Guid*, void**)>("CreateObject");
-    if (!library.create) library.reason = FormatText(Str::MissingOrTooOld, "7-Zip (p7zip-full)");
+    if (fits) library.m_create = module->function<Result(const Guid*, const Guid*, void**)>("CreateObject");
+    if (!library.m_create) library.m_reason = FormatText(Str::MissingOrTooOld, "7-Zip (p7zip-full)");
     lastFound = {std::string(logicalName), library};
     return library;
 }

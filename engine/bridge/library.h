@@ -13,21 +13,21 @@ class Library {
 public:
     static Library find(std::string_view logicalName = "7z.dll");
 
-    explicit operator bool() const { return create; }
-    const std::string& trouble() const { return reason; }  // what is missing and which package brings it
+    explicit operator bool() const { return m_create; }
+    const std::string& trouble() const { return m_reason; }  // what is missing and which package brings it
 
     // An object that reads or writes this format; null when the library has no such.
     template <typename Interface>
     Ref<Interface> object(SevenZipFormatId format) const {
         Ref<Interface> made;
         const Guid id = formatId(static_cast<uint8_t>(format));
-        if (create) create(&id, &Interface::id, made.receive());
+        if (m_create) m_create(&id, &Interface::id, made.receive());
         return made;
     }
 
 private:
-    Result (*create)(const Guid* object, const Guid* interface, void** made) = nullptr;
-    std::string reason;
+    Result (*m_create)(const Guid* object, const Guid* interface, void** made) = nullptr;
+    std::string m_reason;
 };
 
 }  // namespace sz

@@ -15,34 +15,34 @@ template <typename Interface>
 class Ref {
 public:
     Ref() = default;
-    explicit Ref(Interface* object) : object(object) {
+    explicit Ref(Interface* object) : m_object(object) {
         if (object) object->AddRef();
     }
-    Ref(const Ref& other) : Ref(other.object) {}
-    Ref(Ref&& other) noexcept : object(std::exchange(other.object, nullptr)) {}
+    Ref(const Ref& other) : Ref(other.m_object) {}
+    Ref(Ref&& other) noexcept : m_object(std::exchange(other.m_object, nullptr)) {}
     Ref& operator=(Ref other) noexcept {
-        std::swap(object, other.object);
+        std::swap(m_object, other.m_object);
         return *this;
     }
     ~Ref() {
-        if (object) object->Release();
+        if (m_object) m_object->Release();
     }
 
-    Interface* get() const { return object; }
-    Interface* operator->() const { return object; }
-    explicit operator bool() const { return object; }
-    Interface* release() { return std::exchange(object, nullptr); }
-    void** receive() { return reinterpret_cast<void**>(&object); }  // for calls that give a reference; empty before
+    Interface* get() const { return m_object; }
+    Interface* operator->() const { return m_object; }
+    explicit operator bool() const { return m_object; }
+    Interface* release() { return std::exchange(m_object, nullptr); }
+    void** receive() { return reinterpret_cast<void**>(&m_object); }  // for calls that give a reference; empty before
 
     template <typename Other>
     Ref<Other> as() const {
         Ref<Other> other;
-        if (object) object->QueryInterface(Other::id, other.receive());
+        if (m_object) m_object->QueryInterface(Other::id, other.receive());
         return other;
     }
 
 private:
-    Interface* object = nullptr;
+    Interface* m_object = nullptr;
 };
 
 template <typename Object, typename... Arguments>
@@ -63,9 +63,9 @@ public:
         AddRef();
         return Ok;
     }
-    uint32_t AddRef() final { return ++references; }
+    uint32_t AddRef() final { return ++m_references; }
     uint32_t Release() final {
-        const uint32_t left = --references;
+        const uint32_t left = --m_references;
         if (left == 0) delete this;
         return left;
     }
@@ -79,7 +79,7 @@ private:
     void offer(const Guid& id, void** object) {
         if (!*object && Interface::answers(id)) *object = static_cast<Interface*>(this);
     }
-    std::atomic<uint32_t> references = 0;
+    std::atomic<uint32_t> m_references = 0;
 };
 
 // Moves the position `at` of a stream as InStream::Seek is told to.

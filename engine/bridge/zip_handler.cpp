@@ -20,79 +20,80 @@ Result readFrom(ByteSource& source, void* data, uint64_t size, uint32_t* process
 
 class SourceStream final : public Served<SequentialInStream> {
 public:
-    explicit SourceStream(ByteSource& source) : source(source) {}
+    explicit SourceStream(ByteSource& source) : m_source(source) {}
     Result Read(void* data, uint32_t size, uint32_t* processed) override {
-        return readFrom(source, data, size, processed);
+        return readFrom(m_source, data, size, processed);
     }
 
 private:
-    ByteSource& source;
+    ByteSource& m_source;
 };
 
 class SinkStream final : public Served<SequentialOutStream> {
 public:
-    explicit SinkStream(ByteSink& sink) : sink(sink) {}
+    explicit SinkStream(ByteSink& sink) : m_sink(sink) {}
     Result Write(const void* data, uint32_t size, uint32_t* processed) override {
         if (processed) *processed = size;
-        return guarded([&] { return sink.write({static_cast<const char*>(data), size}) ? Ok : Aborted; });
+        return guarded([&] { return m_sink.write({static_cast<const char*>(data), size}) ? Ok : Aborted; });
     }
 
 private:
-    ByteSink& sink;
+    ByteSink& m_sink;
 };
 
 // While the handler looks around for its records it sees zeros in the place of the data, which can be read only once.
 class FramedStream final : public Served<InStream> {
 public:
     FramedStream(const ZipFrame& frame, ByteSource& packed)
-        : frame(frame), packed(packed), nextData(frame.head.size()), tailAt(nextData + frame.packedSize) {}
+        : m_frame(frame), m_packed(packed), m_nextData(frame.head.size()), m_tailAt(m_nextData + frame.packedSize) {}
 
     Result Read(void* data, uint32_t size, uint32_t* processed) override {
         uint32_t got = 0;
         Result result = Ok;
-        if (at < frame.head.size()) {
-            got = static_cast<uint32_t>(frame.head.copy(static_cast<char*>(data), size, at));
-        } else if (at >= tailAt) {
-            const size_t from = std::min<uint64_t>(at - tailAt, frame.tail.size());
-            got = static_cast<uint32_t>(frame.tail.copy(static_cast<char*>(data), size, from));
+        if (m_at < m_frame.head.size()) {
+            got = static_cast<uint32_t>(m_frame.head.copy(static_cast<char*>(data), size, m_at));
+        } else if (m_at >= m_tailAt) {
+            const size_t from = std::min<uint64_t>(m_at - m_tailAt, m_frame.tail.size());
+            got = static_cast<uint32_t>(m_frame.tail.copy(static_cast<char*>(data), size, from));
         } else if (!isDecoding) {
-            got = static_cast<uint32_t>(std::min<uint64_t>(size, tailAt - at));
+            got = static_cast<uint32_t>(std::min<uint64_t>(size, m_tailAt - m_at));
             memset(data, 0, got);
         } else {
-            result = at == nextData ? readFrom(packed, data, std::min<uint64_t>(size, tailAt - at), &got) : Failed;
-            nextData += got;
+            result =
+                m_at == m_nextData ? readFrom(m_packed, data, std::min<uint64_t>(size, m_tailAt - m_at), &got) : Failed;
+            m_nextData += got;
         }
-        at += got;
+        m_at += got;
         if (processed) *processed = got;
         return result;
     }
     Result Seek(int64_t offset, uint32_t origin, uint64_t* position) override {
-        return seek(offset, origin, tailAt + frame.tail.size(), at, position);
+        return seek(offset, origin, m_tailAt + m_frame.tail.size(), m_at, position);
     }
 
     bool isDecoding = false;
 
 private:
-    const ZipFrame& frame;
-    ByteSource& packed;
-    uint64_t at = 0, nextData;
-    const uint64_t tailAt;
+    const ZipFrame& m_frame;
+    ByteSource& m_packed;
+    uint64_t m_at = 0, m_nextData;
+    const uint64_t m_tailAt;
 };
 
 class Unpacking final : public Served<ExtractCallback> {
 public:
-    Unpacking(FramedStream& archive, ByteSink& contents) : archive(archive), contents(contents) {}
+    Unpacking(FramedStream& archive, ByteSink& contents) : m_archive(archive), m_contents(contents) {}
 
     Result SetTotal(uint64_t) override { return Ok; }
     Result SetCompleted(const uint64_t*) override { return Ok; }
     Result GetStream(uint32_t, SequentialOutStream** stream, int32_t) override {
         return guarded([&] {
-            *stream = make<SinkStream>(contents).release();
+            *stream = make<SinkStream>(m_contents).release();
             return Ok;
         });
     }
     Result PrepareOperation(int32_t) override {
-        archive.isDecoding = true;
+        m_archive.isDecoding = true;
         return Ok;
     }
     Result SetOperationResult(int32_t outcome) override {
@@ -104,14 +105,14 @@ public:
     bool isDecoded = false;
 
 private:
-    FramedStream& archive;
-    ByteSink& contents;
+    FramedStream& m_archive;
+    ByteSink& m_contents;
 };
 
 // From a source that cannot be read twice the handler does not fall back to storing.
 class Packing final : public Served<UpdateCallback> {
 public:
-    explicit Packing(ByteSource& contents) : contents(contents) {}
+    explicit Packing(ByteSource& contents) : m_contents(contents) {}
 
     Result SetTotal(uint64_t) override { return Ok; }
     Result SetCompleted(const uint64_t*) override { return Ok; }
@@ -131,14 +132,14 @@ public:
     }
     Result GetStream(uint32_t, SequentialInStream** stream) override {
         return guarded([&] {
-            *stream = make<SourceStream>(contents).release();
+            *stream = make<SourceStream>(m_contents).release();
             return Ok;
         });
     }
     Result SetOperationResult(int32_t) override { return Ok; }
 
 private:
-    ByteSource& contents;
+    ByteSource& m_contents;
 };
 
 }  // namespace

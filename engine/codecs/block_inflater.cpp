@@ -109,9 +109,9 @@ bool BlockInflater::Codes<Size, Bits>::build(const uint8_t* lengths, size_t numb
 
 bool BlockInflater::build(const Lengths& lengths) {
     const uint8_t* const bits = lengths.bits.data();
-    hasFixedCodes = false;
-    return bits[256] && literals.build(bits, lengths.literals, false, literalMeaning) &&
-           distances.build(bits + lengths.literals, lengths.distances, true, distanceMeaning);
+    m_hasFixedCodes = false;
+    return bits[256] && m_literals.build(bits, lengths.literals, false, literalMeaning) &&
+           m_distances.build(bits + lengths.literals, lengths.distances, true, distanceMeaning);
 }
 
 BlockInflater::Lengths BlockInflater::fixedLengths() {
@@ -141,14 +141,14 @@ bool BlockInflater::readLengths(InflateBits& bits, Lengths& lengths) {
         if (length) filled += 128u >> length;
     }
     if (filled != 128) return false;
-    if (!lengthCodes.build(small.data(), small.size(), false,
-                           [](size_t symbol) { return entryOf(static_cast<uint32_t>(symbol)); }))
+    if (!m_lengthCodes.build(small.data(), small.size(), false,
+                             [](size_t symbol) { return entryOf(static_cast<uint32_t>(symbol)); }))
         return false;
     const size_t all = lengths.literals + lengths.distances;
     for (size_t i = 0; i < all;) {
         bits.refill();
         if (bits.isOver()) return false;
-        const Entry code = lengthCodes.entries[bits.peek() & 127];
+        const Entry code = m_lengthCodes.entries[bits.peek() & 127];
         bits.skip(lengthOf(code));
         const uint32_t symbol = valueOf(code);
         if (symbol < 16) {
@@ -215,22 +215,22 @@ BlockInflater::End BlockInflater::coded(InflateBits& bitsOutside, InflateRoom<Sy
         while (at < enough) {
             bits.refill();
             if (bits.isOver()) return end(Cut);
-            Entry code = literals.entries[bits.peek() & literalMask];
+            Entry code = m_literals.entries[bits.peek() & literalMask];
             if (code & literal) {
                 bits.skip(lengthOf(code));
                 *at++ = static_cast<Symbol>(valueOf(code));
-                code = literals.entries[bits.peek() & literalMask];
+                code = m_literals.entries[bits.peek() & literalMask];
                 if (code & literal) {
                     bits.skip(lengthOf(code));
                     *at++ = static_cast<Symbol>(valueOf(code));
-                    code = literals.entries[bits.peek() & literalMask];
+                    code = m_literals.entries[bits.peek() & literalMask];
                 }
                 bits.refill();
             }
             if (code & special) {
                 if (code & table) {
                     bits.skip(literalBits);
-                    code = literals.entries[valueOf(code) + (bits.peek() & deepLiteralMask)];
+                    code = m_literals.entries[valueOf(code) + (bits.peek() & deepLiteralMask)];
                 }
                 if (code & special) {
                     if (!(code & blockEnd)) return end(bits.isOver() ? Cut : Bad);
@@ -246,11 +246,11 @@ BlockInflater::End BlockInflater::coded(InflateBits& bitsOutside, InflateRoom<Sy
                 continue;
             }
             const size_t length = valueOf(code) + bits.take(extraOf(code));
-            code = distances.entries[bits.peek() & distanceMask];
+            code = m_distances.entries[bits.peek() & distanceMask];
             if (code & special) {
                 if (!(code & table)) return end(bits.isOver() ? Cut : Bad);
                 bits.skip(distanceBits);
-                code = distances.entries[valueOf(code) + (bits.peek() & deepDistanceMask)];
+                code = m_distances.entries[valueOf(code) + (bits.peek() & deepDistanceMask)];
                 if (code & special) return end(bits.isOver() ? Cut : Bad);
             }
             bits.skip(lengthOf(code));
@@ -273,7 +273,7 @@ BlockInflater::End BlockInflater::block(InflateBits& bits, InflateRoom<Symbol>& 
     if (type == 0) {
         end = stored(bits, room, longest);
     } else if (type == 1) {
-        if (!hasFixedCodes) hasFixedCodes = build(fixedLengths());
+        if (!m_hasFixedCodes) m_hasFixedCodes = build(fixedLengths());
         end = coded(bits, room, longest);
     } else if (type == 2) {
         end = readCodes(bits) ? coded(bits, room, longest) : bits.isOver() ? Cut : Bad;

@@ -19,26 +19,26 @@ constexpr size_t InflatePadding = 32;
 class InflateBits : public BitBuffer {
 public:
     InflateBits(std::string_view bytes, size_t bit)
-        : begin(bytes.data()), at(begin + bit / 8), end(begin + bytes.size()) {
+        : m_begin(bytes.data()), m_at(m_begin + bit / 8), m_end(m_begin + bytes.size()) {
         refill();
         skip(bit % 8);
     }
     // At least 56 bits are there afterwards; zeros behind the end.
-    void refill() { load(at); }
+    void refill() { load(m_at); }
     // For data that stands in whole bytes: what is left, and a way past some of it.
     std::string_view bytes() const {
-        const char* const next = begin + (position() + 7) / 8;
-        return next < end ? std::string_view(next, static_cast<size_t>(end - next)) : std::string_view();
+        const char* const next = m_begin + (position() + 7) / 8;
+        return next < m_end ? std::string_view(next, static_cast<size_t>(m_end - next)) : std::string_view();
     }
     void skipBytes(size_t number) {
-        at = begin + (position() + 7) / 8 + number;
+        m_at = m_begin + (position() + 7) / 8 + number;
         buffer = count = 0;
     }
-    size_t position() const { return static_cast<size_t>(at - begin) * 8 - count; }
-    bool isOver() const { return at > end && position() > static_cast<size_t>(end - begin) * 8; }
+    size_t position() const { return static_cast<size_t>(m_at - m_begin) * 8 - count; }
+    bool isOver() const { return m_at > m_end && position() > static_cast<size_t>(m_end - m_begin) * 8; }
 
 private:
-    const char *begin, *at, *end;
+    const char *m_begin, *m_at, *m_end;
 };
 
 // Room that grows; what lies behind the size is not set.
@@ -103,8 +103,8 @@ private:
     template <typename Symbol>
     End coded(InflateBits& bits, InflateRoom<Symbol>& room, size_t longest);
 
-    Codes<2048 + 144 * 16, literalBits> literals;
-    Codes<256 + 16 * 128, distanceBits> distances;
-    Codes<128, 7> lengthCodes;
-    bool hasFixedCodes = false;  // making them anew costs far more than a short block
+    Codes<2048 + 144 * 16, literalBits> m_literals;
+    Codes<256 + 16 * 128, distanceBits> m_distances;
+    Codes<128, 7> m_lengthCodes;
+    bool m_hasFixedCodes = false;  // making them anew costs far more than a short block
 };

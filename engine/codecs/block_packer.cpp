@@ -5,39 +5,43 @@
 #include <utility>
 
 BlockPacker::BlockPacker(ByteSink& packed, size_t blockSize, unsigned threads, Pack pack)
-    : packed(packed), blockSize(blockSize), most(3 * std::max(threads, 1u)), pack(std::move(pack)), tasks(threads) {}
+    : m_packed(packed),
+      m_blockSize(blockSize),
+      m_most(3 * std::max(threads, 1u)),
+      m_pack(std::move(pack)),
+      m_tasks(threads) {}
 
 bool BlockPacker::write(std::string_view bytes) {
     while (!bytes.empty()) {
-        const std::string_view part = bytes.substr(0, blockSize - block.size());
-        block += part;
+        const std::string_view part = bytes.substr(0, m_blockSize - m_block.size());
+        m_block += part;
         bytes.remove_prefix(part.size());
-        if (block.size() == blockSize && !submit()) return false;
+        if (m_block.size() == m_blockSize && !submit()) return false;
     }
     return true;
 }
 
 bool BlockPacker::submit() {
-    const bool added = add(std::exchange(block, {}));
-    block.reserve(blockSize);
+    const bool added = add(std::exchange(m_block, {}));
+    m_block.reserve(m_blockSize);
     return added;
 }
 
 bool BlockPacker::add(std::string whole) {
-    if (results.size() >= most && !writeFirst()) return false;
-    results.push_back(tasks.ask([this, whole = std::move(whole)] { return pack(whole); }));
+    if (m_results.size() >= m_most && !writeFirst()) return false;
+    m_results.push_back(m_tasks.ask([this, whole = std::move(whole)] { return m_pack(whole); }));
     return true;
 }
 
 bool BlockPacker::writeFirst() {
-    const std::string bytes = results.front().get();
-    results.pop_front();
-    return packed.write(bytes);
+    const std::string bytes = m_results.front().get();
+    m_results.pop_front();
+    return m_packed.write(bytes);
 }
 
 bool BlockPacker::finish() {
-    if (!block.empty() && !submit()) return false;
-    while (!results.empty()) {
+    if (!m_block.empty() && !submit()) return false;
+    while (!m_results.empty()) {
         if (!writeFirst()) return false;
     }
     return true;

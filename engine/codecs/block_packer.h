@@ -22,10 +22,10 @@ private:
     bool submit();
     bool writeFirst();
 
-    ByteSink& packed;
-    const size_t blockSize, most;
-    Pack pack;
-    std::string block;
-    std::deque<std::future<std::string>> results;
-    TaskQueue tasks;  // last: they use all of the above
+    ByteSink& m_packed;
+    const size_t m_blockSize, m_most;
+    Pack m_pack;
+    std::string m_block;
+    std::deque<std::future<std::string>> m_results;
+    TaskQueue m_tasks;  // last: they use all of the above
 };

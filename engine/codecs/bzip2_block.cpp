@@ -33,29 +33,29 @@ uint64_t Bzip2BitsAt(std::string_view bytes, uint64_t bit, unsigned count) {
 size_t Bzip2Runs::read(char* buffer, size_t room) {
     size_t done = 0;
     while (done < room) {
-        if (repeats) {
-            const size_t part = std::min(repeats, room - done);
-            memset(buffer + done, last, part);
-            repeats -= part;
+        if (m_repeats) {
+            const size_t part = std::min(m_repeats, room - done);
+            memset(buffer + done, m_last, part);
+            m_repeats -= part;
             done += part;
-        } else if (at == text.size()) {
+        } else if (m_at == m_text.size()) {
             break;
-        } else if (equal == 4) {
-            repeats = static_cast<uint8_t>(text[at++]);
-            equal = 0;
+        } else if (m_equal == 4) {
+            m_repeats = static_cast<uint8_t>(m_text[m_at++]);
+            m_equal = 0;
         } else {
-            const char* const from = text.data() + at;
-            const size_t most = std::min(text.size() - at, room - done);
+            const char* const from = m_text.data() + m_at;
+            const size_t most = std::min(m_text.size() - m_at, room - done);
             size_t part = 0;
-            unsigned same = equal;
-            char before = last;
+            unsigned same = m_equal;
+            char before = m_last;
             for (; part < most && same < 4; ++part) {
                 same = (same & -unsigned{from[part] == before}) + 1;
                 buffer[done + part] = before = from[part];
             }
-            equal = same;
-            last = before;
-            at += part;
+            m_equal = same;
+            m_last = before;
+            m_at += part;
             done += part;
         }
     }
@@ -96,11 +96,11 @@ public:
 
     // The symbol, above the five bits of its code's length.
     unsigned find(uint64_t bits) const {
-        if (const unsigned entry = table[bits >> (64 - tableBits)]) return entry;
+        if (const unsigned entry = m_table[bits >> (64 - tableBits)]) return entry;
         for (unsigned length = tableBits + 1; length <= longestCode; ++length) {
-            const uint64_t place = (bits >> (64 - length)) - firstCodes[length];
-            if (place < starts[length + 1] - starts[length])
-                return unsigned{order[starts[length] + place]} << 5 | length;
+            const uint64_t place = (bits >> (64 - length)) - m_firstCodes[length];
+            if (place < m_starts[length + 1] - m_starts[length])
+                return unsigned{m_order[m_starts[length] + place]} << 5 | length;
         }
         return noSymbol << 5;
     }
@@ -110,25 +110,26 @@ private:
 
     // A table that no group uses may be nonsense, so codes that do not fit are only left out.
     void build(const uint8_t* lengths, unsigned symbols) {
-        table.fill(0);
+        m_table.fill(0);
         uint32_t code = 0, used = 0;
         for (unsigned length = 1; length <= longestCode; ++length, code <<= 1) {
-            firstCodes[length] = code;
-            starts[length] = used;
+            m_firstCodes[length] = code;
+            m_starts[length] = used;
             for (unsigned symbol = 0; symbol < symbols; ++symbol) {
                 if (lengths[symbol] != length || code >> length) continue;
-                order[used++] = static_cast<uint16_t>(symbol);
+                m_order[used++] = static_cast<uint16_t>(symbol);
                 if (length <= tableBits)
-                    std::fill_n(&table[code << (tableBits - length)], 1 << (tableBits - length), symbol << 5 | length);
+                    std::fill_n(&m_table[code << (tableBits - length)], 1 << (tableBits - length),
+                                symbol << 5 | length);
                 ++code;
             }
         }
-        starts[longestCode + 1] = used;
+        m_starts[longestCode + 1] = used;
     }
 
-    std::array<uint16_t, 1 << tableBits> table;
-    std::array<uint32_t, longestCode + 2> firstCodes, starts;  // by length; `starts` in `order`
-    std::array<uint16_t, Bzip2MostSymbols> order;
+    std::array<uint16_t, 1 << tableBits> m_table;
+    std::array<uint32_t, longestCode + 2> m_firstCodes, m_starts;  // by length; `starts` in `order`
+    std::array<uint16_t, Bzip2MostSymbols> m_order;
 };
 
 Bzip2Block Bzip2BlockDecoder::decode(std::string_view bytes, uint64_t bit) {
@@ -139,7 +140,7 @@ Bzip2Block Bzip2BlockDecoder::decode(std::string_view bytes, uint64_t bit) {
     const uint32_t origin = bits.take(24);
     const bool isRead = readSymbols(bits);
     if (bits.isOver()) block.state = Bzip2Block::Cut;
-    if (bits.isOver() || !isRead || origin >= length) return block;
+    if (bits.isOver() || !isRead || origin >= m_length) return block;
     std::string text = unsort(origin);
     if (isRandomised) unrandomise(text);
     return {Bzip2Block::Good, bits.position, block.crc, Bzip2Runs(std::move(text))};
@@ -147,12 +148,12 @@ Bzip2Block Bzip2BlockDecoder::decode(std::string_view bytes, uint64_t bit) {
 
 bool Bzip2BlockDecoder::readSymbols(Bits& bits) {
     unsigned values = 0;
-    recent.fill(0);
+    m_recent.fill(0);
     const uint32_t rows = bits.take(16);
     for (unsigned row = 0; row < 16; ++row) {
         const uint32_t used = rows << row & 0x8000 ? bits.take(16) : 0;
         for (unsigned column = 0; column < 16; ++column) {
-            if (used << column & 0x8000) recent[values++] = static_cast<uint8_t>(row * 16 + column);
+            if (used << column & 0x8000) m_recent[values++] = static_cast<uint8_t>(row * 16 + column);
         }
     }
     const unsigned codeCount = bits.take(3);
@@ -179,12 +180,12 @@ bool Bzip2BlockDecoder::readSymbols(Bits& bits) {
 bool Bzip2BlockDecoder::readSorted(Bits& outer, const std::vector<Code>& codes, const std::vector<uint8_t>& choices,
                                    unsigned values) {
     Bits bits = outer;
-    uint8_t* const out = sorted.get();
+    uint8_t* const out = m_sorted.get();
     size_t filled = 0, run = 0, digit = 1;
-    counts.fill(0);
+    m_counts.fill(0);
     const auto end = [&](bool isGood) {
         outer = bits;
-        length = filled;
+        m_length = filled;
         return isGood;
     };
     for (const uint8_t choice : choices) {
@@ -199,15 +200,15 @@ bool Bzip2BlockDecoder::readSorted(Bits& outer, const std::vector<Code>& codes, 
                 if (run > Bzip2LongestBlock - filled) return end(false);
                 continue;
             }
-            memset(out + filled, recent[0], slack);
-            if (run > slack) memset(out + filled, recent[0], run);
-            counts[recent[0]] += static_cast<uint32_t>(run);
+            memset(out + filled, m_recent[0], slack);
+            if (run > slack) memset(out + filled, m_recent[0], run);
+            m_counts[m_recent[0]] += static_cast<uint32_t>(run);
             filled += run;
             run = 0;
             digit = 1;
             if (symbol > values) return end(symbol == values + 1);
             if (filled == Bzip2LongestBlock) return end(false);
-            ++counts[out[filled++] = Bzip2MoveToFront(recent.data(), symbol - 1)];
+            ++m_counts[out[filled++] = Bzip2MoveToFront(m_recent.data(), symbol - 1)];
         }
     }
     return end(false);
@@ -217,12 +218,12 @@ bool Bzip2BlockDecoder::readSorted(Bits& outer, const std::vector<Code>& codes, 
 // every step, so it is cut at some hundred places, and several lanes follow the parts at the same time.
 std::string Bzip2BlockDecoder::unsort(uint32_t origin) {
     constexpr uint32_t beginsPart = 1u << 31, partStep = 2048;
-    if (links.size() < length) links.resize(length);
-    uint32_t* const link = links.data();
+    if (m_links.size() < m_length) m_links.resize(m_length);
+    uint32_t* const link = m_links.data();
     std::array<uint32_t, 256> next;
-    std::exclusive_scan(counts.begin(), counts.end(), next.begin(), 0u);
-    const uint8_t* const bytes = sorted.get();
-    for (uint32_t place = 0, all = static_cast<uint32_t>(length); place < all; ++place)
+    std::exclusive_scan(m_counts.begin(), m_counts.end(), next.begin(), 0u);
+    const uint8_t* const bytes = m_sorted.get();
+    for (uint32_t place = 0, all = static_cast<uint32_t>(m_length); place < all; ++place)
         link[next[bytes[place]]++] = place << 8 | bytes[place];
 
     struct Part {
@@ -230,7 +231,7 @@ std::string Bzip2BlockDecoder::unsort(uint32_t origin) {
         uint32_t following;
     };
     const uint32_t firstStart = origin % partStep;
-    std::vector<Part> parts((length - firstStart + partStep - 1) / partStep);
+    std::vector<Part> parts((m_length - firstStart + partStep - 1) / partStep);
     for (size_t part = 0; part < parts.size(); ++part) link[firstStart + part * partStep] |= beginsPart;
 
     struct Lane {
@@ -246,7 +247,7 @@ std::string Bzip2BlockDecoder::unsort(uint32_t origin) {
         return Lane{out, link[firstStart + part * partStep] & ~beginsPart, part};
     };
     for (; active < lanes && begun < parts.size(); ++active)
-        busy[active] = begin(laneTexts.get() + active * Bzip2LongestBlock);
+        busy[active] = begin(m_laneTexts.get() + active * Bzip2LongestBlock);
     while (active) {
         for (size_t i = 0; i < active; ++i) {
             Lane& lane = busy[i];
@@ -262,8 +263,9 @@ std::string Bzip2BlockDecoder::unsort(uint32_t origin) {
     }
     // A text that repeats itself has a shorter chain, which is followed more than once.
     std::string text;
-    text.reserve(length);
-    for (const Part* part = &parts[origin / partStep]; text.size() < length; part = &parts[part->following])
-        text.append(part->begin, std::min<size_t>(static_cast<size_t>(part->end - part->begin), length - text.size()));
+    text.reserve(m_length);
+    for (const Part* part = &parts[origin / partStep]; text.size() < m_length; part = &parts[part->following])
+        text.append(part->begin,
+                    std::min<size_t>(static_cast<size_t>(part->end - part->begin), m_length - text.size()));
     return text;
 }

@@ -50,15 +50,15 @@ inline uint8_t Bzip2MoveToFront(uint8_t* list, unsigned place) {
 class Bzip2Runs {
 public:
     Bzip2Runs() = default;
-    explicit Bzip2Runs(std::string text) : text(std::move(text)) {}
+    explicit Bzip2Runs(std::string text) : m_text(std::move(text)) {}
     size_t read(char* buffer, size_t room);  // less than `room` only at the end
-    size_t textSize() const { return text.size(); }
+    size_t textSize() const { return m_text.size(); }
 
 private:
-    std::string text;
-    size_t at = 0, repeats = 0;
-    unsigned equal = 0;
-    char last = 0;
+    std::string m_text;
+    size_t m_at = 0, m_repeats = 0;
+    unsigned m_equal = 0;
+    char m_last = 0;
 };
 
 struct Bzip2Block {
@@ -82,10 +82,10 @@ private:
     std::string unsort(uint32_t origin);
 
     static constexpr size_t lanes = 8, slack = 16;
-    std::array<uint8_t, 256> recent;  // the bytes, the one that was used last first
-    std::array<uint32_t, 256> counts;
-    size_t length = 0;
-    std::unique_ptr<uint8_t[]> sorted{new uint8_t[Bzip2LongestBlock + slack]};
-    std::vector<uint32_t> links;
-    std::unique_ptr<char[]> laneTexts{new char[lanes * Bzip2LongestBlock]};
+    std::array<uint8_t, 256> m_recent;  // the bytes, the one that was used last first
+    std::array<uint32_t, 256> m_counts;
+    size_t m_length = 0;
+    std::unique_ptr<uint8_t[]> m_sorted{new uint8_t[Bzip2LongestBlock + slack]};
+    std::vector<uint32_t> m_links;
+    std::unique_ptr<char[]> m_laneTexts{new char[lanes * Bzip2LongestBlock]};
 };

@@ -81,20 +81,20 @@ private:
     // for which there is a much faster way. Gives the place of the text itself among them.
     uint32_t sort(std::string_view text) {
         const size_t length = text.size();
-        twice.resize(2 * length);
-        memcpy(twice.data(), text.data(), length);
-        memcpy(twice.data() + length, text.data(), length);
-        const size_t shift = smallestRotation(twice), own = (length - shift) % length;
-        const uint8_t* const rotated = twice.data() + shift;
-        suffixes.resize(length);
-        if (divsufsort(rotated, suffixes.data(), static_cast<saidx_t>(length)) != 0) throw std::bad_alloc();
-        sorted.resize(length);
-        occurs.fill(false);
+        m_twice.resize(2 * length);
+        memcpy(m_twice.data(), text.data(), length);
+        memcpy(m_twice.data() + length, text.data(), length);
+        const size_t shift = smallestRotation(m_twice), own = (length - shift) % length;
+        const uint8_t* const rotated = m_twice.data() + shift;
+        m_suffixes.resize(length);
+        if (divsufsort(rotated, m_suffixes.data(), static_cast<saidx_t>(length)) != 0) throw std::bad_alloc();
+        m_sorted.resize(length);
+        m_occurs.fill(false);
         uint32_t origin = 0;
         for (size_t place = 0; place < length; ++place) {
-            const auto begin = static_cast<size_t>(suffixes[place]);
+            const auto begin = static_cast<size_t>(m_suffixes[place]);
             if (begin == own) origin = static_cast<uint32_t>(place);
-            occurs[sorted[place] = rotated[(begin ? begin : length) - 1]] = true;
+            m_occurs[m_sorted[place] = rotated[(begin ? begin : length) - 1]] = true;
         }
         return origin;
     }
@@ -104,17 +104,17 @@ private:
     void makeSymbols() {
         std::array<uint8_t, 256> recent{};
         unsigned values = 0;
-        for (unsigned value = 0; value < occurs.size(); ++value) {
-            if (occurs[value]) recent[values++] = static_cast<uint8_t>(value);
+        for (unsigned value = 0; value < m_occurs.size(); ++value) {
+            if (m_occurs[value]) recent[values++] = static_cast<uint8_t>(value);
         }
-        alphabet = values + 2;
-        symbols.resize(sorted.size() + 1);
-        uint16_t* out = symbols.data();
+        m_alphabet = values + 2;
+        m_symbols.resize(m_sorted.size() + 1);
+        uint16_t* out = m_symbols.data();
         size_t run = 0;
         const auto endRun = [&] {
             for (; run; run = (run - 1) / 2) *out++ = (run - 1) & 1;
         };
-        for (const uint8_t value : sorted) {
+        for (const uint8_t value : m_sorted) {
             if (value == recent[0]) {
                 ++run;
                 continue;
@@ -125,13 +125,13 @@ private:
             *out++ = static_cast<uint16_t>(place + 1);
         }
         endRun();
-        *out++ = static_cast<uint16_t>(alphabet - 1);
-        symbols.resize(static_cast<size_t>(out - symbols.data()));
+        *out++ = static_cast<uint16_t>(m_alphabet - 1);
+        m_symbols.resize(static_cast<size_t>(out - m_symbols.data()));
     }
 
     std::span<const uint16_t> group(size_t number) const {
         const size_t begin = number * Bzip2SymbolsPerChoice;
-        return std::span(symbols).subspan(begin, std::min<size_t>(Bzip2SymbolsPerChoice, symbols.size() - begin));
+        return std::span(m_symbols).subspan(begin, std::min<size_t>(Bzip2SymbolsPerChoice, m_symbols.size() - begin));
     }
 
     // Each code begins as the cheap one for an equal share of the symbols. Then every group chooses its best code, and
@@ -140,54 +140,54 @@ private:
         constexpr size_t symbolsForMoreCodes[] = {200, 600, 1200, 2400};
         constexpr int rounds = 4;
         constexpr uint8_t dear = 15;
-        const auto more = std::ranges::upper_bound(symbolsForMoreCodes, symbols.size()) - symbolsForMoreCodes;
-        lengths.resize(Bzip2FewestCodes + static_cast<size_t>(more));
+        const auto more = std::ranges::upper_bound(symbolsForMoreCodes, m_symbols.size()) - symbolsForMoreCodes;
+        m_lengths.resize(Bzip2FewestCodes + static_cast<size_t>(more));
         Frequencies all{};
-        for (const uint16_t symbol : symbols) ++all[symbol];
-        size_t left = symbols.size();
-        for (size_t code = 0, symbol = 0; code < lengths.size(); ++code) {
-            lengths[code].fill(dear);
-            const size_t share = left / (lengths.size() - code);
-            for (size_t taken = 0; symbol < alphabet && (taken == 0 || taken + all[symbol] / 2 <= share); ++symbol) {
-                lengths[code][symbol] = 0;
+        for (const uint16_t symbol : m_symbols) ++all[symbol];
+        size_t left = m_symbols.size();
+        for (size_t code = 0, symbol = 0; code < m_lengths.size(); ++code) {
+            m_lengths[code].fill(dear);
+            const size_t share = left / (m_lengths.size() - code);
+            for (size_t taken = 0; symbol < m_alphabet && (taken == 0 || taken + all[symbol] / 2 <= share); ++symbol) {
+                m_lengths[code][symbol] = 0;
                 taken += all[symbol];
                 left -= all[symbol];
             }
         }
-        choices.resize((symbols.size() + Bzip2SymbolsPerChoice - 1) / Bzip2SymbolsPerChoice);
+        m_choices.resize((m_symbols.size() + Bzip2SymbolsPerChoice - 1) / Bzip2SymbolsPerChoice);
         for (int round = 0; round < rounds; ++round) improveCodes();
     }
 
     void improveCodes() {
         constexpr unsigned priceBits = 10;  // enough for a group, so one sum holds its price in every code
         std::array<uint64_t, Bzip2MostSymbols> prices{};
-        for (size_t code = 0; code < lengths.size(); ++code) {
-            for (size_t symbol = 0; symbol < alphabet; ++symbol)
-                prices[symbol] |= uint64_t{lengths[code][symbol]} << code * priceBits;
+        for (size_t code = 0; code < m_lengths.size(); ++code) {
+            for (size_t symbol = 0; symbol < m_alphabet; ++symbol)
+                prices[symbol] |= uint64_t{m_lengths[code][symbol]} << code * priceBits;
         }
         std::array<Frequencies, Bzip2MostCodes> frequencies{};
-        for (size_t number = 0; number < choices.size(); ++number) {
+        for (size_t number = 0; number < m_choices.size(); ++number) {
             uint64_t sum = 0;
             for (const uint16_t symbol : group(number)) sum += prices[symbol];
             const auto price = [sum](size_t code) { return sum >> code * priceBits & ((1 << priceBits) - 1); };
             size_t best = 0;
-            for (size_t code = 1; code < lengths.size(); ++code) {
+            for (size_t code = 1; code < m_lengths.size(); ++code) {
                 if (price(code) < price(best)) best = code;
             }
-            choices[number] = static_cast<uint8_t>(best);
+            m_choices[number] = static_cast<uint8_t>(best);
             for (const uint16_t symbol : group(number)) ++frequencies[best][symbol];
         }
-        for (size_t code = 0; code < lengths.size(); ++code) {
+        for (size_t code = 0; code < m_lengths.size(); ++code) {
             for (uint32_t& frequency : frequencies[code]) frequency = std::max(frequency, 1u);  // each needs a code
-            MakeCodeLengths(std::span(frequencies[code]).first(alphabet), lengths[code]);
+            MakeCodeLengths(std::span(frequencies[code]).first(m_alphabet), m_lengths[code]);
         }
     }
 
     // Which bytes occur, in rows of sixteen.
     void writeValues(Bzip2BitWriter& bits) const {
         std::array<uint32_t, 16> rows{};
-        for (unsigned value = 0; value < occurs.size(); ++value)
-            rows[value / 16] = rows[value / 16] << 1 | occurs[value];
+        for (unsigned value = 0; value < m_occurs.size(); ++value)
+            rows[value / 16] = rows[value / 16] << 1 | m_occurs[value];
         for (const uint32_t row : rows) bits.put(row != 0, 1);
         for (const uint32_t row : rows) {
             if (row) bits.put(row, 16);
@@ -197,19 +197,19 @@ private:
     // The choices as places in a list of recent ones, and the lengths as steps up and down.
     void writeCodes(Bzip2BitWriter& bits) const {
         constexpr uint32_t longer = 0b10, shorter = 0b11;
-        bits.put(static_cast<uint32_t>(lengths.size()), 3);
-        bits.put(static_cast<uint32_t>(choices.size()), 15);
+        bits.put(static_cast<uint32_t>(m_lengths.size()), 3);
+        bits.put(static_cast<uint32_t>(m_choices.size()), 15);
         std::array<uint8_t, 8> recent;
         std::iota(recent.begin(), recent.end(), uint8_t{0});
-        for (const uint8_t choice : choices) {
+        for (const uint8_t choice : m_choices) {
             const unsigned place = placeIn(recent.data(), choice);
             std::rotate(recent.begin(), recent.begin() + place, recent.begin() + place + 1);
             bits.put((2u << place) - 2, place + 1);
         }
-        for (const Lengths& code : lengths) {
+        for (const Lengths& code : m_lengths) {
             unsigned length = code[0];
             bits.put(length, 5);
-            for (size_t symbol = 0; symbol < alphabet; ++symbol) {
+            for (size_t symbol = 0; symbol < m_alphabet; ++symbol) {
                 for (; length < code[symbol]; ++length) bits.put(longer, 2);
                 for (; length > code[symbol]; --length) bits.put(shorter, 2);
                 bits.put(0, 1);
@@ -219,21 +219,21 @@ private:
 
     void writeSymbols(Bzip2BitWriter& bits) const {
         std::array<std::array<uint16_t, Bzip2MostSymbols>, Bzip2MostCodes> codes;
-        for (size_t code = 0; code < lengths.size(); ++code) MakeCodes(lengths[code], codes[code]);
-        for (size_t number = 0; number < choices.size(); ++number) {
-            const auto& code = codes[choices[number]];
-            const Lengths& length = lengths[choices[number]];
+        for (size_t code = 0; code < m_lengths.size(); ++code) MakeCodes(m_lengths[code], codes[code]);
+        for (size_t number = 0; number < m_choices.size(); ++number) {
+            const auto& code = codes[m_choices[number]];
+            const Lengths& length = m_lengths[m_choices[number]];
             for (const uint16_t symbol : group(number)) bits.put(code[symbol], length[symbol]);
         }
     }
 
-    std::vector<uint8_t> twice, sorted;  // `sorted`: the byte before each rotation
-    std::vector<saidx_t> suffixes;
-    std::array<bool, 256> occurs{};
-    size_t alphabet = 0;
-    std::vector<uint16_t> symbols;
-    std::vector<Lengths> lengths;  // of each code
-    std::vector<uint8_t> choices;  // the code for each group of symbols
+    std::vector<uint8_t> m_twice, m_sorted;  // `sorted`: the byte before each rotation
+    std::vector<saidx_t> m_suffixes;
+    std::array<bool, 256> m_occurs{};
+    size_t m_alphabet = 0;
+    std::vector<uint16_t> m_symbols;
+    std::vector<Lengths> m_lengths;  // of each code
+    std::vector<uint8_t> m_choices;  // the code for each group of symbols
 };
 
 }  // namespace

@@ -17,33 +17,33 @@ inline uint64_t Bzip2BitsOfBlock(std::string_view packed) {
 class Bzip2BitWriter {
 public:
     void put(uint32_t value, unsigned count) {  // 32 at most
-        pending = pending << count | value;
-        pendingBits += count;
-        if (pendingBits < 32) return;
-        pendingBits -= 32;
-        const uint32_t word = __builtin_bswap32(static_cast<uint32_t>(pending >> pendingBits));
-        if (used + sizeof word > bytes.size()) bytes.resize(2 * used + 1024);
-        memcpy(bytes.data() + used, &word, sizeof word);
-        used += sizeof word;
+        m_pending = m_pending << count | value;
+        m_pendingBits += count;
+        if (m_pendingBits < 32) return;
+        m_pendingBits -= 32;
+        const uint32_t word = __builtin_bswap32(static_cast<uint32_t>(m_pending >> m_pendingBits));
+        if (m_used + sizeof word > m_bytes.size()) m_bytes.resize(2 * m_used + 1024);
+        memcpy(m_bytes.data() + m_used, &word, sizeof word);
+        m_used += sizeof word;
     }
     void putMark(uint64_t mark) {
         put(static_cast<uint32_t>(mark >> 32), 16);
         put(static_cast<uint32_t>(mark), 32);
     }
     unsigned fillByte() {  // gives the number of zeros that it took
-        const unsigned missing = (8 - pendingBits % 8) % 8;
+        const unsigned missing = (8 - m_pendingBits % 8) % 8;
         put(0, missing);
         return missing;
     }
     std::string takeBytes() {  // the whole ones
-        std::string taken = bytes.substr(0, used);
-        for (used = 0; pendingBits >= 8;) taken += static_cast<char>(pending >> (pendingBits -= 8));
+        std::string taken = m_bytes.substr(0, m_used);
+        for (m_used = 0; m_pendingBits >= 8;) taken += static_cast<char>(m_pending >> (m_pendingBits -= 8));
         return taken;
     }
 
 private:
-    std::string bytes;
-    size_t used = 0;
-    uint64_t pending = 0;
-    unsigned pendingBits = 0;
+    std::string m_bytes;
+    size_t m_used = 0;
+    uint64_t m_pending = 0;
+    unsigned m_pendingBits = 0;
 };

@@ -52,22 +52,22 @@ struct Decoded {
 // the next and takes what begins exactly there; anything else it decodes itself.
 class Bzip2Decoder : public DecoderBase {
 public:
-    Bzip2Decoder(ByteSource& packed, unsigned threads) : DecoderBase(packed), ahead(threads > 1 ? 2 * threads : 0) {
-        if (ahead) tasks.emplace(threads);
+    Bzip2Decoder(ByteSource& packed, unsigned threads) : DecoderBase(packed), m_ahead(threads > 1 ? 2 * threads : 0) {
+        if (m_ahead) m_tasks.emplace(threads);
     }
 
     ptrdiff_t read(char* buffer, size_t room) override {
-        while (reason.empty() && !ended && room) {
-            if (given < current.ready.size()) {
-                const size_t length = current.ready.copy(buffer, room, given);
-                given += length;
+        while (reason.empty() && !m_ended && room) {
+            if (m_given < m_current.ready.size()) {
+                const size_t length = m_current.ready.copy(buffer, room, m_given);
+                m_given += length;
                 return static_cast<ptrdiff_t>(length);
             }
-            if (const size_t length = current.block.runs.read(buffer, room)) {
-                current.crc = crcOf(current.crc, buffer, length);
+            if (const size_t length = m_current.block.runs.read(buffer, room)) {
+                m_current.crc = crcOf(m_current.crc, buffer, length);
                 return static_cast<ptrdiff_t>(length);
             }
-            if (current.crc != current.block.crc) return fail(DamagedDataText);
+            if (m_current.crc != m_current.block.crc) return fail(DamagedDataText);
             advance();
         }
         return reason.empty() ? 0 : -1;
@@ -79,39 +79,39 @@ private:
         std::future<Decoded> result;
     };
 
-    uint64_t knownBits() const { return (dropped + bytes.size()) * 8; }
+    uint64_t knownBits() const { return (m_dropped + m_bytes.size()) * 8; }
 
     // False: the data ends before this bit.
     bool reach(uint64_t bit) {
-        while (knownBits() < bit && !isAllRead) {
+        while (knownBits() < bit && !m_isAllRead) {
             const size_t got = refill();
-            isAllRead = got == 0;
-            bytes.append(input.data(), got);
+            m_isAllRead = got == 0;
+            m_bytes.append(input.data(), got);
         }
         return knownBits() >= bit;
     }
 
     uint64_t take(unsigned count) {
-        if (!reach(position + count) && reason.empty()) fail(EarlyEndText);
-        position += count;
-        return Bzip2BitsAt(bytes, position - count - dropped * 8, count);
+        if (!reach(m_position + count) && reason.empty()) fail(EarlyEndText);
+        m_position += count;
+        return Bzip2BitsAt(m_bytes, m_position - count - m_dropped * 8, count);
     }
     void damaged() {
         if (reason.empty()) fail(DamagedDataText);
     }
 
     void forget() {
-        if (const size_t done = position / 8 - dropped; done > Bzip2LongestPacked && done > bytes.size() / 2) {
-            bytes.erase(0, done);
-            dropped += done;
+        if (const size_t done = m_position / 8 - m_dropped; done > Bzip2LongestPacked && done > m_bytes.size() / 2) {
+            m_bytes.erase(0, done);
+            m_dropped += done;
         }
     }
 
     // Behind the zeros that may follow a stream; negative at the end.
     int nextByte() {
-        while (reach(position + 8)) {
-            if (const char byte = bytes[position / 8 - dropped]) return static_cast<uint8_t>(byte);
-            position += 8;
+        while (reach(m_position + 8)) {
+            if (const char byte = m_bytes[m_position / 8 - m_dropped]) return static_cast<uint8_t>(byte);
+            m_position += 8;
             forget();
         }
         return -1;
@@ -119,69 +119,70 @@ private:
 
     void beginStream() {
         constexpr uint32_t streamMark = 'B' << 16 | 'Z' << 8 | 'h';
-        if (position) {
+        if (m_position) {
             const int next = nextByte();
-            ended = next != 'B';
-            if (ended) {
+            m_ended = next != 'B';
+            if (m_ended) {
                 endBehindMember(next);
                 return;
             }
         }
         const bool isStream = take(24) == streamMark;
-        level = take(8) - '0';
-        if (!isStream || level < 1 || level > 9) damaged();
+        m_level = take(8) - '0';
+        if (!isStream || m_level < 1 || m_level > 9) damaged();
     }
 
     void advance() {
         forget();
-        if (level == 0) return beginStream();
-        const uint64_t begin = position, mark = take(Bzip2MarkBits);
+        if (m_level == 0) return beginStream();
+        const uint64_t begin = m_position, mark = take(Bzip2MarkBits);
         if (mark == Bzip2BlockMark) return takeBlock(begin);
-        if (mark != Bzip2EndMark || take(32) != streamCrc) return damaged();
-        position = (position + 7) / 8 * 8;
-        level = streamCrc = 0;
+        if (mark != Bzip2EndMark || take(32) != m_streamCrc) return damaged();
+        m_position = (m_position + 7) / 8 * 8;
+        m_level = m_streamCrc = 0;
     }
 
     void takeBlock(uint64_t begin) {
-        while (!jobs.empty() && jobs.front().begin < begin) jobs.pop_front();
-        if (jobs.empty()) nextMark = begin;
-        while (jobs.size() < ahead && nextMark != nowhere) startJob();
-        current = {};
-        given = 0;
-        if (!jobs.empty() && jobs.front().begin == begin) current = jobs.front().result.get();
-        if (current.block.state != Bzip2Block::Good) {
+        while (!m_jobs.empty() && m_jobs.front().begin < begin) m_jobs.pop_front();
+        if (m_jobs.empty()) m_nextMark = begin;
+        while (m_jobs.size() < m_ahead && m_nextMark != nowhere) startJob();
+        m_current = {};
+        m_given = 0;
+        if (!m_jobs.empty() && m_jobs.front().begin == begin) m_current = m_jobs.front().result.get();
+        if (m_current.block.state != Bzip2Block::Good) {
             reach(begin + Bzip2LongestPacked * 8);
-            current = decode(bytes, dropped, begin, 0);
+            m_current = decode(m_bytes, m_dropped, begin, 0);
         }
-        if (current.block.state == Bzip2Block::Cut && reason.empty()) fail(EarlyEndText);
-        if (current.block.state != Bzip2Block::Good || current.block.runs.textSize() > level * Bzip2LevelSize)
+        if (m_current.block.state == Bzip2Block::Cut && reason.empty()) fail(EarlyEndText);
+        if (m_current.block.state != Bzip2Block::Good || m_current.block.runs.textSize() > m_level * Bzip2LevelSize)
             return damaged();
-        position = current.block.end;
-        streamCrc = std::rotl(streamCrc, 1) ^ current.block.crc;
+        m_position = m_current.block.end;
+        m_streamCrc = std::rotl(m_streamCrc, 1) ^ m_current.block.crc;
     }
 
     // Its data reaches to the next mark.
     void startJob() {
         constexpr uint64_t overlap = 64;  // bits: a mark may stand across the end of what is known
         constexpr size_t mostExpanded = 2 << 20;
-        const uint64_t begin = nextMark, limit = begin + Bzip2LongestPacked * 8;
-        for (uint64_t from = begin + Bzip2MarkBits; (nextMark = findMark(bytes, from - dropped * 8)) == nowhere;) {
+        const uint64_t begin = m_nextMark, limit = begin + Bzip2LongestPacked * 8;
+        for (uint64_t from = begin + Bzip2MarkBits;
+             (m_nextMark = findMark(m_bytes, from - m_dropped * 8)) == nowhere;) {
             from = std::max(from, knownBits() - overlap);
             if (from > limit || !reach(knownBits() + 1)) break;
         }
-        const size_t first = begin / 8 - dropped, end = nextMark == nowhere ? bytes.size() : nextMark / 8 + 1;
-        if (nextMark != nowhere) nextMark += dropped * 8;
-        jobs.push_back({begin, tasks->ask([this, begin, own = bytes.substr(first, end - first)] {
-                            return decode(own, begin / 8, begin, mostExpanded);
-                        })});
+        const size_t first = begin / 8 - m_dropped, end = m_nextMark == nowhere ? m_bytes.size() : m_nextMark / 8 + 1;
+        if (m_nextMark != nowhere) m_nextMark += m_dropped * 8;
+        m_jobs.push_back({begin, m_tasks->ask([this, begin, own = m_bytes.substr(first, end - first)] {
+                              return decode(own, begin / 8, begin, mostExpanded);
+                          })});
     }
 
     // `data` begins at the byte `origin`.
     Decoded decode(std::string_view data, uint64_t origin, uint64_t begin, size_t expanded) {
         std::unique_ptr<Bzip2BlockDecoder> decoder;
-        if (const std::lock_guard hold(lock); !idle.empty()) {
-            decoder = std::move(idle.back());
-            idle.pop_back();
+        if (const std::lock_guard hold(m_lock); !m_idle.empty()) {
+            decoder = std::move(m_idle.back());
+            m_idle.pop_back();
         }
         if (!decoder) decoder = std::make_unique<Bzip2BlockDecoder>();
         Decoded decoded{decoder->decode(data, begin - origin * 8)};
@@ -189,23 +190,23 @@ private:
         decoded.ready.resize(std::min(expanded, 2 * decoded.block.runs.textSize()));
         decoded.ready.resize(decoded.block.runs.read(decoded.ready.data(), decoded.ready.size()));
         decoded.crc = crcOf(0, decoded.ready.data(), decoded.ready.size());
-        const std::lock_guard hold(lock);
-        idle.push_back(std::move(decoder));
+        const std::lock_guard hold(m_lock);
+        m_idle.push_back(std::move(decoder));
         return decoded;
     }
 
-    const size_t ahead;
-    std::string bytes;  // the packed data from `dropped` on
-    uint64_t dropped = 0, position = 0, nextMark = nowhere;
-    uint64_t level = 0;  // 0 between streams
-    uint32_t streamCrc = 0;
-    bool isAllRead = false, ended = false;
-    Decoded current;
-    size_t given = 0;
-    std::deque<Job> jobs;
-    std::mutex lock;
-    std::vector<std::unique_ptr<Bzip2BlockDecoder>> idle;
-    std::optional<TaskQueue> tasks;  // last: they use all of the above
+    const size_t m_ahead;
+    std::string m_bytes;  // the packed data from `dropped` on
+    uint64_t m_dropped = 0, m_position = 0, m_nextMark = nowhere;
+    uint64_t m_level = 0;  // 0 between streams
+    uint32_t m_streamCrc = 0;
+    bool m_isAllRead = false, m_ended = false;
+    Decoded m_current;
+    size_t m_given = 0;
+    std::deque<Job> m_jobs;
+    std::mutex m_lock;
+    std::vector<std::unique_ptr<Bzip2BlockDecoder>> m_idle;
+    std::optional<TaskQueue> m_tasks;  // last: they use all of the above
 };
 
 }  // namespace

@@ -23,25 +23,25 @@ class DecoderBase : public ByteSource {
 public:
     explicit DecoderBase(ByteSource& packed) : packed(packed), input(CoderPiece) {}
     std::string trouble() const override { return reason; }
-    bool isWholeSoFar() const override { return isBehindMember; }
+    bool isWholeSoFar() const override { return m_isBehindMember; }
 
 protected:
     // The `given` bytes before the damage are handed out first; read() then has to answer -1 while there is a reason.
     ptrdiff_t fail(std::string why, size_t given = 0) {
-        reason = unreadable.empty() ? std::move(why) : unreadable;
+        reason = m_unreadable.empty() ? std::move(why) : m_unreadable;
         return given ? static_cast<ptrdiff_t>(given) : -1;
     }
     // 0 at the end. Where the source cannot be read the packed data end, too, so that all that stands before comes
     // out; fail() tells the true reason then.
     size_t refill() {
-        const ptrdiff_t got = unreadable.empty() ? packed.read(input.data(), input.size()) : 0;
-        if (got < 0) unreadable = packed.trouble().empty() ? DamagedDataText : packed.trouble();
+        const ptrdiff_t got = m_unreadable.empty() ? packed.read(input.data(), input.size()) : 0;
+        if (got < 0) m_unreadable = packed.trouble().empty() ? DamagedDataText : packed.trouble();
         return got > 0 ? static_cast<size_t>(got) : 0;
     }
     // Behind a member, where no other one begins. `next` is the first byte behind the zeros, negative at the end.
     ptrdiff_t endBehindMember(int next) {
-        if (next < 0 && unreadable.empty()) return 0;
-        isBehindMember = true;
+        if (next < 0 && m_unreadable.empty()) return 0;
+        m_isBehindMember = true;
         return fail(UnreadableEndText);
     }
 
@@ -50,8 +50,8 @@ protected:
     std::string reason;
 
 private:
-    std::string unreadable;  // why the source failed
-    bool isBehindMember = false;
+    std::string m_unreadable;  // why the source failed
+    bool m_isBehindMember = false;
 };
 
 std::unique_ptr<ByteSource> MakeGzipDecoder(ByteSource& packed, unsigned threads);

@@ -12,26 +12,26 @@ template <typename Decoder>
 class SmallSource : public ByteSource {
 public:
     explicit SmallSource(ByteSource& packed)
-        : packed(packed), decoder([this](char* buffer, size_t room) { return more(buffer, room); }) {}
+        : m_packed(packed), m_decoder([this](char* buffer, size_t room) { return more(buffer, room); }) {}
     ptrdiff_t read(char* buffer, size_t room) override {
-        const ptrdiff_t got = decoder.read(buffer, room);
-        return got == 0 && isUnreadable ? -1 : got;
+        const ptrdiff_t got = m_decoder.read(buffer, room);
+        return got == 0 && m_isUnreadable ? -1 : got;
     }
     std::string trouble() const override {
-        const std::string why = isUnreadable ? packed.trouble() : "";
+        const std::string why = m_isUnreadable ? m_packed.trouble() : "";
         return why.empty() ? DamagedDataText : why;
     }
 
 private:
     ptrdiff_t more(char* buffer, size_t room) {
-        const ptrdiff_t got = packed.read(buffer, room);
-        isUnreadable |= got < 0;
+        const ptrdiff_t got = m_packed.read(buffer, room);
+        m_isUnreadable |= got < 0;
         return got;
     }
 
-    ByteSource& packed;
-    bool isUnreadable = false;  // the decoders take that for the end
-    Decoder decoder;
+    ByteSource& m_packed;
+    bool m_isUnreadable = false;  // the decoders take that for the end
+    Decoder m_decoder;
 };
 
 }  // namespace

@@ -46,17 +46,17 @@ std::string soundPartOf(ByteSource& decoder, size_t room = 70'000) {
 // A disk that cannot be read from some place on.
 class BadSector : public ByteSource {
 public:
-    explicit BadSector(std::string_view readable) : readable(readable, 5000) {}
+    explicit BadSector(std::string_view readable) : m_readable(readable, 5000) {}
     ptrdiff_t read(char* buffer, size_t room) override {
-        const ptrdiff_t got = readable.read(buffer, room);
-        failed |= got == 0;
+        const ptrdiff_t got = m_readable.read(buffer, room);
+        m_failed |= got == 0;
         return got ? got : -1;
     }
-    std::string trouble() const override { return failed ? "bad sector" : ""; }
+    std::string trouble() const override { return m_failed ? "bad sector" : ""; }
 
 private:
-    TextSource readable;
-    bool failed = false;
+    TextSource m_readable;
+    bool m_failed = false;
 };
 
 std::string unpack(StreamCoding coding, std::string_view packed, size_t piece = 5000, size_t room = 70'000,

@@ -32,36 +32,36 @@ void Deflater::Free::operator()(libdeflate_compressor* packer) const {
 }
 
 libdeflate_compressor* Deflater::packerOf(int wanted) {
-    auto& packer = packers[static_cast<size_t>(packerLevel(wanted))];
+    auto& packer = m_packers[static_cast<size_t>(packerLevel(wanted))];
     if (!packer) packer.reset(libdeflate_alloc_compressor(packerLevel(wanted)));
     if (!packer) throw std::bad_alloc();
     return packer.get();
 }
 
 char* Deflater::room(size_t size) {
-    if (space.size() < size) space.resize(size);
-    return space.data();
+    if (m_space.size() < size) m_space.resize(size);
+    return m_space.data();
 }
 
 // What repeats itself a lot, as programs' sources do, needs a longer search than other data to become as small as zlib
 // makes it. In a short text that costs nothing.
 int Deflater::levelForWhole(size_t size, size_t sample) const {
     constexpr size_t shortText = 16 * 1024;
-    return size < shortText || sample < sampleSize / 2 ? level + 1 : level;
+    return size < shortText || sample < sampleSize / 2 ? m_level + 1 : m_level;
 }
 
 // A long stretch allows a closer look. Measured on sources, prose, tables, fonts and programs, each choice stays within
 // half a percent of zlib's size or below it; a level less saves a fifth of the time.
 int Deflater::levelForPart(std::string_view bytes, size_t sample) {
     constexpr size_t looks = 8, manyRepeats = 35, fewRepeats = 50;  // percent to which the samples pack
-    if (level != 6 || bytes.size() < looks * stretchOfSample) return levelForWhole(bytes.size(), sample);
+    if (m_level != 6 || bytes.size() < looks * stretchOfSample) return levelForWhole(bytes.size(), sample);
     size_t packed = 0;
     for (size_t i = 0; i < looks; ++i) {
         const size_t size = packSample(bytes.substr(i * stretchOfSample + stretchOfSample / 2, sampleSize));
         packed += size ? size : sampleSize / 2;  // what is packed already says nothing about the rest
     }
     const size_t percent = 100 * packed / (looks * sampleSize);
-    return percent < manyRepeats ? level + 1 : percent < fewRepeats ? level : level - 1;
+    return percent < manyRepeats ? m_level + 1 : percent < fewRepeats ? m_level : m_level - 1;
 }
 
 std::string_view Deflater::pack(std::string_view bytes, int wanted) {
@@ -72,24 +72,24 @@ std::string_view Deflater::pack(std::string_view bytes, int wanted) {
 }
 
 std::string_view Deflater::whole(std::string_view bytes) {
-    if (zopfli) return zopfliPart(bytes, true);
-    const size_t sample = level ? packedSample(bytes) : 0;
+    if (m_zopfli) return zopfliPart(bytes, true);
+    const size_t sample = m_level ? packedSample(bytes) : 0;
     return sample ? pack(bytes, levelForWhole(bytes.size(), sample)) : bytes;
 }
 
 std::string_view Deflater::part(std::string_view bytes, bool last) {
-    if (zopfli) return zopfliPart(bytes, last);
-    const size_t sample = level ? packedSample(bytes) : 0;
+    if (m_zopfli) return zopfliPart(bytes, last);
+    const size_t sample = m_level ? packedSample(bytes) : 0;
     if (sample == 0) return storedPart(bytes, last);
     const std::string_view packed = pack(bytes, levelForPart(bytes, sample));
     if (last) return packed;
     // The last block is no longer the last, and an empty stored one leads to a whole byte.
     const DeflateEnd found = FindDeflateEnd(packed);
-    space[found.lastBlock / 8] &= static_cast<char>(~(1 << found.lastBlock % 8));
+    m_space[found.lastBlock / 8] &= static_cast<char>(~(1 << found.lastBlock % 8));
     const size_t end = (found.end + 3 + 7) / 8;
-    if (end > packed.size()) space[packed.size()] = 0;
-    std::copy_n("\0\0\xFF\xFF", 4, space.data() + end);
-    return {space.data(), end + 4};
+    if (end > packed.size()) m_space[packed.size()] = 0;
+    std::copy_n("\0\0\xFF\xFF", 4, m_space.data() + end);
+    return {m_space.data(), end + 4};
 }
 
 std::string_view Deflater::zopfliPart(std::string_view bytes, bool last) {
@@ -104,7 +104,7 @@ std::string_view Deflater::zopfliPart(std::string_view bytes, bool last) {
         ZopfliDeflatePart(&options, 2, last && to == bytes.size(), reinterpret_cast<const unsigned char*>(bytes.data()),
                           from, to, &bit, &made, &size);
         from = to;
-    } while (from < bytes.size() && !(isStopped && isStopped()));
+    } while (from < bytes.size() && !(m_isStopped && m_isStopped()));
     char* packed = room(size + storedHeader);
     std::copy_n(made, size, packed);
     free(made);

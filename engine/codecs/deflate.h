@@ -18,7 +18,7 @@ public:
     // Level 0 (stored) to 9. Zopfli packs a few percent better and a hundred times as slowly, so it asks `isStopped`
     // now and then. After a true the result is worthless.
     Deflater(int level, bool zopfli, std::function<bool()> isStopped = {})
-        : level(level), zopfli(zopfli), isStopped(std::move(isStopped)) {}
+        : m_level(level), m_zopfli(zopfli), m_isStopped(std::move(isStopped)) {}
 
     // The packed bytes are valid until the next call. What is not worth packing comes back as it is.
     std::string_view whole(std::string_view bytes);
@@ -45,9 +45,9 @@ private:
     std::string_view storedPart(std::string_view bytes, bool last);
     char* room(size_t size);
 
-    const int level;
-    const bool zopfli;
-    const std::function<bool()> isStopped;
-    std::array<std::unique_ptr<libdeflate_compressor, Free>, 11> packers;  // by level, made when first needed
-    std::string space;                                                     // it only grows
+    const int m_level;
+    const bool m_zopfli;
+    const std::function<bool()> m_isStopped;
+    std::array<std::unique_ptr<libdeflate_compressor, Free>, 11> m_packers;  // by level, made when first needed
+    std::string m_space;                                                     // it only grows
 };

@@ -37,60 +37,60 @@ constexpr auto distanceRanges = [] {
 class Decoder : public WindowDecoder {
 public:
     Decoder(ByteSource& packed, DeflateKind kind)
-        : WindowDecoder(packed), usedDistances(kind == DeflateKind::Plain ? plainDistanceCodes : distanceCodes) {
-        lengths.back() = kind == DeflateKind::Plain ? Range{258, 0} : Range{3, 16};
+        : WindowDecoder(packed), m_usedDistances(kind == DeflateKind::Plain ? plainDistanceCodes : distanceCodes) {
+        m_lengths.back() = kind == DeflateKind::Plain ? Range{258, 0} : Range{3, 16};
     }
 
 private:
     enum class Within { Nothing, Stored, Coded };
 
     Step decode() override {
-        if (within == Within::Nothing && !beginBlock()) return Step::Bad;
-        if (within == Within::Stored)
+        if (m_within == Within::Nothing && !beginBlock()) return Step::Bad;
+        if (m_within == Within::Stored)
             copyStored();
         else if (!decodeSymbols())
             return Step::Bad;
-        return within == Within::Nothing && isLast ? Step::End : Step::More;
+        return m_within == Within::Nothing && m_isLast ? Step::End : Step::More;
     }
 
     bool beginBlock() {
         enum Type { Stored, Fixed, Dynamic };
         bits.refill();
-        isLast = bits.take(1);
+        m_isLast = bits.take(1);
         const unsigned type = bits.take(2);
-        within = type == Stored ? Within::Stored : Within::Coded;
+        m_within = type == Stored ? Within::Stored : Within::Coded;
         if (type == Stored) {
             bits.skipToByte();
-            storedLeft = bits.take(16);
-            return (storedLeft ^ bits.take(16)) == 0xFFFF;
+            m_storedLeft = bits.take(16);
+            return (m_storedLeft ^ bits.take(16)) == 0xFFFF;
         }
         return type == Fixed ? useFixedCodes() : type == Dynamic && readCodes();
     }
 
     void copyStored() {
-        for (; storedLeft && hasRoom(); --storedLeft) {
+        for (; m_storedLeft && hasRoom(); --m_storedLeft) {
             bits.refill();
             put(bits.take(8));
         }
-        if (storedLeft == 0) within = Within::Nothing;
+        if (m_storedLeft == 0) m_within = Within::Nothing;
     }
 
     bool useFixedCodes() {
-        if (hasFixedCodes) return true;
+        if (m_hasFixedCodes) return true;
         std::array<uint8_t, literalCodes> sizes;
         sizes.fill(8);
         std::fill(sizes.begin() + 144, sizes.begin() + 256, 9);
         std::fill(sizes.begin() + 256, sizes.begin() + 280, 7);
-        literals.build(sizes.data(), literalCodes);
+        m_literals.build(sizes.data(), literalCodes);
         sizes.fill(5);
-        distances.build(sizes.data(), distanceCodes);
-        return hasFixedCodes = true;
+        m_distances.build(sizes.data(), distanceCodes);
+        return m_hasFixedCodes = true;
     }
 
     bool readCodes() {
         constexpr uint8_t order[] = {16, 17, 18, 0, 8, 7, 9, 6, 10, 5, 11, 4, 12, 3, 13, 2, 14, 1, 15};
         enum : unsigned { RepeatLast = 16, FewZeros = 17, ManyZeros = 18 };
-        hasFixedCodes = false;
+        m_hasFixedCodes = false;
         const unsigned literalCount = bits.take(5) + firstLength, distanceCount = bits.take(5) + 1;
         const unsigned smallCount = bits.take(4) + 4, all = literalCount + distanceCount;
         std::array<uint8_t, literalCodes + distanceCodes> sizes{};
@@ -113,8 +113,8 @@ private:
             std::fill_n(sizes.begin() + i, times, static_cast<uint8_t>(size));
             i += times;
         }
-        return literals.build(sizes.data(), literalCount) &&
-               distances.build(sizes.data() + literalCount, distanceCount);
+        return m_literals.build(sizes.data(), literalCount) &&
+               m_distances.build(sizes.data() + literalCount, distanceCount);
     }
 
     unsigned take(const PrefixCode& code) {
@@ -127,20 +127,20 @@ private:
     bool decodeSymbols() {
         while (hasRoom()) {
             bits.refill();
-            const unsigned symbol = take(literals);
+            const unsigned symbol = take(m_literals);
             if (symbol < endOfBlock) {
                 put(symbol);
                 continue;
             }
             if (symbol == endOfBlock) {
-                within = Within::Nothing;
+                m_within = Within::Nothing;
                 return true;
             }
             if (symbol > lastLength) return false;
-            const size_t length = take(lengths[symbol - firstLength]);
+            const size_t length = take(m_lengths[symbol - firstLength]);
             bits.refill();
-            const unsigned code = take(distances);
-            if (code >= usedDistances) return false;
+            const unsigned code = take(m_distances);
+            if (code >= m_usedDistances) return false;
             const size_t distance = take(distanceRanges[code]);
             if (distance > written()) return false;
             copy(distance, length);
@@ -148,12 +148,12 @@ private:
         return true;
     }
 
-    const unsigned usedDistances;
-    std::array<Range, lengthRanges.size()> lengths = lengthRanges;
-    PrefixCode literals, distances;
-    Within within = Within::Nothing;
-    unsigned storedLeft = 0;
-    bool isLast = false, hasFixedCodes = false;
+    const unsigned m_usedDistances;
+    std::array<Range, lengthRanges.size()> m_lengths = lengthRanges;
+    PrefixCode m_literals, m_distances;
+    Within m_within = Within::Nothing;
+    unsigned m_storedLeft = 0;
+    bool m_isLast = false, m_hasFixedCodes = false;
 };
 
 }  // namespace

@@ -30,7 +30,7 @@ public:
             if (number[length]) longest = length;
             code = (code + number[length]) << 1;
         }
-        table.assign(size_t{1} << longest, 0);
+        m_table.assign(size_t{1} << longest, 0);
         for (size_t symbol = 0; symbol < count; ++symbol) {
             const unsigned length = lengths[symbol];
             if (length == 0) continue;
@@ -38,23 +38,23 @@ public:
             for (unsigned bit = 0, value = next[length]++; bit < length; ++bit, value >>= 1)
                 reversed = reversed << 1 | (value & 1);
             const uint8_t step = stepOf(symbol, length);
-            for (; reversed < table.size(); reversed += size_t{1} << length) table[reversed] = step;
+            for (; reversed < m_table.size(); reversed += size_t{1} << length) m_table[reversed] = step;
         }
     }
     // Lets one look skip several symbols, as far as the bits of an entry's place name them.
     void join() {
-        const int known = std::countr_zero(table.size());
-        for (size_t bits = table.size(); bits-- > 0;) {  // from above: an entry needs those below as they were
-            const uint8_t first = table[bits];
+        const int known = std::countr_zero(m_table.size());
+        for (size_t bits = m_table.size(); bits-- > 0;) {  // from above: an entry needs those below as they were
+            const uint8_t first = m_table[bits];
             if (first == 0 || first & ~skipMask) continue;
-            const uint8_t second = table[bits >> first];
-            if (second && first + (second & skipMask) <= known) table[bits] = static_cast<uint8_t>(first + second);
+            const uint8_t second = m_table[bits >> first];
+            if (second && first + (second & skipMask) <= known) m_table[bits] = static_cast<uint8_t>(first + second);
         }
     }
-    uint8_t find(uint64_t bits) const { return table[bits & (table.size() - 1)]; }
+    uint8_t find(uint64_t bits) const { return m_table[bits & (m_table.size() - 1)]; }
 
 private:
-    std::vector<uint8_t> table;
+    std::vector<uint8_t> m_table;
 };
 
 constexpr size_t endOfBlock = 256;
@@ -72,55 +72,55 @@ uint8_t distanceStep(size_t symbol, unsigned length) {
 
 class Blocks {
 public:
-    explicit Blocks(std::string_view packed) : bits(packed, 0) {}
+    explicit Blocks(std::string_view packed) : m_bits(packed, 0) {}
 
     DeflateEnd walk() {
         DeflateEnd found;
         bool last = false;
         while (!last) {
-            found.lastBlock = bits.position();
-            bits.refill();
-            last = bits.take(1);
-            const unsigned type = bits.take(2);
+            found.lastBlock = m_bits.position();
+            m_bits.refill();
+            last = m_bits.take(1);
+            const unsigned type = m_bits.take(2);
             if (type == 0) {
                 skipStored();
             } else {
                 BlockInflater::Lengths lengths = BlockInflater::fixedLengths();
-                if (type == 2 && !inflater->readLengths(bits, lengths)) break;
-                literals.build(lengths.bits.data(), lengths.literals, literalStep);
-                literals.join();
-                distances.build(lengths.bits.data() + lengths.literals, lengths.distances, distanceStep);
+                if (type == 2 && !m_inflater->readLengths(m_bits, lengths)) break;
+                m_literals.build(lengths.bits.data(), lengths.literals, literalStep);
+                m_literals.join();
+                m_distances.build(lengths.bits.data() + lengths.literals, lengths.distances, distanceStep);
                 skipSymbols();
             }
-            if (bits.isOver()) break;
-            found.end = bits.position();
+            if (m_bits.isOver()) break;
+            found.end = m_bits.position();
         }
-        if (!last || bits.isOver()) throw std::logic_error("Deflate data without an end");
+        if (!last || m_bits.isOver()) throw std::logic_error("Deflate data without an end");
         return found;
     }
 
 private:
     void skipStored() {
-        ByteReader header(bits.bytes());
+        ByteReader header(m_bits.bytes());
         const size_t length = header.u16();
-        bits.skipBytes(4 + length);
+        m_bits.skipBytes(4 + length);
     }
 
     void skipSymbols() {
-        while (!bits.isOver()) {
-            bits.refill();
-            const uint8_t step = literals.find(bits.peek());
-            bits.skip(step & skipMask);
+        while (!m_bits.isOver()) {
+            m_bits.refill();
+            const uint8_t step = m_literals.find(m_bits.peek());
+            m_bits.skip(step & skipMask);
             if (step & isEnd || step == 0) return;
             // No processor foresees where a distance follows, so there is no branch for it.
             const auto follows = static_cast<uint8_t>(-(step >> 6 & 1));
-            bits.skip(distances.find(bits.peek()) & follows);
+            m_bits.skip(m_distances.find(m_bits.peek()) & follows);
         }
     }
 
-    InflateBits bits;
-    std::unique_ptr<BlockInflater> inflater = std::make_unique<BlockInflater>();
-    Steps literals, distances;
+    InflateBits m_bits;
+    std::unique_ptr<BlockInflater> m_inflater = std::make_unique<BlockInflater>();
+    Steps m_literals, m_distances;
 };
 
 }  // namespace

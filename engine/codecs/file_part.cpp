@@ -32,16 +32,16 @@ bool ReadAt(int file, uint64_t at, char* buffer, size_t length) {
 }
 
 ptrdiff_t FilePart::read(char* buffer, size_t room) {
-    if (left == 0 || room == 0) return 0;
-    if (at > INT64_MAX - left) return -1;
-    const ptrdiff_t got = readSome(file, at, buffer, std::min<uint64_t>(room, left));
-    if (got < 0) reason = {errno, std::generic_category()};
+    if (m_left == 0 || room == 0) return 0;
+    if (m_at > INT64_MAX - m_left) return -1;
+    const ptrdiff_t got = readSome(m_file, m_at, buffer, std::min<uint64_t>(room, m_left));
+    if (got < 0) m_reason = {errno, std::generic_category()};
     if (got <= 0) return -1;
-    at += got;
-    left -= got;
+    m_at += got;
+    m_left -= got;
     return got;
 }
 
 std::string FilePart::trouble() const {
-    return reason ? SystemErrorText(reason) : "";
+    return m_reason ? SystemErrorText(m_reason) : "";
 }

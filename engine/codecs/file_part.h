@@ -12,12 +12,12 @@ bool ReadAt(int file, uint64_t at, char* buffer, size_t length);
 // A stretch of a file as a source.
 class FilePart : public ByteSource {
 public:
-    FilePart(int file, uint64_t at, uint64_t length) : file(file), at(at), left(length) {}
+    FilePart(int file, uint64_t at, uint64_t length) : m_file(file), m_at(at), m_left(length) {}
     ptrdiff_t read(char* buffer, size_t room) override;  // negative also when the file ends before the part does
     std::string trouble() const override;                // why the disk gives no more; else nothing
 
 private:
-    int file;
-    uint64_t at, left;
-    std::error_code reason;
+    int m_file;
+    uint64_t m_at, m_left;
+    std::error_code m_reason;
 };

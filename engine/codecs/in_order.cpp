@@ -12,63 +12,63 @@ namespace {
 class Line {
 public:
     Line(size_t count, size_t ahead, const std::function<void(size_t, unsigned)>& make)
-        : count(count), ahead(ahead), make(make), made(ahead) {}
+        : m_count(count), m_ahead(ahead), m_make(make), m_made(ahead) {}
 
     void work(unsigned worker) {
-        std::unique_lock hold(lock);
+        std::unique_lock hold(m_lock);
         while (true) {
-            mayMake.wait(hold, [this] { return stop || next >= count || next < taken + ahead; });
-            if (stop || next >= count) return;
-            const size_t item = next++;
+            m_mayMake.wait(hold, [this] { return m_stop || m_next >= m_count || m_next < m_taken + m_ahead; });
+            if (m_stop || m_next >= m_count) return;
+            const size_t item = m_next++;
             hold.unlock();
             std::exception_ptr problem;
             try {
-                make(item, worker);
+                m_make(item, worker);
             } catch (...) {
                 problem = std::current_exception();
             }
             hold.lock();
             if (problem) {
                 trouble = problem;
-                stop = true;
-                mayMake.notify_all();
+                m_stop = true;
+                m_mayMake.notify_all();
             }
-            made[item % ahead] = true;
-            if (stop || item == taken) mayTake.notify_one();
+            m_made[item % m_ahead] = true;
+            if (m_stop || item == m_taken) m_mayTake.notify_one();
         }
     }
 
     void takeAll(const std::function<bool(size_t)>& take) {
-        std::unique_lock hold(lock);
-        while (taken < count) {
-            mayTake.wait(hold, [this] { return stop || made[taken % ahead]; });
-            if (stop) return;
+        std::unique_lock hold(m_lock);
+        while (m_taken < m_count) {
+            m_mayTake.wait(hold, [this] { return m_stop || m_made[m_taken % m_ahead]; });
+            if (m_stop) return;
             hold.unlock();
-            const bool goOn = take(taken);
+            const bool goOn = take(m_taken);
             hold.lock();
             if (!goOn) return;
-            made[taken % ahead] = false;
-            ++taken;
-            mayMake.notify_one();
+            m_made[m_taken % m_ahead] = false;
+            ++m_taken;
+            m_mayMake.notify_one();
         }
     }
 
     void end() {
-        const std::lock_guard hold(lock);
-        stop = true;
-        mayMake.notify_all();
+        const std::lock_guard hold(m_lock);
+        m_stop = true;
+        m_mayMake.notify_all();
     }
 
     std::exception_ptr trouble;
 
 private:
-    const size_t count, ahead;
-    const std::function<void(size_t, unsigned)>& make;
-    std::vector<char> made;
-    size_t next = 0, taken = 0;
-    bool stop = false;
-    std::mutex lock;
-    std::condition_variable mayMake, mayTake;
+    const size_t m_count, m_ahead;
+    const std::function<void(size_t, unsigned)>& m_make;
+    std::vector<char> m_made;
+    size_t m_next = 0, m_taken = 0;
+    bool m_stop = false;
+    std::mutex m_lock;
+    std::condition_variable m_mayMake, m_mayTake;
 };
 
 }  // namespace

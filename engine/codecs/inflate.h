@@ -18,7 +18,7 @@ public:
     bool run(std::string_view packed, char* result, size_t size);
 
 private:
-    struct libdeflate_decompressor* decoder;
+    struct libdeflate_decompressor* m_decoder;
 };
 
 // Raw Deflate data of any length, read as a stream.
@@ -29,12 +29,12 @@ public:
     // Begins within a stream: behind the last bytes before, and where `used` bits of a byte are done with.
     void beginAt(std::string_view window, uint8_t byte, unsigned used);
     ptrdiff_t read(char* buffer, size_t room) override;
-    bool endsEarly() const { return isCut; }  // after a failure: the packed data breaks off
-    std::string unused() const;               // at the end: what was read already of the bytes behind the stream
+    bool endsEarly() const { return m_isCut; }  // after a failure: the packed data breaks off
+    std::string unused() const;                 // at the end: what was read already of the bytes behind the stream
 
 private:
     struct State;
-    ByteSource& packed;
-    std::unique_ptr<State> state;
-    bool isDamaged = false, isCut = false;
+    ByteSource& m_packed;
+    std::unique_ptr<State> m_state;
+    bool m_isDamaged = false, m_isCut = false;
 };

@@ -17,14 +17,17 @@ public:
     static constexpr unsigned Longest = 256, Shortest = 3;
 
     explicit MatchFinder(unsigned dictionaryBits)
-        : mask((1u << dictionaryBits) - 1), near(1u << hashBits3), heads(1u << hashBits4), children(2 * (mask + 1)) {}
+        : m_mask((1u << dictionaryBits) - 1),
+          m_near(1u << hashBits3),
+          m_heads(1u << hashBits4),
+          m_children(2 * (m_mask + 1)) {}
 
     // `data` must be readable for 8 bytes beyond `size`.
     void start(const uint8_t* bytes, size_t length) {
-        data = bytes;
-        size = static_cast<int32_t>(length);
-        std::fill(near.begin(), near.end(), -1);
-        std::fill(heads.begin(), heads.end(), -1);
+        m_data = bytes;
+        m_size = static_cast<int32_t>(length);
+        std::fill(m_near.begin(), m_near.end(), -1);
+        std::fill(m_heads.begin(), m_heads.end(), -1);
     }
 
     // Takes the place in and writes its matches, longer and farther ones last. Places come one after another.
@@ -56,30 +59,30 @@ private:
 
     template <bool Wanted>
     Match<Distance>* step(int32_t at, Match<Distance>* matches) {
-        const uint8_t* const here = data + at;
-        const auto most = static_cast<unsigned>(size - at < static_cast<int32_t>(Longest) ? size - at : Longest);
+        const uint8_t* const here = m_data + at;
+        const auto most = static_cast<unsigned>(m_size - at < static_cast<int32_t>(Longest) ? m_size - at : Longest);
         if (most < 4) return matches;
         const uint32_t next = load(here);
-        const int32_t oldest = at - static_cast<int32_t>(mask);
+        const int32_t oldest = at - static_cast<int32_t>(m_mask);
         unsigned best = Shortest - 1;
 
-        int32_t& same3 = near[((next & 0xFFFFFF) * 0x9E3779B1u) >> (32 - hashBits3)];
-        if (Wanted && same3 >= 0 && same3 >= oldest && ((load(data + same3) ^ next) & 0xFFFFFF) == 0) {
+        int32_t& same3 = m_near[((next & 0xFFFFFF) * 0x9E3779B1u) >> (32 - hashBits3)];
+        if (Wanted && same3 >= 0 && same3 >= oldest && ((load(m_data + same3) ^ next) & 0xFFFFFF) == 0) {
             best = Shortest;
             *matches++ = {Shortest, static_cast<Distance>(at - same3 - 1)};
         }
         same3 = at;
 
-        int32_t& head = heads[(next * 0x9E3779B1u) >> (32 - hashBits4)];
+        int32_t& head = m_heads[(next * 0x9E3779B1u) >> (32 - hashBits4)];
         int32_t node = head;
         head = at;
-        int32_t* smaller = &children[2 * (static_cast<uint32_t>(at) & mask)];
+        int32_t* smaller = &m_children[2 * (static_cast<uint32_t>(at) & m_mask)];
         int32_t* greater = smaller + 1;
         unsigned atSmaller = 0, atGreater = 0, length = 0;
         const unsigned enough = most < niceLength ? most : niceLength;
         for (int left = depth; node >= 0 && node >= oldest && left > 0; --left) {
-            const uint8_t* const there = data + node;
-            int32_t* const pair = &children[2 * (static_cast<uint32_t>(node) & mask)];
+            const uint8_t* const there = m_data + node;
+            int32_t* const pair = &m_children[2 * (static_cast<uint32_t>(node) & m_mask)];
             length = common(here, there, length, most);
             if (Wanted && length > best) {
                 best = length;
@@ -107,8 +110,8 @@ private:
         return matches;
     }
 
-    const uint8_t* data = nullptr;
-    int32_t size = 0;
-    const uint32_t mask;
-    std::vector<int32_t> near, heads, children;
+    const uint8_t* m_data = nullptr;
+    int32_t m_size = 0;
+    const uint32_t m_mask;
+    std::vector<int32_t> m_near, m_heads, m_children;
 };

@@ -13,97 +13,97 @@ namespace {
 // A decoder that ends after a known number of bytes.
 class SizedDecoder : public WindowDecoder {
 protected:
-    SizedDecoder(ByteSource& packed, uint64_t size) : WindowDecoder(packed), size(size) {}
+    SizedDecoder(ByteSource& packed, uint64_t size) : WindowDecoder(packed), m_size(size) {}
 
     // Both answer false for damaged data.
     virtual bool readTables() { return true; }
     virtual bool decodeItem() = 0;
 
-    size_t atMostTheRest(size_t length) const { return std::min<uint64_t>(length, size - written()); }
+    size_t atMostTheRest(size_t length) const { return std::min<uint64_t>(length, m_size - written()); }
 
 private:
     Step decode() final {
-        if (size && !begun && !readTables()) return Step::Bad;
-        begun = true;
-        while (hasRoom() && written() < size) {
+        if (m_size && !m_begun && !readTables()) return Step::Bad;
+        m_begun = true;
+        while (hasRoom() && written() < m_size) {
             bits.refill();
             if (!decodeItem() || bits.isOver()) return Step::Bad;
         }
-        return written() < size ? Step::More : Step::End;
+        return written() < m_size ? Step::More : Step::End;
     }
 
-    const uint64_t size;
-    bool begun = false;
+    const uint64_t m_size;
+    bool m_begun = false;
 };
 
 // LZW whose code size and table are changed by commands in the data.
 class ShrinkDecoder : public SizedDecoder {
 public:
-    ShrinkDecoder(ByteSource& packed, uint64_t size) : SizedDecoder(packed, size) { parents.fill(none); }
+    ShrinkDecoder(ByteSource& packed, uint64_t size) : SizedDecoder(packed, size) { m_parents.fill(none); }
 
 private:
     static constexpr unsigned widestCode = 13, codes = 1 << widestCode, escape = 256, firstString = 257;
     static constexpr uint16_t none = UINT16_MAX;
 
     bool decodeItem() override {
-        const unsigned code = bits.take(width);
-        if (code == escape) return obey(bits.take(width));
+        const unsigned code = bits.take(m_width);
+        if (code == escape) return obey(bits.take(m_width));
         // The new string is entered first: the code may be that very string, or one that it is the parent of.
-        const unsigned added = previous == none ? codes : nextFree;
+        const unsigned added = m_previous == none ? codes : m_nextFree;
         if (added < codes) {
-            parents[added] = previous;
-            suffixes[added] = firstByte;
+            m_parents[added] = m_previous;
+            m_suffixes[added] = m_firstByte;
         }
         size_t length = 0, addedAt = codes;
         unsigned link = code;
-        for (; link > escape; link = parents[link]) {
-            if (parents[link] == none || length + 1 == backwards.size()) return false;
+        for (; link > escape; link = m_parents[link]) {
+            if (m_parents[link] == none || length + 1 == m_backwards.size()) return false;
             if (link == added) addedAt = length;
-            backwards[length++] = suffixes[link];
+            m_backwards[length++] = m_suffixes[link];
         }
-        backwards[length++] = firstByte = static_cast<uint8_t>(link);
-        if (addedAt < codes) backwards[addedAt] = firstByte;
+        m_backwards[length++] = m_firstByte = static_cast<uint8_t>(link);
+        if (addedAt < codes) m_backwards[addedAt] = m_firstByte;
         if (added < codes) {
-            suffixes[added] = firstByte;
+            m_suffixes[added] = m_firstByte;
             findFree(added);
         }
-        previous = static_cast<uint16_t>(code);
-        for (size_t left = atMostTheRest(length); left; --left) put(backwards[--length]);
+        m_previous = static_cast<uint16_t>(code);
+        for (size_t left = atMostTheRest(length); left; --left) put(m_backwards[--length]);
         return true;
     }
 
     bool obey(unsigned command) {
         enum : unsigned { Widen = 1, ClearLeaves = 2 };
-        if (command == Widen) return ++width <= widestCode;
+        if (command == Widen) return ++m_width <= widestCode;
         if (command != ClearLeaves) return false;
         std::bitset<codes> isParent;
-        for (unsigned code = firstString; code < usedEnd; ++code) {
-            if (parents[code] != none) isParent.set(parents[code]);
+        for (unsigned code = firstString; code < m_usedEnd; ++code) {
+            if (m_parents[code] != none) isParent.set(m_parents[code]);
         }
-        for (unsigned code = firstString; code < usedEnd; ++code) {
-            if (!isParent[code]) parents[code] = none;
+        for (unsigned code = firstString; code < m_usedEnd; ++code) {
+            if (!isParent[code]) m_parents[code] = none;
         }
         findFree(firstString);
         return true;
     }
 
     void findFree(unsigned from) {
-        for (nextFree = from; nextFree < codes && parents[nextFree] != none;) ++nextFree;
-        usedEnd = std::max(usedEnd, nextFree);
+        for (m_nextFree = from; m_nextFree < codes && m_parents[m_nextFree] != none;) ++m_nextFree;
+        m_usedEnd = std::max(m_usedEnd, m_nextFree);
     }
 
-    std::array<uint16_t, codes> parents;
-    std::array<uint8_t, codes> suffixes{}, backwards;
-    unsigned width = 9, nextFree = firstString, usedEnd = firstString;  // no code from usedEnd on was ever in use
-    uint16_t previous = none;
-    uint8_t firstByte = 0;  // of the previous code's string
+    std::array<uint16_t, codes> m_parents;
+    std::array<uint8_t, codes> m_suffixes{}, m_backwards;
+    unsigned m_width = 9, m_nextFree = firstString, m_usedEnd = firstString;  // no code from usedEnd on was ever in use
+    uint16_t m_previous = none;
+    uint8_t m_firstByte = 0;  // of the previous code's string
 };
 
 // Bytes are coded by what usually follows the byte before; among them an escape begins a copy.
 class ReduceDecoder : public SizedDecoder {
 public:
     ReduceDecoder(ByteSource& packed, uint64_t size, unsigned factor)
-        : SizedDecoder(packed, size), lengthBits(8 - factor) {}
+        : SizedDecoder(packed, size), m_lengthBits(8 - factor) {}
 
 private:
     static constexpr unsigned escape = 0x90, shortestCopy = 3;
@@ -113,55 +113,55 @@ private:
     };
 
     bool readTables() override {
-        for (size_t byte = followers.size(); byte-- > 0;) {
+        for (size_t byte = m_followers.size(); byte-- > 0;) {
             bits.refill();
-            followers[byte].count = static_cast<uint8_t>(bits.take(6));
-            for (unsigned i = 0; i < followers[byte].count; ++i) {
+            m_followers[byte].count = static_cast<uint8_t>(bits.take(6));
+            for (unsigned i = 0; i < m_followers[byte].count; ++i) {
                 bits.refill();
-                followers[byte].bytes[i] = static_cast<uint8_t>(bits.take(8));
+                m_followers[byte].bytes[i] = static_cast<uint8_t>(bits.take(8));
             }
         }
         return true;
     }
 
     unsigned nextByte() {
-        const Followers& usual = followers[last];
-        if (usual.count == 0 || bits.take(1)) return last = bits.take(8);
+        const Followers& usual = m_followers[m_last];
+        if (usual.count == 0 || bits.take(1)) return m_last = bits.take(8);
         const unsigned index = bits.take(std::max<unsigned>(1, std::bit_width(usual.count - 1u)));
-        damaged |= index >= usual.count;
-        return last = usual.bytes[index];
+        m_damaged |= index >= usual.count;
+        return m_last = usual.bytes[index];
     }
 
     bool decodeItem() override {
         const unsigned byte = nextByte(), both = byte == escape ? nextByte() : 0;
         if (both == 0) {
             put(byte);
-            return !damaged;
+            return !m_damaged;
         }
-        const unsigned lengthMask = (1 << lengthBits) - 1;
+        const unsigned lengthMask = (1 << m_lengthBits) - 1;
         unsigned length = both & lengthMask;
         if (length == lengthMask) length += nextByte();
-        copy((both >> lengthBits) * 256 + nextByte() + 1, atMostTheRest(length + shortestCopy));
-        return !damaged;
+        copy((both >> m_lengthBits) * 256 + nextByte() + 1, atMostTheRest(length + shortestCopy));
+        return !m_damaged;
     }
 
-    const unsigned lengthBits;  // of the byte behind an escape; its other bits belong to the distance
-    std::array<Followers, 256> followers{};
-    unsigned last = 0;
-    bool damaged = false;
+    const unsigned m_lengthBits;  // of the byte behind an escape; its other bits belong to the distance
+    std::array<Followers, 256> m_followers{};
+    unsigned m_last = 0;
+    bool m_damaged = false;
 };
 
 // Bytes and copies with Shannon-Fano codes, which are the canonical ones with every bit inverted.
 class ImplodeDecoder : public SizedDecoder {
 public:
-    ImplodeDecoder(ByteSource& packed, uint64_t size, ImplodeKind kind) : SizedDecoder(packed, size), kind(kind) {}
+    ImplodeDecoder(ByteSource& packed, uint64_t size, ImplodeKind kind) : SizedDecoder(packed, size), m_kind(kind) {}
 
 private:
     static constexpr unsigned byteValues = 256, copyValues = 64;
 
     bool readTables() override {
-        return (!kind.codedLiterals || readCode(literals, byteValues)) && readCode(lengths, copyValues) &&
-               readCode(distances, copyValues);
+        return (!m_kind.codedLiterals || readCode(m_literals, byteValues)) && readCode(m_lengths, copyValues) &&
+               readCode(m_distances, copyValues);
     }
 
     bool readCode(PrefixCode& code, unsigned values) {
@@ -186,21 +186,21 @@ private:
 
     bool decodeItem() override {
         if (bits.take(1)) {
-            const unsigned byte = kind.codedLiterals ? take(literals) : bits.take(8);
+            const unsigned byte = m_kind.codedLiterals ? take(m_literals) : bits.take(8);
             put(byte);
             return byte < byteValues;
         }
-        const unsigned lowBits = kind.largeWindow ? 7 : 6;
-        const unsigned low = bits.take(lowBits), high = take(distances);
-        unsigned length = take(lengths);
+        const unsigned lowBits = m_kind.largeWindow ? 7 : 6;
+        const unsigned low = bits.take(lowBits), high = take(m_distances);
+        unsigned length = take(m_lengths);
         if (high >= copyValues || length >= copyValues) return false;
         if (length == copyValues - 1) length += bits.take(8);
-        copy((high << lowBits | low) + 1, atMostTheRest(length + (kind.codedLiterals ? 3 : 2)));
+        copy((high << lowBits | low) + 1, atMostTheRest(length + (m_kind.codedLiterals ? 3 : 2)));
         return true;
     }
 
-    const ImplodeKind kind;
-    PrefixCode literals, lengths, distances;
+    const ImplodeKind m_kind;
+    PrefixCode m_literals, m_lengths, m_distances;
 };
 
 }  // namespace

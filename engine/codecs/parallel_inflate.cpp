@@ -78,7 +78,7 @@ struct ParallelInflateSource::Piece {
         start = end = 0;
         last = false;
         wide.size = bytes.size = 0;
-        nextLook = 2 * windowSize;
+        m_nextLook = 2 * windowSize;
     }
 
     size_t length() const { return wide.size + bytes.size; }
@@ -107,14 +107,14 @@ struct ParallelInflateSource::Piece {
             inflate(inflater, packed, limit);
             if (end > start) return;
             wide.size = 0;
-            if (isFull) break;  // a real block, but a long one
+            if (m_isFull) break;  // a real block, but a long one
         }
         start = end = limit;
     }
 
 private:
     bool take(BlockInflater::End answer, const InflateBits& bits) {
-        isFull = answer == BlockInflater::TooLong;
+        m_isFull = answer == BlockInflater::TooLong;
         if (answer != BlockInflater::Next && answer != BlockInflater::Last) return false;
         end = bits.position();
         last = answer == BlockInflater::Last;
@@ -123,8 +123,8 @@ private:
 
     // As soon as nothing unknown is within reach, bytes are enough.
     bool settle() {
-        if (wide.size < nextLook) return false;
-        nextLook = wide.size + windowSize;
+        if (wide.size < m_nextLook) return false;
+        m_nextLook = wide.size + windowSize;
         const uint16_t* const from = wide.symbols.get() + wide.size - windowSize;
         uint16_t all = 0;
         for (size_t i = 0; i < windowSize; ++i) all |= from[i];
@@ -135,8 +135,8 @@ private:
         return true;
     }
 
-    bool isFull = false;
-    size_t nextLook = 2 * windowSize;  // blocks may be far shorter than what settle() looks at
+    bool m_isFull = false;
+    size_t m_nextLook = 2 * windowSize;  // blocks may be far shorter than what settle() looks at
 };
 
 // Together they do three times the work of one: good only while nobody else wants the processors.
@@ -146,48 +146,49 @@ bool ParallelInflateSource::pays(unsigned threads) {
 }
 
 ParallelInflateSource::ParallelInflateSource(ByteSource& packed, unsigned threads, size_t stretchSize)
-    : packed(packed),
-      threads(std::clamp(threads, 1u, mostThreads)),
-      stretchSize(stretchSize),
-      overlap(stretchSize / 2) {}
+    : m_packed(packed),
+      m_threads(std::clamp(threads, 1u, mostThreads)),
+      m_stretchSize(stretchSize),
+      m_overlap(stretchSize / 2) {}
 
 ParallelInflateSource::~ParallelInflateSource() = default;
 
 size_t ParallelInflateSource::nextStretchSize() const {
-    return std::clamp(static_cast<size_t>(usualPiece / std::max(growth, 1.0)), stretchSize / 16, stretchSize);
+    return std::clamp(static_cast<size_t>(usualPiece / std::max(m_growth, 1.0)), m_stretchSize / 16, m_stretchSize);
 }
 
 // Keeps every thread busy with a stretch. Where the source cannot be read the data end.
 void ParallelInflateSource::fill() {
-    while (stretches.size() <= threads && !(packedEnded && carried.empty())) {
-        const size_t own = nextStretchSize(), wanted = own + overlap;
+    while (m_stretches.size() <= m_threads && !(m_packedEnded && m_carried.empty())) {
+        const size_t own = nextStretchSize(), wanted = own + m_overlap;
         Stretch stretch;
-        stretch.begin = nextBegin;
-        stretch.bytes.swap(carried);
+        stretch.begin = m_nextBegin;
+        stretch.bytes.swap(m_carried);
         size_t size = stretch.bytes.size();
         stretch.bytes.resize(wanted + InflatePadding);
-        while (!packedEnded && size < wanted) {
-            const ptrdiff_t got = packed.read(stretch.bytes.data() + size, wanted - size);
-            packedEnded = got <= 0;
-            if (!packedEnded) size += static_cast<size_t>(got);
+        while (!m_packedEnded && size < wanted) {
+            const ptrdiff_t got = m_packed.read(stretch.bytes.data() + size, wanted - size);
+            m_packedEnded = got <= 0;
+            if (!m_packedEnded) size += static_cast<size_t>(got);
         }
         stretch.size = size;
         stretch.own = std::min(size, own);
         stretch.bytes.resize(size + InflatePadding);
         std::fill(stretch.bytes.end() - InflatePadding, stretch.bytes.end(), '\0');
-        if (!sparePacked.empty()) {
-            carried.swap(sparePacked.back());
-            sparePacked.pop_back();
+        if (!m_sparePacked.empty()) {
+            m_carried.swap(m_sparePacked.back());
+            m_sparePacked.pop_back();
         }
-        carried.reserve(stretchSize + overlap + InflatePadding);  // it becomes the next stretch without another copy
-        carried.assign(stretch.bytes, stretch.own, size - stretch.own);
-        nextBegin += stretch.own;
+        m_carried.reserve(m_stretchSize + m_overlap +
+                          InflatePadding);  // it becomes the next stretch without another copy
+        m_carried.assign(stretch.bytes, stretch.own, size - stretch.own);
+        m_nextBegin += stretch.own;
         if (stretch.own == 0) break;
 
         const std::string_view bytes(stretch.bytes.data(), stretch.size);
         const uint64_t limit = stretch.own * 8;
         const bool isFirst = stretch.begin == 0;
-        const uint64_t searchEnd = std::min(stretch.own, overlap) * 8;
+        const uint64_t searchEnd = std::min(stretch.own, m_overlap) * 8;
         stretch.work = std::async(std::launch::async, [=, piece = emptyPiece()]() mutable {
             const auto inflater = std::make_unique<BlockInflater>();
             if (isFirst)
@@ -196,60 +197,60 @@ void ParallelInflateSource::fill() {
                 piece->search(*inflater, bytes, searchEnd, limit);
             return std::move(piece);
         });
-        stretches.push_back(std::move(stretch));
+        m_stretches.push_back(std::move(stretch));
     }
 }
 
 std::unique_ptr<ParallelInflateSource::Piece> ParallelInflateSource::emptyPiece() {
-    if (spare.empty()) return std::make_unique<Piece>();
-    std::unique_ptr<Piece> piece = std::move(spare.back());
-    spare.pop_back();
+    if (m_spare.empty()) return std::make_unique<Piece>();
+    std::unique_ptr<Piece> piece = std::move(m_spare.back());
+    m_spare.pop_back();
     piece->clear();
     return piece;
 }
 
 void ParallelInflateSource::remember(std::string_view bytes) {
     if (bytes.size() >= windowSize) {
-        window = bytes.substr(bytes.size() - windowSize);
+        m_window = bytes.substr(bytes.size() - windowSize);
     } else {
-        window.append(bytes);
-        if (window.size() > windowSize) window.erase(0, window.size() - windowSize);
+        m_window.append(bytes);
+        if (m_window.size() > windowSize) m_window.erase(0, m_window.size() - windowSize);
     }
 }
 
 // One look-up for each symbol, whether it is a byte or a place.
 void ParallelInflateSource::resolve(std::span<const uint16_t> symbols, char* bytes) const {
-    const char* const table = meaning.data();
+    const char* const table = m_meaning.data();
     for (const uint16_t symbol : symbols) *bytes++ = table[symbol];
 }
 
 // Makes a piece's bytes ready. `origin` is where its stretch begins, in bits.
 void ParallelInflateSource::take(std::unique_ptr<Piece> piece, uint64_t origin) {
-    if (current) spare.push_back(std::move(current));
-    current = std::move(piece);
-    Piece& own = *current;
-    early = {};
-    size_t known = window.size();  // of `bytes`, what was there before
+    if (m_current) m_spare.push_back(std::move(m_current));
+    m_current = std::move(piece);
+    Piece& own = *m_current;
+    m_early = {};
+    size_t known = m_window.size();  // of `bytes`, what was there before
     if (own.wide.size) {
-        if (meaning.empty()) {
-            meaning.resize(1 << 16);
-            std::iota(meaning.begin(), meaning.begin() + 256, 0);
+        if (m_meaning.empty()) {
+            m_meaning.resize(1 << 16);
+            std::iota(m_meaning.begin(), m_meaning.begin() + 256, 0);
         }
-        window.copy(meaning.data() + unknown, windowSize);
-        early = std::span(own.wide.symbols.get(), own.wide.size).subspan(windowSize);
+        m_window.copy(m_meaning.data() + unknown, windowSize);
+        m_early = std::span(own.wide.symbols.get(), own.wide.size).subspan(windowSize);
         known = windowSize;
-        std::string last(std::min(early.size(), windowSize), 0);
-        resolve(early.last(last.size()), last.data());
+        std::string last(std::min(m_early.size(), windowSize), 0);
+        resolve(m_early.last(last.size()), last.data());
         remember(last);
     }
-    ready =
+    m_ready =
         own.bytes.size ? std::string_view(own.bytes.symbols.get(), own.bytes.size).substr(known) : std::string_view();
-    remember(ready);
+    remember(m_ready);
     // Stretches become shorter at once and longer slowly: what does not fit into a piece is left to one thread.
     const double seen = 8.0 * static_cast<double>(own.length()) / static_cast<double>(own.end - own.start);
-    if (own.length() > usualPiece / 8) growth = std::min(std::max(seen, (3 * growth + seen) / 4), mostGrowth);
-    position = origin + own.end;
-    ended = own.last;
+    if (own.length() > usualPiece / 8) m_growth = std::min(std::max(seen, (3 * m_growth + seen) / 4), mostGrowth);
+    m_position = origin + own.end;
+    m_ended = own.last;
 }
 
 // Goes on from the present position, where no thread could begin, to where one did.
@@ -257,9 +258,9 @@ bool ParallelInflateSource::inflateInOrder(Stretch& stretch) {
     std::unique_ptr<Piece> piece = emptyPiece();
     const auto inflater = std::make_unique<BlockInflater>();
     const uint64_t origin = stretch.begin * 8;
-    piece->start = piece->end = position - origin;
-    window.copy(piece->bytes.reserve(window.size()), window.size());
-    piece->bytes.size = window.size();
+    piece->start = piece->end = m_position - origin;
+    m_window.copy(piece->bytes.reserve(m_window.size()), m_window.size());
+    piece->bytes.size = m_window.size();
     const uint64_t limit = stretch.piece ? stretch.piece->start : stretch.own * 8;
     piece->inflate(*inflater, {stretch.bytes.data(), stretch.size}, limit);
     if (piece->end == piece->start) return false;
@@ -270,56 +271,56 @@ bool ParallelInflateSource::inflateInOrder(Stretch& stretch) {
 // What was read already, from a place behind the first stretch's beginning on.
 std::string ParallelInflateSource::packedFrom(size_t begin) const {
     std::string bytes;
-    for (const Stretch& stretch : stretches) bytes.append(stretch.bytes, 0, stretch.own);
-    return bytes.append(carried).erase(0, begin);
+    for (const Stretch& stretch : m_stretches) bytes.append(stretch.bytes, 0, stretch.own);
+    return bytes.append(m_carried).erase(0, begin);
 }
 
 std::string ParallelInflateSource::unused() const {
-    if (rest) return rest->unused().append(input->unread());
-    return packedFrom((position + 7) / 8 - stretches.front().begin);
+    if (m_rest) return m_rest->unused().append(m_input->unread());
+    return packedFrom((m_position + 7) / 8 - m_stretches.front().begin);
 }
 
 // A block is too long, the threads find nothing, or the data is damaged: from here on there is one thread.
 void ParallelInflateSource::goOnAlone() {
-    const Stretch& stretch = stretches.front();
-    const uint64_t from = position / 8 - stretch.begin;
-    const unsigned used = position % 8;
+    const Stretch& stretch = m_stretches.front();
+    const uint64_t from = m_position / 8 - stretch.begin;
+    const unsigned used = m_position % 8;
     const size_t next = from + (used != 0);
-    input = std::make_unique<PrefixedSource>(packedFrom(next), packed);
-    rest = std::make_unique<InflateSource>(*input);
-    rest->beginAt(window, static_cast<uint8_t>(stretch.bytes[from]), used);
-    stretches.clear();
+    m_input = std::make_unique<PrefixedSource>(packedFrom(next), m_packed);
+    m_rest = std::make_unique<InflateSource>(*m_input);
+    m_rest->beginAt(m_window, static_cast<uint8_t>(stretch.bytes[from]), used);
+    m_stretches.clear();
 }
 
 bool ParallelInflateSource::advance() {
     while (true) {
         fill();
-        if (stretches.empty()) return false;
-        Stretch& stretch = stretches.front();
+        if (m_stretches.empty()) return false;
+        Stretch& stretch = m_stretches.front();
         const uint64_t origin = stretch.begin * 8;
-        if (position >= origin + stretch.own * 8) {
+        if (m_position >= origin + stretch.own * 8) {
             if (stretch.work.valid()) stretch.piece = stretch.work.get();
-            if (stretch.piece) spare.push_back(std::move(stretch.piece));
-            sparePacked.push_back(std::move(stretch.bytes));
-            stretches.pop_front();
+            if (stretch.piece) m_spare.push_back(std::move(stretch.piece));
+            m_sparePacked.push_back(std::move(stretch.bytes));
+            m_stretches.pop_front();
             continue;
         }
         if (stretch.work.valid()) {
             stretch.piece = stretch.work.get();
-            ++misses;
+            ++m_misses;
         }
-        if (stretch.piece && origin + stretch.piece->start < position) stretch.piece.reset();
-        if (stretch.piece && origin + stretch.piece->start == position) {
+        if (stretch.piece && origin + stretch.piece->start < m_position) stretch.piece.reset();
+        if (stretch.piece && origin + stretch.piece->start == m_position) {
             std::unique_ptr<Piece> piece = std::move(stretch.piece);
             // At the stream's beginning a place in the window may be none.
-            const bool isKnown = piece->wide.size == 0 || window.size() == windowSize;
+            const bool isKnown = piece->wide.size == 0 || m_window.size() == windowSize;
             if (isKnown && piece->end > piece->start) {
                 take(std::move(piece), origin);
-                misses = 0;
+                m_misses = 0;
                 return true;
             }
         }
-        if (misses > mostMisses * stretchSize / nextStretchSize() || !inflateInOrder(stretch)) goOnAlone();
+        if (m_misses > mostMisses * m_stretchSize / nextStretchSize() || !inflateInOrder(stretch)) goOnAlone();
         return true;
     }
 }
@@ -327,27 +328,27 @@ bool ParallelInflateSource::advance() {
 // What is sound before damage is given first.
 ptrdiff_t ParallelInflateSource::read(char* buffer, size_t room) {
     size_t done = 0;
-    while (done < room && !failed) {
-        if (rest) {
-            const ptrdiff_t got = rest->read(buffer + done, room - done);
-            failed = got < 0;
-            if (failed) break;
+    while (done < room && !m_failed) {
+        if (m_rest) {
+            const ptrdiff_t got = m_rest->read(buffer + done, room - done);
+            m_failed = got < 0;
+            if (m_failed) break;
             return got + static_cast<ptrdiff_t>(done);
         }
-        if (!early.empty()) {
-            const size_t part = std::min(early.size(), room - done);
-            resolve(early.first(part), buffer + done);
-            early = early.subspan(part);
+        if (!m_early.empty()) {
+            const size_t part = std::min(m_early.size(), room - done);
+            resolve(m_early.first(part), buffer + done);
+            m_early = m_early.subspan(part);
             done += part;
-        } else if (!ready.empty()) {
-            const size_t part = ready.copy(buffer + done, room - done);
-            ready.remove_prefix(part);
+        } else if (!m_ready.empty()) {
+            const size_t part = m_ready.copy(buffer + done, room - done);
+            m_ready.remove_prefix(part);
             done += part;
-        } else if (ended) {
+        } else if (m_ended) {
             break;
         } else {
-            failed = !advance();
+            m_failed = !advance();
         }
     }
-    return failed && done == 0 ? -1 : static_cast<ptrdiff_t>(done);
+    return m_failed && done == 0 ? -1 : static_cast<ptrdiff_t>(done);
 }

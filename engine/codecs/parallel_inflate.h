@@ -24,7 +24,7 @@ public:
     ParallelInflateSource(ByteSource& packed, unsigned threads, size_t stretchSize = StretchSize);
     ~ParallelInflateSource() override;
     ptrdiff_t read(char* buffer, size_t room) override;
-    bool endsEarly() const { return rest ? rest->endsEarly() : packedEnded && stretches.empty(); }
+    bool endsEarly() const { return m_rest ? m_rest->endsEarly() : m_packedEnded && m_stretches.empty(); }
     std::string unused() const;  // at the end: what was read already of the bytes behind the stream
 
 private:
@@ -48,25 +48,26 @@ private:
     std::string packedFrom(size_t begin) const;
     void goOnAlone();
 
-    ByteSource& packed;
-    const unsigned threads;
-    const size_t stretchSize, overlap;  // a block that begins in one stretch ends in the next
-    std::deque<Stretch> stretches;
-    std::string carried;  // read already: the beginning of the next stretch
-    uint64_t nextBegin = 0;
-    bool packedEnded = false, ended = false, failed = false;
-    double growth = 8;    // of the last pieces: unpacked bytes for each packed one
-    unsigned misses = 0;  // stretches in a row whose thread has found nothing to use
+    ByteSource& m_packed;
+    const unsigned m_threads;
+    const size_t m_stretchSize, m_overlap;  // a block that begins in one stretch ends in the next
+    std::deque<Stretch> m_stretches;
+    std::string m_carried;  // read already: the beginning of the next stretch
+    uint64_t m_nextBegin = 0;
+    bool m_packedEnded = false, m_ended = false, m_failed = false;
+    double m_growth = 8;    // of the last pieces: unpacked bytes for each packed one
+    unsigned m_misses = 0;  // stretches in a row whose thread has found nothing to use
 
-    uint64_t position = 0;  // in bits: how far the stream has been inflated
-    std::string window;     // the last bytes before that
-    std::unique_ptr<Piece> current;
-    std::vector<std::unique_ptr<Piece>> spare;  // done with, like the packed bytes: new memory costs more than the work
-    std::vector<std::string> sparePacked;
-    std::span<const uint16_t> early;  // what read() gives next: the piece's beginning,
-    std::string_view ready;           // and what follows it
-    std::string meaning;              // the byte for each symbol of `early`
+    uint64_t m_position = 0;  // in bits: how far the stream has been inflated
+    std::string m_window;     // the last bytes before that
+    std::unique_ptr<Piece> m_current;
+    std::vector<std::unique_ptr<Piece>>
+        m_spare;  // done with, like the packed bytes: new memory costs more than the work
+    std::vector<std::string> m_sparePacked;
+    std::span<const uint16_t> m_early;  // what read() gives next: the piece's beginning,
+    std::string_view m_ready;           // and what follows it
+    std::string m_meaning;              // the byte for each symbol of `early`
 
-    std::unique_ptr<PrefixedSource> input;  // once it goes on with one thread
-    std::unique_ptr<InflateSource> rest;
+    std::unique_ptr<PrefixedSource> m_input;  // once it goes on with one thread
+    std::unique_ptr<InflateSource> m_rest;
 };

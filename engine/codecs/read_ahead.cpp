@@ -3,31 +3,33 @@
 #include <utility>
 
 ReadAhead::ReadAhead(ByteSource& source)
-    : source(source), buffers(std::make_unique_for_overwrite<char[]>(pieces * PieceSize)), thread([this] { run(); }) {}
+    : m_source(source),
+      m_buffers(std::make_unique_for_overwrite<char[]>(pieces * PieceSize)),
+      m_thread([this] { run(); }) {}
 
 ReadAhead::~ReadAhead() {
     {
-        const std::lock_guard hold(lock);
-        stopped = true;
+        const std::lock_guard hold(m_lock);
+        m_stopped = true;
     }
-    changed.notify_all();
-    thread.join();
+    m_changed.notify_all();
+    m_thread.join();
 }
 
 std::string_view ReadAhead::next() {
-    std::unique_lock hold(lock);
-    if (holds) {
-        ++used;
-        holds = false;
-        changed.notify_all();
+    std::unique_lock hold(m_lock);
+    if (m_holds) {
+        ++m_used;
+        m_holds = false;
+        m_changed.notify_all();
     }
-    changed.wait(hold, [this] { return ended || used < filled; });
-    if (used == filled) {
-        if (trouble) std::rethrow_exception(std::exchange(trouble, nullptr));
+    m_changed.wait(hold, [this] { return m_ended || m_used < m_filled; });
+    if (m_used == m_filled) {
+        if (m_trouble) std::rethrow_exception(std::exchange(m_trouble, nullptr));
         return {};
     }
-    holds = true;
-    return {buffers.get() + used % pieces * PieceSize, lengths[used % pieces]};
+    m_holds = true;
+    return {m_buffers.get() + m_used % pieces * PieceSize, m_lengths[m_used % pieces]};
 }
 
 void ReadAhead::run() {
@@ -35,15 +37,15 @@ void ReadAhead::run() {
     std::exception_ptr thrown;
     while (more) {
         {
-            std::unique_lock hold(lock);
-            changed.wait(hold, [this] { return stopped || filled - used < pieces; });
-            if (stopped) return;
+            std::unique_lock hold(m_lock);
+            m_changed.wait(hold, [this] { return m_stopped || m_filled - m_used < pieces; });
+            if (m_stopped) return;
         }
-        char* piece = buffers.get() + filled % pieces * PieceSize;
+        char* piece = m_buffers.get() + m_filled % pieces * PieceSize;
         size_t length = 0;
         try {
             while (more && length < PieceSize) {
-                const ptrdiff_t got = source.read(piece + length, PieceSize - length);
+                const ptrdiff_t got = m_source.read(piece + length, PieceSize - length);
                 more = got > 0;
                 damaged = got < 0;
                 if (more) length += static_cast<size_t>(got);
@@ -52,11 +54,11 @@ void ReadAhead::run() {
             thrown = std::current_exception();
             more = false;
         }
-        const std::lock_guard hold(lock);
-        if (length) lengths[filled++ % pieces] = length;
-        ended = !more;
-        bad = damaged;
-        trouble = thrown;
-        changed.notify_all();
+        const std::lock_guard hold(m_lock);
+        if (length) m_lengths[m_filled++ % pieces] = length;
+        m_ended = !more;
+        m_bad = damaged;
+        m_trouble = thrown;
+        m_changed.notify_all();
     }
 }

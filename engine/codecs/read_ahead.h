@@ -20,19 +20,19 @@ public:
     // The next bytes, valid until the next call. Always a whole piece, fewer only before the end. Nothing at the end:
     // failed() tells whether it was the right one.
     std::string_view next();
-    bool failed() const { return bad; }
+    bool failed() const { return m_bad; }
 
 private:
     void run();
 
     static constexpr size_t pieces = 6;
-    ByteSource& source;
-    std::unique_ptr<char[]> buffers;
-    size_t lengths[pieces] = {};
-    size_t filled = 0, used = 0;  // pieces since the beginning
-    bool ended = false, stopped = false, bad = false, holds = false;
-    std::exception_ptr trouble;
-    std::mutex lock;
-    std::condition_variable changed;
-    std::thread thread;  // last: it uses all of the above
+    ByteSource& m_source;
+    std::unique_ptr<char[]> m_buffers;
+    size_t m_lengths[pieces] = {};
+    size_t m_filled = 0, m_used = 0;  // pieces since the beginning
+    bool m_ended = false, m_stopped = false, m_bad = false, m_holds = false;
+    std::exception_ptr m_trouble;
+    std::mutex m_lock;
+    std::condition_variable m_changed;
+    std::thread m_thread;  // last: it uses all of the above
 };

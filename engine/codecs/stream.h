@@ -20,34 +20,34 @@ public:
 // Bytes in memory as a source.
 class MemorySource : public ByteSource {
 public:
-    explicit MemorySource(std::string_view bytes) : bytes(bytes) {}
+    explicit MemorySource(std::string_view bytes) : m_bytes(bytes) {}
     ptrdiff_t read(char* buffer, size_t room) override {
-        const size_t length = bytes.copy(buffer, room);
-        bytes.remove_prefix(length);
+        const size_t length = m_bytes.copy(buffer, room);
+        m_bytes.remove_prefix(length);
         return static_cast<ptrdiff_t>(length);
     }
 
 private:
-    std::string_view bytes;
+    std::string_view m_bytes;
 };
 
 // Bytes that were taken from a source already, then what it still has.
 class PrefixedSource : public ByteSource {
 public:
-    PrefixedSource(std::string taken, ByteSource& rest) : taken(std::move(taken)), rest(rest) {}
+    PrefixedSource(std::string taken, ByteSource& rest) : m_taken(std::move(taken)), m_rest(rest) {}
     ptrdiff_t read(char* buffer, size_t room) override {
-        if (at == taken.size()) return rest.read(buffer, room);
-        const size_t length = taken.copy(buffer, room, at);
-        at += length;
+        if (m_at == m_taken.size()) return m_rest.read(buffer, room);
+        const size_t length = m_taken.copy(buffer, room, m_at);
+        m_at += length;
         return static_cast<ptrdiff_t>(length);
     }
-    std::string trouble() const override { return rest.trouble(); }
-    std::string_view unread() const { return std::string_view(taken).substr(at); }  // of what was taken
+    std::string trouble() const override { return m_rest.trouble(); }
+    std::string_view unread() const { return std::string_view(m_taken).substr(m_at); }  // of what was taken
 
 private:
-    std::string taken;
-    size_t at = 0;
-    ByteSource& rest;
+    std::string m_taken;
+    size_t m_at = 0;
+    ByteSource& m_rest;
 };
 
 // Bytes that are written in order: a file, or an encoder in front of another sink.

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <system_error>
 
-TaskQueue::TaskQueue(unsigned workers) : most(2 * std::max(workers, 1u)) {
+TaskQueue::TaskQueue(unsigned workers) : m_most(2 * std::max(workers, 1u)) {
     for (unsigned i = 0; i < std::max(workers, 1u); ++i) {
         try {
-            threads.emplace_back([this] { run(); });
+            m_threads.emplace_back([this] { run(); });
         } catch (const std::system_error&) {
-            if (threads.empty()) throw;
+            if (m_threads.empty()) throw;
             break;  // fewer threads do the same work
         }
     }
@@ -20,44 +20,44 @@ TaskQueue::~TaskQueue() {
 
 void TaskQueue::end(bool drop) {
     {
-        const std::lock_guard hold(lock);
-        ended = true;
-        if (drop) tasks.clear();
+        const std::lock_guard hold(m_lock);
+        m_ended = true;
+        if (drop) m_tasks.clear();
     }
-    added.notify_all();
-    for (std::thread& thread : threads) thread.join();
-    threads.clear();
+    m_added.notify_all();
+    for (std::thread& thread : m_threads) thread.join();
+    m_threads.clear();
 }
 
 void TaskQueue::add(std::function<void()> task) {
     {
-        std::unique_lock hold(lock);
-        taken.wait(hold, [this] { return tasks.size() < most; });
-        tasks.push_back(std::move(task));
+        std::unique_lock hold(m_lock);
+        m_taken.wait(hold, [this] { return m_tasks.size() < m_most; });
+        m_tasks.push_back(std::move(task));
     }
-    added.notify_one();
+    m_added.notify_one();
 }
 
 void TaskQueue::wait() {
-    std::unique_lock hold(lock);
-    idle.wait(hold, [this] { return tasks.empty() && underWay == 0; });
+    std::unique_lock hold(m_lock);
+    m_idle.wait(hold, [this] { return m_tasks.empty() && m_underWay == 0; });
 }
 
 void TaskQueue::finish() {
     end(false);
-    if (trouble) std::rethrow_exception(trouble);
+    if (m_trouble) std::rethrow_exception(m_trouble);
 }
 
 void TaskQueue::run() {
-    std::unique_lock hold(lock);
+    std::unique_lock hold(m_lock);
     while (true) {
-        added.wait(hold, [this] { return ended || !tasks.empty(); });
-        if (tasks.empty()) return;
-        const std::function<void()> task = std::move(tasks.front());
-        tasks.pop_front();
-        ++underWay;
+        m_added.wait(hold, [this] { return m_ended || !m_tasks.empty(); });
+        if (m_tasks.empty()) return;
+        const std::function<void()> task = std::move(m_tasks.front());
+        m_tasks.pop_front();
+        ++m_underWay;
         hold.unlock();
-        taken.notify_one();
+        m_taken.notify_one();
         std::exception_ptr thrown;
         try {
             task();
@@ -65,7 +65,7 @@ void TaskQueue::run() {
             thrown = std::current_exception();
         }
         hold.lock();
-        if (thrown && !trouble) trouble = thrown;
-        if (--underWay == 0 && tasks.empty()) idle.notify_all();
+        if (thrown && !m_trouble) m_trouble = thrown;
+        if (--m_underWay == 0 && m_tasks.empty()) m_idle.notify_all();
     }
 }

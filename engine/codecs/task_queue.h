@@ -36,12 +36,12 @@ private:
     void run();
     void end(bool drop);
 
-    const size_t most;
-    std::mutex lock;
-    std::condition_variable added, taken, idle;
-    std::deque<std::function<void()>> tasks;
-    size_t underWay = 0;
-    bool ended = false;
-    std::exception_ptr trouble;
-    std::vector<std::thread> threads;  // last: they use all of the above
+    const size_t m_most;
+    std::mutex m_lock;
+    std::condition_variable m_added, m_taken, m_idle;
+    std::deque<std::function<void()>> m_tasks;
+    size_t m_underWay = 0;
+    bool m_ended = false;
+    std::exception_ptr m_trouble;
+    std::vector<std::thread> m_threads;  // last: they use all of the above
 };

@@ -1,59 +1,59 @@
 #include "engine/codecs/write_behind.h"
 
 WriteBehind::WriteBehind(Write write)
-    : write(std::move(write)), buffers(pieces * PieceSize), thread([this] { run(); }) {}
+    : m_write(std::move(write)), m_buffers(pieces * PieceSize), m_thread([this] { run(); }) {}
 
 WriteBehind::~WriteBehind() {
     {
-        const std::lock_guard hold(lock);
-        ended = true;
+        const std::lock_guard hold(m_lock);
+        m_ended = true;
     }
-    changed.notify_all();
-    if (thread.joinable()) thread.join();
+    m_changed.notify_all();
+    if (m_thread.joinable()) m_thread.join();
 }
 
 char* WriteBehind::room() {
-    std::unique_lock hold(lock);
-    changed.wait(hold, [this] { return refused || filled - done < pieces; });
-    return refused ? nullptr : buffers.data() + filled % pieces * PieceSize;
+    std::unique_lock hold(m_lock);
+    m_changed.wait(hold, [this] { return m_refused || m_filled - m_done < pieces; });
+    return m_refused ? nullptr : m_buffers.data() + m_filled % pieces * PieceSize;
 }
 
 void WriteBehind::put(size_t length) {
     {
-        const std::lock_guard hold(lock);
-        lengths[filled++ % pieces] = length;
+        const std::lock_guard hold(m_lock);
+        m_lengths[m_filled++ % pieces] = length;
     }
-    changed.notify_all();
+    m_changed.notify_all();
 }
 
 bool WriteBehind::finish() {
     {
-        const std::lock_guard hold(lock);
-        ended = true;
+        const std::lock_guard hold(m_lock);
+        m_ended = true;
     }
-    changed.notify_all();
-    thread.join();
-    if (trouble) std::rethrow_exception(trouble);
-    return !refused;
+    m_changed.notify_all();
+    m_thread.join();
+    if (m_trouble) std::rethrow_exception(m_trouble);
+    return !m_refused;
 }
 
 void WriteBehind::run() {
-    std::unique_lock hold(lock);
+    std::unique_lock hold(m_lock);
     while (true) {
-        changed.wait(hold, [this] { return ended || done < filled; });
-        if (done == filled) return;
-        const std::string_view piece(buffers.data() + done % pieces * PieceSize, lengths[done % pieces]);
+        m_changed.wait(hold, [this] { return m_ended || m_done < m_filled; });
+        if (m_done == m_filled) return;
+        const std::string_view piece(m_buffers.data() + m_done % pieces * PieceSize, m_lengths[m_done % pieces]);
         hold.unlock();
         bool wanted = false;
         try {
-            wanted = write(piece);
+            wanted = m_write(piece);
         } catch (...) {
-            trouble = std::current_exception();
+            m_trouble = std::current_exception();
         }
         hold.lock();
-        ++done;
-        refused = !wanted;
-        changed.notify_all();
-        if (refused) return;
+        ++m_done;
+        m_refused = !wanted;
+        m_changed.notify_all();
+        if (m_refused) return;
     }
 }

@@ -25,13 +25,13 @@ private:
     void run();
 
     static constexpr size_t pieces = 3;
-    Write write;
-    std::vector<char> buffers;
-    size_t lengths[pieces] = {};
-    size_t filled = 0, done = 0;  // pieces since the beginning
-    bool ended = false, refused = false;
-    std::exception_ptr trouble;
-    std::mutex lock;
-    std::condition_variable changed;
-    std::thread thread;  // last: it uses all of the above
+    Write m_write;
+    std::vector<char> m_buffers;
+    size_t m_lengths[pieces] = {};
+    size_t m_filled = 0, m_done = 0;  // pieces since the beginning
+    bool m_ended = false, m_refused = false;
+    std::exception_ptr m_trouble;
+    std::mutex m_lock;
+    std::condition_variable m_changed;
+    std::thread m_thread;  // last: it uses all of the above
 };

@@ -42,14 +42,14 @@ struct ZipAes::State {
     alignas(blockSize) unsigned char keyStream[keyStreamSize];
 };
 
-ZipAes::ZipAes() : state(std::make_unique<State>()) {
-    if (!state->aes || !state->mac) throw std::bad_alloc();
+ZipAes::ZipAes() : m_state(std::make_unique<State>()) {
+    if (!m_state->aes || !m_state->mac) throw std::bad_alloc();
 }
 
 ZipAes::~ZipAes() {
-    EVP_CIPHER_CTX_free(state->aes);
-    EVP_MAC_CTX_free(state->mac);
-    OPENSSL_cleanse(state->keyStream, sizeof state->keyStream);
+    EVP_CIPHER_CTX_free(m_state->aes);
+    EVP_MAC_CTX_free(m_state->mac);
+    OPENSSL_cleanse(m_state->keyStream, sizeof m_state->keyStream);
 }
 
 bool ZipAes::derive(std::string_view password, unsigned strength, std::string_view salt, std::string& verifier) {
@@ -62,13 +62,13 @@ bool ZipAes::derive(std::string_view password, unsigned strength, std::string_vi
     const bool done = PKCS5_PBKDF2_HMAC_SHA1(password.data(), static_cast<int>(password.size()), bytesOf(salt),
                                              static_cast<int>(salt.size()), rounds, static_cast<int>(keys.size()),
                                              bytesOf(keys)) == 1 &&
-                      EVP_EncryptInit_ex(state->aes, cipher(strength), nullptr, bytesOf(keys), nullptr) == 1 &&
-                      EVP_CIPHER_CTX_set_padding(state->aes, 0) == 1 &&
-                      EVP_MAC_init(state->mac, bytesOf(keys) + keySize, keySize, parameters) == 1;
+                      EVP_EncryptInit_ex(m_state->aes, cipher(strength), nullptr, bytesOf(keys), nullptr) == 1 &&
+                      EVP_CIPHER_CTX_set_padding(m_state->aes, 0) == 1 &&
+                      EVP_MAC_init(m_state->mac, bytesOf(keys) + keySize, keySize, parameters) == 1;
     verifier = keys.substr(2 * keySize);
     OPENSSL_cleanse(keys.data(), keys.size());
-    state->counter = 0;
-    state->used = keyStreamSize;
+    m_state->counter = 0;
+    m_state->used = keyStreamSize;
     return done;
 }
 
@@ -86,7 +86,7 @@ bool ZipAes::beginDecrypt(std::string_view password, unsigned strength, std::str
 }
 
 void ZipAes::apply(char* bytes, size_t length) {
-    State& own = *state;
+    State& own = *m_state;
     while (length > 0) {
         if (own.used == keyStreamSize) {
             memset(own.keyStream, 0, keyStreamSize);
@@ -109,18 +109,18 @@ void ZipAes::apply(char* bytes, size_t length) {
 
 void ZipAes::encrypt(char* bytes, size_t length) {
     apply(bytes, length);
-    EVP_MAC_update(state->mac, reinterpret_cast<const unsigned char*>(bytes), length);
+    EVP_MAC_update(m_state->mac, reinterpret_cast<const unsigned char*>(bytes), length);
 }
 
 void ZipAes::decrypt(char* bytes, size_t length) {
-    EVP_MAC_update(state->mac, reinterpret_cast<const unsigned char*>(bytes), length);
+    EVP_MAC_update(m_state->mac, reinterpret_cast<const unsigned char*>(bytes), length);
     apply(bytes, length);
 }
 
 std::array<char, ZipAesCodeSize> ZipAes::code() {
     unsigned char whole[EVP_MAX_MD_SIZE] = {};
     size_t size = 0;
-    EVP_MAC_final(state->mac, whole, &size, sizeof whole);
+    EVP_MAC_final(m_state->mac, whole, &size, sizeof whole);
     std::array<char, ZipAesCodeSize> result;
     memcpy(result.data(), whole, result.size());
     return result;

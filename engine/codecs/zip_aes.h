@@ -41,5 +41,5 @@ private:
     bool derive(std::string_view password, unsigned strength, std::string_view salt, std::string& verifier);
     void apply(char* bytes, size_t length);
 
-    std::unique_ptr<State> state;
+    std::unique_ptr<State> m_state;
 };

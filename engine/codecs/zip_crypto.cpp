@@ -21,20 +21,20 @@ uint32_t crcStep(uint32_t crc, uint8_t byte) {
 }  // namespace
 
 void ZipCrypto::update(uint8_t plain) {
-    keys[0] = crcStep(keys[0], plain);
-    keys[1] = (keys[1] + (keys[0] & 0xFF)) * 134775813 + 1;
-    keys[2] = crcStep(keys[2], static_cast<uint8_t>(keys[1] >> 24));
+    m_keys[0] = crcStep(m_keys[0], plain);
+    m_keys[1] = (m_keys[1] + (m_keys[0] & 0xFF)) * 134775813 + 1;
+    m_keys[2] = crcStep(m_keys[2], static_cast<uint8_t>(m_keys[1] >> 24));
 }
 
 uint8_t ZipCrypto::next() const {
-    const uint32_t word = (keys[2] | 2) & 0xFFFF;
+    const uint32_t word = (m_keys[2] | 2) & 0xFFFF;
     return static_cast<uint8_t>(word * (word ^ 1) >> 8);
 }
 
 void ZipCrypto::begin(std::string_view password) {
-    keys[0] = 0x12345678;
-    keys[1] = 0x23456789;
-    keys[2] = 0x34567890;
+    m_keys[0] = 0x12345678;
+    m_keys[1] = 0x23456789;
+    m_keys[2] = 0x34567890;
     for (const char byte : password) update(static_cast<uint8_t>(byte));
 }
 

@@ -26,5 +26,5 @@ private:
     void update(uint8_t plain);
     uint8_t next() const;
 
-    uint32_t keys[3] = {};
+    uint32_t m_keys[3] = {};
 };

@@ -57,11 +57,11 @@ std::string ZipStrong::deriveKey(std::string_view secret) {
 }
 
 ZipStrong::Context ZipStrong::start(std::string_view vector) const {
-    const EVP_CIPHER* cipher = key.size() == 16   ? EVP_aes_128_cbc()
-                               : key.size() == 24 ? EVP_aes_192_cbc()
-                                                  : EVP_aes_256_cbc();
+    const EVP_CIPHER* cipher = m_key.size() == 16   ? EVP_aes_128_cbc()
+                               : m_key.size() == 24 ? EVP_aes_192_cbc()
+                                                    : EVP_aes_256_cbc();
     Context context(EVP_CIPHER_CTX_new());
-    if (!context || !EVP_DecryptInit_ex(context.get(), cipher, nullptr, bytesOf(key), bytesOf(vector)))
+    if (!context || !EVP_DecryptInit_ex(context.get(), cipher, nullptr, bytesOf(m_key), bytesOf(vector)))
         throw std::runtime_error("AES");
     EVP_CIPHER_CTX_set_padding(context.get(), 0);
     return context;
@@ -83,11 +83,11 @@ ZipStrong::Opened ZipStrong::begin(std::string_view header, std::string_view pas
         !isBlocks(random) || !isBlocks(proof))
         return Opened::UnknownKind;
 
-    key = deriveKey(password).substr(0, bits / 8);
+    m_key = deriveKey(password).substr(0, bits / 8);
     run(start(vector).get(), random.data(), random.size());
     random.resize(random.size() - BlockSize);  // its padding
-    key = deriveKey(std::string(vector) + random).substr(0, bits / 8);
-    chain = start(vector);  // the data goes on where the proof ends
+    m_key = deriveKey(std::string(vector) + random).substr(0, bits / 8);
+    m_chain = start(vector);  // the data goes on where the proof ends
     decrypt(proof.data(), proof.size());
     const std::string_view checked = std::string_view(proof).substr(0, proof.size() - 4);
     const bool fits = Crc32(0, checked) == ByteReader(std::string_view(proof).substr(checked.size())).u32();
@@ -95,7 +95,7 @@ ZipStrong::Opened ZipStrong::begin(std::string_view header, std::string_view pas
 }
 
 void ZipStrong::decrypt(char* bytes, size_t length) {
-    run(chain.get(), bytes, length);
+    run(m_chain.get(), bytes, length);
 }
 
 std::optional<size_t> ZipStrong::padding(const Block& before, Block last) const {

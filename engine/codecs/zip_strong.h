@@ -35,6 +35,6 @@ private:
     using Context = std::unique_ptr<struct evp_cipher_ctx_st, Free>;
     Context start(std::string_view vector) const;
 
-    std::string key;
-    Context chain;
+    std::string m_key;
+    Context m_chain;
 };

@@ -9,27 +9,27 @@ namespace {
 
 class ZstdDecoder : public DecoderBase {
 public:
-    explicit ZstdDecoder(ByteSource& packed) : DecoderBase(packed), decoder(ZSTD_createDCtx()) {
-        if (!decoder) throw std::bad_alloc();
+    explicit ZstdDecoder(ByteSource& packed) : DecoderBase(packed), m_decoder(ZSTD_createDCtx()) {
+        if (!m_decoder) throw std::bad_alloc();
         // Archives made with the longest windows, too; the memory is taken only when they need it.
-        ZSTD_DCtx_setParameter(decoder, ZSTD_d_windowLogMax, ZSTD_dParam_getBounds(ZSTD_d_windowLogMax).upperBound);
+        ZSTD_DCtx_setParameter(m_decoder, ZSTD_d_windowLogMax, ZSTD_dParam_getBounds(ZSTD_d_windowLogMax).upperBound);
     }
-    ~ZstdDecoder() override { ZSTD_freeDCtx(decoder); }
+    ~ZstdDecoder() override { ZSTD_freeDCtx(m_decoder); }
 
     ptrdiff_t read(char* buffer, size_t room) override {
         if (!reason.empty()) return -1;
         ZSTD_outBuffer out{buffer, room, 0};
         while (out.pos == 0) {
-            if (expected == 0) {
+            if (m_expected == 0) {
                 const int next = nextByte();
                 if (!isMark(next)) return endBehindMember(next);
-            } else if (in.pos == in.size && !flushing && !more()) {
+            } else if (m_in.pos == m_in.size && !m_flushing && !more()) {
                 return fail(EarlyEndText);
             }
             const size_t answer = decode(out);
             if (ZSTD_isError(answer)) return fail(ZSTD_getErrorName(answer));
-            expected = answer;
-            flushing = expected && out.pos == out.size;  // more may be waiting
+            m_expected = answer;
+            m_flushing = m_expected && out.pos == out.size;  // more may be waiting
         }
         return static_cast<ptrdiff_t>(out.pos);
     }
@@ -39,14 +39,14 @@ private:
     static bool isMark(int byte) { return (byte >= 0x25 && byte <= 0x28) || (byte >= 0x50 && byte <= 0x5F); }
 
     bool more() {
-        in = {input.data(), refill(), 0};
-        return in.size > 0;
+        m_in = {input.data(), refill(), 0};
+        return m_in.size > 0;
     }
 
     // Behind the zeros that may follow a frame; it stays in the input. Negative at the end.
     int nextByte() {
-        for (; in.pos < in.size || more(); ++in.pos) {
-            if (input[in.pos]) return static_cast<uint8_t>(input[in.pos]);
+        for (; m_in.pos < m_in.size || more(); ++m_in.pos) {
+            if (input[m_in.pos]) return static_cast<uint8_t>(input[m_in.pos]);
         }
         return -1;
     }
@@ -54,23 +54,23 @@ private:
     // When the library fails, it forgets what it has given in the same call. So it gets only what it wants next. A
     // frame's beginning goes in with all that is there, which is faster for small ones, and again when that fails.
     size_t decode(ZSTD_outBuffer& out) {
-        if (isBegin) {
-            const size_t answer = ZSTD_decompressStream(decoder, &out, &in);
-            isBegin = answer == 0;
+        if (m_isBegin) {
+            const size_t answer = ZSTD_decompressStream(m_decoder, &out, &m_in);
+            m_isBegin = answer == 0;
             if (!ZSTD_isError(answer)) return answer;
-            ZSTD_DCtx_reset(decoder, ZSTD_reset_session_only);
+            ZSTD_DCtx_reset(m_decoder, ZSTD_reset_session_only);
         }
-        ZSTD_inBuffer next{in.src, std::min(in.size, in.pos + std::max<size_t>(expected, 1)), in.pos};
-        const size_t answer = ZSTD_decompressStream(decoder, &out, &next);
-        isBegin = answer == 0;
-        in.pos = next.pos;
+        ZSTD_inBuffer next{m_in.src, std::min(m_in.size, m_in.pos + std::max<size_t>(m_expected, 1)), m_in.pos};
+        const size_t answer = ZSTD_decompressStream(m_decoder, &out, &next);
+        m_isBegin = answer == 0;
+        m_in.pos = next.pos;
         return answer;
     }
 
-    ZSTD_DCtx* decoder;
-    ZSTD_inBuffer in{};
-    size_t expected = 1;  // 0 between two frames
-    bool flushing = false, isBegin = true;
+    ZSTD_DCtx* m_decoder;
+    ZSTD_inBuffer m_in{};
+    size_t m_expected = 1;  // 0 between two frames
+    bool m_flushing = false, m_isBegin = true;
 };
 
 // From level 20 on each level doubles the window, and with it the tables and the pieces of each thread.
@@ -84,42 +84,42 @@ uint64_t threadsFor(int level, unsigned wanted) {
 class ZstdEncoder : public ByteSink {
 public:
     ZstdEncoder(ByteSink& packed, const EncoderOptions& options)
-        : packed(packed), output(ZSTD_CStreamOutSize()), encoder(ZSTD_createCCtx()) {
-        if (!encoder) throw std::bad_alloc();
+        : m_packed(packed), m_output(ZSTD_CStreamOutSize()), m_encoder(ZSTD_createCCtx()) {
+        if (!m_encoder) throw std::bad_alloc();
         const int level = options.level < ZSTD_minCLevel() ? 1 : std::min(options.level, ZSTD_maxCLevel());
-        ZSTD_CCtx_setParameter(encoder, ZSTD_c_compressionLevel, level);
-        ZSTD_CCtx_setParameter(encoder, ZSTD_c_checksumFlag, 1);
+        ZSTD_CCtx_setParameter(m_encoder, ZSTD_c_compressionLevel, level);
+        ZSTD_CCtx_setParameter(m_encoder, ZSTD_c_checksumFlag, 1);
         if (options.threads > 1) {
-            ZSTD_CCtx_setParameter(encoder, ZSTD_c_nbWorkers, static_cast<int>(threadsFor(level, options.threads)));
+            ZSTD_CCtx_setParameter(m_encoder, ZSTD_c_nbWorkers, static_cast<int>(threadsFor(level, options.threads)));
         }
-        if (options.size >= 0) ZSTD_CCtx_setPledgedSrcSize(encoder, static_cast<uint64_t>(options.size));
+        if (options.size >= 0) ZSTD_CCtx_setPledgedSrcSize(m_encoder, static_cast<uint64_t>(options.size));
     }
-    ~ZstdEncoder() override { ZSTD_freeCCtx(encoder); }
+    ~ZstdEncoder() override { ZSTD_freeCCtx(m_encoder); }
 
     bool write(std::string_view bytes) override { return run(bytes, ZSTD_e_continue); }
-    bool finish() override { return run({}, ZSTD_e_end) && packed.finish(); }
-    std::string trouble() const override { return reason; }
+    bool finish() override { return run({}, ZSTD_e_end) && m_packed.finish(); }
+    std::string trouble() const override { return m_reason; }
 
 private:
     bool run(std::string_view bytes, ZSTD_EndDirective directive) {
         ZSTD_inBuffer in{bytes.data(), bytes.size(), 0};
         size_t waiting = 0;
         do {
-            ZSTD_outBuffer out{output.data(), output.size(), 0};
-            waiting = ZSTD_compressStream2(encoder, &out, &in, directive);
+            ZSTD_outBuffer out{m_output.data(), m_output.size(), 0};
+            waiting = ZSTD_compressStream2(m_encoder, &out, &in, directive);
             if (ZSTD_isError(waiting)) {
-                reason = ZSTD_getErrorName(waiting);
+                m_reason = ZSTD_getErrorName(waiting);
                 return false;
             }
-            if (out.pos && !packed.write({output.data(), out.pos})) return false;
+            if (out.pos && !m_packed.write({m_output.data(), out.pos})) return false;
         } while (in.pos < in.size || (directive == ZSTD_e_end && waiting));
         return true;
     }
 
-    ByteSink& packed;
-    std::vector<char> output;
-    ZSTD_CCtx* encoder;
-    std::string reason;
+    ByteSink& m_packed;
+    std::vector<char> m_output;
+    ZSTD_CCtx* m_encoder;
+    std::string m_reason;
 };
 
 }  // namespace

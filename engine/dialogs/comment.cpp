@@ -10,12 +10,12 @@ namespace {
 class CommentDialog : public EngineDialog {
 public:
     CommentDialog(QWidget* owner, const QString& title, const std::string& text, size_t longest, bool mayChange)
-        : EngineDialog(owner, title), longest(longest) {
-        edit = Numbered(new QPlainTextEdit(ToQString(text)), CommentControl::Text);
-        edit->setReadOnly(!mayChange);
-        edit->setTabChangesFocus(true);
-        edit->setAccessibleName(title);
-        column->addWidget(edit, 1);
+        : EngineDialog(owner, title), m_longest(longest) {
+        m_edit = Numbered(new QPlainTextEdit(ToQString(text)), CommentControl::Text);
+        m_edit->setReadOnly(!mayChange);
+        m_edit->setTabChangesFocus(true);
+        m_edit->setAccessibleName(title);
+        column->addWidget(m_edit, 1);
 
         auto* ok = Numbered(new QPushButton("&OK", this), okButton);
         connect(ok, &QPushButton::clicked, this, [this] { accept(); });
@@ -23,29 +23,29 @@ public:
         const int line = fontMetrics().lineSpacing();
         resize(line * 30, line * 18);
         KeepDialogPlace(this, {"Zelbor\\CommentDlgSize", "Place"});
-        (mayChange ? static_cast<QWidget*>(edit) : ok)->setFocus();
+        (mayChange ? static_cast<QWidget*>(m_edit) : ok)->setFocus();
     }
 
-    std::string comment() const { return FromQString(edit->toPlainText()); }
+    std::string comment() const { return FromQString(m_edit->toPlainText()); }
 
     void accept() override {
         const std::string text = comment();
         if (text.find_first_not_of("\r\n ") == std::string::npos) {
-            edit->clear();
-        } else if (!edit->isReadOnly() && text.size() > longest) {
-            const QString question = Tr(Str::CommentTooLongCutIt, longest, longest);
+            m_edit->clear();
+        } else if (!m_edit->isReadOnly() && text.size() > m_longest) {
+            const QString question = Tr(Str::CommentTooLongCutIt, m_longest, m_longest);
             if (AppMessageBox(question, Box::YesNo | Box::Warning | Box::SecondDefault, this) != Button::Yes)
-                return edit->setFocus();
-            size_t end = longest;  // never within a character
+                return m_edit->setFocus();
+            size_t end = m_longest;  // never within a character
             while (end > 0 && (text[end] & 0xC0) == 0x80) --end;
-            edit->setPlainText(ToQString(std::string_view(text).substr(0, end)));
+            m_edit->setPlainText(ToQString(std::string_view(text).substr(0, end)));
         }
         done(okButton);
     }
 
 private:
-    size_t longest;
-    QPlainTextEdit* edit;
+    size_t m_longest;
+    QPlainTextEdit* m_edit;
 };
 
 }  // namespace

@@ -21,42 +21,42 @@ public:
 
         auto* byPassword = Numbered(new QRadioButton("パスワード(&P)"), passwordChoice);
         auto* browse = Numbered(new QPushButton("参照(&B)"), browseButton);
-        QCheckBox* show = UnmaskBox(password);
-        password->setMaxLength(longestPassword);
+        QCheckBox* show = UnmaskBox(m_password);
+        m_password->setMaxLength(longestPassword);
         browse->setAutoDefault(false);
         auto* grid = new QGridLayout;
         grid->setColumnMinimumWidth(0, 16);
         grid->setColumnMinimumWidth(1, 260);
         grid->addWidget(byPassword, 0, 0, 1, 3);
-        grid->addWidget(password, 1, 1, 1, 2);
+        grid->addWidget(m_password, 1, 1, 1, 2);
         grid->addWidget(show, 2, 1, 1, 2);
-        grid->addWidget(byFile, 3, 0, 1, 3);
-        grid->addWidget(file, 4, 1);
+        grid->addWidget(m_byFile, 3, 0, 1, 3);
+        grid->addWidget(m_file, 4, 1);
         grid->addWidget(browse, 4, 2);
         column->addLayout(grid);
         column->addLayout(ButtonRow({addAnswer("&OK", okButton), addAnswer(CancelText(), cancelButton)}));
 
         connect(byPassword, &QRadioButton::toggled, this, [=, this](bool on) {
-            for (QWidget* each : std::initializer_list<QWidget*>{password, show}) each->setEnabled(on);
-            for (QWidget* each : std::initializer_list<QWidget*>{file, browse}) each->setEnabled(!on);
+            for (QWidget* each : std::initializer_list<QWidget*>{m_password, show}) each->setEnabled(on);
+            for (QWidget* each : std::initializer_list<QWidget*>{m_file, browse}) each->setEnabled(!on);
         });
         connect(browse, &QPushButton::clicked, this, [this] {
             const QString chosen =
-                QFileDialog::getOpenFileName(this, Tr(Str::ChooseKeyFile), file->text(), "All files (*)");
-            if (!chosen.isEmpty()) file->setText(chosen);
+                QFileDialog::getOpenFileName(this, Tr(Str::ChooseKeyFile), m_file->text(), "All files (*)");
+            if (!chosen.isEmpty()) m_file->setText(chosen);
         });
         byPassword->setChecked(true);
-        password->setFocus();
+        m_password->setFocus();
     }
 
     std::string key() const {
-        if (!byFile->isChecked()) return FromQString(password->text());
-        return file->text().isEmpty() ? "" : std::string(KeyFileMark) + FromQString(file->text());
+        if (!m_byFile->isChecked()) return FromQString(m_password->text());
+        return m_file->text().isEmpty() ? "" : std::string(KeyFileMark) + FromQString(m_file->text());
     }
 
 private:
-    QLineEdit *password = Numbered(new QLineEdit, passwordField), *file = Numbered(new QLineEdit, fileField);
-    QRadioButton* byFile = Numbered(new QRadioButton("キーファイル入力(&K)"), fileChoice);
+    QLineEdit *m_password = Numbered(new QLineEdit, passwordField), *m_file = Numbered(new QLineEdit, fileField);
+    QRadioButton* m_byFile = Numbered(new QRadioButton("キーファイル入力(&K)"), fileChoice);
 };
 
 }  // namespace

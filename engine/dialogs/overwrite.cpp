@@ -28,7 +28,7 @@ class OverwriteDialog : public EngineDialog {
 public:
     OverwriteDialog(QWidget* owner, const ZelborItem& there, const ZelborItem& coming, std::string* newName,
                     const std::string& wanted)
-        : EngineDialog(owner, "ファイル上書きの確認"), path(coming.path), newName(newName) {
+        : EngineDialog(owner, "ファイル上書きの確認"), m_path(coming.path), m_newName(newName) {
         const QString name = ToQString(there.path);
         const QString question = !wanted.empty() ? ToQString(wanted)
                                  : newName ? QString("展開先には既に '%1' のファイルが存在します。").arg(name)
@@ -71,11 +71,11 @@ private:
         QPushButton* no = add("いいえ(&N)", 7, Skip, 0, 1);
         add("全て上書き(&A)", OverwriteControl::All, All, 0, 2);
         add("新しいもののみ(&U)", OverwriteControl::NewerOnly, NewerOnly, 0, 3);
-        if (newName) {
+        if (m_newName) {
             add("名前を変更して展開(&H)", OverwriteControl::Rename, Rename, 1, 0);
             add("自動的にリネーム(&R)", OverwriteControl::RenameAll, RenameAll, 1, 1);
         }
-        add("キャンセル(&C)", OverwriteControl::Cancel, Cancel, newName ? 1 : 0, newName ? 3 : 4);
+        add("キャンセル(&C)", OverwriteControl::Cancel, Cancel, m_newName ? 1 : 0, m_newName ? 3 : 4);
         no->setDefault(true);
         no->setFocus();
         column->addLayout(grid);
@@ -83,15 +83,15 @@ private:
 
     void choose(OverwriteAnswer answer) {
         if (answer == OverwriteAnswer::Rename) {
-            const std::optional<std::string> other = AskRename(this, path);
+            const std::optional<std::string> other = AskRename(this, m_path);
             if (!other) return;  // the question stays open
-            *newName = *other;
+            *m_newName = *other;
         }
         done(static_cast<int>(answer));
     }
 
-    std::string path;
-    std::string* newName;
+    std::string m_path;
+    std::string* m_newName;
 };
 
 }  // namespace

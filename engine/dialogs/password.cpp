@@ -11,12 +11,12 @@ namespace {
 class PasswordDialog : public EngineDialog {
 public:
     PasswordDialog(QWidget* owner, const std::string& name, bool wrong, const std::string& old, size_t longest)
-        : EngineDialog(owner, "パスワードの入力"), longest(longest) {
+        : EngineDialog(owner, "パスワードの入力"), m_longest(longest) {
         const QString question =
             QString("'%1'\n\nは暗号化されています。パスワードを入力してください。").arg(ToQString(name));
         addQuestion(IconLabel("dialog-password"), Numbered(new TextPane(question, 8), AskPasswordControl::Question));
-        edit = Numbered(new QLineEdit(ToQString(old)), AskPasswordControl::Password);
-        QVBoxLayout* field = addField("&Password:", edit);
+        m_edit = Numbered(new QLineEdit(ToQString(old)), AskPasswordControl::Password);
+        QVBoxLayout* field = addField("&Password:", m_edit);
         if (wrong) {
             auto* message = new QHBoxLayout;
             message->addWidget(IconLabel("dialog-error", 16));
@@ -25,7 +25,7 @@ public:
             message->addWidget(text, 1);
             field->addLayout(message);
         }
-        field->addWidget(UnmaskBox(edit));
+        field->addWidget(UnmaskBox(m_edit));
 
         auto* ok = Numbered(new QPushButton("&OK", this), okButton);
         connect(ok, &QPushButton::clicked, this, [this] { accept(); });
@@ -33,23 +33,23 @@ public:
             {ok, addAnswer(CancelText(), cancelButton), addAnswer("スキップ(&S)", AskPasswordControl::Skip)}));
         column->setSizeConstraint(QLayout::SetFixedSize);
 
-        edit->setFocus();
-        edit->selectAll();
+        m_edit->setFocus();
+        m_edit->selectAll();
     }
 
-    std::string password() const { return FromQString(edit->text()); }
+    std::string password() const { return FromQString(m_edit->text()); }
 
     void accept() override {
-        if (password().size() <= longest) return done(okButton);
-        AppMessageBox(QString("パスワードが長すぎます。%1 バイト以内で入力してください。").arg(longest), Box::Warning,
+        if (password().size() <= m_longest) return done(okButton);
+        AppMessageBox(QString("パスワードが長すぎます。%1 バイト以内で入力してください。").arg(m_longest), Box::Warning,
                       this);
-        edit->setFocus();
-        edit->selectAll();
+        m_edit->setFocus();
+        m_edit->selectAll();
     }
 
 private:
-    size_t longest;
-    QLineEdit* edit;
+    size_t m_longest;
+    QLineEdit* m_edit;
 };
 
 }  // namespace

@@ -75,47 +75,47 @@ QString timeText(uint64_t seconds) {
 
 ProgressDialog::ProgressDialog(QWidget* owner, ProgressKind kind)
     : QDialog(owner),
-      phase(Numbered(new QLabel, ProgressControl::Phase)),
-      bar(Numbered(new QProgressBar, ProgressControl::Bar)),
-      item(Numbered(new QLabel, ProgressControl::Item)),
-      counts(Numbered(new QLabel, ProgressControl::Counts)),
-      timeLeft(Numbered(new QLabel, ProgressControl::TimeLeft)),
-      cancel(Numbered(new QPushButton(CancelText()), cancelButton)),
-      everySecond(new QTimer(this)) {
+      m_phase(Numbered(new QLabel, ProgressControl::Phase)),
+      m_bar(Numbered(new QProgressBar, ProgressControl::Bar)),
+      m_item(Numbered(new QLabel, ProgressControl::Item)),
+      m_counts(Numbered(new QLabel, ProgressControl::Counts)),
+      m_timeLeft(Numbered(new QLabel, ProgressControl::TimeLeft)),
+      m_cancel(Numbered(new QPushButton(CancelText()), cancelButton)),
+      m_everySecond(new QTimer(this)) {
     const KindTexts texts = textsOf(kind);
     setWindowTitle(texts.title);
     setWindowModality(Qt::WindowModal);
     // Without an owner it is a window of its own, which every task bar lists.
     if (!owner) setWindowFlags(Qt::Window | Qt::WindowTitleHint | Qt::WindowSystemMenuHint | Qt::WindowCloseButtonHint);
     setWindowFlag(Qt::WindowMinimizeButtonHint);
-    usualPhase = texts.phase;
-    phase->setText(usualPhase);
-    bar->setAccessibleName(texts.title);
-    bar->setTextVisible(false);
-    item->setTextFormat(Qt::PlainText);
-    item->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
-    item->setMinimumHeight(fontMetrics().lineSpacing());
-    timeLeft->setAlignment(Qt::AlignRight);
+    m_usualPhase = texts.phase;
+    m_phase->setText(m_usualPhase);
+    m_bar->setAccessibleName(texts.title);
+    m_bar->setTextVisible(false);
+    m_item->setTextFormat(Qt::PlainText);
+    m_item->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
+    m_item->setMinimumHeight(fontMetrics().lineSpacing());
+    m_timeLeft->setAlignment(Qt::AlignRight);
 
     auto* grid = new QGridLayout(this);
     grid->setContentsMargins(20, 16, 20, 16);
     grid->setVerticalSpacing(10);
-    grid->addWidget(phase, 0, 0, 1, 2);
-    grid->addWidget(bar, 1, 0);
-    grid->addWidget(cancel, 1, 1);
-    grid->addWidget(item, 2, 0, 1, 2);
+    grid->addWidget(m_phase, 0, 0, 1, 2);
+    grid->addWidget(m_bar, 1, 0);
+    grid->addWidget(m_cancel, 1, 1);
+    grid->addWidget(m_item, 2, 0, 1, 2);
     auto* foot = new QHBoxLayout;
-    foot->addWidget(counts);
+    foot->addWidget(m_counts);
     foot->addStretch();
-    foot->addWidget(timeLeft);
+    foot->addWidget(m_timeLeft);
     grid->addLayout(foot, 3, 0, 1, 2);
     grid->setColumnStretch(0, 1);
     grid->setRowStretch(4, 1);
     resize(fontMetrics().lineSpacing() * 28, sizeHint().height());
 
-    connect(cancel, &QPushButton::clicked, this, &ProgressDialog::reject);
-    connect(everySecond, &QTimer::timeout, this, &ProgressDialog::showTimeLeft);
-    everySecond->start(1000);
+    connect(m_cancel, &QPushButton::clicked, this, &ProgressDialog::reject);
+    connect(m_everySecond, &QTimer::timeout, this, &ProgressDialog::showTimeLeft);
+    m_everySecond->start(1000);
     setTotal(0);
 }
 
@@ -124,66 +124,67 @@ ProgressDialog::~ProgressDialog() {
 }
 
 void ProgressDialog::setTotal(uint64_t bytes) {
-    total = bytes;
-    done = 0;
-    running.start();
-    bar->setRange(0, barStep(bytes));  // without a range the bar only shows that something goes on
-    bar->setValue(0);
-    if (!cancelWanted) timeLeft->clear();
+    m_total = bytes;
+    m_done = 0;
+    m_running.start();
+    m_bar->setRange(0, barStep(bytes));  // without a range the bar only shows that something goes on
+    m_bar->setValue(0);
+    if (!m_cancelWanted) m_timeLeft->clear();
 }
 
 void ProgressDialog::setPosition(uint64_t bytes) {
-    done = bytes;
-    bar->setValue(barStep(bytes));
-    if (isVisible() && total) ShowDockProgress(static_cast<double>(done) / static_cast<double>(total));
+    m_done = bytes;
+    m_bar->setValue(barStep(bytes));
+    if (isVisible() && m_total) ShowDockProgress(static_cast<double>(m_done) / static_cast<double>(m_total));
 }
 
 void ProgressDialog::setItem(const std::string& path) {
-    if (cancelWanted || path.ends_with('/') || (itemShown.isValid() && itemShown.elapsed() < itemInterval)) return;
-    itemShown.start();
-    itemPath = WithoutTurns(ToQString(path));
+    if (m_cancelWanted || path.ends_with('/') || (m_itemShown.isValid() && m_itemShown.elapsed() < itemInterval))
+        return;
+    m_itemShown.start();
+    m_itemPath = WithoutTurns(ToQString(path));
     showItem();
 }
 
 // A long path keeps its first folder and its name; a name that is too long itself loses its middle.
 void ProgressDialog::showItem() {
-    QString text = itemPath;
-    const QFontMetrics metrics = item->fontMetrics();
+    QString text = m_itemPath;
+    const QFontMetrics metrics = m_item->fontMetrics();
     const qsizetype first = text.indexOf('/'), last = text.lastIndexOf('/');
-    if (metrics.horizontalAdvance(text) > item->width() && first != last)
+    if (metrics.horizontalAdvance(text) > m_item->width() && first != last)
         text = text.left(first + 1) + "..." + text.mid(last);
-    item->setText(metrics.elidedText(text, Qt::ElideMiddle, item->width()));
+    m_item->setText(metrics.elidedText(text, Qt::ElideMiddle, m_item->width()));
 }
 
 void ProgressDialog::setCounts(int64_t itemsDone, int64_t itemsTotal) {
-    if (!cancelWanted) counts->setText(QString("[ %1 / %2 ]").arg(std::max<int64_t>(itemsDone, 0)).arg(itemsTotal));
+    if (!m_cancelWanted) m_counts->setText(QString("[ %1 / %2 ]").arg(std::max<int64_t>(itemsDone, 0)).arg(itemsTotal));
 }
 
 void ProgressDialog::setStatus(const std::string& text, bool may) {
     const QString status = ToQString(text);
-    if (!cancelWanted) phase->setText(status.isEmpty() || status == windowTitle() ? usualPhase : status);
-    mayCancel = may;
+    if (!m_cancelWanted) m_phase->setText(status.isEmpty() || status == windowTitle() ? m_usualPhase : status);
+    m_mayCancel = may;
     updateCancel();
 }
 
 void ProgressDialog::updateCancel() {
-    cancel->setEnabled(mayCancel && !cancelWanted);
+    m_cancel->setEnabled(m_mayCancel && !m_cancelWanted);
 }
 
 void ProgressDialog::reject() {
-    if (!mayCancel || cancelWanted) return;
-    cancelWanted = true;
+    if (!m_mayCancel || m_cancelWanted) return;
+    m_cancelWanted = true;
     updateCancel();
     const QString stopping = "処理を中断しています...";
     setWindowTitle(stopping);
-    timeLeft->setText(stopping + "しばらくお待ちください...");
+    m_timeLeft->setText(stopping + "しばらくお待ちください...");
 }
 
 void ProgressDialog::showTimeLeft() {
-    const auto seconds = static_cast<uint64_t>(running.elapsed() / 1000);
-    const uint64_t rate = seconds ? done / seconds : 0;
-    if (cancelWanted || rate == 0) return;
-    timeLeft->setText(timeText(total > done ? (total - done) / rate : 0));
+    const auto seconds = static_cast<uint64_t>(m_running.elapsed() / 1000);
+    const uint64_t rate = seconds ? m_done / seconds : 0;
+    if (m_cancelWanted || rate == 0) return;
+    m_timeLeft->setText(timeText(m_total > m_done ? (m_total - m_done) / rate : 0));
 }
 
 void ProgressDialog::resizeEvent(QResizeEvent* event) {

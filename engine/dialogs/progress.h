@@ -44,7 +44,7 @@ public:
     void setItem(const std::string& path);
     void setCounts(int64_t done, int64_t total);
     void setStatus(const std::string& text, bool mayCancel);  // without a text the kind's own is shown
-    bool cancelled() const { return cancelWanted; }
+    bool cancelled() const { return m_cancelWanted; }
 
     void reject() override;  // Esc, the title bar and the button: asks to cancel, the dialog stays
 
@@ -57,16 +57,16 @@ private:
     void showItem();
     void updateCancel();
 
-    QLabel* phase;
-    QProgressBar* bar;
-    QLabel* item;
-    QLabel* counts;
-    QLabel* timeLeft;
-    QPushButton* cancel;
-    QTimer* everySecond;
-    QString usualPhase, itemPath;
-    QElapsedTimer running, itemShown;
-    uint64_t total = 0, done = 0;
-    bool mayCancel = true;
-    std::atomic<bool> cancelWanted = false;
+    QLabel* m_phase;
+    QProgressBar* m_bar;
+    QLabel* m_item;
+    QLabel* m_counts;
+    QLabel* m_timeLeft;
+    QPushButton* m_cancel;
+    QTimer* m_everySecond;
+    QString m_usualPhase, m_itemPath;
+    QElapsedTimer m_running, m_itemShown;
+    uint64_t m_total = 0, m_done = 0;
+    bool m_mayCancel = true;
+    std::atomic<bool> m_cancelWanted = false;
 };

@@ -1,6 +1,7 @@
 #include <QLineEdit>
 
 #include "common/look/message_box.h"
+#include "common/text/path_words.h"
 #include "engine/dialogs/control_numbers.h"
 #include "engine/dialogs/dialog.h"
 #include "engine/dialogs/questions.h"
@@ -10,35 +11,35 @@ namespace {
 class RenameDialog : public EngineDialog {
 public:
     RenameDialog(QWidget* owner, const std::string& path, const std::string& why)
-        : EngineDialog(owner, "ファイル名の入力"), old(ToQString(std::string_view(path).substr(path.rfind('/') + 1))) {
+        : EngineDialog(owner, "ファイル名の入力"), m_old(ToQString(LastPart(path))) {
         const QString text =
             !why.empty() ? ToQString(why) : "名前を変更して展開します。\n下の名前と違う名前を指定してください。";
         addQuestion(Numbered(IconLabel("edit-rename", 32), RenameControl::Icon), new TextPane(text, 8));
-        edit = Numbered(new QLineEdit(old), RenameControl::Name);
-        edit->setMinimumWidth(edit->fontMetrics().lineSpacing() * 24);
-        addField("ファイル名(&F):", edit);
+        m_edit = Numbered(new QLineEdit(m_old), RenameControl::Name);
+        m_edit->setMinimumWidth(m_edit->fontMetrics().lineSpacing() * 24);
+        addField("ファイル名(&F):", m_edit);
         auto* ok = Numbered(new QPushButton("&OK", this), okButton);
         connect(ok, &QPushButton::clicked, this, [this] { accept(); });
         column->addLayout(ButtonRow({ok, addAnswer(CancelText(), cancelButton)}));
         column->setSizeConstraint(QLayout::SetFixedSize);
-        edit->setFocus();
-        const qsizetype extension = old.lastIndexOf('.');
-        edit->setSelection(0, static_cast<int>(extension > 0 ? extension : old.size()));
+        m_edit->setFocus();
+        const qsizetype extension = m_old.lastIndexOf('.');
+        m_edit->setSelection(0, static_cast<int>(extension > 0 ? extension : m_old.size()));
     }
 
-    std::string name() const { return FromQString(edit->text()); }
+    std::string name() const { return FromQString(m_edit->text()); }
 
     void accept() override {
-        const QString typed = edit->text();
-        if (typed.isEmpty() || typed == old) {
-            edit->setText(old);
+        const QString typed = m_edit->text();
+        if (typed.isEmpty() || typed == m_old) {
+            m_edit->setText(m_old);
         } else if (isName(typed)) {
             return done(okButton);
         } else {
             AppMessageBox(Str::NameHasForbiddenCharacters, Box::Error, this);
         }
-        edit->setFocus();
-        edit->selectAll();
+        m_edit->setFocus();
+        m_edit->selectAll();
     }
 
 private:
@@ -46,8 +47,8 @@ private:
         return text != "." && text != ".." && !text.contains('/') && !text.contains(QChar(0));
     }
 
-    QString old;
-    QLineEdit* edit;
+    QString m_old;
+    QLineEdit* m_edit;
 };
 
 }  // namespace

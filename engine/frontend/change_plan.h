@@ -54,10 +54,10 @@ class KnownFolders {
 public:
     // All folders above this path, and the path itself when it is one. The text must stay.
     void add(std::string_view path, bool isFolder);
-    bool contains(std::string_view path) const { return folders.contains(path); }
+    bool contains(std::string_view path) const { return m_folders.contains(path); }
 
 private:
-    std::unordered_set<std::string_view> folders;
+    std::unordered_set<std::string_view> m_folders;
 };
 // Whether something above this path is what `isFile` looks for: nothing can stand below a file.
 bool IsBelow(std::string_view path, const std::function<bool(std::string_view above)>& isFile);

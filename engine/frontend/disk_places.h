@@ -16,19 +16,6 @@ inline bool isDiskFull(const std::error_code& reason) {
     return reason == std::errc::no_space_on_device || reason == std::error_code(EDQUOT, std::generic_category());
 }
 
-inline std::string folderOf(const std::string& path) {
-    const size_t slash = path.rfind('/');
-    return slash == std::string::npos ? "" : path.substr(0, slash);
-}
-
-inline std::string nameOf(const std::string& path) {
-    return path.substr(path.rfind('/') + 1);
-}
-
-inline std::string placeIn(const std::string& folder, const std::string& name) {
-    return folder.empty() ? name : folder + "/" + name;
-}
-
 // A path by which functions that want one reach an open folder.
 inline std::string pathOf(const Descriptor& folder) {
     return "/proc/self/fd/" + std::to_string(folder.get());

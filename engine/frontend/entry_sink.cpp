@@ -15,166 +15,167 @@ constexpr size_t fullBatch = 512 * 1024, mostTogether = 128;
 }  // namespace
 
 EntrySink::EntrySink(EngineRun& run, const EntryWords& words, unsigned writers, SamePath meaning)
-    : run(run), words(words), testing(run.command.letter == 't'), writerCount(writers), meaning(meaning) {}
+    : m_run(run), m_words(words), m_testing(run.command.letter == 't'), m_writerCount(writers), m_meaning(meaning) {}
 
 bool EntrySink::begin() {
-    if (testing) return true;
-    output.emplace(run, words, meaning);
-    if (output->ready() && writerCount) writers.emplace(writerCount);
-    return output->ready();
+    if (m_testing) return true;
+    m_output.emplace(m_run, m_words, m_meaning);
+    if (m_output->ready() && m_writerCount) m_writers.emplace(m_writerCount);
+    return m_output->ready();
 }
 
 bool EntrySink::expect(std::string_view path) {
-    if (!output || !output->expect(path)) return false;
-    if (meaning == SamePath::NewerState) catchUp();
+    if (!m_output || !m_output->expect(path)) return false;
+    if (m_meaning == SamePath::NewerState) catchUp();
     return true;
 }
 
 // What came so far is on the disk afterwards, but for the symbolic links.
 void EntrySink::catchUp() {
-    if (writers) {
+    if (m_writers) {
         handOver();
-        writers->wait();
+        m_writers->wait();
     }
-    output->makeHardLinks();
+    m_output->makeHardLinks();
 }
 
 void EntrySink::folder(const OutputItem& item) {
-    if (output && meaning == SamePath::NewerState && output->isExpected(item.path)) catchUp();  // it was a file
-    if (output) return output->folder(item);
-    run.done({words.tested, item.path, item.path.ends_with('/') ? "" : "/", item.index}, EngineRun::Kind::Folder, 0);
+    if (m_output && m_meaning == SamePath::NewerState && m_output->isExpected(item.path)) catchUp();  // it was a file
+    if (m_output) return m_output->folder(item);
+    m_run.done({m_words.tested, item.path, item.path.ends_with('/') ? "" : "/", item.index}, EngineRun::Kind::Folder,
+               0);
 }
 
 void EntrySink::link(const OutputItem& item, std::string target) {
-    if (output) return output->link(item, std::move(target));
+    if (m_output) return m_output->link(item, std::move(target));
     tested(item, 0);
 }
 
 void EntrySink::hardLink(const OutputItem& item, std::string otherEntry) {
-    if (output) return output->hardLink(item, std::move(otherEntry));
+    if (m_output) return m_output->hardLink(item, std::move(otherEntry));
     tested(item, 0);
 }
 
 void EntrySink::special(const OutputItem& item) {
-    const EntryLine line{words.skipped, item.path, "  (デバイスまたはパイプ)", item.index};
-    if (testing || run.contentsTaker)
-        run.told(line);
+    const EntryLine line{m_words.skipped, item.path, "  (デバイスまたはパイプ)", item.index};
+    if (m_testing || m_run.contentsTaker)
+        m_run.told(line);
     else
-        run.refused(line, "デバイスまたはパイプのため、解凍しませんでした。");
+        m_run.refused(line, "デバイスまたはパイプのため、解凍しませんでした。");
 }
 
 void EntrySink::whole(const OutputItem& item, std::string_view contents) {
-    if (output)
-        output->store(item, contents);
+    if (m_output)
+        m_output->store(item, contents);
     else
         tested(item, contents.size());
 }
 
 void EntrySink::tested(const OutputItem& item, uint64_t bytes) {
-    run.done({words.tested, item.path, item.remark, item.index}, EngineRun::Kind::File, bytes);
+    m_run.done({m_words.tested, item.path, item.remark, item.index}, EngineRun::Kind::File, bytes);
 }
 
 void EntrySink::damaged(const OutputItem& item, std::string_view reason, std::string_view before,
                         std::string_view after) {
-    run.refused({before, item.path, after, item.index}, reason);
+    m_run.refused({before, item.path, after, item.index}, reason);
 }
 
 void EntrySink::store(OutputItem item, std::string contents) {
-    if (!writers || (item.comesAgain && meaning == SamePath::NewerState)) return whole(item, contents);
-    batchBytes += contents.size();
-    batch.emplace_back(std::move(item), std::move(contents));
-    if (batchBytes >= fullBatch || batch.size() >= mostTogether) handOver();
+    if (!m_writers || (item.comesAgain && m_meaning == SamePath::NewerState)) return whole(item, contents);
+    m_batchBytes += contents.size();
+    m_batch.emplace_back(std::move(item), std::move(contents));
+    if (m_batchBytes >= fullBatch || m_batch.size() >= mostTogether) handOver();
 }
 
 void EntrySink::handOver() {
-    if (batch.empty()) return;
-    batchBytes = 0;
-    writers->add([this, files = std::make_shared<const decltype(batch)>(std::exchange(batch, {}))] {
+    if (m_batch.empty()) return;
+    m_batchBytes = 0;
+    m_writers->add([this, files = std::make_shared<const decltype(m_batch)>(std::exchange(m_batch, {}))] {
         for (const auto& [item, contents] : *files) {
-            if (run.cancelled()) return;
-            output->store(item, contents);
+            if (m_run.cancelled()) return;
+            m_output->store(item, contents);
         }
     });
 }
 
 void EntrySink::finish() {
-    if (writers) {
+    if (m_writers) {
         handOver();
-        writers->finish();
+        m_writers->finish();
     }
-    if (output) output->finish();
-    run.settleLog();
+    if (m_output) m_output->finish();
+    m_run.settleLog();
 }
 
 bool EntrySink::File::isSmall(size_t more) const {
-    return !file && item.size <= static_cast<int64_t>(mostInMemory) && contents.size() + more <= mostInMemory;
+    return !m_file && m_item.size <= static_cast<int64_t>(mostInMemory) && m_contents.size() + more <= mostInMemory;
 }
 
 void EntrySink::File::fail(const std::error_code& reason) {
-    leftOut = true;
-    if (!sink.run.cancelled()) sink.damaged(item, SystemErrorText(reason), sink.words.skipped);
-    file.reset();
+    m_leftOut = true;
+    if (!m_sink.m_run.cancelled()) m_sink.damaged(m_item, SystemErrorText(reason), m_sink.m_words.skipped);
+    m_file.reset();
 }
 
 bool EntrySink::File::open() {
-    if (sink.testing || file || leftOut) return !leftOut;
-    if (S_ISLNK(item.mode))
+    if (m_sink.m_testing || m_file || m_leftOut) return !m_leftOut;
+    if (S_ISLNK(m_item.mode))
         fail(std::make_error_code(std::errc::filename_too_long));
-    else if (auto made = sink.output->create(item))
-        file.emplace(std::move(*made));
+    else if (auto made = m_sink.m_output->create(m_item))
+        m_file.emplace(std::move(*made));
     else
-        leftOut = true;
-    return !leftOut;
+        m_leftOut = true;
+    return !m_leftOut;
 }
 
 bool EntrySink::File::write(std::string_view bytes) {
-    if (sink.run.cancelled() || leftOut) return false;
-    length += bytes.size();
-    if (sink.testing) return true;
+    if (m_sink.m_run.cancelled() || m_leftOut) return false;
+    m_length += bytes.size();
+    if (m_sink.m_testing) return true;
     if (isSmall(bytes.size())) {
-        if (contents.empty()) contents.reserve(std::max<size_t>(bytes.size(), std::max<int64_t>(item.size, 0)));
-        contents += bytes;
+        if (m_contents.empty()) m_contents.reserve(std::max<size_t>(bytes.size(), std::max<int64_t>(m_item.size, 0)));
+        m_contents += bytes;
         return true;
     }
     if (!open()) return false;
     std::error_code reason;
-    for (const std::string_view part : {std::string_view(contents), bytes}) {
-        if (part.empty() || file->write(part, reason)) continue;
+    for (const std::string_view part : {std::string_view(m_contents), bytes}) {
+        if (part.empty() || m_file->write(part, reason)) continue;
         fail(reason);
         return false;
     }
-    contents = {};
+    m_contents = {};
     return true;
 }
 
 bool EntrySink::File::hole(uint64_t zeros) {
-    if (sink.run.cancelled() || leftOut) return false;
-    length += zeros;
-    if (sink.testing) return true;
+    if (m_sink.m_run.cancelled() || m_leftOut) return false;
+    m_length += zeros;
+    if (m_sink.m_testing) return true;
     if (!open()) return false;
     std::error_code reason;
-    const bool isMade = (contents.empty() || file->write(contents, reason)) && file->hole(zeros, reason);
-    contents = {};
+    const bool isMade = (m_contents.empty() || m_file->write(m_contents, reason)) && m_file->hole(zeros, reason);
+    m_contents = {};
     if (!isMade) fail(reason);
     return isMade;
 }
 
 void EntrySink::File::restart() {
-    file.reset();
-    contents.clear();
-    length = 0;
+    m_file.reset();
+    m_contents.clear();
+    m_length = 0;
 }
 
 void EntrySink::File::keep(const char* remark) {
-    if (leftOut || sink.run.cancelled()) return;
-    if (*remark) item.remark = remark;
-    if (sink.testing) {
-        sink.tested(item, length);
-    } else if (!file && S_ISLNK(item.mode)) {
-        sink.link(item, std::move(contents));
-    } else if (!file) {
-        sink.store(std::move(item), std::move(contents));
-    } else if (std::error_code reason; !file->keep(reason) && reason) {
+    if (m_leftOut || m_sink.m_run.cancelled()) return;
+    if (*remark) m_item.remark = remark;
+    if (m_sink.m_testing) {
+        m_sink.tested(m_item, m_length);
+    } else if (!m_file && S_ISLNK(m_item.mode)) {
+        m_sink.link(m_item, std::move(m_contents));
+    } else if (!m_file) {
+        m_sink.store(std::move(m_item), std::move(m_contents));
+    } else if (std::error_code reason; !m_file->keep(reason) && reason) {
         fail(reason);
     }
 }

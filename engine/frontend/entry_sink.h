@@ -20,15 +20,15 @@ class EntrySink {
 public:
     EntrySink(EngineRun& run, const EntryWords& words, unsigned writers = 0, SamePath meaning = SamePath::Rivals);
 
-    bool isTesting() const { return testing; }
+    bool isTesting() const { return m_testing; }
     // Before anything else. False: the result says why nothing can be extracted.
     bool begin();
-    bool hasRoom(uint64_t bytes) { return !output || output->hasRoom(bytes); }  // false: in the result, too
+    bool hasRoom(uint64_t bytes) { return !m_output || m_output->hasRoom(bytes); }  // false: in the result, too
     // For each file and link in the archive's order; the answer goes into the item.
     bool expect(std::string_view path);
     // For each folder, where the family knows it before it begins: see Extraction::expectFolder.
     void expectFolder(std::string_view path, uint32_t index, uint32_t mode) {
-        if (output) output->expectFolder(path, index, mode);
+        if (m_output) m_output->expectFolder(path, index, mode);
     }
 
     void folder(const OutputItem& item);
@@ -43,7 +43,7 @@ public:
     // A file whose contents come piece by piece. What is not kept leaves nothing behind.
     class File {
     public:
-        File(EntrySink& sink, OutputItem item) : sink(sink), item(std::move(item)) {}
+        File(EntrySink& sink, OutputItem item) : m_sink(sink), m_item(std::move(item)) {}
 
         // For a reader that can pass over what is left out only now: makes a large file, which write() does otherwise.
         bool begin() { return isSmall(0) || open(); }
@@ -53,18 +53,18 @@ public:
         void fail(const std::error_code& reason);  // it is left out for a reason outside of the archive
         // Complete and sound. When the item is a symbolic link, the contents are its target.
         void keep(const char* remark = "");
-        bool isLeftOut() const { return leftOut; }  // and the result says why
+        bool isLeftOut() const { return m_leftOut; }  // and the result says why
 
     private:
         bool open();
         bool isSmall(size_t more) const;
 
-        EntrySink& sink;
-        OutputItem item;
-        std::optional<OutputFile> file;
-        std::string contents;
-        uint64_t length = 0;
-        bool leftOut = false;
+        EntrySink& m_sink;
+        OutputItem m_item;
+        std::optional<OutputFile> m_file;
+        std::string m_contents;
+        uint64_t m_length = 0;
+        bool m_leftOut = false;
     };
 
     void finish();  // after the last entry
@@ -74,13 +74,13 @@ private:
     void handOver();
     void catchUp();
 
-    EngineRun& run;
-    const EntryWords words;
-    const bool testing;
-    const unsigned writerCount;
-    const SamePath meaning;
-    std::optional<Extraction> output;
-    std::vector<std::pair<OutputItem, std::string>> batch;  // for the writers
-    size_t batchBytes = 0;
-    std::optional<TaskQueue> writers;  // last: they use all of the above
+    EngineRun& m_run;
+    const EntryWords m_words;
+    const bool m_testing;
+    const unsigned m_writerCount;
+    const SamePath m_meaning;
+    std::optional<Extraction> m_output;
+    std::vector<std::pair<OutputItem, std::string>> m_batch;  // for the writers
+    size_t m_batchBytes = 0;
+    std::optional<TaskQueue> m_writers;  // last: they use all of the above
 };

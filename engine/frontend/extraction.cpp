@@ -16,6 +16,7 @@
 #include "common/process/signature.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/log_name.h"
@@ -59,97 +60,97 @@ bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind)
 }
 
 Extraction::Extraction(EngineRun& run, const EntryWords& words, SamePath meaning)
-    : run(run),
-      words(words),
-      meaning(meaning),
-      origin(run),
-      withoutFolders(run.has("-j")),
-      plainAttributes(run.has("-g")),
-      guardedPrograms(ListedWindowsApps()),
-      archive(filesOf(run)),
-      overwrite(ruleFor(run.command.overwrite)) {
+    : m_run(run),
+      m_words(words),
+      m_meaning(meaning),
+      m_origin(run),
+      m_withoutFolders(run.has("-j")),
+      m_plainAttributes(run.has("-g")),
+      m_guardedPrograms(ListedWindowsApps()),
+      m_archive(filesOf(run)),
+      m_overwrite(ruleFor(run.command.overwrite)) {
     if (run.contentsTaker) return;
-    if (run.has("-ol")) linksOutside = true;
+    if (run.has("-ol")) m_linksOutside = true;
     const std::string& destination = run.command.outputFolder;
     std::error_code reason;
     if (destination.empty())
         reason = std::make_error_code(std::errc::no_such_file_or_directory);
     else if (MakeFolderTree(destination, reason)) {
-        root.reset(::open(destination.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        if (!root) reason = lastError();
+        m_root.reset(::open(destination.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        if (!m_root) reason = lastError();
     }
-    if (root)
-        rules = DiskRulesOf(destination);
+    if (m_root)
+        m_rules = DiskRulesOf(destination);
     else
         run.abort(destination, SystemErrorText(reason));
-    if (rules == DiskRules::Windows) written.ignoreCase();
+    if (m_rules == DiskRules::Windows) m_written.ignoreCase();
 }
 
 bool Extraction::hasRoom(uint64_t bytes) {
     struct statvfs disk {};
-    if (fstatvfs(root.get(), &disk) != 0 || disk.f_blocks == 0) return true;  // not every disk tells
+    if (fstatvfs(m_root.get(), &disk) != 0 || disk.f_blocks == 0) return true;  // not every disk tells
     if (bytes / disk.f_frsize < disk.f_bavail) return true;
-    run.abort(run.command.outputFolder, GetText(Str::NotEnoughFreeSpace));
+    m_run.abort(m_run.command.outputFolder, GetText(Str::NotEnoughFreeSpace));
     return false;
 }
 
 void Extraction::report(const std::string& path, const std::error_code& reason) {
     if (isDiskFull(reason))
-        run.abort(path, SystemErrorText(reason));
+        m_run.abort(path, SystemErrorText(reason));
     else
-        run.failed(path, SystemErrorText(reason));
+        m_run.failed(path, SystemErrorText(reason));
 }
 
 std::optional<std::string> Extraction::diskPath(std::string_view entryPath) const {
-    while (entryPath.ends_with('/')) entryPath.remove_suffix(1);
-    const std::string& base = run.command.baseFolder;
-    if (withoutFolders) {
-        entryPath.remove_prefix(entryPath.rfind('/') + 1);
+    entryPath = WithoutSlash(entryPath);
+    const std::string& base = m_run.command.baseFolder;
+    if (m_withoutFolders) {
+        entryPath = LastPart(entryPath);
     } else if (!base.empty() && entryPath.starts_with(base)) {
         if (entryPath.size() == base.size()) return std::nullopt;
         if (base.ends_with('/') || entryPath[base.size()] == '/') entryPath.remove_prefix(base.size());
     }
-    return SanitizeExtractPath(entryPath, rules);
+    return SanitizeExtractPath(entryPath, m_rules);
 }
 
 bool Extraction::expect(std::string_view entryPath) {
-    if (!root) return false;
+    if (!m_root) return false;
     const std::optional<std::string> path = diskPath(entryPath);
-    const std::lock_guard hold(lock);  // files that came before are being written meanwhile
-    return path && !written.insert(*path);
+    const std::lock_guard hold(m_lock);  // files that came before are being written meanwhile
+    return path && !m_written.insert(*path);
 }
 
 bool Extraction::isExpected(std::string_view entryPath) {
     const std::optional<std::string> path = diskPath(entryPath);
-    const std::lock_guard hold(lock);
-    return path && written.find(*path);
+    const std::lock_guard hold(m_lock);
+    return path && m_written.find(*path);
 }
 
 // Something has the name already. Gives another path and name when it is to be used. Who gives way to another entry of
 // the archive without the user's word for it is named.
 Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& folder, std::string& path,
                                        std::string& name) {
-    const std::lock_guard hold(question);
+    const std::lock_guard hold(m_question);
     struct stat there {};
-    if (run.cancelled()) return Existing::Skip;
+    if (m_run.cancelled()) return Existing::Skip;
     if (fstatat(folder->get(), name.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0)
         return Existing::OtherName;  // gone: try again
     if (S_ISDIR(there.st_mode)) {
-        run.failed(item.path, SystemErrorText(std::make_error_code(std::errc::is_a_directory)));
+        m_run.failed(item.path, SystemErrorText(std::make_error_code(std::errc::is_a_directory)));
         return Existing::Skip;
     }
     if (isEarlierState(item, path)) {
-        run.gaveWay(there.st_nlink == 1 ? static_cast<uint64_t>(there.st_size) : 0);
+        m_run.gaveWay(there.st_nlink == 1 ? static_cast<uint64_t>(there.st_size) : 0);
         return Existing::Replace;
     }
-    const bool isOtherEntry = hasArrived(path), byRule = overwrite != Overwrite::Ask;
+    const bool isOtherEntry = hasArrived(path), byRule = m_overwrite != Overwrite::Ask;
     const Existing decision = decide(item, folder, there, path, name);
-    if (!isOtherEntry || run.cancelled() || decision == Existing::OtherName) return decision;
+    if (!isOtherEntry || m_run.cancelled() || decision == Existing::OtherName) return decision;
     if (decision == Existing::Replace) {
-        run.gaveWay(static_cast<uint64_t>(there.st_size));
-        run.skipped();
+        m_run.gaveWay(static_cast<uint64_t>(there.st_size));
+        m_run.skipped();
     }
-    if (byRule) run.failed(item.path, SameNameText);
+    if (byRule) m_run.failed(item.path, SameNameText);
     return decision;
 }
 
@@ -157,22 +158,22 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
                                         std::string& path, std::string& name) {
     const auto rename = [&](const std::string& wanted) {
         name = MakeUniqueName(pathOf(*folder), wanted);
-        path = placeIn(folderOf(path), name);
+        path = PathIn(FolderOf(path), name);
         return Existing::OtherName;
     };
     const auto skip = [&] {
-        run.skipped();
+        m_run.skipped();
         return Existing::Skip;
     };
-    Overwrite rule = overwrite;
+    Overwrite rule = m_overwrite;
     if (isBeingRead(there)) return rule == Overwrite::Skip ? skip() : rename(name);
     if (rule == Overwrite::Ask) {
-        const std::string place = std::filesystem::path(run.command.outputFolder) / path;
+        const std::string place = std::filesystem::path(m_run.command.outputFolder) / path;
         const ZelborItem old{place.c_str(), static_cast<uint64_t>(there.st_size), WriteTimeOf(there)};
         const ZelborItem coming{item.path.c_str(), item.size < 0 ? 0 : static_cast<uint64_t>(item.size),
                                 item.writeTime};
         std::string newName;
-        switch (run.overwrite(old, coming, &newName)) {
+        switch (m_run.overwrite(old, coming, &newName)) {
             case ZelborYes:
                 return Existing::Replace;
             case ZelborAll:
@@ -185,10 +186,10 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
                 rule = Overwrite::Rename;
                 break;
             case ZelborRename: {
-                const auto usable = SanitizeExtractPath(newName.substr(newName.rfind('/') + 1), rules);
+                const auto usable = SanitizeExtractPath(LastPart(newName), m_rules);
                 if (!usable) return rename(name);
                 name = *usable;  // when this is taken, too, the question comes again
-                path = placeIn(folderOf(path), name);
+                path = PathIn(FolderOf(path), name);
                 return Existing::OtherName;
             }
             case ZelborCancel:
@@ -196,7 +197,7 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
             default:
                 return skip();
         }
-        overwrite = rule;
+        m_overwrite = rule;
     }
     if (rule == Overwrite::All) return Existing::Replace;
     if (rule == Overwrite::Newer)
@@ -207,163 +208,165 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
 
 // What the entries come from must outlast them, whatever they are called.
 bool Extraction::isBeingRead(const struct stat& there) const {
-    return std::ranges::find(archive, FileId(there.st_dev, there.st_ino)) != archive.end();
+    return std::ranges::find(m_archive, FileId(there.st_dev, there.st_ino)) != m_archive.end();
 }
 
 bool Extraction::hasArrived(const std::string& path) {
-    const std::lock_guard hold(lock);
-    const WrittenFiles::File* file = written.find(path);
+    const std::lock_guard hold(m_lock);
+    const WrittenFiles::File* file = m_written.find(path);
     return file && file->isThere;
 }
 
 // What stands there is what the same file was earlier in the archive.
 bool Extraction::isEarlierState(const OutputItem& item, const std::string& path) {
-    const std::lock_guard hold(lock);
-    const WrittenFiles::File* file = meaning == SamePath::NewerState ? written.find(path) : nullptr;
-    return file && file->isThere && written.isOf(*file, item.path);
+    const std::lock_guard hold(m_lock);
+    const WrittenFiles::File* file = m_meaning == SamePath::NewerState ? m_written.find(path) : nullptr;
+    return file && file->isThere && m_written.isOf(*file, item.path);
 }
 
 // Small new files get their name at once and lose it when they fail; all others are renamed when they are complete.
 bool Extraction::open(OutputFile& output, mode_t mode) {
     constexpr int flags = O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
-    const OutputItem& item = output.item;
+    const OutputItem& item = output.m_item;
     const bool isLarge = item.size < 0 || item.size >= largeFile;
     for (bool replace = item.comesAgain;;) {
         if (isLarge && !replace) {
             struct stat there {};
-            if (fstatat(output.folder->get(), output.name.c_str(), &there, AT_SYMLINK_NOFOLLOW) == 0)
+            if (fstatat(output.m_folder->get(), output.m_name.c_str(), &there, AT_SYMLINK_NOFOLLOW) == 0)
                 errno = EEXIST;
             else
                 replace = true;
         }
         if (replace) {
-            output.partName = nextPartName();
+            output.m_partName = nextPartName();
             if (canNameLater())
-                output.file.reset(openat(output.folder->get(), ".", O_TMPFILE | O_RDWR | O_CLOEXEC, mode));
-            output.isNameless = static_cast<bool>(output.file);
-            while (!output.file) {  // not every disk has files without a name
+                output.m_file.reset(openat(output.m_folder->get(), ".", O_TMPFILE | O_RDWR | O_CLOEXEC, mode));
+            output.m_isNameless = static_cast<bool>(output.m_file);
+            while (!output.m_file) {  // not every disk has files without a name
                 noteName(output);
-                output.file.reset(openat(output.folder->get(), output.partName.c_str(), flags, mode));
-                if (output.file || errno != EEXIST) break;
-                output.partName = nextPartName();
+                output.m_file.reset(openat(output.m_folder->get(), output.m_partName.c_str(), flags, mode));
+                if (output.m_file || errno != EEXIST) break;
+                output.m_partName = nextPartName();
             }
         } else if (!isLarge) {
-            output.file.reset(openat(output.folder->get(), output.name.c_str(), flags, mode));
+            output.m_file.reset(openat(output.m_folder->get(), output.m_name.c_str(), flags, mode));
         }
-        if (output.file) break;
+        if (output.m_file) break;
         if (replace || errno != EEXIST) {
             report(item.path, lastError());
             return false;
         }
-        const Existing existing = judge(item, output.folder, output.path, output.name);
+        const Existing existing = judge(item, output.m_folder, output.m_path, output.m_name);
         if (existing == Existing::Skip) return false;
-        replace = output.replaces = existing == Existing::Replace;
+        replace = output.m_replaces = existing == Existing::Replace;
     }
     if (item.comesAgain) return true;
-    const std::lock_guard hold(lock);
-    written.put(output.path, item.index, item.path, output.partName.empty());
-    if (output.path != output.planned) otherNames[output.planned] = output.name;
+    const std::lock_guard hold(m_lock);
+    m_written.put(output.m_path, item.index, item.path, output.m_partName.empty());
+    if (output.m_path != output.m_planned) m_otherNames[output.m_planned] = output.m_name;
     return true;
 }
 
 std::string Extraction::nextPartName() {
-    return PartPath(std::to_string(getpid()) + "-" + std::to_string(++partNumber));
+    return PartPath(std::to_string(getpid()) + "-" + std::to_string(++m_partNumber));
 }
 
 void Extraction::noteName(OutputFile& output) const {
-    const std::filesystem::path folder = std::filesystem::path(run.command.outputFolder) / folderOf(output.path);
-    output.note = std::make_unique<UnfinishedNote>(folder / output.partName);
+    const std::filesystem::path folder = std::filesystem::path(m_run.command.outputFolder) / FolderOf(output.m_path);
+    output.m_note = std::make_unique<UnfinishedNote>(folder / output.m_partName);
 }
 
 bool Extraction::giveName(OutputFile& output) {
-    const std::string source = "/proc/self/fd/" + std::to_string(output.file.get());
+    const std::string source = "/proc/self/fd/" + std::to_string(output.m_file.get());
     noteName(output);
-    while (linkat(AT_FDCWD, source.c_str(), output.folder->get(), output.partName.c_str(), AT_SYMLINK_FOLLOW) != 0) {
+    while (linkat(AT_FDCWD, source.c_str(), output.m_folder->get(), output.m_partName.c_str(), AT_SYMLINK_FOLLOW) !=
+           0) {
         if (errno != EEXIST) return false;
-        output.partName = nextPartName();
+        output.m_partName = nextPartName();
         noteName(output);
     }
-    output.isNameless = false;
+    output.m_isNameless = false;
     return true;
 }
 
 // A file that somebody else made meanwhile stays.
 bool Extraction::moveIntoPlace(OutputFile& output) {
-    if (output.isNameless && !giveName(output)) return false;
-    const int folder = output.folder->get();
-    const char *from = output.partName.c_str(), *to = output.name.c_str();
-    if ((output.replaces ? renameat(folder, from, folder, to) : RenameToFreeName(folder, from, to)) != 0) return false;
-    const std::lock_guard hold(lock);
-    written.put(output.path, output.item.index, output.item.path, true);
+    if (output.m_isNameless && !giveName(output)) return false;
+    const int folder = output.m_folder->get();
+    const char *from = output.m_partName.c_str(), *to = output.m_name.c_str();
+    if ((output.m_replaces ? renameat(folder, from, folder, to) : RenameToFreeName(folder, from, to)) != 0)
+        return false;
+    const std::lock_guard hold(m_lock);
+    m_written.put(output.m_path, output.m_item.index, output.m_item.path, true);
     return true;
 }
 
 void Extraction::arrived(const OutputItem& item, const std::string& planned, const std::string& path, uint64_t bytes) {
     const bool hasOtherName = path != planned;
-    const std::string after = hasOtherName ? item.remark + (" -> " + LogName(nameOf(path))) : std::string();
-    run.done({words.extracted, item.path, hasOtherName ? after : item.remark, item.index}, EngineRun::Kind::File,
-             bytes);
+    const std::string after = hasOtherName ? item.remark + (" -> " + LogName(LastPart(path))) : std::string();
+    m_run.done({m_words.extracted, item.path, hasOtherName ? after : item.remark, item.index}, EngineRun::Kind::File,
+               bytes);
 }
 
 // A name can pretend to have another extension. The user hears of it once and may stop.
 bool Extraction::isTrusted(const std::string& entryPath) {
-    if (!ContainsRtlOverride(entryPath) || warned.exchange(true)) return true;
+    if (!ContainsRtlOverride(entryPath) || m_warned.exchange(true)) return true;
     const std::string question = GetText(Str::DisguisedExtensionStopQuestion) + "\n\n" + entryPath;
-    if (run.confirm(question, EngineRun::StandsOn::Yes)) run.cancel();
-    return !run.cancelled();
+    if (m_run.confirm(question, EngineRun::StandsOn::Yes)) m_run.cancel();
+    return !m_run.cancelled();
 }
 
 // The user has listed names of Windows' own programs, which others imitate. False: the run is to stop.
 bool Extraction::isGenuine(OutputFile& output) {
-    const auto isIt = [&](const std::string& name) { return EqualNoCase(name, output.name); };
-    if (std::ranges::none_of(guardedPrograms, isIt)) return true;
+    const auto isIt = [&](const std::string& name) { return EqualNoCase(name, output.m_name); };
+    if (std::ranges::none_of(m_guardedPrograms, isIt)) return true;
     // The tool that looks at it needs a real path: other programs may not see our open files below /proc.
-    if (!output.isNameless || giveName(output)) {
+    if (!output.m_isNameless || giveName(output)) {
         std::error_code ignored;
-        const std::filesystem::path folder = std::filesystem::read_symlink(pathOf(*output.folder), ignored);
-        const std::string& name = output.partName.empty() ? output.name : output.partName;
+        const std::filesystem::path folder = std::filesystem::read_symlink(pathOf(*output.m_folder), ignored);
+        const std::string& name = output.m_partName.empty() ? output.m_name : output.m_partName;
         if (CheckSignature(folder / name) == Signature::Valid) return true;
     }
-    if (run.confirm(FormatText(Str::NotAWindowsApplicationStopQuestion, output.name), EngineRun::StandsOn::Yes))
-        run.cancel();
-    return !run.cancelled();
+    if (m_run.confirm(FormatText(Str::NotAWindowsApplicationStopQuestion, output.m_name), EngineRun::StandsOn::Yes))
+        m_run.cancel();
+    return !m_run.cancelled();
 }
 
 std::optional<OutputFile> Extraction::createForTaker(const OutputItem& item) {
     OutputFile output;
-    output.extraction = this;
-    output.reader = run.contentsTaker->open(contentsItem(item));
-    if (!output.reader) return std::nullopt;
+    output.m_extraction = this;
+    output.m_reader = m_run.contentsTaker->open(contentsItem(item));
+    if (!output.m_reader) return std::nullopt;
     return output;
 }
 
 std::optional<OutputFile> Extraction::create(const OutputItem& item) {
-    if (run.contentsTaker) return createForTaker(item);
+    if (m_run.contentsTaker) return createForTaker(item);
     std::optional<OutputFile> output = make(item);
-    if (!output && !run.cancelled()) run.told({words.skipped, item.path, "", item.index});
+    if (!output && !m_run.cancelled()) m_run.told({m_words.skipped, item.path, "", item.index});
     return output;
 }
 
 std::optional<OutputFile> Extraction::make(const OutputItem& item) {
-    if (!root || run.cancelled() || !isTrusted(item.path)) return std::nullopt;
+    if (!m_root || m_run.cancelled() || !isTrusted(item.path)) return std::nullopt;
     const std::optional<std::string> path = diskPath(item.path);
     if (!path) {
-        run.failed(item.path, GetText(Str::NameHasForbiddenCharacters));
+        m_run.failed(item.path, GetText(Str::NameHasForbiddenCharacters));
         return std::nullopt;
     }
     OutputFile output;
     std::error_code reason;
-    output.folder = openFolder(folderOf(*path), reason);
-    if (!output.folder) {
+    output.m_folder = openFolder(FolderOf(*path), reason);
+    if (!output.m_folder) {
         report(item.path, reason);
         return std::nullopt;
     }
-    output.extraction = this;
-    output.item = item;
-    output.planned = output.path = *path;
-    output.name = nameOf(*path);
+    output.m_extraction = this;
+    output.m_item = item;
+    output.m_planned = output.m_path = *path;
+    output.m_name = LastPart(*path);
     const mode_t mode =
-        plainAttributes ? FileModeOnDisk(0, false) : FileModeOnDisk(item.mode, item.attributes & AttributeReadOnly);
+        m_plainAttributes ? FileModeOnDisk(0, false) : FileModeOnDisk(item.mode, item.attributes & AttributeReadOnly);
     if (!open(output, mode)) return std::nullopt;
     return output;
 }
@@ -382,14 +385,14 @@ void Extraction::link(const OutputItem& item, std::string target) {
 }
 
 void Extraction::hardLink(const OutputItem& item, std::string otherEntry) {
-    if (run.contentsTaker) return run.contentsTaker->hardLink(contentsItem(item), otherEntry);
+    if (m_run.contentsTaker) return m_run.contentsTaker->hardLink(contentsItem(item), otherEntry);
     addLink({Kind::HardLink, item, std::move(otherEntry)});
 }
 
 void Extraction::addLink(Deferred link) {
-    if (!root) return;
-    if (!diskPath(link.item.path)) return run.failed(link.item.path, GetText(Str::NameHasForbiddenCharacters));
-    const std::lock_guard hold(lock);
-    hasHardLinks |= link.kind == Kind::HardLink;
-    links.push_back(std::move(link));
+    if (!m_root) return;
+    if (!diskPath(link.item.path)) return m_run.failed(link.item.path, GetText(Str::NameHasForbiddenCharacters));
+    const std::lock_guard hold(m_lock);
+    m_hasHardLinks |= link.kind == Kind::HardLink;
+    m_links.push_back(std::move(link));
 }

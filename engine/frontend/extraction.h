@@ -66,17 +66,17 @@ public:
 private:
     friend class Extraction;
     OutputFile() = default;
-    Extraction* extraction = nullptr;
-    std::shared_ptr<const Descriptor> folder;
-    Descriptor file;
-    std::unique_ptr<ArcContentsReader> reader;  // in place of the file, when the run has a taker
-    OutputItem item;
-    std::string planned, path;             // place below the destination
-    std::string name, partName;            // last part; hidden name until it is complete
-    bool isNameless = false;               // gets partName only then: the disk forgets it when the program dies
-    std::unique_ptr<UnfinishedNote> note;  // of partName
-    bool replaces = false;                 // an older file, with the user's consent
-    uint64_t written = 0;
+    Extraction* m_extraction = nullptr;
+    std::shared_ptr<const Descriptor> m_folder;
+    Descriptor m_file;
+    std::unique_ptr<ArcContentsReader> m_reader;  // in place of the file, when the run has a taker
+    OutputItem m_item;
+    std::string m_planned, m_path;           // place below the destination
+    std::string m_name, m_partName;          // last part; hidden name until it is complete
+    bool m_isNameless = false;               // gets partName only then: the disk forgets it when the program dies
+    std::unique_ptr<UnfinishedNote> m_note;  // of partName
+    bool m_replaces = false;                 // an older file, with the user's consent
+    uint64_t m_written = 0;
 };
 
 // Where the entries of one command arrive: below the output folder whatever they are called, through no link, by the
@@ -86,7 +86,7 @@ class Extraction {
 public:
     explicit Extraction(EngineRun& run, const EntryWords& words = {}, SamePath meaning = SamePath::Rivals);
     ~Extraction();
-    bool ready() const { return root || run.contentsTaker; }  // else the reason is in the result
+    bool ready() const { return m_root || m_run.contentsTaker; }  // else the reason is in the result
     bool hasRoom(uint64_t bytes);  // on the disk; without it nothing begins, and the result says why
 
     // Called for each file and link in the archive's order. True when an earlier one has the same place. Such an entry
@@ -167,27 +167,27 @@ private:
     void removeEmptyFolders();  // those of this run
     void report(const std::string& path, const std::error_code& reason);
 
-    EngineRun& run;
-    const EntryWords words;
-    const SamePath meaning;
-    const OriginMark origin;
-    Descriptor root;
-    DiskRules rules = DiskRules::Unix;
-    const bool withoutFolders, plainAttributes;
-    const std::vector<std::string> guardedPrograms;
-    const std::vector<FileId> archive;  // its files, and a link that leads to it
-    std::atomic<Overwrite> overwrite;   // an answer for all changes it
-    std::atomic<uint32_t> partNumber = 0;
-    std::atomic<bool> warned = false;
-    std::mutex question;  // held while one is asked, so that its answer serves the others
-    std::mutex lock;      // for all below
-    std::unordered_map<std::string, Folder> folders;
-    std::unordered_set<std::string> ownFolders;               // made by this run
-    std::unordered_map<std::string, FolderMode> folderModes;  // of those with an entry
-    std::unordered_map<std::string, std::string> otherNames;  // of files that could not have their own
-    WrittenFiles written;
-    std::vector<Waiting> waiting;
-    std::vector<Deferred> folderEntries, links;  // for the end
-    bool hasHardLinks = false;                   // that are not made yet
-    std::optional<bool> linksOutside;            // the user's answer
+    EngineRun& m_run;
+    const EntryWords m_words;
+    const SamePath m_meaning;
+    const OriginMark m_origin;
+    Descriptor m_root;
+    DiskRules m_rules = DiskRules::Unix;
+    const bool m_withoutFolders, m_plainAttributes;
+    const std::vector<std::string> m_guardedPrograms;
+    const std::vector<FileId> m_archive;  // its files, and a link that leads to it
+    std::atomic<Overwrite> m_overwrite;   // an answer for all changes it
+    std::atomic<uint32_t> m_partNumber = 0;
+    std::atomic<bool> m_warned = false;
+    std::mutex m_question;  // held while one is asked, so that its answer serves the others
+    std::mutex m_lock;      // for all below
+    std::unordered_map<std::string, Folder> m_folders;
+    std::unordered_set<std::string> m_ownFolders;               // made by this run
+    std::unordered_map<std::string, FolderMode> m_folderModes;  // of those with an entry
+    std::unordered_map<std::string, std::string> m_otherNames;  // of files that could not have their own
+    WrittenFiles m_written;
+    std::vector<Waiting> m_waiting;
+    std::vector<Deferred> m_folderEntries, m_links;  // for the end
+    bool m_hasHardLinks = false;                     // that are not made yet
+    std::optional<bool> m_linksOutside;              // the user's answer
 };

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "common/files/safe_file.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/extraction.h"
@@ -14,58 +15,59 @@
 
 // Work that broke off leaves nothing behind.
 Extraction::~Extraction() {
-    if (!waiting.empty()) {
-        run.cancel();
+    if (!m_waiting.empty()) {
+        m_run.cancel();
         placeWaiting();
     }
-    if (run.cancelled()) removeEmptyFolders();
+    if (m_run.cancelled()) removeEmptyFolders();
 }
 
 // A complete file whose place another entry has, or will have.
 bool Extraction::wait(OutputFile& output, std::error_code& reason) {
-    if (output.isNameless && !giveName(output)) {
+    if (output.m_isNameless && !giveName(output)) {
         reason = lastError();
         return false;
     }
-    if (::close(output.file.release()) != 0 && errno != EINTR) {
+    if (::close(output.m_file.release()) != 0 && errno != EINTR) {
         reason = lastError();
-        unlinkat(output.folder->get(), output.partName.c_str(), 0);
+        unlinkat(output.m_folder->get(), output.m_partName.c_str(), 0);
         return false;
     }
     {
-        const std::lock_guard hold(lock);
-        waiting.push_back({output.item, output.path, output.partName, output.written, std::move(output.note)});
+        const std::lock_guard hold(m_lock);
+        m_waiting.push_back(
+            {output.m_item, output.m_path, output.m_partName, output.m_written, std::move(output.m_note)});
     }
-    if (meaning == SamePath::NewerState) placeWaiting();
+    if (m_meaning == SamePath::NewerState) placeWaiting();
     return true;
 }
 
 // In the archive's order, whichever thread was faster.
 void Extraction::placeWaiting() {
-    std::ranges::stable_sort(waiting, {}, [](const Waiting& file) { return file.item.index; });
-    for (const Waiting& file : waiting) {
+    std::ranges::stable_sort(m_waiting, {}, [](const Waiting& file) { return file.item.index; });
+    for (const Waiting& file : m_waiting) {
         std::error_code reason;
-        const Folder folder = openFolder(folderOf(file.path), reason);
+        const Folder folder = openFolder(FolderOf(file.path), reason);
         std::string path = file.path;
-        if (folder && !run.cancelledLately() && place(file, folder, path, reason)) {
+        if (folder && !m_run.cancelledLately() && place(file, folder, path, reason)) {
             arrived(file.item, file.path, path, file.written);
             continue;
         }
         if (folder) unlinkat(folder->get(), file.partName.c_str(), 0);
-        if (run.cancelled()) continue;
+        if (m_run.cancelled()) continue;
         if (reason) report(file.item.path, reason);
-        run.told({words.skipped, file.item.path, "", file.item.index});
+        m_run.told({m_words.skipped, file.item.path, "", file.item.index});
     }
-    waiting.clear();
+    m_waiting.clear();
 }
 
 bool Extraction::place(const Waiting& file, const Folder& folder, std::string& path, std::error_code& reason) {
     const char* const from = file.partName.c_str();
-    if (const auto other = otherNames.find(path); other != otherNames.end()) {
-        const std::string place = placeIn(folderOf(path), other->second);
+    if (const auto other = m_otherNames.find(path); other != m_otherNames.end()) {
+        const std::string place = PathIn(FolderOf(path), other->second);
         if (isEarlierState(file.item, place)) path = place;
     }
-    std::string name = nameOf(path);
+    std::string name = LastPart(path);
     while (RenameToFreeName(folder->get(), from, name.c_str()) != 0) {
         if (errno != EEXIST) {
             reason = lastError();
@@ -78,7 +80,7 @@ bool Extraction::place(const Waiting& file, const Folder& folder, std::string& p
         reason = lastError();
         return false;
     }
-    written.put(path, file.item.index, file.item.path, true);
+    m_written.put(path, file.item.index, file.item.path, true);
     return true;
 }
 
@@ -89,16 +91,16 @@ bool Extraction::place(const Deferred& wanted, const Folder& folder, const std::
         made = symlinkat(wanted.target.c_str(), folder->get(), name.c_str());
     } else {
         const std::optional<std::string> other = diskPath(wanted.target);
-        const auto renamed = other ? otherNames.find(*other) : otherNames.end();
+        const auto renamed = other ? m_otherNames.find(*other) : m_otherNames.end();
         // A file that was there before must not be changed through this name later.
-        const WrittenFiles::File* own = other ? written.find(*other) : nullptr;
-        if (renamed == otherNames.end() && !(own && own->isThere)) {
+        const WrittenFiles::File* own = other ? m_written.find(*other) : nullptr;
+        if (renamed == m_otherNames.end() && !(own && own->isThere)) {
             reason = std::make_error_code(std::errc::no_such_file_or_directory);
             return false;
         }
-        const Folder otherFolder = openFolder(folderOf(*other), reason);
+        const Folder otherFolder = openFolder(FolderOf(*other), reason);
         if (!otherFolder) return false;
-        const std::string otherName = renamed == otherNames.end() ? nameOf(*other) : renamed->second;
+        const std::string otherName = renamed == m_otherNames.end() ? LastPart(*other) : renamed->second;
         if (!wanted.item.isCopy) made = linkat(otherFolder->get(), otherName.c_str(), folder->get(), name.c_str(), 0);
         if (wanted.item.isCopy || (made != 0 && (errno == EPERM || errno == EOPNOTSUPP || errno == EMLINK))) {
             return CopyFile(pathOf(*otherFolder) + "/" + otherName, pathOf(*folder) + "/" + name, false, reason);
@@ -111,13 +113,13 @@ bool Extraction::place(const Deferred& wanted, const Folder& folder, const std::
 // Asked once for all links of the archive. Nothing is written through them, as they are made last.
 bool Extraction::mayLeadOutside(const Deferred& link) {
     const std::string reason = "リンク先が展開先フォルダの外を指しています。";
-    if (!linksOutside) {
+    if (!m_linksOutside) {
         const std::string question =
             reason + "\n\n" + link.item.path + " → " + link.target + "\n\nこの書庫のこのようなリンクを作成しますか？";
-        linksOutside = !run.cancelled() && run.confirm(question, EngineRun::StandsOn::No);
+        m_linksOutside = !m_run.cancelled() && m_run.confirm(question, EngineRun::StandsOn::No);
     }
-    if (!*linksOutside) run.failed(link.item.path, reason);
-    return *linksOutside;
+    if (!*m_linksOutside) m_run.failed(link.item.path, reason);
+    return *m_linksOutside;
 }
 
 // Gives the place below the destination that the link has got.
@@ -128,23 +130,23 @@ std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
         report(wanted.item.path, why);
         return std::nullopt;
     };
-    const Folder folder = openFolder(folderOf(*planned), reason);
+    const Folder folder = openFolder(FolderOf(*planned), reason);
     if (!folder) return refuse(reason);
-    std::string path = *planned, name = nameOf(path);
+    std::string path = *planned, name = LastPart(path);
     while (!place(wanted, folder, name, reason)) {
         if (wanted.kind == Kind::HardLink && reason == std::errc::no_such_file_or_directory) {
-            run.failed(wanted.item.path, FormatText(Str::ExtractTargetFirst, wanted.target));
+            m_run.failed(wanted.item.path, FormatText(Str::ExtractTargetFirst, wanted.target));
             return std::nullopt;
         }
         if (reason != std::errc::file_exists) return refuse(reason);
-        const WrittenFiles::File* own = written.find(path);
+        const WrittenFiles::File* own = m_written.find(path);
         if (own && own->isThere) {
             const std::optional<std::string> other = diskPath(wanted.target);
-            if (wanted.kind == Kind::HardLink && other && written.find(*other) == own) return std::nullopt;  // itself
+            if (wanted.kind == Kind::HardLink && other && m_written.find(*other) == own) return std::nullopt;  // itself
             if (own->index > wanted.item.index) {  // links come last, and are no later entries for that
                 if (isEarlierState(wanted.item, path)) return std::nullopt;
-                run.skipped();
-                run.failed(wanted.item.path, SameNameText);
+                m_run.skipped();
+                m_run.failed(wanted.item.path, SameNameText);
                 return std::nullopt;
             }
         }
@@ -158,16 +160,16 @@ std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
         const timespec times[2] = {ToTimespec(NoTime), ToTimespec(wanted.item.writeTime)};
         utimensat(folder->get(), name.c_str(), times, AT_SYMLINK_NOFOLLOW);
     }
-    written.put(path, wanted.item.index, wanted.item.path, true);
+    m_written.put(path, wanted.item.index, wanted.item.path, true);
     return path;
 }
 
 // A second name of a symbolic link is one more link with the same text, which leads elsewhere from its own place.
 void Extraction::replaceNamesOfLinks() {
     std::map<std::optional<std::string>, const Deferred*> known;
-    for (Deferred& link : links) {
+    for (Deferred& link : m_links) {
         const auto other = link.kind == Kind::HardLink ? known.find(diskPath(link.target)) : known.end();
-        const WrittenFiles::File* file = other == known.end() ? nullptr : written.find(*other->first);
+        const WrittenFiles::File* file = other == known.end() ? nullptr : m_written.find(*other->first);
         if (other != known.end() && !(file && file->index > other->second->item.index)) {
             link.kind = Kind::Link;
             link.target = other->second->target;
@@ -177,17 +179,17 @@ void Extraction::replaceNamesOfLinks() {
 }
 
 void Extraction::sortLinks() {
-    std::ranges::stable_sort(links, {}, [](const Deferred& link) { return link.item.index; });
+    std::ranges::stable_sort(m_links, {}, [](const Deferred& link) { return link.item.index; });
 }
 
 // They come before the symbolic ones, so that none of them can become the name of one.
 void Extraction::makeHardLinks() {
-    if (!std::exchange(hasHardLinks, false)) return;
+    if (!std::exchange(m_hasHardLinks, false)) return;
     sortLinks();
     replaceNamesOfLinks();
-    std::erase_if(links, [&](const Deferred& link) {
+    std::erase_if(m_links, [&](const Deferred& link) {
         if (link.kind != Kind::HardLink) return false;
-        if (const auto place = run.cancelled() ? std::nullopt : makeLink(link))
+        if (const auto place = m_run.cancelled() ? std::nullopt : makeLink(link))
             arrived(link.item, *diskPath(link.item.path), *place, 0);
         return true;
     });
@@ -196,60 +198,60 @@ void Extraction::makeHardLinks() {
 // Links that are something else now.
 void Extraction::dropEarlierStates() {
     std::unordered_map<std::string, uint32_t> last;
-    for (const std::vector<Deferred>* each : {&links, &folderEntries}) {
+    for (const std::vector<Deferred>* each : {&m_links, &m_folderEntries}) {
         for (const Deferred& entry : *each) {
             uint32_t& index = last[*diskPath(entry.item.path)];
             index = std::max(index, entry.item.index);
         }
     }
-    std::erase_if(links, [&](const Deferred& link) { return last[*diskPath(link.item.path)] > link.item.index; });
+    std::erase_if(m_links, [&](const Deferred& link) { return last[*diskPath(link.item.path)] > link.item.index; });
 }
 
 // Where a link leads may depend on other links. So those that are known to stay inside are made, round after round, and
 // what is left then is the user's decision.
 void Extraction::makeSymbolicLinks() {
     sortLinks();
-    if (meaning == SamePath::NewerState) dropEarlierStates();
+    if (m_meaning == SamePath::NewerState) dropEarlierStates();
     struct Made {
         std::string place;
         Deferred link;
     };
     std::vector<Made> made;
     const auto make = [&](const Deferred& link) {
-        if (auto place = run.cancelled() ? std::nullopt : makeLink(link)) made.push_back({std::move(*place), link});
+        if (auto place = m_run.cancelled() ? std::nullopt : makeLink(link)) made.push_back({std::move(*place), link});
         return true;
     };
     const auto isInside = [&](const std::string& place, const Deferred& link) {
-        return linksOutside == true || LinkStaysInside(root.get(), place, link.target);
+        return m_linksOutside == true || LinkStaysInside(m_root.get(), place, link.target);
     };
     for (int round = 0; round < MostLinksInPath; ++round) {
         const auto done = [&](const Deferred& link) {
-            return run.cancelledLately() || (isInside(*diskPath(link.item.path), link) && make(link));
+            return m_run.cancelledLately() || (isInside(*diskPath(link.item.path), link) && make(link));
         };
-        if (std::erase_if(links, done) == 0) break;
+        if (std::erase_if(m_links, done) == 0) break;
     }
-    for (const Deferred& link : links) {
-        if (!run.cancelled() && mayLeadOutside(link)) make(link);
+    for (const Deferred& link : m_links) {
+        if (!m_run.cancelled() && mayLeadOutside(link)) make(link);
     }
     // A link that came later may have replaced something on the way of an earlier one.
     for (const auto& [place, link] : made) {
         if (isInside(place, link) || mayLeadOutside(link))
             arrived(link.item, *diskPath(link.item.path), place, 0);
         else
-            unlinkat(root.get(), place.c_str(), 0);
+            unlinkat(m_root.get(), place.c_str(), 0);
     }
 }
 
 void Extraction::finish() {
     placeWaiting();
-    if (!run.cancelled()) {
+    if (!m_run.cancelled()) {
         makeHardLinks();
         makeSymbolicLinks();
     }
     // The inner ones first: afterwards the outer ones may be closed to us.
-    std::ranges::sort(folderEntries, {}, [](const Deferred& folder) {
+    std::ranges::sort(m_folderEntries, {}, [](const Deferred& folder) {
         return std::pair(-static_cast<ptrdiff_t>(folder.target.size()), folder.item.index);
     });
-    for (const Deferred& wanted : folderEntries) finishFolder(wanted);
-    folders.clear();
+    for (const Deferred& wanted : m_folderEntries) finishFolder(wanted);
+    m_folders.clear();
 }

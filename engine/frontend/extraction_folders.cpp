@@ -6,6 +6,7 @@
 #include <cerrno>
 
 #include "common/archives/disk_mode.h"
+#include "common/text/path_words.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/extraction.h"
 
@@ -25,37 +26,37 @@ void takeRights(const Descriptor& folder, mode_t wanted) {
 }  // namespace
 
 void Extraction::expectFolder(std::string_view entryPath, uint32_t index, uint32_t mode) {
-    if (!root || withoutFolders || plainAttributes) return;
+    if (!m_root || m_withoutFolders || m_plainAttributes) return;
     const std::optional<std::string> path = diskPath(entryPath);
     if (!path) return;
-    const std::lock_guard hold(lock);
+    const std::lock_guard hold(m_lock);
     const uint32_t wanted = FolderModeOnDisk(mode);
-    const auto [place, isNew] = folderModes.try_emplace(*path, FolderMode{index, wanted});
+    const auto [place, isNew] = m_folderModes.try_emplace(*path, FolderMode{index, wanted});
     FolderMode& known = place->second;
     if (!isNew && index >= known.index) known = {index, wanted, known.isWider || wanted & ~known.mode};
 }
 
 mode_t Extraction::modeOf(const std::string& folder) {
-    const std::lock_guard hold(lock);
-    const auto known = folderModes.find(folder);
-    return known == folderModes.end() ? permissions : known->second.mode;
+    const std::lock_guard hold(m_lock);
+    const auto known = m_folderModes.find(folder);
+    return known == m_folderModes.end() ? permissions : known->second.mode;
 }
 
 // Part by part and through no link. Folders stay open for the files that follow.
 Extraction::Folder Extraction::openFolder(const std::string& path, std::error_code& reason) {
     {
-        const std::lock_guard hold(lock);
-        const auto known = folders.find(path);
-        if (known != folders.end()) return known->second;
+        const std::lock_guard hold(m_lock);
+        const auto known = m_folders.find(path);
+        if (known != m_folders.end()) return known->second;
     }
     Descriptor opened;
     bool isNew = false;
     if (path.empty()) {
-        opened.reset(openat(root.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        opened.reset(openat(m_root.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     } else {
-        const Folder above = openFolder(folderOf(path), reason);
+        const Folder above = openFolder(FolderOf(path), reason);
         if (!above) return nullptr;
-        const std::string name = nameOf(path);
+        const std::string name = LastPart(path);
         isNew = mkdirat(above->get(), name.c_str(), modeOf(path) | S_IRWXU) == 0;
         if (!isNew && errno != EEXIST) {
             reason = lastError();
@@ -68,24 +69,24 @@ Extraction::Folder Extraction::openFolder(const std::string& path, std::error_co
         reason = lastError();
         return nullptr;
     }
-    const std::lock_guard hold(lock);
-    if (isNew) ownFolders.insert(path);
-    if (folders.size() >= openFolders) folders.clear();
-    return folders[path] = std::make_shared<const Descriptor>(std::move(opened));
+    const std::lock_guard hold(m_lock);
+    if (isNew) m_ownFolders.insert(path);
+    if (m_folders.size() >= openFolders) m_folders.clear();
+    return m_folders[path] = std::make_shared<const Descriptor>(std::move(opened));
 }
 
 // False: it is no earlier state of what is a folder now.
 bool Extraction::removeEarlierFile(const Folder& above, const std::string& path) {
-    if (meaning != SamePath::NewerState || !hasArrived(path)) return false;
-    if (unlinkat(above->get(), nameOf(path).c_str(), 0) != 0) return false;
-    run.gaveWay(0);
-    const std::lock_guard hold(lock);
-    written.forget(path);
+    if (m_meaning != SamePath::NewerState || !hasArrived(path)) return false;
+    if (unlinkat(above->get(), LastPart(path).c_str(), 0) != 0) return false;
+    m_run.gaveWay(0);
+    const std::lock_guard hold(m_lock);
+    m_written.forget(path);
     return true;
 }
 
 void Extraction::folder(const OutputItem& item) {
-    if (!root || withoutFolders || run.cancelled()) return;
+    if (!m_root || m_withoutFolders || m_run.cancelled()) return;
     const std::optional<std::string> path = diskPath(item.path);
     if (!path) return;  // the destination itself
     expectFolder(item.path, item.index, item.mode);
@@ -93,12 +94,12 @@ void Extraction::folder(const OutputItem& item) {
     const Folder made = openFolder(*path, reason);
     if (!made) return report(item.path, reason);
     const char* const end = item.path.ends_with('/') ? "" : "/";
-    run.done({words.folder, item.path, *item.remark ? item.remark : end, item.index}, EngineRun::Kind::Folder, 0);
+    m_run.done({m_words.folder, item.path, *item.remark ? item.remark : end, item.index}, EngineRun::Kind::Folder, 0);
     bool isOwn = false;
     {
-        const std::lock_guard hold(lock);
-        folderEntries.push_back({Kind::Folder, item, *path});
-        isOwn = ownFolders.contains(*path);
+        const std::lock_guard hold(m_lock);
+        m_folderEntries.push_back({Kind::Folder, item, *path});
+        isOwn = m_ownFolders.contains(*path);
     }
     if (isOwn) takeRights(*made, modeOf(*path) | S_IRWXU);  // a file below it may have come before its own entry
 }
@@ -117,25 +118,25 @@ void Extraction::finishFolder(const Deferred& wanted) {
     std::error_code reason;
     const Folder folder = openFolder(wanted.target, reason);
     if (!folder) return;
-    const auto known = folderModes.find(wanted.target);
-    if (known != folderModes.end() && ownFolders.contains(wanted.target)) {
+    const auto known = m_folderModes.find(wanted.target);
+    if (known != m_folderModes.end() && m_ownFolders.contains(wanted.target)) {
         const auto [index, mode, isWider] = known->second;
         if (const mode_t usual = isWider ? usualMode(folder) : 0)
             fchmod(folder->get(), usual & (mode | special));
         else
             takeRights(*folder, mode);
-        folderModes.erase(known);
+        m_folderModes.erase(known);
     }
     const timespec times[2] = {ToTimespec(NoTime), ToTimespec(wanted.item.writeTime)};
     if (wanted.item.writeTime != NoTime) futimens(folder->get(), times);
 }
 
 void Extraction::removeEmptyFolders() {
-    std::vector<std::string> innerFirst(ownFolders.begin(), ownFolders.end());
+    std::vector<std::string> innerFirst(m_ownFolders.begin(), m_ownFolders.end());
     std::ranges::sort(innerFirst, std::greater(), &std::string::size);
     for (const std::string& path : innerFirst) {
         std::error_code ignored;
-        if (const Folder above = openFolder(folderOf(path), ignored))
-            unlinkat(above->get(), nameOf(path).c_str(), AT_REMOVEDIR);
+        if (const Folder above = openFolder(FolderOf(path), ignored))
+            unlinkat(above->get(), LastPart(path).c_str(), AT_REMOVEDIR);
     }
 }

@@ -10,7 +10,7 @@
 // Collects listed entries and hands them to the caller in batches. The last one is flushed when the handler is done.
 class EntryBatch {
 public:
-    EntryBatch(EngineRun& run, void* owner, ArcListSink sink) : run(run), owner(owner), sink(sink) {}
+    EntryBatch(EngineRun& run, void* owner, ArcListSink sink) : m_run(run), m_owner(owner), m_sink(sink) {}
     // Copies the texts. False: the listing is to stop.
     bool add(std::string_view path, std::string_view method, std::string_view linkTarget, const ArcEntry& facts);
     bool flush();
@@ -19,13 +19,13 @@ private:
     struct Place {
         size_t at, path, method, link;  // the texts stand one after another
     };
-    EngineRun& run;
-    void* owner;
-    ArcListSink sink;
-    std::string texts;
-    std::vector<Place> places;
-    std::vector<ArcEntry> facts;
-    std::vector<ArcListItem> items;
+    EngineRun& m_run;
+    void* m_owner;
+    ArcListSink m_sink;
+    std::string m_texts;
+    std::vector<Place> m_places;
+    std::vector<ArcEntry> m_facts;
+    std::vector<ArcListItem> m_items;
 };
 
 // What serves one family of archives. The functions answer with an ArcResult code; after ArcDone the run's own

@@ -7,11 +7,12 @@
 #include <algorithm>
 #include <climits>
 
+#include "common/text/path_words.h"
 #include "engine/frontend/disk_places.h"
 
 bool LinkStaysInside(int folder, const std::string& place, std::string_view target) {
     if (target.empty() || target.starts_with('/') || target.find('\0') != target.npos) return false;
-    std::string here = folderOf(place), way(target);  // `here` consists of real folders only
+    std::string here = FolderOf(place), way(target);  // `here` consists of real folders only
     int links = 0;
     for (size_t start = 0; start < way.size();) {
         const size_t end = std::min(way.find('/', start), way.size());
@@ -20,7 +21,7 @@ bool LinkStaysInside(int folder, const std::string& place, std::string_view targ
         if (part.empty() || part == ".") continue;
         if (part == "..") {
             if (here.empty()) return false;
-            here = folderOf(here);
+            here = FolderOf(here);
             continue;
         }
         std::string next = here.empty() ? part : here + "/" + part;

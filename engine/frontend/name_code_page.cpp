@@ -71,32 +71,32 @@ int usualPage(const NameCoding& coding) {
 
 }  // namespace
 
-NameCoding::NameCoding(int codePage) : page(codePage), mayBeEucJp(OldCodePage() == japanese) {}
+NameCoding::NameCoding(int codePage) : m_page(codePage), m_mayBeEucJp(OldCodePage() == japanese) {}
 
 bool NameCoding::isSettled() const {
-    return hasUtf8 || (hasOther && (!mayBeEucJp || hasOtherThanEuc || isEucJp()));
+    return m_hasUtf8 || (m_hasOther && (!m_mayBeEucJp || m_hasOtherThanEuc || isEucJp()));
 }
 
 void NameCoding::look(std::string_view name) {
     if (IsAscii(name)) return;
     if (IsValidUtf8(name)) {
         const Doubt doubt(name);
-        hasUtf8 |= !doubt.exists;
-        hasUnusualLetters |= doubt.exists && doubt.isUnusual;
+        m_hasUtf8 |= !doubt.exists;
+        m_hasUnusualLetters |= doubt.exists && doubt.isUnusual;
         return;
     }
-    hasOther = true;
-    hasOtherThanEuc |= !isEucJpText(name, eucKana);
+    m_hasOther = true;
+    m_hasOtherThanEuc |= !isEucJpText(name, m_eucKana);
     bool lossy = false;
-    if (strange.empty()) DecodeText(name, page, &lossy);
-    if (lossy) strange = name;
+    if (m_strange.empty()) DecodeText(name, m_page, &lossy);
+    if (lossy) m_strange = name;
 }
 
 std::optional<std::string> NameCoding::read(std::string_view name) const {
     const bool isUtf8 = IsValidUtf8(name);
     if (isUtf8 && (!prefersPage() || IsAscii(name) || !Doubt(name).exists)) return std::string(name);
     bool lossy = false;
-    std::string decoded = DecodeText(name, page, &lossy);
+    std::string decoded = DecodeText(name, m_page, &lossy);
     if (!lossy) return decoded;
     return isUtf8 ? std::optional(std::string(name)) : std::nullopt;
 }

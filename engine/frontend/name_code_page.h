@@ -18,24 +18,24 @@ class NameCoding {
 public:
     explicit NameCoding(int codePage = OldCodePage());
 
-    void look(std::string_view name);                           // at each of them, before the first is read
-    bool isSettled() const;                                     // the others will change nothing
-    const std::string& unexplained() const { return strange; }  // the first that is neither UTF-8 nor in the page
-    bool isEucJp() const { return mayBeEucJp && eucKana > 1 && !hasOtherThanEuc; }
-    bool prefersPage() const { return !hasUtf8 && (hasOther || hasUnusualLetters); }
+    void look(std::string_view name);                             // at each of them, before the first is read
+    bool isSettled() const;                                       // the others will change nothing
+    const std::string& unexplained() const { return m_strange; }  // the first that is neither UTF-8 nor in the page
+    bool isEucJp() const { return m_mayBeEucJp && m_eucKana > 1 && !m_hasOtherThanEuc; }
+    bool prefersPage() const { return !m_hasUtf8 && (m_hasOther || m_hasUnusualLetters); }
 
-    int codePage() const { return page; }
-    void useCodePage(int codePage) { page = codePage; }
+    int codePage() const { return m_page; }
+    void useCodePage(int codePage) { m_page = codePage; }
 
     std::optional<std::string> read(std::string_view name) const;  // nothing: neither UTF-8 nor in the page
     std::string text(std::string_view name) const;                 // then its bytes stay
 
 private:
-    int page;
-    std::string strange;
-    bool mayBeEucJp;  // where the usual page is Japanese, too
-    bool hasUtf8 = false, hasOther = false, hasUnusualLetters = false, hasOtherThanEuc = false;
-    size_t eucKana = 0;
+    int m_page;
+    std::string m_strange;
+    bool m_mayBeEucJp;  // where the usual page is Japanese, too
+    bool m_hasUtf8 = false, m_hasOther = false, m_hasUnusualLetters = false, m_hasOtherThanEuc = false;
+    size_t m_eucKana = 0;
 };
 
 // `each` hands all unmarked names over. Without a run nobody is asked.

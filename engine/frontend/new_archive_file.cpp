@@ -27,61 +27,61 @@ std::string repairTarget(const ArcCommand& command) {
 }  // namespace
 
 NewArchiveFile::NewArchiveFile(EngineRun& run)
-    : run(run),
-      isRepair(run.command.letter == 'F'),
-      target(isRepair ? repairTarget(run.command) : run.command.archive) {}
+    : m_run(run),
+      m_isRepair(run.command.letter == 'F'),
+      m_target(m_isRepair ? repairTarget(run.command) : run.command.archive) {}
 
 bool NewArchiveFile::fail(const std::error_code& reason) {
-    run.abort(target, SystemErrorText(reason));
+    m_run.abort(m_target, SystemErrorText(reason));
     return false;
 }
 
 bool NewArchiveFile::open() {
-    const std::string& path = target;
+    const std::string& path = m_target;
     std::error_code reason;
-    exists = !isRepair && IsThere(path);
-    const Access access = exists ? CheckFileWritable(path, reason) : Access::Changeable;
+    m_exists = !m_isRepair && IsThere(path);
+    const Access access = m_exists ? CheckFileWritable(path, reason) : Access::Changeable;
     if (access == Access::ReadOnly) {
-        run.failed(path, FormatText(Str::ArchiveIsWriteProtected, path));
+        m_run.failed(path, FormatText(Str::ArchiveIsWriteProtected, path));
         return false;
     }
     if (access == Access::Unreadable) return fail(reason);
-    file.emplace(path, reason);
-    if (!*file) return fail(reason);
+    m_file.emplace(path, reason);
+    if (!*m_file) return fail(reason);
     struct stat old {};
-    if (isRepair && stat(run.command.archive.c_str(), &old) == 0)  // no more people can read it than the old one
+    if (m_isRepair && stat(m_run.command.archive.c_str(), &old) == 0)  // no more people can read it than the old one
         fchmod(descriptor(), (old.st_mode & 0666) | S_IWUSR);
     return true;
 }
 
 bool NewArchiveFile::copy(int old, uint64_t from, uint64_t to) {
-    if (old != copied || from != copyTo) {
+    if (old != m_copied || from != m_copyTo) {
         if (!copyAll()) return false;
-        copied = old;
-        copyFrom = from;
+        m_copied = old;
+        m_copyFrom = from;
     }
-    copyTo = to;
-    return !run.cancelled();
+    m_copyTo = to;
+    return !m_run.cancelled();
 }
 
 bool NewArchiveFile::copyAll() {
     std::string room;
-    while (copyFrom < copyTo) {
-        if (run.cancelled()) return false;
-        const uint64_t wanted = std::min(copyTo - copyFrom, copyPiece);
-        auto offset = static_cast<off64_t>(copyFrom);
-        ssize_t done = room.empty() ? copy_file_range(copied, &offset, descriptor(), nullptr, wanted, 0) : -1;
+    while (m_copyFrom < m_copyTo) {
+        if (m_run.cancelled()) return false;
+        const uint64_t wanted = std::min(m_copyTo - m_copyFrom, copyPiece);
+        auto offset = static_cast<off64_t>(m_copyFrom);
+        ssize_t done = room.empty() ? copy_file_range(m_copied, &offset, descriptor(), nullptr, wanted, 0) : -1;
         if (done <= 0) {  // some file systems cannot, and a full disk is told by the next write
             room.resize(wanted);
             std::error_code reason;
-            if (!ReadAt(copied, copyFrom, room.data(), room.size()))
+            if (!ReadAt(m_copied, m_copyFrom, room.data(), room.size()))
                 return fail(std::make_error_code(std::errc::io_error));
-            if (!file->write(room, reason)) return fail(reason);
+            if (!m_file->write(room, reason)) return fail(reason);
             done = static_cast<ssize_t>(wanted);
         }
-        copyFrom += static_cast<uint64_t>(done);
-        at += static_cast<uint64_t>(done);
-        run.advance(static_cast<uint64_t>(done));
+        m_copyFrom += static_cast<uint64_t>(done);
+        m_at += static_cast<uint64_t>(done);
+        m_run.advance(static_cast<uint64_t>(done));
     }
     return true;
 }
@@ -89,21 +89,21 @@ bool NewArchiveFile::copyAll() {
 bool NewArchiveFile::write(std::string_view bytes) {
     std::error_code reason;
     if (!copyAll()) return false;
-    if (!file->write(bytes, reason)) return fail(reason);
-    at += bytes.size();
+    if (!m_file->write(bytes, reason)) return fail(reason);
+    m_at += bytes.size();
     return true;
 }
 
 bool NewArchiveFile::writeAt(uint64_t place, std::string_view bytes) {
     if (lseek(descriptor(), static_cast<off_t>(place), SEEK_SET) < 0) return fail(lastError());
     std::error_code reason;
-    if (!file->write(bytes, reason)) return fail(reason);
-    return lseek(descriptor(), static_cast<off_t>(at), SEEK_SET) >= 0 || fail(lastError());
+    if (!m_file->write(bytes, reason)) return fail(reason);
+    return lseek(descriptor(), static_cast<off_t>(m_at), SEEK_SET) >= 0 || fail(lastError());
 }
 
 bool NewArchiveFile::rewind(uint64_t to) {
     if (!copyAll()) return false;
-    at = to;
+    m_at = to;
     return (ftruncate(descriptor(), static_cast<off_t>(to)) == 0 &&
             lseek(descriptor(), static_cast<off_t>(to), SEEK_SET) >= 0) ||
            fail(lastError());
@@ -114,7 +114,7 @@ bool NewArchiveFile::clearSignature() {
     const auto program = ReadPeInfo(descriptor());
     if (!program) return true;
     if (!program->certificateTableAt) {  // where its fields stand is not known
-        run.abort(run.command.archive, GetText(Str::FormatNotSupported));
+        m_run.abort(m_run.command.archive, GetText(Str::FormatNotSupported));
         return false;
     }
     return writeAt(program->checksumAt, std::string(4, '\0')) &&
@@ -123,42 +123,42 @@ bool NewArchiveFile::clearSignature() {
 
 // The user decides about the change, not about its backup: without one the change goes on.
 void NewArchiveFile::backUp() {
-    const bool isBuildersOwn = run.command.letter == 'J' || run.command.letter == 'j';
+    const bool isBuildersOwn = m_run.command.letter == 'J' || m_run.command.letter == 'j';
     std::error_code reason;
-    const auto goesOn = [this](uint64_t) { return !run.cancelledNow(); };
-    if (isBuildersOwn || MakeBackupCopy(target, reason, goesOn) || run.cancelled()) return;
+    const auto goesOn = [this](uint64_t) { return !m_run.cancelledNow(); };
+    if (isBuildersOwn || MakeBackupCopy(m_target, reason, goesOn) || m_run.cancelled()) return;
     constexpr int warningBox = 0x30;
-    run.message(warningBox, NoBackupText + ("\n\n" + target) + "\n" + SystemErrorText(reason));
+    m_run.message(warningBox, NoBackupText + ("\n\n" + m_target) + "\n" + SystemErrorText(reason));
 }
 
 int NewArchiveFile::commit(FileTime newest) {
-    if (!copyAll()) return run.outcome();
-    if (exists) backUp();
-    if (run.cancelledNow() || !IsArchiveUnchanged(run)) return run.outcome();
-    const bool keepsOld = exists && GetProfileInt({"Option", "PreserveModifiedDate"}) != 0;
-    const FileTime time = run.has("-stl") ? newest : keepsOld ? run.file().stamp.writeTime : NoTime;
+    if (!copyAll()) return m_run.outcome();
+    if (m_exists) backUp();
+    if (m_run.cancelledNow() || !IsArchiveUnchanged(m_run)) return m_run.outcome();
+    const bool keepsOld = m_exists && GetProfileInt({"Option", "PreserveModifiedDate"}) != 0;
+    const FileTime time = m_run.has("-stl") ? newest : keepsOld ? m_run.file().stamp.writeTime : NoTime;
     const timespec times[2] = {ToTimespec(NoTime), ToTimespec(time)};
     if (time != NoTime) futimens(descriptor(), times);
-    run.status(GetText(Str::WritingWorkFileBack), false);
+    m_run.status(GetText(Str::WritingWorkFileBack), false);
     std::error_code reason;
     bool isUnchanged = true;
-    const auto lastLook = [&] { return isUnchanged = IsArchiveUnchanged(run); };
+    const auto lastLook = [&] { return isUnchanged = IsArchiveUnchanged(m_run); };
     // A new archive can be made again, an old one cannot.
-    const bool done = exists ? file->commit(reason, SafeFile::Replace, SafeFile::ToDisk, lastLook)
-                             : file->commit(reason, SafeFile::Keep, SafeFile::Later);
+    const bool done = m_exists ? m_file->commit(reason, SafeFile::Replace, SafeFile::ToDisk, lastLook)
+                               : m_file->commit(reason, SafeFile::Keep, SafeFile::Later);
     if (!done && isUnchanged) fail(reason);
-    if (done && isRepair) run.log("\n修復した書庫: " + target);
-    return run.outcome();
+    if (done && m_isRepair) m_run.log("\n修復した書庫: " + m_target);
+    return m_run.outcome();
 }
 
 int NewArchiveFile::removeOld() {
     backUp();
-    if (run.cancelledNow() || !IsArchiveUnchanged(run)) return run.outcome();
-    if (unlink(run.command.archive.c_str()) != 0)
+    if (m_run.cancelledNow() || !IsArchiveUnchanged(m_run)) return m_run.outcome();
+    if (unlink(m_run.command.archive.c_str()) != 0)
         fail(lastError());
     else
-        run.archiveGone();
-    return run.outcome();
+        m_run.archiveGone();
+    return m_run.outcome();
 }
 
 int CutProgramOff(EngineRun& run, const std::function<bool(const std::string& path, uint64_t begin)>& isArchive) {

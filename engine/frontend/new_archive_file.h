@@ -18,14 +18,14 @@ public:
     explicit NewArchiveFile(EngineRun& run);
 
     bool open();  // false also when the old archive must not be changed
-    int descriptor() const { return file->descriptor(); }
-    std::string path() const { return file->path(); }  // until commit()
+    int descriptor() const { return m_file->descriptor(); }
+    std::string path() const { return m_file->path(); }  // until commit()
 
     // The next bytes are [from, to) of an old archive. Stretches that follow one another are copied as one.
     bool copy(int old, uint64_t from, uint64_t to);
     bool write(std::string_view bytes);
     bool writeAt(uint64_t place, std::string_view bytes);  // a header whose numbers were not known before
-    uint64_t position() const { return at + (copyTo - copyFrom); }
+    uint64_t position() const { return m_at + (m_copyTo - m_copyFrom); }
     bool rewind(uint64_t to);  // what stands from there on is dropped
 
     bool clearSignature();  // a changed program must not claim to be signed
@@ -39,14 +39,14 @@ private:
     void backUp();  // the old one
     bool fail(const std::error_code& reason);
 
-    EngineRun& run;
-    const bool isRepair;
-    const std::string target;
-    std::optional<SafeFile> file;
-    bool exists = false;
-    uint64_t at = 0;
-    int copied = -1;  // the old archive whose bytes wait to be copied
-    uint64_t copyFrom = 0, copyTo = 0;
+    EngineRun& m_run;
+    const bool m_isRepair;
+    const std::string m_target;
+    std::optional<SafeFile> m_file;
+    bool m_exists = false;
+    uint64_t m_at = 0;
+    int m_copied = -1;  // the old archive whose bytes wait to be copied
+    uint64_t m_copyFrom = 0, m_copyTo = 0;
 };
 
 // Letter j: the archive without the program in front. With a name, that file is the program and the command's archive

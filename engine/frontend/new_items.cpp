@@ -9,6 +9,7 @@
 #include <filesystem>
 
 #include "common/files/disk_names.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/frontend/disk_places.h"
 
@@ -45,7 +46,7 @@ std::optional<NewItem> findSource(const EngineRun& run, const ArcName& name, Lin
         reason = why;
         return std::nullopt;
     };
-    const auto inside = SanitizeExtractPath(run.has("-j") ? nameOf(name.path) : name.path, DiskRules::Unix);
+    const auto inside = SanitizeExtractPath(run.has("-j") ? LastPart(name.path) : name.path, DiskRules::Unix);
     if (!inside) return refuse(std::make_error_code(std::errc::invalid_argument));
     NewItem item;
     item.meant = name.index;

@@ -39,9 +39,9 @@ OriginMark::OriginMark(EngineRun& run) {
     const auto setting = static_cast<uint32_t>(GetProfileInt({"Zelbor\\Settings", "NTFSZoneId"}));
     if (setting == 0 || run.has("--ZoneID")) return;
     std::string found = originOf(run.command.archive);
-    if (!found.empty() && (setting > withoutAsking || isWanted(run))) origin = std::move(found);
+    if (!found.empty() && (setting > withoutAsking || isWanted(run))) m_origin = std::move(found);
 }
 
 void OriginMark::put(int file) const {
-    if (!origin.empty()) fsetxattr(file, attribute, origin.data(), origin.size(), 0);
+    if (!m_origin.empty()) fsetxattr(file, attribute, m_origin.data(), m_origin.size(), 0);
 }

@@ -12,5 +12,5 @@ public:
     void put(int file) const;  // a disk that cannot keep it is no reason to fail
 
 private:
-    std::string origin;
+    std::string m_origin;
 };

@@ -9,66 +9,66 @@
 #include "engine/frontend/extraction.h"
 
 OutputFile::~OutputFile() {
-    if (!file) return;
-    if (!partName.empty()) {
-        if (!isNameless) unlinkat(folder->get(), partName.c_str(), 0);
+    if (!m_file) return;
+    if (!m_partName.empty()) {
+        if (!m_isNameless) unlinkat(m_folder->get(), m_partName.c_str(), 0);
         return;
     }
     // Somebody else may have taken the name meanwhile.
     struct stat own {};
     struct stat there {};
-    if (fstat(file.get(), &own) == 0 && fstatat(folder->get(), name.c_str(), &there, AT_SYMLINK_NOFOLLOW) == 0 &&
+    if (fstat(m_file.get(), &own) == 0 && fstatat(m_folder->get(), m_name.c_str(), &there, AT_SYMLINK_NOFOLLOW) == 0 &&
         own.st_ino == there.st_ino && own.st_dev == there.st_dev) {
-        unlinkat(folder->get(), name.c_str(), 0);
+        unlinkat(m_folder->get(), m_name.c_str(), 0);
     }
 }
 
 bool OutputFile::write(std::string_view bytes, std::error_code& reason) {
-    if (reader) {
-        reader->write(bytes);
-    } else if (!WriteAll(file.get(), bytes, reason)) {
-        if (isDiskFull(reason)) extraction->report(path, reason);
+    if (m_reader) {
+        m_reader->write(bytes);
+    } else if (!WriteAll(m_file.get(), bytes, reason)) {
+        if (isDiskFull(reason)) m_extraction->report(m_path, reason);
         return false;
     }
-    written += bytes.size();
+    m_written += bytes.size();
     return true;
 }
 
 bool OutputFile::hole(uint64_t length, std::error_code& reason) {
-    const auto end = static_cast<off_t>(written + length);
-    if (reader && end >= 0) {
-        reader->hole(length);
-    } else if (end < 0 || ftruncate(file.get(), end) != 0 || lseek(file.get(), end, SEEK_SET) != end) {
+    const auto end = static_cast<off_t>(m_written + length);
+    if (m_reader && end >= 0) {
+        m_reader->hole(length);
+    } else if (end < 0 || ftruncate(m_file.get(), end) != 0 || lseek(m_file.get(), end, SEEK_SET) != end) {
         reason = end < 0 ? std::make_error_code(std::errc::file_too_large) : lastError();
         return false;
     }
-    written += length;
+    m_written += length;
     return true;
 }
 
 bool OutputFile::keep(std::error_code& reason) {
-    if (reader) {
-        reader->complete();
-        extraction->run.count(false, written);
+    if (m_reader) {
+        m_reader->complete();
+        m_extraction->m_run.count(false, m_written);
         return true;
     }
-    if (!extraction->isGenuine(*this)) return false;
-    extraction->origin.put(file.get());
-    if (item.writeTime != NoTime) {
-        const timespec times[2] = {ToTimespec(NoTime), ToTimespec(item.writeTime)};
-        futimens(file.get(), times);  // a time that the disk cannot keep is no reason to lose the file
+    if (!m_extraction->isGenuine(*this)) return false;
+    m_extraction->m_origin.put(m_file.get());
+    if (m_item.writeTime != NoTime) {
+        const timespec times[2] = {ToTimespec(NoTime), ToTimespec(m_item.writeTime)};
+        futimens(m_file.get(), times);  // a time that the disk cannot keep is no reason to lose the file
     }
-    if (item.comesAgain) return extraction->wait(*this, reason);
-    if (!partName.empty() && !extraction->moveIntoPlace(*this)) {
+    if (m_item.comesAgain) return m_extraction->wait(*this, reason);
+    if (!m_partName.empty() && !m_extraction->moveIntoPlace(*this)) {
         reason = lastError();
         return false;
     }
-    partName.clear();
-    if (::close(file.release()) != 0 && errno != EINTR) {  // some disks tell only now that they are full
+    m_partName.clear();
+    if (::close(m_file.release()) != 0 && errno != EINTR) {  // some disks tell only now that they are full
         reason = lastError();
-        unlinkat(folder->get(), name.c_str(), 0);
+        unlinkat(m_folder->get(), m_name.c_str(), 0);
         return false;
     }
-    extraction->arrived(item, planned, path, written);
+    m_extraction->arrived(m_item, m_planned, m_path, m_written);
     return true;
 }

@@ -5,6 +5,7 @@
 
 #include "common/files/disk_names.h"
 #include "common/text/coding.h"
+#include "common/text/path_words.h"
 #include "common/text/spellings.h"
 #include "common/text/texts.h"
 #include "engine/frontend/change_plan.h"
@@ -37,7 +38,7 @@ ChangePlan planDeleting(EngineRun& run, const OldEntries& old, std::string_view 
 
 void KnownFolders::add(std::string_view path, bool isFolder) {
     size_t end = isFolder ? path.size() : path.rfind('/');
-    while (end != path.npos && end > 0 && folders.insert(path.substr(0, end)).second) end = path.rfind('/', end - 1);
+    while (end != path.npos && end > 0 && m_folders.insert(path.substr(0, end)).second) end = path.rfind('/', end - 1);
 }
 
 bool IsBelow(std::string_view path, const std::function<bool(std::string_view above)>& isFile) {
@@ -49,63 +50,58 @@ bool IsBelow(std::string_view path, const std::function<bool(std::string_view ab
 
 namespace {
 
-// Other hosts name folders with a "/" at their end.
-std::string withoutSlash(std::string path) {
-    while (path.size() > 1 && path.ends_with('/')) path.pop_back();
-    return path;
-}
-
 class Renaming {
 public:
-    Renaming(EngineRun& run, const OldEntries& old, bool mayReplace) : run(run), old(old), mayReplace(mayReplace) {
+    Renaming(EngineRun& run, const OldEntries& old, bool mayReplace)
+        : m_run(run), m_old(old), m_mayReplace(mayReplace) {
         const ArcCommand& command = run.command;
         const bool isPlain = std::ranges::all_of(command.names, IsAscii, &ArcName::path) &&
                              std::ranges::all_of(command.targets, IsAscii);
         for (size_t index = 0; !isPlain && index < old.paths.size(); ++index) {
-            known.add(old.paths[index], true);
-            spellings.add(old.paths[index]);
+            m_known.add(old.paths[index], true);
+            m_spellings.add(old.paths[index]);
         }
         for (size_t i = 0; i < command.names.size() && i < command.targets.size(); ++i) {
             ArcName name = command.names[i];
-            name.path = asKnown(withoutSlash(std::move(name.path)));
+            name.path = asKnown(WithoutSlashButRoot(name.path));  // other hosts name folders with a "/" at their end
             // A name may get the same letters in another form.
-            std::string target = withoutSlash(command.targets[i]);
+            std::string target = WithoutSlashButRoot(command.targets[i]);
             if (std::string other = asKnown(target); other != name.path) target = std::move(other);
             const bool isUsable = SanitizeExtractPath(target, DiskRules::Unix) == target;  // nothing to put right
             if (!isUsable || target.size() > mostNameBytes || target.starts_with(name.path + "/"))
                 run.failed(name.path, GetText(Str::NameHasForbiddenCharacters));
             else
-                pairs.emplace(name.path, Pair{name, target, false});
+                m_pairs.emplace(name.path, Pair{name, target, false});
         }
     }
 
     ChangePlan all() {
-        for (uint32_t index = 0; index < old.paths.size(); ++index) {
+        for (uint32_t index = 0; index < m_old.paths.size(); ++index) {
             std::string path = newPath(index);
-            if (!path.empty() && path != old.paths[index]) moved.emplace(index, std::move(path));
+            if (!path.empty() && path != m_old.paths[index]) m_moved.emplace(index, std::move(path));
         }
-        for (const auto& [path, pair] : pairs) {
-            if (!pair.found) run.failed(path, FormatText(Str::NamedItemNotFound, path));
+        for (const auto& [path, pair] : m_pairs) {
+            if (!pair.found) m_run.failed(path, FormatText(Str::NamedItemNotFound, path));
         }
         while (!settle()) continue;
         ChangePlan plan;
-        for (uint32_t index = 0; index < old.paths.size(); ++index) {
-            if (gone.contains(index)) continue;
+        for (uint32_t index = 0; index < m_old.paths.size(); ++index) {
+            if (m_gone.contains(index)) continue;
             ChangePlan::Item item{.old = index};
-            if (const auto path = moved.find(index); path != moved.end()) {
-                run.done({"Renaming  ", old.paths[index], " -> " + LogName(path->second)}, kindOf(old, index), 0);
+            if (const auto path = m_moved.find(index); path != m_moved.end()) {
+                m_run.done({"Renaming  ", m_old.paths[index], " -> " + LogName(path->second)}, kindOf(m_old, index), 0);
                 item.renamed = static_cast<uint32_t>(plan.paths.size());
                 plan.paths.push_back(std::move(path->second));
             }
             plan.items.push_back(item);
         }
-        plan.changes = !moved.empty();
+        plan.changes = !m_moved.empty();
         return plan;
     }
 
 private:
     std::string asKnown(const std::string& path) const {
-        return spellings.of(path, [this](std::string_view other) { return known.contains(other); });
+        return m_spellings.of(path, [this](std::string_view other) { return m_known.contains(other); });
     }
 
     static constexpr size_t mostNameBytes = 4096;
@@ -117,57 +113,57 @@ private:
 
     // Refuses what has no room. That stays where it is and may be in the way of others: false, look again.
     bool settle() {
-        gone.clear();
+        m_gone.clear();
         std::unordered_map<std::string_view, uint32_t> staying;
         std::unordered_set<std::string_view> taken, movedFiles;
         KnownFolders folders;
-        for (uint32_t index = 0; index < old.paths.size(); ++index) {
-            const auto path = moved.find(index);
-            if (path == moved.end())
-                staying.emplace(old.paths[index], index);
+        for (uint32_t index = 0; index < m_old.paths.size(); ++index) {
+            const auto path = m_moved.find(index);
+            if (path == m_moved.end())
+                staying.emplace(m_old.paths[index], index);
             else if (!isFolder(index))
                 movedFiles.insert(path->second);
-            folders.add(path == moved.end() ? old.paths[index] : path->second, isFolder(index));
+            folders.add(path == m_moved.end() ? m_old.paths[index] : path->second, isFolder(index));
         }
         const auto isFile = [&](std::string_view path) {
             const auto there = staying.find(path);
             return movedFiles.contains(path) || (there != staying.end() && !isFolder(there->second));
         };
         std::vector<uint32_t> refused;
-        for (const auto& [index, path] : moved) {
+        for (const auto& [index, path] : m_moved) {
             const auto there = staying.find(path);
             const bool isFree = there == staying.end();
             const bool isOtherKind = IsBelow(path, isFile) || (!isFolder(index) && folders.contains(path));
             if (isOtherKind || !taken.insert(path).second || (!isFree && !makesRoom(index, there->second)))
                 refused.push_back(index);
             else if (!isFree)
-                gone.insert(isFolder(index) ? index : there->second);  // two folders become one
+                m_gone.insert(isFolder(index) ? index : there->second);  // two folders become one
         }
         for (const uint32_t index : refused) {
-            run.failed(old.paths[index], mayReplace ? FormatText(Str::CompressTargetExists, moved[index])
-                                                    : GetText(Str::CabMoveNameExists));
-            moved.erase(index);
+            m_run.failed(m_old.paths[index], m_mayReplace ? FormatText(Str::CompressTargetExists, m_moved[index])
+                                                          : GetText(Str::CabMoveNameExists));
+            m_moved.erase(index);
         }
         return refused.empty();
     }
 
-    bool isFolder(uint32_t index) const { return kindOf(old, index) == EngineRun::Kind::Folder; }
+    bool isFolder(uint32_t index) const { return kindOf(m_old, index) == EngineRun::Kind::Folder; }
 
     bool makesRoom(uint32_t coming, uint32_t there) const {
         return isFolder(coming) == isFolder(there) &&
-               (isFolder(there) || (mayReplace && run.command.overwrite == Overwrite::All));
+               (isFolder(there) || (m_mayReplace && m_run.command.overwrite == Overwrite::All));
     }
 
     // By its own pair, else by that of the nearest folder above.
     std::string newPath(uint32_t index) {
-        const std::string& path = old.paths[index];
+        const std::string& path = m_old.paths[index];
         for (size_t end = path.size(); end != path.npos && end > 0; end = path.rfind('/', end - 1)) {
-            const auto [first, last] = pairs.equal_range(path.substr(0, end));
+            const auto [first, last] = m_pairs.equal_range(path.substr(0, end));
             for (auto at = first; at != last; ++at) {
                 Pair& pair = at->second;
                 const bool isItself = end == path.size();
                 const uint32_t wanted = pair.name.index;
-                const bool knowsIndex = wanted < old.paths.size() && old.paths[wanted] == path;
+                const bool knowsIndex = wanted < m_old.paths.size() && m_old.paths[wanted] == path;
                 if (isItself ? pair.name.kind != ArcName::Tree && knowsIndex && wanted != index
                              : pair.name.kind != ArcName::Tree)
                     continue;
@@ -178,14 +174,14 @@ private:
         return {};
     }
 
-    EngineRun& run;
-    const OldEntries& old;
-    const bool mayReplace;
-    KnownFolders known;  // every path that is there
-    Spellings spellings;
-    std::unordered_multimap<std::string, Pair> pairs;
-    std::map<uint32_t, std::string> moved;  // new paths
-    std::unordered_set<uint32_t> gone;
+    EngineRun& m_run;
+    const OldEntries& m_old;
+    const bool m_mayReplace;
+    KnownFolders m_known;  // every path that is there
+    Spellings m_spellings;
+    std::unordered_multimap<std::string, Pair> m_pairs;
+    std::map<uint32_t, std::string> m_moved;  // new paths
+    std::unordered_set<uint32_t> m_gone;
 };
 
 }  // namespace

@@ -31,9 +31,9 @@ bool isDue(std::atomic<int64_t>& next) {
 }  // namespace
 
 EngineRun::EngineRun(const ArcCommand& command, const ZelborHost* host, ArcResult& result, ArcFile file)
-    : command(command), result(result), archive(std::move(file)) {
-    if (host) memcpy(&this->host, host, std::min<size_t>(host->size, sizeof *host));
-    if (command.password && !command.password->empty()) passwords.push_back(*command.password);
+    : command(command), m_result(result), m_archive(std::move(file)) {
+    if (host) memcpy(&this->m_host, host, std::min<size_t>(host->size, sizeof *host));
+    if (command.password && !command.password->empty()) m_passwords.push_back(*command.password);
 }
 
 bool EngineRun::has(std::string_view word) const {
@@ -55,21 +55,21 @@ int64_t EngineRun::number(std::string_view word, int64_t otherwise) const {
 }
 
 void EngineRun::start(uint64_t bytes, uint32_t items) {
-    doneBytes = 0;
+    m_doneBytes = 0;
     {
-        const std::lock_guard hold(nameLock);
-        itemsBegun = 0;
+        const std::lock_guard hold(m_nameLock);
+        m_itemsBegun = 0;
     }
-    if (host.started && host.started(host.owner, command.letter, bytes, items) == -1) cancel();
+    if (m_host.started && m_host.started(m_host.owner, command.letter, bytes, items) == -1) cancel();
 }
 
 void EngineRun::tellPosition() {
-    if (host.position && host.position(host.owner, doneBytes.load(std::memory_order_relaxed)) == -1) cancel();
+    if (m_host.position && m_host.position(m_host.owner, m_doneBytes.load(std::memory_order_relaxed)) == -1) cancel();
 }
 
 void EngineRun::advance(uint64_t bytes) {
-    doneBytes.fetch_add(bytes, std::memory_order_relaxed);
-    if (!isDue(nextPosition)) return;
+    m_doneBytes.fetch_add(bytes, std::memory_order_relaxed);
+    if (!isDue(m_nextPosition)) return;
     tellPosition();
     tellName();
 }
@@ -80,31 +80,31 @@ bool EngineRun::cancelledNow() {
 }
 
 void EngineRun::item(std::string_view path) {
-    if (!host.name) return;
+    if (!m_host.name) return;
     {
-        const std::lock_guard hold(nameLock);
-        untold = path;
-        ++itemsBegun;
+        const std::lock_guard hold(m_nameLock);
+        m_untold = path;
+        ++m_itemsBegun;
     }
     tellName();
 }
 
 // A name that came too soon after the last one is told with a later position: its item may take minutes.
 void EngineRun::tellName() {
-    if (!host.name || !isDue(nextName)) return;
-    std::unique_lock hold(nameLock);
-    const std::string path = std::exchange(untold, {});
-    const uint32_t number = itemsBegun;
+    if (!m_host.name || !isDue(m_nextName)) return;
+    std::unique_lock hold(m_nameLock);
+    const std::string path = std::exchange(m_untold, {});
+    const uint32_t number = m_itemsBegun;
     hold.unlock();
-    if (!path.empty()) host.name(host.owner, path.c_str(), number);
+    if (!path.empty()) m_host.name(m_host.owner, path.c_str(), number);
 }
 
 void EngineRun::status(const std::string& text, bool mayCancel) {
-    if (host.status) host.status(host.owner, text.c_str(), mayCancel);
+    if (m_host.status) m_host.status(m_host.owner, text.c_str(), mayCancel);
 }
 
 void EngineRun::write(const EntryLine& line) {
-    std::string& log = result.log;
+    std::string& log = m_result.log;
     const size_t begin = log.size(), path = begin + line.before.size();
     log.append(line.before).append(line.path);
     std::replace_if(log.begin() + static_cast<ptrdiff_t>(path), log.end(), IsLineEnd, '_');
@@ -114,126 +114,126 @@ void EngineRun::write(const EntryLine& line) {
 
 // What belongs to no entry stays behind the line before it.
 void EngineRun::unsettle(size_t begin, uint32_t index) {
-    if (index == EntryLine::InOrder && unsettled.empty()) return;
-    if (index == EntryLine::InOrder) index = unsettled.back().index;
-    unsettled.push_back({index, begin, result.log.size() - begin});
+    if (index == EntryLine::InOrder && m_unsettled.empty()) return;
+    if (index == EntryLine::InOrder) index = m_unsettled.back().index;
+    m_unsettled.push_back({index, begin, m_result.log.size() - begin});
 }
 
 void EngineRun::done(const EntryLine& line, Kind kind, uint64_t bytes) {
-    const std::lock_guard hold(resultLock);
+    const std::lock_guard hold(m_resultLock);
     write(line);
-    ++(kind == Kind::Folder ? result.folders : result.files);
-    result.bytes += bytes;
+    ++(kind == Kind::Folder ? m_result.folders : m_result.files);
+    m_result.bytes += bytes;
 }
 
 void EngineRun::refused(const EntryLine& line, std::string_view reason) {
-    const std::lock_guard hold(resultLock);
+    const std::lock_guard hold(m_resultLock);
     write(line);
-    if (!broken) result.failures.push_back({std::string(line.path), std::string(reason)});
+    if (!m_broken) m_result.failures.push_back({std::string(line.path), std::string(reason)});
 }
 
 void EngineRun::told(const EntryLine& line) {
-    const std::lock_guard hold(resultLock);
+    const std::lock_guard hold(m_resultLock);
     write(line);
 }
 
 void EngineRun::settleLog() {
-    const std::lock_guard hold(resultLock);
-    if (!std::ranges::is_sorted(unsettled, {}, &LogPart::index)) {
-        std::ranges::stable_sort(unsettled, {}, &LogPart::index);
-        const size_t begin = std::ranges::min(unsettled, {}, &LogPart::begin).begin;
-        const std::string text = result.log.substr(begin);
-        result.log.resize(begin);
-        for (const LogPart& part : unsettled) result.log.append(text, part.begin - begin, part.length);
+    const std::lock_guard hold(m_resultLock);
+    if (!std::ranges::is_sorted(m_unsettled, {}, &LogPart::index)) {
+        std::ranges::stable_sort(m_unsettled, {}, &LogPart::index);
+        const size_t begin = std::ranges::min(m_unsettled, {}, &LogPart::begin).begin;
+        const std::string text = m_result.log.substr(begin);
+        m_result.log.resize(begin);
+        for (const LogPart& part : m_unsettled) m_result.log.append(text, part.begin - begin, part.length);
     }
-    unsettled.clear();
+    m_unsettled.clear();
 }
 
 void EngineRun::log(std::string_view line) {
-    const std::lock_guard hold(resultLock);
-    const size_t begin = result.log.size();
-    result.log.append(line).push_back('\n');
+    const std::lock_guard hold(m_resultLock);
+    const size_t begin = m_result.log.size();
+    m_result.log.append(line).push_back('\n');
     unsettle(begin, EntryLine::InOrder);
 }
 
 void EngineRun::expectLog(size_t bytes) {
-    const std::lock_guard hold(resultLock);
-    result.log.reserve(result.log.size() + bytes);
+    const std::lock_guard hold(m_resultLock);
+    m_result.log.reserve(m_result.log.size() + bytes);
 }
 
 void EngineRun::failed(std::string_view path, std::string_view reason) {
-    const std::lock_guard hold(resultLock);
-    if (!broken) result.failures.push_back({std::string(path), std::string(reason)});
+    const std::lock_guard hold(m_resultLock);
+    if (!m_broken) m_result.failures.push_back({std::string(path), std::string(reason)});
 }
 
 void EngineRun::abort(std::string_view path, std::string_view reason) {
-    const std::lock_guard hold(resultLock);
-    if (!broken) result.failures.push_back({std::string(path), std::string(reason)});
-    broken = true;
-    stop = true;
+    const std::lock_guard hold(m_resultLock);
+    if (!m_broken) m_result.failures.push_back({std::string(path), std::string(reason)});
+    m_broken = true;
+    m_stop = true;
 }
 
 void EngineRun::count(bool folder, uint64_t bytes) {
-    const std::lock_guard hold(resultLock);
-    ++(folder ? result.folders : result.files);
-    result.bytes += bytes;
+    const std::lock_guard hold(m_resultLock);
+    ++(folder ? m_result.folders : m_result.files);
+    m_result.bytes += bytes;
 }
 
 void EngineRun::gaveWay(uint64_t bytes) {
-    const std::lock_guard hold(resultLock);
-    --result.files;
-    result.bytes -= std::min(bytes, result.bytes);
+    const std::lock_guard hold(m_resultLock);
+    --m_result.files;
+    m_result.bytes -= std::min(bytes, m_result.bytes);
 }
 
 void EngineRun::skipped() {
-    const std::lock_guard hold(resultLock);
-    ++result.skipped;
+    const std::lock_guard hold(m_resultLock);
+    ++m_result.skipped;
 }
 
 void EngineRun::renamed(const std::string& source, const std::string& path) {
-    const std::lock_guard hold(resultLock);
-    result.renamed.push_back({source, path});
+    const std::lock_guard hold(m_resultLock);
+    m_result.renamed.push_back({source, path});
 }
 
 void EngineRun::archiveGone() {
-    const std::lock_guard hold(resultLock);
-    result.archiveGone = true;
+    const std::lock_guard hold(m_resultLock);
+    m_result.archiveGone = true;
 }
 
 void EngineRun::lacks(std::string_view library) {
-    const std::lock_guard hold(resultLock);
-    result.missing = library;
+    const std::lock_guard hold(m_resultLock);
+    m_result.missing = library;
 }
 
 EngineRun::Answer EngineRun::password(std::string_view item, const std::optional<std::string>& tried,
                                       std::string& password) {
-    const std::lock_guard hold(askLock);
+    const std::lock_guard hold(m_askLock);
     if (cancelled()) return Answer::Cancel;
     // The known ones go round once, from the one that fitted last when this worker began with the item. What another
     // worker was told while this one waited is among them.
-    size_t& begin = begun[std::this_thread::get_id()];
-    if (!tried) begin = fitting;
-    const auto last = tried ? std::find(passwords.begin(), passwords.end(), *tried) : passwords.end();
+    size_t& begin = m_begun[std::this_thread::get_id()];
+    if (!tried) begin = m_fitting;
+    const auto last = tried ? std::find(m_passwords.begin(), m_passwords.end(), *tried) : m_passwords.end();
     const size_t after =
-        last == passwords.end() ? begin : static_cast<size_t>(last - passwords.begin() + 1) % passwords.size();
-    if (!passwords.empty() && (!tried || after != begin)) {
-        password = passwords[after];
+        last == m_passwords.end() ? begin : static_cast<size_t>(last - m_passwords.begin() + 1) % m_passwords.size();
+    if (!m_passwords.empty() && (!tried || after != begin)) {
+        password = m_passwords[after];
         return Answer::Given;
     }
     const bool wanted = !command.password || !command.password->empty();
     std::array<char, 1024> room{};
     int answer = ZelborNo;
-    if (wanted && host.password) {
-        answer = host.password(host.owner, command.archive.c_str(), std::string(item).c_str(), tried.has_value(),
-                               room.data(), room.size());
+    if (wanted && m_host.password) {
+        answer = m_host.password(m_host.owner, command.archive.c_str(), std::string(item).c_str(), tried.has_value(),
+                                 room.data(), room.size());
     } else if (wanted) {
-        withoutPassword = true;
+        m_withoutPassword = true;
     }
     room.back() = 0;
     password = room.data();
     explicit_bzero(room.data(), room.size());
     if (answer == ZelborCancel) {
-        withoutPassword = true;
+        m_withoutPassword = true;
         cancel();
         return Answer::Cancel;
     }
@@ -242,28 +242,29 @@ EngineRun::Answer EngineRun::password(std::string_view item, const std::optional
         failed(item, tried ? GetText(Str::WrongPassword) : "パスワードが必要です。");
         return Answer::Skip;
     }
-    if (std::find(passwords.begin(), passwords.end(), password) == passwords.end()) passwords.push_back(password);
+    if (std::find(m_passwords.begin(), m_passwords.end(), password) == m_passwords.end())
+        m_passwords.push_back(password);
     return Answer::Given;
 }
 
 void EngineRun::passwordAccepted(const std::string& password) {
-    const std::lock_guard hold(askLock);
-    const auto known = std::find(passwords.begin(), passwords.end(), password);
-    if (known != passwords.end()) fitting = static_cast<size_t>(known - passwords.begin());
-    if (std::exchange(passwordTold, true) || !host.passwordAccepted) return;
-    host.passwordAccepted(host.owner, command.archive.c_str(), password.c_str());
+    const std::lock_guard hold(m_askLock);
+    const auto known = std::find(m_passwords.begin(), m_passwords.end(), password);
+    if (known != m_passwords.end()) m_fitting = static_cast<size_t>(known - m_passwords.begin());
+    if (std::exchange(m_passwordTold, true) || !m_host.passwordAccepted) return;
+    m_host.passwordAccepted(m_host.owner, command.archive.c_str(), password.c_str());
 }
 
 int EngineRun::overwrite(const ZelborItem& there, const ZelborItem& coming, std::string* newName) {
-    const std::lock_guard hold(askLock);
+    const std::lock_guard hold(m_askLock);
     if (cancelled()) return ZelborCancel;
-    if (!host.overwrite) {  // nobody chose to leave it out, so it is missing from the result
+    if (!m_host.overwrite) {  // nobody chose to leave it out, so it is missing from the result
         failed(there.path ? there.path : "", SystemErrorText(std::make_error_code(std::errc::file_exists)));
         return ZelborNo;
     }
     std::array<char, 4096> room{};
     const int answer =
-        host.overwrite(host.owner, &there, &coming, newName ? room.data() : nullptr, newName ? room.size() : 0);
+        m_host.overwrite(m_host.owner, &there, &coming, newName ? room.data() : nullptr, newName ? room.size() : 0);
     room.back() = 0;
     if (newName) *newName = room.data();
     if (answer == ZelborCancel) cancel();
@@ -271,26 +272,26 @@ int EngineRun::overwrite(const ZelborItem& there, const ZelborItem& coming, std:
 }
 
 int EngineRun::codePage(std::string_view bytes) {
-    const std::lock_guard hold(askLock);
-    return host.codePage && !cancelled() ? host.codePage(host.owner, bytes.data(), bytes.size()) : -1;
+    const std::lock_guard hold(m_askLock);
+    return m_host.codePage && !cancelled() ? m_host.codePage(m_host.owner, bytes.data(), bytes.size()) : -1;
 }
 
 std::optional<std::string> EngineRun::nextVolume(const std::string& wanted) {
-    const std::lock_guard hold(askLock);
-    if (cancelled() || !host.nextVolume) return std::nullopt;
+    const std::lock_guard hold(m_askLock);
+    if (cancelled() || !m_host.nextVolume) return std::nullopt;
     std::array<char, 4097> room{};
-    const int answer = host.nextVolume(host.owner, wanted.c_str(), room.data(), room.size() - 1);
+    const int answer = m_host.nextVolume(m_host.owner, wanted.c_str(), room.data(), room.size() - 1);
     if (answer == ZelborCancel) cancel();
     return answer == ZelborYes ? std::optional(std::string(room.data())) : std::nullopt;
 }
 
 int EngineRun::message(int flags, const std::string& text, const char* help, const std::string& yes,
                        const std::string& no) {
-    const std::lock_guard hold(askLock);
-    if (!host.message) return -1;
+    const std::lock_guard hold(m_askLock);
+    if (!m_host.message) return -1;
     const auto orNull = [](const std::string& button) { return button.empty() ? nullptr : button.c_str(); };
     constexpr int helpButton = 0x4000;
-    return host.message(host.owner, help ? flags | helpButton : flags, text.c_str(), help, orNull(yes), orNull(no));
+    return m_host.message(m_host.owner, help ? flags | helpButton : flags, text.c_str(), help, orNull(yes), orNull(no));
 }
 
 bool EngineRun::confirm(const std::string& question, StandsOn harmless) {
@@ -299,15 +300,16 @@ bool EngineRun::confirm(const std::string& question, StandsOn harmless) {
 }
 
 void EngineRun::comment(const std::string& text) {
-    const std::lock_guard hold(askLock);
-    if (host.comment) host.comment(host.owner, text.c_str(), nullptr, 0);
+    const std::lock_guard hold(m_askLock);
+    if (m_host.comment) m_host.comment(m_host.owner, text.c_str(), nullptr, 0);
 }
 
 std::optional<std::string> EngineRun::editComment(const std::string& old, size_t longest, const std::string& entry) {
-    const std::lock_guard hold(askLock);
-    if (!entry.empty() && host.name) host.name(host.owner, entry.c_str(), itemsBegun);
+    const std::lock_guard hold(m_askLock);
+    if (!entry.empty() && m_host.name) m_host.name(m_host.owner, entry.c_str(), m_itemsBegun);
     std::string room(longest + 1, 0);
-    if (cancelled() || !host.comment || host.comment(host.owner, old.c_str(), room.data(), room.size()) != ZelborYes) {
+    if (cancelled() || !m_host.comment ||
+        m_host.comment(m_host.owner, old.c_str(), room.data(), room.size()) != ZelborYes) {
         cancel();
         return std::nullopt;
     }
@@ -316,11 +318,11 @@ std::optional<std::string> EngineRun::editComment(const std::string& old, size_t
 }
 
 int EngineRun::outcome() const {
-    const std::lock_guard hold(resultLock);
-    if (broken) return ArcFailed;
-    if (withoutPassword) return ArcPasswordWrong;
-    if (stop) return ArcCancelled;
-    return result.failures.empty() ? ArcDone : ArcSomeFailed;
+    const std::lock_guard hold(m_resultLock);
+    if (m_broken) return ArcFailed;
+    if (m_withoutPassword) return ArcPasswordWrong;
+    if (m_stop) return ArcCancelled;
+    return m_result.failures.empty() ? ArcDone : ArcSomeFailed;
 }
 
 int EngineRun::failure() const {
@@ -329,6 +331,6 @@ int EngineRun::failure() const {
 }
 
 void EngineRun::end(int code) {
-    if (host.position && !cancelled()) tellPosition();
-    if (host.ended) host.ended(host.owner, code);
+    if (m_host.position && !cancelled()) tellPosition();
+    if (m_host.ended) m_host.ended(m_host.owner, code);
 }

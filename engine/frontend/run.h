@@ -38,7 +38,7 @@ public:
 
     const ArcCommand& command;
     ArcContentsTaker* contentsTaker = nullptr;  // gets what is extracted, in place of the disk
-    const ArcFile& file() const { return archive; }
+    const ArcFile& file() const { return m_archive; }
 
     bool has(std::string_view word) const;                          // "-j"
     std::optional<std::string> value(std::string_view word) const;  // "-mm=" gives what stands behind it
@@ -49,8 +49,8 @@ public:
     void item(std::string_view path);  // the next one begins; once for each
     void status(const std::string& text, bool mayCancel);
 
-    bool cancelled() const { return stop.load(std::memory_order_relaxed); }
-    void cancel() { stop = true; }
+    bool cancelled() const { return m_stop.load(std::memory_order_relaxed); }
+    void cancel() { m_stop = true; }
     bool cancelledLately() {  // asks the host when that is due: in work that makes no progress
         advance(0);
         return cancelled();
@@ -109,23 +109,23 @@ private:
     void write(const EntryLine& line);
     void unsettle(size_t begin, uint32_t index);
 
-    ZelborHost host{};
-    ArcResult& result;
-    ArcFile archive;
-    std::atomic<bool> stop = false, broken = false, withoutPassword = false;
-    std::atomic<uint64_t> doneBytes = 0;
-    std::mutex nameLock;  // for the next two
-    std::string untold;   // the item that began last, until the host has heard of it
-    uint32_t itemsBegun = 0;
-    mutable std::mutex askLock, resultLock;  // never both
+    ZelborHost m_host{};
+    ArcResult& m_result;
+    ArcFile m_archive;
+    std::atomic<bool> m_stop = false, m_broken = false, m_withoutPassword = false;
+    std::atomic<uint64_t> m_doneBytes = 0;
+    std::mutex m_nameLock;  // for the next two
+    std::string m_untold;   // the item that began last, until the host has heard of it
+    uint32_t m_itemsBegun = 0;
+    mutable std::mutex m_askLock, m_resultLock;  // never both
     struct LogPart {
         uint32_t index;  // of the entry that it tells of
         size_t begin, length;
     };
-    std::vector<LogPart> unsettled;                       // the end of the log
-    std::atomic<int64_t> nextPosition = 0, nextName = 0;  // milliseconds
-    std::vector<std::string> passwords;                   // the command's, then the host's answers
-    size_t fitting = 0;                                   // the one of them that opened an item last
-    std::map<std::thread::id, size_t> begun;              // where each worker began to try them
-    bool passwordTold = false;
+    std::vector<LogPart> m_unsettled;                         // the end of the log
+    std::atomic<int64_t> m_nextPosition = 0, m_nextName = 0;  // milliseconds
+    std::vector<std::string> m_passwords;                     // the command's, then the host's answers
+    size_t m_fitting = 0;                                     // the one of them that opened an item last
+    std::map<std::thread::id, size_t> m_begun;                // where each worker began to try them
+    bool m_passwordTold = false;
 };

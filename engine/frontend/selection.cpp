@@ -2,14 +2,10 @@
 
 #include "common/text/coding.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 
 namespace {
-
-std::string_view withoutSlash(std::string_view path) {
-    while (path.ends_with('/')) path.remove_suffix(1);
-    return path;
-}
 
 // The path itself and each folder above it.
 template <typename Use>
@@ -20,45 +16,46 @@ void forEachAbove(std::string_view path, Use use) {
 
 }  // namespace
 
-Selection::Selection(const std::vector<ArcName>& names) : names(names), marks(names.size()) {
-    byPath.reserve(names.size());
+Selection::Selection(const std::vector<ArcName>& names) : m_names(names), m_marks(names.size()) {
+    m_byPath.reserve(names.size());
     for (size_t i = 0; i < names.size(); ++i) {
         if (names[i].kind == ArcName::Pattern) {
-            patterns.push_back(i);
+            m_patterns.push_back(i);
         } else {
-            const std::string_view path = withoutSlash(names[i].path);
-            byPath.emplace(path, i);
-            if (!IsAscii(path)) byLetters.emplace(NfdToNfcName(path, true), i);
-            hasTrees |= names[i].kind == ArcName::Tree;
+            const std::string_view path = WithoutSlash(std::string_view(names[i].path));
+            m_byPath.emplace(path, i);
+            if (!IsAscii(path)) m_byLetters.emplace(NfdToNfcName(path, true), i);
+            m_hasTrees |= names[i].kind == ArcName::Tree;
         }
     }
 }
 
 void Selection::settle(const std::vector<std::string_view>& paths) {
-    for (size_t i = 0; !byLetters.empty() && i < paths.size(); ++i) {
+    for (size_t i = 0; !m_byLetters.empty() && i < paths.size(); ++i) {
         if (IsAscii(paths[i])) continue;
-        forEachAbove(withoutSlash(paths[i]), [this](std::string_view known) {
-            const auto [first, last] = byPath.equal_range(known);
-            for (auto at = first; at != last; ++at) marks[at->second] |= Exact;
+        forEachAbove(WithoutSlash(paths[i]), [this](std::string_view known) {
+            const auto [first, last] = m_byPath.equal_range(known);
+            for (auto at = first; at != last; ++at) m_marks[at->second] |= Exact;
         });
     }
-    for (size_t i = 0; i < names.size(); ++i) {
-        const uint32_t index = names[i].index;
-        if (index >= MadeUpEntry || names[i].kind != ArcName::Entry) continue;
-        if (index >= paths.size() || withoutSlash(paths[index]) != withoutSlash(names[i].path)) marks[i] |= First;
+    for (size_t i = 0; i < m_names.size(); ++i) {
+        const uint32_t index = m_names[i].index;
+        if (index >= MadeUpEntry || m_names[i].kind != ArcName::Entry) continue;
+        if (index >= paths.size() || WithoutSlash(paths[index]) != WithoutSlash(std::string_view(m_names[i].path)))
+            m_marks[i] |= First;
     }
 }
 
 bool Selection::match(size_t name, uint32_t index) {
-    const ArcName& wanted = names[name];
+    const ArcName& wanted = m_names[name];
     if (wanted.kind == ArcName::Entry) {
-        if (marks[name] & First) {
-            if (marks[name] & Found) return false;
+        if (m_marks[name] & First) {
+            if (m_marks[name] & Found) return false;
         } else if (wanted.index < MadeUpEntry && wanted.index != index) {
             return false;
         }
     }
-    marks[name] |= Found;
+    m_marks[name] |= Found;
     return true;
 }
 
@@ -67,10 +64,10 @@ bool Selection::below(std::string_view path) {
     bool wanted = false;
     for (size_t slash = path.rfind('/'); slash != std::string_view::npos && slash > 0;
          slash = path.rfind('/', slash - 1)) {
-        const auto [first, last] = byPath.equal_range(path.substr(0, slash));
+        const auto [first, last] = m_byPath.equal_range(path.substr(0, slash));
         for (auto at = first; at != last; ++at) {
-            if (names[at->second].kind != ArcName::Tree) continue;
-            marks[at->second] |= Found;
+            if (m_names[at->second].kind != ArcName::Tree) continue;
+            m_marks[at->second] |= Found;
             wanted = true;
         }
     }
@@ -81,33 +78,33 @@ bool Selection::wantsByLetters(std::string_view path, uint32_t index) {
     const std::string letters = NfdToNfcName(path, true);
     bool wanted = false;
     forEachAbove(letters, [&](std::string_view known) {
-        const auto [first, last] = byLetters.equal_range(std::string(known));
+        const auto [first, last] = m_byLetters.equal_range(std::string(known));
         for (auto at = first; at != last; ++at) {
-            const bool mayMean = known.size() == letters.size() || names[at->second].kind == ArcName::Tree;
-            if (mayMean && !(marks[at->second] & Exact)) wanted |= match(at->second, index);
+            const bool mayMean = known.size() == letters.size() || m_names[at->second].kind == ArcName::Tree;
+            if (mayMean && !(m_marks[at->second] & Exact)) wanted |= match(at->second, index);
         }
     });
     return wanted;
 }
 
 bool Selection::wants(std::string_view path, uint32_t index) {
-    if (names.empty()) return true;
-    path = withoutSlash(path);
+    if (m_names.empty()) return true;
+    path = WithoutSlash(path);
     bool wanted = false;
-    const auto [first, last] = byPath.equal_range(path);
+    const auto [first, last] = m_byPath.equal_range(path);
     for (auto at = first; at != last; ++at) wanted |= match(at->second, index);
-    if (hasTrees) wanted |= below(path);
-    if (!wanted && !byLetters.empty() && !IsAscii(path)) wanted = wantsByLetters(path, index);
-    for (const size_t pattern : patterns) {
-        if (WildcardMatch(path, names[pattern].path)) wanted |= match(pattern, index);
+    if (m_hasTrees) wanted |= below(path);
+    if (!wanted && !m_byLetters.empty() && !IsAscii(path)) wanted = wantsByLetters(path, index);
+    for (const size_t pattern : m_patterns) {
+        if (WildcardMatch(path, m_names[pattern].path)) wanted |= match(pattern, index);
     }
     return wanted;
 }
 
 std::vector<std::string> Selection::notFound() const {
     std::vector<std::string> missing;
-    for (size_t i = 0; i < names.size(); ++i) {
-        if (!(marks[i] & Found)) missing.push_back(names[i].path);
+    for (size_t i = 0; i < m_names.size(); ++i) {
+        if (!(m_marks[i] & Found)) missing.push_back(m_names[i].path);
     }
     return missing;
 }

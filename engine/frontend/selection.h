@@ -19,7 +19,7 @@ public:
     // that is there by its bytes means others by its letters, too.
     void settle(const std::vector<std::string_view>& paths);
 
-    bool everything() const { return names.empty(); }
+    bool everything() const { return m_names.empty(); }
     // In archive order. `path` is as listed, with or without a "/" at its end.
     bool wants(std::string_view path, uint32_t index);
     std::vector<std::string> notFound() const;  // names that meant no entry: failures
@@ -31,12 +31,12 @@ private:
 
     // First: only the first entry with that path. Exact: it is there by its bytes.
     enum : uint8_t { Found = 1, First = 2, Exact = 4 };
-    const std::vector<ArcName>& names;
-    std::unordered_multimap<std::string_view, size_t> byPath;
-    std::unordered_multimap<std::string, size_t> byLetters;
-    std::vector<size_t> patterns;
-    std::vector<uint8_t> marks;
-    bool hasTrees = false;
+    const std::vector<ArcName>& m_names;
+    std::unordered_multimap<std::string_view, size_t> m_byPath;
+    std::unordered_multimap<std::string, size_t> m_byLetters;
+    std::vector<size_t> m_patterns;
+    std::vector<uint8_t> m_marks;
+    bool m_hasTrees = false;
 };
 
 void ReportNotFound(EngineRun& run, const std::vector<std::string>& names);  // each is a failure

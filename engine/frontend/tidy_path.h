@@ -4,6 +4,8 @@
 #include <string>
 #include <string_view>
 
+#include "common/text/path_words.h"
+
 // Lists show an entry under its tidy path, and commands name it so: "./docs//a.txt" is "docs/a.txt".
 
 // Whether there is no empty and no "." part. A "/" at the end does not count.
@@ -19,7 +21,7 @@ inline bool IsMacCompanion(std::string_view path) {
 
 // Some programs put the latter beside "name" as "._name". Anybody may call a file so: its data or neighbours tell.
 inline bool MayBeMacCompanion(std::string_view path) {
-    return path.substr(path.rfind('/') + 1).starts_with("._");
+    return LastPart(path).starts_with("._");
 }
 
 // The other parts, joined by "/". Empty for the archive's own top folder.

@@ -6,8 +6,8 @@
 // one that holds only ASCII.
 class Utf8Names {
 public:
-    Utf8Names() : before(uselocale(utf8())) {}
-    ~Utf8Names() { uselocale(before); }
+    Utf8Names() : m_before(uselocale(utf8())) {}
+    ~Utf8Names() { uselocale(m_before); }
     Utf8Names(const Utf8Names&) = delete;
     Utf8Names& operator=(const Utf8Names&) = delete;
 
@@ -16,5 +16,5 @@ private:
         static const locale_t names = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
         return names;
     }
-    const locale_t before;
+    const locale_t m_before;
 };

@@ -19,30 +19,30 @@ public:
         uint32_t entry : 31 = 0;   // digest of the path that the archive has for it
     };
 
-    void ignoreCase() { foldsCase = true; }  // before the first path: the disk takes "A" and "a" for one
-    bool insert(std::string_view path) { return files.try_emplace(digest(path)).second; }  // false: it is known
+    void ignoreCase() { m_foldsCase = true; }  // before the first path: the disk takes "A" and "a" for one
+    bool insert(std::string_view path) { return m_files.try_emplace(digest(path)).second; }  // false: it is known
     void put(std::string_view path, uint32_t index, std::string_view entryPath, bool isThere) {
-        files[digest(path)] = {index, isThere, entryDigest(entryPath)};
+        m_files[digest(path)] = {index, isThere, entryDigest(entryPath)};
     }
-    void forget(std::string_view path) { files.erase(digest(path)); }
+    void forget(std::string_view path) { m_files.erase(digest(path)); }
     bool isOf(const File& file, std::string_view entryPath) const { return file.entry == entryDigest(entryPath); }
     const File* find(std::string_view path) const {
-        const auto known = files.find(digest(path));
-        return known == files.end() ? nullptr : &known->second;
+        const auto known = m_files.find(digest(path));
+        return known == m_files.end() ? nullptr : &known->second;
     }
 
 private:
     uint64_t digest(std::string_view path) const {
-        const std::string folded = foldsCase ? FoldCase(path) : std::string();
-        const std::string_view text = foldsCase ? folded : path;
-        return XXH3_64bits_withSeed(text.data(), text.size(), seed);
+        const std::string folded = m_foldsCase ? FoldCase(path) : std::string();
+        const std::string_view text = m_foldsCase ? folded : path;
+        return XXH3_64bits_withSeed(text.data(), text.size(), m_seed);
     }
 
     uint32_t entryDigest(std::string_view path) const {
-        return static_cast<uint32_t>(XXH3_64bits_withSeed(path.data(), path.size(), seed) >> 33);
+        return static_cast<uint32_t>(XXH3_64bits_withSeed(path.data(), path.size(), m_seed) >> 33);
     }
 
-    bool foldsCase = false;
-    uint64_t seed = std::random_device{}() | uint64_t{std::random_device{}()} << 32;
-    std::unordered_map<uint64_t, File> files;
+    bool m_foldsCase = false;
+    uint64_t m_seed = std::random_device{}() | uint64_t{std::random_device{}()} << 32;
+    std::unordered_map<uint64_t, File> m_files;
 };

@@ -9,28 +9,28 @@ namespace {
 
 class Adding {
 public:
-    Adding(EngineRun& run, ZipPacking packing) : run(run), zip(run), packing(std::move(packing)) {}
+    Adding(EngineRun& run, ZipPacking packing) : m_run(run), m_zip(run), m_packing(std::move(packing)) {}
 
     int all() {
-        if (!zip.open()) return run.cancelled() ? run.outcome() : ArcFailed;
-        take(planAdding(run, ZipOldEntries(zip), packing.links ? LinksAs::Links : LinksAs::ContentsOrLinks));
-        if (run.cancelled()) return run.outcome();
-        if (sources.empty()) return run.outcome() == ArcDone ? ArcNothingToDo : ArcFailed;
-        if (!takeOldPassword()) return run.failure();
+        if (!m_zip.open()) return m_run.cancelled() ? m_run.outcome() : ArcFailed;
+        take(planAdding(m_run, ZipOldEntries(m_zip), m_packing.links ? LinksAs::Links : LinksAs::ContentsOrLinks));
+        if (m_run.cancelled()) return m_run.outcome();
+        if (m_sources.empty()) return m_run.outcome() == ArcDone ? ArcNothingToDo : ArcFailed;
+        if (!takeOldPassword()) return m_run.failure();
         return write();
     }
 
 private:
     void take(ChangePlan plan) {
-        steps.reserve(plan.items.size());
-        sources.reserve(plan.fresh.size());
+        m_steps.reserve(plan.items.size());
+        m_sources.reserve(plan.fresh.size());
         for (const ChangePlan::Item& item : plan.items) {
             if (item.fresh == ChangePlan::None) {
-                steps.push_back({.keep = item.old});
+                m_steps.push_back({.keep = item.old});
                 continue;
             }
-            steps.push_back({.source = static_cast<uint32_t>(sources.size())});
-            sources.push_back(sourceOf(std::move(plan.fresh[item.fresh]), item.replaced));
+            m_steps.push_back({.source = static_cast<uint32_t>(m_sources.size())});
+            m_sources.push_back(sourceOf(std::move(plan.fresh[item.fresh]), item.replaced));
         }
     }
 
@@ -45,65 +45,65 @@ private:
         source.folder = item.isFolder;
         source.replaces = replaced;
         // An entry that is only written back keeps its own.
-        if (!packing.attributes && item.attributes & hasUnixMode) source.external = item.attributes & ~hasUnixMode;
+        if (!m_packing.attributes && item.attributes & hasUnixMode) source.external = item.attributes & ~hasUnixMode;
         return source;
     }
 
     // What joins encrypted entries is encrypted as they are. The password is proved on the smallest of them, so that an
     // archive never gets two.
     bool takeOldPassword() {
-        const bool hasContents = std::ranges::any_of(sources, [](const ZipSource& source) { return !source.folder; });
-        if (!hasContents || (run.command.password && run.command.password->empty())) return true;
+        const bool hasContents = std::ranges::any_of(m_sources, [](const ZipSource& source) { return !source.folder; });
+        if (!hasContents || (m_run.command.password && m_run.command.password->empty())) return true;
         std::optional<uint32_t> smallest;
         uint64_t size = UINT64_MAX;
-        for (uint32_t index = 0; index < zip.oldCount(); ++index) {
-            const ZipEntry entry = zip.oldEntry(index);
+        for (uint32_t index = 0; index < m_zip.oldCount(); ++index) {
+            const ZipEntry entry = m_zip.oldEntry(index);
             const uint64_t proof = entry.size ? entry.size : UINT64_MAX - 1;  // an empty one proves little
             if (!entry.encrypted() || entry.isFolder() || proof >= size) continue;
             smallest = index;
             size = proof;
         }
         if (!smallest) return true;
-        const ZipEntry entry = zip.oldEntry(*smallest);
+        const ZipEntry entry = m_zip.oldEntry(*smallest);
         const std::string path(ZipNames().path(entry));
-        ZipReader reader(zip.old());
-        ZipPasswords passwords(run, reader);
-        const uint64_t end = entry.headerAt + zip.oldLength(*smallest);
+        ZipReader reader(m_zip.old());
+        ZipPasswords passwords(m_run, reader);
+        const uint64_t end = entry.headerAt + m_zip.oldLength(*smallest);
         const ZipState state = passwords.read(entry, path, [&] {
             return reader.stream(
-                entry, end, [&](std::string_view) { return !run.cancelled(); }, packing.threads);
+                entry, end, [&](std::string_view) { return !m_run.cancelled(); }, m_packing.threads);
         });
         if (state != ZipState::Good) {
-            if (state != ZipState::Stopped) run.failed(path, ZipStateText(state, entry));
+            if (state != ZipState::Stopped) m_run.failed(path, ZipStateText(state, entry));
             return false;
         }
-        packing.encryption.password = passwords.accepted();
-        packing.encryption.strength = entry.hasAes() ? entry.algorithm : 0;
+        m_packing.encryption.password = passwords.accepted();
+        m_packing.encryption.strength = entry.hasAes() ? entry.algorithm : 0;
         return true;
     }
 
     int write() {
         uint64_t bytes = 0;
-        for (const ZipStep& step : steps)
-            bytes += step.source == ZipStep::None ? zip.oldLength(step.keep) : sources[step.source].size;
-        const char* const creating = packing.office ? "Creating archive (for MS Office)  : " : "Creating archive : ";
-        run.log((zip.hasOld() ? "Updating archive : " : creating) + run.command.archive + "\n");
-        run.start(bytes, static_cast<uint32_t>(sources.size()));
-        if (!zip.begin()) return ArcFailed;
-        ZipPacker packer(run, zip, packing, sources);
-        if (!packer.write(steps)) {
-            if (run.outcome() == ArcCancelled) run.log("\naborted.");
-            return run.failure();
+        for (const ZipStep& step : m_steps)
+            bytes += step.source == ZipStep::None ? m_zip.oldLength(step.keep) : m_sources[step.source].size;
+        const char* const creating = m_packing.office ? "Creating archive (for MS Office)  : " : "Creating archive : ";
+        m_run.log((m_zip.hasOld() ? "Updating archive : " : creating) + m_run.command.archive + "\n");
+        m_run.start(bytes, static_cast<uint32_t>(m_sources.size()));
+        if (!m_zip.begin()) return ArcFailed;
+        ZipPacker packer(m_run, m_zip, m_packing, m_sources);
+        if (!packer.write(m_steps)) {
+            if (m_run.outcome() == ArcCancelled) m_run.log("\naborted.");
+            return m_run.failure();
         }
         if (packer.written() == 0) return ArcFailed;  // nothing could be read: all stays as it was
-        return zip.commit();
+        return m_zip.commit();
     }
 
-    EngineRun& run;
-    NewZip zip;
-    ZipPacking packing;
-    std::vector<ZipSource> sources;
-    std::vector<ZipStep> steps;
+    EngineRun& m_run;
+    NewZip m_zip;
+    ZipPacking m_packing;
+    std::vector<ZipSource> m_sources;
+    std::vector<ZipStep> m_steps;
 };
 
 }  // namespace

@@ -11,25 +11,25 @@ size_t ZipDecryption::tailSize(const ZipEntry& entry) {
 }
 
 bool ZipDecryption::begin(const ZipEntry& entry, std::string_view password, std::string_view head) {
-    isAes = entry.hasAes();
-    if (isAes) {
-        if (!aes) aes.emplace();
-        return aes->beginDecrypt(password, entry.algorithm, head);
+    m_isAes = entry.hasAes();
+    if (m_isAes) {
+        if (!m_aes) m_aes.emplace();
+        return m_aes->beginDecrypt(password, entry.algorithm, head);
     }
     const bool sizesFollow = entry.flags & ZipFlagDescriptor;
     const uint32_t check = sizesFollow ? entry.dosTime >> 8 & 0xFF : entry.crc >> 24;
-    return old.beginDecrypt(password, head, static_cast<uint8_t>(check));
+    return m_old.beginDecrypt(password, head, static_cast<uint8_t>(check));
 }
 
 void ZipDecryption::run(char* bytes, size_t length) {
-    if (isAes)
-        aes->decrypt(bytes, length);
+    if (m_isAes)
+        m_aes->decrypt(bytes, length);
     else
-        old.decrypt(bytes, length);
+        m_old.decrypt(bytes, length);
 }
 
 bool ZipDecryption::end(std::string_view tail) {
-    if (!isAes) return true;
-    const auto code = aes->code();
+    if (!m_isAes) return true;
+    const auto code = m_aes->code();
     return tail.size() == code.size() && CRYPTO_memcmp(tail.data(), code.data(), code.size()) == 0;
 }

@@ -18,7 +18,7 @@ public:
     bool end(std::string_view tail);  // false: the data is not what was encrypted
 
 private:
-    bool isAes = false;
-    std::optional<ZipAes> aes;  // costs something to make
-    ZipCrypto old;
+    bool m_isAes = false;
+    std::optional<ZipAes> m_aes;  // costs something to make
+    ZipCrypto m_old;
 };

@@ -26,10 +26,10 @@ struct ZipDirectory::EndRecord {
 };
 
 bool ZipDirectory::open(const std::string& path, std::error_code& reason) {
-    ownName = std::filesystem::path(path).stem();
-    if (!archive.open(path, reason)) return false;
+    m_ownName = std::filesystem::path(path).stem();
+    if (!m_archive.open(path, reason)) return false;
     // Backups may be numbered, too: one that is whole is no piece.
-    if (path.ends_with(".001") && !endsWithRecord()) archive.openPieces();
+    if (path.ends_with(".001") && !endsWithRecord()) m_archive.openPieces();
     return true;
 }
 
@@ -47,21 +47,21 @@ bool ZipDirectory::endsWithRecord() const {
 bool ZipDirectory::read(const Cancelled& cancelled) {
     if (findEnd(cancelled)) return true;
     // The directory of a split archive may begin in an earlier volume.
-    if (lastDisk && openVolumes(nullptr, cancelled)) return true;
+    if (m_lastDisk && openVolumes(nullptr, cancelled)) return true;
     if (findWithoutEnd(cancelled)) return true;
     if (cancelled()) return false;
-    memory = ScanLocalHeaders(archive, cancelled);
-    if (memory.empty() || cancelled()) return false;
-    whole = false;
-    shift = entries = lastDisk = 0;
-    end = fileSize();
+    m_memory = ScanLocalHeaders(m_archive, cancelled);
+    if (m_memory.empty() || cancelled()) return false;
+    m_whole = false;
+    m_shift = m_entries = m_lastDisk = 0;
+    m_end = fileSize();
     return true;
 }
 
 bool ZipDirectory::openVolumes(const ZipVolumes::Ask& ask, const Cancelled& cancelled) {
-    if (lastDisk == 0 || joined) return true;
-    joined = archive.openOthers(lastDisk, ask);
-    return joined && findEnd(cancelled);
+    if (m_lastDisk == 0 || m_joined) return true;
+    m_joined = m_archive.openOthers(m_lastDisk, ask);
+    return m_joined && findEnd(cancelled);
 }
 
 // The last record that leads to a directory counts: a comment, or what follows the archive, may hold the mark too.
@@ -98,13 +98,13 @@ bool ZipDirectory::findWithoutEnd(const Cancelled& cancelled) {
         ZipEntry entry;
         const bool isFirst = ParseCentralHeader(rest, entry) && (from == 0 || entry.headerAt == 0);
         if (!isFirst) continue;
-        for (entries = 1; ParseCentralHeader(rest, entry);) ++entries;
+        for (m_entries = 1; ParseCentralHeader(rest, entry);) ++m_entries;
         if (rest.size() <= mostBehind && rest.find(mark) == rest.npos && endsAt(entry, from + at)) {
-            end = from + at;
-            memory.assign(tail, at, tail.size() - rest.size() - at);
-            whole = false;
-            isStored = true;
-            shift = lastDisk = 0;
+            m_end = from + at;
+            m_memory.assign(tail, at, tail.size() - rest.size() - at);
+            m_whole = false;
+            m_isStored = true;
+            m_shift = m_lastDisk = 0;
             return true;
         }
         at = tail.size() - rest.size() - 1;
@@ -169,33 +169,33 @@ bool ZipDirectory::readEnd(uint64_t at, std::string_view bytes) {
     const bool endsFile = at + ZipEndSize + commentLength == fileSize();
     // An empty archive is told from four bytes by chance by its place.
     if (record.size == 0 && (record.entries != 0 || !endsFile)) return false;
-    if (!joined) lastDisk = endsFile && record.disk < mostVolumes ? record.disk : 0;
+    if (!m_joined) m_lastDisk = endsFile && record.disk < mostVolumes ? record.disk : 0;
     // The directory ends where the end records begin, whatever stands in front of the archive; else it is where they
     // say.
     uint64_t start = record.at - record.size;
-    whole = record.size == 0 || (record.size <= record.at && hasMark(start, ZipCentralMark));
-    if (!whole) {
-        start = record.offset + archive.startOf(record.directoryDisk);
+    m_whole = record.size == 0 || (record.size <= record.at && hasMark(start, ZipCentralMark));
+    if (!m_whole) {
+        start = record.offset + m_archive.startOf(record.directoryDisk);
         if (start >= record.at || !hasMark(start, ZipCentralMark)) return false;
     }
     if (!load(start, record.at - start)) return false;
 
-    entries = record.entries;
-    end = start;
-    shift = lastDisk || record.offset > start ? 0 : start - record.offset;
-    cutNumbers = shift && shift % numberEnd == 0 && record.at == at && restoreNumbers();
+    m_entries = record.entries;
+    m_end = start;
+    m_shift = m_lastDisk || record.offset > start ? 0 : start - record.offset;
+    m_cutNumbers = m_shift && m_shift % numberEnd == 0 && record.at == at && restoreNumbers();
     if (!placeEntries()) return false;
-    isStored = true;
-    remark.resize(std::min<uint64_t>(commentLength, fileSize() - at - ZipEndSize));
-    if (!readAt(at + ZipEndSize, remark.data(), remark.size())) remark.clear();
+    m_isStored = true;
+    m_remark.resize(std::min<uint64_t>(commentLength, fileSize() - at - ZipEndSize));
+    if (!readAt(at + ZipEndSize, m_remark.data(), m_remark.size())) m_remark.clear();
     return true;
 }
 
 bool ZipDirectory::load(uint64_t at, uint64_t size) {
     if (size > largest) return false;
-    memory.resize(size);
-    if (readAt(at, memory.data(), size)) return true;
-    memory.clear();
+    m_memory.resize(size);
+    if (readAt(at, m_memory.data(), size)) return true;
+    m_memory.clear();
     return false;
 }
 
@@ -209,8 +209,8 @@ bool ZipDirectory::restoreNumbers() {
         const std::string_view record = rest;
         if (!ParseCentralHeader(rest, entry)) break;
         uint64_t at = entry.headerAt + from / numberEnd * numberEnd;
-        while (at < end && (at < from || !hasMark(at, ZipLocalMark))) at += numberEnd;
-        if (at >= end) return false;
+        while (at < m_end && (at < from || !hasMark(at, ZipLocalMark))) at += numberEnd;
+        if (at >= m_end) return false;
         records.push_back(ZipRecordOf(entry, record));
         records.back().headerAt = at;
         from = at + ZipLocalSize;
@@ -218,13 +218,13 @@ bool ZipDirectory::restoreNumbers() {
     std::string restored;
     for (size_t i = 0; i < records.size(); ++i) {
         ZipRecord& record = records[i];
-        const uint64_t room = (i + 1 < records.size() ? records[i + 1].headerAt : end) - record.headerAt;
+        const uint64_t room = (i + 1 < records.size() ? records[i + 1].headerAt : m_end) - record.headerAt;
         if (room > record.packedSize) record.packedSize += (room - record.packedSize) / numberEnd * numberEnd;
         while (record.size < record.packedSize && record.method == ZipMethodStored) record.size += numberEnd;
         AppendCentralHeader(restored, record);
     }
-    memory = std::move(restored);
-    shift = 0;
+    m_memory = std::move(restored);
+    m_shift = 0;
     return true;
 }
 
@@ -233,24 +233,24 @@ bool ZipDirectory::restoreNumbers() {
 bool ZipDirectory::placeEntries() {
     std::string_view rest = headers();
     ZipEntry first;
-    if (shift == 0 || !ParseCentralHeader(rest, first)) return true;
-    if (!hasMark(first.headerAt + shift, ZipLocalMark) && hasMark(first.headerAt, ZipLocalMark)) shift = 0;
-    return shift == 0 || !hasMark(0, ZipLocalMark);
+    if (m_shift == 0 || !ParseCentralHeader(rest, first)) return true;
+    if (!hasMark(first.headerAt + m_shift, ZipLocalMark) && hasMark(first.headerAt, ZipLocalMark)) m_shift = 0;
+    return m_shift == 0 || !hasMark(0, ZipLocalMark);
 }
 
 bool ZipDirectory::next(std::string_view& rest, ZipEntry& entry) const {
     if (!ParseCentralHeader(rest, entry)) return false;
     // What was packed from a pipe may have no name.
-    if (entry.rawName.empty() && entry.unicodeName.empty() && !entry.isFolder()) entry.unicodeName = ownName;
-    entry.headerAt += shift + archive.startOf(entry.disk);
-    entry.coding = &coding;
+    if (entry.rawName.empty() && entry.unicodeName.empty() && !entry.isFolder()) entry.unicodeName = m_ownName;
+    entry.headerAt += m_shift + m_archive.startOf(entry.disk);
+    entry.coding = &m_coding;
     return true;
 }
 
 void ZipDirectory::judgeNames(const std::string& path, EngineRun* run) {
-    coding = JudgeNames(path, run, [&](const auto& look) {
+    m_coding = JudgeNames(path, run, [&](const auto& look) {
         constexpr size_t flagsAt = 8, lengthsAt = 28;
-        for (std::string_view rest = memory; rest.size() >= ZipCentralSize;) {
+        for (std::string_view rest = m_memory; rest.size() >= ZipCentralSize;) {
             ByteReader lengths(rest.substr(lengthsAt));
             const uint16_t nameLength = lengths.u16(), extraLength = lengths.u16(), commentLength = lengths.u16();
             const std::string_view name = rest.substr(ZipCentralSize, nameLength);

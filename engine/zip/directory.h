@@ -23,25 +23,25 @@ public:
     // The entries of a split archive can be read only after this. False: a volume is missing.
     bool openVolumes(const ZipVolumes::Ask& ask, const Cancelled& cancelled);
 
-    const ZipVolumes& bytes() const { return archive; }
-    int file() const { return archive.file(); }
-    uint64_t fileSize() const { return archive.size(); }
-    bool readAt(uint64_t at, char* buffer, size_t size) const { return archive.readAt(at, buffer, size); }
-    std::string_view headers() const { return memory; }
+    const ZipVolumes& bytes() const { return m_archive; }
+    int file() const { return m_archive.file(); }
+    uint64_t fileSize() const { return m_archive.size(); }
+    bool readAt(uint64_t at, char* buffer, size_t size) const { return m_archive.readAt(at, buffer, size); }
+    std::string_view headers() const { return m_memory; }
     // The next entry of `rest`, which begins as headers(). False at the end.
     bool next(std::string_view& rest, ZipEntry& entry) const;
     void judgeNames(const std::string& path, EngineRun* run);  // see JudgeNames
-    const NameCoding& names() const { return coding; }         // also for comments
+    const NameCoding& names() const { return m_coding; }       // also for comments
 
-    uint64_t dataEnd() const { return end; }        // no entry's data goes beyond this
-    bool hasDirectory() const { return isStored; }  // else it was made from the local headers
-    uint32_t volumes() const { return std::max(lastDisk + 1, static_cast<uint32_t>(archive.count())); }
+    uint64_t dataEnd() const { return m_end; }        // no entry's data goes beyond this
+    bool hasDirectory() const { return m_isStored; }  // else it was made from the local headers
+    uint32_t volumes() const { return std::max(m_lastDisk + 1, static_cast<uint32_t>(m_archive.count())); }
     // macOS writes long archives without long numbers. Where an entry stands is found again, but of its size only the
     // lower half is known.
-    bool sizesAreCut() const { return cutNumbers; }
-    const std::string& comment() const { return remark; }
+    bool sizesAreCut() const { return m_cutNumbers; }
+    const std::string& comment() const { return m_remark; }
     // Whether so many entries are all there are and no damage was seen. Some writers keep only 16 bits of the number.
-    bool complete(uint64_t found) const { return whole && (found == entries || found % 65536 == entries); }
+    bool complete(uint64_t found) const { return m_whole && (found == m_entries || found % 65536 == m_entries); }
 
 private:
     struct EndRecord;
@@ -56,11 +56,11 @@ private:
     bool placeEntries();
     bool restoreNumbers();
 
-    ZipVolumes archive;
-    uint64_t entries = 0, end = 0, shift = 0;
-    uint32_t lastDisk = 0;
-    bool isStored = false, whole = true, joined = false, cutNumbers = false;
-    NameCoding coding;
-    std::string remark, memory;
-    std::string ownName;  // the archive's, without its extension
+    ZipVolumes m_archive;
+    uint64_t m_entries = 0, m_end = 0, m_shift = 0;
+    uint32_t m_lastDisk = 0;
+    bool m_isStored = false, m_whole = true, m_joined = false, m_cutNumbers = false;
+    NameCoding m_coding;
+    std::string m_remark, m_memory;
+    std::string m_ownName;  // the archive's, without its extension
 };

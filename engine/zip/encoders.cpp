@@ -10,35 +10,35 @@ namespace {
 // An entry's LZMA data begins with the version of its maker and the coder's properties, without the size.
 class LzmaEntrySink : public ByteSink {
 public:
-    explicit LzmaEntrySink(ByteSink& packed) : packed(packed) {}
+    explicit LzmaEntrySink(ByteSink& packed) : m_packed(packed) {}
     bool write(std::string_view bytes) override {
         constexpr size_t headerSize = 13, propertiesSize = 5;
-        if (header.size() == headerSize) return packed.write(bytes);
-        const std::string_view part = bytes.substr(0, headerSize - header.size());
-        header += part;
+        if (m_header.size() == headerSize) return m_packed.write(bytes);
+        const std::string_view part = bytes.substr(0, headerSize - m_header.size());
+        m_header += part;
         bytes.remove_prefix(part.size());
-        if (header.size() < headerSize) return true;
+        if (m_header.size() < headerSize) return true;
         ByteWriter start;
-        start.u8(9).u8(20).u16(propertiesSize).text(std::string_view(header).substr(0, propertiesSize));
-        return packed.write(start.bytes) && packed.write(bytes);
+        start.u8(9).u8(20).u16(propertiesSize).text(std::string_view(m_header).substr(0, propertiesSize));
+        return m_packed.write(start.bytes) && m_packed.write(bytes);
     }
-    bool finish() override { return packed.finish(); }
+    bool finish() override { return m_packed.finish(); }
 
 private:
-    ByteSink& packed;
-    std::string header;
+    ByteSink& m_packed;
+    std::string m_header;
 };
 
 class LzmaEntryEncoder : public ByteSink {
 public:
     LzmaEntryEncoder(ByteSink& packed, const EncoderOptions& options)
-        : sink(packed), encoder(MakeEncoder(StreamCoding::Lzma, sink, options)) {}
-    bool write(std::string_view bytes) override { return encoder->write(bytes); }
-    bool finish() override { return encoder->finish(); }
+        : m_sink(packed), m_encoder(MakeEncoder(StreamCoding::Lzma, m_sink, options)) {}
+    bool write(std::string_view bytes) override { return m_encoder->write(bytes); }
+    bool finish() override { return m_encoder->finish(); }
 
 private:
-    LzmaEntrySink sink;
-    std::unique_ptr<ByteSink> encoder;
+    LzmaEntrySink m_sink;
+    std::unique_ptr<ByteSink> m_encoder;
 };
 
 }  // namespace

@@ -19,7 +19,7 @@ struct ZipEncryption {
 // Encrypts the data of one entry after another.
 class ZipEntryCipher {
 public:
-    explicit ZipEntryCipher(const ZipEncryption& encryption) : encryption(encryption) {}
+    explicit ZipEntryCipher(const ZipEncryption& encryption) : m_encryption(encryption) {}
 
     // Turns the headers into those of an encrypted entry and gives the bytes in front of its data. Empty: the system
     // has no random numbers.
@@ -29,7 +29,7 @@ public:
     uint64_t overhead() const;
 
 private:
-    const ZipEncryption& encryption;
-    ZipAes aes;
-    ZipCrypto crypto;
+    const ZipEncryption& m_encryption;
+    ZipAes m_aes;
+    ZipCrypto m_crypto;
 };

@@ -170,7 +170,7 @@ FileTime ZipTimes::fromDos(uint32_t value) {
     if (value == 0) return NoTime;
     constexpr uint32_t spread = 0x9E3779B1;  // so that hours of different months do not share a place
     const uint32_t key = value >> 11;
-    Hour& hour = hours[(key * spread >> 16) % hours.size()];
+    Hour& hour = m_hours[(key * spread >> 16) % m_hours.size()];
     if (hour.key != key || hour.start == NoTime) hour = {key, FromDosTime(key << 11)};
     if (hour.start == NoTime) return FromDosTime(value);
     return hour.start + ((value >> 5 & 63) * 60 + (value & 31) * 2) * 1'000'000'000LL;
@@ -190,11 +190,11 @@ FileTime ZipTimes::written(const ZipEntry& entry, uint8_t& kind) {
 }
 
 ZipNames::ZipNames()
-    : compose(GetProfileInt({"Option", "NfdToNfc"})), skipMac(GetProfileInt({"Option", "SkipMacRes"})) {}
+    : m_compose(GetProfileInt({"Option", "NfdToNfc"})), m_skipMac(GetProfileInt({"Option", "SkipMacRes"})) {}
 
 std::string ZipNames::text(const ZipEntry& entry, std::string_view bytes) const {
     if (entry.flags & ZipFlagUtf8 && IsValidUtf8(bytes)) return std::string(bytes);
-    return (entry.coding ? *entry.coding : usual).text(bytes);
+    return (entry.coding ? *entry.coding : m_usual).text(bytes);
 }
 
 std::optional<std::string> ZipNames::linkTarget(const ZipEntry& entry, std::string_view contents) const {
@@ -210,29 +210,29 @@ std::string_view ZipNames::path(const ZipEntry& entry) {
     std::string_view name = entry.unicodeName.empty() ? entry.rawName : entry.unicodeName;
     const bool ascii = IsAscii(name);
     if (!ascii) {
-        room = entry.unicodeName.empty() ? text(entry, name) : std::string(name);
-        if (compose) room = NfdToNfcName(room, true);
-        name = room;
+        m_room = entry.unicodeName.empty() ? text(entry, name) : std::string(name);
+        if (m_compose) m_room = NfdToNfcName(m_room, true);
+        name = m_room;
     }
     if (!isUnix(entry.host()) && name.find('\\') != name.npos && name.find('/') == name.npos) {
-        if (ascii) room = name;
-        std::ranges::replace(room, '\\', '/');
-        name = room;
+        if (ascii) m_room = name;
+        std::ranges::replace(m_room, '\\', '/');
+        name = m_room;
     }
     if (std::string tidy = IsTidyPath(name) ? std::string() : TidyPath(name); !tidy.empty())
-        name = room = std::move(tidy);
+        name = m_room = std::move(tidy);
     if (entry.isFolder() && !name.ends_with('/')) {
-        if (name.data() != room.data()) room = name;
-        room += '/';
-        name = room;
+        if (name.data() != m_room.data()) m_room = name;
+        m_room += '/';
+        name = m_room;
     }
     return name;
 }
 
 bool ZipNames::keepsDecomposed(std::string_view path) const {
-    return !compose && !IsAscii(path) && NfdToNfcName(path, true) != path;
+    return !m_compose && !IsAscii(path) && NfdToNfcName(path, true) != path;
 }
 
 bool ZipNames::isLeftOut(std::string_view path) const {
-    return skipMac && (path.starts_with("__MACOSX/") || path.ends_with(".DS_Store"));
+    return m_skipMac && (path.starts_with("__MACOSX/") || path.ends_with(".DS_Store"));
 }

@@ -76,7 +76,7 @@ private:
         uint32_t key = 0;
         FileTime start = NoTime;
     };
-    std::array<Hour, 4096> hours;
+    std::array<Hour, 4096> m_hours;
 };
 
 // Names of entries as UTF-8. The settings are read once for each archive.
@@ -93,9 +93,9 @@ public:
 private:
     std::string text(const ZipEntry& entry, std::string_view bytes) const;
 
-    NameCoding usual;
-    bool compose, skipMac;
-    std::string room;
+    NameCoding m_usual;
+    bool m_compose, m_skipMac;
+    std::string m_room;
 };
 
 // "Deflate:Maximum", "AES:256+Stored" ...

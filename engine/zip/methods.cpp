@@ -28,11 +28,11 @@ bool isMostlyRuns(const ZipEntry& entry) {
 
 class PlainSource : public ByteSource {
 public:
-    explicit PlainSource(ByteSource& packed) : packed(packed) {}
-    ptrdiff_t read(char* buffer, size_t room) override { return packed.read(buffer, room); }
+    explicit PlainSource(ByteSource& packed) : m_packed(packed) {}
+    ptrdiff_t read(char* buffer, size_t room) override { return m_packed.read(buffer, room); }
 
 private:
-    ByteSource& packed;
+    ByteSource& m_packed;
 };
 
 // LZMA data has a header of its own here: version, size of the properties and these. Decoders know the one of ".lzma"
@@ -40,11 +40,11 @@ private:
 class LzmaSource : public ByteSource {
 public:
     LzmaSource(const ZipEntry& entry, ByteSource& packed)
-        : packed(packed), size(entry.flags & endMarked ? UINT64_MAX : entry.size) {}
+        : m_packed(packed), m_size(entry.flags & endMarked ? UINT64_MAX : entry.size) {}
 
     ptrdiff_t read(char* buffer, size_t room) override {
-        if (!decoder && !readHeader()) return -1;
-        return decoder->read(buffer, room);
+        if (!m_decoder && !readHeader()) return -1;
+        return m_decoder->read(buffer, room);
     }
 
 private:
@@ -54,7 +54,7 @@ private:
     bool readHeader() {
         char bytes[4 + propertiesSize];
         for (size_t got = 0; got < sizeof bytes;) {
-            const ptrdiff_t part = packed.read(bytes + got, sizeof bytes - got);
+            const ptrdiff_t part = m_packed.read(bytes + got, sizeof bytes - got);
             if (part <= 0) return false;
             got += static_cast<size_t>(part);
         }
@@ -62,15 +62,15 @@ private:
         header.skip(2);
         if (header.u16() != propertiesSize) return false;
         ByteWriter renewed;
-        renewed.text(header.text(propertiesSize)).u64(size);
-        source = std::make_unique<PrefixedSource>(std::move(renewed.bytes), packed);
-        decoder = MakeDecoder(StreamCoding::Lzma, *source);
+        renewed.text(header.text(propertiesSize)).u64(m_size);
+        m_source = std::make_unique<PrefixedSource>(std::move(renewed.bytes), m_packed);
+        m_decoder = MakeDecoder(StreamCoding::Lzma, *m_source);
         return true;
     }
 
-    ByteSource& packed;
-    uint64_t size;
-    std::unique_ptr<ByteSource> source, decoder;
+    ByteSource& m_packed;
+    uint64_t m_size;
+    std::unique_ptr<ByteSource> m_source, m_decoder;
 };
 
 }  // namespace

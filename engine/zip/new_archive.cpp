@@ -35,47 +35,47 @@ std::string changedExtra(std::string_view extra, const ZipHeaderChange& change, 
 
 }  // namespace
 
-NewZip::NewZip(EngineRun& run) : run(run), file(run), isPackage(IsWindowsPackageExt(run.command.archive)) {}
+NewZip::NewZip(EngineRun& run) : m_run(run), m_file(run), m_isPackage(IsWindowsPackageExt(run.command.archive)) {}
 
 bool NewZip::open() {
-    exists = IsThere(run.command.archive);
-    return !exists || run.file().isEmpty || readOld();
+    m_exists = IsThere(m_run.command.archive);
+    return !m_exists || m_run.file().isEmpty || readOld();
 }
 
 bool NewZip::openWithAnyPrefix(const std::string& path) {
     std::error_code reason;
-    const bool isRead = directory.open(path, reason) && directory.read([&] { return run.cancelled(); });
-    exists = isRead && directory.volumes() == 1 && placeEntries();
-    if (!exists && !run.cancelled())
-        run.failed(path, reason ? SystemErrorText(reason)
-                                : GetText(isRead ? Str::HeaderPartlyBroken : Str::NotRecognisedAsArchive));
-    return exists;
+    const bool isRead = m_directory.open(path, reason) && m_directory.read([&] { return m_run.cancelled(); });
+    m_exists = isRead && m_directory.volumes() == 1 && placeEntries();
+    if (!m_exists && !m_run.cancelled())
+        m_run.failed(path, reason ? SystemErrorText(reason)
+                                  : GetText(isRead ? Str::HeaderPartlyBroken : Str::NotRecognisedAsArchive));
+    return m_exists;
 }
 
 bool NewZip::begin() {
-    if (!file.open()) return false;
-    if (places.empty()) return true;
+    if (!m_file.open()) return false;
+    if (m_places.empty()) return true;
     // What stands before the first entry is our own self-extractor's program.
-    return file.copy(directory.file(), 0, std::ranges::min(places, {}, &Place::headerAt).headerAt);
+    return m_file.copy(m_directory.file(), 0, std::ranges::min(m_places, {}, &Place::headerAt).headerAt);
 }
 
 bool NewZip::readOld() {
-    const std::string& path = run.command.archive;
-    if (run.file().container == ArcFile::SelfExtractor && !ReadSfxBlock(run.file())) {
-        run.failed(path, GetText(Str::OnlyOwnSelfExtractorsEditable));
+    const std::string& path = m_run.command.archive;
+    if (m_run.file().container == ArcFile::SelfExtractor && !ReadSfxBlock(m_run.file())) {
+        m_run.failed(path, GetText(Str::OnlyOwnSelfExtractorsEditable));
         return false;
     }
-    if (!OpenZip(run, directory)) return false;
-    const bool isSplit = directory.volumes() > 1;
-    if (!isSplit && (!placeEntries() || CheckZipHeaders(directory) != ZipHeaderError::Sound)) {
-        run.failed(path, GetText(Str::HeaderPartlyBroken));
+    if (!OpenZip(m_run, m_directory)) return false;
+    const bool isSplit = m_directory.volumes() > 1;
+    if (!isSplit && (!placeEntries() || CheckZipHeaders(m_directory) != ZipHeaderError::Sound)) {
+        m_run.failed(path, GetText(Str::HeaderPartlyBroken));
         return false;
     }
-    const auto first = std::ranges::min_element(places, {}, &Place::headerAt);
-    const bool hasForeignPrefix = first != places.end() && first->headerAt > largestPrefixByOthers &&
-                                  run.file().container != ArcFile::SelfExtractor;
+    const auto first = std::ranges::min_element(m_places, {}, &Place::headerAt);
+    const bool hasForeignPrefix = first != m_places.end() && first->headerAt > largestPrefixByOthers &&
+                                  m_run.file().container != ArcFile::SelfExtractor;
     if (isSplit || hasForeignPrefix) {
-        run.failed(path, FormatText(Str::ArchiveIsWriteProtected, path));
+        m_run.failed(path, FormatText(Str::ArchiveIsWriteProtected, path));
         return false;
     }
     return true;
@@ -83,86 +83,86 @@ bool NewZip::readOld() {
 
 // An entry reaches to the next one's header. False when they overlap: none of them could be dropped without harm.
 bool NewZip::placeEntries() {
-    std::string_view rest = directory.headers();
+    std::string_view rest = m_directory.headers();
     std::vector<uint64_t> lengths;
     ZipEntry entry;
     while (true) {
-        const uint64_t recordAt = directory.headers().size() - rest.size();
-        if (!directory.next(rest, entry)) break;
-        places.push_back({entry.headerAt, 0, recordAt});
+        const uint64_t recordAt = m_directory.headers().size() - rest.size();
+        if (!m_directory.next(rest, entry)) break;
+        m_places.push_back({entry.headerAt, 0, recordAt});
         lengths.push_back(ZipLocalSize + entry.rawName.size() + entry.packedSize);
     }
-    std::vector<uint32_t> order(places.size());
+    std::vector<uint32_t> order(m_places.size());
     std::iota(order.begin(), order.end(), 0);
-    const auto at = [&](uint32_t index) { return places[index].headerAt; };
+    const auto at = [&](uint32_t index) { return m_places[index].headerAt; };
     if (!std::ranges::is_sorted(order, {}, at)) std::ranges::stable_sort(order, {}, at);
-    uint64_t next = directory.dataEnd();
+    uint64_t next = m_directory.dataEnd();
     for (size_t i = order.size(); i-- > 0;) {
-        Place& place = places[order[i]];
+        Place& place = m_places[order[i]];
         place.end = next;
         if (place.headerAt > next || lengths[order[i]] > next - place.headerAt) return false;
         next = place.headerAt;
     }
-    return directory.complete(places.size());
+    return m_directory.complete(m_places.size());
 }
 
 ZipEntry NewZip::oldEntry(uint32_t index) const {
     ZipEntry entry;
     std::string_view record = oldRecord(index);
-    directory.next(record, entry);
+    m_directory.next(record, entry);
     return entry;
 }
 
 void NewZip::takeNewest(const ZipEntry& entry) {
     uint8_t kind = 0;
-    newest = std::max(newest, times.written(entry, kind));
+    m_newest = std::max(m_newest, m_times.written(entry, kind));
 }
 
 bool NewZip::keep(uint32_t index) {
-    if (isPackage) return keep(index, {});
-    const Place& place = places[index];
-    const uint64_t headerAt = file.position();
-    if (!file.copy(directory.file(), place.headerAt, place.end)) return false;
-    ++entries;
+    if (m_isPackage) return keep(index, {});
+    const Place& place = m_places[index];
+    const uint64_t headerAt = m_file.position();
+    if (!m_file.copy(m_directory.file(), place.headerAt, place.end)) return false;
+    ++m_entries;
 
     const std::string_view old = oldRecord(index);
     uint32_t oldPlace = 0;
     memcpy(&oldPlace, old.data() + headerPlaceAt, sizeof oldPlace);
-    if (oldPlace == UINT32_MAX || headerAt >= UINT32_MAX || run.has("-stl")) {
+    if (oldPlace == UINT32_MAX || headerAt >= UINT32_MAX || m_run.has("-stl")) {
         const ZipEntry entry = oldEntry(index);
         takeNewest(entry);
         ZipRecord record = ZipRecordOf(entry, old);
         record.headerAt = headerAt;
-        AppendCentralHeader(records, record);
+        AppendCentralHeader(m_records, record);
     } else {
-        const size_t begin = records.size();
-        records += old.substr(0, ZipCentralLength(old));
-        patch(records, begin + headerPlaceAt, static_cast<uint32_t>(headerAt));
+        const size_t begin = m_records.size();
+        m_records += old.substr(0, ZipCentralLength(old));
+        patch(m_records, begin + headerPlaceAt, static_cast<uint32_t>(headerAt));
     }
     return true;
 }
 
 bool NewZip::readLocal(uint32_t index, LocalHeader& header) const {
-    const uint64_t headerAt = places[index].headerAt;
+    const uint64_t headerAt = m_places[index].headerAt;
     header.fixed.resize(ZipLocalSize);
-    if (!ReadAt(directory.file(), headerAt, header.fixed.data(), ZipLocalSize)) return false;
+    if (!ReadAt(m_directory.file(), headerAt, header.fixed.data(), ZipLocalSize)) return false;
     ByteReader lengths(std::string_view(header.fixed).substr(lengthsAt));
     header.name.resize(lengths.u16());
     header.extra.resize(lengths.u16());
     const uint64_t extraAt = headerAt + ZipLocalSize + header.name.size();
     header.dataAt = extraAt + header.extra.size();
-    return ReadAt(directory.file(), headerAt + ZipLocalSize, header.name.data(), header.name.size()) &&
-           ReadAt(directory.file(), extraAt, header.extra.data(), header.extra.size());
+    return ReadAt(m_directory.file(), headerAt + ZipLocalSize, header.name.data(), header.name.size()) &&
+           ReadAt(m_directory.file(), extraAt, header.extra.data(), header.extra.size());
 }
 
 bool NewZip::keep(uint32_t index, const ZipHeaderChange& change) {
     const ZipEntry entry = oldEntry(index);
     ZipRecord record = ZipRecordOf(entry, oldRecord(index));
-    record.headerAt = file.position();
+    record.headerAt = m_file.position();
 
     LocalHeader header;
     if (!readLocal(index, header)) {
-        run.abort(run.command.archive, GetText(Str::ArchiveIsBroken));
+        m_run.abort(m_run.command.archive, GetText(Str::ArchiveIsBroken));
         return false;
     }
     std::string& local = header.fixed;
@@ -172,17 +172,17 @@ bool NewZip::keep(uint32_t index, const ZipHeaderChange& change) {
         record.name = *change.name;
         if (!IsAscii(record.name) && IsValidUtf8(record.name)) {
             if (!(record.flags & ZipFlagUtf8))
-                record.comment = directory.names().text(record.comment).substr(0, UINT16_MAX);
+                record.comment = m_directory.names().text(record.comment).substr(0, UINT16_MAX);
             record.flags |= ZipFlagUtf8;
             flags |= ZipFlagUtf8;
         }
     }
     if (change.external) record.external = *change.external;
-    std::string localExtra = changedExtra(header.extra, change, isPackage);
-    record.centralExtra = changedExtra(record.centralExtra, change, isPackage);
+    std::string localExtra = changedExtra(header.extra, change, m_isPackage);
+    record.centralExtra = changedExtra(record.centralExtra, change, m_isPackage);
     if (change.written || change.created) {
         uint8_t kind = 0;
-        const FileTime written = change.written.value_or(times.written(entry, kind));
+        const FileTime written = change.written.value_or(m_times.written(entry, kind));
         // The traditional encryption proves its password by this time.
         const bool timeIsCheck = entry.encrypted() && entry.algorithm == 0 && (flags & ZipFlagDescriptor);
         if (!timeIsCheck && change.written) record.dosTime = ToDosTime(written);
@@ -190,43 +190,44 @@ bool NewZip::keep(uint32_t index, const ZipHeaderChange& change) {
         constexpr size_t most = UINT16_MAX - longNumbers;
         const std::string own = ZipUnixTime(written);
         const std::string all = own + ZipWindowsTimes(written, NoTime, change.created.value_or(entry.created));
-        if (!isPackage && localExtra.size() + own.size() <= most) localExtra += own;
-        if (!isPackage && record.centralExtra.size() + all.size() <= most) record.centralExtra += all;
+        if (!m_isPackage && localExtra.size() + own.size() <= most) localExtra += own;
+        if (!m_isPackage && record.centralExtra.size() + all.size() <= most) record.centralExtra += all;
     }
     patch(local, flagsAt, flags);
     patch(local, timeAt, record.dosTime);
     patch(local, lengthsAt, static_cast<uint16_t>(record.name.size()));
     patch(local, lengthsAt + 2, static_cast<uint16_t>(localExtra.size()));
-    if (!file.write(local + record.name + localExtra)) return false;
+    if (!m_file.write(local + record.name + localExtra)) return false;
     add(record);
-    return file.copy(directory.file(), header.dataAt, places[index].end);
+    return m_file.copy(m_directory.file(), header.dataAt, m_places[index].end);
 }
 
 void NewZip::add(const ZipRecord& record) {
-    ++entries;
-    const size_t begin = records.size();
-    AppendCentralHeader(records, record);
-    if (!run.has("-stl")) return;
-    std::string_view added = std::string_view(records).substr(begin);
+    ++m_entries;
+    const size_t begin = m_records.size();
+    AppendCentralHeader(m_records, record);
+    if (!m_run.has("-stl")) return;
+    std::string_view added = std::string_view(m_records).substr(begin);
     ZipEntry entry;
     if (ParseCentralHeader(added, entry)) takeNewest(entry);
 }
 
 // Only what was made as a package stays one.
 ZipPackage NewZip::package() const {
-    std::string_view rest = records;
+    std::string_view rest = m_records;
     ZipEntry first;
-    const bool isMade = entries > 2 && ParseCentralHeader(rest, first) && first.neededBy == Zip64Version &&
+    const bool isMade = m_entries > 2 && ParseCentralHeader(rest, first) && first.neededBy == Zip64Version &&
                         (first.flags & ZipFlagDescriptor);
-    return isMade ? ZipPackageOf(run.command.archive) : ZipPackage::None;
+    return isMade ? ZipPackageOf(m_run.command.archive) : ZipPackage::None;
 }
 
 int NewZip::commit() {
-    if (exists && entries == 0 && run.has("-stl")) return file.removeOld();
-    if (run.file().container == ArcFile::SelfExtractor && !file.clearSignature()) return run.outcome();
-    const uint64_t directoryAt = file.position(), directorySize = records.size();
-    AppendEndRecords(records, entries, directoryAt, directorySize, comment.value_or(directory.comment()), package());
-    return file.write(records) ? file.commit(newest) : run.outcome();
+    if (m_exists && m_entries == 0 && m_run.has("-stl")) return m_file.removeOld();
+    if (m_run.file().container == ArcFile::SelfExtractor && !m_file.clearSignature()) return m_run.outcome();
+    const uint64_t directoryAt = m_file.position(), directorySize = m_records.size();
+    AppendEndRecords(m_records, m_entries, directoryAt, directorySize, m_comment.value_or(m_directory.comment()),
+                     package());
+    return m_file.write(m_records) ? m_file.commit(m_newest) : m_run.outcome();
 }
 
 OldEntries ZipOldEntries(const NewZip& zip) {

@@ -29,30 +29,32 @@ public:
     // The same for whoever moves a program: anything may stand in front, and the old archive may be another file.
     bool openWithAnyPrefix(const std::string& path);
     bool begin();  // the new one, before anything is kept or added
-    bool hasOld() const { return exists; }
-    const ZipDirectory& old() const { return directory; }
+    bool hasOld() const { return m_exists; }
+    const ZipDirectory& old() const { return m_directory; }
 
     // The old entries, numbered as in the directory.
-    uint32_t oldCount() const { return static_cast<uint32_t>(places.size()); }
+    uint32_t oldCount() const { return static_cast<uint32_t>(m_places.size()); }
     ZipEntry oldEntry(uint32_t index) const;  // texts lie in the old directory's memory
-    std::string_view oldRecord(uint32_t index) const { return directory.headers().substr(places[index].recordAt); }
+    std::string_view oldRecord(uint32_t index) const { return m_directory.headers().substr(m_places[index].recordAt); }
     // The local header's own words; they may differ from the directory's.
     struct LocalHeader {
         std::string fixed, name, extra;
         uint64_t dataAt = 0;
     };
-    bool readLocal(uint32_t index, LocalHeader& header) const;                                       // from any thread
-    uint64_t oldLength(uint32_t index) const { return places[index].end - places[index].headerAt; }  // header and data
+    bool readLocal(uint32_t index, LocalHeader& header) const;  // from any thread
+    uint64_t oldLength(uint32_t index) const {
+        return m_places[index].end - m_places[index].headerAt;
+    }  // header and data
 
     // The next entry of the new archive is this old one, byte for byte or with changed headers.
     bool keep(uint32_t index);
     bool keep(uint32_t index, const ZipHeaderChange& change);
 
     // The next entry is a new one: write its local header and data, then add what the directory shall say of it.
-    NewArchiveFile& out() { return file; }
+    NewArchiveFile& out() { return m_file; }
     void add(const ZipRecord& record);
 
-    void setComment(std::string text) { comment = std::move(text); }  // else the old one stays
+    void setComment(std::string text) { m_comment = std::move(text); }  // else the old one stays
 
     // Directory, end records, times, and the rename. The answer is the run's code. An archive that has lost its last
     // entry stays as an empty one, or goes with the switch for the newest time.
@@ -67,17 +69,17 @@ private:
     void takeNewest(const ZipEntry& entry);
     ZipPackage package() const;
 
-    EngineRun& run;
-    NewArchiveFile file;
-    const bool isPackage;  // by its name
-    bool exists = false;
-    ZipDirectory directory;
-    std::vector<Place> places;
-    std::string records;  // the new directory
-    uint64_t entries = 0;
-    std::optional<std::string> comment;
-    ZipTimes times;
-    FileTime newest = NoTime;
+    EngineRun& m_run;
+    NewArchiveFile m_file;
+    const bool m_isPackage;  // by its name
+    bool m_exists = false;
+    ZipDirectory m_directory;
+    std::vector<Place> m_places;
+    std::string m_records;  // the new directory
+    uint64_t m_entries = 0;
+    std::optional<std::string> m_comment;
+    ZipTimes m_times;
+    FileTime m_newest = NoTime;
 };
 
 // The old entries as plans are made from them; the archive must stay as long.

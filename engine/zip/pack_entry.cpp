@@ -58,35 +58,35 @@ ZipRecord ZipRecordFor(const ZipPacking& packing, const ZipSource& source, const
 
 bool ZipEntryPacker::readContents(const ZipSource& source, std::string_view& contents, bool& changed,
                                   std::error_code& reason) {
-    contents = file.target;
-    if (file.kind != ZipSourceFile::File || source.kind != ArcName::Entry) return true;
+    contents = m_file.target;
+    if (m_file.kind != ZipSourceFile::File || source.kind != ArcName::Entry) return true;
     // One byte more than expected tells whether the file is growing. Files that the system makes up say 0.
     constexpr size_t mostMadeUp = 1 << 20;
-    const size_t wanted = file.size ? file.size + 1 : mostMadeUp;
+    const size_t wanted = m_file.size ? m_file.size + 1 : mostMadeUp;
     size_t got = 0;
     char* bytes = room(wanted);
-    if (!file.read(0, bytes, wanted, got, reason)) return false;
-    if (file.size == 0 && got < wanted) file.size = got;
-    changed = got != file.size;
-    contents = {bytes, std::min<size_t>(got, file.size)};
-    file.size = contents.size();
+    if (!m_file.read(0, bytes, wanted, got, reason)) return false;
+    if (m_file.size == 0 && got < wanted) m_file.size = got;
+    changed = got != m_file.size;
+    contents = {bytes, std::min<size_t>(got, m_file.size)};
+    m_file.size = contents.size();
     return true;
 }
 
 std::string_view ZipEntryPacker::packContents(std::string_view contents, uint16_t& method) {
     std::string_view packed = contents;
     if (method == ZipMethodDeflate) {
-        packed = deflater.whole(contents);
+        packed = m_deflater.whole(contents);
     } else if (method != ZipMethodStored) {
-        encoded.text.clear();
-        const auto encoder = ZipEncoder(packing, method, encoded, 1, contents.size());
+        m_encoded.text.clear();
+        const auto encoder = ZipEncoder(m_packing, method, m_encoded, 1, contents.size());
         constexpr size_t piece = 256 * 1024;  // between two looks at the cancel flag
         bool works = true;
-        for (size_t at = 0; works && at < contents.size() && !run.cancelled(); at += piece)
+        for (size_t at = 0; works && at < contents.size() && !m_run.cancelled(); at += piece)
             works = encoder->write(contents.substr(at, piece));
-        if (run.cancelled()) return {};
+        if (m_run.cancelled()) return {};
         if (!works || !encoder->finish()) throw std::runtime_error(encoder->trouble());
-        packed = encoded.text;
+        packed = m_encoded.text;
     }
     if (packed.size() < contents.size()) return packed;
     method = ZipMethodStored;
@@ -95,29 +95,29 @@ std::string_view ZipEntryPacker::packContents(std::string_view contents, uint16_
 
 bool ZipEntryPacker::pack(const ZipSource& source, std::string& bytes, Packed& packed, std::error_code& reason) {
     std::string_view contents;
-    if (!file.open(source, packing.links, reason) || !readContents(source, contents, packed.changed, reason)) {
-        file.close();
+    if (!m_file.open(source, m_packing.links, reason) || !readContents(source, contents, packed.changed, reason)) {
+        m_file.close();
         return false;
     }
-    file.close();
-    uint16_t method = ZipMethodFor(packing, source, file);
+    m_file.close();
+    uint16_t method = ZipMethodFor(m_packing, source, m_file);
     const std::string_view data = packContents(contents, method);
-    if (run.cancelled()) {
+    if (m_run.cancelled()) {
         reason = std::make_error_code(std::errc::operation_canceled);
         return false;
     }
 
-    ZipRecord& record = packed.record = ZipRecordFor(packing, source, file, method, times);
+    ZipRecord& record = packed.record = ZipRecordFor(m_packing, source, m_file, method, m_times);
     record.crc = Crc32(0, contents);
     record.size = packed.size = contents.size();
     record.packedSize = data.size();
     record.headerAt = bytes.size();
-    if (!packing.encryption.wanted() || (file.kind == ZipSourceFile::Folder && !packing.encryption.folders)) {
+    if (!m_packing.encryption.wanted() || (m_file.kind == ZipSourceFile::Folder && !m_packing.encryption.folders)) {
         AppendLocalHeader(bytes, record);
         bytes += data;
         return true;
     }
-    ZipEntryCipher cipher(packing.encryption);
+    ZipEntryCipher cipher(m_packing.encryption);
     const std::string head = cipher.begin(record);
     if (head.empty()) {
         reason = std::make_error_code(std::errc::no_such_device);

@@ -42,9 +42,9 @@ std::unique_ptr<ByteSink> ZipEncoder(const ZipPacking& packing, uint16_t method,
 class ZipEntryPacker {
 public:
     ZipEntryPacker(EngineRun& run, const ZipPacking& packing)
-        : run(run),
-          packing(packing),
-          deflater(packing.level, packing.zopfli, [&run] { return run.cancelledLately(); }) {}
+        : m_run(run),
+          m_packing(packing),
+          m_deflater(packing.level, packing.zopfli, [&run] { return run.cancelledLately(); }) {}
 
     struct Packed {
         ZipRecord record;      // headerAt counts from the beginning of `bytes`
@@ -55,21 +55,21 @@ public:
     // nothing is appended.
     bool pack(const ZipSource& source, std::string& bytes, Packed& packed, std::error_code& reason);
 
-    Deflater& deflate() { return deflater; }
+    Deflater& deflate() { return m_deflater; }
     char* room(size_t size) {
-        if (space.size() < size) space.resize(size);
-        return space.data();
+        if (m_space.size() < size) m_space.resize(size);
+        return m_space.data();
     }
 
 private:
     bool readContents(const ZipSource& source, std::string_view& contents, bool& changed, std::error_code& reason);
     std::string_view packContents(std::string_view contents, uint16_t& method);
 
-    EngineRun& run;
-    const ZipPacking& packing;
-    Deflater deflater;
-    DosTimes times;
-    ZipSourceFile file;
-    TextSink encoded;
-    std::string space;  // for contents; it only grows
+    EngineRun& m_run;
+    const ZipPacking& m_packing;
+    Deflater m_deflater;
+    DosTimes m_times;
+    ZipSourceFile m_file;
+    TextSink m_encoded;
+    std::string m_space;  // for contents; it only grows
 };

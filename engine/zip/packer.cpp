@@ -56,59 +56,61 @@ private:
 };
 
 ZipPacker::ZipPacker(EngineRun& run, NewZip& zip, const ZipPacking& packing, const std::vector<ZipSource>& sources)
-    : run(run), zip(zip), packing(packing), sources(sources) {}
+    : m_run(run), m_zip(zip), m_packing(packing), m_sources(sources) {}
 
 ZipPacker::~ZipPacker() = default;
 
 void ZipPacker::plan(const std::vector<ZipStep>& wanted) {
     uint64_t bytes = 0;
     const auto joins = [&](Unit::Kind kind, uint64_t size) {
-        if (units.empty() || units.back().kind != kind) return false;
-        return kind == Unit::Keep || (units.back().to - units.back().from < batchFiles && bytes + size <= batchBytes);
+        if (m_units.empty() || m_units.back().kind != kind) return false;
+        return kind == Unit::Keep ||
+               (m_units.back().to - m_units.back().from < batchFiles && bytes + size <= batchBytes);
     };
-    const bool inBlocks = packing.method == ZipMethodDeflate || packing.level == 0;
+    const bool inBlocks = m_packing.method == ZipMethodDeflate || m_packing.level == 0;
     for (uint32_t i = 0; i < wanted.size(); ++i) {
-        const uint64_t size = wanted[i].source == ZipStep::None ? 0 : sources[wanted[i].source].size;
+        const uint64_t size = wanted[i].source == ZipStep::None ? 0 : m_sources[wanted[i].source].size;
         if (size > (inBlocks ? blockSize : longestWhole)) {
             const auto large = std::make_shared<Large>();
-            large->source = &sources[wanted[i].source];
+            large->source = &m_sources[wanted[i].source];
             const uint64_t blocks = inBlocks ? (size + blockSize - 1) / blockSize : 1;
             for (uint64_t block = 0; block < blocks; ++block) {
-                units.push_back({inBlocks ? Unit::Block : Unit::Stream, i, i + 1, static_cast<uint32_t>(block), large});
+                m_units.push_back(
+                    {inBlocks ? Unit::Block : Unit::Stream, i, i + 1, static_cast<uint32_t>(block), large});
             }
             continue;
         }
         const Unit::Kind kind = wanted[i].source == ZipStep::None ? Unit::Keep : Unit::Batch;
         if (joins(kind, size)) {
-            units.back().to = i + 1;
+            m_units.back().to = i + 1;
             bytes += size;
         } else {
-            units.push_back({kind, i, i + 1});
+            m_units.push_back({kind, i, i + 1});
             bytes = size;
         }
     }
 }
 
 bool ZipPacker::write(const std::vector<ZipStep>& wanted) {
-    steps = &wanted;
+    m_steps = &wanted;
     plan(wanted);
-    const size_t ahead = 3 * packing.threads;
+    const size_t ahead = 3 * m_packing.threads;
     std::vector<Piece> pieces(ahead);
-    std::vector<std::unique_ptr<ZipEntryPacker>> packers(std::max(packing.threads, 1u));
+    std::vector<std::unique_ptr<ZipEntryPacker>> packers(std::max(m_packing.threads, 1u));
     bool whole = true;
     RunInOrder(
-        units.size(), packing.threads, ahead,
+        m_units.size(), m_packing.threads, ahead,
         [&](size_t unit, unsigned worker) {
-            if (run.cancelled() || units[unit].kind == Unit::Keep || units[unit].kind == Unit::Stream) return;
-            if (!packers[worker]) packers[worker] = std::make_unique<ZipEntryPacker>(run, packing);
-            make(units[unit], *packers[worker], pieces[unit % ahead]);
+            if (m_run.cancelled() || m_units[unit].kind == Unit::Keep || m_units[unit].kind == Unit::Stream) return;
+            if (!packers[worker]) packers[worker] = std::make_unique<ZipEntryPacker>(m_run, m_packing);
+            make(m_units[unit], *packers[worker], pieces[unit % ahead]);
         },
         [&](size_t unit) {
-            whole = !run.cancelled() && take(units[unit], pieces[unit % ahead]);
-            units[unit].large.reset();
+            whole = !m_run.cancelled() && take(m_units[unit], pieces[unit % ahead]);
+            m_units[unit].large.reset();
             return whole;
         });
-    return whole && !run.cancelled();
+    return whole && !m_run.cancelled();
 }
 
 void ZipPacker::make(const Unit& unit, ZipEntryPacker& packer, Piece& piece) {
@@ -122,21 +124,21 @@ void ZipPacker::make(const Unit& unit, ZipEntryPacker& packer, Piece& piece) {
 void ZipPacker::makeBatch(const Unit& unit, ZipEntryPacker& packer, Piece& piece) {
     piece.entries.clear();
     piece.reasons.assign(unit.to - unit.from, {});
-    for (uint32_t i = unit.from; i < unit.to && !run.cancelled(); ++i) {
-        const ZipSource& source = sources[(*steps)[i].source];
-        run.item(source.name);
+    for (uint32_t i = unit.from; i < unit.to && !m_run.cancelled(); ++i) {
+        const ZipSource& source = m_sources[(*m_steps)[i].source];
+        m_run.item(source.name);
         ZipEntryPacker::Packed& packed = piece.entries.emplace_back();
         packer.pack(source, piece.bytes, packed, piece.reasons[i - unit.from]);
-        run.advance(source.size);
+        m_run.advance(source.size);
     }
 }
 
 void ZipPacker::makeBlock(const Unit& unit, ZipEntryPacker& packer, Piece& piece) {
     Large& large = *unit.large;
-    large.open(packing, &packer);
+    large.open(m_packing, &packer);
     piece.reasons.assign(1, large.trouble);
     if (large.trouble) return;
-    if (unit.block == 0) run.item(large.source->name);
+    if (unit.block == 0) m_run.item(large.source->name);
     const uint64_t at = unit.block * blockSize;
     const bool last = at + blockSize >= large.source->size;
     char* bytes = packer.room(blockSize);
@@ -146,14 +148,14 @@ void ZipPacker::makeBlock(const Unit& unit, ZipEntryPacker& packer, Piece& piece
     piece.crc = Crc32(0, contents);
     piece.size = got;
     piece.bytes = large.method == ZipMethodDeflate ? packer.deflate().part(contents, last) : contents;
-    run.advance(got);
+    m_run.advance(got);
 }
 
 bool ZipPacker::take(const Unit& unit, Piece& piece) {
     switch (unit.kind) {
         case Unit::Keep:
             for (uint32_t i = unit.from; i < unit.to; ++i) {
-                if (!zip.keep((*steps)[i].keep)) return false;
+                if (!m_zip.keep((*m_steps)[i].keep)) return false;
             }
             return true;
         case Unit::Batch:
@@ -168,23 +170,23 @@ bool ZipPacker::take(const Unit& unit, Piece& piece) {
 
 bool ZipPacker::refuse(const ZipSource& source, const std::error_code& reason) {
     const std::string text = SystemErrorText(reason);
-    run.refused({" Skipped:", source.name, "  " + text}, text);
-    return source.replaces == UINT32_MAX || zip.keep(source.replaces);
+    m_run.refused({" Skipped:", source.name, "  " + text}, text);
+    return source.replaces == UINT32_MAX || m_zip.keep(source.replaces);
 }
 
 void ZipPacker::tell(const ZipSource& source, bool folder, uint64_t size, bool changed) {
-    ++count;
-    const char* const replacing = run.command.letter == 'f' ? " Freshening: " : " Updating: ";
-    run.done({source.replaces != UINT32_MAX ? replacing : " Adding: ", source.name, folder ? "/" : ""},
-             folder ? EngineRun::Kind::Folder : EngineRun::Kind::File, size);
-    if (changed) run.failed(source.name, SourceChangedText);
+    ++m_count;
+    const char* const replacing = m_run.command.letter == 'f' ? " Freshening: " : " Updating: ";
+    m_run.done({source.replaces != UINT32_MAX ? replacing : " Adding: ", source.name, folder ? "/" : ""},
+               folder ? EngineRun::Kind::Folder : EngineRun::Kind::File, size);
+    if (changed) m_run.failed(source.name, SourceChangedText);
 }
 
 bool ZipPacker::takeBatch(const Unit& unit, Piece& piece) {
-    const uint64_t at = zip.out().position();
-    if (!zip.out().write(piece.bytes)) return false;
+    const uint64_t at = m_zip.out().position();
+    if (!m_zip.out().write(piece.bytes)) return false;
     for (uint32_t i = unit.from; i < unit.to; ++i) {
-        const ZipSource& source = sources[(*steps)[i].source];
+        const ZipSource& source = m_sources[(*m_steps)[i].source];
         const std::error_code& reason = piece.reasons[i - unit.from];
         if (reason) {
             if (!refuse(source, reason)) return false;
@@ -192,7 +194,7 @@ bool ZipPacker::takeBatch(const Unit& unit, Piece& piece) {
         }
         ZipEntryPacker::Packed& packed = piece.entries[i - unit.from];
         packed.record.headerAt += at;
-        zip.add(packed.record);
+        m_zip.add(packed.record);
         tell(source, packed.record.name.ends_with('/'), packed.size, packed.changed);
     }
     return true;
@@ -201,44 +203,44 @@ bool ZipPacker::takeBatch(const Unit& unit, Piece& piece) {
 bool ZipPacker::begin(Large& large) {
     DosTimes times;
     constexpr uint64_t growth = 64 << 20;  // what packing and encryption may add to four gigabytes
-    large.record = ZipRecordFor(packing, *large.source, large.file, large.method, times);
-    large.record.headerAt = zip.out().position();
-    const bool mayGrow = large.method != ZipMethodStored || packing.encryption.wanted();
+    large.record = ZipRecordFor(m_packing, *large.source, large.file, large.method, times);
+    large.record.headerAt = m_zip.out().position();
+    const bool mayGrow = large.method != ZipMethodStored || m_packing.encryption.wanted();
     large.record.longSizes = large.source->size >= UINT32_MAX - (mayGrow ? growth : 0);
     if (large.record.longSizes) {
         large.record.neededBy = ZipVersionNeeded(large.method, true, false);
         large.record.madeBy = ZipMadeBy(large.record.neededBy);
     }
     std::string head;
-    if (packing.encryption.wanted()) {
-        large.cipher = std::make_unique<ZipEntryCipher>(packing.encryption);
+    if (m_packing.encryption.wanted()) {
+        large.cipher = std::make_unique<ZipEntryCipher>(m_packing.encryption);
         head = large.cipher->begin(large.record);
         if (head.empty()) return false;
     }
     std::string header;  // its numbers come at the end
     AppendLocalHeader(header, large.record);
     large.dataAt = large.record.headerAt + header.size();
-    return zip.out().write(header + head);
+    return m_zip.out().write(header + head);
 }
 
 bool ZipPacker::append(Large& large, std::string_view bytes) {
-    if (!large.cipher) return zip.out().write(bytes);
+    if (!large.cipher) return m_zip.out().write(bytes);
     large.room = bytes;
     large.cipher->encrypt(large.room.data(), large.room.size());
-    return zip.out().write(large.room);
+    return m_zip.out().write(large.room);
 }
 
 bool ZipPacker::finish(Large& large) {
     ZipRecord& record = large.record;
-    if (large.cipher && !zip.out().write(large.cipher->end())) return false;
+    if (large.cipher && !m_zip.out().write(large.cipher->end())) return false;
     record.size = large.size;
-    record.packedSize = zip.out().position() - large.dataAt;
-    if (!large.cipher || packing.encryption.strength == 0) record.crc = large.crc;
+    record.packedSize = m_zip.out().position() - large.dataAt;
+    if (!large.cipher || m_packing.encryption.strength == 0) record.crc = large.crc;
     std::string header, descriptor;
     AppendLocalHeader(header, record);
     if (record.sizesFollow()) AppendDescriptor(descriptor, record);
-    if (!zip.out().writeAt(record.headerAt, header) || !zip.out().write(descriptor)) return false;
-    zip.add(record);
+    if (!m_zip.out().writeAt(record.headerAt, header) || !m_zip.out().write(descriptor)) return false;
+    m_zip.add(record);
     const bool changed = large.size != large.source->size || large.file.hasGrownBeyond(large.size);
     tell(*large.source, false, large.size, changed);
     return true;
@@ -249,7 +251,8 @@ bool ZipPacker::takeBlock(const Unit& unit, Piece& piece) {
     if (large.broken) return true;
     if (piece.reasons[0]) {  // what was written of it goes again
         large.broken = true;
-        return (unit.block == 0 || zip.out().rewind(large.record.headerAt)) && refuse(*large.source, piece.reasons[0]);
+        return (unit.block == 0 || m_zip.out().rewind(large.record.headerAt)) &&
+               refuse(*large.source, piece.reasons[0]);
     }
     if (unit.block == 0 && !begin(large)) return false;
     large.crc = large.size ? JoinCrc32(large.crc, piece.crc, piece.size) : piece.crc;
@@ -263,36 +266,36 @@ bool ZipPacker::takeBlock(const Unit& unit, Piece& piece) {
 bool ZipPacker::takeStream(const Unit& unit) {
     class Sink : public ByteSink {
     public:
-        Sink(ZipPacker& packer, Large& large) : packer(packer), large(large) {}
-        bool write(std::string_view bytes) override { return packer.append(large, bytes); }
+        Sink(ZipPacker& packer, Large& large) : m_packer(packer), m_large(large) {}
+        bool write(std::string_view bytes) override { return m_packer.append(m_large, bytes); }
 
     private:
-        ZipPacker& packer;
-        Large& large;
+        ZipPacker& m_packer;
+        Large& m_large;
     };
     Large& large = *unit.large;
-    run.item(large.source->name);
-    large.open(packing, nullptr);
+    m_run.item(large.source->name);
+    large.open(m_packing, nullptr);
     if (large.trouble) return refuse(*large.source, large.trouble);
     if (!begin(large)) return false;
     Sink sink(*this, large);
     const auto encoder =
-        large.method ? ZipEncoder(packing, large.method, sink, packing.threads, large.source->size) : nullptr;
+        large.method ? ZipEncoder(m_packing, large.method, sink, m_packing.threads, large.source->size) : nullptr;
     ByteSink& target = encoder ? *encoder : sink;
     std::string room(blockSize, 0);
-    while (large.size < large.source->size && !run.cancelled()) {
+    while (large.size < large.source->size && !m_run.cancelled()) {
         size_t got = 0;
         std::error_code reason;
         const uint64_t wanted = std::min<uint64_t>(room.size(), large.source->size - large.size);
         const bool readable = large.file.read(large.size, room.data(), wanted, got, reason);
         // A stream that was promised more bytes cannot end early.
         if (readable && got < wanted) reason = std::make_error_code(std::errc::io_error);
-        if (reason) return zip.out().rewind(large.record.headerAt) && refuse(*large.source, reason);
+        if (reason) return m_zip.out().rewind(large.record.headerAt) && refuse(*large.source, reason);
         const std::string_view contents(room.data(), got);
         large.crc = Crc32(large.crc, contents);
         large.size += got;
         if (!target.write(contents)) return false;
-        run.advance(got);
+        m_run.advance(got);
     }
-    return !run.cancelled() && target.finish() && finish(large);
+    return !m_run.cancelled() && target.finish() && finish(large);
 }

@@ -22,7 +22,7 @@ public:
     ~ZipPacker();
 
     bool write(const std::vector<ZipStep>& steps);  // false: cancelled or broken off
-    uint32_t written() const { return count; }      // sources that are in the archive now
+    uint32_t written() const { return m_count; }    // sources that are in the archive now
 
 private:
     // A large file on its way; its blocks are packed side by side.
@@ -55,11 +55,11 @@ private:
     bool refuse(const ZipSource& source, const std::error_code& reason);
     void tell(const ZipSource& source, bool folder, uint64_t size, bool changed);
 
-    EngineRun& run;
-    NewZip& zip;
-    const ZipPacking& packing;
-    const std::vector<ZipSource>& sources;
-    const std::vector<ZipStep>* steps = nullptr;
-    std::vector<Unit> units;
-    uint32_t count = 0;
+    EngineRun& m_run;
+    NewZip& m_zip;
+    const ZipPacking& m_packing;
+    const std::vector<ZipSource>& m_sources;
+    const std::vector<ZipStep>* m_steps = nullptr;
+    std::vector<Unit> m_units;
+    uint32_t m_count = 0;
 };

@@ -27,24 +27,24 @@ ZipState ZipPasswords::read(const ZipEntry& entry, const std::string& path, cons
     while (true) {
         // The old encryption lets one wrong password in 256 pass; then the data makes no sense.
         const bool doubtful =
-            state == ZipState::BadData && !entry.hasAes() && !entry.hasStrongEncryption() && current != proven;
+            state == ZipState::BadData && !entry.hasAes() && !entry.hasStrongEncryption() && m_current != m_proven;
         if (state != ZipState::NeedsPassword && state != ZipState::WrongPassword && !doubtful) break;
         if (forms.empty()) {
             std::string next;
-            if (run.password(path, tried, next) != EngineRun::Answer::Given) return ZipState::Stopped;
+            if (m_run.password(path, tried, next) != EngineRun::Answer::Given) return ZipState::Stopped;
             if (doubtful && next == tried) return state;  // whoever insists is right: it is the data
-            tried = unproven = next;
+            tried = m_unproven = next;
             forms = formsOf(next);
         }
-        current = std::move(forms.back());
+        m_current = std::move(forms.back());
         forms.pop_back();
-        reader.usePassword(current);
+        m_reader.usePassword(m_current);
         state = attempt();
     }
     const bool isProof = entry.size != 0 || entry.hasAes() || entry.hasStrongEncryption();
     if (state == ZipState::Good && isProof) {
-        proven = current;
-        if (unproven) run.passwordAccepted(*std::exchange(unproven, std::nullopt));
+        m_proven = m_current;
+        if (m_unproven) m_run.passwordAccepted(*std::exchange(m_unproven, std::nullopt));
     }
     return state;
 }

@@ -10,17 +10,17 @@
 // Reads encrypted entries, with each password that the run knows or is told until one fits. One for each thread.
 class ZipPasswords {
 public:
-    ZipPasswords(EngineRun& run, ZipReader& reader) : run(run), reader(reader) {}
+    ZipPasswords(EngineRun& run, ZipReader& reader) : m_run(run), m_reader(reader) {}
 
     // `attempt` reads the entry and is called again for each password. Stopped: the entry is left out, and the result
     // says so already.
     ZipState read(const ZipEntry& entry, const std::string& path, const std::function<ZipState()>& attempt);
 
-    const std::string& accepted() const { return current; }  // as bytes; what opened the last encrypted entry
+    const std::string& accepted() const { return m_current; }  // as bytes; what opened the last encrypted entry
 
 private:
-    EngineRun& run;
-    ZipReader& reader;
-    std::string current, proven;          // as bytes; `proven` has opened an entry that holds data
-    std::optional<std::string> unproven;  // the last one given, as long as it has not
+    EngineRun& m_run;
+    ZipReader& m_reader;
+    std::string m_current, m_proven;        // as bytes; `proven` has opened an entry that holds data
+    std::optional<std::string> m_unproven;  // the last one given, as long as it has not
 };

@@ -24,17 +24,17 @@ class OtherSide {
 public:
     template <typename Work>
     explicit OtherSide(Work work)
-        : outcome(std::async(std::launch::async, [this, work] {
+        : m_outcome(std::async(std::launch::async, [this, work] {
               const std::unique_ptr<Handover, decltype([](Handover* own) { own->close(); })> closing(&handover);
               return work(handover);
           })) {}
     ~OtherSide() { handover.close(); }
-    bool succeeded() const { return outcome.get(); }  // waits for its end
+    bool succeeded() const { return m_outcome.get(); }  // waits for its end
 
     Handover handover;
 
 private:
-    std::shared_future<bool> outcome;  // last: its destructor waits for the thread
+    std::shared_future<bool> m_outcome;  // last: its destructor waits for the thread
 };
 
 sz::ZipFrame frameOf(uint64_t packedSize, uint64_t size) {
@@ -49,28 +49,28 @@ sz::ZipFrame frameOf(uint64_t packedSize, uint64_t size) {
 
 class HandingSink : public ByteSink {
 public:
-    explicit HandingSink(Handover& handover) : handover(handover) {}
-    bool write(std::string_view bytes) override { return handover.put(bytes); }
+    explicit HandingSink(Handover& handover) : m_handover(handover) {}
+    bool write(std::string_view bytes) override { return m_handover.put(bytes); }
 
 private:
-    Handover& handover;
+    Handover& m_handover;
 };
 
 class Decoder : public ByteSource {
 public:
     Decoder(ByteSource& packed, sz::ZipFrame frame)
-        : unpacking([&packed, frame](Handover& handover) {
+        : m_unpacking([&packed, frame](Handover& handover) {
               HandingSink contents(handover);
               return sz::unpackZipEntry(frame, packed, contents);
           }) {}
 
     ptrdiff_t read(char* buffer, size_t room) override {
-        const size_t got = unpacking.handover.take(buffer, room);
-        return got || unpacking.succeeded() ? static_cast<ptrdiff_t>(got) : -1;
+        const size_t got = m_unpacking.handover.take(buffer, room);
+        return got || m_unpacking.succeeded() ? static_cast<ptrdiff_t>(got) : -1;
     }
 
 private:
-    OtherSide unpacking;
+    OtherSide m_unpacking;
 };
 
 // Entry data begins with the order and the mebibytes of the model, each less one, and with what is done when it is
@@ -101,18 +101,20 @@ uint32_t enoughMemory(uint32_t order, uint64_t size, uint32_t given) {
 // Refuses more than the entry says it has.
 class LimitedSink : public TextSink {
 public:
-    explicit LimitedSink(uint64_t most) : most(most) {}
-    bool write(std::string_view bytes) override { return bytes.size() <= most - text.size() && TextSink::write(bytes); }
+    explicit LimitedSink(uint64_t most) : m_most(most) {}
+    bool write(std::string_view bytes) override {
+        return bytes.size() <= m_most - text.size() && TextSink::write(bytes);
+    }
 
 private:
-    const uint64_t most;
+    const uint64_t m_most;
 };
 
 class SmallDecoder : public ByteSource {
 public:
     SmallDecoder(ByteSource& packed, const sz::ZipFrame& frame, uint64_t size)
-        : contents(size), isSound(unpack(packed, frame, size)), unread(contents.text) {}
-    ptrdiff_t read(char* buffer, size_t room) override { return isSound ? unread.read(buffer, room) : -1; }
+        : m_contents(size), m_isSound(unpack(packed, frame, size)), m_unread(m_contents.text) {}
+    ptrdiff_t read(char* buffer, size_t room) override { return m_isSound ? m_unread.read(buffer, room) : -1; }
 
 private:
     bool unpack(ByteSource& packed, const sz::ZipFrame& frame, uint64_t size) {
@@ -124,37 +126,37 @@ private:
         }
         const uint16_t word = ByteReader(begin).u16();
         PrefixedSource data(withMemory(word, enoughMemory(orderOf(word), size, memoryOf(word))), packed);
-        return sz::unpackZipEntry(frame, data, contents);
+        return sz::unpackZipEntry(frame, data, m_contents);
     }
 
-    LimitedSink contents;
-    const bool isSound;
-    MemorySource unread;
+    LimitedSink m_contents;
+    const bool m_isSound;
+    MemorySource m_unread;
 };
 
 // The archive that the library writes, from which the entry's data is cut out while it grows.
 class WrittenArchive : public ByteSink {
 public:
     bool write(std::string_view bytes) override {
-        const std::lock_guard hold(lock);
-        rest += bytes;
+        const std::lock_guard hold(m_lock);
+        m_rest += bytes;
         return true;
     }
 
     // What is certainly data, so far. Where the data ends is known only from the directory.
     std::string takeData() {
-        const std::lock_guard hold(lock);
-        return dropHeader() && rest.size() > longestTail ? take(rest.size() - longestTail) : std::string();
+        const std::lock_guard hold(m_lock);
+        return dropHeader() && m_rest.size() > longestTail ? take(m_rest.size() - longestTail) : std::string();
     }
 
     // When everything is written. Nothing: the archive is not what was asked for.
     std::optional<std::string> takeLastData() {
         if (!dropHeader()) return std::nullopt;
-        for (size_t at = rest.rfind("PK\1\2"); at != rest.npos && at > 0; at = rest.rfind("PK\1\2", at - 1)) {
-            std::string_view header = std::string_view(rest).substr(at);
+        for (size_t at = m_rest.rfind("PK\1\2"); at != m_rest.npos && at > 0; at = m_rest.rfind("PK\1\2", at - 1)) {
+            std::string_view header = std::string_view(m_rest).substr(at);
             ZipEntry entry;
-            if (ParseCentralHeader(header, entry) && entry.method == ZipMethodPpmd && entry.packedSize - taken <= at)
-                return take(entry.packedSize - taken);
+            if (ParseCentralHeader(header, entry) && entry.method == ZipMethodPpmd && entry.packedSize - m_taken <= at)
+                return take(entry.packedSize - m_taken);
         }
         return std::nullopt;
     }
@@ -163,34 +165,34 @@ private:
     static constexpr size_t longestTail = 1024, lengthsAt = 26;
 
     bool dropHeader() {
-        if (isInData) return true;
-        ByteReader header(rest);
+        if (m_isInData) return true;
+        ByteReader header(m_rest);
         header.skip(lengthsAt);
         const size_t name = header.u16(), extra = header.u16();
         header.skip(name + extra);
-        if (header.ok()) rest.erase(0, header.position());
-        return isInData = header.ok();
+        if (header.ok()) m_rest.erase(0, header.position());
+        return m_isInData = header.ok();
     }
     std::string take(size_t length) {
-        std::string data = rest.substr(0, length);
-        rest.erase(0, length);
-        taken += length;
+        std::string data = m_rest.substr(0, length);
+        m_rest.erase(0, length);
+        m_taken += length;
         return data;
     }
 
-    std::mutex lock;
-    std::string rest;
-    uint64_t taken = 0;
-    bool isInData = false;
+    std::mutex m_lock;
+    std::string m_rest;
+    uint64_t m_taken = 0;
+    bool m_isInData = false;
 };
 
 class HandedSource : public ByteSource {
 public:
-    explicit HandedSource(Handover& handover) : handover(handover) {}
-    ptrdiff_t read(char* buffer, size_t room) override { return static_cast<ptrdiff_t>(handover.take(buffer, room)); }
+    explicit HandedSource(Handover& handover) : m_handover(handover) {}
+    ptrdiff_t read(char* buffer, size_t room) override { return static_cast<ptrdiff_t>(m_handover.take(buffer, room)); }
 
 private:
-    Handover& handover;
+    Handover& m_handover;
 };
 
 // Callers take a false answer for their own sink's, which has told its reason.
@@ -200,44 +202,44 @@ bool fail() {
 
 class SmallEncoder : public TextSink {
 public:
-    SmallEncoder(ByteSink& packed, sz::PpmdModel model) : packed(packed), model(model) {}
+    SmallEncoder(ByteSink& packed, sz::PpmdModel model) : m_packed(packed), m_model(model) {}
     bool finish() override {
         MemorySource contents(text);
         WrittenArchive archive;
-        const sz::PpmdModel enough = {model.order, enoughMemory(model.order, text.size(), model.mebibytes)};
+        const sz::PpmdModel enough = {m_model.order, enoughMemory(m_model.order, text.size(), m_model.mebibytes)};
         auto data = sz::packPpmdArchive(enough, contents, archive) ? archive.takeLastData() : std::nullopt;
         if (!data || data->size() < wordSize) return fail();
-        data->replace(0, wordSize, withMemory(ByteReader(*data).u16(), model.mebibytes));
-        return packed.write(*data) && packed.finish();
+        data->replace(0, wordSize, withMemory(ByteReader(*data).u16(), m_model.mebibytes));
+        return m_packed.write(*data) && m_packed.finish();
     }
 
 private:
-    ByteSink& packed;
-    const sz::PpmdModel model;
+    ByteSink& m_packed;
+    const sz::PpmdModel m_model;
 };
 
 class Encoder : public ByteSink {
 public:
     Encoder(ByteSink& packed, sz::PpmdModel model)
-        : packed(packed), packing([this, model](Handover& handover) {
+        : m_packed(packed), m_packing([this, model](Handover& handover) {
               HandedSource contents(handover);
-              return sz::packPpmdArchive(model, contents, archive);
+              return sz::packPpmdArchive(model, contents, m_archive);
           }) {}
 
     bool write(std::string_view bytes) override {
-        if (!packing.handover.put(bytes)) return fail();
-        return packed.write(archive.takeData());
+        if (!m_packing.handover.put(bytes)) return fail();
+        return m_packed.write(m_archive.takeData());
     }
     bool finish() override {
-        packing.handover.close();
-        const std::optional<std::string> data = packing.succeeded() ? archive.takeLastData() : std::nullopt;
-        return data ? packed.write(*data) && packed.finish() : fail();
+        m_packing.handover.close();
+        const std::optional<std::string> data = m_packing.succeeded() ? m_archive.takeLastData() : std::nullopt;
+        return data ? m_packed.write(*data) && m_packed.finish() : fail();
     }
 
 private:
-    ByteSink& packed;
-    WrittenArchive archive;
-    OtherSide packing;
+    ByteSink& m_packed;
+    WrittenArchive m_archive;
+    OtherSide m_packing;
 };
 
 }  // namespace

@@ -56,53 +56,54 @@ void cutIntoStretches(Plan& plan, unsigned workers) {
 class Paths {
 public:
     void add(std::string_view path) {
-        text += path;
-        ends.push_back(text.size());
+        m_text += path;
+        m_ends.push_back(m_text.size());
     }
     std::vector<std::string_view> all() const {
         std::vector<std::string_view> paths;
         size_t from = 0;
-        for (const size_t end : ends) {
-            paths.push_back(std::string_view(text).substr(from, end - from));
+        for (const size_t end : m_ends) {
+            paths.push_back(std::string_view(m_text).substr(from, end - from));
             from = end;
         }
         return paths;
     }
 
 private:
-    std::string text;
-    std::vector<size_t> ends;
+    std::string m_text;
+    std::vector<size_t> m_ends;
 };
 
 class Job {
 public:
     Job(EngineRun& run, const ZipDirectory& directory)
-        : run(run), directory(directory), sink(run, words), testing(sink.isTesting()) {}
+        : m_run(run), m_directory(directory), m_sink(run, words), m_testing(m_sink.isTesting()) {}
 
     int all() {
-        run.log((testing ? "Processing archive : " : "Extracting from archive : ") + run.command.archive + "\n");
-        threads = WorkerCount(run.number("--threads=", GetProfileInt({"Zip32", "DecCpuThread"})));
-        if (!sink.begin()) return ArcFailed;
+        m_run.log((m_testing ? "Processing archive : " : "Extracting from archive : ") + m_run.command.archive + "\n");
+        m_threads = WorkerCount(m_run.number("--threads=", GetProfileInt({"Zip32", "DecCpuThread"})));
+        if (!m_sink.begin()) return ArcFailed;
         makePlan();
-        cutIntoStretches(plan, threads);
-        if (testing) {
-            headerError = CheckZipHeaders(directory);
-            const std::string notes = ZipTestNotes(run.file(), directory, headerError);
-            if (!notes.empty()) run.log(std::string_view(notes).substr(0, notes.size() - 1));
-        } else if (!directory.hasDirectory() && run.command.names.empty()) {
-            run.message(informationBox, GetText(Str::UsingLocalHeaders), repairHelp);
+        cutIntoStretches(m_plan, m_threads);
+        if (m_testing) {
+            m_headerError = CheckZipHeaders(m_directory);
+            const std::string notes = ZipTestNotes(m_run.file(), m_directory, m_headerError);
+            if (!notes.empty()) m_run.log(std::string_view(notes).substr(0, notes.size() - 1));
+        } else if (!m_directory.hasDirectory() && m_run.command.names.empty()) {
+            m_run.message(informationBox, GetText(Str::UsingLocalHeaders), repairHelp);
         }
-        run.start(plan.bytes, static_cast<uint32_t>(plan.places.size()));
-        if (!sink.hasRoom(plan.credible)) return ArcFailed;
+        m_run.start(m_plan.bytes, static_cast<uint32_t>(m_plan.places.size()));
+        if (!m_sink.hasRoom(m_plan.credible)) return ArcFailed;
         std::vector<std::unique_ptr<Worker>> workers;
-        const size_t stretches = plan.stretches.size() - 1;
-        for (unsigned i = 0; i < threads; ++i) workers.push_back(std::make_unique<Worker>(run, directory));
-        RunParallel(stretches, threads, [&](size_t stretch, unsigned worker) {
-            readStretch(*workers[worker], plan.stretches[stretch], plan.stretches[stretch + 1]);
-            return !run.cancelled();
+        const size_t stretches = m_plan.stretches.size() - 1;
+        for (unsigned i = 0; i < m_threads; ++i) workers.push_back(std::make_unique<Worker>(m_run, m_directory));
+        RunParallel(stretches, m_threads, [&](size_t stretch, unsigned worker) {
+            readStretch(*workers[worker], m_plan.stretches[stretch], m_plan.stretches[stretch + 1]);
+            return !m_run.cancelled();
         });
-        sink.finish();
-        plainSecret = std::ranges::any_of(workers, [](const auto& worker) { return worker->reader.sawPlainSecret(); });
+        m_sink.finish();
+        m_plainSecret =
+            std::ranges::any_of(workers, [](const auto& worker) { return worker->reader.sawPlainSecret(); });
         return finish();
     }
 
@@ -118,57 +119,58 @@ private:
 
     void makePlan() {
         ZipNames names;
-        Selection selection(run.command.names);
+        Selection selection(m_run.command.names);
         if (!selection.everything()) settle(selection, names);
-        const bool takesAll = testing || run.has("--all");
-        std::string_view rest = directory.headers();
+        const bool takesAll = m_testing || m_run.has("--all");
+        std::string_view rest = m_directory.headers();
         ZipEntry entry;
         for (uint32_t index = 0;; ++index) {
-            const uint64_t recordAt = directory.headers().size() - rest.size();
-            if (run.cancelled() || !directory.next(rest, entry)) break;
+            const uint64_t recordAt = m_directory.headers().size() - rest.size();
+            if (m_run.cancelled() || !m_directory.next(rest, entry)) break;
             const std::string_view path = names.path(entry);
             const bool wanted = (takesAll || !names.isLeftOut(path)) && selection.wants(path, index);
             const bool small = entry.size <= ZipReader::Small && entry.packedSize <= ZipReader::Small;
             const bool isFolder = entry.isFolder();
-            if (wanted && isFolder) sink.expectFolder(path, index, entry.mode());
-            const bool comesAgain = wanted && !isFolder && sink.expect(path);
-            plan.places.push_back({entry.headerAt, 0, recordAt, index, wanted, small, comesAgain});
-            if (wanted) plan.bytes += entry.size;
+            if (wanted && isFolder) m_sink.expectFolder(path, index, entry.mode());
+            const bool comesAgain = wanted && !isFolder && m_sink.expect(path);
+            m_plan.places.push_back({entry.headerAt, 0, recordAt, index, wanted, small, comesAgain});
+            if (wanted) m_plan.bytes += entry.size;
             if (wanted)
-                plan.credible += std::min(entry.size, std::min(entry.packedSize, directory.fileSize()) * mostGrowth);
-            ++found;
+                m_plan.credible +=
+                    std::min(entry.size, std::min(entry.packedSize, m_directory.fileSize()) * mostGrowth);
+            ++m_found;
         }
-        ReportNotFound(run, selection.notFound());
+        ReportNotFound(m_run, selection.notFound());
 
         const auto byPlace = [](const Place& a, const Place& b) { return a.headerAt < b.headerAt; };
-        if (!std::ranges::is_sorted(plan.places, byPlace)) std::ranges::stable_sort(plan.places, byPlace);
-        uint64_t end = directory.dataEnd();
-        for (size_t i = plan.places.size(); i-- > 0;) {
-            Place& place = plan.places[i];
+        if (!std::ranges::is_sorted(m_plan.places, byPlace)) std::ranges::stable_sort(m_plan.places, byPlace);
+        uint64_t end = m_directory.dataEnd();
+        for (size_t i = m_plan.places.size(); i-- > 0;) {
+            Place& place = m_plan.places[i];
             place.end = std::max(end, place.headerAt);
             end = place.headerAt;
             place.small &= place.end - place.headerAt <= 2 * ZipReader::Small;  // a gap is no reason to read it all
         }
-        std::erase_if(plan.places, [](const Place& place) { return !place.wanted; });
+        std::erase_if(m_plan.places, [](const Place& place) { return !place.wanted; });
     }
 
     void settle(Selection& selection, ZipNames& names) const {
         Paths paths;
-        std::string_view rest = directory.headers();
+        std::string_view rest = m_directory.headers();
         ZipEntry entry;
-        while (directory.next(rest, entry)) paths.add(names.path(entry));
+        while (m_directory.next(rest, entry)) paths.add(names.path(entry));
         selection.settle(paths.all());
     }
 
     void readStretch(Worker& worker, size_t from, size_t to) {
-        if (plan.places[from].small) worker.reader.prepare(plan.places[from].headerAt, plan.places[to - 1].end);
-        for (size_t i = from; i < to && !run.cancelled(); ++i) readEntry(worker, plan.places[i]);
+        if (m_plan.places[from].small) worker.reader.prepare(m_plan.places[from].headerAt, m_plan.places[to - 1].end);
+        for (size_t i = from; i < to && !m_run.cancelled(); ++i) readEntry(worker, m_plan.places[i]);
     }
 
     void readEntry(Worker& worker, const Place& place) {
-        std::string_view record = directory.headers().substr(place.recordAt);
+        std::string_view record = m_directory.headers().substr(place.recordAt);
         ZipEntry entry;
-        directory.next(record, entry);
+        m_directory.next(record, entry);
         OutputItem item;
         item.path = worker.names.path(entry);
         item.index = place.index;
@@ -178,11 +180,11 @@ private:
         item.attributes = static_cast<uint16_t>(entry.external & ZipDosBits);
         item.comesAgain = place.comesAgain;
         item.remark = remark(worker.names.keepsDecomposed(item.path), false);
-        run.item(item.path);
-        if (entry.isFolder()) return sink.folder(item);
+        m_run.item(item.path);
+        if (entry.isFolder()) return m_sink.folder(item);
         const ZipState state =
             place.small ? readSmall(worker, place, entry, item) : readLarge(worker, place, entry, item);
-        if (place.small) run.advance(entry.size);
+        if (place.small) m_run.advance(entry.size);
         if (state != ZipState::Good && state != ZipState::Stopped) refuse(state, entry, item);
     }
 
@@ -193,7 +195,7 @@ private:
     }
 
     const char* testRemark(Worker& worker, const OutputItem& item) const {
-        return testing ? remark(*item.remark, worker.reader.sawOtherName()) : item.remark;
+        return m_testing ? remark(*item.remark, worker.reader.sawOtherName()) : item.remark;
     }
 
     ZipState readSmall(Worker& worker, const Place& place, const ZipEntry& entry, OutputItem& item) {
@@ -203,26 +205,26 @@ private:
         if (state == ZipState::Stopped) tellSkipped(item);
         if (state != ZipState::Good) return state;
         item.remark = testRemark(worker, item);
-        if (auto target = testing ? std::nullopt : worker.names.linkTarget(entry, contents))
-            sink.link(item, std::move(*target));
+        if (auto target = m_testing ? std::nullopt : worker.names.linkTarget(entry, contents))
+            m_sink.link(item, std::move(*target));
         else
-            sink.whole(item, contents);
+            m_sink.whole(item, contents);
         return state;
     }
 
     // The others have work of their own as long as this entry is not most of it. Sizes may lie.
     unsigned threadsFor(const ZipEntry& entry) const {
-        const double share = static_cast<double>(entry.size) / static_cast<double>(std::max<uint64_t>(plan.bytes, 1));
-        return static_cast<unsigned>(std::clamp(share * threads + 0.5, 1.0, static_cast<double>(threads)));
+        const double share = static_cast<double>(entry.size) / static_cast<double>(std::max<uint64_t>(m_plan.bytes, 1));
+        return static_cast<unsigned>(std::clamp(share * m_threads + 0.5, 1.0, static_cast<double>(m_threads)));
     }
 
     ZipState readLarge(Worker& worker, const Place& place, const ZipEntry& entry, const OutputItem& item) {
         if (entry.isLink()) return ZipState::BadData;  // no target is that long
-        EntrySink::File file(sink, item);
+        EntrySink::File file(m_sink, item);
         const ZipState state = worker.passwords.read(entry, item.path, [&] {
             file.restart();
             const auto take = [&](std::string_view bytes) {
-                run.advance(bytes.size());
+                m_run.advance(bytes.size());
                 return file.write(bytes);
             };
             return worker.reader.stream(entry, place.end, take, threadsFor(entry));
@@ -234,61 +236,61 @@ private:
 
     // The user has no password for it.
     void tellSkipped(const OutputItem& item) {
-        if (!run.cancelled()) run.told({testing ? "skipped  " : words.skipped, item.path, "", item.index});
+        if (!m_run.cancelled()) m_run.told({m_testing ? "skipped  " : words.skipped, item.path, "", item.index});
     }
 
     void refuse(ZipState state, const ZipEntry& entry, const OutputItem& item) {
         const std::string reason = ZipStateText(state, entry);
-        if (state == ZipState::Cut) isCut = true;
-        crcErrors += state == ZipState::BadData;
+        if (state == ZipState::Cut) m_isCut = true;
+        m_crcErrors += state == ZipState::BadData;
         if (state != ZipState::BadData)
-            sink.damaged(item, reason, reason + "  ");
-        else if (testing)
-            sink.damaged(item, reason, "Tested  *", "    " + reason);
+            m_sink.damaged(item, reason, reason + "  ");
+        else if (m_testing)
+            m_sink.damaged(item, reason, "Tested  *", "    " + reason);
         else
-            sink.damaged(item, reason, "*CRC err!   ");
+            m_sink.damaged(item, reason, "*CRC err!   ");
     }
 
     int finish() {
-        const int outcome = run.outcome();
-        if (outcome == ArcCancelled) run.log("\naborted.");
-        if (testing && !run.cancelled()) {
-            const std::string hints = ZipRepairHints(run.file(), directory, found, isCut);
-            if (!hints.empty()) run.log("\n" + hints);
+        const int outcome = m_run.outcome();
+        if (outcome == ArcCancelled) m_run.log("\naborted.");
+        if (m_testing && !m_run.cancelled()) {
+            const std::string hints = ZipRepairHints(m_run.file(), m_directory, m_found, m_isCut);
+            if (!hints.empty()) m_run.log("\n" + hints);
         }
-        if (outcome == ArcSomeFailed && crcErrors) {
-            const std::string text = FormatText(Str::CrcErrorsFoundCount, "", crcErrors.load());
-            if (testing) run.log(text.substr(text.find_first_not_of("\r\n")));
+        if (outcome == ArcSomeFailed && m_crcErrors) {
+            const std::string text = FormatText(Str::CrcErrorsFoundCount, "", m_crcErrors.load());
+            if (m_testing) m_run.log(text.substr(text.find_first_not_of("\r\n")));
             return ArcCrcErrors;
         }
         if (outcome != ArcDone) return outcome;
-        if (!directory.complete(found)) {
+        if (!m_directory.complete(m_found)) {
             const std::string reason = GetText(Str::ArchiveIsBroken);
-            run.failed(run.command.archive, reason);
-            run.log("\n" + reason);
+            m_run.failed(m_run.command.archive, reason);
+            m_run.log("\n" + reason);
             return ArcDamaged;
         }
-        if (plainSecret) {
-            run.log("\n" + GetText(Str::WrongXzEncryptionRepairHint));
-            run.message(warningBox, GetText(Str::WrongXzEncryptionRepairHint));
-        } else if (testing) {
-            run.log("\n" + GetText(headerError ? Str::DataFineExtractionPossible : Str::NoErrors));
-            if (headerError) run.message(warningBox, ZipHeaderWarning(headerError), repairHelp);
+        if (m_plainSecret) {
+            m_run.log("\n" + GetText(Str::WrongXzEncryptionRepairHint));
+            m_run.message(warningBox, GetText(Str::WrongXzEncryptionRepairHint));
+        } else if (m_testing) {
+            m_run.log("\n" + GetText(m_headerError ? Str::DataFineExtractionPossible : Str::NoErrors));
+            if (m_headerError) m_run.message(warningBox, ZipHeaderWarning(m_headerError), repairHelp);
         }
         return ArcDone;
     }
 
-    EngineRun& run;
-    const ZipDirectory& directory;
-    EntrySink sink;
-    const bool testing;
-    Plan plan;
-    unsigned threads = 1;
-    uint64_t found = 0;
-    uint16_t headerError = 0;
-    bool plainSecret = false;
-    std::atomic<int> crcErrors = 0;
-    std::atomic<bool> isCut = false;
+    EngineRun& m_run;
+    const ZipDirectory& m_directory;
+    EntrySink m_sink;
+    const bool m_testing;
+    Plan m_plan;
+    unsigned m_threads = 1;
+    uint64_t m_found = 0;
+    uint16_t m_headerError = 0;
+    bool m_plainSecret = false;
+    std::atomic<int> m_crcErrors = 0;
+    std::atomic<bool> m_isCut = false;
 };
 
 }  // namespace

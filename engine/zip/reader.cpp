@@ -44,42 +44,42 @@ std::string ZipStateText(ZipState state, const ZipEntry& entry) {
 // The packed data in order, deciphered.
 class ZipReader::DataSource : public ByteSource {
 public:
-    DataSource(ZipReader& reader, const Data& data) : reader(reader), data(data) {}
+    DataSource(ZipReader& reader, const Data& data) : m_reader(reader), m_data(data) {}
     ptrdiff_t read(char* buffer, size_t room) override {
-        const size_t length = std::min<uint64_t>(room, data.size);
-        if (reader.cancelled && reader.cancelled()) return -1;
-        if (!reader.directory.readAt(data.at, buffer, length)) return -1;
-        if (data.encrypted) reader.decipher(buffer, length);
-        data.at += length;
-        data.size -= length;
+        const size_t length = std::min<uint64_t>(room, m_data.size);
+        if (m_reader.m_cancelled && m_reader.m_cancelled()) return -1;
+        if (!m_reader.m_directory.readAt(m_data.at, buffer, length)) return -1;
+        if (m_data.encrypted) m_reader.decipher(buffer, length);
+        m_data.at += length;
+        m_data.size -= length;
         return static_cast<ptrdiff_t>(length);
     }
 
 private:
-    ZipReader& reader;
-    Data data;
+    ZipReader& m_reader;
+    Data m_data;
 };
 
 void ZipReader::prepare(uint64_t from, uint64_t to) {
-    if (room.size() < to - from) room.resize(to - from);
-    blockAt = from;
-    block = directory.readAt(from, room.data(), to - from) ? std::string_view(room).substr(0, to - from)
-                                                           : std::string_view();
+    if (m_room.size() < to - from) m_room.resize(to - from);
+    m_blockAt = from;
+    m_block = m_directory.readAt(from, m_room.data(), to - from) ? std::string_view(m_room).substr(0, to - from)
+                                                                 : std::string_view();
 }
 
 bool ZipReader::bytesAt(uint64_t at, size_t length, std::string_view& bytes) {
-    if (at >= blockAt && at - blockAt <= block.size() && length <= block.size() - (at - blockAt)) {
-        bytes = block.substr(at - blockAt, length);
+    if (at >= m_blockAt && at - m_blockAt <= m_block.size() && length <= m_block.size() - (at - m_blockAt)) {
+        bytes = m_block.substr(at - m_blockAt, length);
         return true;
     }
-    if (single.size() < length) single.resize(length);
-    bytes = std::string_view(single).substr(0, length);
-    return directory.readAt(at, single.data(), length);
+    if (m_single.size() < length) m_single.resize(length);
+    bytes = std::string_view(m_single).substr(0, length);
+    return m_directory.readAt(at, m_single.data(), length);
 }
 
 ZipState ZipReader::findData(const ZipEntry& entry, uint64_t& at) {
     std::string_view bytes;
-    const uint64_t fileSize = directory.fileSize();
+    const uint64_t fileSize = m_directory.fileSize();
     if (entry.headerAt > fileSize || fileSize - entry.headerAt < ZipLocalSize) return ZipState::Cut;
     if (!bytesAt(entry.headerAt, ZipLocalSize, bytes)) return ZipState::Cut;
     ByteReader header(bytes);
@@ -90,7 +90,7 @@ ZipState ZipReader::findData(const ZipEntry& entry, uint64_t& at) {
     header.skip(16);
     const uint16_t nameLength = header.u16(), extraLength = header.u16();
     at = entry.headerAt + ZipLocalSize + nameLength + extraLength;
-    otherName = nameLength != entry.rawName.size();
+    m_otherName = nameLength != entry.rawName.size();
     return ZipState::Good;
 }
 
@@ -99,7 +99,7 @@ ZipState ZipReader::locate(const ZipEntry& entry, uint64_t limit, Data& data) {
     data = {entry.dataAt, entry.packedSize};
     if (const ZipState state = data.at ? ZipState::Good : findData(entry, data.at); state != ZipState::Good)
         return state;
-    const uint64_t fileSize = directory.fileSize();
+    const uint64_t fileSize = m_directory.fileSize();
     if (data.at > fileSize || data.size > fileSize - data.at) return ZipState::Cut;
     if (data.at > limit || data.size > limit - data.at) return ZipState::Overlapping;
     if (entry.encrypted() && data.size) {
@@ -119,18 +119,18 @@ bool ZipReader::isPlain(const ZipEntry& entry, Data& data) {
         if (data.size < before + xzMark.size() + behind) return false;
         if (!bytesAt(data.at + before, xzMark.size(), start) || start != xzMark) continue;
         data = {data.at + before, data.size - before - behind};
-        return plainSecret = true;
+        return m_plainSecret = true;
     }
     return false;
 }
 
 ZipState ZipReader::unlockStrong(Data& data) {
     data.encrypted = true;
-    switch (strong.begin(password, data.at, data.size)) {
+    switch (m_strong.begin(m_password, data.at, data.size)) {
         case ZipStrongData::State::Open:
             return ZipState::Good;
         case ZipStrongData::State::WrongPassword:
-            return password.empty() ? ZipState::NeedsPassword : ZipState::WrongPassword;
+            return m_password.empty() ? ZipState::NeedsPassword : ZipState::WrongPassword;
         case ZipStrongData::State::UnknownKind:
             return ZipState::UnknownMethod;
         default:
@@ -139,15 +139,15 @@ ZipState ZipReader::unlockStrong(Data& data) {
 }
 
 ZipState ZipReader::unlock(const ZipEntry& entry, Data& data) {
-    isStrong = entry.hasStrongEncryption();
-    if (isStrong) return unlockStrong(data);
+    m_isStrong = entry.hasStrongEncryption();
+    if (m_isStrong) return unlockStrong(data);
     std::string_view head;
     if (isPlain(entry, data)) return ZipState::Good;
     const size_t headSize = ZipDecryption::headSize(entry), added = headSize + ZipDecryption::tailSize(entry);
     if (data.size < added) return ZipState::BadData;
-    if (password.empty()) return ZipState::NeedsPassword;
+    if (m_password.empty()) return ZipState::NeedsPassword;
     if (!bytesAt(data.at, headSize, head)) return ZipState::Cut;
-    if (!decryption.begin(entry, password, head)) return ZipState::WrongPassword;
+    if (!m_decryption.begin(entry, m_password, head)) return ZipState::WrongPassword;
     data = {data.at + headSize, data.size - added, true};
     return ZipState::Good;
 }
@@ -155,20 +155,20 @@ ZipState ZipReader::unlock(const ZipEntry& entry, Data& data) {
 // Whether the bytes behind encrypted data agree with it. All of it must have gone through the decryption.
 bool ZipReader::proves(const ZipEntry& entry, const Data& data) {
     std::string_view tail;
-    return !data.encrypted || isStrong ||
-           (bytesAt(data.at + data.size, ZipDecryption::tailSize(entry), tail) && decryption.end(tail));
+    return !data.encrypted || m_isStrong ||
+           (bytesAt(data.at + data.size, ZipDecryption::tailSize(entry), tail) && m_decryption.end(tail));
 }
 
 bool ZipReader::unpackSmall(const ZipEntry& entry, std::string_view packed) {
-    if (unpacked.size() < entry.size) unpacked.resize(entry.size);
-    if (entry.method == ZipMethodDeflate) return inflater.run(packed, unpacked.data(), entry.size);
+    if (m_unpacked.size() < entry.size) m_unpacked.resize(entry.size);
+    if (entry.method == ZipMethodDeflate) return m_inflater.run(packed, m_unpacked.data(), entry.size);
     MemorySource source(packed);
     const auto decoder = MakeZipDecoder(entry, source, packed.size(), 1);
     size_t got = 0;
     char more;  // says whether there is more than there should be
     while (true) {
         const bool full = got == entry.size;
-        const ptrdiff_t part = decoder->read(full ? &more : unpacked.data() + got, full ? 1 : entry.size - got);
+        const ptrdiff_t part = decoder->read(full ? &more : m_unpacked.data() + got, full ? 1 : entry.size - got);
         if (part == 0) return full;
         if (part < 0 || full) return false;
         got += static_cast<size_t>(part);
@@ -182,14 +182,14 @@ ZipState ZipReader::contents(const ZipEntry& entry, uint64_t limit, std::string_
     if (state != ZipState::Good) return state;
     if (!bytesAt(data.at, data.size, contents)) return ZipState::Cut;
     if (data.encrypted) {
-        plain.assign(contents);
-        decipher(plain.data(), plain.size());
-        contents = plain;
+        m_plain.assign(contents);
+        decipher(m_plain.data(), m_plain.size());
+        contents = m_plain;
         if (!proves(entry, data)) return ZipState::BadData;
     }
     if (entry.method != ZipMethodStored) {
         if (!unpackSmall(entry, contents)) return ZipState::BadData;
-        contents = unpacked;
+        contents = m_unpacked;
     }
     contents = contents.substr(0, entry.size);  // stored data may have something behind it
     return isProvedByCode(entry) || Crc32(0, contents) == entry.crc ? ZipState::Good : ZipState::BadData;
@@ -211,8 +211,8 @@ ZipState ZipReader::stream(const ZipEntry& entry, uint64_t limit, const Sink& si
     });
     while (char* room = output.room()) {
         const ptrdiff_t got = source->read(room, WriteBehind::PieceSize);
-        if (got < 0 && cancelled && cancelled()) return ZipState::Stopped;
-        if (got > 0 && static_cast<uint64_t>(got) > left && directory.sizesAreCut()) left += uint64_t{1} << 32;
+        if (got < 0 && m_cancelled && m_cancelled()) return ZipState::Stopped;
+        if (got > 0 && static_cast<uint64_t>(got) > left && m_directory.sizesAreCut()) left += uint64_t{1} << 32;
         if (got < 0 || static_cast<uint64_t>(got) > left) return ZipState::BadData;
         if (got == 0) break;
         left -= static_cast<uint64_t>(got);

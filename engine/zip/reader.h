@@ -29,13 +29,13 @@ class ZipReader {
 public:
     // Packed data may give nothing for long, so `cancelled` is asked while it is read.
     explicit ZipReader(const ZipDirectory& directory, ZipDirectory::Cancelled cancelled = {})
-        : directory(directory), cancelled(std::move(cancelled)) {}
+        : m_directory(directory), m_cancelled(std::move(cancelled)) {}
 
     // The entries of this stretch are read next: one read for all of them.
     void prepare(uint64_t from, uint64_t to);
 
     // For encrypted entries; the bytes as the archive's maker had them.
-    void usePassword(std::string bytes) { password = std::move(bytes); }
+    void usePassword(std::string bytes) { m_password = std::move(bytes); }
 
     // For entries up to this size, packed and unpacked. `limit` is where the next entry begins: data that goes beyond
     // it is refused. The contents are valid until the next call.
@@ -53,10 +53,14 @@ public:
         bool encrypted = false;
     };
     ZipState locate(const ZipEntry& entry, uint64_t limit, Data& data);
-    void decipher(char* bytes, size_t length) { isStrong ? strong.run(bytes, length) : decryption.run(bytes, length); }
+    void decipher(char* bytes, size_t length) {
+        m_isStrong ? m_strong.run(bytes, length) : m_decryption.run(bytes, length);
+    }
 
-    bool sawOtherName() const { return otherName; }  // the two headers of the last entry differ in its name's length
-    bool sawPlainSecret() const { return plainSecret; }  // an entry was marked as encrypted, and everybody can read it
+    bool sawOtherName() const { return m_otherName; }  // the two headers of the last entry differ in its name's length
+    bool sawPlainSecret() const {
+        return m_plainSecret;
+    }  // an entry was marked as encrypted, and everybody can read it
 
 private:
     class DataSource;
@@ -68,15 +72,15 @@ private:
     bool bytesAt(uint64_t at, size_t length, std::string_view& bytes);
     bool unpackSmall(const ZipEntry& entry, std::string_view packed);
 
-    const ZipDirectory& directory;
-    const ZipDirectory::Cancelled cancelled;
-    MemoryInflater inflater;
-    ZipDecryption decryption;
-    ZipStrongData strong{directory};
-    bool isStrong = false;  // the entry that was unlocked last
-    std::string password;
-    std::string room, single, plain, unpacked;  // they only grow
-    std::string_view block;                     // what prepare() read
-    uint64_t blockAt = 0;
-    bool plainSecret = false, otherName = false;
+    const ZipDirectory& m_directory;
+    const ZipDirectory::Cancelled m_cancelled;
+    MemoryInflater m_inflater;
+    ZipDecryption m_decryption;
+    ZipStrongData m_strong{m_directory};
+    bool m_isStrong = false;  // the entry that was unlocked last
+    std::string m_password;
+    std::string m_room, m_single, m_plain, m_unpacked;  // they only grow
+    std::string_view m_block;                           // what prepare() read
+    uint64_t m_blockAt = 0;
+    bool m_plainSecret = false, m_otherName = false;
 };

@@ -24,12 +24,12 @@ bool isLong(uint64_t value) {
 // Takes the bytes out of the writer again, so that many headers share one buffer.
 class Appending {
 public:
-    explicit Appending(std::string& target) : target(target) { out.bytes.swap(target); }
-    ~Appending() { out.bytes.swap(target); }
+    explicit Appending(std::string& target) : m_target(target) { out.bytes.swap(target); }
+    ~Appending() { out.bytes.swap(m_target); }
     ByteWriter out;
 
 private:
-    std::string& target;
+    std::string& m_target;
 };
 
 }  // namespace

@@ -21,36 +21,37 @@ constexpr uint32_t mostTogether = 64;  // entries; making a key for each costs m
 class Recrypting {
 public:
     Recrypting(EngineRun& run, bool decrypts, ZipEncryption encryption)
-        : run(run),
-          zip(run),
-          decrypts(decrypts),
-          encrypts(encryption.wanted()),
-          encryption(std::move(encryption)),
-          threads(WorkerCount(GetProfileInt({"Zip32", "CpuThread"}))) {}
+        : m_run(run),
+          m_zip(run),
+          m_decrypts(decrypts),
+          m_encrypts(encryption.wanted()),
+          m_encryption(std::move(encryption)),
+          m_threads(WorkerCount(GetProfileInt({"Zip32", "CpuThread"}))) {}
 
     int all() {
-        if (!zip.open()) return ArcFailed;
+        if (!m_zip.open()) return ArcFailed;
         if (!plan()) return ArcFailed;
-        if (wanted == 0) return ArcNothingToDo;
-        run.log((encrypts ? "Encrypting archive : " : "Decrypting archive : ") + run.command.archive + "\n");
-        run.start(bytes, wanted);
-        run.status(GetText(encrypts ? Str::ConvertingToEncryptedZip : Str::RemovingEncryption), true);
-        if (!zip.begin()) return ArcFailed;
-        for (unsigned i = 0; i < threads + 1; ++i) workers.push_back(std::make_unique<Worker>(*this));
-        const size_t ahead = 3 * threads;
+        if (m_wanted == 0) return ArcNothingToDo;
+        m_run.log((m_encrypts ? "Encrypting archive : " : "Decrypting archive : ") + m_run.command.archive + "\n");
+        m_run.start(m_bytes, m_wanted);
+        m_run.status(GetText(m_encrypts ? Str::ConvertingToEncryptedZip : Str::RemovingEncryption), true);
+        if (!m_zip.begin()) return ArcFailed;
+        for (unsigned i = 0; i < m_threads + 1; ++i) m_workers.push_back(std::make_unique<Worker>(*this));
+        const size_t ahead = 3 * m_threads;
         std::vector<Piece> pieces(ahead);
         bool whole = true;
         RunInOrder(
-            units.size(), threads, ahead,
-            [&](size_t unit, unsigned worker) { make(units[unit], *workers[worker], pieces[unit % ahead]); },
-            [&](size_t unit) { return whole = !run.cancelled() && take(units[unit], pieces[unit % ahead]); });
-        if (!whole || run.cancelled()) return run.failure();
-        return changed ? zip.commit() : run.outcome();
+            m_units.size(), m_threads, ahead,
+            [&](size_t unit, unsigned worker) { make(m_units[unit], *m_workers[worker], pieces[unit % ahead]); },
+            [&](size_t unit) { return whole = !m_run.cancelled() && take(m_units[unit], pieces[unit % ahead]); });
+        if (!whole || m_run.cancelled()) return m_run.failure();
+        return m_changed ? m_zip.commit() : m_run.outcome();
     }
 
 private:
     struct Worker {
-        explicit Worker(Recrypting& job) : reader(job.zip.old()), passwords(job.run, reader), cipher(job.encryption) {}
+        explicit Worker(Recrypting& job)
+            : reader(job.m_zip.old()), passwords(job.m_run, reader), cipher(job.m_encryption) {}
         ZipReader reader;
         ZipPasswords passwords;
         ZipEntryCipher cipher;
@@ -74,34 +75,36 @@ private:
 
     bool plan() {
         uint64_t together = 0;
-        for (uint32_t index = 0; index < zip.oldCount(); ++index) {
-            const ZipEntry entry = zip.oldEntry(index);
-            if (!decrypts && entry.encrypted()) {
-                const std::string path(names.path(entry));
-                run.failed(path, FormatText(Str::EntryAlreadyEncrypted, path));
+        for (uint32_t index = 0; index < m_zip.oldCount(); ++index) {
+            const ZipEntry entry = m_zip.oldEntry(index);
+            if (!m_decrypts && entry.encrypted()) {
+                const std::string path(m_names.path(entry));
+                m_run.failed(path, FormatText(Str::EntryAlreadyEncrypted, path));
                 return false;
             }
             const bool large = std::max(entry.packedSize, entry.size) > ZipReader::Small;
-            const bool joins = !units.empty() && !units.back().large && !large && together < pieceSize &&
-                               index - units.back().from < mostTogether;
+            const bool joins = !m_units.empty() && !m_units.back().large && !large && together < pieceSize &&
+                               index - m_units.back().from < mostTogether;
             if (joins)
-                units.back().to = index + 1;
+                m_units.back().to = index + 1;
             else
-                units.push_back({index, index + 1, large});
+                m_units.push_back({index, index + 1, large});
             together = (joins ? together : 0) + entry.packedSize;
-            bytes += zip.oldLength(index);
-            wanted += concerns(entry);
+            m_bytes += m_zip.oldLength(index);
+            m_wanted += concerns(entry);
         }
         return true;
     }
 
-    bool getsEncrypted(const ZipEntry& entry) const { return encrypts && (encryption.folders || !entry.isFolder()); }
+    bool getsEncrypted(const ZipEntry& entry) const {
+        return m_encrypts && (m_encryption.folders || !entry.isFolder());
+    }
     bool concerns(const ZipEntry& entry) const { return entry.encrypted() || getsEncrypted(entry); }
 
     void make(const Unit& unit, Worker& worker, Piece& piece) {
         piece.bytes.clear();
         piece.items.assign(unit.to - unit.from, {});
-        for (uint32_t index = unit.from; index < unit.to && !unit.large && !run.cancelled(); ++index) {
+        for (uint32_t index = unit.from; index < unit.to && !unit.large && !m_run.cancelled(); ++index) {
             Item& item = piece.items[index - unit.from];
             item.from = piece.bytes.size();
             item.fate = recode(index, worker, item.record, [&](std::string_view made) {
@@ -115,47 +118,47 @@ private:
     bool take(const Unit& unit, Piece& piece) {
         for (uint32_t index = unit.from; index < unit.to; ++index) {
             Item& item = piece.items[index - unit.from];
-            const uint64_t at = zip.out().position();
+            const uint64_t at = m_zip.out().position();
             if (unit.large)
-                item.fate = recode(index, *workers.back(), item.record,
-                                   [&](std::string_view made) { return zip.out().write(made); });
+                item.fate = recode(index, *m_workers.back(), item.record,
+                                   [&](std::string_view made) { return m_zip.out().write(made); });
             if (item.fate == Fate::Damaged) return false;
             if (item.fate == Fate::Kept) {
-                if (!zip.keep(index)) return false;
+                if (!m_zip.keep(index)) return false;
                 continue;
             }
-            if (!zip.out().write(std::string_view(piece.bytes).substr(item.from, item.to - item.from))) return false;
+            if (!m_zip.out().write(std::string_view(piece.bytes).substr(item.from, item.to - item.from))) return false;
             item.record.headerAt = at;
-            zip.add(item.record);
-            changed = true;
-            tell(zip.oldEntry(index));
+            m_zip.add(item.record);
+            m_changed = true;
+            tell(m_zip.oldEntry(index));
         }
         return true;
     }
 
     void tell(const ZipEntry& entry) {
-        run.done({getsEncrypted(entry) ? "Encrypted   " : "Decrypted   ", names.path(entry)},
-                 entry.isFolder() ? EngineRun::Kind::Folder : EngineRun::Kind::File, entry.size);
+        m_run.done({getsEncrypted(entry) ? "Encrypted   " : "Decrypted   ", m_names.path(entry)},
+                   entry.isFolder() ? EngineRun::Kind::Folder : EngineRun::Kind::File, entry.size);
     }
 
     // Gives the entry's new header and data to `out`.
     Fate recode(uint32_t index, Worker& worker, ZipRecord& record, const Out& out) {
-        const ZipEntry entry = zip.oldEntry(index);
+        const ZipEntry entry = m_zip.oldEntry(index);
         const std::string path(worker.names.path(entry));
         if (!concerns(entry)) return Fate::Kept;
-        run.item(path);
+        m_run.item(path);
         NewZip::LocalHeader local;
-        if (!zip.readLocal(index, local)) return damaged(path, ZipState::Cut, entry);
-        record = ZipRecordOf(entry, zip.oldRecord(index));
+        if (!m_zip.readLocal(index, local)) return damaged(path, ZipState::Cut, entry);
+        record = ZipRecordOf(entry, m_zip.oldRecord(index));
         record.localExtra = withoutCipher(WithoutField(local.extra, ZipField::Zip64));
         record.flags &= static_cast<uint16_t>(~(ZipFlagDescriptor | ZipFlagEncrypted | ZipFlagStrong));
         ZipReader::Data data{local.dataAt, entry.packedSize};
         if (entry.encrypted()) {
             const ZipState state = open(index, worker, entry, path, record.crc);
             // The user left it out. With a new password, that would leave an archive that has two.
-            if (state == ZipState::Stopped && !run.cancelled() && !encrypts) return Fate::Kept;
+            if (state == ZipState::Stopped && !m_run.cancelled() && !m_encrypts) return Fate::Kept;
             if (state != ZipState::Good) return damaged(path, state, entry);
-            if (worker.reader.locate(entry, entry.headerAt + zip.oldLength(index), data) != ZipState::Good)
+            if (worker.reader.locate(entry, entry.headerAt + m_zip.oldLength(index), data) != ZipState::Good)
                 return damaged(path, ZipState::Cut, entry);
             record.packedSize = data.size;
             record.method = entry.method;
@@ -178,29 +181,29 @@ private:
 
     bool copy(ZipReader::Data data, ZipReader& reader, ZipEntryCipher* cipher, const Out& out) {
         std::string room(std::min<uint64_t>(data.size, pieceSize), 0);
-        while (data.size > 0 && !run.cancelled()) {
+        while (data.size > 0 && !m_run.cancelled()) {
             const size_t size = std::min<uint64_t>(data.size, room.size());
-            if (!ReadAt(zip.old().file(), data.at, room.data(), size)) return false;
+            if (!ReadAt(m_zip.old().file(), data.at, room.data(), size)) return false;
             if (data.encrypted) reader.decipher(room.data(), size);
             if (cipher) cipher->encrypt(room.data(), size);
             if (!out({room.data(), size})) return false;
             data.at += size;
             data.size -= size;
-            run.advance(size);
+            m_run.advance(size);
         }
         return data.size == 0;
     }
 
     // Reads the whole entry: proves the password, and gives the CRC that AES entries do not have.
     ZipState open(uint32_t index, Worker& worker, const ZipEntry& entry, const std::string& path, uint32_t& crc) {
-        const uint64_t end = entry.headerAt + zip.oldLength(index);
+        const uint64_t end = entry.headerAt + m_zip.oldLength(index);
         const bool large = std::max(entry.packedSize, entry.size) > ZipReader::Small;
         return worker.passwords.read(entry, path, [&] {
             crc = 0;
             if (large) {
                 return worker.reader.stream(entry, end, [&](std::string_view contents) {
                     crc = Crc32(crc, contents);
-                    return !run.cancelled();
+                    return !m_run.cancelled();
                 });
             }
             std::string_view contents;
@@ -211,7 +214,7 @@ private:
     }
 
     Fate damaged(const std::string& path, ZipState state, const ZipEntry& entry) {
-        if (!run.cancelled()) run.abort(path, ZipStateText(state, entry));
+        if (!m_run.cancelled()) m_run.abort(path, ZipStateText(state, entry));
         return Fate::Damaged;
     }
 
@@ -219,17 +222,17 @@ private:
         return WithoutField(WithoutField(extra, ZipField::Aes), ZipField::StrongEncryption);
     }
 
-    EngineRun& run;
-    NewZip zip;
-    const bool decrypts, encrypts;
-    const ZipEncryption encryption;
-    const unsigned threads;
-    ZipNames names;
-    std::vector<Unit> units;
-    std::vector<std::unique_ptr<Worker>> workers;  // the last one serves the large entries
-    uint64_t bytes = 0;
-    uint32_t wanted = 0;
-    bool changed = false;
+    EngineRun& m_run;
+    NewZip m_zip;
+    const bool m_decrypts, m_encrypts;
+    const ZipEncryption m_encryption;
+    const unsigned m_threads;
+    ZipNames m_names;
+    std::vector<Unit> m_units;
+    std::vector<std::unique_ptr<Worker>> m_workers;  // the last one serves the large entries
+    uint64_t m_bytes = 0;
+    uint32_t m_wanted = 0;
+    bool m_changed = false;
 };
 
 }  // namespace

@@ -25,35 +25,35 @@ std::string soundFields(std::string_view extra) {
 
 class Rebuilding {
 public:
-    Rebuilding(EngineRun& run, const ZipDirectory& old) : run(run), old(old), file(run) {}
+    Rebuilding(EngineRun& run, const ZipDirectory& old) : m_run(run), m_old(old), m_file(run) {}
 
     int all(std::vector<SalvagedEntry> entries) {
         const bool hasAny =
             std::ranges::any_of(entries, [](const auto& each) { return each.state != SalvagedEntry::Lost; });
-        if (hasAny && !file.open()) return ArcFailed;
+        if (hasAny && !m_file.open()) return ArcFailed;
         for (SalvagedEntry& entry : entries) {
             tell(entry);
-            if (entry.state != SalvagedEntry::Lost && !keep(entry)) return run.outcome();
+            if (entry.state != SalvagedEntry::Lost && !keep(entry)) return m_run.outcome();
         }
         if (!hasAny) {
-            run.failed(run.command.archive, GetText(Str::ZipRepairFailed));
+            m_run.failed(m_run.command.archive, GetText(Str::ZipRepairFailed));
             return ArcFailed;
         }
-        AppendEndRecords(directory, kept, file.position(), directory.size(), old.comment());
-        return file.write(directory) ? file.commit(NoTime) : run.outcome();
+        AppendEndRecords(m_directory, m_kept, m_file.position(), m_directory.size(), m_old.comment());
+        return m_file.write(m_directory) ? m_file.commit(NoTime) : m_run.outcome();
     }
 
 private:
     void tell(const SalvagedEntry& salvaged) {
         std::string room;
         const ZipEntry entry = ZipEntryOf(salvaged.record, room);
-        const std::string_view path = names.path(entry);
+        const std::string_view path = m_names.path(entry);
         if (salvaged.state == SalvagedEntry::Lost)
-            return run.refused({"Lost       ", path}, "データが破損しているか欠けているため、復元できませんでした。");
+            return m_run.refused({"Lost       ", path}, "データが破損しているか欠けているため、復元できませんでした。");
         const bool isChecked = salvaged.state == SalvagedEntry::Sound;
         const std::string method = isChecked ? "" : "    (" + std::string(ZipMethodText(entry)) + ")";
-        run.done({isChecked ? "Recovered  " : "Unchecked  ", path, method},
-                 entry.isFolder() ? EngineRun::Kind::Folder : EngineRun::Kind::File, entry.size);
+        m_run.done({isChecked ? "Recovered  " : "Unchecked  ", path, method},
+                   entry.isFolder() ? EngineRun::Kind::Folder : EngineRun::Kind::File, entry.size);
     }
 
     bool keep(SalvagedEntry& entry) {
@@ -62,22 +62,22 @@ private:
         if (!(record.flags & ZipFlagEncrypted)) record.flags &= static_cast<uint16_t>(~ZipFlagDescriptor);
         record.localExtra = soundFields(record.localExtra);
         record.centralExtra = soundFields(record.centralExtra);
-        record.headerAt = file.position();
+        record.headerAt = m_file.position();
         std::string header, descriptor;
         AppendLocalHeader(header, record);
         if (record.sizesFollow()) AppendDescriptor(descriptor, record);
-        AppendCentralHeader(directory, record);
-        ++kept;
-        return file.write(header) && file.copy(old.file(), entry.dataAt, entry.dataAt + record.packedSize) &&
-               file.write(descriptor);
+        AppendCentralHeader(m_directory, record);
+        ++m_kept;
+        return m_file.write(header) && m_file.copy(m_old.file(), entry.dataAt, entry.dataAt + record.packedSize) &&
+               m_file.write(descriptor);
     }
 
-    EngineRun& run;
-    const ZipDirectory& old;
-    NewArchiveFile file;
-    ZipNames names;
-    std::string directory;
-    uint64_t kept = 0;
+    EngineRun& m_run;
+    const ZipDirectory& m_old;
+    NewArchiveFile m_file;
+    ZipNames m_names;
+    std::string m_directory;
+    uint64_t m_kept = 0;
 };
 
 }  // namespace

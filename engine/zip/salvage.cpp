@@ -30,28 +30,28 @@ struct Central {
 class Salvage {
 public:
     Salvage(EngineRun& run, const ZipDirectory& archive)
-        : run(run),
-          archive(archive),
-          size(archive.fileSize()),
-          reader(archive, [&run] { return run.cancelledLately(); }),
-          marks(FindZipMarks(archive.bytes(), [&run] { return run.cancelledLately(); })),
-          patience(8 * size + (64 << 20)) {}
+        : m_run(run),
+          m_archive(archive),
+          m_size(archive.fileSize()),
+          m_reader(archive, [&run] { return run.cancelledLately(); }),
+          m_marks(FindZipMarks(archive.bytes(), [&run] { return run.cancelledLately(); })),
+          m_patience(8 * m_size + (64 << 20)) {}
 
     std::vector<SalvagedEntry> all() {
         readCentrals();
         findBorders();
-        for (const uint64_t at : marks.locals) {
-            if (run.cancelledLately()) return {};
-            if (at >= reached) takeLocal(at);
+        for (const uint64_t at : m_marks.locals) {
+            if (m_run.cancelledLately()) return {};
+            if (at >= m_reached) takeLocal(at);
         }
-        for (Central& central : centrals) {
-            if (run.cancelledLately()) return {};
+        for (Central& central : m_centrals) {
+            if (m_run.cancelledLately()) return {};
             if (!central.isUsed && !isInsideEntry(central.at)) takeCentral(central);
         }
         wrapInnerArchives();
         markNames();
         std::vector<SalvagedEntry> entries;
-        for (auto& [at, entry] : found) entries.push_back(std::move(entry));
+        for (auto& [at, entry] : m_found) entries.push_back(std::move(entry));
         return entries;
     }
 
@@ -59,22 +59,22 @@ private:
     // Only the lost headers told the system, by which other programs judge a name that is not marked as UTF-8.
     void markNames() {
         NameCoding names;
-        for (const auto& [at, entry] : found) {
+        for (const auto& [at, entry] : m_found) {
             if (!(entry.record.flags & ZipFlagUtf8)) names.look(entry.record.name);
         }
-        for (auto& [at, entry] : found) {
+        for (auto& [at, entry] : m_found) {
             const std::string& name = entry.record.name;
-            if (unlisted.contains(at) && !IsAscii(name) && IsValidUtf8(name) && names.text(name) == name)
+            if (m_unlisted.contains(at) && !IsAscii(name) && IsValidUtf8(name) && names.text(name) == name)
                 entry.record.flags |= ZipFlagUtf8;
         }
     }
 
     // Those in front of an earlier end record, or of a local header, belong to an archive within this one.
     uint64_t directoryFrom() const {
-        if (marks.centrals.empty()) return size;
+        if (m_marks.centrals.empty()) return m_size;
         uint64_t from = 0;
-        for (const auto* others : {&marks.ends, &marks.locals}) {
-            const auto behind = std::ranges::lower_bound(*others, marks.centrals.back());
+        for (const auto* others : {&m_marks.ends, &m_marks.locals}) {
+            const auto behind = std::ranges::lower_bound(*others, m_marks.centrals.back());
             if (behind != others->begin()) from = std::max(from, *std::prev(behind));
         }
         return from;
@@ -82,58 +82,58 @@ private:
 
     void readCentrals() {
         uint64_t end = directoryFrom();
-        for (const uint64_t at : marks.centrals) {
+        for (const uint64_t at : m_marks.centrals) {
             std::string bytes(ZipCentralSize, 0);
-            if (at < end || run.cancelledLately() || !archive.readAt(at, bytes.data(), bytes.size())) continue;
+            if (at < end || m_run.cancelledLately() || !m_archive.readAt(at, bytes.data(), bytes.size())) continue;
             // A damaged length must not hide the headers that follow.
-            const auto next = std::ranges::upper_bound(marks.centrals, at + ZipCentralSize);
+            const auto next = std::ranges::upper_bound(m_marks.centrals, at + ZipCentralSize);
             bytes.resize(
-                std::min<uint64_t>(ZipCentralLength(bytes), (next == marks.centrals.end() ? size : *next) - at));
+                std::min<uint64_t>(ZipCentralLength(bytes), (next == m_marks.centrals.end() ? m_size : *next) - at));
             std::string_view rest = bytes;
             ZipEntry entry;
-            if (!archive.readAt(at, bytes.data(), bytes.size()) || !ParseCentralHeader(rest, entry)) continue;
-            centrals.push_back({ZipRecordOf(entry, bytes), at});
+            if (!m_archive.readAt(at, bytes.data(), bytes.size()) || !ParseCentralHeader(rest, entry)) continue;
+            m_centrals.push_back({ZipRecordOf(entry, bytes), at});
             end = at + bytes.size();
         }
-        for (Central& central : centrals) {
-            byPlace[central.record.headerAt] = &central;
-            byName[central.record.name] = &central;
+        for (Central& central : m_centrals) {
+            m_byPlace[central.record.headerAt] = &central;
+            m_byName[central.record.name] = &central;
         }
     }
 
     void findBorders() {
-        borders = {size};
-        for (const auto* each : {&marks.locals, &marks.centrals, &marks.ends})
-            borders.insert(borders.end(), each->begin(), each->end());
-        for (const uint64_t at : marks.descriptors) {  // the header behind one may be gone
+        m_borders = {m_size};
+        for (const auto* each : {&m_marks.locals, &m_marks.centrals, &m_marks.ends})
+            m_borders.insert(m_borders.end(), each->begin(), each->end());
+        for (const uint64_t at : m_marks.descriptors) {  // the header behind one may be gone
             for (const uint64_t end : {at + 16, at + ZipLongestDescriptor}) noteDescriptors(end);
         }
-        for (const uint64_t at : borders) noteDescriptors(at);
-        borders.insert(borders.end(), marks.descriptors.begin(), marks.descriptors.end());
-        std::ranges::sort(borders);
+        for (const uint64_t at : m_borders) noteDescriptors(at);
+        m_borders.insert(m_borders.end(), m_marks.descriptors.begin(), m_marks.descriptors.end());
+        std::ranges::sort(m_borders);
     }
 
     void noteDescriptors(uint64_t end) {
-        if (end > size || run.cancelledLately()) return;
-        for (const ZipDescriptor& each : ZipDescriptorsBefore(archive.bytes(), end))
-            descriptors.try_emplace(each.dataAt, each);
+        if (end > m_size || m_run.cancelledLately()) return;
+        for (const ZipDescriptor& each : ZipDescriptorsBefore(m_archive.bytes(), end))
+            m_descriptors.try_emplace(each.dataAt, each);
     }
 
-    uint64_t nextBorder(uint64_t at) const { return *std::ranges::lower_bound(borders, std::min(at, size)); }
+    uint64_t nextBorder(uint64_t at) const { return *std::ranges::lower_bound(m_borders, std::min(at, m_size)); }
 
     // Whether a record begins where this data ends, or behind a descriptor without a mark.
     bool endsAtBorder(const SalvagedEntry& entry) const {
-        if (entry.dataAt > size || entry.record.packedSize > size - entry.dataAt) return false;
+        if (entry.dataAt > m_size || entry.record.packedSize > m_size - entry.dataAt) return false;
         const uint64_t end = entry.dataAt + entry.record.packedSize, gap = nextBorder(end) - end;
         return gap == 0 || (entry.record.sizesFollow() && (gap == 12 || gap == 20));
     }
 
     Central* centralOf(const ZipRecord& local) {
-        const auto placed = byPlace.find(local.headerAt - shift);
-        const auto named = byName.find(local.name);
-        const bool isPlaced = placed != byPlace.end() && !placed->second->isUsed;
+        const auto placed = m_byPlace.find(local.headerAt - m_shift);
+        const auto named = m_byName.find(local.name);
+        const bool isPlaced = placed != m_byPlace.end() && !placed->second->isUsed;
         if (isPlaced && placed->second->record.name == local.name) return placed->second;
-        if (named != byName.end() && !named->second->isUsed) return named->second;
+        if (named != m_byName.end() && !named->second->isUsed) return named->second;
         const bool isSameData = isPlaced && (local.sizesFollow() || placed->second->record.crc == local.crc);
         return isSameData && placed->second->record.dosTime == local.dosTime ? placed->second : nullptr;
     }
@@ -151,7 +151,7 @@ private:
         const ZipRecord& own = local.record;
         const bool hasSizes = !own.sizesFollow() || own.packedSize || own.name.ends_with('/');
         if (hasSizes) add(own.crc, own.packedSize, own.size);
-        if (const auto behind = descriptors.find(local.dataAt); behind != descriptors.end() && own.sizesFollow())
+        if (const auto behind = m_descriptors.find(local.dataAt); behind != m_descriptors.end() && own.sizesFollow())
             add(behind->second.crc, behind->second.packedSize, behind->second.size);
         if (central) {
             ZipRecord& record = add(central->record.crc, central->record.packedSize, central->record.size);
@@ -172,21 +172,21 @@ private:
         std::string room;
         ZipEntry entry = ZipEntryOf(candidate.record, room);
         entry.dataAt = candidate.dataAt;
-        if (entry.dataAt > size || entry.packedSize > size - entry.dataAt) return SalvagedEntry::Lost;
+        if (entry.dataAt > m_size || entry.packedSize > m_size - entry.dataAt) return SalvagedEntry::Lost;
         if (entry.encrypted() || !ZipMethodIsKnown(entry.method))
             return endsAtBorder(candidate) ? SalvagedEntry::Unchecked : SalvagedEntry::Lost;
         // A header that was wiped with zeros describes an empty file perfectly.
         if (entry.size == 0 && !entry.isFolder() && !candidate.record.dosTime && !endsAtBorder(candidate))
             return SalvagedEntry::Lost;
-        if (entry.packedSize > patience || (entry.method == ZipMethodStored && entry.size != entry.packedSize))
+        if (entry.packedSize > m_patience || (entry.method == ZipMethodStored && entry.size != entry.packedSize))
             return SalvagedEntry::Lost;
         std::string_view contents;
         const bool isSmall = std::max(entry.size, entry.packedSize) <= ZipReader::Small;
         const ZipState state =
-            isSmall ? reader.contents(entry, size, contents)
-                    : reader.stream(entry, size, [&](std::string_view) { return !run.cancelledLately(); });
+            isSmall ? m_reader.contents(entry, m_size, contents)
+                    : m_reader.stream(entry, m_size, [&](std::string_view) { return !m_run.cancelledLately(); });
         if (state == ZipState::Good) return SalvagedEntry::Sound;
-        patience -= entry.packedSize;
+        m_patience -= entry.packedSize;
         return SalvagedEntry::Lost;
     }
 
@@ -203,43 +203,43 @@ private:
 
     void takeLocal(uint64_t at) {
         ZipLocalHeader local;
-        if (!ReadZipLocalHeader(archive.bytes(), at, local)) return noteCutHeader(at);
+        if (!ReadZipLocalHeader(m_archive.bytes(), at, local)) return noteCutHeader(at);
         if (!isPlausibleName(local.record.name)) return;
-        run.item(archive.names().text(local.record.name));
+        m_run.item(m_archive.names().text(local.record.name));
         Central* central = centralOf(local.record);
         std::vector<SalvagedEntry> candidates = readings(local, central);
         std::optional<SalvagedEntry> entry = best(candidates);
         if (!entry) entry = guessLength(local);
         if (!entry) {
-            found[at] = {.record = local.record, .dataAt = local.dataAt};
+            m_found[at] = {.record = local.record, .dataAt = local.dataAt};
             return passLost(local, candidates, central != nullptr);
         }
         if (central) {
             central->isUsed = true;
-            listed.insert(at);
-            shift = at - central->record.headerAt;
-            shifts[central->record.headerAt] = shift;
+            m_listed.insert(at);
+            m_shift = at - central->record.headerAt;
+            m_shifts[central->record.headerAt] = m_shift;
             takeOver(central->record, entry->record);
         } else {
-            unlisted.insert(at);
+            m_unlisted.insert(at);
         }
         reach(entry->dataAt + entry->record.packedSize, at);
-        found[at] = std::move(*entry);
+        m_found[at] = std::move(*entry);
     }
 
     // The file ends within this header. Its entry is lost, with what can still be read of the name.
     void noteCutHeader(uint64_t at) {
         constexpr size_t nameLengthAt = 26;
-        std::string header(std::min<uint64_t>(size - at, ZipLocalSize + UINT16_MAX), 0);
-        const bool isBeforeDirectory = !marks.centrals.empty() && marks.centrals.back() > at;
-        if (archive.hasDirectory() || at != marks.locals.back() || isBeforeDirectory) return;
-        if (!archive.readAt(at, header.data(), header.size())) return;
+        std::string header(std::min<uint64_t>(m_size - at, ZipLocalSize + UINT16_MAX), 0);
+        const bool isBeforeDirectory = !m_marks.centrals.empty() && m_marks.centrals.back() > at;
+        if (m_archive.hasDirectory() || at != m_marks.locals.back() || isBeforeDirectory) return;
+        if (!m_archive.readAt(at, header.data(), header.size())) return;
         ByteReader lengths(std::string_view(header).substr(std::min(nameLengthAt, header.size())));
         const uint32_t nameLength = lengths.u16(), extraLength = lengths.u16();
         if (lengths.ok() && header.size() >= ZipLocalSize + nameLength + extraLength) return;
         std::string name = header.size() > ZipLocalSize ? header.substr(ZipLocalSize, nameLength) : "";
         if (!IsValidUtf8(name)) name.clear();
-        found[at].record.name = name + "...";
+        m_found[at].record.name = name + "...";
     }
 
     static void takeOver(const ZipRecord& central, ZipRecord& record) {
@@ -265,40 +265,40 @@ private:
         if (bordered != candidates.end())
             return reach(bordered->dataAt + bordered->record.packedSize, local.record.headerAt);
         constexpr uint64_t storedBlockHeader = 5;
-        const bool holdsArchive = std::ranges::binary_search(marks.locals, local.dataAt) ||
-                                  std::ranges::binary_search(marks.locals, local.dataAt + storedBlockHeader);
-        const bool goesBeyondFile = candidates.empty() || candidates.front().record.packedSize > size - local.dataAt;
+        const bool holdsArchive = std::ranges::binary_search(m_marks.locals, local.dataAt) ||
+                                  std::ranges::binary_search(m_marks.locals, local.dataAt + storedBlockHeader);
+        const bool goesBeyondFile = candidates.empty() || candidates.front().record.packedSize > m_size - local.dataAt;
         if (holdsArchive && goesBeyondFile && !isListed)
-            reach(size, local.record.headerAt);  // the file is cut within it
+            reach(m_size, local.record.headerAt);  // the file is cut within it
     }
 
     void reach(uint64_t end, uint64_t from) {
-        run.advance(end - reached);
-        covered[from] = reached = end;
+        m_run.advance(end - m_reached);
+        m_covered[from] = m_reached = end;
     }
 
     bool isInsideEntry(uint64_t at) const {
-        const auto behind = covered.upper_bound(at);
-        return behind != covered.begin() && at < std::prev(behind)->second;
+        const auto behind = m_covered.upper_bound(at);
+        return behind != m_covered.begin() && at < std::prev(behind)->second;
     }
 
     // Where a central header's place would be now, going by the entry found before it and by the one behind it.
     std::pair<uint64_t, uint64_t> placesOf(uint64_t stated) const {
-        const auto behind = shifts.lower_bound(stated);
-        const uint64_t byFormer = behind == shifts.begin() ? 0 : std::prev(behind)->second;
-        return {stated + byFormer, stated + (behind == shifts.end() ? byFormer : behind->second)};
+        const auto behind = m_shifts.lower_bound(stated);
+        const uint64_t byFormer = behind == m_shifts.begin() ? 0 : std::prev(behind)->second;
+        return {stated + byFormer, stated + (behind == m_shifts.end() ? byFormer : behind->second)};
     }
 
     // Without its local header, where the data begins is told from where it must end.
     std::vector<SalvagedEntry> placings(const ZipRecord& record) const {
         const uint64_t earliest = placesOf(record.headerAt).first + ZipLocalSize + record.name.size();
-        const auto following = byPlace.upper_bound(record.headerAt);
-        const uint64_t next = following == byPlace.end() ? centrals.front().at : placesOf(following->first).second;
+        const auto following = m_byPlace.upper_bound(record.headerAt);
+        const uint64_t next = following == m_byPlace.end() ? m_centrals.front().at : placesOf(following->first).second;
         // Only a check can tell that the data is all there although bytes in front of it are gone.
         const uint64_t lowest = record.flags & ZipFlagEncrypted || !ZipMethodIsKnown(record.method) ? earliest : 1;
         std::vector<SalvagedEntry> all;
         const auto add = [&](uint64_t dataAt) {
-            if (dataAt >= lowest && dataAt <= size) all.push_back({.record = record, .dataAt = dataAt});
+            if (dataAt >= lowest && dataAt <= m_size) all.push_back({.record = record, .dataAt = dataAt});
         };
         for (const uint64_t end : {nextBorder(earliest + record.packedSize), next}) {
             for (const uint64_t descriptor : {0, 12, 16, 20, 24}) {
@@ -314,13 +314,13 @@ private:
         const auto [byFormer, byLatter] = placesOf(record.headerAt);
         const uint64_t from = std::min(byFormer, byLatter);
         // Sound entries must not go for a size that is damaged: it has to fit the next central header's place.
-        const auto following = byPlace.upper_bound(record.headerAt);
-        const uint64_t room = following == byPlace.end() ? size : following->first - record.headerAt;
+        const auto following = m_byPlace.upper_bound(record.headerAt);
+        const uint64_t room = following == m_byPlace.end() ? m_size : following->first - record.headerAt;
         if (record.packedSize >= room) return;
         const uint64_t end = byFormer + ZipLocalSize + record.name.size() + record.packedSize;
-        for (auto inner = found.upper_bound(from); inner != found.end() && inner->first < end;) {
-            const bool isOuter = listed.contains(inner->first) || byName.contains(inner->second.record.name);
-            inner = isOuter ? std::next(inner) : found.erase(inner);
+        for (auto inner = m_found.upper_bound(from); inner != m_found.end() && inner->first < end;) {
+            const bool isOuter = m_listed.contains(inner->first) || m_byName.contains(inner->second.record.name);
+            inner = isOuter ? std::next(inner) : m_found.erase(inner);
         }
     }
 
@@ -330,22 +330,22 @@ private:
         const uint64_t at = placesOf(record.headerAt).first;
         std::vector<SalvagedEntry> candidates = placings(record);
         SalvagedEntry entry = best(candidates).value_or(SalvagedEntry{.record = record});
-        if (!listed.empty()) dropContents(record);  // else nothing shows that this directory is the right one
+        if (!m_listed.empty()) dropContents(record);  // else nothing shows that this directory is the right one
         entry.record.localExtra = record.centralExtra;
-        const auto there = found.find(at);
-        if (there == found.end() || there->second.state == SalvagedEntry::Lost)
-            found[at] = std::move(entry);
+        const auto there = m_found.find(at);
+        if (there == m_found.end() || there->second.state == SalvagedEntry::Lost)
+            m_found[at] = std::move(entry);
         else if (entry.state == SalvagedEntry::Lost && there->second.record.crc != record.crc)
-            found.try_emplace(central.at, std::move(entry));  // another entry has come to stand in its place
+            m_found.try_emplace(central.at, std::move(entry));  // another entry has come to stand in its place
     }
 
     // An archive among the entries that has lost both of its headers is still told by its end record. What was found
     // within it becomes one file again. Archives that follow one another from the file's beginning are no entries.
     void wrapInnerArchives() {
         uint64_t joinedEnd = 0;
-        for (const uint64_t at : marks.ends) {
-            if (run.cancelledLately()) return;
-            const auto inner = isInsideEntry(at) ? std::nullopt : ZipEndingAt(archive.bytes(), marks, at);
+        for (const uint64_t at : m_marks.ends) {
+            if (m_run.cancelledLately()) return;
+            const auto inner = isInsideEntry(at) ? std::nullopt : ZipEndingAt(m_archive.bytes(), m_marks, at);
             if (inner && inner->from == joinedEnd)
                 joinedEnd = inner->to;
             else if (inner && isSurrounded(*inner))
@@ -355,50 +355,51 @@ private:
 
     // By records of a greater archive; other bytes in front of an archive do not make it an entry.
     bool isSurrounded(const ZipExtent& inner) const {
-        if (marks.locals.back() >= inner.to || marks.centrals.back() >= inner.to) return true;
-        return !found.empty() && found.begin()->first < inner.from &&
-               !byName.contains(found.begin()->second.record.name);
+        if (m_marks.locals.back() >= inner.to || m_marks.centrals.back() >= inner.to) return true;
+        return !m_found.empty() && m_found.begin()->first < inner.from &&
+               !m_byName.contains(m_found.begin()->second.record.name);
     }
 
     void wrap(const ZipExtent& inner) {
-        const auto first = found.lower_bound(inner.from), last = found.lower_bound(inner.to);
+        const auto first = m_found.lower_bound(inner.from), last = m_found.lower_bound(inner.to);
         const uint64_t length = inner.to - inner.from;
-        if (first == last || length > patience) return;
-        patience -= length;
+        if (first == last || length > m_patience) return;
+        m_patience -= length;
         SalvagedEntry whole{.state = SalvagedEntry::Unchecked, .dataAt = inner.from};  // no CRC is left to compare
         ZipRecord& record = whole.record;
-        record.name = "recovered-" + std::to_string(++wrapped) + ".zip";
+        record.name = "recovered-" + std::to_string(++m_wrapped) + ".zip";
         record.size = record.packedSize = length;
         record.dosTime = first->second.record.dosTime;
         record.neededBy = record.madeBy = ZipVersionNeeded(ZipMethodStored, false, false);
-        FilePart bytes(archive.file(), inner.from, length);
+        FilePart bytes(m_archive.file(), inner.from, length);
         std::string piece(std::min<uint64_t>(length, ZipReader::Small), 0);
         while (const ptrdiff_t got = bytes.read(piece.data(), piece.size())) {
-            if (got < 0 || run.cancelledLately()) return;
+            if (got < 0 || m_run.cancelledLately()) return;
             record.crc = Crc32(record.crc, {piece.data(), static_cast<size_t>(got)});
         }
-        found.erase(first, last);
-        found[inner.from] = std::move(whole);
+        m_found.erase(first, last);
+        m_found[inner.from] = std::move(whole);
     }
 
-    EngineRun& run;
-    const ZipDirectory& archive;
-    const uint64_t size;
-    ZipReader reader;
-    const ZipMarks marks;
-    uint64_t patience;  // packed bytes that may still be decoded in vain: headers can be made to overlap without end
-    std::vector<Central> centrals;
-    std::map<uint64_t, Central*> byPlace;
-    std::unordered_map<std::string, Central*> byName;
-    std::vector<uint64_t> borders;                            // where a record begins, and the end of the file
-    std::unordered_map<uint64_t, ZipDescriptor> descriptors;  // by the beginning of their data
+    EngineRun& m_run;
+    const ZipDirectory& m_archive;
+    const uint64_t m_size;
+    ZipReader m_reader;
+    const ZipMarks m_marks;
+    uint64_t m_patience;  // packed bytes that may still be decoded in vain: headers can be made to overlap without end
+    std::vector<Central> m_centrals;
+    std::map<uint64_t, Central*> m_byPlace;
+    std::unordered_map<std::string, Central*> m_byName;
+    std::vector<uint64_t> m_borders;                            // where a record begins, and the end of the file
+    std::unordered_map<uint64_t, ZipDescriptor> m_descriptors;  // by the beginning of their data
     // Bytes that were lost or added move the entries behind them from where the central headers say they are.
-    std::map<uint64_t, uint64_t> shifts;
-    uint64_t shift = 0, reached = 0;
-    unsigned wrapped = 0;
-    std::map<uint64_t, uint64_t> covered;  // from and to, of entries whose ends are known
-    std::map<uint64_t, SalvagedEntry> found;
-    std::unordered_set<uint64_t> listed, unlisted;  // places of those that a central header knows, and of the others
+    std::map<uint64_t, uint64_t> m_shifts;
+    uint64_t m_shift = 0, m_reached = 0;
+    unsigned m_wrapped = 0;
+    std::map<uint64_t, uint64_t> m_covered;  // from and to, of entries whose ends are known
+    std::map<uint64_t, SalvagedEntry> m_found;
+    std::unordered_set<uint64_t> m_listed,
+        m_unlisted;  // places of those that a central header knows, and of the others
 };
 
 }  // namespace

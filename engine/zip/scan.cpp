@@ -9,26 +9,26 @@ namespace {
 // An archive seen through a window that moves forward.
 class Window {
 public:
-    Window(const ZipVolumes& archive, size_t room) : archive(archive), size(archive.size()), room(room) {}
+    Window(const ZipVolumes& archive, size_t room) : m_archive(archive), m_size(archive.size()), m_room(room) {}
 
     // At least `wanted` bytes from there on, fewer only at the end.
     std::string_view at(uint64_t position, size_t wanted) {
-        if (position >= size) return {};
-        const uint64_t there = std::min<uint64_t>(wanted, size - position);
-        if (position < start || position + there > start + bytes.size()) {
-            start = position;
-            bytes.resize(std::min<uint64_t>(std::max<uint64_t>(wanted, room), size - position));
-            if (!archive.readAt(start, bytes.data(), bytes.size())) bytes.clear();
+        if (position >= m_size) return {};
+        const uint64_t there = std::min<uint64_t>(wanted, m_size - position);
+        if (position < m_start || position + there > m_start + m_bytes.size()) {
+            m_start = position;
+            m_bytes.resize(std::min<uint64_t>(std::max<uint64_t>(wanted, m_room), m_size - position));
+            if (!m_archive.readAt(m_start, m_bytes.data(), m_bytes.size())) m_bytes.clear();
         }
-        return std::string_view(bytes).substr(std::min<uint64_t>(position - start, bytes.size()));
+        return std::string_view(m_bytes).substr(std::min<uint64_t>(position - m_start, m_bytes.size()));
     }
 
 private:
-    const ZipVolumes& archive;
-    const uint64_t size;
-    uint64_t start = 0;
-    size_t room;
-    std::string bytes;
+    const ZipVolumes& m_archive;
+    const uint64_t m_size;
+    uint64_t m_start = 0;
+    size_t m_room;
+    std::string m_bytes;
 };
 
 bool readHeader(Window& window, uint64_t at, ZipLocalHeader& header) {

@@ -50,8 +50,8 @@ bool ZipSourceFile::open(const ZipSource& source, bool links, std::error_code& r
     }
     links |= source.isLink;
     const int follow = links ? O_NOFOLLOW : 0;
-    file.reset(::open(source.path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY | follow));
-    if (!file) {
+    m_file.reset(::open(source.path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY | follow));
+    if (!m_file) {
         reason = lastError();
         const bool mayBeLink = links ? errno == ELOOP : errno == ENOENT || errno == ELOOP;
         std::error_code none;
@@ -59,7 +59,7 @@ bool ZipSourceFile::open(const ZipSource& source, bool links, std::error_code& r
         reason.clear();
         return true;
     }
-    if (!takeFacts(file.get(), "", AT_EMPTY_PATH, reason)) return false;
+    if (!takeFacts(m_file.get(), "", AT_EMPTY_PATH, reason)) return false;
     kind = S_ISDIR(mode) ? Folder : File;
     if (kind == Folder) size = 0;
     if (S_ISDIR(mode) || S_ISREG(mode)) return true;
@@ -69,8 +69,8 @@ bool ZipSourceFile::open(const ZipSource& source, bool links, std::error_code& r
 
 bool ZipSourceFile::read(uint64_t at, char* buffer, size_t room, size_t& got, std::error_code& reason) const {
     got = 0;
-    while (file && got < room) {
-        const ssize_t count = pread(file.get(), buffer + got, room - got, static_cast<off_t>(at + got));
+    while (m_file && got < room) {
+        const ssize_t count = pread(m_file.get(), buffer + got, room - got, static_cast<off_t>(at + got));
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) {
             reason = lastError();
@@ -85,7 +85,7 @@ bool ZipSourceFile::read(uint64_t at, char* buffer, size_t room, size_t& got, st
 
 bool ZipSourceFile::hasGrownBeyond(uint64_t known) const {
     struct stat status {};
-    return file && fstat(file.get(), &status) == 0 && static_cast<uint64_t>(status.st_size) > known;
+    return m_file && fstat(m_file.get(), &status) == 0 && static_cast<uint64_t>(status.st_size) > known;
 }
 
 uint32_t DosTimes::of(FileTime time) {
@@ -94,7 +94,7 @@ uint32_t DosTimes::of(FileTime time) {
     constexpr int64_t first = 315'619'200, last = 4'354'732'800;  // 1980 to 2107, a day off the limits
     const int64_t seconds = time / second, number = seconds / quarterLength;
     if (seconds < first || seconds > last) return ToDosTime(time);
-    Quarter& quarter = quarters[static_cast<size_t>(number) % quarters.size()];
+    Quarter& quarter = m_quarters[static_cast<size_t>(number) % m_quarters.size()];
     if (quarter.number != number) quarter = {number, ToDosTime(number * quarterLength * second)};
     const auto rest = static_cast<uint32_t>(seconds % quarterLength);
     return quarter.start + ((rest / 60) << 5) + rest % 60 / 2;

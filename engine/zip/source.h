@@ -30,7 +30,7 @@ public:
     // Fills the buffer from there on; fewer bytes at the end of the file.
     bool read(uint64_t at, char* buffer, size_t room, size_t& got, std::error_code& reason) const;
     bool hasGrownBeyond(uint64_t size) const;
-    void close() { file.reset(); }
+    void close() { m_file.reset(); }
 
     Kind kind = File;
     uint32_t mode = 0;  // with type bits
@@ -42,7 +42,7 @@ private:
     bool takeFacts(int descriptor, const char* path, int flags, std::error_code& reason);
     bool takeLink(const ZipSource& source, std::error_code& reason);
 
-    Descriptor file;
+    Descriptor m_file;
 };
 
 // DOS times by the dozen: asking the system for the zone each time costs more than reading a small file.
@@ -55,5 +55,5 @@ private:
         int64_t number = -1;
         uint32_t start = 0;
     };
-    std::array<Quarter, 256> quarters;
+    std::array<Quarter, 256> m_quarters;
 };

@@ -33,25 +33,25 @@ Descriptor openFile(const std::string& path, uint64_t& size, std::error_code& re
 bool ZipVolumes::open(const std::string& archive, std::error_code& reason) {
     uint64_t size = 0;
     Descriptor file = openFile(archive, size, reason);
-    path = archive;
-    files.clear();
-    ends = {size};
-    files.push_back(std::move(file));
-    missingPiece.clear();
-    return static_cast<bool>(files.back());
+    m_path = archive;
+    m_files.clear();
+    m_ends = {size};
+    m_files.push_back(std::move(file));
+    m_missingPiece.clear();
+    return static_cast<bool>(m_files.back());
 }
 
 void ZipVolumes::openPieces() {
-    for (size_t number = 2; path.ends_with(".001") && missingPiece.empty() && number < 1000; ++number) {
-        const std::string piece = SplitPiecePath(path, number);
+    for (size_t number = 2; m_path.ends_with(".001") && m_missingPiece.empty() && number < 1000; ++number) {
+        const std::string piece = SplitPiecePath(m_path, number);
         std::error_code noMore;
         uint64_t size = 0;
         Descriptor next = openFile(piece, size, noMore);
         if (!next) {
-            missingPiece = piece;
+            m_missingPiece = piece;
         } else {
-            files.push_back(std::move(next));
-            ends.push_back(ends.back() + size);
+            m_files.push_back(std::move(next));
+            m_ends.push_back(m_ends.back() + size);
         }
     }
 }
@@ -59,13 +59,13 @@ void ZipVolumes::openPieces() {
 bool ZipVolumes::openOthers(uint32_t count, const Ask& ask) {
     std::vector<Descriptor> opened;
     std::vector<uint64_t> sizes;
-    const std::string stem = std::filesystem::path(path).replace_extension();
+    const std::string stem = std::filesystem::path(m_path).replace_extension();
     for (uint32_t volume = 1; volume <= count; ++volume) {
         const std::string number = (volume < 10 ? "0" : "") + std::to_string(volume);
         std::error_code reason;
         uint64_t size = 0;
         Descriptor file;
-        for (const std::string& name : {stem + ".z" + number, stem + ".Z" + number, path + ".z" + number}) {
+        for (const std::string& name : {stem + ".z" + number, stem + ".Z" + number, m_path + ".z" + number}) {
             if (!file) file = openFile(name, size, reason);
         }
         while (!file && ask) {
@@ -77,23 +77,23 @@ bool ZipVolumes::openOthers(uint32_t count, const Ask& ask) {
         opened.push_back(std::move(file));
         sizes.push_back(size);
     }
-    opened.push_back(std::move(files.back()));
-    sizes.push_back(ends.back());
+    opened.push_back(std::move(m_files.back()));
+    sizes.push_back(m_ends.back());
     uint64_t end = 0;
     for (uint64_t& size : sizes) size = end += size;
-    files = std::move(opened);
-    ends = std::move(sizes);
+    m_files = std::move(opened);
+    m_ends = std::move(sizes);
     return true;
 }
 
 bool ZipVolumes::readAt(uint64_t at, char* buffer, size_t length) const {
-    if (files.size() == 1) return ReadAt(file(), at, buffer, length);
-    auto volume = static_cast<size_t>(std::ranges::upper_bound(ends, at) - ends.begin());
+    if (m_files.size() == 1) return ReadAt(file(), at, buffer, length);
+    auto volume = static_cast<size_t>(std::ranges::upper_bound(m_ends, at) - m_ends.begin());
     for (; length; ++volume) {
-        if (volume == files.size()) return false;
-        const uint64_t start = volume ? ends[volume - 1] : 0;
-        const size_t part = std::min<uint64_t>(length, ends[volume] - at);
-        if (!ReadAt(files[volume].get(), at - start, buffer, part)) return false;
+        if (volume == m_files.size()) return false;
+        const uint64_t start = volume ? m_ends[volume - 1] : 0;
+        const size_t part = std::min<uint64_t>(length, m_ends[volume] - at);
+        if (!ReadAt(m_files[volume].get(), at - start, buffer, part)) return false;
         at += part;
         buffer += part;
         length -= part;

@@ -22,17 +22,17 @@ public:
     // Opens the volumes in front of it, "name.z01" and so on. False: one is missing.
     bool openOthers(uint32_t count, const Ask& ask);
 
-    size_t count() const { return files.size(); }
+    size_t count() const { return m_files.size(); }
     // The one behind the last piece that is there; empty when the archive is no such set.
-    const std::string& nextPiece() const { return missingPiece; }
-    int file() const { return files.back().get(); }
-    uint64_t size() const { return ends.back(); }
+    const std::string& nextPiece() const { return m_missingPiece; }
+    int file() const { return m_files.back().get(); }
+    uint64_t size() const { return m_ends.back(); }
     // Where a volume begins; 0 until the others are open.
-    uint64_t startOf(uint32_t volume) const { return volume && volume < ends.size() ? ends[volume - 1] : 0; }
+    uint64_t startOf(uint32_t volume) const { return volume && volume < m_ends.size() ? m_ends[volume - 1] : 0; }
     bool readAt(uint64_t at, char* buffer, size_t length) const;
 
 private:
-    std::string path, missingPiece;
-    std::vector<Descriptor> files;
-    std::vector<uint64_t> ends;
+    std::string m_path, m_missingPiece;
+    std::vector<Descriptor> m_files;
+    std::vector<uint64_t> m_ends;
 };

@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "common/text/coding.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/frontend/name_code_page.h"
 #include "engine/zip/change_entries.h"
@@ -22,19 +23,19 @@ public:
     std::string_view of(const ZipEntry& entry) {
         const uint64_t key = uint64_t{entry.method} << 32 | uint64_t{entry.algorithm} << 16 | (entry.flags & 7) << 8 |
                              (entry.neededBy == Zip64Version) << 1 | ((entry.madeBy & 0xFF) == 40);
-        if (key != lastKey || last.empty()) {
-            std::string& text = texts[key];
+        if (key != m_lastKey || m_last.empty()) {
+            std::string& text = m_texts[key];
             if (text.empty()) text = ZipMethodText(entry);
-            last = text;
-            lastKey = key;
+            m_last = text;
+            m_lastKey = key;
         }
-        return last;
+        return m_last;
     }
 
 private:
-    std::unordered_map<uint64_t, std::string> texts;
-    uint64_t lastKey = 0;
-    std::string_view last;
+    std::unordered_map<uint64_t, std::string> m_texts;
+    uint64_t m_lastKey = 0;
+    std::string_view m_last;
 };
 
 int list(EngineRun& run, EntryBatch& batch) {
@@ -63,7 +64,7 @@ int list(EngineRun& run, EntryBatch& batch) {
             target = names.linkTarget(entry, contents).value_or("");
             if (target.empty()) facts.mode = 0;
         }
-        while (path.ends_with('/')) path.remove_suffix(1);
+        path = WithoutSlash(path);
         if (path.empty()) continue;
         if (!batch.add(path, methods.of(entry), target, facts)) return ArcCancelled;
     }

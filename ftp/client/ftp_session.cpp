@@ -5,6 +5,7 @@
 
 #include "common/text/texts.h"
 #include "ftp/client/ftp_control.h"
+#include "ftp/client/remote_path.h"
 #include "ftp/client/session.h"
 
 namespace {
@@ -122,10 +123,9 @@ public:
     // Some servers find no path that holds a blank, but every name in the current folder.
     SiteError readOwner(const std::string& path, RemoteItem& item) override {
         FtpReply reply;
-        const size_t slash = path.rfind('/');
-        if (SiteError error = m_control.run("CWD " + path.substr(0, std::max<size_t>(slash, 1))))
+        if (SiteError error = m_control.run("CWD " + RemoteParent(path)))
             return error.concernsItem() ? SiteError{} : error;
-        if (SiteError error = m_control.ask("STAT " + path.substr(slash + 1), reply)) return error;
+        if (SiteError error = m_control.ask("STAT " + LastPart(path), reply)) return error;
         const std::vector<RemoteItem> found = ParseListing(reply.more, {});
         if (!reply.isDone() || found.size() != 1 || found.front().kind != RemoteItem::File) return {};
         item.owner = found.front().owner;
@@ -160,10 +160,9 @@ public:
         const SiteError error = receive("RETR " + path, asText, sink, ending);
         if (error.code != SiteError::Refused) return error;
         // Some servers give files only from the current folder.
-        const size_t slash = path.rfind('/');
-        if (const SiteError entering = m_control.run("CWD " + path.substr(0, std::max<size_t>(slash, 1))))
+        if (const SiteError entering = m_control.run("CWD " + RemoteParent(path)))
             return entering.concernsItem() ? error : entering;
-        return receive("RETR " + path.substr(slash + 1), asText, sink, ending);
+        return receive("RETR " + LastPart(path), asText, sink, ending);
     }
 
     SiteError upload(const std::string& path, bool asText, const ByteSource& source) override {

@@ -1,5 +1,6 @@
 #include "ftp/client/sftp_calls.h"
 
+#include "common/text/path_words.h"
 #include "ftp/client/site_request.h"
 #include "ftp/client/transfer.h"
 
@@ -97,7 +98,7 @@ int SftpCalls::fileList(const char* command, const char** text) {
 
 int SftpCalls::putFile(SftpProgressBlock* block, const char* local, const char* remote) {
     if (!local) return ArcFailed;
-    const std::string path = pathOf(remote && *remote ? remote : RemoteName(local).c_str());
+    const std::string path = pathOf(remote && *remote ? remote : LastPart(std::string(local)).c_str());
     SiteProgress progress;
     const SiteError error = run([&] {
         std::optional<RemoteItem> old;

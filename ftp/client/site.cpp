@@ -3,6 +3,7 @@
 #include "common/modules/modules.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 
 namespace {
@@ -121,7 +122,7 @@ SiteError Site::bytesOf(const std::string& path, std::string& bytes) {
         return {};
     }
     if (SiteError error = bytesOf(RemoteParent(path), bytes)) return error;
-    std::optional<std::string> name = RemoteName(path);
+    std::optional<std::string> name = LastPart(path);
     if (const auto known = m_folderBytes.find(path); known != m_folderBytes.end()) {
         name = known->second;
     } else if (!IsPrintableAscii(*name)) {
@@ -191,7 +192,7 @@ SiteError Site::find(const std::string& path, const SiteEntry*& entry) {
     const Folder* folder = nullptr;
     const SiteError error = list(RemoteParent(path), folder);
     if (!folder) return error;
-    const auto found = folder->find(RemoteName(path));
+    const auto found = folder->find(LastPart(path));
     if (found == folder->end()) return error;
     entry = &found->second;
     return {};
@@ -265,7 +266,7 @@ SiteError Site::rename(const std::string& path, const std::string& target) {
     RemoteItem moved;
     if (const auto folder = m_listed.find(RemoteParent(path)); folder != m_listed.end()) {
         const Folder& entries = folder->second.entries;
-        if (const auto entry = entries.find(RemoteName(path)); entry != entries.end()) moved = entry->second.item;
+        if (const auto entry = entries.find(LastPart(path)); entry != entries.end()) moved = entry->second.item;
     }
     noteGone(path);
     noteGone(target);
@@ -288,13 +289,13 @@ void Site::forget(const std::string& folder) {
 void Site::noteAdded(const std::string& path, const std::string& bytes, RemoteItem item) {
     const auto folder = m_listed.find(RemoteParent(path));
     if (folder == m_listed.end()) return;
-    item.name = RemoteName(bytes);
-    folder->second.entries[RemoteName(path)] = {RemoteName(path), m_names.codingOfNewNames(), std::move(item)};
+    item.name = LastPart(bytes);
+    folder->second.entries[LastPart(path)] = {LastPart(path), m_names.codingOfNewNames(), std::move(item)};
 }
 
 void Site::noteGone(const std::string& path) {
     if (const auto folder = m_listed.find(RemoteParent(path)); folder != m_listed.end())
-        folder->second.entries.erase(RemoteName(path));
+        folder->second.entries.erase(LastPart(path));
     eraseWithin(m_listed, path);
     eraseWithin(m_folderBytes, path);
 }

@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "common/text/path_words.h"
 #include "ftp/client/pieces.h"
 #include "ftp/client/site.h"
 
@@ -19,7 +20,7 @@ class Janitor : public SiteUser {
 };
 
 bool isTemporary(const std::string& path) {
-    const std::string name = RemoteName(path);
+    const std::string name = LastPart(path);
     return name.starts_with(temporaryStart) && name.ends_with(temporaryEnd);
 }
 

@@ -9,6 +9,7 @@
 #include "common/files/safe_file.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "ftp/client/pieces.h"
 
@@ -102,7 +103,7 @@ TransferRules::Type TransferRules::typeOf(Site& site, const std::string& name) c
 
 SiteError DownloadFile(Site& site, const std::string& path, const RemoteItem& item, const std::filesystem::path& target,
                        uint32_t mode, const TransferWatch& watch) {
-    const TransferRules::Type type = watch.rules.typeOf(site, RemoteName(path));
+    const TransferRules::Type type = watch.rules.typeOf(site, LastPart(path));
     const bool replaces = IsThere(target);
     std::error_code reason;
     SafeFile file(target, reason);

@@ -3,6 +3,7 @@
 #include "common/base/places.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
+#include "common/text/path_words.h"
 #include "ftp/client/pieces.h"
 #include "ftp/client/transfer.h"
 
@@ -81,7 +82,7 @@ private:
         const fs::path folder = UserFolder(UserPlace::Data) / "rescued";
         std::error_code reason;
         if (!MakeFolderTree(folder, reason)) return LocalError(reason);
-        const fs::path copy = folder / MakeUniqueName(folder, RemoteName(path));
+        const fs::path copy = folder / MakeUniqueName(folder, LastPart(path));
         SiteProgress unseen = m_progress;
         m_hasBegun = false;
         if (SiteError error = DownloadFile(m_site, path, {}, copy, 0, {{}, unseen})) return error;
@@ -137,7 +138,7 @@ SiteError UploadFile(Site& site, const fs::path& source, const std::string& path
                      const TransferWatch& watch, std::string& notKept) {
     const Descriptor file(open(source.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     if (!file) return LastLocalError();
-    const TransferRules::Type type = watch.rules.typeOf(site, RemoteName(path));
+    const TransferRules::Type type = watch.rules.typeOf(site, LastPart(path));
     const bool asText = type == TransferRules::Text || (type == TransferRules::Automatic && IsText(file.get()));
     ShowTransferMode(site, asText, watch.progress);
     Sender sender(site, file.get(), asText, watch.progress);

@@ -1,6 +1,7 @@
 #include <fstream>
 
 #include "common/files/private_folder.h"
+#include "common/text/path_words.h"
 #include "common/text/sizes.h"
 #include "common/text/texts.h"
 #include "ftp/client/transfer.h"
@@ -64,7 +65,7 @@ SiteError compareFile(Site& site, const WalkedItem& one, const ArcCommand& comma
     if (local.is_open() && (one.item.kind == RemoteItem::Link || one.item.size < 0 || one.item.size == status.st_size))
         error = compareBytes(site, one, local, progress, same);
     const TransferRules rules = TransferRules::stored(command);
-    if (local.is_open() && !error && !same && rules.typeOf(site, RemoteName(one.path)) != TransferRules::Binary)
+    if (local.is_open() && !error && !same && rules.typeOf(site, LastPart(one.path)) != TransferRules::Binary)
         error = compareAsDownloaded(site, one, file, {rules, progress}, same);
     if (error) {
         result.log += logRow(name, "error.");

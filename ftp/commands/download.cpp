@@ -5,6 +5,7 @@
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/open_below.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "ftp/client/transfer.h"
 #include "ftp/commands/commands.h"
@@ -51,7 +52,7 @@ private:
     SiteError fetch(const WalkedItem& one) {
         const bool isFolder = one.item.kind == RemoteItem::Folder;
         const std::optional<std::string> relative = SanitizeExtractPath(
-            has("-j") ? RemoteName(one.path) : PathBelow(one.path, m_command.baseFolder), m_diskRules);
+            has("-j") ? LastPart(one.path) : PathBelow(one.path, m_command.baseFolder), m_diskRules);
         if (isFolder && (has("-j") || !relative)) return {};
         if (!relative) return LocalError(std::make_error_code(std::errc::invalid_argument));
         std::error_code reason;

@@ -1,5 +1,6 @@
 #include <set>
 
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "ftp/client/site_request.h"
 #include "ftp/client/transfer.h"
@@ -177,7 +178,7 @@ private:
         if (!lost.empty()) notKept.push_back({path, lost});
         ++m_result.files;
         m_result.bytes += sizeOf(source);
-        m_result.log += "ok." + codingNote(RemoteName(path), m_site.names().codingOfNewNames()) + "\r\n";
+        m_result.log += "ok." + codingNote(LastPart(path), m_site.names().codingOfNewNames()) + "\r\n";
         return {};
     }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/text/path_words.h"
 #include "ftp/client/transfer.h"
 
 namespace {
@@ -30,7 +31,7 @@ private:
     static std::error_code missing() { return std::make_error_code(std::errc::no_such_file_or_directory); }
 
     bool visit(const std::string& path, RemoteItem item) {
-        std::string place = RemoteChild(m_places.back(), RemoteName(path));
+        std::string place = RemoteChild(m_places.back(), LastPart(path));
         if (item.kind == RemoteItem::Link && m_links == FolderLinks::Follow) {
             const SiteError error = m_site.resolveFolder(path, place);
             if (error && !error.concernsItem()) return NoteFailure(m_result, path, error);

@@ -9,6 +9,7 @@
 #include "common/archives/ftp.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
+#include "common/text/path_words.h"
 #include "common/text/sizes.h"
 #include "ftp/client/remote_path.h"
 
@@ -60,7 +61,7 @@ public:
     OverwriteDialog(QWidget* owner, TransferWay way, const ZelborItem& there, const ZelborItem& coming)
         : QDialog(owner) {
         setWindowTitle("ファイル上書きの確認");
-        const std::string name = RemoteName(there.path);
+        const std::string name = LastPart(std::string(there.path));
         const bool isUpload = way == TransferWay::Upload;
         const QString question = QString(isUpload ? "アップロード先には既に '%1' のファイルが存在します。"
                                                   : "ダウンロード先には既に '%1' のファイルが存在します。")

@@ -14,30 +14,30 @@ const uint8_t* bytesOf(std::string_view text) {
 class NettleKeys : public AesKeys {
 public:
     NettleKeys(std::string_view aesKey, std::string_view hmacKey)
-        : cipher(aesKey.size() == AES128_KEY_SIZE   ? nettle_aes128
-                 : aesKey.size() == AES192_KEY_SIZE ? nettle_aes192
-                                                    : nettle_aes256) {
-        cipher.set_encrypt_key(&schedule, bytesOf(aesKey));
-        hmac_sha1_set_key(&hmac, hmacKey.size(), bytesOf(hmacKey));
+        : m_cipher(aesKey.size() == AES128_KEY_SIZE   ? nettle_aes128
+                   : aesKey.size() == AES192_KEY_SIZE ? nettle_aes192
+                                                      : nettle_aes256) {
+        m_cipher.set_encrypt_key(&m_schedule, bytesOf(aesKey));
+        hmac_sha1_set_key(&m_hmac, hmacKey.size(), bytesOf(hmacKey));
     }
     bool encryptBlocks(char* blocks, size_t length) override {
-        cipher.encrypt(&schedule, length, reinterpret_cast<uint8_t*>(blocks), bytesOf({blocks, length}));
+        m_cipher.encrypt(&m_schedule, length, reinterpret_cast<uint8_t*>(blocks), bytesOf({blocks, length}));
         return true;
     }
     bool authenticate(std::string_view bytes) override {
-        hmac_sha1_update(&hmac, bytes.size(), bytesOf(bytes));
+        hmac_sha1_update(&m_hmac, bytes.size(), bytesOf(bytes));
         return true;
     }
     std::string code() override {
         std::string digest(SHA1_DIGEST_SIZE, '\0');
-        hmac_sha1_digest(&hmac, digest.size(), reinterpret_cast<uint8_t*>(digest.data()));
+        hmac_sha1_digest(&m_hmac, digest.size(), reinterpret_cast<uint8_t*>(digest.data()));
         return digest;
     }
 
 private:
-    const nettle_cipher& cipher;
-    aes256_ctx schedule;  // the largest of the three
-    hmac_sha1_ctx hmac;
+    const nettle_cipher& m_cipher;
+    aes256_ctx m_schedule;  // the largest of the three
+    hmac_sha1_ctx m_hmac;
 };
 
 }  // namespace

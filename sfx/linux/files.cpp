@@ -18,11 +18,11 @@ namespace {
 
 class FileInput : public Input {
 public:
-    FileInput(Descriptor file, uint64_t length) : file(std::move(file)), length(length) {}
-    uint64_t size() const override { return length; }
+    FileInput(Descriptor file, uint64_t length) : m_file(std::move(file)), m_length(length) {}
+    uint64_t size() const override { return m_length; }
     bool readAt(uint64_t at, char* buffer, size_t wanted) const override {
         for (size_t done = 0; done < wanted;) {
-            const ssize_t got = pread(file.get(), buffer + done, wanted - done, static_cast<off_t>(at + done));
+            const ssize_t got = pread(m_file.get(), buffer + done, wanted - done, static_cast<off_t>(at + done));
             if (got <= 0) return false;
             done += static_cast<size_t>(got);
         }
@@ -30,8 +30,8 @@ public:
     }
 
 private:
-    Descriptor file;
-    uint64_t length;
+    Descriptor m_file;
+    uint64_t m_length;
 };
 
 std::string variable(const char* name) {
@@ -83,20 +83,20 @@ std::unique_ptr<Input> OpenInput(const std::string& path) {
 }
 
 // Set-id bits are dropped, and the user's mask holds.
-NewFile::NewFile(const std::string& path, const FileFacts& facts) : path(path), facts(facts) {
+NewFile::NewFile(const std::string& path, const FileFacts& facts) : m_path(path), m_facts(facts) {
     const mode_t mode = FileModeOnDisk(facts.mode, facts.attributes & DosReadOnly);
-    handle = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
-    unfinished = handle != -1;
+    m_handle = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+    m_unfinished = m_handle != -1;
 }
 
 NewFile::~NewFile() {
-    if (handle != -1) close(static_cast<int>(handle));
-    if (unfinished) unlink(path.c_str());
+    if (m_handle != -1) close(static_cast<int>(m_handle));
+    if (m_unfinished) unlink(m_path.c_str());
 }
 
 bool NewFile::write(std::string_view bytes) {
     while (!bytes.empty()) {
-        const ssize_t done = ::write(static_cast<int>(handle), bytes.data(), bytes.size());
+        const ssize_t done = ::write(static_cast<int>(m_handle), bytes.data(), bytes.size());
         if (done < 0 && errno != EINTR) return false;
         if (done > 0) bytes.remove_prefix(static_cast<size_t>(done));
     }
@@ -104,10 +104,10 @@ bool NewFile::write(std::string_view bytes) {
 }
 
 bool NewFile::finish() {
-    const timespec times[2] = {{0, UTIME_OMIT}, {facts.written, 0}};
-    if (facts.written != NoSeconds) futimens(static_cast<int>(handle), times);
-    unfinished = close(static_cast<int>(std::exchange(handle, -1))) != 0;
-    return !unfinished;
+    const timespec times[2] = {{0, UTIME_OMIT}, {m_facts.written, 0}};
+    if (m_facts.written != NoSeconds) futimens(static_cast<int>(m_handle), times);
+    m_unfinished = close(static_cast<int>(std::exchange(m_handle, -1))) != 0;
+    return !m_unfinished;
 }
 
 PathKind KindOfPath(const std::string& path) {

@@ -116,33 +116,33 @@ int startProgressBox(const std::string& title) {
 }  // namespace
 
 User::User(std::string title, bool isScript)
-    : title(std::move(title)), isScript(isScript), nextProgress(Clock::now() + progressDelay) {}
+    : title(std::move(title)), isScript(isScript), m_nextProgress(Clock::now() + progressDelay) {}
 
 User::~User() {
     endProgress();
 }
 
 void User::endProgress() {
-    if (progressPlace == STDERR_FILENO) {
+    if (m_progressPlace == STDERR_FILENO) {
         fputs("\r\33[K", stderr);
-    } else if (progressPlace > 0) {
-        dprintf(static_cast<int>(progressPlace), "100\n");
-        close(static_cast<int>(progressPlace));
+    } else if (m_progressPlace > 0) {
+        dprintf(static_cast<int>(m_progressPlace), "100\n");
+        close(static_cast<int>(m_progressPlace));
     }
-    progressPlace = 0;
-    nextProgress = Clock::now() + progressDelay;
+    m_progressPlace = 0;
+    m_nextProgress = Clock::now() + progressDelay;
 }
 
 bool User::progress(uint64_t done, uint64_t total) {
-    if (!isScript && Clock::now() >= nextProgress) {
-        nextProgress = Clock::now() + progressStep;
-        if (progressPlace == 0) progressPlace = isatty(STDERR_FILENO) ? STDERR_FILENO : startProgressBox(title);
+    if (!isScript && Clock::now() >= m_nextProgress) {
+        m_nextProgress = Clock::now() + progressStep;
+        if (m_progressPlace == 0) m_progressPlace = isatty(STDERR_FILENO) ? STDERR_FILENO : startProgressBox(title);
         const int percent = static_cast<int>(std::min<uint64_t>(done / (total / 100 + 1), 99));
-        const char* const form = progressPlace == STDERR_FILENO ? "\r%d%%" : "%d\n";
+        const char* const form = m_progressPlace == STDERR_FILENO ? "\r%d%%" : "%d\n";
         // Its Cancel button ends zenity.
-        if (progressPlace > 0 && dprintf(static_cast<int>(progressPlace), form, percent) < 0) stopWanted = true;
+        if (m_progressPlace > 0 && dprintf(static_cast<int>(m_progressPlace), form, percent) < 0) m_stopWanted = true;
     }
-    return !stopWanted && !StopWasSignalled();
+    return !m_stopWanted && !StopWasSignalled();
 }
 
 User::Answer User::ask(const std::string& question) {

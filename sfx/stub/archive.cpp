@@ -27,8 +27,8 @@ int64_t SecondsOfDosTime(uint32_t dateAndTime) {
 }
 
 ptrdiff_t StretchSource::read(char* buffer, size_t room) {
-    const size_t length = std::min<uint64_t>(room, rest.size());
-    if (!rest.input.readAt(rest.begin, buffer, length)) return -1;
-    rest.begin += length;
+    const size_t length = std::min<uint64_t>(room, m_rest.size());
+    if (!m_rest.input.readAt(m_rest.begin, buffer, length)) return -1;
+    m_rest.begin += length;
     return static_cast<ptrdiff_t>(length);
 }

@@ -49,9 +49,9 @@ int64_t SecondsOfDosTime(uint32_t dateAndTime);  // which is local time
 
 class StretchSource : public ByteSource {
 public:
-    explicit StretchSource(const Stretch& bytes) : rest(bytes) {}
+    explicit StretchSource(const Stretch& bytes) : m_rest(bytes) {}
     ptrdiff_t read(char* buffer, size_t room) override;
 
 private:
-    Stretch rest;
+    Stretch m_rest;
 };

@@ -15,12 +15,12 @@ std::string besides(const std::string& place) {
 }  // namespace
 
 bool Destination::fail() {
-    reason = LastSystemError();
+    m_reason = LastSystemError();
     return false;
 }
 
 bool Destination::open(const std::string& folder) {
-    root = folder;
+    m_root = folder;
     std::vector<std::string> missing;
     for (std::string above = folder; !above.empty() && !LeadsToFolder(above + "/");) {
         missing.push_back(above);
@@ -29,30 +29,30 @@ bool Destination::open(const std::string& folder) {
     for (; !missing.empty(); missing.pop_back()) {
         if (LeadsToFolder(missing.back())) continue;  // "a/" after "a"
         if (!CreateFolder(missing.back())) return fail();
-        written.push_back(missing.back());
+        m_written.push_back(missing.back());
     }
     return true;
 }
 
 bool Destination::enter(const std::string& path, const FileFacts& facts) {
-    if (entered.contains(path)) return true;
+    if (m_entered.contains(path)) return true;
     const PathKind kind = KindOfPath(placeOf(path));
     if (kind == PathKind::Link) {
-        reason = "リンクの先へは解凍しません。";
+        m_reason = "リンクの先へは解凍しません。";
         return false;
     }
     if (kind != PathKind::Folder) {
         if (!CreateFolder(placeOf(path), facts)) return fail();
-        written.push_back(placeOf(path));
-        madeFolders.insert(path);
+        m_written.push_back(placeOf(path));
+        m_madeFolders.insert(path);
     }
-    entered.insert(path);
+    m_entered.insert(path);
     return true;
 }
 
 bool Destination::makeWayTo(const std::string& path) {
     const size_t last = path.rfind('/');
-    if (last == path.npos || entered.contains(path.substr(0, last))) return true;
+    if (last == path.npos || m_entered.contains(path.substr(0, last))) return true;
     for (size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
         if (!enter(path.substr(0, end))) return false;
     }
@@ -61,7 +61,7 @@ bool Destination::makeWayTo(const std::string& path) {
 
 bool Destination::makeFolder(const std::string& path, const FileFacts& facts) {
     if (!enter(path, facts)) return false;
-    if (madeFolders.contains(path)) folderFacts.emplace_back(path, facts);  // the user's own stay as they are
+    if (m_madeFolders.contains(path)) m_folderFacts.emplace_back(path, facts);  // the user's own stay as they are
     return true;
 }
 
@@ -71,7 +71,7 @@ bool Destination::takePlace(const std::string& made, const std::string& place) {
         RemoveEntry(made);
         return false;
     }
-    written.push_back(place);
+    m_written.push_back(place);
     return true;
 }
 
@@ -90,10 +90,10 @@ bool Destination::makeLink(const std::string& path, const std::string& target, b
 void Destination::finishFolders() {
     // The deepest first: a folder may lose the right to be entered.
     std::ranges::sort(
-        folderFacts, std::greater(), [](const auto& folder) -> auto& { return folder.first; });
-    for (const auto& [path, facts] : folderFacts) SetFolderFacts(placeOf(path), facts);
+        m_folderFacts, std::greater(), [](const auto& folder) -> auto& { return folder.first; });
+    for (const auto& [path, facts] : m_folderFacts) SetFolderFacts(placeOf(path), facts);
 }
 
 void Destination::removeWritten() {
-    for (; !written.empty(); written.pop_back()) RemoveEntry(written.back());
+    for (; !m_written.empty(); m_written.pop_back()) RemoveEntry(m_written.back());
 }

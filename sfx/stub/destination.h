@@ -13,11 +13,11 @@
 class Destination {
 public:
     bool open(const std::string& folder);  // makes it, and those above it, when they are missing
-    void own(const std::string& folder) { written.push_back(folder); }  // made for this run: it goes with the rest
+    void own(const std::string& folder) { m_written.push_back(folder); }  // made for this run: it goes with the rest
 
-    const std::string& folder() const { return root; }
-    std::string placeOf(const std::string& path) const { return root + (root.ends_with('/') ? "" : "/") + path; }
-    const std::string& trouble() const { return reason; }
+    const std::string& folder() const { return m_root; }
+    std::string placeOf(const std::string& path) const { return m_root + (m_root.ends_with('/') ? "" : "/") + path; }
+    const std::string& trouble() const { return m_reason; }
 
     bool makeWayTo(const std::string& path);  // the folders above it; needed before anything is done with it
     bool makeFolder(const std::string& path, const FileFacts& facts);
@@ -34,9 +34,9 @@ private:
     bool fail();
     bool takePlace(const std::string& made, const std::string& place);
 
-    std::string root, reason;
-    std::set<std::string> entered;  // folders below the root that are known to be no links
-    std::set<std::string> madeFolders;
-    std::vector<std::pair<std::string, FileFacts>> folderFacts;
-    std::vector<std::string> written;  // full paths, in the order in which they were made
+    std::string m_root, m_reason;
+    std::set<std::string> m_entered;  // folders below the root that are known to be no links
+    std::set<std::string> m_madeFolders;
+    std::vector<std::pair<std::string, FileFacts>> m_folderFacts;
+    std::vector<std::string> m_written;  // full paths, in the order in which they were made
 };

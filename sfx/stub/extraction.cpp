@@ -13,60 +13,60 @@ constexpr const char* wrongPasswordText = "パスワードが違います。";
 }  // namespace
 
 StubExtraction::StubExtraction(StubArchive& archive, User& user, bool confirms)
-    : archive(archive), user(user), confirms(confirms) {
-    for (const StubEntry& entry : archive.entries) total += entry.size;
+    : m_archive(archive), m_user(user), m_confirms(confirms) {
+    for (const StubEntry& entry : archive.entries) m_total += entry.size;
 }
 
 ExitCode StubExtraction::fail(size_t index, const std::string& reason) {
-    user.tellTrouble(archive.entries[index].path + "\n" + reason);
+    m_user.tellTrouble(m_archive.entries[index].path + "\n" + reason);
     return ExitFailed;
 }
 
 ExitCode StubExtraction::leaveOut(size_t index, const std::string& reason) {
-    if (++leftOutCount <= mostNamed) leftOut += "\n" + archive.entries[index].path + ": " + reason;
+    if (++m_leftOutCount <= mostNamed) m_leftOut += "\n" + m_archive.entries[index].path + ": " + reason;
     return ExitDone;
 }
 
 // The old encryption lets one wrong password in 256 begin; only the whole entry proves it then.
 bool StubExtraction::opens(size_t index, const std::string& candidate, bool wholeEntry) {
-    const Unpacked state = archive.unpack(index, candidate, [&](std::string_view) { return wholeEntry; });
+    const Unpacked state = m_archive.unpack(index, candidate, [&](std::string_view) { return wholeEntry; });
     return state != Unpacked::WrongPassword && (!wholeEntry || state != Unpacked::Damaged);
 }
 
 ExitCode StubExtraction::findPassword(size_t index) {
-    for (int tried = 0; tried < (user.isScript ? 1 : passwordTries); ++tried) {
+    for (int tried = 0; tried < (m_user.isScript ? 1 : passwordTries); ++tried) {
         const auto typed =
-            user.askPassword(std::string(tried ? wrongPasswordText : "") + "パスワードを入力してください。");
+            m_user.askPassword(std::string(tried ? wrongPasswordText : "") + "パスワードを入力してください。");
         if (!typed) return ExitCancelled;
         // An archive holds no word on how a password became bytes.
         const std::string old = EncodeCp932(*typed);
         const bool oldOpens = !old.empty() && old != *typed && opens(index, old, false);
         if (opens(index, *typed, oldOpens)) {
-            password = *typed;
+            m_password = *typed;
         } else if (oldOpens) {
-            password = old;
+            m_password = old;
         } else {
             continue;
         }
         return ExitDone;
     }
-    user.tellTrouble(wrongPasswordText);
+    m_user.tellTrouble(wrongPasswordText);
     return ExitFailed;
 }
 
 ExitCode StubExtraction::unlock() {
-    const auto first = std::ranges::find_if(archive.entries, &StubEntry::encrypted);
-    return first == archive.entries.end() ? ExitDone : findPassword(first - archive.entries.begin());
+    const auto first = std::ranges::find_if(m_archive.entries, &StubEntry::encrypted);
+    return first == m_archive.entries.end() ? ExitDone : findPassword(first - m_archive.entries.begin());
 }
 
 ExitCode StubExtraction::store(size_t index, const std::string& path, bool replaces, Destination& destination) {
-    const StubEntry& entry = archive.entries[index];
+    const StubEntry& entry = m_archive.entries[index];
     Unpacked state = Unpacked::Good;
     bool goesOn = true, isMade = false;
     if (entry.kind == StubEntry::File) {
         isMade = destination.makeFile(path, entry.facts, replaces, [&](NewFile& file) {
-            state = archive.unpack(index, password, [&](std::string_view piece) {
-                goesOn = user.progress(done += piece.size(), total);
+            state = m_archive.unpack(index, m_password, [&](std::string_view piece) {
+                goesOn = m_user.progress(m_done += piece.size(), m_total);
                 return goesOn && file.write(piece);
             });
             return state == Unpacked::Good;
@@ -75,7 +75,7 @@ ExitCode StubExtraction::store(size_t index, const std::string& path, bool repla
         std::string target = entry.target;
         if (entry.size > longestLinkTarget) return fail(index, DamagedText);
         if (target.empty())
-            state = archive.unpack(index, password, [&](std::string_view piece) { return target += piece, true; });
+            state = m_archive.unpack(index, m_password, [&](std::string_view piece) { return target += piece, true; });
         isMade = state == Unpacked::Good && destination.makeLink(path, target, replaces);
     }
     if (isMade) return ExitDone;
@@ -95,8 +95,8 @@ ExitCode StubExtraction::store(size_t index, const std::string& path, bool repla
 }
 
 ExitCode StubExtraction::extract(size_t index, Destination& destination) {
-    const StubEntry& entry = archive.entries[index];
-    if (!user.progress(done, total)) return ExitCancelled;
+    const StubEntry& entry = m_archive.entries[index];
+    if (!m_user.progress(m_done, m_total)) return ExitCancelled;
     const std::optional<std::string> path = SafeRelativePath(entry.path, OnWindows);
     if (!path) return leaveOut(index, "解凍先の外を指す名前です。");
     if (path->empty()) return entry.kind == StubEntry::Folder ? ExitDone : leaveOut(index, "名前がありません。");
@@ -106,11 +106,11 @@ ExitCode StubExtraction::extract(size_t index, Destination& destination) {
 
     const PathKind there = KindOfPath(destination.placeOf(*path));
     if (there == PathKind::Folder) return leaveOut(index, "同じ名前のフォルダがあります。");
-    if (there != PathKind::Nothing && confirms) {
-        const User::Answer answer = user.askToReplace(*path + " は既に存在します。上書きしますか？");
+    if (there != PathKind::Nothing && m_confirms) {
+        const User::Answer answer = m_user.askToReplace(*path + " は既に存在します。上書きしますか？");
         if (answer == User::Cancel) return ExitCancelled;
-        if (answer == User::No) return done += entry.size, ExitDone;
-        confirms = answer != User::All;
+        if (answer == User::No) return m_done += entry.size, ExitDone;
+        m_confirms = answer != User::All;
     }
     return store(index, *path, there != PathKind::Nothing, destination);
 }
@@ -118,12 +118,12 @@ ExitCode StubExtraction::extract(size_t index, Destination& destination) {
 ExitCode StubExtraction::extractTo(Destination& destination) {
     // Links come last, so that nothing is written through one.
     for (const bool links : {false, true}) {
-        for (size_t index = 0; index < archive.entries.size(); ++index) {
-            if ((archive.entries[index].kind == StubEntry::Link) != links) continue;
+        for (size_t index = 0; index < m_archive.entries.size(); ++index) {
+            if ((m_archive.entries[index].kind == StubEntry::Link) != links) continue;
             if (const ExitCode code = extract(index, destination); code != ExitDone) return code;
         }
     }
-    if (leftOutCount == 0) return ExitDone;
-    user.tellTrouble(std::to_string(leftOutCount) + " 個の項目を解凍できませんでした。" + leftOut);
+    if (m_leftOutCount == 0) return ExitDone;
+    m_user.tellTrouble(std::to_string(m_leftOutCount) + " 個の項目を解凍できませんでした。" + m_leftOut);
     return ExitFailed;
 }

@@ -25,13 +25,13 @@ private:
     ExitCode fail(size_t index, const std::string& reason);
     ExitCode leaveOut(size_t index, const std::string& reason);
 
-    StubArchive& archive;
-    User& user;
-    bool confirms;
-    std::string password;  // the bytes that opened the last entry
-    std::string leftOut;   // a line for each of the first few
-    size_t leftOutCount = 0;
-    uint64_t done = 0, total = 0;
+    StubArchive& m_archive;
+    User& m_user;
+    bool m_confirms;
+    std::string m_password;  // the bytes that opened the last entry
+    std::string m_leftOut;   // a line for each of the first few
+    size_t m_leftOutCount = 0;
+    uint64_t m_done = 0, m_total = 0;
 };
 
 // For a failed check of the whole file too.

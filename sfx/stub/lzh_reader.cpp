@@ -26,20 +26,20 @@ struct Member {
 // Takes one header apart.
 class Header {
 public:
-    Header(const Stretch& bytes, Member& member, StubEntry& entry) : bytes(bytes), member(member), entry(entry) {}
+    Header(const Stretch& bytes, Member& member, StubEntry& entry) : m_bytes(bytes), m_member(member), m_entry(entry) {}
 
     bool read() {
-        const std::string fixed = bytes.read(0, fixedSize);
+        const std::string fixed = m_bytes.read(0, fixedSize);
         ByteReader reader(fixed);
         reader.skip(2);
-        member.method = LzhMethodOf(reader.text(5));
-        member.packedSize = reader.u32();
-        entry.size = reader.u32();
+        m_member.method = LzhMethodOf(reader.text(5));
+        m_member.packedSize = reader.u32();
+        m_entry.size = reader.u32();
         const uint32_t time = reader.u32();
-        entry.facts.attributes = reader.u8();
-        level = reader.u8();
-        entry.facts.written = level >= 2 ? time : SecondsOfDosTime(time);
-        if (!reader.ok() || level > 3 || !(level >= 2 ? readNew() : readOld(static_cast<uint8_t>(fixed[0]))))
+        m_entry.facts.attributes = reader.u8();
+        m_level = reader.u8();
+        m_entry.facts.written = m_level >= 2 ? time : SecondsOfDosTime(time);
+        if (!reader.ok() || m_level > 3 || !(m_level >= 2 ? readNew() : readOld(static_cast<uint8_t>(fixed[0]))))
             return false;
         makePath();
         return true;
@@ -47,53 +47,53 @@ public:
 
 private:
     bool readOld(size_t size) {
-        const std::string header = bytes.read(0, size + 2);
+        const std::string header = m_bytes.read(0, size + 2);
         if (header.size() != size + 2 || header.size() <= fixedSize) return false;
         if (static_cast<char>(std::accumulate(header.begin() + 2, header.end(), 0)) != header[1]) return false;
         ByteReader reader(std::string_view(header).substr(fixedSize));
-        name = reader.text(reader.u8());
-        std::ranges::replace(name, '\xFF', '/');
-        member.hasCrc = reader.left() >= 2;
-        member.crc = reader.u16();
-        system = static_cast<char>(reader.u8());
-        member.dataAt = header.size();
-        if (level == 0) {
-            if (system != 'U' || reader.left() < 11) return true;
+        m_name = reader.text(reader.u8());
+        std::ranges::replace(m_name, '\xFF', '/');
+        m_member.hasCrc = reader.left() >= 2;
+        m_member.crc = reader.u16();
+        m_system = static_cast<char>(reader.u8());
+        m_member.dataAt = header.size();
+        if (m_level == 0) {
+            if (m_system != 'U' || reader.left() < 11) return true;
             reader.skip(1);
-            entry.facts.written = reader.u32();
-            entry.facts.mode = reader.u16();
+            m_entry.facts.written = reader.u32();
+            m_entry.facts.mode = reader.u16();
             return true;
         }
         // The extended headers of level 1 count as packed data.
-        const uint64_t stated = member.packedSize;
-        if (!readChain(bytes, size, member.dataAt) || member.dataAt - header.size() > stated) return false;
-        if (!hasLongSizes) member.packedSize -= member.dataAt - header.size();
+        const uint64_t stated = m_member.packedSize;
+        if (!readChain(m_bytes, size, m_member.dataAt) || m_member.dataAt - header.size() > stated) return false;
+        if (!m_hasLongSizes) m_member.packedSize -= m_member.dataAt - header.size();
         return true;
     }
 
     bool readNew() {
-        const std::string start = bytes.read(0, 28);
+        const std::string start = m_bytes.read(0, 28);
         ByteReader reader(start);
-        member.dataAt = reader.u16();
+        m_member.dataAt = reader.u16();
         reader.skip(fixedSize - 2);
-        member.crc = reader.u16();
-        system = static_cast<char>(reader.u8());
-        if (level == 3) member.dataAt = reader.u32();
+        m_member.crc = reader.u16();
+        m_system = static_cast<char>(reader.u8());
+        if (m_level == 3) m_member.dataAt = reader.u32();
         uint64_t end = 0;
-        if (!reader.ok() || member.dataAt > longestHeader) return false;
-        if (!readChain(bytes.part(0, member.dataAt), reader.position(), end)) return false;
-        if (crcAt == 0) return true;
+        if (!reader.ok() || m_member.dataAt > longestHeader) return false;
+        if (!readChain(m_bytes.part(0, m_member.dataAt), reader.position(), end)) return false;
+        if (m_crcAt == 0) return true;
         // An odd byte that only fills up the header is left out by some writers.
-        std::string header = bytes.read(0, member.dataAt);
-        if (header.size() < crcAt + 2) return false;
-        const uint16_t crc = ByteReader(std::string_view(header).substr(crcAt)).u16();
-        header[crcAt] = header[crcAt + 1] = 0;
+        std::string header = m_bytes.read(0, m_member.dataAt);
+        if (header.size() < m_crcAt + 2) return false;
+        const uint16_t crc = ByteReader(std::string_view(header).substr(m_crcAt)).u16();
+        header[m_crcAt] = header[m_crcAt + 1] = 0;
         return Crc16(0, header) == crc || Crc16(0, std::string_view(header).substr(0, header.size() - 1)) == crc;
     }
 
     // Each extended header ends with the size of the next one; the first size stands at `at`.
     bool readChain(const Stretch& within, uint64_t at, uint64_t& end) {
-        const size_t width = level == 3 ? 4 : 2;
+        const size_t width = m_level == 3 ? 4 : 2;
         std::string piece = within.read(at, width);
         for (end = at + width; piece.size() >= width;) {
             ByteReader next(std::string_view(piece).substr(piece.size() - width));
@@ -103,7 +103,7 @@ private:
             piece = within.read(end, size);
             if (piece.size() != size) return false;
             const auto type = static_cast<uint8_t>(piece[0]);
-            if (type == LzhExtended::HeaderCrc) crcAt = end + 1;
+            if (type == LzhExtended::HeaderCrc) m_crcAt = end + 1;
             readExtended(type, std::string_view(piece).substr(1, size - width - 1));
             end += size;
         }
@@ -113,90 +113,90 @@ private:
     void readExtended(uint8_t type, std::string_view data) {
         ByteReader reader(data);
         if (type == LzhExtended::Name) {
-            name = data;
+            m_name = data;
         } else if (type == LzhExtended::Folder) {
-            folder = data;
-            std::ranges::replace(folder, '\xFF', '/');
+            m_folder = data;
+            std::ranges::replace(m_folder, '\xFF', '/');
         } else if (type == LzhExtended::WideName || type == LzhExtended::WideFolder) {
             ByteWriter units;
             for (uint16_t unit = 0; (unit = reader.u16()) >= ' ';) units.u16(unit == 0xFFFF ? '/' : unit);
-            (type == LzhExtended::WideName ? wideName : wideFolder) = FromUtf16(units.bytes);
+            (type == LzhExtended::WideName ? m_wideName : m_wideFolder) = FromUtf16(units.bytes);
         } else if (type == LzhExtended::CodePage) {
-            codePage = reader.u32();
+            m_codePage = reader.u32();
         } else if (type == LzhExtended::Attributes) {
-            entry.facts.attributes = reader.u16();
+            m_entry.facts.attributes = reader.u16();
         } else if (type == LzhExtended::WindowsTimes && data.size() == 24) {
             reader.skip(8);
-            if (const uint64_t written = reader.u64()) entry.facts.written = SecondsOfWindowsTime(written);
+            if (const uint64_t written = reader.u64()) m_entry.facts.written = SecondsOfWindowsTime(written);
         } else if (type == LzhExtended::LongSizes && data.size() == 16) {
-            member.packedSize = reader.u64();
-            entry.size = reader.u64();
-            hasLongSizes = true;
+            m_member.packedSize = reader.u64();
+            m_entry.size = reader.u64();
+            m_hasLongSizes = true;
         } else if (type == LzhExtended::UnixMode) {
-            entry.facts.mode = reader.u16();
-        } else if (type == LzhExtended::UnixTime && level == 1) {
-            entry.facts.written = reader.u32();
+            m_entry.facts.mode = reader.u16();
+        } else if (type == LzhExtended::UnixTime && m_level == 1) {
+            m_entry.facts.written = reader.u32();
         }
     }
 
     // A marked code page counts before any guess: half-width Katakana can look like UTF-8.
     std::string textOf(const std::string& stored, const std::string& wide) const {
-        const std::string text = wide.empty() && codePage == 932 ? DecodeCp932(stored) : wide;
+        const std::string text = wide.empty() && m_codePage == 932 ? DecodeCp932(stored) : wide;
         return text.empty() ? FromStoredName(stored) : text;
     }
 
     void makePath() {
-        std::string& path = entry.path = textOf(folder, wideFolder);
+        std::string& path = m_entry.path = textOf(m_folder, m_wideFolder);
         if (!path.empty() && !path.ends_with('/')) path += '/';
-        path += textOf(name, wideName);
-        if (level == 0 || system != 'U') std::ranges::replace(path, '\\', '/');
-        if (const size_t bar = path.find('|'); (entry.facts.mode & ModeType) == ModeLink && bar != path.npos) {
-            entry.kind = StubEntry::Link;
-            entry.target = path.substr(bar + 1);
+        path += textOf(m_name, m_wideName);
+        if (m_level == 0 || m_system != 'U') std::ranges::replace(path, '\\', '/');
+        if (const size_t bar = path.find('|'); (m_entry.facts.mode & ModeType) == ModeLink && bar != path.npos) {
+            m_entry.kind = StubEntry::Link;
+            m_entry.target = path.substr(bar + 1);
             path.resize(bar);
-        } else if (member.method == LzhMethod::Folder) {
-            entry.kind = StubEntry::Folder;
+        } else if (m_member.method == LzhMethod::Folder) {
+            m_entry.kind = StubEntry::Folder;
         }
     }
 
-    const Stretch bytes;
-    Member& member;
-    StubEntry& entry;
-    std::string name, folder, wideName, wideFolder;
-    uint64_t crcAt = 0;
-    uint32_t codePage = 0;
-    uint8_t level = 0;
-    char system = 0;
-    bool hasLongSizes = false;
+    const Stretch m_bytes;
+    Member& m_member;
+    StubEntry& m_entry;
+    std::string m_name, m_folder, m_wideName, m_wideFolder;
+    uint64_t m_crcAt = 0;
+    uint32_t m_codePage = 0;
+    uint8_t m_level = 0;
+    char m_system = 0;
+    bool m_hasLongSizes = false;
 };
 
 class LzhArchive : public StubArchive {
 public:
-    explicit LzhArchive(const Stretch& bytes) : bytes(bytes) {}
+    explicit LzhArchive(const Stretch& bytes) : m_bytes(bytes) {}
 
     // A zero byte ends the archive; without it the file is cut. Where more than a filled-up block follows, it is
     // damage.
     bool readHeaders() {
         for (uint64_t at = 0;;) {
-            const std::string start = bytes.read(at, fixedSize);
+            const std::string start = m_bytes.read(at, fixedSize);
             if (start.empty()) return false;
             if (start[0] == 0 && (start.size() < fixedSize || start[2] != '-')) {
                 constexpr uint64_t mostFilling = 4096;
-                return bytes.size() - at <= mostFilling &&
-                       bytes.read(at, mostFilling).find_first_not_of('\0') == std::string::npos;
+                return m_bytes.size() - at <= mostFilling &&
+                       m_bytes.read(at, mostFilling).find_first_not_of('\0') == std::string::npos;
             }
-            Member& member = members.emplace_back();
-            if (!Header(bytes.part(at), member, entries.emplace_back()).read()) return false;
+            Member& member = m_members.emplace_back();
+            if (!Header(m_bytes.part(at), member, entries.emplace_back()).read()) return false;
             member.dataAt += at;
-            if (member.dataAt > bytes.size() || member.packedSize > bytes.size() - member.dataAt) return false;
+            if (member.dataAt > m_bytes.size() || member.packedSize > m_bytes.size() - member.dataAt) return false;
             at = member.dataAt + member.packedSize;
         }
     }
 
     Unpacked unpack(size_t index, std::string_view, const StubSink& sink) override {
-        const Member& member = members[index];
+        const Member& member = m_members[index];
         if (member.method == LzhMethod::Unknown || member.method == LzhMethod::Folder) return Unpacked::Unsupported;
-        StretchSource packed(bytes.part(member.dataAt, member.packedSize));
+        StretchSource packed(m_bytes.part(member.dataAt, member.packedSize));
         uint64_t left = entries[index].size;
         const auto upToSize = [&](std::string_view piece) {
             piece = piece.substr(0, left);
@@ -204,17 +204,17 @@ public:
             return sink(piece);
         };
         uint16_t crc = 0;
-        if (!decoder) decoder.emplace();
-        const LzhDataState state = decoder->run(member.method, packed, entries[index].size, upToSize, crc);
+        if (!m_decoder) m_decoder.emplace();
+        const LzhDataState state = m_decoder->run(member.method, packed, entries[index].size, upToSize, crc);
         if (state == LzhDataState::Stopped) return Unpacked::Stopped;
         return state == LzhDataState::Good && (!member.hasCrc || crc == member.crc) ? Unpacked::Good
                                                                                     : Unpacked::Damaged;
     }
 
 private:
-    Stretch bytes;
-    std::vector<Member> members;
-    std::optional<LzhDecoder> decoder;  // its window is large, and a damaged archive needs none
+    Stretch m_bytes;
+    std::vector<Member> m_members;
+    std::optional<LzhDecoder> m_decoder;  // its window is large, and a damaged archive needs none
 };
 
 }  // namespace

@@ -41,9 +41,9 @@ private:
 
     private:
         static constexpr unsigned longest = 16, tableBits = 11;
-        std::array<uint16_t, 1 << tableBits> table;  // symbol and length of the short codes; 0 for the others
-        std::array<uint16_t, longest + 1> counts;
-        std::array<uint16_t, mainCodes> sorted;
+        std::array<uint16_t, 1 << tableBits> m_table;  // symbol and length of the short codes; 0 for the others
+        std::array<uint16_t, longest + 1> m_counts;
+        std::array<uint16_t, mainCodes> m_sorted;
     };
 
     bool readBlockHeader();
@@ -53,20 +53,20 @@ private:
     uint32_t distanceOf(unsigned slot, Bits& from);
     std::string_view undoCallTranslation(std::string_view frame);
 
-    std::vector<char8_t> window;
-    size_t place = 0;
-    uint64_t produced = 0;  // before this frame
-    std::string input, translated;
-    Bits bits;
+    std::vector<char8_t> m_window;
+    size_t m_place = 0;
+    uint64_t m_produced = 0;  // before this frame
+    std::string m_input, m_translated;
+    Bits m_bits;
 
-    const size_t usedMainCodes;
-    std::array<uint32_t, mostSlots> slotBases{};
-    std::array<uint32_t, 3> recent = {1, 1, 1};
-    std::array<uint8_t, mainCodes> mainLengths{};
-    std::array<uint8_t, lengthCodes> lengthLengths{};
-    Code mainCode, lengthCode, alignedCode;
-    unsigned blockType = 0;
-    uint32_t blockLeft = 0;
-    bool paddingFollows = false;
-    int32_t translationSize = 0;
+    const size_t m_usedMainCodes;
+    std::array<uint32_t, mostSlots> m_slotBases{};
+    std::array<uint32_t, 3> m_recent = {1, 1, 1};
+    std::array<uint8_t, mainCodes> m_mainLengths{};
+    std::array<uint8_t, lengthCodes> m_lengthLengths{};
+    Code m_mainCode, m_lengthCode, m_alignedCode;
+    unsigned m_blockType = 0;
+    uint32_t m_blockLeft = 0;
+    bool m_paddingFollows = false;
+    int32_t m_translationSize = 0;
 };

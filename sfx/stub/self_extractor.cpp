@@ -58,64 +58,68 @@ struct NamedFolder {
 class SelfExtractor {
 public:
     SelfExtractor(const Call& call, const SfxSettingsBlock& settings, User& user)
-        : call(call), settings(settings), user(user) {}
+        : m_call(call), m_settings(settings), m_user(user) {}
 
     int run(StubArchive& archive) {
-        const bool installs = !settings.program.empty();
-        if (installs && !settings.question.empty() && user.ask(settings.question) != User::Yes) return ExitCancelled;
-        StubExtraction extraction(archive, user, settings.confirms);
+        const bool installs = !m_settings.program.empty();
+        if (installs && !m_settings.question.empty() && m_user.ask(m_settings.question) != User::Yes)
+            return ExitCancelled;
+        StubExtraction extraction(archive, m_user, m_settings.confirms);
         if (const ExitCode code = extraction.unlock(); code != ExitDone) return code;
 
-        bool cleansUp = installs && settings.cleansUp;
+        bool cleansUp = installs && m_settings.cleansUp;
         ExitCode extracted = openDestination();
         const bool isOpen = extracted == ExitDone;
-        if (isOpen) extracted = extraction.extractTo(destination);
-        if (!cleansUp) destination.finishFolders();
+        if (isOpen) extracted = extraction.extractTo(m_destination);
+        if (!cleansUp) m_destination.finishFolders();
         int code = extracted;
         if (extracted == ExitDone && installs)
-            code = RunExtractedProgram(destination.folder(), settings.program, settings.x64Install, user, cleansUp);
+            code = RunExtractedProgram(m_destination.folder(), m_settings.program, m_settings.x64Install, m_user,
+                                       cleansUp);
         if (cleansUp || !isOpen) {
-            destination.removeWritten();
+            m_destination.removeWritten();
         } else if (extracted == ExitDone) {
-            if (settings.opensFolder && !user.isScript) ShowFolder(destination.folder());
-            if (!installs) user.tellDone(asUsersWriteIt(destination.folder()) + " に解凍しました。");
+            if (m_settings.opensFolder && !m_user.isScript) ShowFolder(m_destination.folder());
+            if (!installs) m_user.tellDone(asUsersWriteIt(m_destination.folder()) + " に解凍しました。");
         }
         return code;
     }
 
 private:
     ExitCode openDestination() {
-        if (!call.folder.empty()) return open(AbsolutePath(call.folder));
-        const NamedFolder named(settings.folder);
+        if (!m_call.folder.empty()) return open(AbsolutePath(m_call.folder));
+        const NamedFolder named(m_settings.folder);
         const std::optional<std::string> proposed = named.resolve();
-        if (proposed && named.isTemporary()) destination.own(proposed->substr(0, proposed->size() - named.rest.size()));
-        if (!proposed && user.isScript) {
-            user.tellTrouble("このシステムには " + settings.folder + " がありません。-o で解凍先を指定してください。");
+        if (proposed && named.isTemporary())
+            m_destination.own(proposed->substr(0, proposed->size() - named.rest.size()));
+        if (!proposed && m_user.isScript) {
+            m_user.tellTrouble("このシステムには " + m_settings.folder +
+                               " がありません。-o で解凍先を指定してください。");
             return ExitFailed;
         }
         std::optional<std::string> folder = proposed;
-        if (settings.asksFolder || !proposed)
-            folder = user.askFolder("解凍先のフォルダを指定してください。", proposed.value_or(AbsolutePath(".")));
+        if (m_settings.asksFolder || !proposed)
+            folder = m_user.askFolder("解凍先のフォルダを指定してください。", proposed.value_or(AbsolutePath(".")));
         if (!folder) return ExitCancelled;
         const bool isPrivate = named.isTemporary() && folder == proposed;
-        if (!isPrivate) destination.removeWritten();
+        if (!isPrivate) m_destination.removeWritten();
         folder = AbsolutePath(*folder);
-        const bool asks = settings.confirms && !isPrivate && !LeadsToFolder(*folder);
-        return asks && user.ask(asUsersWriteIt(*folder) + " は存在しません。作成しますか？") != User::Yes
+        const bool asks = m_settings.confirms && !isPrivate && !LeadsToFolder(*folder);
+        return asks && m_user.ask(asUsersWriteIt(*folder) + " は存在しません。作成しますか？") != User::Yes
                    ? ExitCancelled
                    : open(*folder);
     }
 
     ExitCode open(const std::string& folder) {
-        if (destination.open(folder)) return ExitDone;
-        user.tellTrouble(asUsersWriteIt(folder) + "\n" + destination.trouble());
+        if (m_destination.open(folder)) return ExitDone;
+        m_user.tellTrouble(asUsersWriteIt(folder) + "\n" + m_destination.trouble());
         return ExitFailed;
     }
 
-    const Call& call;
-    const SfxSettingsBlock& settings;
-    User& user;
-    Destination destination;
+    const Call& m_call;
+    const SfxSettingsBlock& m_settings;
+    User& m_user;
+    Destination m_destination;
 };
 
 }  // namespace

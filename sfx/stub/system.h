@@ -47,15 +47,15 @@ public:
     NewFile(const NewFile&) = delete;
     NewFile& operator=(const NewFile&) = delete;
 
-    explicit operator bool() const { return handle != -1; }
+    explicit operator bool() const { return m_handle != -1; }
     bool write(std::string_view bytes);
     bool finish();
 
 private:
-    std::string path;
-    FileFacts facts;
-    intptr_t handle = -1;
-    bool unfinished = false;
+    std::string m_path;
+    FileFacts m_facts;
+    intptr_t m_handle = -1;
+    bool m_unfinished = false;
 };
 
 enum class PathKind { Nothing, File, Folder, Link };

@@ -32,9 +32,9 @@ public:
 private:
     void endProgress();
 
-    std::chrono::steady_clock::time_point nextProgress;
-    intptr_t progressPlace = 0;  // the system's own note of where progress is shown; 0: nowhere
-    bool stopWanted = false;
+    std::chrono::steady_clock::time_point m_nextProgress;
+    intptr_t m_progressPlace = 0;  // the system's own note of where progress is shown; 0: nowhere
+    bool m_stopWanted = false;
 };
 
 // What the programs end with. After a program from the archive has run, it is that program's code.

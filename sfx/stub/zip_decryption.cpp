@@ -11,36 +11,36 @@ namespace {
 
 class TraditionalSource : public DecryptedSource {
 public:
-    TraditionalSource(const Stretch& data, const ZipCrypto& cipher) : stored(data), cipher(cipher) {}
+    TraditionalSource(const Stretch& data, const ZipCrypto& cipher) : m_stored(data), m_cipher(cipher) {}
 
     ptrdiff_t read(char* buffer, size_t room) override {
-        const ptrdiff_t length = stored.read(buffer, room);
-        if (length > 0) cipher.decrypt(buffer, static_cast<size_t>(length));
+        const ptrdiff_t length = m_stored.read(buffer, room);
+        if (length > 0) m_cipher.decrypt(buffer, static_cast<size_t>(length));
         return length;
     }
 
 private:
-    StretchSource stored;
-    ZipCrypto cipher;
+    StretchSource m_stored;
+    ZipCrypto m_cipher;
 };
 
 // AES in counter mode; the counter is little-endian and begins with 1.
 class AesSource : public DecryptedSource {
 public:
     AesSource(const Stretch& data, std::string code, std::unique_ptr<AesKeys> keys)
-        : stored(data), code(std::move(code)), keys(std::move(keys)) {}
+        : m_stored(data), m_code(std::move(code)), m_keys(std::move(keys)) {}
 
     ptrdiff_t read(char* buffer, size_t room) override {
-        const ptrdiff_t got = stored.read(buffer, room);
+        const ptrdiff_t got = m_stored.read(buffer, room);
         if (got <= 0) return got;
         const auto length = static_cast<size_t>(got);
-        if (!keys->authenticate({buffer, length})) return -1;
+        if (!m_keys->authenticate({buffer, length})) return -1;
         for (size_t done = 0; done < length;) {
-            if (used == sizeof stream && !makeStream()) return -1;
-            const size_t count = std::min(length - done, sizeof stream - used);
-            for (size_t i = 0, from = used; i < count; ++i) buffer[done + i] ^= stream[from + i];
+            if (m_used == sizeof m_stream && !makeStream()) return -1;
+            const size_t count = std::min(length - done, sizeof m_stream - m_used);
+            for (size_t i = 0, from = m_used; i < count; ++i) buffer[done + i] ^= m_stream[from + i];
             done += count;
-            used += count;
+            m_used += count;
         }
         return got;
     }
@@ -49,26 +49,26 @@ public:
         char rest[4096];
         ptrdiff_t length = 0;
         while ((length = read(rest, sizeof rest)) > 0) continue;
-        return length == 0 && keys->code().starts_with(code);
+        return length == 0 && m_keys->code().starts_with(m_code);
     }
 
 private:
     bool makeStream() {
-        memset(stream, 0, sizeof stream);
-        for (size_t at = 0; at < sizeof stream; at += AesKeys::BlockSize) {
-            ++counter;
-            memcpy(stream + at, &counter, sizeof counter);
+        memset(m_stream, 0, sizeof m_stream);
+        for (size_t at = 0; at < sizeof m_stream; at += AesKeys::BlockSize) {
+            ++m_counter;
+            memcpy(m_stream + at, &m_counter, sizeof m_counter);
         }
-        used = 0;
-        return keys->encryptBlocks(stream, sizeof stream);
+        m_used = 0;
+        return m_keys->encryptBlocks(m_stream, sizeof m_stream);
     }
 
-    StretchSource stored;
-    std::string code;
-    std::unique_ptr<AesKeys> keys;
-    char stream[8192];
-    size_t used = sizeof stream;
-    uint64_t counter = 0;
+    StretchSource m_stored;
+    std::string m_code;
+    std::unique_ptr<AesKeys> m_keys;
+    char m_stream[8192];
+    size_t m_used = sizeof m_stream;
+    uint64_t m_counter = 0;
 };
 
 }  // namespace

@@ -121,25 +121,25 @@ bool readCentral(ByteReader& reader, Member& member, StubEntry& entry) {
 
 class ZipArchive : public StubArchive {
 public:
-    explicit ZipArchive(const Stretch& bytes) : bytes(bytes) {}
+    explicit ZipArchive(const Stretch& bytes) : m_bytes(bytes) {}
 
     bool readDirectory() {
-        const std::optional<Directory> directory = findDirectory(bytes);
+        const std::optional<Directory> directory = findDirectory(m_bytes);
         if (!directory) return false;
-        const std::string records = bytes.read(directory->at, directory->size);
+        const std::string records = m_bytes.read(directory->at, directory->size);
         uint64_t first = directory->at;
         for (ByteReader reader(records); reader.left() > 0;) {
-            Member& member = members.emplace_back();
+            Member& member = m_members.emplace_back();
             if (!readCentral(reader, member, entries.emplace_back())) return false;
             member.headerAt += directory->at - directory->statedAt;
             first = std::min(first, member.headerAt);
         }
         // A directory that leaves the beginning out belongs to an archive that lies in ours, and ours is cut.
-        return first == 0 && members.size() % 65536 == directory->entries % 65536;
+        return first == 0 && m_members.size() % 65536 == directory->entries % 65536;
     }
 
     Unpacked unpack(size_t index, std::string_view password, const StubSink& sink) override {
-        const Member& member = members[index];
+        const Member& member = m_members[index];
         const std::optional<Stretch> data = dataOf(member);
         if (!data) return Unpacked::Damaged;
         if (member.flags & strongFlag) return Unpacked::Unsupported;
@@ -158,7 +158,7 @@ public:
 private:
     // No checksum covers a name, but each is stored twice.
     std::optional<Stretch> dataOf(const Member& member) const {
-        const std::string header = bytes.read(member.headerAt, localSize + member.storedName.size());
+        const std::string header = m_bytes.read(member.headerAt, localSize + member.storedName.size());
         ByteReader reader(header);
         if (reader.text(4) != localMark) return std::nullopt;
         reader.skip(localSize - 8);
@@ -167,12 +167,12 @@ private:
         const auto isSame = [](char a, char b) { return a == b || (a == '\\' && b == '/') || (a == '/' && b == '\\'); };
         if (nameLength == member.storedName.size() && !std::ranges::equal(name, member.storedName, isSame))
             return std::nullopt;
-        const Stretch data = bytes.part(member.headerAt + localSize + nameLength + extraLength, member.packedSize);
+        const Stretch data = m_bytes.part(member.headerAt + localSize + nameLength + extraLength, member.packedSize);
         return data.size() == member.packedSize ? std::optional(data) : std::nullopt;
     }
 
     Unpacked decode(size_t index, ByteSource& packed, const StubSink& sink) {
-        const Member& member = members[index];
+        const Member& member = m_members[index];
         std::unique_ptr<ByteSource> inflated;
         uint64_t left = entries[index].size;
         if (member.method != stored && left > 0) {
@@ -183,10 +183,10 @@ private:
         uint32_t crc = 0;
         while (left > 0) {
             const size_t wanted = std::min(left, pieceSize);
-            if (room.size() < wanted) room.resize(wanted);
-            const ptrdiff_t length = (inflated ? *inflated : packed).read(room.data(), wanted);
+            if (m_room.size() < wanted) m_room.resize(wanted);
+            const ptrdiff_t length = (inflated ? *inflated : packed).read(m_room.data(), wanted);
             if (length <= 0) return Unpacked::Damaged;
-            const std::string_view piece(room.data(), static_cast<size_t>(length));
+            const std::string_view piece(m_room.data(), static_cast<size_t>(length));
             crc = Crc32(crc, piece);
             left -= piece.size();
             if (!sink(piece)) return Unpacked::Stopped;
@@ -194,9 +194,9 @@ private:
         return !member.hasCrc || crc == member.crc ? Unpacked::Good : Unpacked::Damaged;
     }
 
-    Stretch bytes;
-    std::vector<Member> members;
-    std::string room;
+    Stretch m_bytes;
+    std::vector<Member> m_members;
+    std::string m_room;
 };
 
 }  // namespace

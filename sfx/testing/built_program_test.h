@@ -24,11 +24,11 @@
 class WindowSteps {
 public:
     using Step = std::function<void(QWidget*)>;
-    explicit WindowSteps(std::deque<Step> all) : steps(std::move(all)) {
-        QObject::connect(&timer, &QTimer::timeout, [this] { look(); });
-        timer.start(1);
+    explicit WindowSteps(std::deque<Step> all) : m_steps(std::move(all)) {
+        QObject::connect(&m_timer, &QTimer::timeout, [this] { look(); });
+        m_timer.start(1);
     }
-    ~WindowSteps() { EXPECT_EQ(steps.size(), 0u) << "windows did not open"; }
+    ~WindowSteps() { EXPECT_EQ(m_steps.size(), 0u) << "windows did not open"; }
 
     template <typename Control = QAbstractButton>
     static Control* control(QWidget* window, int number) {
@@ -57,18 +57,18 @@ private:
         const int level = QThread::currentThread()->loopLevel();
         if (!window->property("loopLevel").isValid()) window->setProperty("loopLevel", level);
         if (window->property("loopLevel") != level) return;
-        if (steps.empty()) {
+        if (m_steps.empty()) {
             ADD_FAILURE() << (window->windowTitle() + ": " + window->accessibleDescription()).toStdString();
             window->close();
             return;
         }
-        const Step step = steps.front();
-        steps.pop_front();
+        const Step step = m_steps.front();
+        m_steps.pop_front();
         step(window);
     }
 
-    std::deque<Step> steps;
-    QTimer timer;
+    std::deque<Step> m_steps;
+    QTimer m_timer;
 };
 
 // For tests of the real stubs, which lie beside this test program.
@@ -76,7 +76,7 @@ class BuiltProgramTest : public SampleTreeTest {
 protected:
     BuiltProgramTest() { WriteProfileInt({"Option", "ShowBudSfxCfg"}, 0); }
     ~BuiltProgramTest() override {
-        if (wineLock) start({"wineserver", "-k"}, {.environment = {{"WINEPREFIX", winePrefix}}});
+        if (m_wineLock) start({"wineserver", "-k"}, {.environment = {{"WINEPREFIX", m_winePrefix}}});
     }
 
     // As the creation dialog and the command line do it.
@@ -97,9 +97,9 @@ protected:
 
     // All tests share one prefix in the build folder, one after another: it is large and slow to make.
     ConsoleResult wine(std::vector<std::string> words, const std::string& input = {}) {
-        if (!wineLock) {
-            wineLock.reset(open((winePrefix + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
-            flock(wineLock.get(), LOCK_EX);
+        if (!m_wineLock) {
+            m_wineLock.reset(open((m_winePrefix + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+            flock(m_wineLock.get(), LOCK_EX);
             // Its servers must not inherit a pipe that we read to its end.
             start({"sh", "-c", "mkdir -p \"$WINEPREFIX\"; (wineserver -p60; wine wineboot) >/dev/null 2>&1"},
                   wineOptions({}));
@@ -113,11 +113,11 @@ protected:
 private:
     ConsoleOptions wineOptions(const std::string& input) const {
         return {.input = input,
-                .environment = {{"WINEPREFIX", winePrefix},
+                .environment = {{"WINEPREFIX", m_winePrefix},
                                 {"WINEDEBUG", "-all"},
                                 {"WINEDLLOVERRIDES", "mscoree=;mshtml=;winemenubuilder.exe=d"}}};
     }
 
-    const std::string winePrefix = GetProgramFolder() / "wine";
-    Descriptor wineLock;
+    const std::string m_winePrefix = GetProgramFolder() / "wine";
+    Descriptor m_wineLock;
 };

@@ -44,30 +44,30 @@ const Algorithms& algorithms() {
 class SystemKeys : public AesKeys {
 public:
     ~SystemKeys() override {
-        if (key) BCRYPT(DestroyKey, key);
-        if (hash) BCRYPT(DestroyHash, hash);
+        if (m_key) BCRYPT(DestroyKey, m_key);
+        if (m_hash) BCRYPT(DestroyHash, m_hash);
     }
     bool open(std::string_view aesKey, std::string_view hmacKey) {
-        return BCRYPT(GenerateSymmetricKey, algorithms().aes, &key, nullptr, 0, bytesOf(aesKey), sizeOf(aesKey), 0) &&
-               BCRYPT(CreateHash, algorithms().hmac, &hash, nullptr, 0, bytesOf(hmacKey), sizeOf(hmacKey), 0);
+        return BCRYPT(GenerateSymmetricKey, algorithms().aes, &m_key, nullptr, 0, bytesOf(aesKey), sizeOf(aesKey), 0) &&
+               BCRYPT(CreateHash, algorithms().hmac, &m_hash, nullptr, 0, bytesOf(hmacKey), sizeOf(hmacKey), 0);
     }
     bool encryptBlocks(char* blocks, size_t length) override {
         const std::string_view all(blocks, length);
         ULONG done = 0;
-        return BCRYPT(Encrypt, key, bytesOf(all), sizeOf(all), nullptr, nullptr, 0, bytesOf(all), sizeOf(all), &done,
+        return BCRYPT(Encrypt, m_key, bytesOf(all), sizeOf(all), nullptr, nullptr, 0, bytesOf(all), sizeOf(all), &done,
                       0);
     }
     bool authenticate(std::string_view bytes) override {
-        return BCRYPT(HashData, hash, bytesOf(bytes), sizeOf(bytes), 0);
+        return BCRYPT(HashData, m_hash, bytesOf(bytes), sizeOf(bytes), 0);
     }
     std::string code() override {
         std::string digest(20, '\0');
-        return BCRYPT(FinishHash, hash, bytesOf(digest), sizeOf(digest), 0) ? digest : std::string();
+        return BCRYPT(FinishHash, m_hash, bytesOf(digest), sizeOf(digest), 0) ? digest : std::string();
     }
 
 private:
-    BCRYPT_KEY_HANDLE key = nullptr;
-    BCRYPT_HASH_HANDLE hash = nullptr;
+    BCRYPT_KEY_HANDLE m_key = nullptr;
+    BCRYPT_HASH_HANDLE m_hash = nullptr;
 };
 
 }  // namespace

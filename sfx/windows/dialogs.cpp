@@ -14,32 +14,32 @@ public:
     Template(const std::wstring& title, short height) {
         number(WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | DS_CENTER | DS_SETFONT | DS_SETFOREGROUND);
         number(WS_EX_APPWINDOW);
-        words.append({0, 0, 0, width, static_cast<wchar_t>(height), 0, 0});  // controls, place, menu, class
+        m_words.append({0, 0, 0, width, static_cast<wchar_t>(height), 0, 0});  // controls, place, menu, class
         text(title);
-        words += wchar_t{9};
+        m_words += wchar_t{9};
         text(L"MS Shell Dlg 2");
     }
 
     void add(const wchar_t* kind, const std::wstring& label, int id, DWORD style, std::initializer_list<int> box) {
-        if (words.size() % 2) words += L'\0';
+        if (m_words.size() % 2) m_words += L'\0';
         number(WS_CHILD | WS_VISIBLE | style);
         number(0);
-        for (const int value : box) words += static_cast<wchar_t>(value);
-        words += static_cast<wchar_t>(id);
+        for (const int value : box) m_words += static_cast<wchar_t>(value);
+        m_words += static_cast<wchar_t>(id);
         text(kind);
         text(label);
-        words += L'\0';
-        ++words[countAt];
+        m_words += L'\0';
+        ++m_words[countAt];
     }
 
-    const DLGTEMPLATE* get() const { return reinterpret_cast<const DLGTEMPLATE*>(words.data()); }
+    const DLGTEMPLATE* get() const { return reinterpret_cast<const DLGTEMPLATE*>(m_words.data()); }
 
 private:
     static constexpr size_t countAt = 4;
-    void number(DWORD value) { words.append({LOWORD(value), HIWORD(value)}); }
-    void text(const std::wstring& value) { words.append(value.c_str(), value.size() + 1); }
+    void number(DWORD value) { m_words.append({LOWORD(value), HIWORD(value)}); }
+    void text(const std::wstring& value) { m_words.append(value.c_str(), value.size() + 1); }
 
-    std::wstring words;
+    std::wstring m_words;
 };
 
 void showOwnIcon(HWND dialog) {

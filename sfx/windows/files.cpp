@@ -23,11 +23,11 @@ void setWriteTime(HANDLE file, int64_t seconds) {
 
 class FileInput : public Input {
 public:
-    explicit FileInput(HANDLE file) : file(file) {}
-    ~FileInput() override { CloseHandle(file); }
+    explicit FileInput(HANDLE file) : m_file(file) {}
+    ~FileInput() override { CloseHandle(m_file); }
     uint64_t size() const override {
         LARGE_INTEGER length{};
-        GetFileSizeEx(file, &length);
+        GetFileSizeEx(m_file, &length);
         return length.QuadPart;
     }
     bool readAt(uint64_t at, char* buffer, size_t wanted) const override {
@@ -35,11 +35,11 @@ public:
         place.Offset = static_cast<DWORD>(at);
         place.OffsetHigh = static_cast<DWORD>(at >> 32);
         DWORD got = 0;
-        return wanted == 0 || (ReadFile(file, buffer, static_cast<DWORD>(wanted), &got, &place) && got == wanted);
+        return wanted == 0 || (ReadFile(m_file, buffer, static_cast<DWORD>(wanted), &got, &place) && got == wanted);
     }
 
 private:
-    HANDLE file;
+    HANDLE m_file;
 };
 
 }  // namespace
@@ -60,29 +60,30 @@ std::unique_ptr<Input> OpenInput(const std::string& path) {
     return file == INVALID_HANDLE_VALUE ? nullptr : std::make_unique<FileInput>(file);
 }
 
-NewFile::NewFile(const std::string& path, const FileFacts& facts) : path(path), facts(facts) {
+NewFile::NewFile(const std::string& path, const FileFacts& facts) : m_path(path), m_facts(facts) {
     const DWORD flags = (facts.attributes & keptAttributes) | DosArchive | FILE_FLAG_OPEN_REPARSE_POINT;
-    handle = reinterpret_cast<intptr_t>(
+    m_handle = reinterpret_cast<intptr_t>(
         CreateFileW(LongPath(path).c_str(), GENERIC_WRITE, 0, nullptr, CREATE_NEW, flags, nullptr));
-    unfinished = handle != -1;
+    m_unfinished = m_handle != -1;
 }
 
 NewFile::~NewFile() {
-    if (handle != -1) CloseHandle(handleOf(handle));
-    if (unfinished) RemoveEntry(path);
+    if (m_handle != -1) CloseHandle(handleOf(m_handle));
+    if (m_unfinished) RemoveEntry(m_path);
 }
 
 bool NewFile::write(std::string_view bytes) {
     for (DWORD done = 0; !bytes.empty(); bytes.remove_prefix(done)) {
-        if (!WriteFile(handleOf(handle), bytes.data(), static_cast<DWORD>(bytes.size()), &done, nullptr)) return false;
+        if (!WriteFile(handleOf(m_handle), bytes.data(), static_cast<DWORD>(bytes.size()), &done, nullptr))
+            return false;
     }
     return true;
 }
 
 bool NewFile::finish() {
-    setWriteTime(handleOf(handle), facts.written);
-    unfinished = !CloseHandle(handleOf(std::exchange(handle, -1)));
-    return !unfinished;
+    setWriteTime(handleOf(m_handle), m_facts.written);
+    m_unfinished = !CloseHandle(handleOf(std::exchange(m_handle, -1)));
+    return !m_unfinished;
 }
 
 // Folders that a cloud service keeps are reparse points too, but lead nowhere else.

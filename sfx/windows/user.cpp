@@ -43,25 +43,25 @@ int showBox(const std::string& title, const std::string& text, UINT kind) {
 }  // namespace
 
 User::User(std::string title, bool isScript)
-    : title(std::move(title)), isScript(isScript), nextProgress(now() + progressDelay) {}
+    : title(std::move(title)), isScript(isScript), m_nextProgress(now() + progressDelay) {}
 
 User::~User() {
     endProgress();
 }
 
 void User::endProgress() {
-    if (progressPlace) DestroyWindow(reinterpret_cast<HWND>(progressPlace));
-    progressPlace = 0;
-    nextProgress = now() + progressDelay;
+    if (m_progressPlace) DestroyWindow(reinterpret_cast<HWND>(m_progressPlace));
+    m_progressPlace = 0;
+    m_nextProgress = now() + progressDelay;
 }
 
 bool User::progress(uint64_t done, uint64_t total) {
-    if (isScript || stopWanted || now() < nextProgress) return !stopWanted;
-    nextProgress = now() + progressStep;
-    if (!progressPlace) progressPlace = reinterpret_cast<intptr_t>(OpenProgressWindow(ToWide(title)));
+    if (isScript || m_stopWanted || now() < m_nextProgress) return !m_stopWanted;
+    m_nextProgress = now() + progressStep;
+    if (!m_progressPlace) m_progressPlace = reinterpret_cast<intptr_t>(OpenProgressWindow(ToWide(title)));
     const auto percent = static_cast<int>(done / (total / 100 + 1));
-    stopWanted = progressPlace && !ShowProgress(reinterpret_cast<HWND>(progressPlace), percent);
-    return !stopWanted;
+    m_stopWanted = m_progressPlace && !ShowProgress(reinterpret_cast<HWND>(m_progressPlace), percent);
+    return !m_stopWanted;
 }
 
 User::Answer User::ask(const std::string& question) {

@@ -26,7 +26,7 @@ protected:
 
         start("Xvfb -displayfd 3 -screen 0 1280x1200x24 -nolisten tcp -noreset 3>../display");
         ASSERT_TRUE(waitFor("read -r _ <../display"));
-        display = ':' + std::to_string(std::stoi(shell("cat ../display").output));
+        m_display = ':' + std::to_string(std::stoi(shell("cat ../display").output));
         start("openbox --startup 'touch ../managed'");
         ASSERT_TRUE(waitFor("test -e ../managed"));
         ASSERT_TRUE(succeeds("../package/install /silent; mv ../package ../gone; test -x .local/lib/kavoro/kavoro"));
@@ -35,8 +35,8 @@ protected:
     void TearDown() override {
         if (HasFailure()) std::cerr << shell("tail -40 ../log; ls -lR files").output;
         // Kavoro's programs have sessions of their own; they end with the display.
-        for (const pid_t group : started) kill(-group, group == started.front() ? SIGTERM : SIGKILL);
-        for (const pid_t child : started) waitpid(child, nullptr, 0);
+        for (const pid_t group : m_started) kill(-group, group == m_started.front() ? SIGTERM : SIGKILL);
+        for (const pid_t child : m_started) waitpid(child, nullptr, 0);
         std::error_code ignored;
         if (!root.empty()) std::filesystem::remove_all(root, ignored);
     }
@@ -68,7 +68,7 @@ protected:
         std::error_code reason;
         const pid_t child = StartProcess({asUser("exec >>../log 2>&1; exec " + script), home}, reason);
         ASSERT_GT(child, 0) << reason.message();
-        started.push_back(child);
+        m_started.push_back(child);
     }
 
     std::filesystem::path root, home;
@@ -80,7 +80,7 @@ private:
                        "PATH=/usr/bin:/bin",
                        "LANG=C.UTF-8",
                        "HOME=" + home.native(),
-                       "DISPLAY=" + display,
+                       "DISPLAY=" + m_display,
                        "XDG_RUNTIME_DIR=" + (root / "run").native(),
                        "DBUS_SESSION_BUS_ADDRESS=unix:path=" + (root / "run/bus").native(),
                        "NO_AT_BRIDGE=1",
@@ -95,6 +95,6 @@ private:
         return words;
     }
 
-    std::string display;
-    std::vector<pid_t> started;  // Xvfb is the first
+    std::string m_display;
+    std::vector<pid_t> m_started;  // Xvfb is the first
 };

@@ -14,6 +14,6 @@ private:
     void showNews() override;
     void showStopping() override;
 
-    QString subject, state;
-    StatusLine *subjectLine, *stateLine, *escapeLine;
+    QString m_subject, m_state;
+    StatusLine *m_subjectLine, *m_stateLine, *m_escapeLine;
 };

@@ -7,15 +7,15 @@
 
 DownloadDialog::DownloadDialog(QWidget* owner, AfterDownloadMode mode, bool mayInstall)
     : WorkDialog(owner, {}),
-      chosen(mayInstall ? mode : AfterDownloadMode::SaveOnly),
-      nameLine(new StatusLine(WorkControl::Name)),
-      sizeLine(new StatusLine(WorkControl::Size, Qt::AlignRight)),
-      bar(makeBar()) {
-    if (chosen != AfterDownloadMode::SaveOnly && chosen != AfterDownloadMode::InstallAndSave)
-        chosen = AfterDownloadMode::Install;
-    column->addWidget(nameLine);
-    column->addWidget(sizeLine);
-    column->addWidget(bar);
+      m_chosen(mayInstall ? mode : AfterDownloadMode::SaveOnly),
+      m_nameLine(new StatusLine(WorkControl::Name)),
+      m_sizeLine(new StatusLine(WorkControl::Size, Qt::AlignRight)),
+      m_bar(makeBar()) {
+    if (m_chosen != AfterDownloadMode::SaveOnly && m_chosen != AfterDownloadMode::InstallAndSave)
+        m_chosen = AfterDownloadMode::Install;
+    column->addWidget(m_nameLine);
+    column->addWidget(m_sizeLine);
+    column->addWidget(m_bar);
     column->addWidget(makeChoices(mayInstall));
     column->addLayout(ButtonRow({makeStopButton()}));
 }
@@ -26,9 +26,9 @@ QWidget* DownloadDialog::makeChoices(bool mayInstall) {
     const auto add = [&](int number, AfterDownloadMode mode, const QString& text) {
         auto* button = Numbered(new QRadioButton(text), number);
         rows->addWidget(button);
-        button->setChecked(mode == chosen);
+        button->setChecked(mode == m_chosen);
         button->setEnabled(mayInstall || mode == AfterDownloadMode::SaveOnly);
-        connect(button, &QRadioButton::clicked, this, [this, mode] { chosen = mode; });
+        connect(button, &QRadioButton::clicked, this, [this, mode] { m_chosen = mode; });
     };
     add(WorkControl::Install, AfterDownloadMode::Install, "自動インストールをおこなう(&I)");
     add(WorkControl::SaveOnly, AfterDownloadMode::SaveOnly,
@@ -39,26 +39,27 @@ QWidget* DownloadDialog::makeChoices(bool mayInstall) {
 }
 
 void DownloadDialog::showItem(const std::string& name, uint64_t size, int number, int count) {
-    nameLine->setText(Tr(Str::DownloadingNamed, name, number, count));
+    m_nameLine->setText(Tr(Str::DownloadingNamed, name, number, count));
     const std::lock_guard guard(lock);
-    received = 0;
-    expected = size;
+    m_received = 0;
+    m_expected = size;
     showNews();
 }
 
 void DownloadDialog::setReceived(uint64_t bytes) {
     const std::lock_guard guard(lock);
-    received = bytes;
+    m_received = bytes;
 }
 
 void DownloadDialog::showNews() {
-    showShare(bar, received, expected);
-    if (received == 0) {
+    showShare(m_bar, m_received, m_expected);
+    if (m_received == 0) {
         setWindowTitle(Tr(Str::FetchingFileInfo));
-        sizeLine->setText(Tr(Str::PleaseWaitForFile));
+        m_sizeLine->setText(Tr(Str::PleaseWaitForFile));
         return;
     }
-    const double percent = expected == 0 ? 100 : 100.0 * static_cast<double>(received) / static_cast<double>(expected);
+    const double percent =
+        m_expected == 0 ? 100 : 100.0 * static_cast<double>(m_received) / static_cast<double>(m_expected);
     setWindowTitle(Tr(Str::PercentFinished, percent));
-    sizeLine->setText(Tr(Str::KilobytesOfKilobytes, FormatKilobytes(received), FormatKilobytes(expected)));
+    m_sizeLine->setText(Tr(Str::KilobytesOfKilobytes, FormatKilobytes(m_received), FormatKilobytes(m_expected)));
 }

@@ -11,7 +11,7 @@ public:
     // Without `mayInstall` saving is the only choice.
     DownloadDialog(QWidget* owner, AfterDownloadMode mode, bool mayInstall = true);
 
-    AfterDownloadMode mode() const { return chosen; }
+    AfterDownloadMode mode() const { return m_chosen; }
 
     void showItem(const std::string& name, uint64_t size, int number, int count);  // size 0: not known
     void setReceived(uint64_t bytes);                                              // from any thread
@@ -20,8 +20,8 @@ private:
     void showNews() override;
     QWidget* makeChoices(bool mayInstall);
 
-    AfterDownloadMode chosen;
-    uint64_t received = 0, expected = 0;
-    StatusLine *nameLine, *sizeLine;
-    QProgressBar* bar;
+    AfterDownloadMode m_chosen;
+    uint64_t m_received = 0, m_expected = 0;
+    StatusLine *m_nameLine, *m_sizeLine;
+    QProgressBar* m_bar;
 };

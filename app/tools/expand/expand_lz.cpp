@@ -36,46 +36,46 @@ bool isKwaj(const std::string& path) {
 class PackedFile {
 public:
     explicit PackedFile(const std::string& path)
-        : szdd(mspack_create_szdd_decompressor(nullptr), [](auto* made) { mspack_destroy_szdd_decompressor(made); }),
-          kwaj(mspack_create_kwaj_decompressor(nullptr), [](auto* made) { mspack_destroy_kwaj_decompressor(made); }) {
-        if (szdd) szddHeader = szdd->open(szdd.get(), path.c_str());
-        if (!szddHeader && kwaj && isKwaj(path)) kwajHeader = kwaj->open(kwaj.get(), path.c_str());
-        if (szddHeader) {
-            name = fullName(path, szddHeader->missing_char);
-            length = szddHeader->length;
-        } else if (kwajHeader) {
-            const bool hasName = kwajHeader->filename && *kwajHeader->filename;
-            name = hasName ? DecodeText(kwajHeader->filename, OldCodePage()) : fullName(path, 0);
-            length = kwajHeader->length;
+        : m_szdd(mspack_create_szdd_decompressor(nullptr), [](auto* made) { mspack_destroy_szdd_decompressor(made); }),
+          m_kwaj(mspack_create_kwaj_decompressor(nullptr), [](auto* made) { mspack_destroy_kwaj_decompressor(made); }) {
+        if (m_szdd) m_szddHeader = m_szdd->open(m_szdd.get(), path.c_str());
+        if (!m_szddHeader && m_kwaj && isKwaj(path)) m_kwajHeader = m_kwaj->open(m_kwaj.get(), path.c_str());
+        if (m_szddHeader) {
+            name = fullName(path, m_szddHeader->missing_char);
+            m_length = m_szddHeader->length;
+        } else if (m_kwajHeader) {
+            const bool hasName = m_kwajHeader->filename && *m_kwajHeader->filename;
+            name = hasName ? DecodeText(m_kwajHeader->filename, OldCodePage()) : fullName(path, 0);
+            m_length = m_kwajHeader->length;
         }
     }
     ~PackedFile() {
-        if (szddHeader) szdd->close(szdd.get(), szddHeader);
-        if (kwajHeader) kwaj->close(kwaj.get(), kwajHeader);
+        if (m_szddHeader) m_szdd->close(m_szdd.get(), m_szddHeader);
+        if (m_kwajHeader) m_kwaj->close(m_kwaj.get(), m_kwajHeader);
     }
     PackedFile(const PackedFile&) = delete;
     PackedFile& operator=(const PackedFile&) = delete;
 
-    explicit operator bool() const { return szddHeader || kwajHeader; }
+    explicit operator bool() const { return m_szddHeader || m_kwajHeader; }
 
     // The decoder takes a shortened file for a whole one, so the length has to agree; 0 in the newer kind: not known.
     bool extract(const fs::path& target) {
-        const int trouble = szddHeader ? szdd->extract(szdd.get(), szddHeader, target.c_str())
-                                       : kwaj->extract(kwaj.get(), kwajHeader, target.c_str());
+        const int trouble = m_szddHeader ? m_szdd->extract(m_szdd.get(), m_szddHeader, target.c_str())
+                                         : m_kwaj->extract(m_kwaj.get(), m_kwajHeader, target.c_str());
         std::error_code ignored;
         const bool isWhole =
-            (kwajHeader && length == 0) || fs::file_size(target, ignored) == static_cast<uintmax_t>(length);
+            (m_kwajHeader && m_length == 0) || fs::file_size(target, ignored) == static_cast<uintmax_t>(m_length);
         return trouble == MSPACK_ERR_OK && isWhole;
     }
 
     std::string name;
 
 private:
-    std::unique_ptr<msszdd_decompressor, void (*)(msszdd_decompressor*)> szdd;
-    std::unique_ptr<mskwaj_decompressor, void (*)(mskwaj_decompressor*)> kwaj;
-    msszddd_header* szddHeader = nullptr;
-    mskwajd_header* kwajHeader = nullptr;
-    off_t length = 0;
+    std::unique_ptr<msszdd_decompressor, void (*)(msszdd_decompressor*)> m_szdd;
+    std::unique_ptr<mskwaj_decompressor, void (*)(mskwaj_decompressor*)> m_kwaj;
+    msszddd_header* m_szddHeader = nullptr;
+    mskwajd_header* m_kwajHeader = nullptr;
+    off_t m_length = 0;
 };
 
 }  // namespace

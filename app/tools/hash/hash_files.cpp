@@ -16,6 +16,7 @@
 #include "common/files/hash.h"
 #include "common/process/parallel.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 #include "common/text/sizes.h"
 #include "common/text/texts.h"
 
@@ -57,11 +58,7 @@ void collect(const fs::path& path, bool isNamed, std::vector<Source>& sources, c
 
 // With its "/"; empty when the paths lie in different folders.
 std::string commonFolder(const std::vector<std::string>& paths) {
-    const auto folderOf = [](std::string path) {
-        while (path.size() > 1 && path.ends_with('/')) path.pop_back();
-        return path.substr(0, path.rfind('/') + 1);
-    };
-    const std::string folder = folderOf(paths.front());
+    const std::string folder = UpToLastPart(WithoutSlashButRoot(paths.front()));
     const bool isCommon = std::ranges::all_of(paths, [&](const std::string& path) { return path.starts_with(folder); });
     return isCommon ? folder : std::string();
 }

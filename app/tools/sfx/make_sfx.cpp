@@ -70,18 +70,18 @@ class SfxBuild {
 public:
     SfxBuild(QWidget* owner, const ArcFile& archive, const ArcEntryMap& entries, const fs::path& program,
              ArcOperation& operation)
-        : owner(owner), archive(archive), entries(entries), program(program), operation(operation) {}
+        : m_owner(owner), m_archive(archive), m_entries(entries), m_program(program), m_operation(operation) {}
 
     int make(const SfxKind& kind) {
         if (kind.type == ArchiveTypeCode::Rar) return byRarProgram();
         if (kind.type == ArchiveTypeCode::SevenZip) return withSevenZipModule(kind);
-        const std::optional<SfxKind> fitting = kindForSize(owner, kind, archive.size);
+        const std::optional<SfxKind> fitting = kindForSize(m_owner, kind, m_archive.size);
         return fitting ? withOwnStub(*fitting) : ArcFailed;
     }
 
     int codeOf(const std::error_code& reason) const {
         if (reason == std::errc::operation_canceled) return ArcCancelled;
-        ShowSystemErrorBox(reason, Tr(Str::SelfExtractorNotCreated), owner);
+        ShowSystemErrorBox(reason, Tr(Str::SelfExtractorNotCreated), m_owner);
         return reason ? ArcFailed : ArcDone;
     }
 
@@ -90,31 +90,31 @@ public:
 private:
     // Without the program in front of it and without that program's signature.
     ArchivePart bareArchive() const {
-        const PeInfo old = ReadPeInfo(openToRead(archive.path).get()).value_or(PeInfo());
-        const bool isSigned = old.certificateSize && old.certificateOffset > archive.dataOffset;
-        return {archive.path, archive.dataOffset,
-                std::min<uint64_t>(archive.size, isSigned ? old.certificateOffset : UINT64_MAX)};
+        const PeInfo old = ReadPeInfo(openToRead(m_archive.path).get()).value_or(PeInfo());
+        const bool isSigned = old.certificateSize && old.certificateOffset > m_archive.dataOffset;
+        return {m_archive.path, m_archive.dataOffset,
+                std::min<uint64_t>(m_archive.size, isSigned ? old.certificateOffset : UINT64_MAX)};
     }
 
     int runOnZip(char letter, const fs::path& file, std::vector<ArcName> names = {}) {
         ArcCommand command{.type = ArchiveTypeCode::Zip, .letter = letter, .archive = file, .names = std::move(names)};
-        command.switches = {"--zip64"};                 // the stubs read it
-        const bool changed = operation.changesArchive;  // that is about the open archive, which stays as it is
-        const int code = GetArc().Command(command, operation).code;
-        operation.changesArchive = changed;
+        command.switches = {"--zip64"};                   // the stubs read it
+        const bool changed = m_operation.changesArchive;  // that is about the open archive, which stays as it is
+        const int code = GetArc().Command(command, m_operation).code;
+        m_operation.changesArchive = changed;
         return code;
     }
 
     // The offsets of a ZIP archive count from the beginning of its file, so they change twice.
     int writeZip(const std::string& front) {
-        ArchivePart part{archive.path, 0, archive.size};
-        if (ReadProgramBytes(openToRead(archive.path), 0, 4) != "PK\3\4") {
-            part.path = program.string() + ".zip";
-            if (const int code = runOnZip('j', part.path, {{archive.path}}); code != ArcDone) return code;
+        ArchivePart part{m_archive.path, 0, m_archive.size};
+        if (ReadProgramBytes(openToRead(m_archive.path), 0, 4) != "PK\3\4") {
+            part.path = m_program.string() + ".zip";
+            if (const int code = runOnZip('j', part.path, {{m_archive.path}}); code != ArcDone) return code;
             part.end = fileStamp(part.path).size;
         }
-        const int code = codeOf(WriteProgramFile(owner, program, front, part));
-        return code == ArcDone ? runOnZip('J', program) : code;
+        const int code = codeOf(WriteProgramFile(m_owner, m_program, front, part));
+        return code == ArcDone ? runOnZip('J', m_program) : code;
     }
 
     int writeOwn(const SfxKind& kind, const std::string& front) {
@@ -124,7 +124,7 @@ private:
         const std::string zero(1, '\0');
         const bool lacksEnd =
             kind.type == ArchiveTypeCode::Lzh && ReadProgramBytes(openToRead(part.path), part.end - 1, 1) != zero;
-        return codeOf(WriteProgramFile(owner, program, front, part, lacksEnd ? zero : ""));
+        return codeOf(WriteProgramFile(m_owner, m_program, front, part, lacksEnd ? zero : ""));
     }
 
     int withOwnStub(const SfxKind& kind) {
@@ -132,17 +132,17 @@ private:
         std::optional<StubImage> stub = StubImage::load(kind.module, reason);
         if (!stub) return codeOf(reason);
         if (CompareVersions(GetFileVersionText(kind.module, true).value_or("0"), leastStubVersion) < 0) {
-            AppMessageBox(Tr(Str::ModuleTooOldNoDetails, kind.moduleName(), leastStubVersion), Box::Warning, owner);
+            AppMessageBox(Tr(Str::ModuleTooOldNoDetails, kind.moduleName(), leastStubVersion), Box::Warning, m_owner);
             return writeOwn(kind, stub->bytes());
         }
 
-        CBudSfxSetOpt build(kind, *stub, entries);
+        CBudSfxSetOpt build(kind, *stub, m_entries);
         if (HasDisplay() && GetProfileInt({"Option", "ShowBudSfxCfg"})) {
-            if (!RunSfxSheet(owner, build)) return ArcCancelled;
-        } else if (!build.RunAutomatic(owner)) {
+            if (!RunSfxSheet(m_owner, build)) return ArcCancelled;
+        } else if (!build.RunAutomatic(m_owner)) {
             return SfxBadSavedOptions;
         }
-        std::optional<SfxSettingsBlock> block = build.apply(owner);
+        std::optional<SfxSettingsBlock> block = build.apply(m_owner);
         if (!block) return ArcFailed;
         signs = kind.forWindows && build.options.signs;
 
@@ -150,42 +150,43 @@ private:
         const int code = writeOwn(kind, stub->bytes() + SfxSettingsBytes(*block, EncodeSfxText));
         if (code != ArcDone || !wantsCrc) return code;
         const size_t blockAt = stub->bytes().size();
-        reason = CrcOfRest(owner, program, blockAt + block->size(), block->crc);
-        return codeOf(reason ? reason : WriteIntoFile(program, blockAt, SfxSettingsBytes(*block, EncodeSfxText)));
+        reason = CrcOfRest(m_owner, m_program, blockAt + block->size(), block->crc);
+        return codeOf(reason ? reason : WriteIntoFile(m_program, blockAt, SfxSettingsBytes(*block, EncodeSfxText)));
     }
 
     int withSevenZipModule(const SfxKind& kind) {
         std::error_code reason;
         const std::optional<StubImage> module = StubImage::load(kind.module, reason);
         if (!module) return codeOf(reason);
-        const auto configuration = kind.isInstaller ? AskInstallerConfiguration(owner, entries, kind.forWindows) : "";
+        const auto configuration =
+            kind.isInstaller ? AskInstallerConfiguration(m_owner, m_entries, kind.forWindows) : "";
         if (!configuration) return HasDisplay() ? ArcCancelled : ArcFailed;
-        return codeOf(WriteProgramFile(owner, program, module->bytes() + *configuration, bareArchive()));
+        return codeOf(WriteProgramFile(m_owner, m_program, module->bytes() + *configuration, bareArchive()));
     }
 
     // The program makes "archive.sfx" beside "archive.rar".
     int byRarProgram() {
-        const fs::path folder = program.parent_path() / (program.filename().string() + ".rar");
+        const fs::path folder = m_program.parent_path() / (m_program.filename().string() + ".rar");
         std::error_code reason;
         if (fs::create_directory(folder, reason))
-            reason = WriteProgramFile(owner, folder / "archive.rar", {}, bareArchive());
+            reason = WriteProgramFile(m_owner, folder / "archive.rar", {}, bareArchive());
         if (reason) return codeOf(reason);
-        const ConsoleOptions options{.folder = folder, .cancel = &operation.cancel};
+        const ConsoleOptions options{.folder = folder, .cancel = &m_operation.cancel};
         const auto run = [&] { return RunConsoleTool({"RAR.EXE", "s", "-y", "archive.rar"}, options, reason); };
-        const ConsoleResult result = RunOnWorker(run, &operation.cancel);
-        if (operation.cancel) return ArcCancelled;
-        if (result.exitCode == 0) MoveFile(folder / "archive.sfx", program, reason);
+        const ConsoleResult result = RunOnWorker(run, &m_operation.cancel);
+        if (m_operation.cancel) return ArcCancelled;
+        if (result.exitCode == 0) MoveFile(folder / "archive.sfx", m_program, reason);
         if (result.exitCode == 0 || reason) return codeOf(reason);
         AppMessageBox(Tr(Str::SelfExtractorNotCreated) + "\n\n" + ToQString(ConsoleLogText(result.output)), Box::Error,
-                      owner);
+                      m_owner);
         return ArcFailed;
     }
 
-    QWidget* const owner;
-    const ArcFile& archive;
-    const ArcEntryMap& entries;
-    const fs::path program;
-    ArcOperation& operation;
+    QWidget* const m_owner;
+    const ArcFile& m_archive;
+    const ArcEntryMap& m_entries;
+    const fs::path m_program;
+    ArcOperation& m_operation;
 };
 
 }  // namespace

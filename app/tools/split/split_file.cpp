@@ -20,103 +20,103 @@ constexpr const char* changedText = "読み込み中にファイルが変更さ�
 
 class Split {
 public:
-    Split(const SplitPlan& plan, const SplitWatcher& watcher) : plan(plan), watcher(watcher) {}
+    Split(const SplitPlan& plan, const SplitWatcher& watcher) : m_plan(plan), m_watcher(watcher) {}
 
     SplitResult run(bool replace) {
-        if (!openSource() || !checkProgram() || (replace && !clearTheWay())) return result;
-        for (uint64_t number = 1; number <= plan.count(); ++number) {
-            if (!writePiece(number)) return result;
+        if (!openSource() || !checkProgram() || (replace && !clearTheWay())) return m_result;
+        for (uint64_t number = 1; number <= m_plan.count(); ++number) {
+            if (!writePiece(number)) return m_result;
         }
-        if (!isUnchanged()) return result;
-        if (plan.joining == SplitPlan::ByScript)
+        if (!isUnchanged()) return m_result;
+        if (m_plan.joining == SplitPlan::ByScript)
             writeScripts();
-        else if (plan.checked)
+        else if (m_plan.checked)
             addCrc();
-        return result;
+        return m_result;
     }
 
 private:
     bool fail(const std::string& text, const fs::path& path, const std::error_code& reason = {}) {
-        result = {SplitResult::Failed, text, path, reason};
+        m_result = {SplitResult::Failed, text, path, reason};
         return false;
     }
     bool stop() {
-        result.outcome = SplitResult::Stopped;
+        m_result.outcome = SplitResult::Stopped;
         return false;
     }
 
     bool openSource() {
-        source.reset(open(plan.source.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-        if (!source || fstat(source.get(), &status) != 0) {
+        m_source.reset(open(m_plan.source.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+        if (!m_source || fstat(m_source.get(), &m_status) != 0) {
             const std::error_code reason = lastError();
-            return fail(GetText(Str::CannotOpenFile), plan.source, reason);
+            return fail(GetText(Str::CannotOpenFile), m_plan.source, reason);
         }
         return isUnchanged();
     }
 
     bool isUnchanged() {
         struct stat now {};
-        const bool same = fstat(source.get(), &now) == 0 && static_cast<uint64_t>(now.st_size) == plan.sourceSize &&
-                          WriteTimeOf(now) == WriteTimeOf(status);
-        return same || fail(changedText, plan.source);
+        const bool same = fstat(m_source.get(), &now) == 0 && static_cast<uint64_t>(now.st_size) == m_plan.sourceSize &&
+                          WriteTimeOf(now) == WriteTimeOf(m_status);
+        return same || fail(changedText, m_plan.source);
     }
 
     bool checkProgram() {
-        if (plan.joining == SplitPlan::ByScript) return true;
+        if (m_plan.joining == SplitPlan::ByScript) return true;
         const std::string text = GetText(Str::JoiningProgramNotCreated);
-        if (SplitJoinHeader(plan, status, 0).empty())
-            return fail(text, plan.source, std::make_error_code(std::errc::filename_too_long));
-        return plan.frontSize() <= plan.pieceSize ||
+        if (SplitJoinHeader(m_plan, m_status, 0).empty())
+            return fail(text, m_plan.source, std::make_error_code(std::errc::filename_too_long));
+        return m_plan.frontSize() <= m_plan.pieceSize ||
                fail(text, JoinerFileName, std::make_error_code(std::errc::file_too_large));
     }
 
     bool clearTheWay() {
-        const std::vector<std::string> names = plan.inTheWay();
+        const std::vector<std::string> names = m_plan.inTheWay();
         const std::string text = GetText(Str::CannotOpenForWriting);
         std::error_code reason;
         for (const std::string& name : names) {  // links may make one of them the source
-            if (fs::equivalent(plan.folder / name, plan.source, reason))
-                return fail(text, plan.folder / name, std::make_error_code(std::errc::device_or_resource_busy));
+            if (fs::equivalent(m_plan.folder / name, m_plan.source, reason))
+                return fail(text, m_plan.folder / name, std::make_error_code(std::errc::device_or_resource_busy));
         }
         for (const std::string& name : names) {
-            if (unlink((plan.folder / name).c_str()) == 0) continue;
+            if (unlink((m_plan.folder / name).c_str()) == 0) continue;
             reason = lastError();
-            return fail(text, plan.folder / name, reason);
+            return fail(text, m_plan.folder / name, reason);
         }
         return true;
     }
 
     bool writePiece(uint64_t number) {
-        uint64_t size = plan.sizeOf(number);
-        if (!watcher.begins(number, size)) return stop();
+        uint64_t size = m_plan.sizeOf(number);
+        if (!m_watcher.begins(number, size)) return stop();
         std::string front;
-        if (number == 1 && plan.joining != SplitPlan::ByScript) {
-            front = plan.program + SplitJoinHeader(plan, status, 0);
+        if (number == 1 && m_plan.joining != SplitPlan::ByScript) {
+            front = m_plan.program + SplitJoinHeader(m_plan, m_status, 0);
             size -= front.size();
-            if (plan.joining == SplitPlan::ProgramAlone && !write(plan.starter(), std::exchange(front, {}), 0))
+            if (m_plan.joining == SplitPlan::ProgramAlone && !write(m_plan.starter(), std::exchange(front, {}), 0))
                 return false;
         }
-        return write(plan.pieceName(number), front, size);
+        return write(m_plan.pieceName(number), front, size);
     }
 
     // A file of the given bytes and the next ones of the source. It gets its name when it is whole and on the disk.
     bool write(const std::string& name, std::string_view front, uint64_t fromSource, bool runs = false) {
-        const fs::path path = plan.folder / name;
+        const fs::path path = m_plan.folder / name;
         std::error_code reason;
         SafeFile file(path, reason);
         if (!file) return fail(GetText(Str::CannotOpenForWriting), path, reason);
         // Nobody may read the pieces who may not read the source. Not every disk knows modes.
-        const mode_t mode = (status.st_mode & 0644) | 0600;
+        const mode_t mode = (m_status.st_mode & 0644) | 0600;
         fchmod(file.descriptor(), runs ? mode | (mode & 0444) >> 2 : mode);
         if (!file.write(front, reason)) return fail(accessError, path, reason);
-        done += front.size();
+        m_done += front.size();
         while (fromSource > 0) {
-            if (!watcher.goesOn(done)) return stop();
+            if (!m_watcher.goesOn(m_done)) return stop();
             const std::string_view bytes = readNext(fromSource);
             if (bytes.empty()) return false;
             if (!file.write(bytes, reason)) return fail(accessError, path, reason);
             fromSource -= bytes.size();
-            done += bytes.size();
+            m_done += bytes.size();
         }
         return file.commit(reason, SafeFile::Keep) || fail(accessError, path, reason);
     }
@@ -124,49 +124,49 @@ private:
     // Empty: a failure.
     std::string_view readNext(uint64_t most) {
         ssize_t got = 0;
-        do got = read(source.get(), buffer.data(), std::min<uint64_t>(buffer.size(), most));
+        do got = read(m_source.get(), m_buffer.data(), std::min<uint64_t>(m_buffer.size(), most));
         while (got < 0 && errno == EINTR);
         if (got <= 0) {
             const std::error_code reason = got < 0 ? lastError() : std::error_code();
-            fail(reason ? accessError : changedText, plan.source, reason);
+            fail(reason ? accessError : changedText, m_plan.source, reason);
             return {};
         }
-        const std::string_view bytes(buffer.data(), static_cast<size_t>(got));
-        if (plan.joining == SplitPlan::ByScript)
-            digest.Update(bytes);
-        else if (plan.checked)
-            crc = crc32_z(crc, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size());
+        const std::string_view bytes(m_buffer.data(), static_cast<size_t>(got));
+        if (m_plan.joining == SplitPlan::ByScript)
+            m_digest.Update(bytes);
+        else if (m_plan.checked)
+            m_crc = crc32_z(m_crc, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size());
         return bytes;
     }
 
     bool writeScripts() {
-        const std::string script = JoinScript(plan, digest.FinalHex());
-        const std::string batch = plan.batchFile().empty() ? "" : JoinBatchFile(plan);
-        if (!watcher.begins(plan.count() + 1, script.size() + batch.size())) return stop();
-        return write(plan.starter(), script, 0, true) && (batch.empty() || write(plan.batchFile(), batch, 0));
+        const std::string script = JoinScript(m_plan, m_digest.FinalHex());
+        const std::string batch = m_plan.batchFile().empty() ? "" : JoinBatchFile(m_plan);
+        if (!m_watcher.begins(m_plan.count() + 1, script.size() + batch.size())) return stop();
+        return write(m_plan.starter(), script, 0, true) && (batch.empty() || write(m_plan.batchFile(), batch, 0));
     }
 
     bool addCrc() {
-        const fs::path path = plan.folder / plan.starter();
-        const std::string header = SplitJoinHeader(plan, status, crc);
+        const fs::path path = m_plan.folder / m_plan.starter();
+        const std::string header = SplitJoinHeader(m_plan, m_status, m_crc);
         const Descriptor file(open(path.c_str(), O_WRONLY | O_NOFOLLOW | O_CLOEXEC));
         if (!file && errno == ENOENT) return true;  // its disk has been taken out: it joins without the check
         std::error_code reason;
-        const bool isWritten = file && lseek(file.get(), static_cast<off_t>(plan.program.size()), SEEK_SET) >= 0 &&
+        const bool isWritten = file && lseek(file.get(), static_cast<off_t>(m_plan.program.size()), SEEK_SET) >= 0 &&
                                WriteAll(file.get(), header, reason) && fsync(file.get()) == 0;
         if (!isWritten && !reason) reason = lastError();
         return isWritten || fail(GetText(Str::JoiningProgramNotCreated), path, reason);
     }
 
-    const SplitPlan& plan;
-    const SplitWatcher& watcher;
-    SplitResult result;
-    Descriptor source;
-    struct stat status {};
-    std::string buffer = std::string(bufferSize, 0);
-    uint64_t done = 0;
-    CCalcHash digest;
-    uint32_t crc = 0;
+    const SplitPlan& m_plan;
+    const SplitWatcher& m_watcher;
+    SplitResult m_result;
+    Descriptor m_source;
+    struct stat m_status {};
+    std::string m_buffer = std::string(bufferSize, 0);
+    uint64_t m_done = 0;
+    CCalcHash m_digest;
+    uint32_t m_crc = 0;
 };
 
 }  // namespace

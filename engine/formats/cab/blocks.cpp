@@ -34,61 +34,61 @@ std::string MakeCabBlock(std::string_view packed, uint16_t length, uint8_t reser
 }
 
 bool CabBlockReader::enterPart() {
-    if (part == folder.parts.size()) return false;
-    const CabFolder::Part& next = folder.parts[part++];
-    file = cabinet.volumes()[next.volume].open();
-    left = next.blocks;
-    at = next.at;
-    buffer.clear();
+    if (m_part == m_folder.parts.size()) return false;
+    const CabFolder::Part& next = m_folder.parts[m_part++];
+    m_file = m_cabinet.volumes()[next.volume].open();
+    m_left = next.blocks;
+    m_at = next.at;
+    m_buffer.clear();
     return true;
 }
 
 bool CabBlockReader::take(size_t length, std::string& bytes) {
     while (length > 0) {
-        if (at < bufferAt || at >= bufferAt + buffer.size()) {
-            const uint64_t fileSize = cabinet.volumes()[folder.parts[part - 1].volume].fileSize;
-            if (at >= fileSize) return false;
-            buffer.resize(std::min<uint64_t>(stretch, fileSize - at));
-            bufferAt = at;
-            if (!file || !ReadAt(file.get(), at, buffer.data(), buffer.size())) {
-                buffer.clear();
+        if (m_at < m_bufferAt || m_at >= m_bufferAt + m_buffer.size()) {
+            const uint64_t fileSize = m_cabinet.volumes()[m_folder.parts[m_part - 1].volume].fileSize;
+            if (m_at >= fileSize) return false;
+            m_buffer.resize(std::min<uint64_t>(stretch, fileSize - m_at));
+            m_bufferAt = m_at;
+            if (!m_file || !ReadAt(m_file.get(), m_at, m_buffer.data(), m_buffer.size())) {
+                m_buffer.clear();
                 return false;
             }
         }
         const std::string_view there =
-            std::string_view(buffer).substr(static_cast<size_t>(at - bufferAt)).substr(0, length);
+            std::string_view(m_buffer).substr(static_cast<size_t>(m_at - m_bufferAt)).substr(0, length);
         bytes += there;
-        at += there.size();
+        m_at += there.size();
         length -= there.size();
     }
     return true;
 }
 
 CabBlockReader::State CabBlockReader::next() {
-    block.clear();
+    m_block.clear();
     bool isSound = true;
     while (true) {
-        while (left == 0) {
-            if (!enterPart()) return block.empty() ? End : Cut;
+        while (m_left == 0) {
+            if (!enterPart()) return m_block.empty() ? End : Cut;
         }
-        --left;
+        --m_left;
         std::string header;
-        const CabVolume& volume = cabinet.volumes()[folder.parts[part - 1].volume];
+        const CabVolume& volume = m_cabinet.volumes()[m_folder.parts[m_part - 1].volume];
         if (!take(size_t{8} + volume.dataReserve, header)) return Cut;
         ByteReader reader(header);
         const uint32_t checksum = reader.u32();
         const uint16_t packedLength = reader.u16();
-        unpackedLength = reader.u16();
-        const size_t before = block.size();
-        dataAt = at;
-        if (before + packedLength > longestBlock || unpackedLength > CabBlockSize) return Damaged;
-        if (!take(packedLength, block)) return Cut;
-        const uint32_t real =
-            CabChecksum(std::string_view(header).substr(4, 4), CabChecksum(std::string_view(block).substr(before), 0));
+        m_unpackedLength = reader.u16();
+        const size_t before = m_block.size();
+        m_dataAt = m_at;
+        if (before + packedLength > longestBlock || m_unpackedLength > CabBlockSize) return Damaged;
+        if (!take(packedLength, m_block)) return Cut;
+        const uint32_t real = CabChecksum(std::string_view(header).substr(4, 4),
+                                          CabChecksum(std::string_view(m_block).substr(before), 0));
         isSound &= checksum == 0 || checksum == real;
-        if (unpackedLength != 0) break;
-        if (left != 0) return Damaged;  // only the last block of a volume goes on in the next one
+        if (m_unpackedLength != 0) break;
+        if (m_left != 0) return Damaged;  // only the last block of a volume goes on in the next one
     }
-    ++count;
+    ++m_count;
     return isSound ? Good : BadChecksum;
 }

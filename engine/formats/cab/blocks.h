@@ -18,30 +18,30 @@ class CabBlockReader {
 public:
     enum State { Good, End, BadChecksum, Damaged, Cut };
 
-    CabBlockReader(const Cabinet& cabinet, const CabFolder& folder) : cabinet(cabinet), folder(folder) {}
+    CabBlockReader(const Cabinet& cabinet, const CabFolder& folder) : m_cabinet(cabinet), m_folder(folder) {}
     State next();  // after BadChecksum the next block can be read all the same
 
-    std::string_view packed() const { return block; }
-    uint16_t length() const { return unpackedLength; }
-    uint32_t number() const { return count; }  // of the blocks so far
-    uint32_t total() const { return folder.blocks(); }
+    std::string_view packed() const { return m_block; }
+    uint16_t length() const { return m_unpackedLength; }
+    uint32_t number() const { return m_count; }  // of the blocks so far
+    uint32_t total() const { return m_folder.blocks(); }
     // The stretch of the file in which the last read data stands.
-    uint64_t begin() const { return dataAt; }
-    uint64_t end() const { return at; }
+    uint64_t begin() const { return m_dataAt; }
+    uint64_t end() const { return m_at; }
 
 private:
     bool enterPart();
     bool take(size_t length, std::string& bytes);  // adds the next ones
 
-    const Cabinet& cabinet;
-    const CabFolder& folder;
-    Descriptor file;
-    size_t part = 0;
-    uint16_t left = 0;  // blocks in this part
-    uint64_t at = 0, dataAt = 0;
-    std::string buffer;  // a stretch of the file
-    uint64_t bufferAt = 0;
-    std::string block;
-    uint16_t unpackedLength = 0;
-    uint32_t count = 0;
+    const Cabinet& m_cabinet;
+    const CabFolder& m_folder;
+    Descriptor m_file;
+    size_t m_part = 0;
+    uint16_t m_left = 0;  // blocks in this part
+    uint64_t m_at = 0, m_dataAt = 0;
+    std::string m_buffer;  // a stretch of the file
+    uint64_t m_bufferAt = 0;
+    std::string m_block;
+    uint16_t m_unpackedLength = 0;
+    uint32_t m_count = 0;
 };

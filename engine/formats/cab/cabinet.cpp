@@ -177,8 +177,8 @@ bool Cabinet::open(const std::string& path, uint64_t begin, std::error_code& rea
 }
 
 void Cabinet::readNames(const NameCoding& coding) {
-    names = coding;
-    for (CabFile& file : entries) file.path = pathOf(file, names);
+    m_names = coding;
+    for (CabFile& file : m_entries) file.path = pathOf(file, m_names);
 }
 
 bool Cabinet::openNext(const std::string& path) {
@@ -186,66 +186,66 @@ bool Cabinet::openNext(const std::string& path) {
     volume.path = path;
     std::error_code reason;
     auto tables = Tables::read(volume, reason);
-    if (!tables || volume.set != parts.back().set || volume.number != parts.back().number + 1) return false;
+    if (!tables || volume.set != m_parts.back().set || volume.number != m_parts.back().number + 1) return false;
     append(std::move(volume), std::move(*tables));
     followNext();
-    readNames(names);
+    readNames(m_names);
     return true;
 }
 
 void Cabinet::followNext() {
-    while (!parts.back().next.empty()) {
-        const std::string path = VolumeBeside(parts.back().path, parts.back().next);
+    while (!m_parts.back().next.empty()) {
+        const std::string path = VolumeBeside(m_parts.back().path, m_parts.back().next);
         CabVolume volume;
         volume.path = path;
         std::error_code reason;
         auto tables = path.empty() ? std::nullopt : Tables::read(volume, reason);
-        if (!tables || volume.set != parts.back().set || volume.number != parts.back().number + 1) return;
+        if (!tables || volume.set != m_parts.back().set || volume.number != m_parts.back().number + 1) return;
         append(std::move(volume), std::move(*tables));
     }
 }
 
 // A folder that goes on here becomes one with its beginning, and its files are known already.
 void Cabinet::append(CabVolume volume, Tables tables) {
-    const auto number = static_cast<uint32_t>(parts.size());
+    const auto number = static_cast<uint32_t>(m_parts.size());
     const bool goesOn = !volume.previous.empty() && tables.comesFromPrevious() && !tables.folders.empty();
-    const bool joins = goesOn && !data.empty() && data.back().lacksEnd;
-    const auto firstFolder = static_cast<uint32_t>(data.size() - joins);
+    const bool joins = goesOn && !m_data.empty() && m_data.back().lacksEnd;
+    const auto firstFolder = static_cast<uint32_t>(m_data.size() - joins);
     for (CabFolder& folder : tables.folders) folder.parts[0].volume = number;
     if (goesOn) tables.folders.front().lacksBegin = true;
     if (joins) {
-        data.back().parts.push_back(tables.folders.front().parts.front());
-        data.back().lacksEnd = false;
+        m_data.back().parts.push_back(tables.folders.front().parts.front());
+        m_data.back().lacksEnd = false;
         tables.folders.erase(tables.folders.begin());
     }
-    data.insert(data.end(), tables.folders.begin(), tables.folders.end());
-    if (tables.goesToNext() && !data.empty() && !volume.next.empty()) data.back().lacksEnd = true;
+    m_data.insert(m_data.end(), tables.folders.begin(), tables.folders.end());
+    if (tables.goesToNext() && !m_data.empty() && !volume.next.empty()) m_data.back().lacksEnd = true;
     for (CabFile& file : tables.files) {
         const bool wasBefore = file.folder == fromPrevious || file.folder == throughout;
         if (joins && wasBefore) continue;
         if (wasBefore)
             file.folder = firstFolder;
         else if (file.folder == toNext)
-            file.folder = data.empty() ? 0 : static_cast<uint32_t>(data.size() - 1);
+            file.folder = m_data.empty() ? 0 : static_cast<uint32_t>(m_data.size() - 1);
         else
             file.folder += firstFolder;
         file.volume = number;
-        entries.push_back(std::move(file));
+        m_entries.push_back(std::move(file));
     }
-    parts.push_back(std::move(volume));
+    m_parts.push_back(std::move(volume));
 }
 
 bool Cabinet::isDamaged() const {
-    return std::any_of(parts.begin(), parts.end(), [](const CabVolume& volume) { return volume.isDamaged; });
+    return std::any_of(m_parts.begin(), m_parts.end(), [](const CabVolume& volume) { return volume.isDamaged; });
 }
 
 bool Cabinet::isCut() const {
-    return std::any_of(parts.begin(), parts.end(), [](const CabVolume& volume) { return volume.isCut(); });
+    return std::any_of(m_parts.begin(), m_parts.end(), [](const CabVolume& volume) { return volume.isCut(); });
 }
 
 std::string Cabinet::method(const CabFile& file) const {
-    if (file.folder >= data.size()) return "????";
-    const uint16_t type = data[file.folder].type;
+    if (file.folder >= m_data.size()) return "????";
+    const uint16_t type = m_data[file.folder].type;
     switch (file.size == 0 ? 0 : type & 15) {
         case 0:
             return "Stored";
@@ -263,7 +263,7 @@ std::string Cabinet::method(const CabFile& file) const {
 }
 
 std::string Cabinet::wantedNext() const {
-    const CabVolume& last = parts.back();
+    const CabVolume& last = m_parts.back();
     if (last.next.empty()) return {};
     return fs::path(last.path).parent_path() / last.next.substr(last.next.find_last_of("/\\") + 1);
 }

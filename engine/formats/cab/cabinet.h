@@ -78,10 +78,10 @@ public:
     bool openNext(const std::string& path);  // false when this is not the volume that follows
     void readNames(const NameCoding& coding);
 
-    const std::vector<CabVolume>& volumes() const { return parts; }
-    const std::vector<CabFolder>& folders() const { return data; }
-    const std::vector<CabFile>& files() const { return entries; }
-    bool isSet() const { return parts.size() > 1 || !parts[0].previous.empty() || !parts[0].next.empty(); }
+    const std::vector<CabVolume>& volumes() const { return m_parts; }
+    const std::vector<CabFolder>& folders() const { return m_data; }
+    const std::vector<CabFile>& files() const { return m_entries; }
+    bool isSet() const { return m_parts.size() > 1 || !m_parts[0].previous.empty() || !m_parts[0].next.empty(); }
     bool isDamaged() const;  // the tables of a volume break off
     bool isCut() const;
     std::string method(const CabFile& file) const;  // as the user reads it
@@ -93,8 +93,8 @@ private:
     void append(CabVolume volume, Tables tables);
     void followNext();
 
-    std::vector<CabVolume> parts;
-    std::vector<CabFolder> data;
-    std::vector<CabFile> entries;
-    NameCoding names;
+    std::vector<CabVolume> m_parts;
+    std::vector<CabFolder> m_data;
+    std::vector<CabFile> m_entries;
+    NameCoding m_names;
 };

@@ -6,6 +6,7 @@
 
 #include "common/files/folders.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 #include "common/text/spellings.h"
 #include "common/text/texts.h"
 #include "engine/formats/cab/cab_handler.h"
@@ -36,40 +37,41 @@ bool isUnixProgram(const NewItem& item) {
 class Change {
 public:
     explicit Change(EngineRun& run)
-        : run(run), letter(run.command.letter), volumeSize(WantedVolumeSize(run)), unpacked(run) {}
+        : m_run(run), m_letter(run.command.letter), m_volumeSize(WantedVolumeSize(run)), m_unpacked(run) {}
 
     int all() {
-        const std::string& path = run.command.archive;
-        const bool makesSet = letter == 'a' && volumeSize > 0;  // always a new one, whatever has the archive's own name
-        hasOld = !makesSet && IsThere(path) && !run.file().isEmpty;
-        if (!hasOld && letter != 'a') return ArcNothingToDo;
-        if (hasOld && !openOld()) return ArcFailed;
-        run.log((hasOld ? "Updating archive : " : "Creating archive : ") + path + "\n");
-        run.status(FormatText(hasOld ? Str::UpdatingArchiveKind : Str::CreatingArchiveKind, "CAB"), true);
-        const bool changes = letter == 'a'   ? add()
-                             : letter == 'd' ? remove()
-                             : letter == 'n' ? rename()
-                             : letter == 'A' ? edit()
-                             : letter == 'U' ? nameInUtf8()
-                                             : repair();
-        if (run.cancelled()) return run.outcome();
-        if (changes && plan.files.empty()) return letter == 'd' ? removeArchive() : run.outcome();
+        const std::string& path = m_run.command.archive;
+        const bool makesSet =
+            m_letter == 'a' && m_volumeSize > 0;  // always a new one, whatever has the archive's own name
+        m_hasOld = !makesSet && IsThere(path) && !m_run.file().isEmpty;
+        if (!m_hasOld && m_letter != 'a') return ArcNothingToDo;
+        if (m_hasOld && !openOld()) return ArcFailed;
+        m_run.log((m_hasOld ? "Updating archive : " : "Creating archive : ") + path + "\n");
+        m_run.status(FormatText(m_hasOld ? Str::UpdatingArchiveKind : Str::CreatingArchiveKind, "CAB"), true);
+        const bool changes = m_letter == 'a'   ? add()
+                             : m_letter == 'd' ? remove()
+                             : m_letter == 'n' ? rename()
+                             : m_letter == 'A' ? edit()
+                             : m_letter == 'U' ? nameInUtf8()
+                                               : repair();
+        if (m_run.cancelled()) return m_run.outcome();
+        if (changes && m_plan.files.empty()) return m_letter == 'd' ? removeArchive() : m_run.outcome();
         if (changes) return write();
-        if (!hasOld && run.outcome() == ArcDone) run.failed(path, GetText(Str::NothingToCompress));
-        return run.outcome() == ArcDone ? ArcNothingToDo : run.outcome();
+        if (!m_hasOld && m_run.outcome() == ArcDone) m_run.failed(path, GetText(Str::NothingToCompress));
+        return m_run.outcome() == ArcDone ? ArcNothingToDo : m_run.outcome();
     }
 
 private:
     bool openOld() {
-        if (!OpenCabinet(run, cabinet)) return false;
-        const std::string& path = run.command.archive;
-        const bool isBroken = cabinet.isDamaged() || cabinet.isCut();
-        if (cabinet.isSet())
-            run.failed(path, GetText(Str::MultiVolumeCabinetNotEditable));
-        else if (isBroken && letter != 'F')
-            run.failed(path, FormatText(Str::CabinetBrokenSizeMismatch, path));
-        else if (hasLostFiles() && letter != 'F')
-            run.failed(path, GetText(Str::ArchiveIsBroken));
+        if (!OpenCabinet(m_run, m_cabinet)) return false;
+        const std::string& path = m_run.command.archive;
+        const bool isBroken = m_cabinet.isDamaged() || m_cabinet.isCut();
+        if (m_cabinet.isSet())
+            m_run.failed(path, GetText(Str::MultiVolumeCabinetNotEditable));
+        else if (isBroken && m_letter != 'F')
+            m_run.failed(path, FormatText(Str::CabinetBrokenSizeMismatch, path));
+        else if (hasLostFiles() && m_letter != 'F')
+            m_run.failed(path, GetText(Str::ArchiveIsBroken));
         else
             return true;
         return false;
@@ -77,51 +79,51 @@ private:
 
     // Whose folder does not exist.
     bool hasLostFiles() const {
-        return std::any_of(cabinet.files().begin(), cabinet.files().end(),
-                           [&](const CabFile& file) { return file.folder >= cabinet.folders().size(); });
+        return std::any_of(m_cabinet.files().begin(), m_cabinet.files().end(),
+                           [&](const CabFile& file) { return file.folder >= m_cabinet.folders().size(); });
     }
 
     int removeArchive() {
-        run.log("\nDeleted '" + run.command.archive + "'");
-        return NewArchiveFile(run).removeOld();
+        m_run.log("\nDeleted '" + m_run.command.archive + "'");
+        return NewArchiveFile(m_run).removeOld();
     }
 
     OldEntries oldEntries() const {
-        OldEntries entries{{}, [this](uint32_t index) { return CabFacts(cabinet.files()[index], index); }};
-        for (const CabFile& file : cabinet.files()) entries.paths.push_back(file.path);
+        OldEntries entries{{}, [this](uint32_t index) { return CabFacts(m_cabinet.files()[index], index); }};
+        for (const CabFile& file : m_cabinet.files()) entries.paths.push_back(file.path);
         return entries;
     }
 
     void keepAll() {
-        for (uint32_t i = 0; i < cabinet.folders().size(); ++i) plan.keep(i, cabinet.folders()[i].type);
-        for (const CabFile& file : cabinet.files()) plan.files.push_back({file});
+        for (uint32_t i = 0; i < m_cabinet.folders().size(); ++i) m_plan.keep(i, m_cabinet.folders()[i].type);
+        for (const CabFile& file : m_cabinet.files()) m_plan.files.push_back({file});
     }
 
     // A backslash separates in every cabinet, so it can be no letter of a name.
     bool canBeNamed(const CabFile& file) {
         const bool isTooLong = file.stored.size() > longestName;
         if (!isTooLong && file.path.find('\\') == file.path.npos && file.readsBack()) return true;
-        run.failed(file.path, GetText(isTooLong ? Str::PathTooLong : Str::NameHasForbiddenCharacters));
+        m_run.failed(file.path, GetText(isTooLong ? Str::PathTooLong : Str::NameHasForbiddenCharacters));
         return false;
     }
 
     // What replaces an old file and then cannot be read would cost both. So the cabinet is made again without it.
     int write() {
-        int code = WriteCabinet(run, hasOld ? &cabinet : nullptr, plan);
-        while (!run.cancelled() && std::ranges::any_of(plan.files, &CabPlan::File::losesBoth)) {
-            for (const CabPlan::File& file : plan.files) {
-                if (file.isLost) unreadable.insert(file.source);
+        int code = WriteCabinet(m_run, m_hasOld ? &m_cabinet : nullptr, m_plan);
+        while (!m_run.cancelled() && std::ranges::any_of(m_plan.files, &CabPlan::File::losesBoth)) {
+            for (const CabPlan::File& file : m_plan.files) {
+                if (file.isLost) m_unreadable.insert(file.source);
             }
-            plan = {};
-            code = layOut() ? WriteCabinet(run, &cabinet, plan) : run.outcome();
+            m_plan = {};
+            code = layOut() ? WriteCabinet(m_run, &m_cabinet, m_plan) : m_run.outcome();
         }
         return code;
     }
 
     bool add() {
-        joined = planAdding(run, oldEntries(), LinksAs::Contents);
-        std::erase_if(joined.items, [&](const ChangePlan::Item& item) {
-            return item.old == ChangePlan::None && joined.fresh[item.fresh].isFolder;  // cabinets hold files only
+        m_joined = planAdding(m_run, oldEntries(), LinksAs::Contents);
+        std::erase_if(m_joined.items, [&](const ChangePlan::Item& item) {
+            return item.old == ChangePlan::None && m_joined.fresh[item.fresh].isFolder;  // cabinets hold files only
         });
         return layOut();
     }
@@ -129,38 +131,38 @@ private:
     // The wanted files, in a new plan. False when nothing is left to change.
     bool layOut() {
         // Only a folder's last file can cross a border.
-        if (volumeSize > 0) plan.fullFolder = std::min(plan.fullFolder, volumeSize / 8);
+        if (m_volumeSize > 0) m_plan.fullFolder = std::min(m_plan.fullFolder, m_volumeSize / 8);
         std::vector<CabPlan::File> fresh;
         std::vector<uint32_t> staying;
-        for (const ChangePlan::Item& item : joined.items) {
+        for (const ChangePlan::Item& item : m_joined.items) {
             if (item.fresh == ChangePlan::None)
                 staying.push_back(item.old);
-            else if (std::optional<CabPlan::File> file = fileOf(joined.fresh[item.fresh]))
+            else if (std::optional<CabPlan::File> file = fileOf(m_joined.fresh[item.fresh]))
                 fresh.push_back(std::move(*file));
             else if (item.replaced != ChangePlan::None)
                 staying.push_back(item.replaced);
         }
         if (fresh.empty()) return false;
         keepOnly(staying);
-        const std::string storedNames = StoredPatterns(run);
+        const std::string storedNames = StoredPatterns(m_run);
         const uint16_t type = wantedType();
         for (CabPlan::File& file : fresh) {
             const std::string& path = file.entry.path;
-            const bool isPacked = MatchAnyPattern(path.substr(path.rfind('/') + 1), storedNames);
-            plan.pack(std::move(file), isPacked ? stored : type);
+            const bool isPacked = MatchAnyPattern(LastPart(path), storedNames);
+            m_plan.pack(std::move(file), isPacked ? stored : type);
         }
         return true;
     }
 
     // Nothing when it cannot go in; that is told once.
     std::optional<CabPlan::File> fileOf(const NewItem& item) {
-        if (unreadable.contains(item.source)) return std::nullopt;
+        if (m_unreadable.contains(item.source)) return std::nullopt;
         CabPlan::File file{.source = item.source, .replaces = item.replaces};
         file.entry.rename(item.path);
         const bool isTooLarge = item.size > INT32_MAX;
         if (!canBeNamed(file.entry) || isTooLarge) {
-            if (isTooLarge) run.failed(item.path, GetText(Str::FilesOver2GbNotSupported));
-            unreadable.insert(item.source);
+            if (isTooLarge) m_run.failed(item.path, GetText(Str::FilesOver2GbNotSupported));
+            m_unreadable.insert(item.source);
             return std::nullopt;
         }
         file.entry.size = static_cast<uint32_t>(item.size);
@@ -171,10 +173,10 @@ private:
     }
 
     uint16_t wantedType() const {
-        const std::string method = run.value("-mm=").value_or("MSZIP");
+        const std::string method = m_run.value("-mm=").value_or("MSZIP");
         if (method == "LZX") {
             const int64_t window =
-                std::clamp<int64_t>(run.number("-mx=", smallestWindow), smallestWindow, largestWindow);
+                std::clamp<int64_t>(m_run.number("-mx=", smallestWindow), smallestWindow, largestWindow);
             return CabTypeOf(CabMethod::Lzx, static_cast<unsigned>(window));
         }
         return method == "None" ? stored : msZip;
@@ -188,7 +190,7 @@ private:
     }
 
     bool remove() {
-        const ChangePlan left = planDeleting(run, oldEntries(), "Deleted  ");
+        const ChangePlan left = planDeleting(m_run, oldEntries(), "Deleted  ");
         if (!left.changes) return false;
         std::vector<uint32_t> staying;
         for (const ChangePlan::Item& item : left.items) staying.push_back(item.old);
@@ -198,24 +200,24 @@ private:
 
     // A folder that loses something is packed again.
     void keepOnly(const std::vector<uint32_t>& staying) {
-        std::vector<std::vector<uint32_t>> left(cabinet.folders().size());
+        std::vector<std::vector<uint32_t>> left(m_cabinet.folders().size());
         std::vector<size_t> before(left.size());
-        for (const CabFile& file : cabinet.files()) ++before[file.folder];
-        for (const uint32_t index : staying) left[cabinet.files()[index].folder].push_back(index);
-        for (uint32_t folder = 0; folder < left.size() && !run.cancelled(); ++folder) {
+        for (const CabFile& file : m_cabinet.files()) ++before[file.folder];
+        for (const uint32_t index : staying) left[m_cabinet.files()[index].folder].push_back(index);
+        for (uint32_t folder = 0; folder < left.size() && !m_run.cancelled(); ++folder) {
             if (left[folder].empty()) continue;
             if (left[folder].size() == before[folder])
                 keep(folder, left[folder]);
             else if (!packAgain(folder, left[folder]))
-                run.abort(run.command.archive, GetText(Str::ArchiveIsBroken));
+                m_run.abort(m_run.command.archive, GetText(Str::ArchiveIsBroken));
         }
     }
 
     void keep(uint32_t folder, const std::vector<uint32_t>& files) {
-        const uint32_t number = plan.keep(folder, cabinet.folders()[folder].type);
+        const uint32_t number = m_plan.keep(folder, m_cabinet.folders()[folder].type);
         for (const uint32_t index : files) {
-            plan.files.push_back({cabinet.files()[index]});
-            plan.files.back().entry.folder = number;
+            m_plan.files.push_back({m_cabinet.files()[index]});
+            m_plan.files.back().entry.folder = number;
         }
     }
 
@@ -223,53 +225,53 @@ private:
     bool packAgain(uint32_t folder, const std::vector<uint32_t>& files) {
         uint64_t length = 0;
         for (const uint32_t index : files)
-            length = std::max(length, uint64_t{cabinet.files()[index].offset} + cabinet.files()[index].size);
-        const auto data = unpacked.add(cabinet, folder, length);
-        plan.endFolder();
+            length = std::max(length, uint64_t{m_cabinet.files()[index].offset} + m_cabinet.files()[index].size);
+        const auto data = m_unpacked.add(m_cabinet, folder, length);
+        m_plan.endFolder();
         bool isWhole = true;
         for (const uint32_t index : files) {
-            const CabFile& file = cabinet.files()[index];
+            const CabFile& file = m_cabinet.files()[index];
             if (uint64_t{file.offset} + file.size <= data.length) {
-                plan.pack({file, unpacked.path(), data.at + file.offset}, typeAgain(cabinet.folders()[folder]));
+                m_plan.pack({file, m_unpacked.path(), data.at + file.offset}, typeAgain(m_cabinet.folders()[folder]));
                 continue;
             }
             isWhole = false;
-            if (letter == 'F') run.failed(file.path, GetText(Str::ArchiveIsBroken));
+            if (m_letter == 'F') m_run.failed(file.path, GetText(Str::ArchiveIsBroken));
         }
-        plan.endFolder();
+        m_plan.endFolder();
         return isWhole;
     }
 
     bool rename() {
-        const ChangePlan wanted = planRenaming(run, oldEntries(), false);
+        const ChangePlan wanted = planRenaming(m_run, oldEntries(), false);
         keepAll();
         bool changes = false;
         for (const ChangePlan::Item& item : wanted.items) {
             if (item.renamed == ChangePlan::None) continue;
-            CabFile changed = plan.files[item.old].entry;
+            CabFile changed = m_plan.files[item.old].entry;
             changed.rename(wanted.paths[item.renamed]);
             if (!canBeNamed(changed)) {
-                run.gaveWay(0);
+                m_run.gaveWay(0);
                 continue;
             }
-            plan.files[item.old].entry = std::move(changed);
+            m_plan.files[item.old].entry = std::move(changed);
             changes = true;
         }
         return changes;
     }
 
     bool edit() {
-        const EntryChange change = run.command.change.value_or(EntryChange{});
+        const EntryChange change = m_run.command.change.value_or(EntryChange{});
         if (!change.attributes && !change.writeTime) return false;
         keepAll();
-        Selection selection(run.command.names);
+        Selection selection(m_run.command.names);
         std::vector<std::string_view> paths;
-        for (const CabFile& file : cabinet.files()) paths.push_back(file.path);
+        for (const CabFile& file : m_cabinet.files()) paths.push_back(file.path);
         selection.settle(paths);
         bool changes = false;
         for (uint32_t index = 0; index < paths.size(); ++index) {
             if (!selection.wants(paths[index], index)) continue;
-            CabFile& entry = plan.files[index].entry;
+            CabFile& entry = m_plan.files[index].entry;
             if (change.attributes) {
                 const auto bits = static_cast<uint16_t>(change.attributesFor(entry.attributes) & DosAttributes);
                 entry.attributes = static_cast<uint16_t>((entry.attributes & ~DosAttributes) | bits);
@@ -277,7 +279,7 @@ private:
             if (change.writeTime) entry.dosTime = ToDosTime(*change.writeTime);
             changes = true;
         }
-        ReportNotFound(run, selection.notFound());
+        ReportNotFound(m_run, selection.notFound());
         return changes;
     }
 
@@ -285,7 +287,7 @@ private:
         keepAll();
         std::unordered_set<std::string> taken;
         bool changes = false;
-        for (CabPlan::File& file : plan.files) {
+        for (CabPlan::File& file : m_plan.files) {
             const std::string path = FreeEntryName(NfdToNfcName(file.entry.path, true), taken);
             taken.insert(path);
             if (file.entry.attributes & CabFile::Utf8Name && path == file.entry.path) continue;
@@ -300,21 +302,21 @@ private:
 
     // What still comes out whole stays.
     bool repair() {
-        std::vector<std::vector<uint32_t>> files(cabinet.folders().size());
-        bool changes = cabinet.isDamaged() || cabinet.isCut();
-        for (uint32_t index = 0; index < cabinet.files().size(); ++index) {
-            const CabFile& file = cabinet.files()[index];
+        std::vector<std::vector<uint32_t>> files(m_cabinet.folders().size());
+        bool changes = m_cabinet.isDamaged() || m_cabinet.isCut();
+        for (uint32_t index = 0; index < m_cabinet.files().size(); ++index) {
+            const CabFile& file = m_cabinet.files()[index];
             if (file.folder < files.size()) {
                 files[file.folder].push_back(index);
                 continue;
             }
-            run.failed(file.path, GetText(Str::ArchiveIsBroken));
+            m_run.failed(file.path, GetText(Str::ArchiveIsBroken));
             changes = true;
         }
-        for (uint32_t folder = 0; folder < files.size() && !run.cancelled(); ++folder) {
-            CabBlockReader blocks(cabinet, cabinet.folders()[folder]);
+        for (uint32_t folder = 0; folder < files.size() && !m_run.cancelled(); ++folder) {
+            CabBlockReader blocks(m_cabinet, m_cabinet.folders()[folder]);
             CabBlockReader::State state;
-            while ((state = blocks.next()) == CabBlockReader::Good && !run.cancelled()) continue;
+            while ((state = blocks.next()) == CabBlockReader::Good && !m_run.cancelled()) continue;
             if (state == CabBlockReader::End) {
                 keep(folder, files[folder]);
             } else {
@@ -325,15 +327,15 @@ private:
         return changes;
     }
 
-    EngineRun& run;
-    const char letter;
-    const uint64_t volumeSize;
-    bool hasOld = false;
-    Cabinet cabinet;
-    CabPlan plan;
-    UnpackedFolders unpacked;
-    ChangePlan joined;                           // old files and added ones
-    std::unordered_set<std::string> unreadable;  // sources that cannot go in
+    EngineRun& m_run;
+    const char m_letter;
+    const uint64_t m_volumeSize;
+    bool m_hasOld = false;
+    Cabinet m_cabinet;
+    CabPlan m_plan;
+    UnpackedFolders m_unpacked;
+    ChangePlan m_joined;                           // old files and added ones
+    std::unordered_set<std::string> m_unreadable;  // sources that cannot go in
 };
 
 }  // namespace

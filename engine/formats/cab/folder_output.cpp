@@ -12,7 +12,7 @@ class FolderOutput {
 public:
     FolderOutput(EngineRun& run, EntrySink& sink, const Cabinet& cabinet, std::vector<uint32_t> files,
                  const std::vector<bool>& comesAgain)
-        : run(run), sink(sink), cabinet(cabinet), comesAgain(comesAgain) {
+        : m_run(run), m_sink(sink), m_cabinet(cabinet), m_comesAgain(comesAgain) {
         std::stable_sort(files.begin(), files.end(), [&](uint32_t a, uint32_t b) {
             const CabFile &first = cabinet.files()[a], &second = cabinet.files()[b];
             return std::pair(first.offset, first.size) < std::pair(second.offset, second.size);
@@ -20,27 +20,28 @@ public:
         for (const uint32_t index : files) place(index);
     }
 
-    uint64_t length() const { return stretches.empty() ? 0 : stretches.back().end(); }
+    uint64_t length() const { return m_stretches.empty() ? 0 : m_stretches.back().end(); }
 
     bool take(std::string_view piece) {
-        while (next < stretches.size() && stretches[next].at < position + piece.size()) {
-            const Stretch& stretch = stretches[next];
-            const uint64_t from = std::max(stretch.at, position), to = std::min(stretch.end(), position + piece.size());
-            write(stretch, piece.substr(static_cast<size_t>(from - position), static_cast<size_t>(to - from)));
+        while (m_next < m_stretches.size() && m_stretches[m_next].at < m_position + piece.size()) {
+            const Stretch& stretch = m_stretches[m_next];
+            const uint64_t from = std::max(stretch.at, m_position),
+                           to = std::min(stretch.end(), m_position + piece.size());
+            write(stretch, piece.substr(static_cast<size_t>(from - m_position), static_cast<size_t>(to - from)));
             if (to < stretch.end()) break;
-            for (EntrySink::File& file : begun) file.keep();
-            begun.clear();
-            ++next;
+            for (EntrySink::File& file : m_begun) file.keep();
+            m_begun.clear();
+            ++m_next;
         }
-        position += piece.size();
-        run.advance(piece.size());
-        return !run.cancelled();
+        m_position += piece.size();
+        m_run.advance(piece.size());
+        return !m_run.cancelled();
     }
 
     void giveUp(const std::string& reason) {
-        begun.clear();
-        for (; next < stretches.size(); ++next) {
-            for (const uint32_t index : stretches[next].files) refuse(index, reason);
+        m_begun.clear();
+        for (; m_next < m_stretches.size(); ++m_next) {
+            for (const uint32_t index : m_stretches[m_next].files) refuse(index, reason);
         }
     }
 
@@ -54,20 +55,21 @@ private:
     };
 
     void place(uint32_t index) {
-        const CabFile& file = cabinet.files()[index];
+        const CabFile& file = m_cabinet.files()[index];
         if (file.size == 0) {
             whole(index, {});
-        } else if (!stretches.empty() && stretches.back().at == file.offset && stretches.back().size == file.size) {
-            stretches.back().files.push_back(index);
+        } else if (!m_stretches.empty() && m_stretches.back().at == file.offset &&
+                   m_stretches.back().size == file.size) {
+            m_stretches.back().files.push_back(index);
         } else if (file.offset < length()) {
             refuse(index, GetText(Str::ArchiveIsBroken));
         } else {
-            stretches.push_back({file.offset, file.size, {index}});
+            m_stretches.push_back({file.offset, file.size, {index}});
         }
     }
 
     OutputItem itemOf(uint32_t index) const {
-        const CabFile& file = cabinet.files()[index];
+        const CabFile& file = m_cabinet.files()[index];
         const ArcEntry facts = CabFacts(file, index);
         OutputItem item;
         item.path = file.path;
@@ -77,7 +79,7 @@ private:
         item.timeKind = facts.timeKind;
         item.mode = facts.mode;
         item.attributes = facts.attributes;
-        item.comesAgain = comesAgain[index];
+        item.comesAgain = m_comesAgain[index];
         return item;
     }
 
@@ -86,33 +88,33 @@ private:
             for (const uint32_t index : stretch.files) whole(index, bytes);
             return;
         }
-        if (begun.empty()) {
+        if (m_begun.empty()) {
             for (const uint32_t index : stretch.files) {
-                run.item(cabinet.files()[index].path);
-                begun.emplace_back(sink, itemOf(index));
+                m_run.item(m_cabinet.files()[index].path);
+                m_begun.emplace_back(m_sink, itemOf(index));
             }
         }
-        for (EntrySink::File& file : begun) file.write(bytes);
+        for (EntrySink::File& file : m_begun) file.write(bytes);
     }
 
     void whole(uint32_t index, std::string_view contents) {
         const OutputItem item = itemOf(index);
-        run.item(item.path);
-        sink.whole(item, contents);
+        m_run.item(item.path);
+        m_sink.whole(item, contents);
     }
 
     void refuse(uint32_t index, const std::string& reason) {
-        if (!run.cancelled()) sink.damaged(itemOf(index), reason, "error!   ", " (deleted)");
+        if (!m_run.cancelled()) m_sink.damaged(itemOf(index), reason, "error!   ", " (deleted)");
     }
 
-    EngineRun& run;
-    EntrySink& sink;
-    const Cabinet& cabinet;
-    const std::vector<bool>& comesAgain;
-    std::vector<Stretch> stretches;
-    size_t next = 0;
-    uint64_t position = 0;
-    std::list<EntrySink::File> begun;  // of one stretch
+    EngineRun& m_run;
+    EntrySink& m_sink;
+    const Cabinet& m_cabinet;
+    const std::vector<bool>& m_comesAgain;
+    std::vector<Stretch> m_stretches;
+    size_t m_next = 0;
+    uint64_t m_position = 0;
+    std::list<EntrySink::File> m_begun;  // of one stretch
 };
 
 }  // namespace

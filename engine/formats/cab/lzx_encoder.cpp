@@ -33,33 +33,33 @@ void makeLengths(std::array<uint32_t, Size> counts, std::span<uint8_t> lengths) 
 class LzxEncoder::Bits {
 public:
     void put(unsigned count, uint32_t value) {
-        buffer = buffer << count | value;
-        filled += count;
-        while (filled >= 16) {
-            filled -= 16;
-            const auto word = static_cast<uint16_t>(buffer >> filled);
-            bytes += static_cast<char>(word);
-            bytes += static_cast<char>(word >> 8);
+        m_buffer = m_buffer << count | value;
+        m_filled += count;
+        while (m_filled >= 16) {
+            m_filled -= 16;
+            const auto word = static_cast<uint16_t>(m_buffer >> m_filled);
+            m_bytes += static_cast<char>(word);
+            m_bytes += static_cast<char>(word >> 8);
         }
     }
     // What stands for so many bytes is written.
     void pass(size_t size) {
-        inFrame += size;
-        if (inFrame == frameSize) endFrame();
+        m_inFrame += size;
+        if (m_inFrame == frameSize) endFrame();
     }
     void endFrame() {
-        if (filled) put(16 - filled, 0);
-        if (inFrame) frames.push_back(std::move(bytes));
-        bytes.clear();
-        inFrame = 0;
+        if (m_filled) put(16 - m_filled, 0);
+        if (m_inFrame) frames.push_back(std::move(m_bytes));
+        m_bytes.clear();
+        m_inFrame = 0;
     }
     std::vector<std::string> frames;
 
 private:
-    size_t inFrame = 0;
-    std::string bytes;
-    uint64_t buffer = 0;
-    unsigned filled = 0;
+    size_t m_inFrame = 0;
+    std::string m_bytes;
+    uint64_t m_buffer = 0;
+    unsigned m_filled = 0;
 };
 
 void LzxEncoder::Counts::add(const Counts& other) {
@@ -78,12 +78,12 @@ void LzxEncoder::Prices::follow(const Counts& counts) {
 
 LzxEncoder::LzxEncoder(unsigned windowBits)
     : windowBits(windowBits),
-      usedCodes(256 + 8 * slotsOf(windowBits)),
-      longestReach((1u << windowBits) - 3),
-      finder(windowBits),
-      matches(frameSize * mostMatches),
-      matchEnds(frameSize),
-      steps(frameSize + 1) {}
+      m_usedCodes(256 + 8 * slotsOf(windowBits)),
+      m_longestReach((1u << windowBits) - 3),
+      m_finder(windowBits),
+      m_matches(frameSize * mostMatches),
+      m_matchEnds(frameSize),
+      m_steps(frameSize + 1) {}
 
 // One of the last three distances takes no further bits.
 LzxEncoder::Place LzxEncoder::placeOf(uint32_t distance, Recent& recent) {
@@ -114,32 +114,32 @@ LzxEncoder::Item LzxEncoder::itemOf(size_t length, uint32_t distance, Recent& re
 }
 
 void LzxEncoder::findMatches(size_t at, size_t length) {
-    Match<uint32_t>* next = matches.data();
+    Match<uint32_t>* next = m_matches.data();
     for (size_t i = 0; i < length; ++i) {
         Match<uint32_t>* const first = next;
-        next = finder.find(static_cast<int32_t>(at + i), next);
-        while (next != first && next[-1].distance >= longestReach) --next;
-        matchEnds[i] = static_cast<uint32_t>(next - matches.data());
+        next = m_finder.find(static_cast<int32_t>(at + i), next);
+        while (next != first && next[-1].distance >= m_longestReach) --next;
+        m_matchEnds[i] = static_cast<uint32_t>(next - m_matches.data());
         if (next == first || next[-1].length < longMatch) continue;
         for (size_t inside = std::min<size_t>(next[-1].length, length - i) - 1; inside; --inside) {
-            finder.skip(static_cast<int32_t>(at + ++i));
-            matchEnds[i] = matchEnds[i - 1];
+            m_finder.skip(static_cast<int32_t>(at + ++i));
+            m_matchEnds[i] = m_matchEnds[i - 1];
         }
     }
 }
 
 // The cheapest way from the beginning of the frame to its end.
 void LzxEncoder::choose(size_t at, size_t length) {
-    const uint8_t* const bytes = data.data() + at;
-    for (size_t i = 1; i <= length; ++i) steps[i].price = UINT32_MAX;
-    steps[0] = {0, 0, 0, recent};
+    const uint8_t* const bytes = m_data.data() + at;
+    for (size_t i = 1; i <= length; ++i) m_steps[i].price = UINT32_MAX;
+    m_steps[0] = {0, 0, 0, m_recent};
     for (size_t i = 0; i < length;) {
-        Step& here = steps[i];
-        if (here.length > 0) here.recent = steps[i - here.length].recent;
+        Step& here = m_steps[i];
+        if (here.length > 0) here.recent = m_steps[i - here.length].recent;
         if (here.length > 1) placeOf(here.distance, here.recent);
         const size_t left = length - i;
         const auto reach = [&](size_t size, uint32_t distance, uint32_t cost) {
-            Step& step = steps[i + size];
+            Step& step = m_steps[i + size];
             if (cost >= step.price) return;
             step.price = cost;
             step.length = static_cast<uint16_t>(size);
@@ -149,23 +149,23 @@ void LzxEncoder::choose(size_t at, size_t length) {
             Recent after = here.recent;
             const Place place = placeOf(distance, after);
             const uint32_t base = here.price + 16u * place.restBits;
-            const uint16_t* const codes = prices.codes.data() + 256 + 8 * place.slot;
+            const uint16_t* const codes = m_prices.codes.data() + 256 + 8 * place.slot;
             for (size_t size = from; size <= to; ++size) {
                 const size_t beyond = size - shortest;
                 const uint32_t length =
-                    beyond < shortLengths ? codes[beyond] : codes[shortLengths] + prices.longs[beyond - shortLengths];
+                    beyond < shortLengths ? codes[beyond] : codes[shortLengths] + m_prices.longs[beyond - shortLengths];
                 reach(size, distance, base + length);
             }
         };
-        const Match<uint32_t>* match = matches.data() + (i ? matchEnds[i - 1] : 0);
-        const Match<uint32_t>* const last = matches.data() + matchEnds[i];
+        const Match<uint32_t>* match = m_matches.data() + (i ? m_matchEnds[i - 1] : 0);
+        const Match<uint32_t>* const last = m_matches.data() + m_matchEnds[i];
         if (match != last && last[-1].length >= longMatch && left >= shortest) {
             const size_t size = std::min<size_t>(last[-1].length, left);
             reachAll(size, size, last[-1].distance + 1);
             i += size;
             continue;
         }
-        reach(1, 0, here.price + prices.codes[bytes[i]]);
+        reach(1, 0, here.price + m_prices.codes[bytes[i]]);
         for (const uint32_t distance : here.recent) {
             if (distance == 0 || distance > at + i) continue;
             const size_t most = std::min<size_t>(left, MatchFinder<uint32_t>::Longest);
@@ -184,21 +184,21 @@ void LzxEncoder::choose(size_t at, size_t length) {
 // Writes the way down as items.
 LzxEncoder::Counts LzxEncoder::collect(size_t at, size_t length, std::vector<Item>& found) {
     std::vector<size_t> places;
-    for (size_t i = length; i > 0; i -= steps[i].length) places.push_back(i);
+    for (size_t i = length; i > 0; i -= m_steps[i].length) places.push_back(i);
     Counts result;
-    Recent distances = recent;
+    Recent distances = m_recent;
     for (auto place = places.rbegin(); place != places.rend(); ++place) {
-        const Step& step = steps[*place];
+        const Step& step = m_steps[*place];
         Item item;
         if (step.length == 1)
-            item.code = data[at + *place - 1];
+            item.code = m_data[at + *place - 1];
         else
             item = itemOf(step.length, step.distance, distances);
         ++result.codes[item.code];
         if (item.longCode < longCodes) ++result.longs[item.longCode];
         found.push_back(item);
     }
-    steps[length].recent = distances;
+    m_steps[length].recent = distances;
     return result;
 }
 
@@ -206,22 +206,22 @@ void LzxEncoder::packFrame(size_t at, size_t length, Bits& out) {
     findMatches(at, length);
     std::vector<Item> found;
     choose(at, length);
-    if (items.empty()) {  // the prices were another block's, or a guess
-        prices.follow(collect(at, length, found));
+    if (m_items.empty()) {  // the prices were another block's, or a guess
+        m_prices.follow(collect(at, length, found));
         found.clear();
         choose(at, length);
     }
     const Counts own = collect(at, length, found);
-    recent = steps[length].recent;
-    Counts together = counts;
+    m_recent = m_steps[length].recent;
+    Counts together = m_counts;
     together.add(own);
-    if (!items.empty() && counts.bits() + own.bits() < together.bits()) {
+    if (!m_items.empty() && m_counts.bits() + own.bits() < together.bits()) {
         sendBlock(out);
         together = own;
     }
-    items.insert(items.end(), found.begin(), found.end());
-    counts = together;
-    prices.follow(counts);
+    m_items.insert(m_items.end(), found.begin(), found.end());
+    m_counts = together;
+    m_prices.follow(m_counts);
 }
 
 namespace {
@@ -237,16 +237,16 @@ Lengths plainLengths() {
 }  // namespace
 
 std::vector<std::string> LzxEncoder::pack(std::string_view piece, bool isFirst, bool isLast) {
-    data.assign(piece.begin(), piece.end());
-    data.resize(piece.size() + 8);
-    finder.start(data.data(), piece.size());
+    m_data.assign(piece.begin(), piece.end());
+    m_data.resize(piece.size() + 8);
+    m_finder.start(m_data.data(), piece.size());
     Counts guess;
     guess.codes.fill(1);
     std::fill_n(guess.codes.begin(), 256, 8);
     guess.longs.fill(1);
-    prices.follow(guess);
-    recent = isFirst ? Recent{1, 1, 1} : Recent{};
-    known = isFirst ? Lengths{} : plainLengths<Lengths>();
+    m_prices.follow(guess);
+    m_recent = isFirst ? Recent{1, 1, 1} : Recent{};
+    m_known = isFirst ? Lengths{} : plainLengths<Lengths>();
 
     Bits out;
     if (isFirst) out.put(1, 0);  // calls in programs are not translated
@@ -254,7 +254,7 @@ std::vector<std::string> LzxEncoder::pack(std::string_view piece, bool isFirst, 
     for (size_t at = 0; at < end; at += frameSize) packFrame(at, std::min(frameSize, end - at), out);
     sendBlock(out);
     if (!isLast) {  // the last byte brings the codes back to what the next piece takes for granted
-        items.push_back({data[end]});
+        m_items.push_back({m_data[end]});
         sendItems(plainLengths<Lengths>(), out);
     }
     out.endFrame();
@@ -262,12 +262,12 @@ std::vector<std::string> LzxEncoder::pack(std::string_view piece, bool isFirst, 
 }
 
 void LzxEncoder::sendBlock(Bits& out) {
-    if (items.empty()) return;
+    if (m_items.empty()) return;
     Lengths lengths;
-    makeLengths(counts.codes, lengths.codes);
-    makeLengths(counts.longs, lengths.longs);
+    makeLengths(m_counts.codes, lengths.codes);
+    makeLengths(m_counts.longs, lengths.longs);
     sendItems(lengths, out);
-    counts = {};
+    m_counts = {};
 }
 
 namespace {
@@ -322,24 +322,24 @@ void sendLengths(std::span<const uint8_t> before, std::span<const uint8_t> lengt
 void LzxEncoder::sendItems(const Lengths& lengths, Bits& out) {
     constexpr uint32_t verbatim = 1;
     uint32_t size = 0;
-    for (const Item& item : items) size += item.size;
+    for (const Item& item : m_items) size += item.size;
     out.put(3, verbatim);
     out.put(24, size);
-    const std::span<const uint8_t> before(known.codes), now(lengths.codes);
+    const std::span<const uint8_t> before(m_known.codes), now(lengths.codes);
     sendLengths(before.first(256), now.first(256), out);
-    sendLengths(before.subspan(256, usedCodes - 256), now.subspan(256, usedCodes - 256), out);
-    sendLengths(std::span<const uint8_t>(known.longs), std::span<const uint8_t>(lengths.longs), out);
-    known = lengths;
+    sendLengths(before.subspan(256, m_usedCodes - 256), now.subspan(256, m_usedCodes - 256), out);
+    sendLengths(std::span<const uint8_t>(m_known.longs), std::span<const uint8_t>(lengths.longs), out);
+    m_known = lengths;
 
     std::array<uint16_t, mainCodes> codes{};
     std::array<uint16_t, longCodes> longs{};
     MakeCodes(lengths.codes, codes);
     MakeCodes(lengths.longs, longs);
-    for (const Item& item : items) {
+    for (const Item& item : m_items) {
         out.put(lengths.codes[item.code], codes[item.code]);
         if (item.longCode < longCodes) out.put(lengths.longs[item.longCode], longs[item.longCode]);
         out.put(item.restBits, item.rest);
         out.pass(item.size);
     }
-    items.clear();
+    m_items.clear();
 }

@@ -67,17 +67,17 @@ private:
     void sendBlock(Bits& out);
     void sendItems(const Lengths& lengths, Bits& out);
 
-    const size_t usedCodes;  // of the main ones, with this window
-    const uint32_t longestReach;
-    MatchFinder<uint32_t> finder;
-    std::vector<uint8_t> data;
-    std::vector<Match<uint32_t>> matches;  // of all places of a frame
-    std::vector<uint32_t> matchEnds;       // for each place the end of its own
-    std::vector<Step> steps;               // the cheapest way to each place
-    Recent recent{};
-    Lengths known;  // of the last block: the next one tells what changes
+    const size_t m_usedCodes;  // of the main ones, with this window
+    const uint32_t m_longestReach;
+    MatchFinder<uint32_t> m_finder;
+    std::vector<uint8_t> m_data;
+    std::vector<Match<uint32_t>> m_matches;  // of all places of a frame
+    std::vector<uint32_t> m_matchEnds;       // for each place the end of its own
+    std::vector<Step> m_steps;               // the cheapest way to each place
+    Recent m_recent{};
+    Lengths m_known;  // of the last block: the next one tells what changes
 
-    std::vector<Item> items;  // of the block, which may be longer than a frame
-    Counts counts;
-    Prices prices;
+    std::vector<Item> m_items;  // of the block, which may be longer than a frame
+    Counts m_counts;
+    Prices m_prices;
 };

@@ -19,144 +19,147 @@ constexpr size_t mostFolders = 0xFFFC, mostFiles = 0xFFFF;
 class Writer {
 public:
     Writer(EngineRun& run, const Cabinet* old, CabPlan& plan)
-        : run(run), old(old ? &old->volumes().front() : nullptr), cabinet(old), plan(plan), file(run) {}
+        : m_run(run), m_old(old ? &old->volumes().front() : nullptr), m_cabinet(old), m_plan(plan), m_file(run) {}
 
     int all() {
         if (!fits()) return ArcFailed;
-        if (!file.open() || !begin()) return run.outcome() == ArcDone ? ArcFailed : run.outcome();
+        if (!m_file.open() || !begin()) return m_run.outcome() == ArcDone ? ArcFailed : m_run.outcome();
         startProgress();
-        for (uint32_t i = 0; i < plan.folders.size(); ++i) {
-            if (plan.folders[i].old && !copyFolder(i)) return stopped();
+        for (uint32_t i = 0; i < m_plan.folders.size(); ++i) {
+            if (m_plan.folders[i].old && !copyFolder(i)) return stopped();
         }
-        PackCabFolders(run, plan, old ? old->dataReserve : 0, [&](CabPiece&& piece) { return take(std::move(piece)); });
-        if (run.cancelled()) return stopped();
-        if (std::ranges::any_of(plan.files, &CabPlan::File::losesBoth)) return ArcFailed;
+        PackCabFolders(m_run, m_plan, m_old ? m_old->dataReserve : 0,
+                       [&](CabPiece&& piece) { return take(std::move(piece)); });
+        if (m_run.cancelled()) return stopped();
+        if (std::ranges::any_of(m_plan.files, &CabPlan::File::losesBoth)) return ArcFailed;
         finishFiles();
-        if (kept == 0) return run.outcome();  // nothing could be read
+        if (m_kept == 0) return m_run.outcome();  // nothing could be read
         if (!writeTables()) return stopped();
-        if (const uint64_t volumeSize = WantedVolumeSize(run); volumeSize > 0 && !old)
-            return SplitCabinet(run, file.path(), volumeSize);
-        if (old && old->begin && !file.clearSignature()) return stopped();
-        return file.commit(newest);
+        if (const uint64_t volumeSize = WantedVolumeSize(m_run); volumeSize > 0 && !m_old)
+            return SplitCabinet(m_run, m_file.path(), volumeSize);
+        if (m_old && m_old->begin && !m_file.clearSignature()) return stopped();
+        return m_file.commit(m_newest);
     }
 
 private:
     int stopped() {
-        run.log("\naborted.");
-        return run.outcome() == ArcDone ? ArcFailed : run.outcome();
+        m_run.log("\naborted.");
+        return m_run.outcome() == ArcDone ? ArcFailed : m_run.outcome();
     }
 
     bool fits() {
         uint64_t size = 0;
-        for (const CabPlan::File& each : plan.files) size += each.entry.size;
-        if (size < longestCabinet && plan.files.size() <= mostFiles && plan.folders.size() <= mostFolders) return true;
-        run.failed(run.command.archive, size < longestCabinet ? "キャビネットに格納できるファイルは 65,535 個までです。"
-                                                              : GetText(Str::FilesOver2GbNotSupported));
+        for (const CabPlan::File& each : m_plan.files) size += each.entry.size;
+        if (size < longestCabinet && m_plan.files.size() <= mostFiles && m_plan.folders.size() <= mostFolders)
+            return true;
+        m_run.failed(m_run.command.archive, size < longestCabinet
+                                                ? "キャビネットに格納できるファイルは 65,535 個までです。"
+                                                : GetText(Str::FilesOver2GbNotSupported));
         return false;
     }
 
     // What stands before the tables, and room for these.
     bool begin() {
-        if (!old) {
-            header = NewCabHeader(0, 0, {});
+        if (!m_old) {
+            m_header = NewCabHeader(0, 0, {});
         } else {
-            source = old->open();
-            header.resize(static_cast<size_t>(old->foldersAt - old->begin));
-            if (!source || !ReadAt(source.get(), old->begin, header.data(), header.size())) return false;
-            if (old->begin && !file.copy(source.get(), 0, old->begin)) return false;
-            ForgetCabSignature(header);
+            m_source = m_old->open();
+            m_header.resize(static_cast<size_t>(m_old->foldersAt - m_old->begin));
+            if (!m_source || !ReadAt(m_source.get(), m_old->begin, m_header.data(), m_header.size())) return false;
+            if (m_old->begin && !m_file.copy(m_source.get(), 0, m_old->begin)) return false;
+            ForgetCabSignature(m_header);
         }
-        cabinetAt = file.position();
-        blockCounts.resize(plan.folders.size());
-        starts.resize(plan.folders.size());
-        return file.write(std::string(tables().size(), '\0'));
+        m_cabinetAt = m_file.position();
+        m_blockCounts.resize(m_plan.folders.size());
+        m_starts.resize(m_plan.folders.size());
+        return m_file.write(std::string(tables().size(), '\0'));
     }
 
     std::string tables() const {
         CabTables made;
-        const uint8_t reserve = old ? old->folderReserve : 0;
-        for (size_t i = 0; i < plan.folders.size(); ++i) {
-            const CabPlan::Folder& folder = plan.folders[i];
+        const uint8_t reserve = m_old ? m_old->folderReserve : 0;
+        for (size_t i = 0; i < m_plan.folders.size(); ++i) {
+            const CabPlan::Folder& folder = m_plan.folders[i];
             const std::string reserved =
-                folder.old ? cabinet->folders()[*folder.old].reserved : std::string(reserve, '\0');
-            made.addFolder(starts[i], blockCounts[i], folder.type, reserved);
+                folder.old ? m_cabinet->folders()[*folder.old].reserved : std::string(reserve, '\0');
+            made.addFolder(m_starts[i], m_blockCounts[i], folder.type, reserved);
         }
-        for (const CabPlan::File& each : plan.files) {
+        for (const CabPlan::File& each : m_plan.files) {
             if (!each.isLost) made.addFile(each.entry, static_cast<uint16_t>(each.entry.folder));
         }
-        return made.finish(header, file.position() - cabinetAt);
+        return made.finish(m_header, m_file.position() - m_cabinetAt);
     }
 
     void startProgress() {
         uint64_t bytes = 0;
         uint32_t files = 0;
-        for (const CabPlan::Folder& folder : plan.folders) {
+        for (const CabPlan::Folder& folder : m_plan.folders) {
             bytes += folder.length;
             files += static_cast<uint32_t>(folder.files.size());
         }
-        run.start(bytes, files);
+        m_run.start(bytes, files);
     }
 
     bool copyFolder(uint32_t number) {
-        const CabFolder& folder = cabinet->folders()[*plan.folders[number].old];
+        const CabFolder& folder = m_cabinet->folders()[*m_plan.folders[number].old];
         const CabFolder::Part& part = folder.parts.front();
-        CabBlockReader blocks(*cabinet, folder);
+        CabBlockReader blocks(*m_cabinet, folder);
         CabBlockReader::State state;
-        while ((state = blocks.next()) == CabBlockReader::Good && !run.cancelled()) continue;
-        if (run.cancelled()) return false;
+        while ((state = blocks.next()) == CabBlockReader::Good && !m_run.cancelled()) continue;
+        if (m_run.cancelled()) return false;
         if (state != CabBlockReader::End) {  // a change must not make damaged data look sound
-            run.abort(run.command.archive, GetText(Str::ArchiveIsBroken));
+            m_run.abort(m_run.command.archive, GetText(Str::ArchiveIsBroken));
             return false;
         }
-        starts[number] = file.position() - cabinetAt;
-        blockCounts[number] = part.blocks;
-        return part.blocks == 0 || file.copy(source.get(), part.at, blocks.end());
+        m_starts[number] = m_file.position() - m_cabinetAt;
+        m_blockCounts[number] = part.blocks;
+        return part.blocks == 0 || m_file.copy(m_source.get(), part.at, blocks.end());
     }
 
     bool take(CabPiece&& piece) {
-        if (piece.isFirst) starts[piece.folder] = file.position() - cabinetAt;
+        if (piece.isFirst) m_starts[piece.folder] = m_file.position() - m_cabinetAt;
         for (const CabPiece::Trouble& trouble : piece.troubles) {
-            CabPlan::File& lost = plan.files[trouble.file];
-            if (!lost.isLost) run.failed(lost.source, SystemErrorText(trouble.reason));
+            CabPlan::File& lost = m_plan.files[trouble.file];
+            if (!lost.isLost) m_run.failed(lost.source, SystemErrorText(trouble.reason));
             lost.isLost = true;
         }
-        blockCounts[piece.folder] = static_cast<uint16_t>(blockCounts[piece.folder] + piece.blocks);
-        return file.write(piece.bytes);
+        m_blockCounts[piece.folder] = static_cast<uint16_t>(m_blockCounts[piece.folder] + piece.blocks);
+        return m_file.write(piece.bytes);
     }
 
     void finishFiles() {
-        const bool adding = run.command.letter == 'a';
-        for (const CabPlan::File& each : plan.files) {
+        const bool adding = m_run.command.letter == 'a';
+        for (const CabPlan::File& each : m_plan.files) {
             if (each.isLost) continue;
-            const bool isNew = !plan.folders[each.entry.folder].old;
-            kept += isNew || !adding;
-            newest = std::max(newest, FromDosTime(each.entry.dosTime));
+            const bool isNew = !m_plan.folders[each.entry.folder].old;
+            m_kept += isNew || !adding;
+            m_newest = std::max(m_newest, FromDosTime(each.entry.dosTime));
             if (!adding || !isNew) continue;
-            run.done({" Adding: ", each.entry.path}, EngineRun::Kind::File, each.entry.size);
+            m_run.done({" Adding: ", each.entry.path}, EngineRun::Kind::File, each.entry.size);
         }
     }
 
     bool writeTables() {
-        const uint64_t size = file.position() - cabinetAt;
+        const uint64_t size = m_file.position() - m_cabinetAt;
         if (size > longestCabinet) {
-            run.abort(run.command.archive, GetText(Str::FilesOver2GbNotSupported));
+            m_run.abort(m_run.command.archive, GetText(Str::FilesOver2GbNotSupported));
             return false;
         }
-        return file.writeAt(cabinetAt, tables());
+        return m_file.writeAt(m_cabinetAt, tables());
     }
 
-    EngineRun& run;
-    const CabVolume* const old;
-    const Cabinet* const cabinet;
-    CabPlan& plan;
-    NewArchiveFile file;
-    Descriptor source;       // the old one
-    std::string header;      // up to the folder table
-    uint64_t cabinetAt = 0;  // behind the program in front
-    std::vector<uint64_t> starts;
-    std::vector<uint16_t> blockCounts;
-    size_t kept = 0;
-    FileTime newest = NoTime;
+    EngineRun& m_run;
+    const CabVolume* const m_old;
+    const Cabinet* const m_cabinet;
+    CabPlan& m_plan;
+    NewArchiveFile m_file;
+    Descriptor m_source;       // the old one
+    std::string m_header;      // up to the folder table
+    uint64_t m_cabinetAt = 0;  // behind the program in front
+    std::vector<uint64_t> m_starts;
+    std::vector<uint16_t> m_blockCounts;
+    size_t m_kept = 0;
+    FileTime m_newest = NoTime;
 };
 
 }  // namespace

@@ -24,10 +24,10 @@ class MsZipPacker {
 public:
     MsZipPacker() {
         constexpr int rawDeflate = -15, mostMemory = 9;
-        if (deflateInit2(&stream, 6, Z_DEFLATED, rawDeflate, mostMemory, Z_DEFAULT_STRATEGY) != Z_OK)
+        if (deflateInit2(&m_stream, 6, Z_DEFLATED, rawDeflate, mostMemory, Z_DEFAULT_STRATEGY) != Z_OK)
             throw std::bad_alloc();
     }
-    ~MsZipPacker() { deflateEnd(&stream); }
+    ~MsZipPacker() { deflateEnd(&m_stream); }
     MsZipPacker(const MsZipPacker&) = delete;
     MsZipPacker& operator=(const MsZipPacker&) = delete;
 
@@ -37,14 +37,14 @@ public:
         constexpr size_t storedHeader = 5;
         std::string packed(2 + storedHeader + bytes.size(), '\0');
         packed.replace(0, 2, "CK");
-        deflateReset(&stream);
-        if (!before.empty()) deflateSetDictionary(&stream, data(before), static_cast<uInt>(before.size()));
-        stream.next_in = const_cast<Bytef*>(data(bytes));
-        stream.avail_in = static_cast<uInt>(bytes.size());
-        stream.next_out = reinterpret_cast<Bytef*>(packed.data()) + 2;
-        stream.avail_out = static_cast<uInt>(packed.size() - 2);
-        if (deflate(&stream, Z_FINISH) == Z_STREAM_END) {
-            packed.resize(packed.size() - stream.avail_out);
+        deflateReset(&m_stream);
+        if (!before.empty()) deflateSetDictionary(&m_stream, data(before), static_cast<uInt>(before.size()));
+        m_stream.next_in = const_cast<Bytef*>(data(bytes));
+        m_stream.avail_in = static_cast<uInt>(bytes.size());
+        m_stream.next_out = reinterpret_cast<Bytef*>(packed.data()) + 2;
+        m_stream.avail_out = static_cast<uInt>(packed.size() - 2);
+        if (deflate(&m_stream, Z_FINISH) == Z_STREAM_END) {
+            packed.resize(packed.size() - m_stream.avail_out);
             return packed;
         }
         const auto length = static_cast<uint16_t>(bytes.size());
@@ -55,7 +55,7 @@ public:
 
 private:
     static const Bytef* data(std::string_view bytes) { return reinterpret_cast<const Bytef*>(bytes.data()); }
-    z_stream stream{};
+    z_stream m_stream{};
 };
 
 struct Place {
@@ -71,12 +71,12 @@ public:
         CabPiece piece;
         piece.folder = place.folder;
         piece.isFirst = place.at == 0;
-        bytes.assign(place.length, '\0');
+        m_bytes.assign(place.length, '\0');
         read(plan, folder, place.at, piece);
         const std::vector<std::string> packed =
             pack(folder.type, piece.isFirst, place.at + place.length == folder.length);
-        for (size_t at = 0; at < bytes.size(); at += CabBlockSize) {
-            const auto length = static_cast<uint16_t>(std::min(CabBlockSize, bytes.size() - at));
+        for (size_t at = 0; at < m_bytes.size(); at += CabBlockSize) {
+            const auto length = static_cast<uint16_t>(std::min(CabBlockSize, m_bytes.size() - at));
             piece.bytes += MakeCabBlock(packed[piece.blocks++], length, reserve);
         }
         return piece;
@@ -84,25 +84,26 @@ public:
 
 private:
     std::vector<std::string> pack(uint16_t type, bool isFirst, bool isLast) {
-        if (bytes.empty()) return {};
+        if (m_bytes.empty()) return {};
         if (CabMethodOf(type) == CabMethod::Lzx) {
-            if (!lzx || lzx->windowBits != CabWindowOf(type)) lzx = std::make_unique<LzxEncoder>(CabWindowOf(type));
-            return lzx->pack(bytes, isFirst, isLast);
+            if (!m_lzx || m_lzx->windowBits != CabWindowOf(type))
+                m_lzx = std::make_unique<LzxEncoder>(CabWindowOf(type));
+            return m_lzx->pack(m_bytes, isFirst, isLast);
         }
         std::vector<std::string> blocks;
         std::string_view before;
         const bool isPacked = CabMethodOf(type) == CabMethod::MsZip;
-        if (isPacked && !msZip) msZip = std::make_unique<MsZipPacker>();
-        for (size_t at = 0; at < bytes.size(); at += CabBlockSize) {
-            const std::string_view plain = std::string_view(bytes).substr(at, CabBlockSize);
-            blocks.push_back(isPacked ? msZip->block(before, plain) : std::string(plain));
+        if (isPacked && !m_msZip) m_msZip = std::make_unique<MsZipPacker>();
+        for (size_t at = 0; at < m_bytes.size(); at += CabBlockSize) {
+            const std::string_view plain = std::string_view(m_bytes).substr(at, CabBlockSize);
+            blocks.push_back(isPacked ? m_msZip->block(before, plain) : std::string(plain));
             before = plain;
         }
         return blocks;
     }
 
     void read(const CabPlan& plan, const CabPlan::Folder& folder, uint64_t from, CabPiece& piece) {
-        const uint64_t to = from + bytes.size();
+        const uint64_t to = from + m_bytes.size();
         auto file = std::partition_point(folder.files.begin(), folder.files.end(), [&](uint32_t index) {
             const CabFile& entry = plan.files[index].entry;
             return uint64_t{entry.offset} + entry.size <= from;
@@ -115,7 +116,7 @@ private:
             const uint64_t end = std::min(uint64_t{entry.offset} + entry.size, to);
             const Descriptor opened(open(source.source.c_str(), O_RDONLY | O_CLOEXEC));
             errno = opened ? 0 : errno;
-            if (opened && ReadAt(opened.get(), source.sourceAt + begin - entry.offset, bytes.data() + (begin - from),
+            if (opened && ReadAt(opened.get(), source.sourceAt + begin - entry.offset, m_bytes.data() + (begin - from),
                                  static_cast<size_t>(end - begin)))
                 continue;
             piece.troubles.push_back(
@@ -123,9 +124,9 @@ private:
         }
     }
 
-    std::string bytes;
-    std::unique_ptr<MsZipPacker> msZip;
-    std::unique_ptr<LzxEncoder> lzx;
+    std::string m_bytes;
+    std::unique_ptr<MsZipPacker> m_msZip;
+    std::unique_ptr<LzxEncoder> m_lzx;
 };
 
 }  // namespace

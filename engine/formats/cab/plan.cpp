@@ -2,14 +2,14 @@
 
 uint32_t CabPlan::keep(uint32_t oldFolder, uint16_t type) {
     folders.push_back({oldFolder, type});
-    isOpen = false;
+    m_isOpen = false;
     return static_cast<uint32_t>(folders.size() - 1);
 }
 
 void CabPlan::pack(File file, uint16_t type) {
-    if (!isOpen || folders.back().type != type || folders.back().length >= fullFolder) {
+    if (!m_isOpen || folders.back().type != type || folders.back().length >= fullFolder) {
         folders.push_back({std::nullopt, type});
-        isOpen = true;
+        m_isOpen = true;
     }
     Folder& folder = folders.back();
     file.entry.folder = static_cast<uint32_t>(folders.size() - 1);

@@ -31,8 +31,8 @@ struct CabPlan {
     uint32_t keep(uint32_t oldFolder, uint16_t type);  // the new number
     // Into the last folder when it has the same type and room, else into a new one.
     void pack(File file, uint16_t type);
-    void endFolder() { isOpen = false; }  // what comes next does not belong to it
+    void endFolder() { m_isOpen = false; }  // what comes next does not belong to it
 
 private:
-    bool isOpen = false;
+    bool m_isOpen = false;
 };

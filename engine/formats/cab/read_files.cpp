@@ -16,119 +16,121 @@ constexpr EntryWords words = {.tested = "checked "};
 class Job {
 public:
     Job(EngineRun& run, Cabinet& cabinet)
-        : run(run),
-          cabinet(cabinet),
-          sink(run, words),
-          testing(run.command.letter == 't'),
-          onlyOpened(run.has("-k-")),
-          wantsAll(run.command.names.empty() && !onlyOpened) {}
+        : m_run(run),
+          m_cabinet(cabinet),
+          m_sink(run, words),
+          m_testing(run.command.letter == 't'),
+          m_onlyOpened(run.has("-k-")),
+          m_wantsAll(run.command.names.empty() && !m_onlyOpened) {}
 
     int all() {
-        run.log((testing ? "Testing archive : " : "Extracting from archive : ") + run.command.archive + "\n");
-        if (const std::string note = LeadingDataNote(run.file()); testing && !note.empty()) run.log(note);
-        if (testing && cabinet.isSet()) run.log(GetText(Str::IsMultiVolumeArchive));
+        m_run.log((m_testing ? "Testing archive : " : "Extracting from archive : ") + m_run.command.archive + "\n");
+        if (const std::string note = LeadingDataNote(m_run.file()); m_testing && !note.empty()) m_run.log(note);
+        if (m_testing && m_cabinet.isSet()) m_run.log(GetText(Str::IsMultiVolumeArchive));
         choose();
-        if (!sink.begin() || !sink.hasRoom(start())) return ArcFailed;
+        if (!m_sink.begin() || !m_sink.hasRoom(start())) return ArcFailed;
         // What lies whole in the volumes that are here does not wait for the others.
         while (true) {
             takeWhatIsHere();
-            testing ? test() : extract();
-            if (run.cancelled() || !lacksVolume()) break;
-            const auto path = run.nextVolume(cabinet.wantedNext());
+            m_testing ? test() : extract();
+            if (m_run.cancelled() || !lacksVolume()) break;
+            const auto path = m_run.nextVolume(m_cabinet.wantedNext());
             if (!path) break;
-            if (!cabinet.openNext(*path)) continue;
+            if (!m_cabinet.openNext(*path)) continue;
             choose();
             start();
         }
-        if (!run.cancelled()) reportMissing();
-        sink.finish();
-        if (run.cancelled()) {
-            run.log("\naborted.");
-            return run.outcome();
+        if (!m_run.cancelled()) reportMissing();
+        m_sink.finish();
+        if (m_run.cancelled()) {
+            m_run.log("\naborted.");
+            return m_run.outcome();
         }
-        if (!testing) return run.outcome();
-        run.log(GetText(isBroken ? Str::ArchiveIsBroken : Str::NoErrors));
-        return isBroken ? ArcDamaged : run.outcome();
+        if (!m_testing) return m_run.outcome();
+        m_run.log(GetText(m_isBroken ? Str::ArchiveIsBroken : Str::NoErrors));
+        return m_isBroken ? ArcDamaged : m_run.outcome();
     }
 
 private:
     void choose() {
-        Selection selection(run.command.names);
+        Selection selection(m_run.command.names);
         std::vector<std::string_view> paths;
-        for (const CabFile& file : cabinet.files()) paths.push_back(file.path);
+        for (const CabFile& file : m_cabinet.files()) paths.push_back(file.path);
         if (!selection.everything()) selection.settle(paths);
-        taken.resize(paths.size());
-        comesAgain.resize(paths.size());
-        wanted.clear();
+        m_taken.resize(paths.size());
+        m_comesAgain.resize(paths.size());
+        m_wanted.clear();
         for (uint32_t index = 0; index < paths.size(); ++index) {
-            if (onlyOpened && cabinet.volumes()[cabinet.files()[index].volume].path != run.command.archive) continue;
-            if (selection.wants(paths[index], index) && !taken[index]) wanted.push_back(index);
+            if (m_onlyOpened && m_cabinet.volumes()[m_cabinet.files()[index].volume].path != m_run.command.archive)
+                continue;
+            if (selection.wants(paths[index], index) && !m_taken[index]) m_wanted.push_back(index);
         }
-        missing = selection.notFound();
+        m_missing = selection.notFound();
     }
 
     uint64_t start() {
         uint64_t bytes = 0;
-        for (const uint32_t index : wanted) bytes += cabinet.files()[index].size;
-        run.start(bytes, static_cast<uint32_t>(wanted.size()));
+        for (const uint32_t index : m_wanted) bytes += m_cabinet.files()[index].size;
+        m_run.start(bytes, static_cast<uint32_t>(m_wanted.size()));
         return bytes;
     }
 
     bool isHere(const CabFile& file) const {
-        if (file.folder >= cabinet.folders().size()) return false;
-        const CabFolder& folder = cabinet.folders()[file.folder];
+        if (file.folder >= m_cabinet.folders().size()) return false;
+        const CabFolder& folder = m_cabinet.folders()[file.folder];
         if (folder.lacksBegin || !folder.lacksEnd) return !folder.lacksBegin;
         const uint64_t whole = uint64_t{folder.blocks() - 1} * CabBlockSize;  // the last block goes on there
         return uint64_t{file.offset} + file.size <= whole;
     }
 
     void takeWhatIsHere() {
-        chosen.assign(cabinet.folders().size(), {});
-        std::erase_if(wanted, [&](uint32_t index) {
-            const CabFile& file = cabinet.files()[index];
+        m_chosen.assign(m_cabinet.folders().size(), {});
+        std::erase_if(m_wanted, [&](uint32_t index) {
+            const CabFile& file = m_cabinet.files()[index];
             if (!isHere(file)) return false;
-            taken[index] = true;
-            comesAgain[index] = sink.expect(file.path);
-            chosen[file.folder].push_back(index);
+            m_taken[index] = true;
+            m_comesAgain[index] = m_sink.expect(file.path);
+            m_chosen[file.folder].push_back(index);
             return true;
         });
     }
 
     // Only what is wanted is worth a question.
     bool lacksVolume() const {
-        if (wantsAll) return !cabinet.wantedNext().empty();  // it may hold files that are not known yet
-        return std::ranges::any_of(wanted, [&](uint32_t index) {
-            const uint32_t folder = cabinet.files()[index].folder;
-            return folder < cabinet.folders().size() && cabinet.folders()[folder].lacksEnd;
+        if (m_wantsAll) return !m_cabinet.wantedNext().empty();  // it may hold files that are not known yet
+        return std::ranges::any_of(m_wanted, [&](uint32_t index) {
+            const uint32_t folder = m_cabinet.files()[index].folder;
+            return folder < m_cabinet.folders().size() && m_cabinet.folders()[folder].lacksEnd;
         });
     }
 
     void reportMissing() {
-        ReportNotFound(run, missing);
-        for (const uint32_t index : wanted) {
-            const CabFile& file = cabinet.files()[index];
-            const bool isLost = file.folder >= cabinet.folders().size();
-            const std::string volume = isLost ? "" : nameOfMissingVolume(cabinet.folders()[file.folder]);
-            run.failed(file.path, isLost ? GetText(Str::ArchiveIsBroken) : FormatText(Str::NamedItemNotFound, volume));
-            isBroken |= isLost;
+        ReportNotFound(m_run, m_missing);
+        for (const uint32_t index : m_wanted) {
+            const CabFile& file = m_cabinet.files()[index];
+            const bool isLost = file.folder >= m_cabinet.folders().size();
+            const std::string volume = isLost ? "" : nameOfMissingVolume(m_cabinet.folders()[file.folder]);
+            m_run.failed(file.path,
+                         isLost ? GetText(Str::ArchiveIsBroken) : FormatText(Str::NamedItemNotFound, volume));
+            m_isBroken |= isLost;
         }
-        const std::string& archive = run.command.archive;
-        if (wantsAll && wanted.empty() && !cabinet.wantedNext().empty())
-            run.failed(archive, FormatText(Str::NamedItemNotFound, cabinet.wantedNext()));
-        if (!cabinet.isDamaged() && !cabinet.isCut()) return;
-        run.failed(archive, FormatText(Str::CabinetBrokenSizeMismatch, archive));
-        isBroken = true;
+        const std::string& archive = m_run.command.archive;
+        if (m_wantsAll && m_wanted.empty() && !m_cabinet.wantedNext().empty())
+            m_run.failed(archive, FormatText(Str::NamedItemNotFound, m_cabinet.wantedNext()));
+        if (!m_cabinet.isDamaged() && !m_cabinet.isCut()) return;
+        m_run.failed(archive, FormatText(Str::CabinetBrokenSizeMismatch, archive));
+        m_isBroken = true;
     }
 
     std::string nameOfMissingVolume(const CabFolder& folder) const {
-        return folder.lacksBegin ? cabinet.volumes().front().previous : cabinet.volumes().back().next;
+        return folder.lacksBegin ? m_cabinet.volumes().front().previous : m_cabinet.volumes().back().next;
     }
 
     void extract() {
-        RunParallel(chosen.size(), WorkerCount(), [&](size_t folder, unsigned) {
-            if (!chosen[folder].empty())
-                ExtractCabFolder(run, sink, cabinet, folder, std::move(chosen[folder]), comesAgain);
-            return !run.cancelled();
+        RunParallel(m_chosen.size(), WorkerCount(), [&](size_t folder, unsigned) {
+            if (!m_chosen[folder].empty())
+                ExtractCabFolder(m_run, m_sink, m_cabinet, folder, std::move(m_chosen[folder]), m_comesAgain);
+            return !m_run.cancelled();
         });
     }
 
@@ -139,44 +141,44 @@ private:
     };
 
     void test() {
-        std::vector<Verdict> verdicts(chosen.size());
+        std::vector<Verdict> verdicts(m_chosen.size());
         RunInOrder(
-            chosen.size(), WorkerCount(), chosen.size(),
+            m_chosen.size(), WorkerCount(), m_chosen.size(),
             [&](size_t folder, unsigned) {
-                if (!run.cancelled() && !chosen[folder].empty()) verdicts[folder] = testFolder(folder);
+                if (!m_run.cancelled() && !m_chosen[folder].empty()) verdicts[folder] = testFolder(folder);
             },
             [&](size_t folder) {
-                if (!run.cancelled() && !chosen[folder].empty()) tell(folder, verdicts[folder]);
-                return !run.cancelled();
+                if (!m_run.cancelled() && !m_chosen[folder].empty()) tell(folder, verdicts[folder]);
+                return !m_run.cancelled();
             });
     }
 
     void tell(size_t number, const Verdict& verdict) {
-        run.log("checking data area #" + std::to_string(number) + "...");
-        for (const uint32_t index : chosen[number]) {
-            const CabFile& file = cabinet.files()[index];
+        m_run.log("checking data area #" + std::to_string(number) + "...");
+        for (const uint32_t index : m_chosen[number]) {
+            const CabFile& file = m_cabinet.files()[index];
             if (verdict.isSound)
-                run.done({words.tested, file.path}, EngineRun::Kind::File, file.size);
+                m_run.done({words.tested, file.path}, EngineRun::Kind::File, file.size);
             else
-                run.refused({words.tested, file.path}, CabTroubleText(verdict.data));
+                m_run.refused({words.tested, file.path}, CabTroubleText(verdict.data));
         }
-        run.log(verdict.isSound ? "> Check sum ok!\n" : verdict.text);
-        isBroken |= !verdict.isSound;
+        m_run.log(verdict.isSound ? "> Check sum ok!\n" : verdict.text);
+        m_isBroken |= !verdict.isSound;
     }
 
     Verdict testFolder(size_t number) {
         Verdict verdict;
         uint64_t length = 0;
-        for (const uint32_t index : chosen[number]) {
-            const CabFile& file = cabinet.files()[index];
-            run.item(file.path);
+        for (const uint32_t index : m_chosen[number]) {
+            const CabFile& file = m_cabinet.files()[index];
+            m_run.item(file.path);
             length = std::max(length, uint64_t{file.offset} + file.size);
         }
-        const CabFolder& folder = cabinet.folders()[number];
-        CabBlockReader blocks(cabinet, folder);
+        const CabFolder& folder = m_cabinet.folders()[number];
+        CabBlockReader blocks(m_cabinet, folder);
         const CabData data = UnpackCabFolder(blocks, folder, length, [&](std::string_view piece) {
-            run.advance(piece.size());
-            return !run.cancelled();
+            m_run.advance(piece.size());
+            return !m_run.cancelled();
         });
         verdict.data = data;
         verdict.isSound = data == CabData::Good;
@@ -190,22 +192,22 @@ private:
         // Behind the last file, or behind the damage, there are still checksums.
         auto state = data == CabData::Good || data == CabData::BadChecksum ? blocks.next() : CabBlockReader::End;
         for (; state == CabBlockReader::Good || state == CabBlockReader::BadChecksum; state = blocks.next()) {
-            if (run.cancelled()) return verdict;
+            if (m_run.cancelled()) return verdict;
             if (state == CabBlockReader::BadChecksum) tellBadBlock();
         }
         verdict.isSound &= state == CabBlockReader::End;
         return verdict;
     }
 
-    EngineRun& run;
-    Cabinet& cabinet;
-    EntrySink sink;
-    const bool testing, onlyOpened, wantsAll;
-    std::vector<uint32_t> wanted;               // files that are still to be read
-    std::vector<bool> taken, comesAgain;        // of every file
-    std::vector<std::vector<uint32_t>> chosen;  // files of each folder that are read now
-    std::vector<std::string> missing;
-    bool isBroken = false;
+    EngineRun& m_run;
+    Cabinet& m_cabinet;
+    EntrySink m_sink;
+    const bool m_testing, m_onlyOpened, m_wantsAll;
+    std::vector<uint32_t> m_wanted;               // files that are still to be read
+    std::vector<bool> m_taken, m_comesAgain;      // of every file
+    std::vector<std::vector<uint32_t>> m_chosen;  // files of each folder that are read now
+    std::vector<std::string> m_missing;
+    bool m_isBroken = false;
 };
 
 }  // namespace

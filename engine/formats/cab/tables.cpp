@@ -28,8 +28,8 @@ void ForgetCabSignature(std::string& header) {
 void CabTables::addFolder(uint64_t firstBlock, uint16_t blocks, uint16_t type, std::string_view reserved) {
     ByteWriter entry;
     entry.u32(static_cast<uint32_t>(firstBlock)).u16(blocks).u16(type).text(reserved);
-    folders += entry.bytes;
-    ++folderCount;
+    m_folders += entry.bytes;
+    ++m_folderCount;
 }
 
 void CabTables::addFile(const CabFile& file, uint16_t folder) {
@@ -37,14 +37,14 @@ void CabTables::addFile(const CabFile& file, uint16_t folder) {
     entry.u32(file.size).u32(file.offset).u16(folder);
     entry.u16(static_cast<uint16_t>(file.dosTime >> 16)).u16(static_cast<uint16_t>(file.dosTime));
     entry.u16(file.attributes).text(file.stored).u8(0);
-    files += entry.bytes;
-    ++fileCount;
+    m_files += entry.bytes;
+    ++m_fileCount;
 }
 
 std::string CabTables::finish(std::string header, uint64_t cabinetSize) const {
     const auto set = [&](size_t at, const ByteWriter& value) { header.replace(at, value.bytes.size(), value.bytes); };
     set(sizeAt, ByteWriter().u32(static_cast<uint32_t>(cabinetSize)));
-    set(filesAt, ByteWriter().u32(static_cast<uint32_t>(header.size() + folders.size())));
-    set(countsAt, ByteWriter().u16(folderCount).u16(fileCount));
-    return header + folders + files;
+    set(filesAt, ByteWriter().u32(static_cast<uint32_t>(header.size() + m_folders.size())));
+    set(countsAt, ByteWriter().u16(m_folderCount).u16(m_fileCount));
+    return header + m_folders + m_files;
 }

@@ -26,6 +26,6 @@ public:
     std::string finish(std::string header, uint64_t cabinetSize) const;
 
 private:
-    std::string folders, files;
-    uint16_t folderCount = 0, fileCount = 0;
+    std::string m_folders, m_files;
+    uint16_t m_folderCount = 0, m_fileCount = 0;
 };

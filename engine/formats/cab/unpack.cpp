@@ -26,23 +26,23 @@ public:
     std::string_view block(std::string_view packed, size_t length) {
         constexpr size_t room = 1 << 20;
         if (!packed.starts_with("CK")) return {};
-        if (bytes.size + length > room) {
-            memmove(bytes.symbols.get(), bytes.symbols.get() + bytes.size - CabBlockSize, CabBlockSize);
-            bytes.size = CabBlockSize;
+        if (m_bytes.size + length > room) {
+            memmove(m_bytes.symbols.get(), m_bytes.symbols.get() + m_bytes.size - CabBlockSize, CabBlockSize);
+            m_bytes.size = CabBlockSize;
         }
-        padded.assign(packed.substr(2)).append(InflatePadding, '\0');
-        InflateBits bits({padded.data(), packed.size() - 2}, 0);
-        const size_t begin = bytes.size;
+        m_padded.assign(packed.substr(2)).append(InflatePadding, '\0');
+        InflateBits bits({m_padded.data(), packed.size() - 2}, 0);
+        const size_t begin = m_bytes.size;
         BlockInflater::End end = BlockInflater::Next;
-        while (end == BlockInflater::Next) end = inflater.block(bits, bytes, begin + length - bytes.size);
-        if (end != BlockInflater::Last || bytes.size != begin + length) return {};
-        return {bytes.symbols.get() + begin, length};
+        while (end == BlockInflater::Next) end = m_inflater.block(bits, m_bytes, begin + length - m_bytes.size);
+        if (end != BlockInflater::Last || m_bytes.size != begin + length) return {};
+        return {m_bytes.symbols.get() + begin, length};
     }
 
 private:
-    BlockInflater inflater;
-    InflateRoom<char> bytes;
-    std::string padded;
+    BlockInflater m_inflater;
+    InflateRoom<char> m_bytes;
+    std::string m_padded;
 };
 
 }  // namespace

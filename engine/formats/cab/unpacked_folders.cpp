@@ -13,32 +13,32 @@
 
 UnpackedFolders::~UnpackedFolders() {
     std::error_code reason;
-    if (!name.empty() && !chosen) RemoveFolderTree(std::filesystem::path(name).parent_path(), reason);
+    if (!m_name.empty() && !m_chosen) RemoveFolderTree(std::filesystem::path(m_name).parent_path(), reason);
 }
 
 bool UnpackedFolders::open() {
     std::error_code reason;
-    const std::filesystem::path work = run.command.workFolder;
+    const std::filesystem::path work = m_run.command.workFolder;
     if (work.empty())
-        name = GetUniqueTempPath("decode", "folders", reason);
+        m_name = GetUniqueTempPath("decode", "folders", reason);
     else
-        name = chosen.emplace(work / (Xxh64Text(run.command.archive) + ".cab"), reason).path / "folders";
-    if (!reason) file.reset(::open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-    if (!file && !reason) reason = lastError();
-    if (reason) run.abort(run.command.archive, SystemErrorText(reason));
+        m_name = m_chosen.emplace(work / (Xxh64Text(m_run.command.archive) + ".cab"), reason).path / "folders";
+    if (!reason) m_file.reset(::open(m_name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    if (!m_file && !reason) reason = lastError();
+    if (reason) m_run.abort(m_run.command.archive, SystemErrorText(reason));
     return !reason;
 }
 
 UnpackedFolders::Data UnpackedFolders::add(const Cabinet& cabinet, uint32_t folder, uint64_t length) {
-    Data data{size};
-    if (!file && !open()) return data;
+    Data data{m_size};
+    if (!m_file && !open()) return data;
     CabBlockReader blocks(cabinet, cabinet.folders()[folder]);
     UnpackCabFolder(blocks, cabinet.folders()[folder], length, [&](std::string_view piece) {
         std::error_code reason;
-        if (!WriteAll(file.get(), piece, reason)) run.abort(run.command.archive, SystemErrorText(reason));
-        size += piece.size();
-        return !run.cancelled();
+        if (!WriteAll(m_file.get(), piece, reason)) m_run.abort(m_run.command.archive, SystemErrorText(reason));
+        m_size += piece.size();
+        return !m_run.cancelled();
     });
-    data.length = size - data.at;
+    data.length = m_size - data.at;
     return data;
 }

@@ -15,20 +15,20 @@ public:
         uint64_t at = 0;      // in the file
         uint64_t length = 0;  // as far as it could be read
     };
-    explicit UnpackedFolders(EngineRun& run) : run(run) {}
+    explicit UnpackedFolders(EngineRun& run) : m_run(run) {}
     ~UnpackedFolders();
     UnpackedFolders(const UnpackedFolders&) = delete;
     UnpackedFolders& operator=(const UnpackedFolders&) = delete;
 
     Data add(const Cabinet& cabinet, uint32_t folder, uint64_t length);  // a full disk ends the run
-    const std::string& path() const { return name; }
+    const std::string& path() const { return m_name; }
 
 private:
     bool open();
 
-    EngineRun& run;
-    std::optional<NearbyFolder> chosen;  // in the work folder that the command names
-    std::string name;
-    Descriptor file;
-    uint64_t size = 0;
+    EngineRun& m_run;
+    std::optional<NearbyFolder> m_chosen;  // in the work folder that the command names
+    std::string m_name;
+    Descriptor m_file;
+    uint64_t m_size = 0;
 };

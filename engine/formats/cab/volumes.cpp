@@ -40,9 +40,9 @@ struct Volume {
 class Layout {
 public:
     Layout(const Cabinet& cabinet, std::vector<std::vector<uint16_t>> blocks, size_t limit, size_t emptySize)
-        : blocks(std::move(blocks)), limit(limit), emptySize(emptySize), folderFiles(this->blocks.size()) {
-        for (const CabFile& file : cabinet.files()) folderFiles[file.folder].push_back(&file);
-        for (auto& files : folderFiles) {
+        : m_blocks(std::move(blocks)), m_limit(limit), m_emptySize(emptySize), m_folderFiles(this->m_blocks.size()) {
+        for (const CabFile& file : cabinet.files()) m_folderFiles[file.folder].push_back(&file);
+        for (auto& files : m_folderFiles) {
             std::stable_sort(files.begin(), files.end(),
                              [](const CabFile* a, const CabFile* b) { return a->offset < b->offset; });
         }
@@ -51,14 +51,14 @@ public:
     // False when a volume cannot even hold the names of the files that lie in one block.
     bool make() {
         begin();
-        for (uint32_t folder = 0; folder < blocks.size(); ++folder) {
+        for (uint32_t folder = 0; folder < m_blocks.size(); ++folder) {
             if (!addFolder(folder)) return false;
         }
         return true;
     }
 
     std::vector<Volume> volumes;
-    const std::vector<const CabFile*>& filesOf(uint32_t folder) const { return folderFiles[folder]; }
+    const std::vector<const CabFile*>& filesOf(uint32_t folder) const { return m_folderFiles[folder]; }
 
     static size_t firstBlockOf(const CabFile& file) { return file.offset / CabBlockSize; }
     static size_t lastBlockOf(const CabFile& file) {
@@ -66,21 +66,21 @@ public:
     }
     // An empty file at the end of a folder has no block of its own and goes with the last one.
     bool isIn(const CabFile& file, const Slice& slice) const {
-        const size_t last = blocks[slice.folder].empty() ? 0 : blocks[slice.folder].size() - 1;
+        const size_t last = m_blocks[slice.folder].empty() ? 0 : m_blocks[slice.folder].size() - 1;
         return std::min(firstBlockOf(file), last) <= slice.lastBlock &&
                std::min(lastBlockOf(file), last) >= slice.firstBlock;
     }
 
 private:
-    void begin() { volumes.push_back({{}, emptySize}); }
-    size_t left() const { return limit - std::min(limit, volumes.back().size); }
+    void begin() { volumes.push_back({{}, m_emptySize}); }
+    size_t left() const { return m_limit - std::min(m_limit, volumes.back().size); }
 
     // Room for the names of the files that come with this block.
     size_t namesOf(uint32_t folder, size_t block, bool isFirstHere) const {
         const Slice here{folder, block, block};
         const Slice before{folder, block - 1, block - 1};
         size_t size = 0;
-        const auto& files = folderFiles[folder];
+        const auto& files = m_folderFiles[folder];
         auto file = std::partition_point(files.begin(), files.end(),
                                          [&](const CabFile* each) { return lastBlockOf(*each) < block; });
         for (; file != files.end() && firstBlockOf(**file) <= block + 1; ++file) {
@@ -93,19 +93,19 @@ private:
     // Readers take it that no file begins behind a border in the folder that lies across it. So the border comes after
     // the begin of the last file, and a part of that block must fit here.
     size_t unsplitSize(uint32_t folder) const {
-        const size_t last = blocks[folder].size() - 1;
+        const size_t last = m_blocks[folder].size() - 1;
         const size_t border =
-            folderFiles[folder].empty() ? 0 : std::min(firstBlockOf(*folderFiles[folder].back()), last);
+            m_folderFiles[folder].empty() ? 0 : std::min(firstBlockOf(*m_folderFiles[folder].back()), last);
         size_t size = folderSize + 1;
         for (size_t block = 0; block <= border; ++block) {
             size += namesOf(folder, block, block == 0) + blockHeader;
-            if (block < border) size += blocks[folder][block];
+            if (block < border) size += m_blocks[folder][block];
         }
         return size;
     }
 
     bool addFolder(uint32_t folder) {
-        const size_t count = blocks[folder].size();
+        const size_t count = m_blocks[folder].size();
         if (count == 0) return addEmpty(folder);
         if (unsplitSize(folder) > left()) begin();
         if (unsplitSize(folder) > left()) return false;
@@ -114,7 +114,7 @@ private:
         for (size_t block = 0; block < count;) {
             Volume& volume = volumes.back();
             const size_t names = namesOf(folder, block, isFirstHere) + (isFirstHere ? folderSize : 0);
-            const size_t rest = blocks[folder][block] - skipped;
+            const size_t rest = m_blocks[folder][block] - skipped;
             // Behind a whole block there must be room for a part of the next one.
             const size_t nextPart = block + 1 < count ? blockHeader + 1 + namesOf(folder, block + 1, false) : 0;
             const bool isWhole = names + blockHeader + rest + nextPart <= left();
@@ -141,53 +141,53 @@ private:
 
     bool addEmpty(uint32_t folder) {
         size_t size = folderSize;
-        for (const CabFile* file : folderFiles[folder]) size += fileSize + file->stored.size();
+        for (const CabFile* file : m_folderFiles[folder]) size += fileSize + file->stored.size();
         if (size > left()) begin();
         volumes.back().slices.push_back({.folder = folder, .firstBlock = 0, .lastBlock = 0, .isEmpty = true});
         volumes.back().size += size;
-        return volumes.back().size <= limit;
+        return volumes.back().size <= m_limit;
     }
 
-    const std::vector<std::vector<uint16_t>> blocks;  // packed sizes
-    const size_t limit, emptySize;
-    std::vector<std::vector<const CabFile*>> folderFiles;
+    const std::vector<std::vector<uint16_t>> m_blocks;  // packed sizes
+    const size_t m_limit, m_emptySize;
+    std::vector<std::vector<const CabFile*>> m_folderFiles;
 };
 
 class Splitter {
 public:
-    Splitter(EngineRun& run, const Cabinet& cabinet) : run(run), cabinet(cabinet) {}
+    Splitter(EngineRun& run, const Cabinet& cabinet) : m_run(run), m_cabinet(cabinet) {}
 
     int all(uint64_t volumeSize) {
         std::vector<std::vector<uint16_t>> blocks;
-        for (const CabFolder& folder : cabinet.folders()) {
-            CabBlockReader reader(cabinet, folder);
+        for (const CabFolder& folder : m_cabinet.folders()) {
+            CabBlockReader reader(m_cabinet, folder);
             auto& sizes = blocks.emplace_back();
             while (reader.next() == CabBlockReader::Good)
                 sizes.push_back(static_cast<uint16_t>(reader.packed().size()));
         }
         const size_t names = 2 * (nameOf(100'000).size() + 2);
-        Layout layout(cabinet, std::move(blocks), static_cast<size_t>(volumeSize), headerSize + names);
-        if (!layout.make()) return fail(run.command.archive, GetText(Str::SomeErrorOccurred));
+        Layout layout(m_cabinet, std::move(blocks), static_cast<size_t>(volumeSize), headerSize + names);
+        if (!layout.make()) return fail(m_run.command.archive, GetText(Str::SomeErrorOccurred));
         for (size_t i = 0; i < layout.volumes.size(); ++i) {
             if (IsThere(pathOf(i)))
                 return fail(pathOf(i), SystemErrorText(std::make_error_code(std::errc::file_exists)));
         }
         for (size_t i = 0; i < layout.volumes.size(); ++i) {
             std::error_code reason;
-            if (!run.cancelled() && write(layout, i, reason)) continue;
-            for (const std::string& path : written) unlink(path.c_str());
-            return run.cancelled() ? run.outcome() : fail(pathOf(i), SystemErrorText(reason));
+            if (!m_run.cancelled() && write(layout, i, reason)) continue;
+            for (const std::string& path : m_written) unlink(path.c_str());
+            return m_run.cancelled() ? m_run.outcome() : fail(pathOf(i), SystemErrorText(reason));
         }
-        return run.outcome();
+        return m_run.outcome();
     }
 
 private:
     int fail(const std::string& path, const std::string& reason) {
-        run.abort(path, reason);
+        m_run.abort(path, reason);
         return ArcFailed;
     }
 
-    std::string pathOf(size_t volume) const { return CabVolumePath(run.command.archive, volume + 1); }
+    std::string pathOf(size_t volume) const { return CabVolumePath(m_run.command.archive, volume + 1); }
     std::string nameOf(size_t volume) const { return fs::path(pathOf(volume)).filename(); }
 
     bool write(const Layout& layout, size_t number, std::error_code& reason) {
@@ -210,7 +210,7 @@ private:
             !file.write(tables(layout, volume, header, starts, size), reason) ||
             !file.commit(reason, SafeFile::Keep, SafeFile::Later))
             return false;
-        written.push_back(path);
+        m_written.push_back(path);
         return true;
     }
 
@@ -221,7 +221,7 @@ private:
             const Slice& slice = volume.slices[i];
             const size_t blocks = slice.isEmpty ? 0 : slice.lastBlock - slice.firstBlock + 1;
             made.addFolder(starts.empty() ? 0 : starts[i], static_cast<uint16_t>(blocks),
-                           cabinet.folders()[slice.folder].type, {});
+                           m_cabinet.folders()[slice.folder].type, {});
             for (const CabFile* file : layout.filesOf(slice.folder)) {
                 if (layout.isIn(*file, slice)) made.addFile(*file, placeOf(*file, slice, static_cast<uint16_t>(i)));
             }
@@ -239,31 +239,31 @@ private:
 
     bool copy(const Slice& slice, SafeFile& file, uint64_t& size, std::error_code& reason) {
         // The slices follow one another, so each block is read once, or twice when it is split.
-        if (!reader || readFolder != slice.folder) {
-            reader = std::make_unique<CabBlockReader>(cabinet, cabinet.folders()[slice.folder]);
-            readFolder = slice.folder;
-            reader->next();
+        if (!m_reader || m_readFolder != slice.folder) {
+            m_reader = std::make_unique<CabBlockReader>(m_cabinet, m_cabinet.folders()[slice.folder]);
+            m_readFolder = slice.folder;
+            m_reader->next();
         }
         for (size_t block = slice.firstBlock; block <= slice.lastBlock; ++block) {
-            while (reader->number() <= block) {
-                if (reader->next() != CabBlockReader::Good) return false;
+            while (m_reader->number() <= block) {
+                if (m_reader->next() != CabBlockReader::Good) return false;
             }
-            std::string_view bytes = reader->packed();
+            std::string_view bytes = m_reader->packed();
             const bool isSplit = block == slice.lastBlock && slice.split;
             if (block == slice.firstBlock) bytes.remove_prefix(slice.skipped);
             if (isSplit) bytes = bytes.substr(0, slice.split);
-            const std::string made = MakeCabBlock(bytes, isSplit ? 0 : reader->length(), 0);
+            const std::string made = MakeCabBlock(bytes, isSplit ? 0 : m_reader->length(), 0);
             if (!file.write(made, reason)) return false;
             size += made.size();
         }
         return true;
     }
 
-    EngineRun& run;
-    const Cabinet& cabinet;
-    std::vector<std::string> written;
-    std::unique_ptr<CabBlockReader> reader;
-    uint32_t readFolder = 0;
+    EngineRun& m_run;
+    const Cabinet& m_cabinet;
+    std::vector<std::string> m_written;
+    std::unique_ptr<CabBlockReader> m_reader;
+    uint32_t m_readFolder = 0;
 };
 
 }  // namespace

@@ -17,7 +17,7 @@ void ignore(mspack_file*, const char*, ...) {}
 class Bridge : public mspack_system {
 public:
     Bridge(CabBlockReader& blocks, uint16_t type, uint32_t length, const std::function<bool(std::string_view)>& sink)
-        : mspack_system{}, blocks(blocks), sink(sink) {
+        : mspack_system{}, m_blocks(blocks), m_sink(sink) {
         constexpr uint32_t headerSize = 36, folderSize = 8, fileSize = 16 + 2;
         constexpr uint32_t dataAt = headerSize + folderSize + fileSize;
         ByteWriter tables;
@@ -25,7 +25,7 @@ public:
         tables.u16(1).u16(1).u16(0).u16(0).u16(0);
         tables.u32(dataAt).u16(static_cast<uint16_t>(blocks.total())).u16(type);
         tables.u32(length).u32(0).u16(0).u16(0x21).u16(0).u16(0).text(std::string_view("a\0", 2));
-        head = std::move(tables.bytes);
+        m_head = std::move(tables.bytes);
 
         open = [](mspack_system* self, const char*, int) {
             return reinterpret_cast<mspack_file*>(new File{static_cast<Bridge*>(self)});
@@ -36,8 +36,8 @@ public:
         };
         write = [](mspack_file* file, void* bytes, int count) {
             Bridge& bridge = *reinterpret_cast<File*>(file)->bridge;
-            bridge.stopped = !bridge.sink({static_cast<const char*>(bytes), static_cast<size_t>(count)});
-            return bridge.stopped ? -1 : count;
+            bridge.m_stopped = !bridge.m_sink({static_cast<const char*>(bytes), static_cast<size_t>(count)});
+            return bridge.m_stopped ? -1 : count;
         };
         seek = [](mspack_file* file, off_t offset, int mode) {
             File& it = *reinterpret_cast<File*>(file);
@@ -54,9 +54,9 @@ public:
 
     CabData trouble(int error) const {
         if (error == MSPACK_ERR_OK) return CabData::Good;
-        if (stopped) return CabData::Stopped;
-        if (state == CabBlockReader::BadChecksum) return CabData::BadChecksum;
-        return state == CabBlockReader::Cut ? CabData::Cut : CabData::Damaged;
+        if (m_stopped) return CabData::Stopped;
+        if (m_state == CabBlockReader::BadChecksum) return CabData::BadChecksum;
+        return m_state == CabBlockReader::Cut ? CabData::Cut : CabData::Damaged;
     }
 
 private:
@@ -67,11 +67,11 @@ private:
         int read(char* buffer, size_t room) {
             size_t done = 0;
             // While the library looks for the end of the name it would read into the data, which passes only once.
-            const bool isHead = at < static_cast<off_t>(bridge->head.size());
-            if (isHead) done = bridge->head.copy(buffer, room, static_cast<size_t>(at));
+            const bool isHead = at < static_cast<off_t>(bridge->m_head.size());
+            if (isHead) done = bridge->m_head.copy(buffer, room, static_cast<size_t>(at));
             while (done < room && !isHead && bridge->hasMore()) {
-                const size_t count = bridge->block.copy(buffer + done, room - done, bridge->taken);
-                bridge->taken += count;
+                const size_t count = bridge->m_block.copy(buffer + done, room - done, bridge->m_taken);
+                bridge->m_taken += count;
                 done += count;
             }
             at += static_cast<off_t>(done);
@@ -80,23 +80,23 @@ private:
     };
 
     bool hasMore() {
-        if (taken < block.size()) return true;
-        if (state != CabBlockReader::Good) return false;
-        state = blocks.next();
-        if (state != CabBlockReader::Good) return false;
+        if (m_taken < m_block.size()) return true;
+        if (m_state != CabBlockReader::Good) return false;
+        m_state = m_blocks.next();
+        if (m_state != CabBlockReader::Good) return false;
         ByteWriter header;
-        header.u32(0).u16(static_cast<uint16_t>(blocks.packed().size())).u16(blocks.length());
-        block = std::move(header.text(blocks.packed()).bytes);
-        taken = 0;
+        header.u32(0).u16(static_cast<uint16_t>(m_blocks.packed().size())).u16(m_blocks.length());
+        m_block = std::move(header.text(m_blocks.packed()).bytes);
+        m_taken = 0;
         return true;
     }
 
-    CabBlockReader& blocks;
-    const std::function<bool(std::string_view)>& sink;
-    std::string head, block;  // the block with its header, and what was read of it
-    size_t taken = 0;
-    CabBlockReader::State state = CabBlockReader::Good;
-    bool stopped = false;
+    CabBlockReader& m_blocks;
+    const std::function<bool(std::string_view)>& m_sink;
+    std::string m_head, m_block;  // the block with its header, and what was read of it
+    size_t m_taken = 0;
+    CabBlockReader::State m_state = CabBlockReader::Good;
+    bool m_stopped = false;
 };
 
 }  // namespace

@@ -4,6 +4,8 @@
 #include <array>
 #include <charconv>
 
+#include "common/text/path_words.h"
+
 namespace {
 
 template <typename Number>
@@ -61,7 +63,7 @@ bool ParseDgcaLine(std::string_view line, DgcaEntry& entry) {
         return false;
     entry.path = line;
     std::replace(entry.path.begin(), entry.path.end(), '\\', '/');
-    while (entry.path.ends_with('/')) entry.path.pop_back();
+    entry.path = WithoutSlash(entry.path);
     const auto has = [&](char letter) { return letters.find(letter) != letters.npos; };
     facts.attributes = static_cast<uint16_t>((has('A') ? AttributeArchive : 0) | (has('S') ? AttributeSystem : 0) |
                                              (has('H') ? AttributeHidden : 0) | (has('R') ? AttributeReadOnly : 0));

@@ -62,87 +62,88 @@ std::string forWine(std::string argument) {
 }  // namespace
 
 DgcaTool::DgcaTool(EngineRun& run)
-    : run(run), program(FindArcLibrary("DGCAC.EXE")), usesWine(isWindowsProgram(program)) {}
+    : m_run(run), m_program(FindArcLibrary("DGCAC.EXE")), m_usesWine(isWindowsProgram(m_program)) {}
 
 int DgcaTool::failure() const {
-    return isLocked ? ArcPasswordWrong : run.cancelled() ? run.outcome() : ArcFailed;
+    return m_isLocked ? ArcPasswordWrong : m_run.cancelled() ? m_run.outcome() : ArcFailed;
 }
 
 std::optional<std::string> DgcaTool::call(const std::vector<std::string>& arguments, const std::string& folder) {
-    const std::string& archive = run.command.archive;
-    const std::optional<std::filesystem::path> starter = usesWine ? FindArcLibrary("wine") : program;
+    const std::string& archive = m_run.command.archive;
+    const std::optional<std::filesystem::path> starter = m_usesWine ? FindArcLibrary("wine") : m_program;
     if (!starter) {
-        run.failed(archive, FormatText(Str::NamedItemNotFound, usesWine ? "wine" : "dgcac"));
+        m_run.failed(archive, FormatText(Str::NamedItemNotFound, m_usesWine ? "wine" : "dgcac"));
         return std::nullopt;
     }
     std::vector<std::string> words = {*starter};
-    if (usesWine) words.push_back(*program);
-    for (const std::string& argument : arguments) words.push_back(usesWine ? forWine(argument) : argument);
-    CancelWatch watch(run);
+    if (m_usesWine) words.push_back(*m_program);
+    for (const std::string& argument : arguments) words.push_back(m_usesWine ? forWine(argument) : argument);
+    CancelWatch watch(m_run);
     ConsoleOptions options{.folder = folder, .cancel = &watch.cancelled, .environment = {{"LC_ALL", "C.UTF-8"}}};
     // On a terminal Wine would mix its own control characters into the output.
-    if (usesWine)
+    if (m_usesWine)
         options.environment.emplace_back("WINEDEBUG", "-all");
     else
         options.answers = [this](std::string_view said) { return answer(said); };
-    wasAsked = isLocked = false;
+    m_wasAsked = m_isLocked = false;
     std::error_code reason;
     const ConsoleResult ended = RunConsoleTool(words, options, reason);
-    if (run.cancelled() || isLocked) return std::nullopt;
+    if (m_run.cancelled() || m_isLocked) return std::nullopt;
     constexpr int good = 0, withWarnings = 1;
     if (ended.exitCode == good || ended.exitCode == withWarnings) return ended.output;
     const std::string said = firstLine(ended.output);
-    run.failed(archive, reason ? SystemErrorText(reason) : said.empty() ? GetText(Str::ArchiveIsBroken) : said);
+    m_run.failed(archive, reason ? SystemErrorText(reason) : said.empty() ? GetText(Str::ArchiveIsBroken) : said);
     return std::nullopt;
 }
 
 std::string DgcaTool::answer(std::string_view said) {
     if (!isPasswordQuestion(said)) return {};
-    if (!password || mustAsk || wasAsked) {
+    if (!m_password || m_mustAsk || m_wasAsked) {
         std::string next;
-        isLocked = run.password(run.command.archive, password, next) != EngineRun::Answer::Given;
-        if (isLocked) return "\x04";  // the end of what can be read there
-        password = std::move(next);
-        mustAsk = false;
+        m_isLocked = m_run.password(m_run.command.archive, m_password, next) != EngineRun::Answer::Given;
+        if (m_isLocked) return "\x04";  // the end of what can be read there
+        m_password = std::move(next);
+        m_mustAsk = false;
     }
-    wasAsked = true;
-    return password->starts_with(KeyFileMark) ? "\x04" : *password;  // a key file goes into the next call
+    m_wasAsked = true;
+    return m_password->starts_with(KeyFileMark) ? "\x04" : *m_password;  // a key file goes into the next call
 }
 
 // The program has not asked for a password, and gets none as an argument, where every user could read it.
 bool DgcaTool::askForKeyFile() {
     std::string next;
-    const bool isGiven = run.password(run.command.archive, password, next) == EngineRun::Answer::Given;
-    isLocked = !isGiven || !next.starts_with(KeyFileMark);
-    if (isGiven && isLocked) run.failed(run.command.archive, "この書庫を開くにはキーファイルを指定してください。");
-    if (!isLocked) keyWords = keyWordsOf(password = std::move(next));
-    return !isLocked;
+    const bool isGiven = m_run.password(m_run.command.archive, m_password, next) == EngineRun::Answer::Given;
+    m_isLocked = !isGiven || !next.starts_with(KeyFileMark);
+    if (isGiven && m_isLocked)
+        m_run.failed(m_run.command.archive, "この書庫を開くにはキーファイルを指定してください。");
+    if (!m_isLocked) m_keyWords = keyWordsOf(m_password = std::move(next));
+    return !m_isLocked;
 }
 
 std::optional<std::string> DgcaTool::list() {
-    const std::string& archive = run.command.archive;
+    const std::string& archive = m_run.command.archive;
     while (true) {
         std::vector<std::string> words = {"l", "-w260", "-u"};
-        words.insert(words.end(), keyWords.begin(), keyWords.end());
+        words.insert(words.end(), m_keyWords.begin(), m_keyWords.end());
         words.push_back(archive);
         std::optional<std::string> said = call(words);
         if (!said) return std::nullopt;
         if (hasLine(*said, "File Read Error.")) {
-            run.failed(archive, GetText(Str::ArchiveIsBroken));
+            m_run.failed(archive, GetText(Str::ArchiveIsBroken));
             return std::nullopt;
         }
         if (!hasLine(*said, "encrypted.") && !hasLine(*said, "invalid keyfile.")) {
-            if (password) run.passwordAccepted(*password);
+            if (m_password) m_run.passwordAccepted(*m_password);
             return said;
         }
         const std::string keyFile = GetProfileString({"Ungca32", "KeyFile"});
-        const std::vector<std::string> chosen = keyWordsOf(password);
-        if (!chosen.empty() && chosen != keyWords) {
-            keyWords = chosen;
-        } else if (wasAsked) {
-            mustAsk = true;
-        } else if (keyWords.empty() && !keyFile.empty()) {
-            keyWords = {"-k", keyFile};
+        const std::vector<std::string> chosen = keyWordsOf(m_password);
+        if (!chosen.empty() && chosen != m_keyWords) {
+            m_keyWords = chosen;
+        } else if (m_wasAsked) {
+            m_mustAsk = true;
+        } else if (m_keyWords.empty() && !keyFile.empty()) {
+            m_keyWords = {"-k", keyFile};
         } else if (!askForKeyFile()) {
             return std::nullopt;
         }

@@ -8,13 +8,13 @@
 #include "engine/codecs/file_part.h"
 
 bool DiscFile::open(const std::string& path, std::error_code& reason) {
-    file.reset(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!file) {
+    m_file.reset(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!m_file) {
         reason = {errno, std::generic_category()};
         return false;
     }
-    const std::optional<uint64_t> length = ReadableLength(file.get(), reason);
-    total = length.value_or(0);
+    const std::optional<uint64_t> length = ReadableLength(m_file.get(), reason);
+    m_total = length.value_or(0);
     return length.has_value();
 }
 
@@ -22,5 +22,5 @@ bool DiscFile::read(uint64_t at, uint64_t length, std::string& bytes) const {
     bytes.clear();
     if (!holds(at, length)) return false;
     bytes.resize(length);
-    return ReadAt(file.get(), at, bytes.data(), bytes.size());
+    return ReadAt(m_file.get(), at, bytes.data(), bytes.size());
 }

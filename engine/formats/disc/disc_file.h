@@ -14,11 +14,11 @@ public:
     bool open(const std::string& path, std::error_code& reason);
     // Exactly that stretch; false when some of it lies outside the image or cannot be read.
     bool read(uint64_t at, uint64_t length, std::string& bytes) const;
-    bool holds(uint64_t at, uint64_t length) const { return at <= total && length <= total - at; }
-    uint64_t size() const { return total; }
-    int descriptor() const { return file.get(); }
+    bool holds(uint64_t at, uint64_t length) const { return at <= m_total && length <= m_total - at; }
+    uint64_t size() const { return m_total; }
+    int descriptor() const { return m_file.get(); }
 
 private:
-    Descriptor file;
-    uint64_t total = 0;
+    Descriptor m_file;
+    uint64_t m_total = 0;
 };

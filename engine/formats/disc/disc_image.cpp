@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "common/text/coding.h"
+#include "common/text/path_words.h"
 #include "engine/formats/disc/iso9660.h"
 #include "engine/formats/disc/udf.h"
 
@@ -39,39 +40,39 @@ bool hasNamesBeyond(const DiscTree& other, const DiscTree& unixTree) {
 bool DiscImage::read(const std::function<bool()>& stopped, const NameCoding& coding) {
     constexpr uint64_t mostInFolders = uint64_t{1} << 30;
     const auto emptyTree = [&] {
-        DiscTree empty(std::min(file.size(), mostInFolders));
+        DiscTree empty(std::min(m_file.size(), mostInFolders));
         empty.stopped = stopped;
         empty.names = coding;
         return empty;
     };
-    const IsoVolumes volumes = FindIsoVolumes(file);
-    tree = emptyTree();
-    if (IsUdf(file)) {
-        if (!ReadUdfFolders(file, tree)) return false;
-        names = "Udf";
+    const IsoVolumes volumes = FindIsoVolumes(m_file);
+    m_tree = emptyTree();
+    if (IsUdf(m_file)) {
+        if (!ReadUdfFolders(m_file, m_tree)) return false;
+        m_names = "Udf";
     } else if (volumes.joliet) {
-        ReadIsoFolders(file, *volumes.joliet, true, tree);
-        names = "Joliet";
+        ReadIsoFolders(m_file, *volumes.joliet, true, m_tree);
+        m_names = "Joliet";
     } else if (volumes.primary) {
-        ReadIsoFolders(file, *volumes.primary, false, tree);
-        names = "Iso";
-        unmarked = tree.unmarked;
-        return !tree.entries.empty() || !tree.damaged;
+        ReadIsoFolders(m_file, *volumes.primary, false, m_tree);
+        m_names = "Iso";
+        m_unmarked = m_tree.unmarked;
+        return !m_tree.entries.empty() || !m_tree.damaged;
     } else {
         return false;
     }
     if (volumes.primary) {
         DiscTree primary = emptyTree();
-        ReadIsoFolders(file, *volumes.primary, false, primary);
-        unmarked = primary.unmarked;
-        if (hasNamesBeyond(tree, primary)) {
-            tree = std::move(primary);
-            names = "Iso";
+        ReadIsoFolders(m_file, *volumes.primary, false, primary);
+        m_unmarked = primary.unmarked;
+        if (hasNamesBeyond(m_tree, primary)) {
+            m_tree = std::move(primary);
+            m_names = "Iso";
         } else {
             joinUnixFacts(primary);
         }
     }
-    return !tree.entries.empty() || !tree.damaged;
+    return !m_tree.entries.empty() || !m_tree.damaged;
 }
 
 // Images for Unix describe their files a second time, with modes and with links, which the other names turn into empty
@@ -85,15 +86,15 @@ void DiscImage::joinUnixFacts(const DiscTree& unixTree) {
         else if ((entry.mode || entry.isStrange) && entry.extents)
             files.emplace(unixTree.extents[entry.firstExtent].at, &entry);
     }
-    for (DiscEntry& entry : tree.entries) {
+    for (DiscEntry& entry : m_tree.entries) {
         if (entry.isFolder) continue;
         if (entry.extents) {
-            const auto same = files.find(tree.extents[entry.firstExtent].at);
+            const auto same = files.find(m_tree.extents[entry.firstExtent].at);
             if (same == files.end()) continue;
             entry.mode = same->second->mode;
             entry.isStrange |= same->second->isStrange;  // only Rock Ridge tells that the contents are packed
         } else if (!links.empty()) {
-            const auto link = links.find(tree.path(entry));
+            const auto link = links.find(m_tree.path(entry));
             if (link == links.end()) continue;
             entry.link = link->second->link;
             entry.mode = link->second->mode;
@@ -102,21 +103,21 @@ void DiscImage::joinUnixFacts(const DiscTree& unixTree) {
     }
     if (links.empty()) return;
     std::unordered_map<std::string, uint32_t> folders;
-    for (uint32_t folder = 0; folder < tree.folderCount(); ++folder) folders.emplace(tree.folderPath(folder), folder);
+    for (uint32_t folder = 0; folder < m_tree.folderCount(); ++folder)
+        folders.emplace(m_tree.folderPath(folder), folder);
     for (const auto& [path, link] : links) {
-        const size_t slash = path.rfind('/');
-        const auto folder = folders.find(slash == path.npos ? "" : path.substr(0, slash));
+        const auto folder = folders.find(FolderOf(path));
         if (folder == folders.end()) continue;
         DiscEntry entry = *link;
         entry.folder = folder->second;
         entry.firstExtent = entry.extents = 0;
-        tree.entries.push_back(std::move(entry));
+        m_tree.entries.push_back(std::move(entry));
     }
 }
 
 bool DiscImage::isSound(const DiscEntry& entry) const {
-    const auto first = tree.extents.begin() + entry.firstExtent;
+    const auto first = m_tree.extents.begin() + entry.firstExtent;
     return std::all_of(first, first + entry.extents, [&](const DiscExtent& extent) {
-        return !extent.isStored || file.holds(extent.at, extent.length);
+        return !extent.isStored || m_file.holds(extent.at, extent.length);
     });
 }

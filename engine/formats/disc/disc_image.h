@@ -7,21 +7,23 @@
 // those of ISO 9660.
 class DiscImage {
 public:
-    bool open(const std::string& path, std::error_code& reason) { return file.open(path, reason); }
+    bool open(const std::string& path, std::error_code& reason) { return m_file.open(path, reason); }
     // False for a kind of image that this reader does not know. `stopped` is asked now and then.
     bool read(const std::function<bool()>& stopped, const NameCoding& coding = NameCoding());
-    const std::vector<std::string>& unmarkedNames() const { return unmarked; }  // by which another coding may be chosen
+    const std::vector<std::string>& unmarkedNames() const {
+        return m_unmarked;
+    }  // by which another coding may be chosen
 
-    const DiscTree& contents() const { return tree; }
-    const char* method() const { return names; }
-    const DiscFile& bytes() const { return file; }
+    const DiscTree& contents() const { return m_tree; }
+    const char* method() const { return m_names; }
+    const DiscFile& bytes() const { return m_file; }
     bool isSound(const DiscEntry& entry) const;  // all of it lies in the image
 
 private:
     void joinUnixFacts(const DiscTree& unixTree);
 
-    DiscFile file;
-    DiscTree tree{0};
-    std::vector<std::string> unmarked;
-    const char* names = "";
+    DiscFile m_file;
+    DiscTree m_tree{0};
+    std::vector<std::string> m_unmarked;
+    const char* m_names = "";
 };

@@ -6,8 +6,8 @@
 #include "common/text/coding.h"
 
 uint32_t DiscTree::addFolder(uint32_t above, std::string_view name) {
-    folders.push_back({above, std::string(name)});
-    return static_cast<uint32_t>(folders.size() - 1);
+    m_folders.push_back({above, std::string(name)});
+    return static_cast<uint32_t>(m_folders.size() - 1);
 }
 
 std::string DiscTree::path(const DiscEntry& entry) const {
@@ -16,7 +16,7 @@ std::string DiscTree::path(const DiscEntry& entry) const {
 
 std::string DiscTree::folderPath(uint32_t folder) const {
     std::vector<std::string_view> parts;
-    for (; folder != Top; folder = folders[folder].above) parts.push_back(folders[folder].name);
+    for (; folder != Top; folder = m_folders[folder].above) parts.push_back(m_folders[folder].name);
     std::string path;
     for (auto part = parts.rbegin(); part != parts.rend(); ++part) {
         if (!path.empty()) path += '/';
@@ -26,11 +26,11 @@ std::string DiscTree::folderPath(uint32_t folder) const {
 }
 
 bool DiscTree::enter(uint64_t at, uint64_t length, unsigned depth) {
-    if (depth > deepest || length > left || !entered.insert(at).second) {
+    if (depth > deepest || length > m_left || !m_entered.insert(at).second) {
         damaged = true;
         return false;
     }
-    left -= length;
+    m_left -= length;
     return true;
 }
 

@@ -34,10 +34,10 @@ public:
     static constexpr unsigned deepest = 256;
 
     // `most`: no sound image has more bytes in its folders.
-    explicit DiscTree(uint64_t most) : left(most) {}
+    explicit DiscTree(uint64_t most) : m_left(most) {}
 
     uint32_t addFolder(uint32_t above, std::string_view name);
-    uint32_t folderCount() const { return static_cast<uint32_t>(folders.size()); }
+    uint32_t folderCount() const { return static_cast<uint32_t>(m_folders.size()); }
     std::string folderPath(uint32_t folder) const;
     std::string path(const DiscEntry& entry) const;
 
@@ -57,9 +57,9 @@ private:
         uint32_t above;
         std::string name;
     };
-    std::vector<Folder> folders = {{Top, ""}};
-    std::unordered_set<uint64_t> entered;
-    uint64_t left;
+    std::vector<Folder> m_folders = {{Top, ""}};
+    std::unordered_set<uint64_t> m_entered;
+    uint64_t m_left;
 };
 
 // A time as discs hold it. The zone is in minutes east of Greenwich. What is no date, or lies before there were such

@@ -55,29 +55,29 @@ void cutVersion(std::string& name, bool withPoint) {
 
 class Walk {
 public:
-    Walk(const DiscFile& file, bool isJoliet, DiscTree& tree) : file(file), isJoliet(isJoliet), tree(tree) {}
+    Walk(const DiscFile& file, bool isJoliet, DiscTree& tree) : m_file(file), m_isJoliet(isJoliet), m_tree(tree) {}
 
     void top(const IsoVolumes::Folder& folder) {
         std::string sector;
         Record self;
-        if (!isJoliet && file.read(folder.at, SectorSize, sector) && parse(sector, self))
-            fieldBegin = RockRidgeBegin(self.field);
+        if (!m_isJoliet && m_file.read(folder.at, SectorSize, sector) && parse(sector, self))
+            m_fieldBegin = RockRidgeBegin(self.field);
         walk(folder.at, folder.length, DiscTree::Top, 0);
     }
 
 private:
     void walk(uint64_t at, uint64_t length, uint32_t folder, unsigned depth) {
         constexpr uint64_t block = 32 * SectorSize;
-        if (length == 0 || !tree.enter(at, length, depth)) return;
+        if (length == 0 || !m_tree.enter(at, length, depth)) return;
         std::string bytes;
         bool goesOn = false;  // the last record's file has more parts
         for (uint64_t done = 0; done < length; done += block) {
-            if (!file.read(at + done, std::min(block, length - done), bytes)) {
-                tree.damaged = true;
+            if (!m_file.read(at + done, std::min(block, length - done), bytes)) {
+                m_tree.damaged = true;
                 return;
             }
             for (size_t sector = 0; sector < bytes.size(); sector += SectorSize) {
-                if (tree.stopped()) return;
+                if (m_tree.stopped()) return;
                 readSector(std::string_view(bytes).substr(sector, SectorSize), folder, depth, goesOn);
             }
         }
@@ -88,14 +88,14 @@ private:
         while (!sector.empty() && sector[0] != 0) {
             Record record;
             if (!parse(sector, record)) {
-                tree.damaged = true;
+                m_tree.damaged = true;
                 return;
             }
             sector.remove_prefix(static_cast<uint8_t>(sector[0]));
             const bool isSelfOrAbove = record.name.size() == 1 && static_cast<uint8_t>(record.name[0]) <= 1;
             if (isSelfOrAbove) continue;
             if (goesOn)
-                addExtent(tree.entries.back(), record);
+                addExtent(m_tree.entries.back(), record);
             else if (!add(record, folder, depth))
                 continue;
             goesOn = record.flags & Record::GoesOn;
@@ -105,7 +105,7 @@ private:
     void addExtent(DiscEntry& entry, const Record& record) {
         if (record.isInterleaved) entry.isStrange = true;
         if (record.length == 0) return;
-        tree.extents.push_back({record.at, record.length});
+        m_tree.extents.push_back({record.at, record.length});
         entry.size += record.length;
         ++entry.extents;
     }
@@ -113,13 +113,13 @@ private:
     std::string nameOf(const Record& record, const RockRidge& more) {
         const bool isFolder = record.flags & Record::Folder;
         std::string name;
-        if (isJoliet) {
+        if (m_isJoliet) {
             name = DecodeBigEndian(record.name);
             cutVersion(name, false);
         } else {
             const std::string_view bytes = more.name.empty() ? record.name : more.name;
-            if (!IsAscii(bytes)) tree.unmarked.emplace_back(bytes);
-            name = tree.names.text(bytes);
+            if (!IsAscii(bytes)) m_tree.unmarked.emplace_back(bytes);
+            name = m_tree.names.text(bytes);
             if (more.name.empty() && !isFolder) cutVersion(name, true);
         }
         return DiscName(std::move(name));
@@ -128,7 +128,8 @@ private:
     // True when the last entry is this record's file now.
     bool add(const Record& record, uint32_t folder, unsigned depth) {
         RockRidge more;
-        if (!isJoliet && record.field.size() > fieldBegin) more = ReadRockRidge(file, record.field.substr(fieldBegin));
+        if (!m_isJoliet && record.field.size() > m_fieldBegin)
+            more = ReadRockRidge(m_file, record.field.substr(m_fieldBegin));
         if (more.isMoved) return false;
         DiscEntry entry;
         entry.folder = folder;
@@ -140,12 +141,12 @@ private:
         entry.writeTime = more.writeTime != NoTime ? more.writeTime : record.writeTime;
         entry.mode = more.mode;
         if (S_ISLNK(more.mode)) entry.link = more.link;
-        entry.firstExtent = static_cast<uint32_t>(tree.extents.size());
+        entry.firstExtent = static_cast<uint32_t>(m_tree.extents.size());
         const bool isFolder = entry.isFolder;
         if (!isFolder) addExtent(entry, record);
-        tree.entries.push_back(std::move(entry));
+        m_tree.entries.push_back(std::move(entry));
         if (!isFolder) return true;
-        const uint32_t below = tree.addFolder(folder, tree.entries.back().name);
+        const uint32_t below = m_tree.addFolder(folder, m_tree.entries.back().name);
         if (more.movedTo)
             walkMoved(uint64_t{more.movedTo} * SectorSize, below, depth);
         else
@@ -157,16 +158,16 @@ private:
     void walkMoved(uint64_t at, uint32_t folder, unsigned depth) {
         std::string sector;
         Record self;
-        if (file.read(at, SectorSize, sector) && parse(sector, self))
+        if (m_file.read(at, SectorSize, sector) && parse(sector, self))
             walk(at, self.length, folder, depth + 1);
         else
-            tree.damaged = true;
+            m_tree.damaged = true;
     }
 
-    const DiscFile& file;
-    const bool isJoliet;
-    DiscTree& tree;
-    size_t fieldBegin = 0;
+    const DiscFile& m_file;
+    const bool m_isJoliet;
+    DiscTree& m_tree;
+    size_t m_fieldBegin = 0;
 };
 
 }  // namespace

@@ -21,91 +21,92 @@ uint32_t modeOf(const DiscEntry& entry) {
 class Job {
 public:
     Job(EngineRun& run, const DiscImage& image)
-        : run(run), image(image), contents(image.contents()), sink(run, words) {}
+        : m_run(run), m_image(image), m_contents(image.contents()), m_sink(run, words) {}
 
     int all() {
-        run.log("Processing archive: " + run.command.archive + "\n");
+        m_run.log("Processing archive: " + m_run.command.archive + "\n");
         choose();
-        run.start(bytes, static_cast<uint32_t>(chosen.size()));
-        if (!sink.begin() || !sink.hasRoom(bytes)) return ArcFailed;
-        comesAgain.resize(contents.entries.size());
-        for (const uint32_t index : chosen) {
-            const DiscEntry& entry = contents.entries[index];
+        m_run.start(m_bytes, static_cast<uint32_t>(m_chosen.size()));
+        if (!m_sink.begin() || !m_sink.hasRoom(m_bytes)) return ArcFailed;
+        m_comesAgain.resize(m_contents.entries.size());
+        for (const uint32_t index : m_chosen) {
+            const DiscEntry& entry = m_contents.entries[index];
             if (entry.isFolder)
-                sink.expectFolder(contents.path(entry), index, modeOf(entry));
+                m_sink.expectFolder(m_contents.path(entry), index, modeOf(entry));
             else
-                comesAgain[index] = sink.expect(contents.path(entry));
+                m_comesAgain[index] = m_sink.expect(m_contents.path(entry));
         }
-        RunParallel(chosen.size(), WorkerCount(), [&](size_t item, unsigned) {
-            read(chosen[item]);
-            return !run.cancelled();
+        RunParallel(m_chosen.size(), WorkerCount(), [&](size_t item, unsigned) {
+            read(m_chosen[item]);
+            return !m_run.cancelled();
         });
-        sink.finish();
-        if (!contents.damaged) return ArcDone;
-        run.failed(run.command.archive, GetText(Str::ArchiveIsBroken));
-        return run.cancelled() ? run.outcome() : sink.isTesting() ? ArcDamaged : ArcDone;
+        m_sink.finish();
+        if (!m_contents.damaged) return ArcDone;
+        m_run.failed(m_run.command.archive, GetText(Str::ArchiveIsBroken));
+        return m_run.cancelled() ? m_run.outcome() : m_sink.isTesting() ? ArcDamaged : ArcDone;
     }
 
 private:
     void choose() {
-        Selection selection(run.command.names);
+        Selection selection(m_run.command.names);
         std::vector<std::string> paths;
         if (!selection.everything()) {
-            for (const DiscEntry& entry : contents.entries) paths.push_back(contents.path(entry));
+            for (const DiscEntry& entry : m_contents.entries) paths.push_back(m_contents.path(entry));
             selection.settle({paths.begin(), paths.end()});
         }
-        for (uint32_t index = 0; index < contents.entries.size(); ++index) {
+        for (uint32_t index = 0; index < m_contents.entries.size(); ++index) {
             if (!selection.everything() && !selection.wants(paths[index], index)) continue;
-            chosen.push_back(index);
-            bytes += std::min(contents.entries[index].size, UINT64_MAX - bytes);
+            m_chosen.push_back(index);
+            m_bytes += std::min(m_contents.entries[index].size, UINT64_MAX - m_bytes);
         }
-        ReportNotFound(run, selection.notFound());
+        ReportNotFound(m_run, selection.notFound());
     }
 
     void read(uint32_t index) {
-        const DiscEntry& entry = contents.entries[index];
+        const DiscEntry& entry = m_contents.entries[index];
         OutputItem item;
-        item.path = contents.path(entry);
+        item.path = m_contents.path(entry);
         item.index = index;
         item.size = static_cast<int64_t>(std::min<uint64_t>(entry.size, INT64_MAX));
         item.writeTime = entry.writeTime;
         item.mode = modeOf(entry);
         item.attributes = entry.isHidden ? AttributeHidden : 0;
-        item.comesAgain = comesAgain[index];
-        run.item(item.path);
-        if (entry.isStrange || !image.isSound(entry)) {
+        item.comesAgain = m_comesAgain[index];
+        m_run.item(item.path);
+        if (entry.isStrange || !m_image.isSound(entry)) {
             const std::string reason = GetText(entry.isStrange ? Str::FormatNotSupported : Str::ArchiveIsBroken);
-            sink.damaged(item, reason, sink.isTesting() ? words.tested : words.extracted, "\t\tError : " + reason);
+            m_sink.damaged(item, reason, m_sink.isTesting() ? words.tested : words.extracted, "\t\tError : " + reason);
         } else if (entry.isFolder) {
-            sink.folder(item);
+            m_sink.folder(item);
         } else if (!entry.link.empty()) {
-            sink.link(item, entry.link);
-        } else if (sink.isTesting()) {  // a disc has no checksums
-            sink.tested(item, entry.size);
-            run.advance(entry.size);
+            m_sink.link(item, entry.link);
+        } else if (m_sink.isTesting()) {  // a disc has no checksums
+            m_sink.tested(item, entry.size);
+            m_run.advance(entry.size);
         } else {
             extract(entry, item);
         }
     }
 
     void extract(const DiscEntry& entry, const OutputItem& item) {
-        EntrySink::File file(sink, item);
+        EntrySink::File file(m_sink, item);
         bool isWhole = true;
         for (uint32_t number = 0; isWhole && number < entry.extents; ++number) {
-            const DiscExtent& extent = contents.extents[entry.firstExtent + number];
-            isWhole = extent.isStored ? CopyContents(run, image.bytes().descriptor(), extent.at, extent.length, file)
-                                      : file.hole(extent.length);
+            const DiscExtent& extent = m_contents.extents[entry.firstExtent + number];
+            isWhole = extent.isStored
+                          ? CopyContents(m_run, m_image.bytes().descriptor(), extent.at, extent.length, file)
+                          : file.hole(extent.length);
         }
         if (isWhole) file.keep();
     }
 
-    EngineRun& run;
-    const DiscImage& image;
-    const DiscTree& contents;
-    EntrySink sink;
-    std::vector<uint32_t> chosen;
-    std::vector<bool> comesAgain;  // of every entry
-    uint64_t bytes = 0;
+    EngineRun& m_run;
+    const DiscImage& m_image;
+    const DiscTree& m_contents;
+    EntrySink m_sink;
+    std::vector<uint32_t> m_chosen;
+    std::vector<bool> m_comesAgain;  // of every entry
+    uint64_t m_bytes = 0;
 };
 
 }  // namespace

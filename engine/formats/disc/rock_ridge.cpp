@@ -26,7 +26,7 @@ FileTime readLongTime(std::string_view text) {  // "2026010203040500" and the zo
 
 class Fields {
 public:
-    explicit Fields(RockRidge& found) : found(found) {}
+    explicit Fields(RockRidge& found) : m_found(found) {}
 
     // Reads one area; answers where the next one stands.
     struct Place {
@@ -54,19 +54,19 @@ private:
     void take(std::string_view kind, std::string_view data) {
         constexpr uint8_t here = 2, above = 4;
         if (kind == "NM" && data.size() > 1 && !(data[0] & (here | above)))
-            found.name += data.substr(1);
+            m_found.name += data.substr(1);
         else if (kind == "PX" && data.size() >= 8)
-            found.mode = static_cast<uint32_t>(number(data, 0));
+            m_found.mode = static_cast<uint32_t>(number(data, 0));
         else if (kind == "TF" && !data.empty())
             takeTime(data);
         else if (kind == "SL" && !data.empty())
             takeLink(data.substr(1));
         else if (kind == "CL" && data.size() >= 8)
-            found.movedTo = static_cast<uint32_t>(number(data, 0));
+            m_found.movedTo = static_cast<uint32_t>(number(data, 0));
         else if (kind == "RE")
-            found.isMoved = true;
+            m_found.isMoved = true;
         else if (kind == "ZF")
-            found.isPacked = true;
+            m_found.isPacked = true;
     }
 
     void takeTime(std::string_view data) {
@@ -74,7 +74,7 @@ private:
         const auto flags = static_cast<uint8_t>(data[0]);
         const size_t size = flags & isLong ? 17 : 7, at = 1 + (flags & created ? size : 0);
         if (!(flags & written) || data.size() < at + size) return;
-        found.writeTime = flags & isLong ? readLongTime(data.substr(at)) : ReadIsoTime(data.substr(at));
+        m_found.writeTime = flags & isLong ? readLongTime(data.substr(at)) : ReadIsoTime(data.substr(at));
     }
 
     // Parts with a flag for one that goes on in the next field.
@@ -84,18 +84,18 @@ private:
             const auto flags = static_cast<uint8_t>(parts[0]);
             const size_t length = static_cast<uint8_t>(parts[1]);
             if (length > parts.size() - 2) return;
-            if (!found.link.empty() && !inPart && found.link != "/") found.link += '/';
+            if (!m_found.link.empty() && !m_inPart && m_found.link != "/") m_found.link += '/';
             if (flags & root)
-                found.link = "/";
+                m_found.link = "/";
             else
-                found.link += flags & here ? "." : flags & above ? ".." : parts.substr(2, length);
-            inPart = flags & goesOn;
+                m_found.link += flags & here ? "." : flags & above ? ".." : parts.substr(2, length);
+            m_inPart = flags & goesOn;
             parts.remove_prefix(2 + length);
         }
     }
 
-    RockRidge& found;
-    bool inPart = false;
+    RockRidge& m_found;
+    bool m_inPart = false;
 };
 
 }  // namespace

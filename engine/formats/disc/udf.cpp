@@ -69,12 +69,12 @@ Place longPlace(std::string_view bytes, size_t at) {
 
 class Volume {
 public:
-    Volume(const DiscFile& file, DiscTree& tree) : file(file), tree(tree) {}
+    Volume(const DiscFile& file, DiscTree& tree) : m_file(file), m_tree(tree) {}
 
     bool read() {
         for (const uint64_t sector : anchors()) {
             std::string bytes;
-            if (!file.read(sector * SectorSize, SectorSize, bytes) || tagOf(bytes) != Anchor) continue;
+            if (!m_file.read(sector * SectorSize, SectorSize, bytes) || tagOf(bytes) != Anchor) continue;
             constexpr size_t first = 16, reserve = 24;
             for (const size_t sequence : {first, reserve}) {
                 if (readSequence(u32(bytes, sequence + 4), u32(bytes, sequence)) && readFileSet()) return true;
@@ -85,7 +85,7 @@ public:
 
 private:
     std::vector<uint64_t> anchors() const {
-        const uint64_t sectors = file.size() / SectorSize;
+        const uint64_t sectors = m_file.size() / SectorSize;
         std::vector<uint64_t> places = {256};
         if (sectors > 257) places.insert(places.end(), {sectors - 1, sectors - 257});
         return places;
@@ -101,7 +101,7 @@ private:
         std::string volume, bytes;
         int links = 0;
         for (uint64_t end = sector + length / SectorSize; sector < end && ++links < mostLinks; ++sector) {
-            if (!file.read(sector * SectorSize, SectorSize, bytes)) return false;
+            if (!m_file.read(sector * SectorSize, SectorSize, bytes)) return false;
             const auto tag = tagOf(bytes);
             if (tag == Partition) starts.push_back({u16(bytes, 22), u32(bytes, 188)});
             if (tag == LogicalVolume) volume = bytes;
@@ -112,34 +112,34 @@ private:
         }
         constexpr size_t blockSize = 212, fileSetAt = 248, mapCount = 268, maps = 440, mapSize = 6;
         if (volume.empty() || u32(volume, blockSize) != SectorSize) return false;
-        fileSet = longPlace(volume, fileSetAt);
-        partitions.clear();
+        m_fileSet = longPlace(volume, fileSetAt);
+        m_partitions.clear();
         size_t at = maps;
         // Maps of other types stand for virtual partitions, which nothing here reads.
         for (uint32_t map = 0; map < u32(volume, mapCount) && at + mapSize <= volume.size() && volume[at] == 1; ++map) {
             const auto start = std::find_if(starts.begin(), starts.end(),
                                             [&](const Start& start) { return start.number == u16(volume, at + 4); });
             if (start == starts.end()) return false;
-            partitions.push_back(start->sector);
+            m_partitions.push_back(start->sector);
             at += mapSize;
         }
-        return fileSet.partition < partitions.size();
+        return m_fileSet.partition < m_partitions.size();
     }
 
     uint64_t offset(const Place& place) const {
-        return (uint64_t{partitions[place.partition]} + place.block) * SectorSize;
+        return (uint64_t{m_partitions[place.partition]} + place.block) * SectorSize;
     }
 
     bool readFileSet() {
         std::string bytes;
-        if (!file.read(offset(fileSet), SectorSize, bytes) || tagOf(bytes) != FileSet) return false;
+        if (!m_file.read(offset(m_fileSet), SectorSize, bytes) || tagOf(bytes) != FileSet) return false;
         constexpr size_t topFolder = 400;
         const Place top = longPlace(bytes, topFolder);
-        const size_t before = tree.entries.size();
+        const size_t before = m_tree.entries.size();
         Node node;
         if (!readNode(top, node) || !node.isFolder) return false;
         readFolder(node, top, DiscTree::Top, 0);
-        return !tree.damaged || tree.entries.size() > before;
+        return !m_tree.damaged || m_tree.entries.size() > before;
     }
 
     struct Node {
@@ -152,9 +152,9 @@ private:
     bool readNode(const Place& place, Node& node) const {
         const uint32_t length = place.length & lengthBits;
         std::string bytes;
-        if (length == 0 || length > mostBytes || place.partition >= partitions.size()) return false;
+        if (length == 0 || length > mostBytes || place.partition >= m_partitions.size()) return false;
         const uint64_t at = offset(place);
-        if (!file.read(at, length, bytes)) return false;
+        if (!m_file.read(at, length, bytes)) return false;
         const auto tag = tagOf(bytes);
         const bool isLong = tag == LongFileEntry;
         if ((tag != FileEntry && !isLong) || u32(bytes, 12) != place.block) return false;
@@ -200,13 +200,13 @@ private:
             const uint32_t length = place.length & lengthBits, state = place.length >> 30;
             at += step;
             if (length == 0) break;
-            if (place.partition >= partitions.size()) return false;
+            if (place.partition >= m_partitions.size()) return false;
             if (state != Continued) {
                 extents.push_back({offset(place), length, state == Recorded});
                 continue;
             }
             std::string more;
-            if (++links > mostLinks || length > mostBytes || !file.read(offset(place), length, more)) return false;
+            if (++links > mostLinks || length > mostBytes || !m_file.read(offset(place), length, more)) return false;
             constexpr size_t header = 24;
             if (tagOf(more) != MoreExtents || more.size() < header) return false;
             bytes = more.substr(header, u32(more, 20));
@@ -245,16 +245,16 @@ private:
     };
 
     void readFolder(const Node& folder, const Place& place, uint32_t number, unsigned depth) {
-        if (!tree.enter(offset(place), folder.size, depth)) return;
+        if (!m_tree.enter(offset(place), folder.size, depth)) return;
         // By its own number: the contents need it before the folder's entry is made.
         for (const Child& child : readChildren(folder)) {
-            if (tree.stopped()) return;
+            if (m_tree.stopped()) return;
             Node node;
             if (!readNode(child.place, node)) {
-                tree.damaged = true;
+                m_tree.damaged = true;
                 continue;
             }
-            if (node.isFolder) readFolder(node, child.place, tree.addFolder(number, child.name), depth + 1);
+            if (node.isFolder) readFolder(node, child.place, m_tree.addFolder(number, child.name), depth + 1);
             add(child, node, number);
         }
     }
@@ -263,8 +263,8 @@ private:
         std::string bytes, part;
         std::vector<Child> children;
         for (const DiscExtent& extent : folder.extents) {
-            if (!extent.isStored || !file.read(extent.at, extent.length, part)) {
-                tree.damaged = true;
+            if (!extent.isStored || !m_file.read(extent.at, extent.length, part)) {
+                m_tree.damaged = true;
                 return children;
             }
             bytes += part;
@@ -281,7 +281,7 @@ private:
             }
             if (size > rest.size() ||
                 tagOf(rest.substr(0, std::max(size, 16 + size_t{u16(rest, 10)}))) != FileIdentifier) {
-                tree.damaged = true;
+                m_tree.damaged = true;
                 break;
             }
             const auto flags = static_cast<uint8_t>(rest[18]);
@@ -303,17 +303,17 @@ private:
         entry.isStrange = node.isStrange;
         if (!node.isFolder) {
             entry.size = node.size;
-            entry.firstExtent = static_cast<uint32_t>(tree.extents.size());
+            entry.firstExtent = static_cast<uint32_t>(m_tree.extents.size());
             entry.extents = static_cast<uint32_t>(node.extents.size());
-            tree.extents.insert(tree.extents.end(), node.extents.begin(), node.extents.end());
+            m_tree.extents.insert(m_tree.extents.end(), node.extents.begin(), node.extents.end());
         }
-        tree.entries.push_back(std::move(entry));
+        m_tree.entries.push_back(std::move(entry));
     }
 
-    const DiscFile& file;
-    DiscTree& tree;
-    std::vector<uint32_t> partitions;  // first sectors, by the number in a Place
-    Place fileSet;
+    const DiscFile& m_file;
+    DiscTree& m_tree;
+    std::vector<uint32_t> m_partitions;  // first sectors, by the number in a Place
+    Place m_fileSet;
 };
 
 }  // namespace

@@ -69,30 +69,30 @@ std::string TidyInstallShieldPath(std::string path) {
 }
 
 std::optional<std::string> Unshield::call(std::vector<std::string> words, int& exitCode) {
-    const std::string& archive = run.command.archive;
+    const std::string& archive = m_run.command.archive;
     const auto program = FindArcLibrary("unshield");
     if (!program) {
-        run.failed(archive, FormatText(Str::NamedItemNotFound, "unshield"));
+        m_run.failed(archive, FormatText(Str::NamedItemNotFound, "unshield"));
         return std::nullopt;
     }
     words.insert(words.begin(), *program);
-    CancelWatch watch(run);
+    CancelWatch watch(m_run);
     std::error_code reason;
     const ConsoleResult ended =
         RunConsoleTool(words, {.cancel = &watch.cancelled, .environment = {{"LC_ALL", "C"}}}, reason);
     exitCode = ended.exitCode;
-    if (run.cancelled()) return std::nullopt;
+    if (m_run.cancelled()) return std::nullopt;
     const bool hasCrashed = reason == std::errc::interrupted;  // which damaged headers can do to it
-    if (reason) run.failed(archive, hasCrashed ? GetText(Str::ArchiveIsBroken) : SystemErrorText(reason));
+    if (reason) m_run.failed(archive, hasCrashed ? GetText(Str::ArchiveIsBroken) : SystemErrorText(reason));
     return reason ? std::nullopt : std::optional(ended.output);
 }
 
 std::optional<std::vector<InstallShieldFile>> Unshield::list() {
     int exitCode = 0;
-    const std::optional<std::string> said = call({"l", run.command.archive}, exitCode);
+    const std::optional<std::string> said = call({"l", m_run.command.archive}, exitCode);
     if (!said) return std::nullopt;
     if (exitCode != 0) {
-        run.failed(run.command.archive, GetText(Str::ArchiveIsBroken));
+        m_run.failed(m_run.command.archive, GetText(Str::ArchiveIsBroken));
         return std::nullopt;
     }
     std::vector<std::pair<std::string_view, int64_t>> stored;
@@ -101,7 +101,7 @@ std::optional<std::vector<InstallShieldFile>> Unshield::list() {
         std::string_view path;
         if (parseLine(line, size, path)) stored.emplace_back(path, size);
     }
-    const NameCoding names = JudgeNames(run.command.archive, &run, [&](const auto& look) {
+    const NameCoding names = JudgeNames(m_run.command.archive, &m_run, [&](const auto& look) {
         for (const auto& [path, size] : stored) look(path);
     });
     std::vector<InstallShieldFile> files;
@@ -118,30 +118,30 @@ bool Unshield::read(const std::vector<InstallShieldFile>& files, const std::file
     constexpr int someFailed = 1;
     std::vector<std::string> words = {"-D", "1", "-R"};
     if (folder.empty())
-        words.insert(words.end(), {"t", run.command.archive});
+        words.insert(words.end(), {"t", m_run.command.archive});
     else
-        words.insert(words.end(), {"-d", folder, "x", run.command.archive});
-    if (!run.command.names.empty() && files.size() <= mostPatterns) {
+        words.insert(words.end(), {"-d", folder, "x", m_run.command.archive});
+    if (!m_run.command.names.empty() && files.size() <= mostPatterns) {
         for (const InstallShieldFile& file : files) words.push_back(patternFor(file.storedPath));
     }
     int exitCode = 0;
     const std::optional<std::string> said = call(words, exitCode);
     if (!said) return false;
-    damaged.clear();
+    m_damaged.clear();
     std::string missing;
     for (const std::string_view line : linesOf(*said)) {
         if (const auto name = between(line, "Failed to extract file '", "'."))
-            damaged.push_back(TidyInstallShieldPath(std::string(*name)));
+            m_damaged.push_back(TidyInstallShieldPath(std::string(*name)));
         if (const auto volume = between(line, "Failed to open input cabinet file ", ""))
-            missing = volumePath(run.command.archive, *volume);
+            missing = volumePath(m_run.command.archive, *volume);
     }
-    if (!missing.empty()) run.failed(missing, NextVolumeMissingText);
-    if (exitCode == 0 || (exitCode == someFailed && !damaged.empty())) return true;
-    run.failed(run.command.archive, GetText(Str::ArchiveIsBroken));
+    if (!missing.empty()) m_run.failed(missing, NextVolumeMissingText);
+    if (exitCode == 0 || (exitCode == someFailed && !m_damaged.empty())) return true;
+    m_run.failed(m_run.command.archive, GetText(Str::ArchiveIsBroken));
     return false;
 }
 
 bool Unshield::isDamaged(const InstallShieldFile& file) const {
     const std::string path = "/" + file.storedPath;
-    return std::ranges::any_of(damaged, [&](const std::string& name) { return path.ends_with("/" + name); });
+    return std::ranges::any_of(m_damaged, [&](const std::string& name) { return path.ends_with("/" + name); });
 }

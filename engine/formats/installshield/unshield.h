@@ -18,7 +18,7 @@ struct InstallShieldFile {
 // The program `unshield`, and what it says of the command's archive. A process of its own: damaged cabinets crash it.
 class Unshield {
 public:
-    explicit Unshield(EngineRun& run) : run(run) {}
+    explicit Unshield(EngineRun& run) : m_run(run) {}
 
     // Nothing when the archive cannot be read, and the result tells why.
     std::optional<std::vector<InstallShieldFile>> list();
@@ -32,8 +32,8 @@ public:
 private:
     std::optional<std::string> call(std::vector<std::string> words, int& exitCode);
 
-    EngineRun& run;
-    std::vector<std::string> damaged;  // names without their folders, stored as above
+    EngineRun& m_run;
+    std::vector<std::string> m_damaged;  // names without their folders, stored as above
 };
 
 // "App\docs\a.txt" and "App/docs//a.txt" are "App/docs/a.txt".

@@ -11,136 +11,136 @@ constexpr int fullFrequency = 0x8000, rootFrequency = 0xFFFF;
 }  // namespace
 
 void LzhAdaptiveCode::start(LzhBits& source, const LzhWindow& produced, bool lh2) {
-    bits = &source;
-    window = &produced;
-    isLh2 = lh2;
-    symbols = isLh2 ? 286 : Symbols;
-    escape = isLh2 ? symbols - 1 : 512;  // 512: there is none
+    m_bits = &source;
+    m_window = &produced;
+    m_isLh2 = lh2;
+    m_symbols = m_isLh2 ? 286 : Symbols;
+    m_escape = m_isLh2 ? m_symbols - 1 : 512;  // 512: there is none
     startCharacters();
-    if (isLh2)
+    if (m_isLh2)
         startPositions();
     else
-        fixedPositions.build(LzhFixedLengths<64>(3, {1, 4, 12, 24, 48}));
+        m_fixedPositions.build(LzhFixedLengths<64>(3, {1, 4, 12, 24, 48}));
 }
 
 int LzhAdaptiveCode::newBlock(int edgeNode) {
-    const int number = stock[available++];
-    edge[number] = edgeNode;
+    const int number = m_stock[m_available++];
+    m_edge[number] = edgeNode;
     return number;
 }
 
 void LzhAdaptiveCode::startCharacters() {
-    frequency.fill(0);
-    child.fill(0);
-    parent.fill(0);
-    block.fill(0);
-    edge.fill(0);
-    std::iota(stock.begin(), stock.end(), 0);
-    int node = symbols * 2 - 2;
-    for (int symbol = 0; symbol < symbols; ++symbol, --node) {
-        frequency[node] = 1;
-        child[node] = ~symbol;
-        leaf[symbol] = node;
-        block[node] = 1;
+    m_frequency.fill(0);
+    m_child.fill(0);
+    m_parent.fill(0);
+    m_block.fill(0);
+    m_edge.fill(0);
+    std::iota(m_stock.begin(), m_stock.end(), 0);
+    int node = m_symbols * 2 - 2;
+    for (int symbol = 0; symbol < m_symbols; ++symbol, --node) {
+        m_frequency[node] = 1;
+        m_child[node] = ~symbol;
+        m_leaf[symbol] = node;
+        m_block[node] = 1;
     }
-    available = 2;
-    edge[1] = symbols - 1;
-    for (int below = symbols * 2 - 2; node >= 0; --node, below -= 2) {
-        frequency[node] = frequency[below] + frequency[below - 1];
-        child[node] = below;
-        parent[below] = parent[below - 1] = node;
-        if (frequency[node] == frequency[node + 1])
-            edge[block[node] = block[node + 1]] = node;
+    m_available = 2;
+    m_edge[1] = m_symbols - 1;
+    for (int below = m_symbols * 2 - 2; node >= 0; --node, below -= 2) {
+        m_frequency[node] = m_frequency[below] + m_frequency[below - 1];
+        m_child[node] = below;
+        m_parent[below] = m_parent[below - 1] = node;
+        if (m_frequency[node] == m_frequency[node + 1])
+            m_edge[m_block[node] = m_block[node + 1]] = node;
         else
-            block[node] = newBlock(node);
+            m_block[node] = newBlock(node);
     }
 }
 
 void LzhAdaptiveCode::startPositions() {
-    frequency[PositionRoot] = 1;
-    child[PositionRoot] = ~Symbols;
-    leaf[Symbols] = PositionRoot;
-    block[PositionRoot] = newBlock(PositionRoot);
-    lastPosition = PositionRoot;
-    positionTotal = 0;
-    nextPosition = 64;
+    m_frequency[PositionRoot] = 1;
+    m_child[PositionRoot] = ~Symbols;
+    m_leaf[Symbols] = PositionRoot;
+    m_block[PositionRoot] = newBlock(PositionRoot);
+    m_lastPosition = PositionRoot;
+    m_positionTotal = 0;
+    m_nextPosition = 64;
 }
 
 // Gives the number of the symbol at the end of the next code.
 unsigned LzhAdaptiveCode::walk(int root) {
-    int node = child[root];
-    while (node > 0) node = child[node - static_cast<int>(bits->take(1))];
+    int node = m_child[root];
+    while (node > 0) node = m_child[node - static_cast<int>(m_bits->take(1))];
     return static_cast<unsigned>(~node);
 }
 
 int LzhAdaptiveCode::increment(int node) {
-    const int own = block[node], first = edge[own];
-    const bool isAlone = first == node && block[node + 1] != own;
+    const int own = m_block[node], first = m_edge[own];
+    const bool isAlone = first == node && m_block[node + 1] != own;
     if (first != node) {  // the first of its equals takes its place, so that the order holds
-        const int a = child[node], b = child[first];
-        child[node] = b;
-        child[first] = a;
+        const int a = m_child[node], b = m_child[first];
+        m_child[node] = b;
+        m_child[first] = a;
         const auto moved = [this](int below, int to) {
             if (below >= 0)
-                parent[below] = parent[below - 1] = to;
+                m_parent[below] = m_parent[below - 1] = to;
             else
-                leaf[~below] = to;
+                m_leaf[~below] = to;
         };
         moved(a, first);
         moved(b, node);
         node = first;
     }
-    if (!isAlone) ++edge[own];
-    ++frequency[node];
-    const bool joins = node > 0 && frequency[node] == frequency[node - 1];
-    if (isAlone && joins) stock[--available] = own;
+    if (!isAlone) ++m_edge[own];
+    ++m_frequency[node];
+    const bool joins = node > 0 && m_frequency[node] == m_frequency[node - 1];
+    if (isAlone && joins) m_stock[--m_available] = own;
     if (joins)
-        block[node] = block[node - 1];
+        m_block[node] = m_block[node - 1];
     else if (!isAlone)
-        block[node] = newBlock(node);
-    return parent[node];
+        m_block[node] = newBlock(node);
+    return m_parent[node];
 }
 
 // Halves all frequencies and makes the tree again from its leaves.
 void LzhAdaptiveCode::rebuild(int begin, int end) {
     int leaves = begin;
     for (int i = begin; i < end; ++i) {
-        if (child[i] < 0) {
-            frequency[leaves] = (frequency[i] + 1) / 2;
-            child[leaves++] = child[i];
+        if (m_child[i] < 0) {
+            m_frequency[leaves] = (m_frequency[i] + 1) / 2;
+            m_child[leaves++] = m_child[i];
         }
-        if (edge[block[i]] == i) stock[--available] = block[i];
+        if (m_edge[m_block[i]] == i) m_stock[--m_available] = m_block[i];
     }
     int from = leaves - 1, to = end - 1;
     const auto moveLeaf = [&] {
-        frequency[to] = frequency[from];
-        child[to--] = child[from--];
+        m_frequency[to] = m_frequency[from];
+        m_child[to--] = m_child[from--];
     };
     for (int below = end - 2; to >= begin; below -= 2) {
         while (to >= below) moveLeaf();
-        const int sum = frequency[below] + frequency[below + 1];
+        const int sum = m_frequency[below] + m_frequency[below + 1];
         int place = begin;
-        while (sum < frequency[place]) ++place;
+        while (sum < m_frequency[place]) ++place;
         while (from >= place) moveLeaf();
-        frequency[to] = sum;
-        child[to--] = below + 1;
+        m_frequency[to] = sum;
+        m_child[to--] = below + 1;
     }
     int last = 0, number = 0;
     for (int i = begin; i < end; ++i) {
-        if (child[i] < 0)
-            leaf[~child[i]] = i;
+        if (m_child[i] < 0)
+            m_leaf[~m_child[i]] = i;
         else
-            parent[child[i]] = parent[child[i] - 1] = i;
-        if (frequency[i] != last) number = newBlock(i);
-        last = frequency[i];
-        block[i] = number;
+            m_parent[m_child[i]] = m_parent[m_child[i] - 1] = i;
+        if (m_frequency[i] != last) number = newBlock(i);
+        last = m_frequency[i];
+        m_block[i] = number;
     }
 }
 
 void LzhAdaptiveCode::countCharacter(int symbol) {
-    if (frequency[0] == fullFrequency) rebuild(0, symbols * 2 - 1);
-    ++frequency[0];
-    int node = leaf[symbol];
+    if (m_frequency[0] == fullFrequency) rebuild(0, m_symbols * 2 - 1);
+    ++m_frequency[0];
+    int node = m_leaf[symbol];
     do node = increment(node);
     while (node != 0);
 }
@@ -148,51 +148,51 @@ void LzhAdaptiveCode::countCharacter(int symbol) {
 int LzhAdaptiveCode::item() {
     const int symbol = static_cast<int>(walk(0));
     countCharacter(symbol);
-    return symbol == escape ? symbol + static_cast<int>(bits->take(8)) : symbol;
+    return symbol == m_escape ? symbol + static_cast<int>(m_bits->take(8)) : symbol;
 }
 
 void LzhAdaptiveCode::countPosition(int code) {
-    if (positionTotal == fullFrequency) {
-        rebuild(PositionRoot, lastPosition + 1);
-        positionTotal = frequency[PositionRoot];
-        frequency[PositionRoot] = rootFrequency;
+    if (m_positionTotal == fullFrequency) {
+        rebuild(PositionRoot, m_lastPosition + 1);
+        m_positionTotal = m_frequency[PositionRoot];
+        m_frequency[PositionRoot] = rootFrequency;
     }
-    for (int node = leaf[Symbols + code]; node != PositionRoot;) node = increment(node);
-    ++positionTotal;
+    for (int node = m_leaf[Symbols + code]; node != PositionRoot;) node = increment(node);
+    ++m_positionTotal;
 }
 
 void LzhAdaptiveCode::addPosition(int code) {
-    const int old = lastPosition + 1, added = old + 1;
-    child[old] = child[lastPosition];
-    leaf[~child[old]] = old;
-    child[added] = ~(Symbols + code);
-    child[lastPosition] = added;
-    frequency[old] = frequency[lastPosition];
-    frequency[added] = 0;
-    block[old] = block[lastPosition];
-    if (lastPosition == PositionRoot) {
-        frequency[PositionRoot] = rootFrequency;
-        ++edge[block[PositionRoot]];
+    const int old = m_lastPosition + 1, added = old + 1;
+    m_child[old] = m_child[m_lastPosition];
+    m_leaf[~m_child[old]] = old;
+    m_child[added] = ~(Symbols + code);
+    m_child[m_lastPosition] = added;
+    m_frequency[old] = m_frequency[m_lastPosition];
+    m_frequency[added] = 0;
+    m_block[old] = m_block[m_lastPosition];
+    if (m_lastPosition == PositionRoot) {
+        m_frequency[PositionRoot] = rootFrequency;
+        ++m_edge[m_block[PositionRoot]];
     }
-    parent[old] = parent[added] = lastPosition;
-    block[added] = newBlock(added);
-    leaf[Symbols + code] = lastPosition = added;
+    m_parent[old] = m_parent[added] = m_lastPosition;
+    m_block[added] = newBlock(added);
+    m_leaf[Symbols + code] = m_lastPosition = added;
     countPosition(code);
 }
 
 size_t LzhAdaptiveCode::position() {
-    if (!isLh2) {
-        bits->fill();
-        const size_t code = fixedPositions.read(*bits);
-        return code << 6 | bits->take(6);
+    if (!m_isLh2) {
+        m_bits->fill();
+        const size_t code = m_fixedPositions.read(*m_bits);
+        return code << 6 | m_bits->take(6);
     }
     constexpr uint64_t dictionary = 8192;
-    while (window->produced() > nextPosition) {
-        addPosition(static_cast<int>(nextPosition / 64));
-        nextPosition += 64;
-        if (nextPosition >= dictionary) nextPosition = UINT64_MAX;
+    while (m_window->produced() > m_nextPosition) {
+        addPosition(static_cast<int>(m_nextPosition / 64));
+        m_nextPosition += 64;
+        if (m_nextPosition >= dictionary) m_nextPosition = UINT64_MAX;
     }
     const size_t code = walk(PositionRoot) - Symbols;
     countPosition(static_cast<int>(code));
-    return code << 6 | bits->take(6);
+    return code << 6 | m_bits->take(6);
 }

@@ -29,14 +29,14 @@ private:
     void countPosition(int code);
     void addPosition(int code);
 
-    LzhBits* bits = nullptr;
-    const LzhWindow* window = nullptr;
-    bool isLh2 = false;
-    int symbols = Symbols, escape = 0;
-    std::array<int, Nodes + 1> frequency, child, parent, block;
-    std::array<int, Nodes> edge, stock;   // by number of the block; free numbers
-    std::array<int, Symbols + 128> leaf;  // of each symbol, positions behind characters
-    int available = 0, lastPosition = 0, positionTotal = 0;
-    uint64_t nextPosition = 0;
-    LzhCodeTable<8, 64> fixedPositions;
+    LzhBits* m_bits = nullptr;
+    const LzhWindow* m_window = nullptr;
+    bool m_isLh2 = false;
+    int m_symbols = Symbols, m_escape = 0;
+    std::array<int, Nodes + 1> m_frequency, m_child, m_parent, m_block;
+    std::array<int, Nodes> m_edge, m_stock;  // by number of the block; free numbers
+    std::array<int, Symbols + 128> m_leaf;   // of each symbol, positions behind characters
+    int m_available = 0, m_lastPosition = 0, m_positionTotal = 0;
+    uint64_t m_nextPosition = 0;
+    LzhCodeTable<8, 64> m_fixedPositions;
 };

@@ -26,32 +26,32 @@ bool looksLikeHeader(std::string_view head) {
 }  // namespace
 
 bool LzhArchive::open(const std::string& path, std::error_code& reason) {
-    archive.reset(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    m_archive.reset(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
     struct stat status {};
-    if (!archive || fstat(archive.get(), &status) != 0) {
+    if (!m_archive || fstat(m_archive.get(), &status) != 0) {
         reason = {errno, std::generic_category()};
         return false;
     }
-    length = static_cast<uint64_t>(status.st_size);
-    written = WriteTimeOf(status);
+    m_length = static_cast<uint64_t>(status.st_size);
+    m_written = WriteTimeOf(status);
     return true;
 }
 
 bool LzhArchive::start(uint64_t begin) {
-    first = at = searchFrom = begin;
-    if (const auto program = begin ? ReadPeInfo(archive.get()) : std::nullopt; program) {
-        if (program->certificateOffset > begin) length = std::min<uint64_t>(length, program->certificateOffset);
+    m_first = m_at = m_searchFrom = begin;
+    if (const auto program = begin ? ReadPeInfo(m_archive.get()) : std::nullopt; program) {
+        if (program->certificateOffset > begin) m_length = std::min<uint64_t>(m_length, program->certificateOffset);
     }
     LzhHeader header;
-    if (looksLikeHeader(bytesAt(begin, shortestHeader)) || (begin == 0 && length <= 1)) return true;
+    if (looksLikeHeader(bytesAt(begin, shortestHeader)) || (begin == 0 && m_length <= 1)) return true;
     const bool isFound = findNext(header);
-    at = searchFrom = begin;
+    m_at = m_searchFrom = begin;
     return isFound;
 }
 
 void LzhArchive::judgeNames(EngineRun& run) {
-    names.unmarked = [this, &run, isJudged = false](std::string_view) mutable {
-        if (!std::exchange(isJudged, true)) names.coding = judgedNames(run);
+    m_names.unmarked = [this, &run, isJudged = false](std::string_view) mutable {
+        if (!std::exchange(isJudged, true)) m_names.coding = judgedNames(run);
     };
 }
 
@@ -60,32 +60,32 @@ NameCoding LzhArchive::judgedNames(EngineRun& run) const {
     return JudgeNames(run.command.archive, &run, [&](const auto& look) {
         LzhArchive again;
         std::error_code reason;
-        if (!again.open(run.command.archive, reason) || !again.start(first)) return;
-        again.names.unmarked = look;
+        if (!again.open(run.command.archive, reason) || !again.start(m_first)) return;
+        again.m_names.unmarked = look;
         for (LzhHeader header; again.next(header) && !run.cancelledLately();) continue;
     });
 }
 
 // Neighbouring headers are read together; behind large members one small read is enough.
 std::string_view LzhArchive::bytesAt(uint64_t place, size_t wanted) {
-    if (place >= length) return {};
-    wanted = static_cast<size_t>(std::min<uint64_t>(wanted, length - place));
-    if (place < blockAt || place + wanted > blockAt + block.size()) {
-        const bool isNear = place >= blockAt && place - blockAt <= 2 * largeBlock;
+    if (place >= m_length) return {};
+    wanted = static_cast<size_t>(std::min<uint64_t>(wanted, m_length - place));
+    if (place < m_blockAt || place + wanted > m_blockAt + m_block.size()) {
+        const bool isNear = place >= m_blockAt && place - m_blockAt <= 2 * largeBlock;
         const size_t size = std::max(wanted, isNear ? largeBlock : smallBlock);
-        block.resize(static_cast<size_t>(std::min<uint64_t>(size, length - place)));
-        blockAt = place;
-        bool isRead = ReadAt(archive.get(), place, block.data(), block.size());
-        if (!isRead && block.size() > wanted) {  // only what follows may be unreadable
-            block.resize(wanted);
-            isRead = ReadAt(archive.get(), place, block.data(), wanted);
+        m_block.resize(static_cast<size_t>(std::min<uint64_t>(size, m_length - place)));
+        m_blockAt = place;
+        bool isRead = ReadAt(m_archive.get(), place, m_block.data(), m_block.size());
+        if (!isRead && m_block.size() > wanted) {  // only what follows may be unreadable
+            m_block.resize(wanted);
+            isRead = ReadAt(m_archive.get(), place, m_block.data(), wanted);
         }
         if (!isRead) {
-            block.clear();
+            m_block.clear();
             return {};
         }
     }
-    return std::string_view(block).substr(static_cast<size_t>(place - blockAt), wanted);
+    return std::string_view(m_block).substr(static_cast<size_t>(place - m_blockAt), wanted);
 }
 
 size_t LzhArchive::headerLength(uint64_t place) {
@@ -112,16 +112,16 @@ size_t LzhArchive::headerLength(uint64_t place) {
 }
 
 std::optional<LzhArchive::End> LzhArchive::endAt(uint64_t place) {
-    if (place > length) return End::Cut;
-    if (place == length) return End::Marked;
+    if (place > m_length) return End::Cut;
+    if (place == m_length) return End::Marked;
     std::string_view rest = bytesAt(place, largeBlock);
     if (rest.empty()) return End::Damaged;
     if (looksLikeHeader(rest)) return std::nullopt;
     const bool isMarked = rest[0] == 0;
     const End end = isMarked ? End::Marked : End::Unmarked;
-    if (length - place <= shortestHeader) return end;
+    if (m_length - place <= shortestHeader) return end;
     const char filler = rest[isMarked];
-    for (place += isMarked; place < length; place += rest.size()) {
+    for (place += isMarked; place < m_length; place += rest.size()) {
         rest = bytesAt(place, largeBlock);
         if (rest.empty() || rest.find_first_not_of(filler) != rest.npos) return End::Damaged;
     }
@@ -133,7 +133,7 @@ std::optional<LzhArchive::End> LzhArchive::read(uint64_t place, LzhHeader& heade
     if (size > longestHeader) return End::Damaged;
     const std::string_view bytes = bytesAt(place, size);
     if (bytes.size() < size) return End::Cut;
-    switch (ParseLzhHeader(bytes, names, header)) {
+    switch (ParseLzhHeader(bytes, m_names, header)) {
         case LzhHeaderState::Damaged:
             return End::Damaged;
         case LzhHeaderState::Unsupported:
@@ -153,9 +153,9 @@ std::optional<LzhArchive::End> LzhArchive::read(uint64_t place, LzhHeader& heade
 // counts only when it goes on beyond that.
 bool LzhArchive::findNext(LzhHeader& header) {
     constexpr size_t methodAt = 2, longestUsual = 4096;
-    const uint64_t end = at;
+    const uint64_t end = m_at;
     std::string piece;
-    for (uint64_t from = searchFrom; from + shortestHeader <= length; from += piece.size() - shortestHeader + 1) {
+    for (uint64_t from = m_searchFrom; from + shortestHeader <= m_length; from += piece.size() - shortestHeader + 1) {
         piece = bytesAt(from, largeBlock);
         if (piece.size() < shortestHeader) return false;
         for (size_t dash = piece.find('-', methodAt); dash != piece.npos; dash = piece.find('-', dash + 1)) {
@@ -163,32 +163,32 @@ bool LzhArchive::findNext(LzhHeader& header) {
             if (!looksLikeHeader(start) || LzhMethodOf(start.substr(methodAt, 5)) == LzhMethod::Unknown) continue;
             const uint64_t place = from + dash - methodAt;
             if (headerLength(place) > longestUsual || read(place, header)) continue;
-            if (header.end() <= length && (!mayHoldHeaders || header.end() > end)) return true;
+            if (header.end() <= m_length && (!m_mayHoldHeaders || header.end() > end)) return true;
         }
     }
     return false;
 }
 
 bool LzhArchive::next(LzhHeader& header) {
-    std::optional<End> trouble = endAt(at);
+    std::optional<End> trouble = endAt(m_at);
     const bool isOver = trouble == End::Marked || trouble == End::Unmarked;
-    if (!trouble) trouble = read(at, header);
+    if (!trouble) trouble = read(m_at, header);
     if (trouble && !isOver) {
-        if (!damage) damage = trouble;
+        if (!m_damage) m_damage = trouble;
         if (findNext(header)) trouble.reset();
     }
     if (trouble) {
-        ending = damage.value_or(*trouble);
+        m_ending = m_damage.value_or(*trouble);
         return false;
     }
-    at = header.end();
-    searchFrom = header.dataAt;
-    mayHoldHeaders = LzhMethodOf(header.method) == LzhMethod::Stored;
+    m_at = header.end();
+    m_searchFrom = header.dataAt;
+    m_mayHoldHeaders = LzhMethodOf(header.method) == LzhMethod::Stored;
     return true;
 }
 
 std::string LzhArchive::endText() const {
-    switch (ending) {
+    switch (m_ending) {
         case End::Damaged:
             return GetText(Str::HeaderBroken);
         case End::Cut:

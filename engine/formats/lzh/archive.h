@@ -27,12 +27,12 @@ public:
     // False at the end: see end().
     bool next(LzhHeader& header);
 
-    End end() const { return ending; }
+    End end() const { return m_ending; }
     std::string endText() const;  // what is damaged, in the user's words; empty when nothing is
-    int file() const { return archive.get(); }
-    uint64_t fileSize() const { return length; }
-    FileTime writeTime() const { return written; }
-    uint64_t begin() const { return first; }
+    int file() const { return m_archive.get(); }
+    uint64_t fileSize() const { return m_length; }
+    FileTime writeTime() const { return m_written; }
+    uint64_t begin() const { return m_first; }
 
 private:
     std::string_view bytesAt(uint64_t place, size_t wanted);     // fewer at the end of the file
@@ -42,14 +42,14 @@ private:
     bool findNext(LzhHeader& header);
     NameCoding judgedNames(EngineRun& run) const;
 
-    Descriptor archive;
-    LzhNames names;
-    uint64_t length = 0, first = 0, at = 0;
-    uint64_t searchFrom = 0;  // the next header may stand so early when the last one was wrong, or bytes are missing
-    bool mayHoldHeaders = false;  // the last member is stored as it is, and may be an archive itself
-    FileTime written = NoTime;
-    std::optional<End> damage;
-    End ending = End::Marked;
-    std::string block;  // a stretch of the file that headers are taken from
-    uint64_t blockAt = 0;
+    Descriptor m_archive;
+    LzhNames m_names;
+    uint64_t m_length = 0, m_first = 0, m_at = 0;
+    uint64_t m_searchFrom = 0;  // the next header may stand so early when the last one was wrong, or bytes are missing
+    bool m_mayHoldHeaders = false;  // the last member is stored as it is, and may be an archive itself
+    FileTime m_written = NoTime;
+    std::optional<End> m_damage;
+    End m_ending = End::Marked;
+    std::string m_block;  // a stretch of the file that headers are taken from
+    uint64_t m_blockAt = 0;
 };

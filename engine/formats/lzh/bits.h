@@ -9,55 +9,55 @@
 // Reads a source bit by bit, the highest bit of each byte first. Behind the end come zeros.
 class LzhBits {
 public:
-    LzhBits(ByteSource& source, std::vector<char>& buffer) : source(source), buffer(buffer) {}
+    LzhBits(ByteSource& source, std::vector<char>& buffer) : m_source(source), m_buffer(buffer) {}
 
     // Afterwards at least 56 bits can be taken.
     void fill() {
-        if (end - at < 8) return fillSlowly();
+        if (m_end - m_at < 8) return fillSlowly();
         uint64_t next;
-        memcpy(&next, at, sizeof next);
-        bits |= __builtin_bswap64(next) >> count;
-        at += (63 - count) >> 3;
-        count |= 56;
+        memcpy(&next, m_at, sizeof next);
+        m_bits |= __builtin_bswap64(next) >> m_count;
+        m_at += (63 - m_count) >> 3;
+        m_count |= 56;
     }
-    unsigned peek(unsigned wanted) const { return static_cast<unsigned>(bits >> 1 >> (63 - wanted)); }
+    unsigned peek(unsigned wanted) const { return static_cast<unsigned>(m_bits >> 1 >> (63 - wanted)); }
     void drop(unsigned taken) {
-        bits <<= taken;
-        count -= taken;
+        m_bits <<= taken;
+        m_count -= taken;
     }
     unsigned take(unsigned wanted) {  // fills by itself
-        if (count < wanted) fill();
+        if (m_count < wanted) fill();
         const unsigned value = peek(wanted);
         drop(wanted);
         return value;
     }
     // More was taken than there is: the data is cut off or damaged.
-    bool exhausted() const { return zeros > count + slack; }
+    bool exhausted() const { return m_zeros > m_count + slack; }
 
 private:
     void fillSlowly() {
-        while (count <= 56) {
-            if (at == end && !readMore()) {
-                zeros += 8;
-                count += 8;
+        while (m_count <= 56) {
+            if (m_at == m_end && !readMore()) {
+                m_zeros += 8;
+                m_count += 8;
                 continue;
             }
-            bits |= uint64_t{*at++} << (56 - count);
-            count += 8;
+            m_bits |= uint64_t{*m_at++} << (56 - m_count);
+            m_count += 8;
         }
     }
     bool readMore() {
-        const ptrdiff_t length = zeros ? 0 : source.read(buffer.data(), buffer.size());
+        const ptrdiff_t length = m_zeros ? 0 : m_source.read(m_buffer.data(), m_buffer.size());
         if (length <= 0) return false;
-        at = reinterpret_cast<const uint8_t*>(buffer.data());
-        end = at + length;
+        m_at = reinterpret_cast<const uint8_t*>(m_buffer.data());
+        m_end = m_at + length;
         return true;
     }
 
     static constexpr uint64_t slack = 64;
-    ByteSource& source;
-    std::vector<char>& buffer;
-    const uint8_t *at = nullptr, *end = nullptr;
-    uint64_t bits = 0, zeros = 0;  // zeros: so many bits were made up
-    unsigned count = 0;
+    ByteSource& m_source;
+    std::vector<char>& m_buffer;
+    const uint8_t *m_at = nullptr, *m_end = nullptr;
+    uint64_t m_bits = 0, m_zeros = 0;  // zeros: so many bits were made up
+    unsigned m_count = 0;
 };

@@ -16,22 +16,22 @@ constexpr unsigned LzhPositionCountBits(unsigned dictionaryBits) {
 class LzhBlockCode {
 public:
     void start(LzhBits& source, unsigned dictionaryBits) {
-        bits = &source;
-        positionBits = LzhPositionCountBits(dictionaryBits);
-        left = 0;
+        m_bits = &source;
+        m_positionBits = LzhPositionCountBits(dictionaryBits);
+        m_left = 0;
     }
     int item() {  // -1: no block can be like this
-        if (left == 0 && !readBlock()) return -1;
-        --left;
-        bits->fill();
-        return static_cast<int>(characters.read(*bits));
+        if (m_left == 0 && !readBlock()) return -1;
+        --m_left;
+        m_bits->fill();
+        return static_cast<int>(m_characters.read(*m_bits));
     }
     size_t position() {  // item() has left enough bits
-        const unsigned code = positions.read(*bits);
+        const unsigned code = m_positions.read(*m_bits);
         if (code < 2) return code;
         if (code > 16) return SIZE_MAX - 1;  // farther back than any dictionary
-        const size_t rest = bits->peek(code - 1);
-        bits->drop(code - 1);
+        const size_t rest = m_bits->peek(code - 1);
+        m_bits->drop(code - 1);
         return (size_t{1} << (code - 1)) + rest;
     }
     size_t matchLength(int item) const { return static_cast<size_t>(item) - 253; }
@@ -42,16 +42,16 @@ private:
     bool readLengths(Table& table, unsigned countBits, unsigned special);
     bool readCharacters();
 
-    LzhBits* bits = nullptr;
-    unsigned positionBits = 4, left = 0;
-    LzhCodeTable<12, LzhCharacters> characters;
-    LzhCodeTable<8, 32> positions, lengths;
+    LzhBits* m_bits = nullptr;
+    unsigned m_positionBits = 4, m_left = 0;
+    LzhCodeTable<12, LzhCharacters> m_characters;
+    LzhCodeTable<8, 32> m_positions, m_lengths;
 };
 
 // "-lh3-", the format before that.
 class LzhOldBlockCode {
 public:
-    explicit LzhOldBlockCode(LzhBits& bits) : bits(bits) {}
+    explicit LzhOldBlockCode(LzhBits& bits) : m_bits(bits) {}
     int item();
     size_t position();
     size_t matchLength(int item) const { return static_cast<size_t>(item) - 253; }
@@ -61,10 +61,10 @@ private:
     template <typename Table>
     bool readCode(Table& table, unsigned count, bool flagged);
 
-    LzhBits& bits;
-    unsigned left = 0;
-    LzhCodeTable<12, 286> characters;
-    LzhCodeTable<8, 128> positions;
+    LzhBits& m_bits;
+    unsigned m_left = 0;
+    LzhCodeTable<12, 286> m_characters;
+    LzhCodeTable<8, 128> m_positions;
 };
 
 // The codes of positions that some old methods never change: 64 or 128 lengths, growing at fixed places.

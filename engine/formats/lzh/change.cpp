@@ -1,6 +1,7 @@
 #include <sys/stat.h>
 
 #include "common/files/folders.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
 #include "engine/formats/lzh/decoder.h"
@@ -16,62 +17,58 @@ constexpr size_t longestComment = 2047;
 
 class Change {
 public:
-    explicit Change(EngineRun& run) : run(run), letter(run.command.letter) {}
+    explicit Change(EngineRun& run) : m_run(run), m_letter(run.command.letter) {}
 
     int all() {
-        const std::string& path = run.command.archive;
-        const bool hasOld = IsThere(path) && !run.file().isEmpty;
-        if (hasOld && !readOld()) return run.outcome() == ArcCancelled ? ArcCancelled : ArcFailed;
-        if (!hasOld && letter != 'a') return ArcNothingToDo;
-        run.log((letter == 'd' ? "Deleting from archive : "
-                 : hasOld      ? "Updating archive : "
-                               : "Creating archive : ") +
-                path + "\n");
-        run.status(FormatText(hasOld ? Str::UpdatingArchiveKind : Str::CreatingArchiveKind, "LHA"), true);
-        if (letter == 'd' && run.command.names.empty()) {
-            run.failed(path, "No files given in argument, do nothing.");
+        const std::string& path = m_run.command.archive;
+        const bool hasOld = IsThere(path) && !m_run.file().isEmpty;
+        if (hasOld && !readOld()) return m_run.outcome() == ArcCancelled ? ArcCancelled : ArcFailed;
+        if (!hasOld && m_letter != 'a') return ArcNothingToDo;
+        m_run.log((m_letter == 'd' ? "Deleting from archive : "
+                   : hasOld        ? "Updating archive : "
+                                   : "Creating archive : ") +
+                  path + "\n");
+        m_run.status(FormatText(hasOld ? Str::UpdatingArchiveKind : Str::CreatingArchiveKind, "LHA"), true);
+        if (m_letter == 'd' && m_run.command.names.empty()) {
+            m_run.failed(path, "No files given in argument, do nothing.");
             return ArcFailed;
         }
-        const bool changes = letter == 'c' || letter == 'A' ? edit() : follow(hasOld);
-        if (run.cancelled()) return run.outcome();
-        if (changes) return WriteLzh(run, hasOld ? &archive : nullptr, members);
-        if (!hasOld && run.outcome() == ArcDone) run.failed(path, GetText(Str::NothingToCompress));
-        return run.outcome() == ArcDone ? ArcNothingToDo : run.outcome();
+        const bool changes = m_letter == 'c' || m_letter == 'A' ? edit() : follow(hasOld);
+        if (m_run.cancelled()) return m_run.outcome();
+        if (changes) return WriteLzh(m_run, hasOld ? &m_archive : nullptr, m_members);
+        if (!hasOld && m_run.outcome() == ArcDone) m_run.failed(path, GetText(Str::NothingToCompress));
+        return m_run.outcome() == ArcDone ? ArcNothingToDo : m_run.outcome();
     }
 
 private:
     // An archive with a damaged place would lose all that stands behind it.
     bool readOld() {
-        if (!OpenLzh(run, archive)) return false;
+        if (!OpenLzh(m_run, m_archive)) return false;
         LzhHeader header;
-        while (archive.next(header)) old.push_back(std::move(header));
-        if (archive.endText().empty()) return true;
-        run.failed(run.command.archive, archive.endText());
+        while (m_archive.next(header)) m_old.push_back(std::move(header));
+        if (m_archive.endText().empty()) return true;
+        m_run.failed(m_run.command.archive, m_archive.endText());
         return false;
     }
 
-    std::string_view plainPath(size_t index) const {
-        std::string_view path = old[index].path;
-        while (path.ends_with('/')) path.remove_suffix(1);
-        return path;
-    }
+    std::string_view plainPath(size_t index) const { return WithoutSlash(std::string_view(m_old[index].path)); }
 
     // Adding, deleting and renaming are planned alike in all families.
     bool follow(bool hasOld) {
-        OldEntries entries{{}, [this](uint32_t index) { return LzhFacts(old[index], index); }};
-        for (size_t i = 0; i < old.size(); ++i) entries.paths.emplace_back(plainPath(i));
-        plan = letter == 'd'   ? planDeleting(run, entries, "Deleted  ")
-               : letter == 'n' ? planRenaming(run, entries)
-                               : planAdding(run, entries, LinksAs::Contents);
-        for (const ChangePlan::Item& item : plan.items) {
+        OldEntries entries{{}, [this](uint32_t index) { return LzhFacts(m_old[index], index); }};
+        for (size_t i = 0; i < m_old.size(); ++i) entries.paths.emplace_back(plainPath(i));
+        m_plan = m_letter == 'd'   ? planDeleting(m_run, entries, "Deleted  ")
+                 : m_letter == 'n' ? planRenaming(m_run, entries)
+                                   : planAdding(m_run, entries, LinksAs::Contents);
+        for (const ChangePlan::Item& item : m_plan.items) {
             const uint32_t before = item.fresh == ChangePlan::None ? item.old : item.replaced;
             LzhMember member;
-            if (before != ChangePlan::None) member.old = &old[before];
-            if (item.fresh != ChangePlan::None) member.fresh = &plan.fresh[item.fresh];
-            if (item.renamed != ChangePlan::None) member.changed = renamed(old[before], plan.paths[item.renamed]);
-            members.push_back(std::move(member));
+            if (before != ChangePlan::None) member.old = &m_old[before];
+            if (item.fresh != ChangePlan::None) member.fresh = &m_plan.fresh[item.fresh];
+            if (item.renamed != ChangePlan::None) member.changed = renamed(m_old[before], m_plan.paths[item.renamed]);
+            m_members.push_back(std::move(member));
         }
-        return plan.changes && (hasOld || !members.empty());
+        return m_plan.changes && (hasOld || !m_members.empty());
     }
 
     LzhHeader renamed(const LzhHeader& header, const std::string& path) const {
@@ -79,7 +76,7 @@ private:
         changed.path = path + (header.isFolder() ? "/" : "");
         if (!header.hasCrc) {  // only the oldest form of header can do without
             LzhDecoder decoder;
-            FilePart packed(archive.file(), header.dataAt, header.packedSize);
+            FilePart packed(m_archive.file(), header.dataAt, header.packedSize);
             decoder.run(
                 LzhMethodOf(header.method), packed, header.size, [](std::string_view) { return true; }, changed.crc);
             changed.hasCrc = true;
@@ -89,37 +86,37 @@ private:
 
     // New comments, or new attributes and times.
     bool edit() {
-        Selection selection(run.command.names);
+        Selection selection(m_run.command.names);
         std::vector<std::string_view> paths;
-        for (size_t i = 0; i < old.size(); ++i) paths.push_back(plainPath(i));
+        for (size_t i = 0; i < m_old.size(); ++i) paths.push_back(plainPath(i));
         selection.settle(paths);
         bool changes = false, refused = false;
-        for (size_t i = 0; i < old.size() && !run.cancelled(); ++i) {
+        for (size_t i = 0; i < m_old.size() && !m_run.cancelled(); ++i) {
             LzhMember member;
-            member.old = &old[i];
+            member.old = &m_old[i];
             if (selection.wants(paths[i], static_cast<uint32_t>(i))) {
-                if (old[i].level >= 2)
-                    member.changed = edited(old[i]);
+                if (m_old[i].level >= 2)
+                    member.changed = edited(m_old[i]);
                 else if (!std::exchange(refused, true))
-                    run.failed(old[i].path, GetText(Str::OnlyLevel2AttributesChangeable));
+                    m_run.failed(m_old[i].path, GetText(Str::OnlyLevel2AttributesChangeable));
             }
             changes |= member.changed.has_value();
-            members.push_back(std::move(member));
+            m_members.push_back(std::move(member));
         }
-        ReportNotFound(run, selection.notFound());
+        ReportNotFound(m_run, selection.notFound());
         return changes;
     }
 
     std::optional<LzhHeader> edited(const LzhHeader& header) {
         LzhHeader changed = header;
-        if (letter == 'c') {
-            run.item(header.path);
-            const auto comment = run.editComment(header.comment, longestComment, header.path);
+        if (m_letter == 'c') {
+            m_run.item(header.path);
+            const auto comment = m_run.editComment(header.comment, longestComment, header.path);
             if (!comment || *comment == header.comment) return std::nullopt;
             changed.comment = *comment;
             return changed;
         }
-        const EntryChange change = run.command.change.value_or(EntryChange{});
+        const EntryChange change = m_run.command.change.value_or(EntryChange{});
         if (change.attributes) {
             const auto bits = static_cast<uint16_t>(change.attributesFor(header.attributes) & DosAttributes);
             changed.attributes = static_cast<uint16_t>((header.attributes & ~DosAttributes) | bits);
@@ -133,12 +130,12 @@ private:
         return changed;
     }
 
-    EngineRun& run;
-    const char letter;
-    LzhArchive archive;
-    std::vector<LzhHeader> old;
-    ChangePlan plan;
-    std::vector<LzhMember> members;
+    EngineRun& m_run;
+    const char m_letter;
+    LzhArchive m_archive;
+    std::vector<LzhHeader> m_old;
+    ChangePlan m_plan;
+    std::vector<LzhMember> m_members;
 };
 
 }  // namespace

@@ -11,7 +11,7 @@ template <unsigned Direct, size_t Symbols>
 class LzhCodeTable {
 public:
     // The one symbol takes no bits.
-    void setSingle(unsigned symbol) { direct.fill({static_cast<uint16_t>(symbol), 0}); }
+    void setSingle(unsigned symbol) { m_direct.fill({static_cast<uint16_t>(symbol), 0}); }
 
     // False when no complete code has these lengths. All 0 stands for a code that is never used.
     bool build(std::span<const uint8_t> lengths) {
@@ -23,10 +23,10 @@ public:
         uint32_t code = 0, place = 0;
         for (unsigned length = 1; length <= 16; ++length) {
             const uint32_t weight = 1u << (16 - length);
-            first[length] = code;
-            offset[length] = next[length] = place;
+            m_first[length] = code;
+            m_offset[length] = next[length] = place;
             code += counts[length] * weight;
-            limit[length] = code;
+            m_limit[length] = code;
             place += counts[length];
         }
         if (code == 0) return setSingle(0), true;
@@ -35,29 +35,29 @@ public:
             const unsigned length = lengths[symbol];
             if (length == 0) continue;
             const uint32_t index = next[length]++;
-            ordered[index] = static_cast<uint16_t>(symbol);
+            m_ordered[index] = static_cast<uint16_t>(symbol);
             if (length > Direct) continue;
-            const uint32_t begin = (first[length] + ((index - offset[length]) << (16 - length))) >> (16 - Direct);
+            const uint32_t begin = (m_first[length] + ((index - m_offset[length]) << (16 - length))) >> (16 - Direct);
             const Entry entry{static_cast<uint16_t>(symbol), static_cast<uint16_t>(length)};
-            std::fill_n(direct.begin() + begin, 1u << (Direct - length), entry);
+            std::fill_n(m_direct.begin() + begin, 1u << (Direct - length), entry);
         }
-        const uint32_t longCodes = limit[Direct] >> (16 - Direct);
-        std::fill(direct.begin() + longCodes, direct.end(), Entry{0, Long});
+        const uint32_t longCodes = m_limit[Direct] >> (16 - Direct);
+        std::fill(m_direct.begin() + longCodes, m_direct.end(), Entry{0, Long});
         return true;
     }
 
     // The caller has filled the bits.
     unsigned read(LzhBits& bits) const {
-        const Entry entry = direct[bits.peek(Direct)];
+        const Entry entry = m_direct[bits.peek(Direct)];
         if (entry.length != Long) {
             bits.drop(entry.length);
             return entry.symbol;
         }
         const uint32_t code = bits.peek(16);
         unsigned length = Direct + 1;
-        while (code >= limit[length]) ++length;
+        while (code >= m_limit[length]) ++length;
         bits.drop(length);
-        return ordered[offset[length] + ((code - first[length]) >> (16 - length))];
+        return m_ordered[m_offset[length] + ((code - m_first[length]) >> (16 - length))];
     }
 
 private:
@@ -65,7 +65,7 @@ private:
         uint16_t symbol, length;
     };
     static constexpr uint16_t Long = 255;
-    std::array<Entry, 1u << Direct> direct;
-    std::array<uint16_t, Symbols> ordered;
-    std::array<uint32_t, 17> first, offset, limit;  // by length, codes moved up to 16 bits
+    std::array<Entry, 1u << Direct> m_direct;
+    std::array<uint16_t, Symbols> m_ordered;
+    std::array<uint32_t, 17> m_first, m_offset, m_limit;  // by length, codes moved up to 16 bits
 };

@@ -15,29 +15,29 @@ namespace {
 // "-lzs-": a bit before each item.
 class LzsCode {
 public:
-    LzsCode(LzhBits& bits, const LzhWindow& window) : bits(bits), window(window) {}
+    LzsCode(LzhBits& bits, const LzhWindow& window) : m_bits(bits), m_window(window) {}
     int item() {
-        bits.fill();
-        return bits.take(1) ? static_cast<int>(bits.take(8)) : Match;
+        m_bits.fill();
+        return m_bits.take(1) ? static_cast<int>(m_bits.take(8)) : Match;
     }
     size_t position() {
-        const size_t place = bits.take(11);
-        length = bits.take(4) + 2;
-        return (window.produced() - place - 18) & 2047;
+        const size_t place = m_bits.take(11);
+        m_length = m_bits.take(4) + 2;
+        return (m_window.produced() - place - 18) & 2047;
     }
-    size_t matchLength(int) const { return length; }
+    size_t matchLength(int) const { return m_length; }
 
 private:
     static constexpr int Match = 256;
-    LzhBits& bits;
-    const LzhWindow& window;
-    size_t length = 0;
+    LzhBits& m_bits;
+    const LzhWindow& m_window;
+    size_t m_length = 0;
 };
 
 // "-lz5-": a byte before each eight items.
 class Lz5Code {
 public:
-    Lz5Code(LzhBits& bits, LzhWindow& window) : bits(bits), window(window) {
+    Lz5Code(LzhBits& bits, LzhWindow& window) : m_bits(bits), m_window(window) {
         std::array<char, 4096> history;
         history.fill(' ');
         std::fill_n(history.begin(), 18, '\0');
@@ -51,24 +51,24 @@ public:
         window.setHistory({history.data(), history.size()});
     }
     int item() {
-        if (flags <= 1) flags = bits.take(8) | 0x100;
-        const bool isCharacter = flags & 1;
-        flags >>= 1;
-        return isCharacter ? static_cast<int>(bits.take(8)) : Match;
+        if (m_flags <= 1) m_flags = m_bits.take(8) | 0x100;
+        const bool isCharacter = m_flags & 1;
+        m_flags >>= 1;
+        return isCharacter ? static_cast<int>(m_bits.take(8)) : Match;
     }
     size_t position() {
-        const size_t low = bits.take(8), high = bits.take(8);
-        length = (high & 15) + 3;
-        return (window.produced() - (low | (high >> 4) << 8) - 19) & 4095;
+        const size_t low = m_bits.take(8), high = m_bits.take(8);
+        m_length = (high & 15) + 3;
+        return (m_window.produced() - (low | (high >> 4) << 8) - 19) & 4095;
     }
-    size_t matchLength(int) const { return length; }
+    size_t matchLength(int) const { return m_length; }
 
 private:
     static constexpr int Match = 256;
-    LzhBits& bits;
-    const LzhWindow& window;
-    unsigned flags = 0;
-    size_t length = 0;
+    LzhBits& m_bits;
+    const LzhWindow& m_window;
+    unsigned m_flags = 0;
+    size_t m_length = 0;
 };
 
 template <typename Code>
@@ -114,21 +114,21 @@ struct LzhDecoder::Room {
     LzhAdaptiveCode adaptive;
 };
 
-LzhDecoder::LzhDecoder() : room(std::make_unique<Room>()) {}
+LzhDecoder::LzhDecoder() : m_room(std::make_unique<Room>()) {}
 LzhDecoder::~LzhDecoder() = default;
 
 LzhDataState LzhDecoder::run(LzhMethod method, ByteSource& packed, uint64_t size, const Sink& sink, uint16_t& crc) {
     crc = 0;
-    if (method == LzhMethod::Stored || method == LzhMethod::Lz4) return copy(packed, size, sink, room->input, crc);
-    LzhBits bits(packed, room->input);
-    LzhWindow& window = room->window;
+    if (method == LzhMethod::Stored || method == LzhMethod::Lz4) return copy(packed, size, sink, m_room->input, crc);
+    LzhBits bits(packed, m_room->input);
+    LzhWindow& window = m_room->window;
     window.start(size);
     LzhDataState state = LzhDataState::BadData;
     switch (method) {
         case LzhMethod::Lh1:
         case LzhMethod::Lh2:
-            room->adaptive.start(bits, window, method == LzhMethod::Lh2);
-            state = unpack(room->adaptive, bits, window, sink);
+            m_room->adaptive.start(bits, window, method == LzhMethod::Lh2);
+            state = unpack(m_room->adaptive, bits, window, sink);
             break;
         case LzhMethod::Lh3:
             state = unpack(LzhOldBlockCode(bits), bits, window, sink);
@@ -137,8 +137,8 @@ LzhDataState LzhDecoder::run(LzhMethod method, ByteSource& packed, uint64_t size
         case LzhMethod::Lh5:
         case LzhMethod::Lh6:
         case LzhMethod::Lh7:
-            room->blocks.start(bits, method == LzhMethod::Lh7 ? 16 : method == LzhMethod::Lh6 ? 15 : 13);
-            state = unpack(room->blocks, bits, window, sink);
+            m_room->blocks.start(bits, method == LzhMethod::Lh7 ? 16 : method == LzhMethod::Lh6 ? 15 : 13);
+            state = unpack(m_room->blocks, bits, window, sink);
             break;
         case LzhMethod::Lzs:
             state = unpack(LzsCode(bits, window), bits, window, sink);

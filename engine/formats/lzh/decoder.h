@@ -21,5 +21,5 @@ public:
 
 private:
     struct Room;
-    std::unique_ptr<Room> room;
+    std::unique_ptr<Room> m_room;
 };

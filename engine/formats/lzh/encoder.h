@@ -44,14 +44,14 @@ private:
     void sendLengths(std::span<const uint8_t> lengths, unsigned countBits, bool special, LzhBitString& out) const;
     void sendCharacterLengths(std::span<const uint8_t> lengths, LzhBitString& out) const;
 
-    const unsigned dictionaryBits;
-    MatchFinder<uint16_t> finder;
-    std::vector<uint8_t> data;
-    std::vector<Match<uint16_t>> matches;  // of all places of a stretch
-    std::vector<uint32_t> matchEnds;       // for each place the end of its own
-    std::vector<Step> steps;               // the cheapest way to each place
-    std::vector<uint32_t> items, newItems;
-    Counts counts;  // of `items`
-    Prices prices;
-    bool knowsPrices = false;
+    const unsigned m_dictionaryBits;
+    MatchFinder<uint16_t> m_finder;
+    std::vector<uint8_t> m_data;
+    std::vector<Match<uint16_t>> m_matches;  // of all places of a stretch
+    std::vector<uint32_t> m_matchEnds;       // for each place the end of its own
+    std::vector<Step> m_steps;               // the cheapest way to each place
+    std::vector<uint32_t> m_items, m_newItems;
+    Counts m_counts;  // of `items`
+    Prices m_prices;
+    bool m_knowsPrices = false;
 };

@@ -242,7 +242,7 @@ LzhHeaderState parseNew(std::string_view bytes, ByteReader& reader, LzhHeader& h
 
 }  // namespace
 
-LzhNames::LzhNames() : compose(GetProfileInt({"Option", "NfdToNfc"})) {}
+LzhNames::LzhNames() : m_compose(GetProfileInt({"Option", "NfdToNfc"})) {}
 
 // A marked page counts before any guess.
 std::string LzhNames::text(std::string_view bytes, int markedPage) const {
@@ -257,7 +257,7 @@ std::string LzhNames::text(std::string_view bytes, int markedPage) const {
 }
 
 std::string LzhNames::composed(std::string text) const {
-    return compose && !IsAscii(text) ? NfdToNfcName(text, true) : text;
+    return m_compose && !IsAscii(text) ? NfdToNfcName(text, true) : text;
 }
 
 LzhHeaderState ParseLzhHeader(std::string_view bytes, const LzhNames& names, LzhHeader& header) {

@@ -43,7 +43,7 @@ public:
     NameCoding coding;                               // for them
 
 private:
-    bool compose;
+    bool m_compose;
 };
 
 enum class LzhHeaderState {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
 #include "engine/frontend/attributes.h"
@@ -63,11 +64,6 @@ ArcEntry LzhFacts(const LzhHeader& header, uint32_t index) {
 
 namespace {
 
-std::string_view withoutSlash(std::string_view path) {
-    while (path.ends_with('/')) path.remove_suffix(1);
-    return path;
-}
-
 int list(EngineRun& run, EntryBatch& batch) {
     LzhArchive archive;
     if (!OpenLzh(run, archive)) return ArcFailed;
@@ -76,7 +72,7 @@ int list(EngineRun& run, EntryBatch& batch) {
     for (uint32_t index = 0; archive.next(header); ++index) {
         if (!header.comment.empty() && comments.size() + header.comment.size() < longestComments)
             comments += "'" + header.path + "' comment:\r\n" + header.comment + "\r\n\r\n";
-        const std::string_view path = withoutSlash(header.path);
+        const std::string_view path = WithoutSlash(std::string_view(header.path));
         if (path.empty()) continue;
         if (!batch.add(path, header.method, header.link, LzhFacts(header, index))) return ArcCancelled;
     }

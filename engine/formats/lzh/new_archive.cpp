@@ -6,6 +6,7 @@
 
 #include "common/archives/crc16.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
 #include "engine/formats/lzh/pack_files.h"
@@ -29,57 +30,57 @@ std::string_view idOf(LzhMethod method) {
 class Writer {
 public:
     Writer(EngineRun& run, const LzhArchive* old, const std::vector<LzhMember>& members)
-        : run(run),
-          old(old),
-          members(members),
-          file(run),
-          changes(run.command.letter == 'd' || run.command.letter == 'n') {
+        : m_run(run),
+          m_old(old),
+          m_members(members),
+          m_file(run),
+          m_changes(run.command.letter == 'd' || run.command.letter == 'n') {
         const std::string method = run.value("-mm=").value_or("lh5");
-        packing = method == "lh0"   ? LzhMethod::Stored
-                  : method == "lh6" ? LzhMethod::Lh6
-                  : method == "lh7" ? LzhMethod::Lh7
-                                    : LzhMethod::Lh5;
-        stored = StoredPatterns(run);
-        level = static_cast<uint8_t>(std::clamp<int64_t>(run.number("-h=", 2), 0, 3));
+        m_packing = method == "lh0"   ? LzhMethod::Stored
+                    : method == "lh6" ? LzhMethod::Lh6
+                    : method == "lh7" ? LzhMethod::Lh7
+                                      : LzhMethod::Lh5;
+        m_stored = StoredPatterns(run);
+        m_level = static_cast<uint8_t>(std::clamp<int64_t>(run.number("-h=", 2), 0, 3));
     }
 
     int all() {
-        if (!file.open()) return ArcFailed;
-        if (old && old->begin() && !file.copy(old->file(), 0, old->begin())) return run.outcome();
+        if (!m_file.open()) return ArcFailed;
+        if (m_old && m_old->begin() && !m_file.copy(m_old->file(), 0, m_old->begin())) return m_run.outcome();
         std::vector<LzhSource> sources;
         uint64_t bytes = 0;
-        for (size_t i = 0; i < members.size(); ++i) {
-            const NewItem* item = members[i].fresh;
-            if (!item) bytes += members[i].old->end() - members[i].old->at;
+        for (size_t i = 0; i < m_members.size(); ++i) {
+            const NewItem* item = m_members[i].fresh;
+            if (!item) bytes += m_members[i].old->end() - m_members[i].old->at;
             if (!item || item->isFolder || item->source.empty()) continue;
-            places.push_back(i);
+            m_places.push_back(i);
             sources.push_back({item->source, item->size, methodFor(*item)});
             bytes += item->size;
         }
-        run.start(bytes, static_cast<uint32_t>(sources.size()));
-        PackLzhFiles(run, sources, [&](LzhPiece&& piece) { return take(sources[piece.source], std::move(piece)); });
-        if (run.cancelled() || !writeUpTo(members.size())) {
-            run.log("\naborted.");
-            return run.outcome();
+        m_run.start(bytes, static_cast<uint32_t>(sources.size()));
+        PackLzhFiles(m_run, sources, [&](LzhPiece&& piece) { return take(sources[piece.source], std::move(piece)); });
+        if (m_run.cancelled() || !writeUpTo(m_members.size())) {
+            m_run.log("\naborted.");
+            return m_run.outcome();
         }
-        if (kept == 0) return finishEmpty();
-        if (!changes) return run.outcome();
-        if (!file.write(std::string_view("\0", 1)) || !file.clearSignature()) return run.outcome();
-        return file.commit(newest);
+        if (m_kept == 0) return finishEmpty();
+        if (!m_changes) return m_run.outcome();
+        if (!m_file.write(std::string_view("\0", 1)) || !m_file.clearSignature()) return m_run.outcome();
+        return m_file.commit(m_newest);
     }
 
 private:
     LzhMethod methodFor(const NewItem& item) const {
-        return MatchAnyPattern(item.path.substr(item.path.rfind('/') + 1), stored) ? LzhMethod::Stored : packing;
+        return MatchAnyPattern(LastPart(item.path), m_stored) ? LzhMethod::Stored : m_packing;
     }
 
     // Members that need no packing, up to this one.
     bool writeUpTo(size_t end) {
-        for (; next < end; ++next) {
-            const LzhMember& member = members[next];
+        for (; m_next < end; ++m_next) {
+            const LzhMember& member = m_members[m_next];
             bool written;
             if (member.fresh) {
-                written = file.write(MakeLzhHeader(headerOf(*member.fresh, LzhMethod::Stored)));
+                written = m_file.write(MakeLzhHeader(headerOf(*member.fresh, LzhMethod::Stored)));
                 added(*member.fresh, 0);
             } else {
                 written = keep(member);
@@ -91,11 +92,11 @@ private:
 
     bool keep(const LzhMember& member) {
         const LzhHeader& header = *member.old;
-        ++kept;
-        newest = std::max(newest, member.changed ? member.changed->writeTime : header.writeTime);
-        if (!member.changed) return file.copy(old->file(), header.at, header.end());
-        changes = true;
-        return file.write(MakeLzhHeader(*member.changed)) && file.copy(old->file(), header.dataAt, header.end());
+        ++m_kept;
+        m_newest = std::max(m_newest, member.changed ? member.changed->writeTime : header.writeTime);
+        if (!member.changed) return m_file.copy(m_old->file(), header.at, header.end());
+        m_changes = true;
+        return m_file.write(MakeLzhHeader(*member.changed)) && m_file.copy(m_old->file(), header.dataAt, header.end());
     }
 
     LzhHeader headerOf(const NewItem& item, LzhMethod method) const {
@@ -104,7 +105,7 @@ private:
         header.method = item.isFolder ? "-lhd-" : idOf(method);
         header.path = item.path + (item.isFolder ? "/" : "");
         header.size = item.isFolder ? 0 : item.size;
-        header.level = level;
+        header.level = m_level;
         header.attributes = item.attributes & 0x37;
         header.mode = item.attributes & hasUnixMode ? item.attributes >> 16 : 0;
         header.writeTime = item.writeTime;
@@ -114,38 +115,38 @@ private:
     }
 
     void added(const NewItem& item, uint64_t packed) {
-        ++kept;
-        changes = true;
-        newest = std::max(newest, item.writeTime);
+        ++m_kept;
+        m_changes = true;
+        m_newest = std::max(m_newest, item.writeTime);
         const double share = item.size ? static_cast<double>(packed) * 100 / static_cast<double>(item.size) : 0;
         const std::string percent = std::to_string(static_cast<int>(std::min(share, 100.0)));
-        run.done({"Frozen  => " + std::string(3 - percent.size(), ' ') + percent + "%  ", item.path,
-                  item.isFolder ? "/" : ""},
-                 item.isFolder ? EngineRun::Kind::Folder : EngineRun::Kind::File, item.size);
+        m_run.done({"Frozen  => " + std::string(3 - percent.size(), ' ') + percent + "%  ", item.path,
+                    item.isFolder ? "/" : ""},
+                   item.isFolder ? EngineRun::Kind::Folder : EngineRun::Kind::File, item.size);
     }
 
     bool take(const LzhSource& source, LzhPiece&& piece) {
-        const size_t place = places[piece.source];
-        const NewItem& item = *members[place].fresh;
+        const size_t place = m_places[piece.source];
+        const NewItem& item = *m_members[place].fresh;
         if (piece.isFirst) {
             if (!writeUpTo(place)) return false;
-            run.item(item.path);
-            header = headerOf(item, source.method);
-            headerAt = file.position();
-            failed = false;
-            bits = {};
+            m_run.item(item.path);
+            m_header = headerOf(item, source.method);
+            m_headerAt = m_file.position();
+            m_failed = false;
+            m_bits = {};
         }
-        if (failed) return true;
+        if (m_failed) return true;
         if (piece.trouble) return giveUp(place, source.path, piece.trouble);
-        header.crc = JoinCrc16(header.crc, piece.crc, piece.length);
+        m_header.crc = JoinCrc16(m_header.crc, piece.crc, piece.length);
         if (piece.isFirst && piece.isLast) return writeWhole(place, std::move(piece));
-        if (piece.isFirst && !file.write(MakeLzhHeader(header))) return false;
-        if (piece.isFirst) dataAt = file.position();
+        if (piece.isFirst && !m_file.write(MakeLzhHeader(m_header))) return false;
+        if (piece.isFirst) m_dataAt = m_file.position();
         if (source.method == LzhMethod::Stored) {
-            if (!file.write(piece.plain)) return false;
+            if (!m_file.write(piece.plain)) return false;
         } else {
-            bits.append(piece.bits);
-            if (!file.write(piece.isLast ? bits.finish() : bits.takeBytes())) return false;
+            m_bits.append(piece.bits);
+            if (!m_file.write(piece.isLast ? m_bits.finish() : m_bits.takeBytes())) return false;
         }
         return !piece.isLast || finishLarge(place, source);
     }
@@ -154,77 +155,77 @@ private:
         std::string data = piece.bits.finish();
         if (data.empty() || data.size() >= piece.length) {  // packing does not pay
             data = std::move(piece.plain);
-            header.method = idOf(LzhMethod::Stored);
+            m_header.method = idOf(LzhMethod::Stored);
         }
-        header.packedSize = data.size();
-        ++next;
-        added(*members[place].fresh, data.size());
-        return file.write(MakeLzhHeader(header) + data);
+        m_header.packedSize = data.size();
+        ++m_next;
+        added(*m_members[place].fresh, data.size());
+        return m_file.write(MakeLzhHeader(m_header) + data);
     }
 
     bool finishLarge(size_t place, const LzhSource& source) {
-        header.packedSize = file.position() - dataAt;
-        if (header.packedSize >= header.size && source.method != LzhMethod::Stored) {
+        m_header.packedSize = m_file.position() - m_dataAt;
+        if (m_header.packedSize >= m_header.size && source.method != LzhMethod::Stored) {
             std::error_code reason;
             if (!store(source, reason)) return reason ? giveUp(place, source.path, reason) : false;
         }
-        ++next;
-        added(*members[place].fresh, header.packedSize);
-        return file.writeAt(headerAt, MakeLzhHeader(header));
+        ++m_next;
+        added(*m_members[place].fresh, m_header.packedSize);
+        return m_file.writeAt(m_headerAt, MakeLzhHeader(m_header));
     }
 
     // Packing did not pay: the file goes in as it is.
     bool store(const LzhSource& source, std::error_code& reason) {
-        if (!file.rewind(dataAt)) return false;
+        if (!m_file.rewind(m_dataAt)) return false;
         const Descriptor plain(open(source.path.c_str(), O_RDONLY | O_CLOEXEC));
         std::string room(1 << 20, '\0');
-        header.crc = 0;
-        for (uint64_t at = 0; at < header.size; at += room.size()) {
-            room.resize(std::min<uint64_t>(room.size(), header.size - at));
+        m_header.crc = 0;
+        for (uint64_t at = 0; at < m_header.size; at += room.size()) {
+            room.resize(std::min<uint64_t>(room.size(), m_header.size - at));
             if (!plain || !ReadAt(plain.get(), at, room.data(), room.size())) {
                 reason = std::make_error_code(std::errc::io_error);
                 return false;
             }
-            header.crc = Crc16(header.crc, room);
-            if (run.cancelled() || !file.write(room)) return false;
+            m_header.crc = Crc16(m_header.crc, room);
+            if (m_run.cancelled() || !m_file.write(room)) return false;
         }
-        header.method = idOf(LzhMethod::Stored);
-        header.packedSize = header.size;
+        m_header.method = idOf(LzhMethod::Stored);
+        m_header.packedSize = m_header.size;
         return true;
     }
 
     // Nothing of the file stays, and what it was to replace does.
     bool giveUp(size_t place, const std::string& source, const std::error_code& reason) {
-        run.failed(source, SystemErrorText(reason));
-        failed = true;
-        ++next;
-        if (file.position() != headerAt && !file.rewind(headerAt)) return false;
-        return !members[place].old || keep(members[place]);
+        m_run.failed(source, SystemErrorText(reason));
+        m_failed = true;
+        ++m_next;
+        if (m_file.position() != m_headerAt && !m_file.rewind(m_headerAt)) return false;
+        return !m_members[place].old || keep(m_members[place]);
     }
 
     int finishEmpty() {
-        if (!old) return run.outcome();  // no source could be read
-        run.log("\nDeleted '" + run.command.archive + "'");
-        return file.removeOld();
+        if (!m_old) return m_run.outcome();  // no source could be read
+        m_run.log("\nDeleted '" + m_run.command.archive + "'");
+        return m_file.removeOld();
     }
 
-    EngineRun& run;
-    const LzhArchive* const old;
-    const std::vector<LzhMember>& members;
-    NewArchiveFile file;
-    LzhMethod packing;
-    std::string stored;  // patterns of names
-    uint8_t level;
-    std::vector<size_t> places;  // of the sources in `members`
-    size_t next = 0, kept = 0;
-    bool changes;  // else the old archive stays
-    FileTime newest = NoTime;
+    EngineRun& m_run;
+    const LzhArchive* const m_old;
+    const std::vector<LzhMember>& m_members;
+    NewArchiveFile m_file;
+    LzhMethod m_packing;
+    std::string m_stored;  // patterns of names
+    uint8_t m_level;
+    std::vector<size_t> m_places;  // of the sources in `members`
+    size_t m_next = 0, m_kept = 0;
+    bool m_changes;  // else the old archive stays
+    FileTime m_newest = NoTime;
 
     // The member that is being packed.
-    LzhHeader header;
-    LzhBitString bits;
-    uint64_t headerAt = 0, dataAt = 0;
-    bool failed = false;
+    LzhHeader m_header;
+    LzhBitString m_bits;
+    uint64_t m_headerAt = 0, m_dataAt = 0;
+    bool m_failed = false;
 };
 
 }  // namespace

@@ -50,11 +50,11 @@ public:
 
 private:
     LzhEncoder& encoder(LzhMethod method) {
-        if (!packer)
-            packer = std::make_unique<LzhEncoder>(method == LzhMethod::Lh7 ? 16 : method == LzhMethod::Lh6 ? 15 : 13);
-        return *packer;
+        if (!m_packer)
+            m_packer = std::make_unique<LzhEncoder>(method == LzhMethod::Lh7 ? 16 : method == LzhMethod::Lh6 ? 15 : 13);
+        return *m_packer;
     }
-    std::unique_ptr<LzhEncoder> packer;  // all files of a run have the same method, or are stored
+    std::unique_ptr<LzhEncoder> m_packer;  // all files of a run have the same method, or are stored
 };
 
 }  // namespace

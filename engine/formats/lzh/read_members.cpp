@@ -16,30 +16,31 @@ namespace {
 
 class Job {
 public:
-    Job(EngineRun& run, LzhArchive& archive) : run(run), archive(archive), sink(run, {}), testing(sink.isTesting()) {}
+    Job(EngineRun& run, LzhArchive& archive)
+        : m_run(run), m_archive(archive), m_sink(run, {}), m_testing(m_sink.isTesting()) {}
 
     int all() {
-        run.log((testing ? "Processing archive : " : "Extracting from archive : ") + run.command.archive + "\n");
-        if (const std::string note = LeadingDataNote(run.file()); testing && !note.empty()) run.log(note);
+        m_run.log((m_testing ? "Processing archive : " : "Extracting from archive : ") + m_run.command.archive + "\n");
+        if (const std::string note = LeadingDataNote(m_run.file()); m_testing && !note.empty()) m_run.log(note);
         choose();
-        run.start(bytes, static_cast<uint32_t>(members.size()));
-        if (!sink.begin() || !sink.hasRoom(bytes)) return ArcFailed;
-        for (Member& member : members) {
+        m_run.start(m_bytes, static_cast<uint32_t>(m_members.size()));
+        if (!m_sink.begin() || !m_sink.hasRoom(m_bytes)) return ArcFailed;
+        for (Member& member : m_members) {
             const LzhHeader& header = member.header;
             if (header.isFolder())
-                sink.expectFolder(header.path, member.index, header.mode);
+                m_sink.expectFolder(header.path, member.index, header.mode);
             else
-                member.comesAgain = sink.expect(header.path);
+                member.comesAgain = m_sink.expect(header.path);
         }
         const unsigned threads = WorkerCount();
         std::vector<std::unique_ptr<LzhDecoder>> decoders(threads);
-        RunParallel(members.size(), threads, [&](size_t member, unsigned worker) {
+        RunParallel(m_members.size(), threads, [&](size_t member, unsigned worker) {
             if (!decoders[worker]) decoders[worker] = std::make_unique<LzhDecoder>();
-            read(*decoders[worker], members[member]);
-            return !run.cancelled();
+            read(*decoders[worker], m_members[member]);
+            return !m_run.cancelled();
         });
-        sink.finish();
-        return testing ? verdict() : finish();
+        m_sink.finish();
+        return m_testing ? verdict() : finish();
     }
 
 private:
@@ -51,19 +52,19 @@ private:
 
     void choose() {
         LzhHeader header;
-        for (uint32_t index = 0; archive.next(header) && !run.cancelled(); ++index) {
-            members.push_back({std::move(header), index});
+        for (uint32_t index = 0; m_archive.next(header) && !m_run.cancelled(); ++index) {
+            m_members.push_back({std::move(header), index});
         }
-        Selection selection(run.command.names);
+        Selection selection(m_run.command.names);
         if (!selection.everything()) {
             std::vector<std::string_view> paths;
-            for (const Member& member : members) paths.push_back(member.header.path);
+            for (const Member& member : m_members) paths.push_back(member.header.path);
             selection.settle(paths);
         }
-        std::erase_if(members,
+        std::erase_if(m_members,
                       [&](const Member& member) { return !selection.wants(member.header.path, member.index); });
-        for (const Member& member : members) bytes += std::min(member.header.size, UINT64_MAX - bytes);
-        ReportNotFound(run, selection.notFound());
+        for (const Member& member : m_members) m_bytes += std::min(member.header.size, UINT64_MAX - m_bytes);
+        ReportNotFound(m_run, selection.notFound());
     }
 
     void read(LzhDecoder& decoder, const Member& member) {
@@ -77,16 +78,17 @@ private:
         item.mode = header.mode;
         item.attributes = header.attributes & DosAttributes;
         item.comesAgain = member.comesAgain;
-        run.item(item.path);
+        m_run.item(item.path);
         const LzhMethod method = LzhMethodOf(header.method);
         if (method == LzhMethod::Unknown) return refuse(item, "Unkown method");
-        if (method == LzhMethod::Folder) return header.link.empty() ? sink.folder(item) : sink.link(item, header.link);
-        if (header.end() > archive.fileSize()) return refuse(item, GetText(Str::ArchiveIsBroken));
+        if (method == LzhMethod::Folder)
+            return header.link.empty() ? m_sink.folder(item) : m_sink.link(item, header.link);
+        if (header.end() > m_archive.fileSize()) return refuse(item, GetText(Str::ArchiveIsBroken));
 
-        FilePart packed(archive.file(), header.dataAt, header.packedSize);
-        EntrySink::File file(sink, item);
+        FilePart packed(m_archive.file(), header.dataAt, header.packedSize);
+        EntrySink::File file(m_sink, item);
         const auto take = [&](std::string_view piece) {
-            run.advance(piece.size());
+            m_run.advance(piece.size());
             return file.write(piece);
         };
         uint16_t crc = 0;
@@ -94,69 +96,70 @@ private:
         if (state == LzhDataState::Stopped) return;
         if (state == LzhDataState::Good && (crc == header.crc || !header.hasCrc)) return file.keep();
         if (const std::string trouble = packed.trouble(); !trouble.empty()) return refuse(item, trouble);
-        sink.damaged(item, "CRC error!", testing ? "Tested   CRC error!  " : "Melted   CRC error!  ");
-        if (crcErrors++ == 0 && !testing && !run.contentsTaker && members.size() > 1) askToGoOn(header.path);
+        m_sink.damaged(item, "CRC error!", m_testing ? "Tested   CRC error!  " : "Melted   CRC error!  ");
+        if (m_crcErrors++ == 0 && !m_testing && !m_run.contentsTaker && m_members.size() > 1) askToGoOn(header.path);
     }
 
     void refuse(const OutputItem& item, const std::string& reason) {
-        sink.damaged(item, reason, "Error !  ", "  " + reason);
-        ++damaged;
+        m_sink.damaged(item, reason, "Error !  ", "  " + reason);
+        ++m_damaged;
     }
 
     // Once. It is marked as information so that scripts, and hosts that do not answer, go on without a word.
     void askToGoOn(const std::string& path) {
         constexpr int informationWithYesNo = 0x44, no = 7;
         const std::string question = "'" + path + "'\n\n" + GetText(Str::CrcErrorContinueQuestion);
-        if (run.message(informationWithYesNo, question) == no) run.cancel();
+        if (m_run.message(informationWithYesNo, question) == no) m_run.cancel();
     }
 
     // An archive that ends early is damaged, even when every member that is there was good.
     bool isWhole() {
-        const std::string reason = archive.endText();
-        if (!reason.empty()) run.failed(run.command.archive, reason);
-        return reason.empty() && damaged == 0;
+        const std::string reason = m_archive.endText();
+        if (!reason.empty()) m_run.failed(m_run.command.archive, reason);
+        return reason.empty() && m_damaged == 0;
     }
 
     int finish() {
         const bool whole = isWhole();
-        const int outcome = run.outcome();
-        if (outcome == ArcCancelled) run.log("\naborted.");
-        if (!whole) run.log("\n" + (archive.endText().empty() ? GetText(Str::ArchiveIsBroken) : archive.endText()));
+        const int outcome = m_run.outcome();
+        if (outcome == ArcCancelled) m_run.log("\naborted.");
+        if (!whole)
+            m_run.log("\n" + (m_archive.endText().empty() ? GetText(Str::ArchiveIsBroken) : m_archive.endText()));
         return outcome;
     }
 
     int verdict() {
         const bool whole = isWhole();
-        const int outcome = run.outcome();
+        const int outcome = m_run.outcome();
         if (outcome == ArcCancelled || outcome == ArcFailed) {
-            run.log("\naborted.");
+            m_run.log("\naborted.");
             return outcome;
         }
-        if (crcErrors) {
-            const std::string text = FormatText(Str::CrcErrorsFoundCount, "", crcErrors.load());
-            run.log("\n" + text.substr(text.find_first_not_of("\r\n")));
+        if (m_crcErrors) {
+            const std::string text = FormatText(Str::CrcErrorsFoundCount, "", m_crcErrors.load());
+            m_run.log("\n" + text.substr(text.find_first_not_of("\r\n")));
             return ArcHeaderError;
         }
         if (!whole) {
-            run.log("\n" + (archive.endText().empty() ? GetText(Str::ArchiveIsBroken) : archive.endText()));
+            m_run.log("\n" + (m_archive.endText().empty() ? GetText(Str::ArchiveIsBroken) : m_archive.endText()));
             return ArcDamaged;
         }
         if (outcome != ArcDone) return outcome;
-        if (archive.end() == LzhArchive::End::Unmarked) {
-            run.log("\n" + GetText(Str::EndMarkMissing));
+        if (m_archive.end() == LzhArchive::End::Unmarked) {
+            m_run.log("\n" + GetText(Str::EndMarkMissing));
             return ArcEndMarkMissing;
         }
-        run.log("\nCRC " + GetText(Str::NoErrors));
+        m_run.log("\nCRC " + GetText(Str::NoErrors));
         return ArcDone;
     }
 
-    EngineRun& run;
-    LzhArchive& archive;
-    EntrySink sink;
-    const bool testing;
-    std::vector<Member> members;
-    uint64_t bytes = 0;
-    std::atomic<int> crcErrors = 0, damaged = 0;
+    EngineRun& m_run;
+    LzhArchive& m_archive;
+    EntrySink m_sink;
+    const bool m_testing;
+    std::vector<Member> m_members;
+    uint64_t m_bytes = 0;
+    std::atomic<int> m_crcErrors = 0, m_damaged = 0;
 };
 
 }  // namespace

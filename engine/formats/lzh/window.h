@@ -13,42 +13,42 @@ class LzhWindow {
 public:
     static constexpr size_t History = 64 * 1024, Piece = 256 * 1024, LongestMatch = 1024;
 
-    LzhWindow() : buffer(History + Piece + LongestMatch + 16) {}
+    LzhWindow() : m_buffer(History + Piece + LongestMatch + 16) {}
 
     void start(uint64_t wanted) {
-        memset(buffer.data(), ' ', History);
-        at = from = History;
-        size = wanted;
-        given = 0;
+        memset(m_buffer.data(), ' ', History);
+        at = m_from = History;
+        m_size = wanted;
+        m_given = 0;
         crc = 0;
     }
     // What stands before the first byte, for methods that do not begin with blanks.
     void setHistory(std::string_view bytes) {
-        memcpy(buffer.data() + History - bytes.size(), bytes.data(), bytes.size());
+        memcpy(m_buffer.data() + History - bytes.size(), bytes.data(), bytes.size());
     }
 
-    uint64_t produced() const { return given + (at - from); }
+    uint64_t produced() const { return m_given + (at - m_from); }
     // Where the current piece is to end.
     size_t limit() const {
-        const uint64_t left = size - given;
-        return left < Piece ? from + static_cast<size_t>(left) : from + Piece;
+        const uint64_t left = m_size - m_given;
+        return left < Piece ? m_from + static_cast<size_t>(left) : m_from + Piece;
     }
-    bool isComplete() const { return given >= size; }
+    bool isComplete() const { return m_given >= m_size; }
 
     template <typename Sink>
     bool flush(const Sink& sink) {
-        const std::string_view piece(buffer.data() + from, at - from);
+        const std::string_view piece(m_buffer.data() + m_from, at - m_from);
         crc = Crc16(crc, piece);
-        given += piece.size();
+        m_given += piece.size();
         const bool goOn = piece.empty() || sink(piece);
-        if (!isComplete()) memmove(buffer.data(), buffer.data() + at - History, History);
-        at = from;
+        if (!isComplete()) memmove(m_buffer.data(), m_buffer.data() + at - History, History);
+        at = m_from;
         return goOn;
     }
 
-    void literal(unsigned byte) { buffer[at++] = static_cast<char>(byte); }
+    void literal(unsigned byte) { m_buffer[at++] = static_cast<char>(byte); }
     void match(size_t distance, size_t length) {  // distance 1: the last byte
-        char* to = buffer.data() + at;
+        char* to = m_buffer.data() + at;
         const char* source = to - distance;
         at += length;
         if (distance >= 8) {  // may write up to 7 bytes too many, which the next ones cover
@@ -62,7 +62,7 @@ public:
     uint16_t crc = 0;
 
 private:
-    std::vector<char> buffer;
-    size_t from = History;
-    uint64_t size = 0, given = 0;
+    std::vector<char> m_buffer;
+    size_t m_from = History;
+    uint64_t m_size = 0, m_given = 0;
 };

@@ -5,6 +5,7 @@
 #include "common/archives/bytes.h"
 #include "common/archives/crc16.h"
 #include "common/text/coding.h"
+#include "common/text/path_words.h"
 #include "engine/formats/lzh/extended.h"
 #include "engine/formats/lzh/header.h"
 
@@ -19,8 +20,7 @@ struct Name {
 };
 
 Name split(const LzhHeader& header) {
-    const size_t slash = header.path.rfind('/') + 1;
-    Name name{header.path.substr(0, slash), header.path.substr(slash)};
+    Name name{UpToLastPart(header.path), LastPart(header.path)};
     if (!header.link.empty()) name.name += "|" + header.link;
     return name;
 }
@@ -48,27 +48,27 @@ std::string utf16Bytes(std::string_view text) {
 // The extended headers, each behind its size; the last size is 0.
 class Chain {
 public:
-    explicit Chain(size_t width) : width(width) {}
+    explicit Chain(size_t width) : m_width(width) {}
     void add(uint8_t type, std::string_view data) {
-        size(data.size() + 1 + width);
-        if (type == LzhExtended::HeaderCrc) crcAt = out.bytes.size() + 1;
-        out.u8(type).text(data);
+        size(data.size() + 1 + m_width);
+        if (type == LzhExtended::HeaderCrc) crcAt = m_out.bytes.size() + 1;
+        m_out.u8(type).text(data);
     }
     std::string finish() {
         size(0);
-        return std::move(out.bytes);
+        return std::move(m_out.bytes);
     }
     size_t crcAt = 0;
 
 private:
     void size(size_t value) {
-        if (width == 4)
-            out.u32(static_cast<uint32_t>(value));
+        if (m_width == 4)
+            m_out.u32(static_cast<uint32_t>(value));
         else
-            out.u16(static_cast<uint16_t>(value));
+            m_out.u16(static_cast<uint16_t>(value));
     }
-    size_t width;
-    ByteWriter out;
+    size_t m_width;
+    ByteWriter m_out;
 };
 
 uint32_t unixSeconds(FileTime time) {

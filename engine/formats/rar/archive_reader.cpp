@@ -59,42 +59,42 @@ public:
         constexpr size_t mostVolumes = 1000;
         auto volume = openVolume(path, begin);
         if (!volume) return false;
-        for (std::string name = path; volume && volumes.size() < mostVolumes; volume = openVolume(name, 0)) {
-            volumes.push_back(std::move(volume));
+        for (std::string name = path; volume && m_volumes.size() < mostVolumes; volume = openVolume(name, 0)) {
+            m_volumes.push_back(std::move(volume));
             name = FollowingVolume(name);
         }
-        archive_read_support_format_rar(source.get());
-        archive_read_support_format_rar5(source.get());
-        archive_read_set_read_callback(source.get(), Volume::read);
-        archive_read_set_skip_callback(source.get(), Volume::skip);
-        archive_read_set_seek_callback(source.get(), Volume::seek);
-        archive_read_set_callback_data(source.get(), volumes[0].get());
-        for (size_t other = 1; other < volumes.size(); ++other)
-            archive_read_append_callback_data(source.get(), volumes[other].get());
-        return archive_read_open1(source.get()) == ARCHIVE_OK;
+        archive_read_support_format_rar(m_source.get());
+        archive_read_support_format_rar5(m_source.get());
+        archive_read_set_read_callback(m_source.get(), Volume::read);
+        archive_read_set_skip_callback(m_source.get(), Volume::skip);
+        archive_read_set_seek_callback(m_source.get(), Volume::seek);
+        archive_read_set_callback_data(m_source.get(), m_volumes[0].get());
+        for (size_t other = 1; other < m_volumes.size(); ++other)
+            archive_read_append_callback_data(m_source.get(), m_volumes[other].get());
+        return archive_read_open1(m_source.get()) == ARCHIVE_OK;
     }
 
     RarStep next(RarItem& item) override {
         const Utf8Names utf8;
         archive_entry* entry = nullptr;
-        const int result = archive_read_next_header(source.get(), &entry);
+        const int result = archive_read_next_header(m_source.get(), &entry);
         if (result == ARCHIVE_EOF) return RarStep::End;
         if (result != ARCHIVE_OK && result != ARCHIVE_WARN)
-            return archive_read_has_encrypted_entries(source.get()) > 0 ? RarStep::Unsupported : RarStep::Damaged;
+            return archive_read_has_encrypted_entries(m_source.get()) > 0 ? RarStep::Unsupported : RarStep::Damaged;
         describe(entry, item);
         item.restoreBytes();
-        isEncrypted = item.isEncrypted();
+        m_isEncrypted = item.isEncrypted();
         return RarStep::Good;
     }
 
     bool checksContents() const override { return false; }
     RarStep read(const Sink& sink) override {
-        if (isEncrypted) return RarStep::Unsupported;
+        if (m_isEncrypted) return RarStep::Unsupported;
         const void* bytes = nullptr;
         size_t length = 0;
         la_int64_t at = 0;
         while (true) {
-            const int result = archive_read_data_block(source.get(), &bytes, &length, &at);
+            const int result = archive_read_data_block(m_source.get(), &bytes, &length, &at);
             if (result == ARCHIVE_EOF) return RarStep::Good;
             if (result != ARCHIVE_OK) return RarStep::Damaged;
             if (length && !sink({static_cast<const char*>(bytes), length})) return RarStep::Stopped;
@@ -122,9 +122,9 @@ private:
     struct Close {
         void operator()(archive* source) const { archive_read_free(source); }
     };
-    std::vector<std::unique_ptr<Volume>> volumes;  // outlive what reads them
-    std::unique_ptr<archive, Close> source{archive_read_new()};
-    bool isEncrypted = false;
+    std::vector<std::unique_ptr<Volume>> m_volumes;  // outlive what reads them
+    std::unique_ptr<archive, Close> m_source{archive_read_new()};
+    bool m_isEncrypted = false;
 };
 
 }  // namespace

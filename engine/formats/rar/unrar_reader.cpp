@@ -42,42 +42,42 @@ bool isCrcOfContents(const UnrarHeader& header) {
 class UnrarReader final : public RarReader {
 public:
     UnrarReader(const UnrarLibrary& library, EngineRun& run, const std::optional<std::string>& password, RarWalk walk)
-        : library(library), run(run), password(password), commentText(commentRoom, 0), linkText(linkRoom, 0) {
+        : m_library(library), m_run(run), m_password(password), m_commentText(commentRoom, 0), m_linkText(linkRoom, 0) {
         UnrarArchive opening;
         opening.path = run.file().path.c_str();
         opening.mode = walk == RarWalk::Headers ? UnrarList : UnrarExtract;
-        opening.comment = commentText.data();
+        opening.comment = m_commentText.data();
         opening.commentRoom = static_cast<uint32_t>(commentRoom);
         opening.callback = answer;
         opening.owner = reinterpret_cast<long>(this);
-        archive = library.open(&opening);
-        opened = opening.result == UnrarGood ? RarStep::Good : stepOf(static_cast<int>(opening.result));
-        namesEncrypted = opening.flags & UnrarNamesEncrypted;
-        commentText.resize(opening.commentState == 1 ? lengthOf(commentText) : 0);
+        m_archive = library.open(&opening);
+        m_opened = opening.result == UnrarGood ? RarStep::Good : stepOf(static_cast<int>(opening.result));
+        m_namesEncrypted = opening.flags & UnrarNamesEncrypted;
+        m_commentText.resize(opening.commentState == 1 ? lengthOf(m_commentText) : 0);
     }
     ~UnrarReader() override {
-        if (archive) library.close(archive);
+        if (m_archive) m_library.close(m_archive);
     }
 
-    bool isOpen() const { return archive || opened == RarStep::Locked; }
+    bool isOpen() const { return m_archive || m_opened == RarStep::Locked; }
 
     std::string comment() const override {
-        return IsValidUtf8(commentText) ? commentText : DecodeText(commentText, OldCodePage());
+        return IsValidUtf8(m_commentText) ? m_commentText : DecodeText(m_commentText, OldCodePage());
     }
 
     RarStep next(RarItem& item) override {
-        if (!archive) return opened;
-        if (std::exchange(hasItem, false)) {
-            const int skipped = library.process(archive, UnrarSkip, nullptr, nullptr);
+        if (!m_archive) return m_opened;
+        if (std::exchange(m_hasItem, false)) {
+            const int skipped = m_library.process(m_archive, UnrarSkip, nullptr, nullptr);
             if (skipped != UnrarGood) return stepOf(skipped);
         }
         auto header = std::make_unique<UnrarHeader>();
-        linkText.assign(linkRoom, 0);
-        header->link = linkText.data();
+        m_linkText.assign(linkRoom, 0);
+        header->link = m_linkText.data();
         header->linkRoom = static_cast<uint32_t>(linkRoom);
-        const int result = library.header(archive, header.get());
-        if (result != UnrarGood) return namesEncrypted && result == UnrarBadData ? RarStep::Locked : stepOf(result);
-        hasItem = true;
+        const int result = m_library.header(m_archive, header.get());
+        if (result != UnrarGood) return m_namesEncrypted && result == UnrarBadData ? RarStep::Locked : stepOf(result);
+        m_hasItem = true;
         describe(*header, item);
         item.restoreBytes();
         return RarStep::Good;
@@ -85,10 +85,10 @@ public:
 
     bool checksContents() const override { return true; }
     RarStep read(const Sink& sink) override {
-        this->sink = &sink;
-        hasItem = false;
-        const int result = library.process(archive, UnrarTest, nullptr, nullptr);
-        this->sink = nullptr;
+        this->m_sink = &sink;
+        m_hasItem = false;
+        const int result = m_library.process(m_archive, UnrarTest, nullptr, nullptr);
+        this->m_sink = nullptr;
         return stepOf(result);
     }
 
@@ -96,8 +96,8 @@ private:
     static size_t lengthOf(const std::string& text) { return std::min(text.find('\0'), text.size()); }
 
     RarStep stepOf(int result) const {
-        if (wantsPassword) return RarStep::Locked;
-        if (stopped) return RarStep::Stopped;
+        if (m_wantsPassword) return RarStep::Locked;
+        if (m_stopped) return RarStep::Stopped;
         switch (result) {
             case UnrarGood:
                 return RarStep::Good;
@@ -131,7 +131,7 @@ private:
         else
             facts.attributes = header.attributes & DosAttributes;
         if (header.flags & UnrarItemEncrypted)
-            facts.encryption = namesEncrypted ? EncryptState::Strong : EncryptState::Encrypted;
+            facts.encryption = m_namesEncrypted ? EncryptState::Strong : EncryptState::Encrypted;
         describeLink(header, item);
         const bool isFolder =
             header.flags & UnrarItemFolder || (isUnix ? S_ISDIR(header.attributes) : (header.attributes & 0x10) != 0);
@@ -145,7 +145,7 @@ private:
     void describeLink(const UnrarHeader& header, RarItem& item) const {
         enum Kind : uint32_t { None, UnixLink, WindowsLink, Junction, HardLink, Copy };
         if (header.linkKind == None) return;
-        item.link = textOf(linkText.data(), linkText.size());
+        item.link = textOf(m_linkText.data(), m_linkText.size());
         item.isHardLink = header.linkKind == HardLink || header.linkKind == Copy;
         item.isCopy = header.linkKind == Copy;
         if (header.linkKind == HardLink) item.facts.kind |= EntryHardLink;
@@ -175,17 +175,17 @@ private:
         constexpr int goOn = 1, stop = -1;
         switch (message) {
             case UnrarData:
-                if (!sink ||
-                    (!run.cancelled() && (*sink)({reinterpret_cast<const char*>(first), static_cast<size_t>(second)})))
+                if (!m_sink || (!m_run.cancelled() &&
+                                (*m_sink)({reinterpret_cast<const char*>(first), static_cast<size_t>(second)})))
                     return goOn;
-                stopped = true;
+                m_stopped = true;
                 return stop;
             case UnrarWidePassword:
-                if (password && givePassword(reinterpret_cast<wchar_t*>(first), static_cast<size_t>(second)))
+                if (m_password && givePassword(reinterpret_cast<wchar_t*>(first), static_cast<size_t>(second)))
                     return goOn;
                 [[fallthrough]];
             case UnrarPassword:  // asked for when the wide one was not given
-                wantsPassword = true;
+                m_wantsPassword = true;
                 return stop;
             case UnrarWideVolume:
                 return second != 0 || giveVolume(reinterpret_cast<wchar_t*>(first)) ? goOn : stop;
@@ -197,7 +197,7 @@ private:
     }
 
     bool givePassword(wchar_t* room, size_t length) const {
-        const std::wstring text = sz::toWide(*password);
+        const std::wstring text = sz::toWide(*m_password);
         if (text.size() >= length) return false;
         std::copy_n(text.c_str(), text.size() + 1, room);
         return true;
@@ -205,23 +205,23 @@ private:
 
     bool giveVolume(wchar_t* name) {
         constexpr size_t room = 1024;  // what every version has
-        const auto chosen = run.nextVolume(textOf(name, room));
+        const auto chosen = m_run.nextVolume(textOf(name, room));
         const std::wstring text = sz::toWide(chosen.value_or(""));
-        stopped = !chosen || text.size() >= room;
-        if (!chosen && !run.cancelled()) run.abort(textOf(name, room), GetText(Str::DataMissingAtEndOrVolume));
-        if (!stopped) std::copy_n(text.c_str(), text.size() + 1, name);
-        return !stopped;
+        m_stopped = !chosen || text.size() >= room;
+        if (!chosen && !m_run.cancelled()) m_run.abort(textOf(name, room), GetText(Str::DataMissingAtEndOrVolume));
+        if (!m_stopped) std::copy_n(text.c_str(), text.size() + 1, name);
+        return !m_stopped;
     }
 
-    const UnrarLibrary& library;
-    EngineRun& run;
-    const std::optional<std::string> password;
-    std::string commentText;
-    std::wstring linkText;
-    void* archive = nullptr;
-    RarStep opened = RarStep::Damaged;
-    const Sink* sink = nullptr;
-    bool hasItem = false, namesEncrypted = false, wantsPassword = false, stopped = false;
+    const UnrarLibrary& m_library;
+    EngineRun& m_run;
+    const std::optional<std::string> m_password;
+    std::string m_commentText;
+    std::wstring m_linkText;
+    void* m_archive = nullptr;
+    RarStep m_opened = RarStep::Damaged;
+    const Sink* m_sink = nullptr;
+    bool m_hasItem = false, m_namesEncrypted = false, m_wantsPassword = false, m_stopped = false;
 };
 
 std::optional<UnrarLibrary> installed() {

@@ -10,6 +10,7 @@
 #include "common/archives/volumes.h"
 #include "common/settings/profile.h"
 #include "common/text/coding.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/formats/sevenzip/arj_set.h"
 #include "engine/formats/sevenzip/xar_contents.h"
@@ -29,7 +30,7 @@ constexpr const char* topFolder = ".";
 // Asks for the password of encrypted names, without a run nobody, and finds the volumes beside the first one.
 class Opening final : public Served<OpenCallback, ReadPassword, VolumeCallback> {
 public:
-    Opening(EngineRun* run, fs::path archive) : run(run), archive(std::move(archive)) {}
+    Opening(EngineRun* run, fs::path archive) : m_run(run), m_archive(std::move(archive)) {}
 
     Result SetTotal(const uint64_t*, const uint64_t*) override { return state(); }
     Result SetCompleted(const uint64_t*, const uint64_t*) override { return state(); }
@@ -38,7 +39,7 @@ public:
             wasAsked = true;
             if (!given && !refused) {
                 std::string answer;
-                if (run && run->password(run->command.archive, tried, answer) == EngineRun::Answer::Given)
+                if (m_run && m_run->password(m_run->command.archive, m_tried, answer) == EngineRun::Answer::Given)
                     given = std::move(answer);
                 else
                     refused = true;
@@ -53,7 +54,7 @@ public:
         return guarded([&] {
             *value = {};
             if (property != Name) return Ok;
-            OwnValue::set(*value, archive.filename().string());
+            OwnValue::set(*value, m_archive.filename().string());
             return Ok;
         });
     }
@@ -61,22 +62,22 @@ public:
         return guarded([&] {
             constexpr Result notThere = 1;
             std::error_code reason;
-            const fs::path volume = archive.parent_path() / fs::path(fromWide(name)).filename();
+            const fs::path volume = m_archive.parent_path() / fs::path(fromWide(name)).filename();
             *stream = Ref<InStream>(FileReader::open(volume, reason).get()).release();
             return *stream ? Ok : notThere;
         });
     }
 
-    void tryAnother() { tried = std::exchange(given, std::nullopt); }
+    void tryAnother() { m_tried = std::exchange(given, std::nullopt); }
 
     std::optional<std::string> given;
     bool wasAsked = false, refused = false;
 
 private:
-    Result state() const { return run && run->cancelled() ? Aborted : Ok; }
-    EngineRun* run;
-    const fs::path archive;
-    std::optional<std::string> tried;
+    Result state() const { return m_run && m_run->cancelled() ? Aborted : Ok; }
+    EngineRun* m_run;
+    const fs::path m_archive;
+    std::optional<std::string> m_tried;
 };
 
 // Parts joined by "/", without empty ones and ".".
@@ -152,8 +153,8 @@ bool onlyZerosFollow(FileReader& stream, uint64_t place) {
 }  // namespace
 
 Archive::~Archive() {
-    if (archive) archive->Close();
-    for (; !around.empty(); around.pop_back()) around.back()->Close();
+    if (m_archive) m_archive->Close();
+    for (; !m_around.empty(); m_around.pop_back()) m_around.back()->Close();
 }
 
 std::vector<Archive::Way> Archive::waysTo(const ArcFile& file) {
@@ -181,30 +182,30 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
         opened->Close();
         return false;
     }
-    file = from;
-    withoutMac = GetProfileInt({"Option", "SkipMacRes"}) != 0;
-    damaged = false;
-    missing.clear();
+    m_file = from;
+    m_withoutMac = GetProfileInt({"Option", "SkipMacRes"}) != 0;
+    m_damaged = false;
+    m_missing.clear();
     if (way.format == SevenZipFormatId::Arj) {
         ArjSet set = CompleteArj(library, opened, *stream.get(), from.path);
         opened = std::move(set.archive);
-        missing = std::move(set.missing);
+        m_missing = std::move(set.missing);
     } else if (way.format == SevenZipFormatId::Xar) {
         opened = CompleteXar(opened);
     }
     take(std::move(opened), way.format);
-    damaged = damaged || isCut(*stream.get());
-    return items > 0 || !damaged;
+    m_damaged = m_damaged || isCut(*stream.get());
+    return m_items > 0 || !m_damaged;
 }
 
 void Archive::take(Ref<InArchive> opened, SevenZipFormatId format) {
     constexpr uint32_t errorFlags = 71, headerError = 2, endMissing = 32;
-    archive = std::move(opened);
-    kind = format;
+    m_archive = std::move(opened);
+    m_kind = format;
     OwnValue errors;
-    archive->GetArchiveProperty(errorFlags, &errors);
-    damaged = damaged || errors.asNumber().value_or(0) & (headerError | endMissing);
-    archive->GetNumberOfItems(&items);
+    m_archive->GetArchiveProperty(errorFlags, &errors);
+    m_damaged = m_damaged || errors.asNumber().value_or(0) & (headerError | endMissing);
+    m_archive->GetNumberOfItems(&m_items);
 }
 
 // The readers of some formats leave it to their caller to compare the length that the headers promise with the file's,
@@ -212,21 +213,21 @@ void Archive::take(Ref<InArchive> opened, SevenZipFormatId format) {
 bool Archive::isCut(FileReader& stream) const {
     using Format = SevenZipFormatId;
     constexpr uint32_t promisedSize = 44;
-    if (kind != Format::Ar && kind != Format::Cpio && kind != Format::Arj && kind != Format::Rpm) return false;
+    if (m_kind != Format::Ar && m_kind != Format::Cpio && m_kind != Format::Arj && m_kind != Format::Rpm) return false;
     OwnValue value;
     uint64_t fileSize = 0;
     stream.GetSize(&fileSize);
-    archive->GetArchiveProperty(promisedSize, &value);
+    m_archive->GetArchiveProperty(promisedSize, &value);
     const uint64_t promised = value.asNumber().value_or(fileSize);
     // An ar archive has no end mark; the byte that fills up its last member may be missing.
-    if (kind == Format::Ar) return promised > fileSize + 1 || fileSize > promised + 1;
+    if (m_kind == Format::Ar) return promised > fileSize + 1 || fileSize > promised + 1;
     if (promised > fileSize) return true;
-    if (kind == Format::Cpio) return !endsWithTrailer(stream, promised);
-    return kind == Format::Arj && !onlyZerosFollow(stream, promised);
+    if (m_kind == Format::Cpio) return !endsWithTrailer(stream, promised);
+    return m_kind == Format::Arj && !onlyZerosFollow(stream, promised);
 }
 
 int Archive::open(EngineRun& run) {
-    asker = &run;
+    m_asker = &run;
     const Library library = Library::find();
     if (!library) {
         run.failed(run.command.archive, library.trouble());
@@ -239,11 +240,11 @@ int Archive::open(EngineRun& run) {
             callback->wasAsked = false;
             if (tryOpen(library, run.file(), way, callback.get(), reason)) {
                 tellMissingVolume(run);
-                password = callback->given;
-                if (password) run.passwordAccepted(*password);
+                m_password = callback->given;
+                if (m_password) run.passwordAccepted(*m_password);
                 while (goInside(library, run)) {
                 }
-                withoutMac &= !run.has("--all");
+                m_withoutMac &= !run.has("--all");
                 return ArcDone;
             }
             if (run.cancelled()) return run.outcome();
@@ -253,18 +254,18 @@ int Archive::open(EngineRun& run) {
         }
         if (reason) break;
     }
-    missing = reason ? "" : missingPiece(run.file().path);
-    if (missing.empty())
+    m_missing = reason ? "" : missingPiece(run.file().path);
+    if (m_missing.empty())
         run.failed(run.command.archive, reason ? SystemErrorText(reason) : GetText(Str::NotRecognisedAsArchive));
     else
-        run.failed(missing, NextVolumeMissingText);
+        run.failed(m_missing, NextVolumeMissingText);
     return ArcFailed;
 }
 
 // Items that go on in that volume are told by themselves; whoever wants everything also misses those behind them.
 void Archive::tellMissingVolume(EngineRun& run) const {
     const bool wantsAll = run.command.letter != 'l' && run.command.names.empty();
-    if (wantsAll && !missing.empty()) run.failed(missing, NextVolumeMissingText);
+    if (wantsAll && !m_missing.empty()) run.failed(m_missing, NextVolumeMissingText);
 }
 
 int Archive::probe(const ArcFile& from) {
@@ -280,31 +281,31 @@ int Archive::probe(const ArcFile& from) {
 
 std::string Archive::comment() const {
     OwnValue text;
-    archive->GetArchiveProperty(Comment, &text);
+    m_archive->GetArchiveProperty(Comment, &text);
     return text.asText();
 }
 
 OwnValue Archive::value(uint32_t index, Property property) const {
     OwnValue value;
-    archive->GetProperty(index, property, &value);
+    m_archive->GetProperty(index, property, &value);
     return value;
 }
 
 bool Archive::isBesideItsFile(std::string_view companion) const {
-    if (allPaths.empty()) {
-        for (uint32_t index = 0; index < items; ++index) allPaths.insert(path(index));
+    if (m_allPaths.empty()) {
+        for (uint32_t index = 0; index < m_items; ++index) m_allPaths.insert(path(index));
     }
     const size_t name = companion.rfind('/') + 1;
-    return allPaths.contains(std::string(companion.substr(0, name)) + std::string(companion.substr(name + 2)));
+    return m_allPaths.contains(std::string(companion.substr(0, name)) + std::string(companion.substr(name + 2)));
 }
 
 bool Archive::isListed(uint32_t index, std::string_view path) const {
     using Format = SevenZipFormatId;
     constexpr auto isSecondStream = static_cast<Property>(63);
-    if ((kind == Format::Ntfs || kind == Format::Wim) && value(index, isSecondStream).asTruth()) return false;
-    const bool isIndex = kind == Format::Ar && !value(index, UnixMode).asNumber();  // the engine makes a text of it
+    if ((m_kind == Format::Ntfs || m_kind == Format::Wim) && value(index, isSecondStream).asTruth()) return false;
+    const bool isIndex = m_kind == Format::Ar && !value(index, UnixMode).asNumber();  // the engine makes a text of it
     if (path == topFolder || isIndex) return false;
-    return !withoutMac || !(IsMacCompanion(path) || (MayBeMacCompanion(path) && isBesideItsFile(path)));
+    return !m_withoutMac || !(IsMacCompanion(path) || (MayBeMacCompanion(path) && isBesideItsFile(path)));
 }
 
 // Some formats say nothing of how the bytes of their names stand for text. The engine passes those on.
@@ -313,13 +314,13 @@ std::string Archive::name(uint32_t index, Property property) const {
     constexpr Format withBytes[] = {Format::Arj, Format::Cpio,     Format::Ar,
                                     Format::Ext, Format::SquashFs, Format::CramFs};
     std::string stored = text(index, property);
-    if (IsAscii(stored) || !std::ranges::count(withBytes, kind)) return stored;
-    if (!names) {
-        names = JudgeNames(file.path, asker, [&](const auto& look) {
-            for (uint32_t each = 0; each < items; ++each) look(text(each, Path));
+    if (IsAscii(stored) || !std::ranges::count(withBytes, m_kind)) return stored;
+    if (!m_names) {
+        m_names = JudgeNames(m_file.path, m_asker, [&](const auto& look) {
+            for (uint32_t each = 0; each < m_items; ++each) look(text(each, Path));
         });
     }
-    return names->text(stored);
+    return m_names->text(stored);
 }
 
 std::string Archive::path(uint32_t index) const {
@@ -327,16 +328,16 @@ std::string Archive::path(uint32_t index) const {
     if (!path.empty()) return path;
     if (!stored.empty()) return topFolder;
     // A format without names: the archive's own, without or with another extension.
-    std::string name = file.path.substr(file.path.rfind('/') + 1);
+    std::string name = LastPart(m_file.path);
     const size_t dot = name.rfind('.');
     if (dot != name.npos && dot > 0) name.resize(dot);
     const std::string extension = text(index, Extension);
-    if (items > 1) name += "_" + std::to_string(index + 1);
+    if (m_items > 1) name += "_" + std::to_string(index + 1);
     return extension.empty() ? name : name + "." + extension;
 }
 
 bool Archive::needsPassword(uint32_t index) const {
-    return kind != SevenZipFormatId::Arj && value(index, Encrypted).asTruth();
+    return m_kind != SevenZipFormatId::Arj && value(index, Encrypted).asTruth();
 }
 
 std::string Archive::linkTarget(uint32_t index) const {
@@ -350,13 +351,13 @@ std::string Archive::linkTarget(uint32_t index) const {
 }
 
 std::string Archive::hardLinkTarget(uint32_t index) const {
-    return kind == SevenZipFormatId::SevenZip ? "" : name(index, HardLinkTarget);
+    return m_kind == SevenZipFormatId::SevenZip ? "" : name(index, HardLinkTarget);
 }
 
 std::string Archive::method(uint32_t index) const {
     std::string method = text(index, Method);
     if (!method.empty() || value(index, IsFolder).asTruth()) return method;
-    const std::string tag = archiveTag(file.type, file.tarKind, kind, file.path);
+    const std::string tag = archiveTag(m_file.type, m_file.tarKind, m_kind, m_file.path);
     return tag.size() > 2 ? tag.substr(1, tag.size() - 2) : tag;
 }
 
@@ -378,13 +379,14 @@ ArcEntry Archive::facts(uint32_t index) const {
     facts.size = isFolder ? -1 : size(number(Size));
     facts.packedSize = isFolder ? -1 : size(number(PackedSize));
     // Only the first entry of a solid block tells its size.
-    if (kind == SevenZipFormatId::SevenZip && facts.packedSize == 0 && facts.size > 0) facts.packedSize = -1;
+    if (m_kind == SevenZipFormatId::SevenZip && facts.packedSize == 0 && facts.size > 0) facts.packedSize = -1;
     facts.createTime = value(index, CreateTime).asTime(facts.timeKind);
     facts.writeTime = value(index, WriteTime).asTime(facts.timeKind);
     facts.crc = static_cast<uint32_t>(number(Crc).value_or(0));
     if (isFolder) facts.kind = EntryFolder | EntryOwnFolder;
     if (!hardLinkTarget(index).empty()) facts.kind |= EntryHardLink;
-    if (value(index, Encrypted).asTruth()) facts.encryption = password ? EncryptState::Strong : EncryptState::Encrypted;
+    if (value(index, Encrypted).asTruth())
+        facts.encryption = m_password ? EncryptState::Strong : EncryptState::Encrypted;
     facts.osType = UINT8_MAX;
     return facts;
 }

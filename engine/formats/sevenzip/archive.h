@@ -29,10 +29,10 @@ public:
     // Without a word to anybody; 0 sound, 1 its names are encrypted, -1 not of this type.
     int probe(const ArcFile& file);
 
-    uint32_t count() const { return items; }
-    bool isDamaged() const { return damaged; }                                    // the directory breaks off
-    const std::optional<std::string>& namesPassword() const { return password; }  // set when names are encrypted
-    SevenZipFormatId format() const { return kind; }
+    uint32_t count() const { return m_items; }
+    bool isDamaged() const { return m_damaged; }                                    // the directory breaks off
+    const std::optional<std::string>& namesPassword() const { return m_password; }  // set when names are encrypted
+    SevenZipFormatId format() const { return m_kind; }
     std::string comment() const;  // of the whole archive
 
     // Not the top folder itself, a second stream of a file, nor one for the Mac that nobody wants. `path` is the item's
@@ -47,10 +47,10 @@ public:
     std::string text(uint32_t index, Property property) const { return value(index, property).asText(); }
     OwnValue value(uint32_t index, Property property) const;
 
-    InArchive* operator->() const { return archive.get(); }
+    InArchive* operator->() const { return m_archive.get(); }
     template <typename Interface>
     Ref<Interface> as() const {
-        return archive.as<Interface>();
+        return m_archive.as<Interface>();
     }
 
 private:
@@ -69,17 +69,17 @@ private:
     std::string name(uint32_t index, Property property) const;
     bool goInside(const Library& library, EngineRun& run);
 
-    std::vector<Ref<InArchive>> around;  // from the outermost on
-    Ref<InArchive> archive;
-    SevenZipFormatId kind = SevenZipFormatId::None;
-    ArcFile file;
-    std::string missing;  // the volume that should follow the last one here
-    std::optional<std::string> password;
-    EngineRun* asker = nullptr;               // null: nobody is asked about names
-    mutable std::optional<NameCoding> names;  // where they are bytes, from the first that needs it on
-    uint32_t items = 0;
-    bool damaged = false, withoutMac = false;
-    mutable std::unordered_set<std::string> allPaths;  // from the first such name on
+    std::vector<Ref<InArchive>> m_around;  // from the outermost on
+    Ref<InArchive> m_archive;
+    SevenZipFormatId m_kind = SevenZipFormatId::None;
+    ArcFile m_file;
+    std::string m_missing;  // the volume that should follow the last one here
+    std::optional<std::string> m_password;
+    EngineRun* m_asker = nullptr;               // null: nobody is asked about names
+    mutable std::optional<NameCoding> m_names;  // where they are bytes, from the first that needs it on
+    uint32_t m_items = 0;
+    bool m_damaged = false, m_withoutMac = false;
+    mutable std::unordered_set<std::string> m_allPaths;  // from the first such name on
 };
 
 }  // namespace sz

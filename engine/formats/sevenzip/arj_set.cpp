@@ -28,90 +28,90 @@ struct Item {
 // Stands between the engine, which reads volume after volume, and the caller, who knows only whole items.
 class Joining final : public Served<ExtractCallback> {
 public:
-    Joining(const std::vector<Item>& items, ExtractCallback* caller) : items(items), caller(caller) {}
+    Joining(const std::vector<Item>& items, ExtractCallback* caller) : m_items(items), m_caller(caller) {}
 
     void beginVolume(size_t number, uint32_t firstItem) {
-        volume = number;
-        first = firstItem;
-        before = done;
+        m_volume = number;
+        m_first = firstItem;
+        m_before = m_done;
     }
 
     Result SetTotal(uint64_t) override { return Ok; }
     Result SetCompleted(const uint64_t* bytes) override {
-        if (bytes) done = before + *bytes;
-        return caller->SetCompleted(&done);
+        if (bytes) m_done = m_before + *bytes;
+        return m_caller->SetCompleted(&m_done);
     }
     Result GetStream(uint32_t index, SequentialOutStream** stream, int32_t mode) override {
-        item = &items[first + index];
+        m_item = &m_items[m_first + index];
         if (isContinued()) {
-            *stream = Ref<SequentialOutStream>(out.get()).release();
+            *stream = Ref<SequentialOutStream>(m_out.get()).release();
             return Ok;
         }
-        outcome = Good;
-        const Result result = caller->GetStream(first + index, stream, mode);
-        out = Ref<SequentialOutStream>(*stream);
+        m_outcome = Good;
+        const Result result = m_caller->GetStream(m_first + index, stream, mode);
+        m_out = Ref<SequentialOutStream>(*stream);
         return result;
     }
-    Result PrepareOperation(int32_t mode) override { return isContinued() ? Ok : caller->PrepareOperation(mode); }
+    Result PrepareOperation(int32_t mode) override { return isContinued() ? Ok : m_caller->PrepareOperation(mode); }
     Result SetOperationResult(int32_t result) override {
-        if (outcome == Good) outcome = result;
-        if (volume < item->lastVolume) return Ok;
-        out = {};
-        return caller->SetOperationResult(outcome == Good && !item->isWhole ? DataUnavailable : outcome);
+        if (m_outcome == Good) m_outcome = result;
+        if (m_volume < m_item->lastVolume) return Ok;
+        m_out = {};
+        return m_caller->SetOperationResult(m_outcome == Good && !m_item->isWhole ? DataUnavailable : m_outcome);
     }
 
 private:
-    bool isContinued() const { return item->volume < volume; }
+    bool isContinued() const { return m_item->volume < m_volume; }
 
-    const std::vector<Item>& items;
-    ExtractCallback* const caller;
-    const Item* item = nullptr;
-    Ref<SequentialOutStream> out;
-    size_t volume = 0;
-    uint32_t first = 0;
-    uint64_t before = 0, done = 0;
-    int32_t outcome = Good;
+    const std::vector<Item>& m_items;
+    ExtractCallback* const m_caller;
+    const Item* m_item = nullptr;
+    Ref<SequentialOutStream> m_out;
+    size_t m_volume = 0;
+    uint32_t m_first = 0;
+    uint64_t m_before = 0, m_done = 0;
+    int32_t m_outcome = Good;
 };
 
 class JoinedArchive final : public Served<InArchive> {
 public:
     void add(Volume volume) {
         const std::vector<ArjHeaders::Item>& headers = volume.headers.items;
-        const size_t number = volumes.size();
+        const size_t number = m_volumes.size();
         for (uint32_t index = 0; index < headers.size(); ++index) {
             const bool isContinued = index == 0 && number > 0 && continues(volume);
             if (isContinued) {
-                items.back().lastVolume = number;
+                m_items.back().lastVolume = number;
             } else {
-                if (index == 0 && !items.empty() && goesOn()) items.back().isWhole = false;
-                items.push_back({number, number, index, headers[index].begin == 0});
+                if (index == 0 && !m_items.empty() && goesOn()) m_items.back().isWhole = false;
+                m_items.push_back({number, number, index, headers[index].begin == 0});
             }
-            if (index == 0) volume.firstItem = static_cast<uint32_t>(items.size() - 1);
+            if (index == 0) volume.firstItem = static_cast<uint32_t>(m_items.size() - 1);
         }
-        volumes.push_back(std::move(volume));
+        m_volumes.push_back(std::move(volume));
     }
     void finish() {
-        if (!items.empty() && goesOn()) items.back().isWhole = false;
+        if (!m_items.empty() && goesOn()) m_items.back().isWhole = false;
     }
 
     Result Open(InStream*, const uint64_t*, OpenCallback*) override { return Failed; }  // it is
     Result Close() override {
-        for (const Volume& volume : volumes) volume.archive->Close();
+        for (const Volume& volume : m_volumes) volume.archive->Close();
         return Ok;
     }
     Result GetNumberOfItems(uint32_t* count) override {
-        *count = static_cast<uint32_t>(items.size());
+        *count = static_cast<uint32_t>(m_items.size());
         return Ok;
     }
     Result GetArchiveProperty(uint32_t property, Value* value) override {
-        return volumes.front().archive->GetArchiveProperty(property, value);
+        return m_volumes.front().archive->GetArchiveProperty(property, value);
     }
 
     Result GetProperty(uint32_t index, uint32_t property, Value* value) override {
         constexpr uint32_t hasUnixMode = 0x8000;
         constexpr uint16_t unixSeconds = 1;
-        const Item& item = items[index];
-        const ArjHeaders::Item& header = volumes[item.volume].headers.items[item.index];
+        const Item& item = m_items[index];
+        const ArjHeaders::Item& header = m_volumes[item.volume].headers.items[item.index];
         if (property == WriteTime && header.mode) {
             OwnValue::setTime(*value, header.writeTime);
             value->precision = unixSeconds;
@@ -120,7 +120,7 @@ public:
         } else if ((property == Size || property == PackedSize) && item.lastVolume > item.volume) {
             OwnValue::set(*value, sum(item, static_cast<Property>(property)));
         } else if (property != Crc || item.lastVolume == item.volume) {  // each piece has a checksum of its own
-            return volumes[item.volume].archive->GetProperty(item.index, property, value);
+            return m_volumes[item.volume].archive->GetProperty(item.index, property, value);
         }
         return Ok;
     }
@@ -128,20 +128,20 @@ public:
     Result Extract(const uint32_t* indices, uint32_t count, int32_t test, ExtractCallback* callback) override {
         return guarded([&] {
             uint64_t total = 0;
-            for (uint32_t i = 0; i < count; ++i) total += sum(items[indices[i]], Size);
+            for (uint32_t i = 0; i < count; ++i) total += sum(m_items[indices[i]], Size);
             Result result = callback->SetTotal(total);
-            const auto joining = make<Joining>(items, callback);
-            for (size_t number = 0; result == Ok && number < volumes.size(); ++number) {
+            const auto joining = make<Joining>(m_items, callback);
+            for (size_t number = 0; result == Ok && number < m_volumes.size(); ++number) {
                 std::vector<uint32_t> wanted;
                 for (uint32_t i = 0; i < count; ++i) {
-                    const Item& item = items[indices[i]];
+                    const Item& item = m_items[indices[i]];
                     if (item.volume <= number && number <= item.lastVolume)
-                        wanted.push_back(indices[i] - volumes[number].firstItem);
+                        wanted.push_back(indices[i] - m_volumes[number].firstItem);
                 }
                 if (wanted.empty()) continue;
-                joining->beginVolume(number, volumes[number].firstItem);
-                result = volumes[number].archive->Extract(wanted.data(), static_cast<uint32_t>(wanted.size()), test,
-                                                          joining.get());
+                joining->beginVolume(number, m_volumes[number].firstItem);
+                result = m_volumes[number].archive->Extract(wanted.data(), static_cast<uint32_t>(wanted.size()), test,
+                                                            joining.get());
             }
             return result;
         });
@@ -149,7 +149,7 @@ public:
 
 private:
     bool goesOn() const {
-        const std::vector<ArjHeaders::Item>& last = volumes.back().headers.items;
+        const std::vector<ArjHeaders::Item>& last = m_volumes.back().headers.items;
         return !last.empty() && last.back().goesOn;
     }
 
@@ -157,8 +157,8 @@ private:
     bool continues(const Volume& next) const {
         if (!goesOn()) return false;
         OwnValue name, nextName;
-        const Item& item = items.back();
-        volumes[item.volume].archive->GetProperty(item.index, Path, &name);
+        const Item& item = m_items.back();
+        m_volumes[item.volume].archive->GetProperty(item.index, Path, &name);
         next.archive->GetProperty(0, Path, &nextName);
         return next.headers.items.front().begin == sum(item, Size) && name.asText() == nextName.asText();
     }
@@ -167,14 +167,14 @@ private:
         uint64_t bytes = 0;
         for (size_t number = item.volume; number <= item.lastVolume; ++number) {
             OwnValue value;
-            volumes[number].archive->GetProperty(number == item.volume ? item.index : 0, property, &value);
+            m_volumes[number].archive->GetProperty(number == item.volume ? item.index : 0, property, &value);
             bytes += value.asNumber().value_or(0);
         }
         return bytes;
     }
 
-    std::vector<Volume> volumes;
-    std::vector<Item> items;
+    std::vector<Volume> m_volumes;
+    std::vector<Item> m_items;
 };
 
 // False when the headers are not those that the engine found.

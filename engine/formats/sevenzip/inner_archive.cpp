@@ -21,16 +21,16 @@ constexpr size_t mostLayers = 8;  // a partition may be made to hold itself
 
 class ItemBytes : public ByteSource {
 public:
-    ItemBytes(EngineRun& run, Ref<SequentialInStream> stream) : run(run), stream(std::move(stream)) {}
+    ItemBytes(EngineRun& run, Ref<SequentialInStream> stream) : m_run(run), m_stream(std::move(stream)) {}
     ptrdiff_t read(char* buffer, size_t room) override {
         uint32_t got = 0;
         const auto wanted = static_cast<uint32_t>(std::min<size_t>(room, 1 << 30));
-        return run.cancelled() || stream->Read(buffer, wanted, &got) != Ok ? -1 : static_cast<ptrdiff_t>(got);
+        return m_run.cancelled() || m_stream->Read(buffer, wanted, &got) != Ok ? -1 : static_cast<ptrdiff_t>(got);
     }
 
 private:
-    EngineRun& run;
-    const Ref<SequentialInStream> stream;
+    EngineRun& m_run;
+    const Ref<SequentialInStream> m_stream;
 };
 
 // Unpacked once, until the host forgets the archive. Null when that fails or takes too much room.
@@ -55,13 +55,13 @@ Ref<InStream> unpacked(EngineRun& run, const Ref<SequentialInStream>& packed, St
 
 Ref<InStream> Archive::mainItem(EngineRun& run) const {
     // Beside the only partition of a disk there may be room that nothing uses.
-    const bool mayHaveOthers = kind == SevenZipFormatId::Mbr || kind == SevenZipFormatId::Gpt;
+    const bool mayHaveOthers = m_kind == SevenZipFormatId::Mbr || m_kind == SevenZipFormatId::Gpt;
     OwnValue main;
-    const auto streams = archive.as<ItemStreams>();
-    if (!streams || (items != 1 && !mayHaveOthers) || archive->GetArchiveProperty(MainItem, &main) != Ok) return {};
-    const auto index = static_cast<uint32_t>(main.asNumber().value_or(items));
+    const auto streams = m_archive.as<ItemStreams>();
+    if (!streams || (m_items != 1 && !mayHaveOthers) || m_archive->GetArchiveProperty(MainItem, &main) != Ok) return {};
+    const auto index = static_cast<uint32_t>(main.asNumber().value_or(m_items));
     Ref<SequentialInStream> item;
-    if (index >= items || streams->GetStream(index, reinterpret_cast<SequentialInStream**>(item.receive())) != Ok)
+    if (index >= m_items || streams->GetStream(index, reinterpret_cast<SequentialInStream**>(item.receive())) != Ok)
         return {};
     if (!item) return {};
     const auto coding = StreamCodingOf(byExtension(path(index)).tarKind);
@@ -69,14 +69,14 @@ Ref<InStream> Archive::mainItem(EngineRun& run) const {
 }
 
 bool Archive::goInside(const Library& library, EngineRun& run) {
-    const Ref<InStream> item = around.size() < mostLayers ? mainItem(run) : Ref<InStream>();
+    const Ref<InStream> item = m_around.size() < mostLayers ? mainItem(run) : Ref<InStream>();
     if (!item) return false;
     for (const SevenZipFormatId format : innerFormats) {
         const uint64_t search = 0;
         auto inner = library.object<InArchive>(format);
         if (!inner) continue;
         if (item->Seek(0, 0, nullptr) == Ok && inner->Open(item.get(), &search, nullptr) == Ok) {
-            around.push_back(archive);
+            m_around.push_back(m_archive);
             take(std::move(inner), format);
             return true;
         }

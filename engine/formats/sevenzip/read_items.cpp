@@ -37,30 +37,30 @@ public:
 class Reading final : public Served<ExtractCallback, ReadPassword> {
 public:
     Reading(EngineRun& run, const Archive& archive, EntrySink& sink, const std::vector<uint32_t>& items)
-        : wantedItems(static_cast<uint32_t>(items.size())), run(run), archive(archive), sink(sink) {
-        comesAgain.resize(archive.count());
+        : wantedItems(static_cast<uint32_t>(items.size())), m_run(run), m_archive(archive), m_sink(sink) {
+        m_comesAgain.resize(archive.count());
         for (const uint32_t index : items) {
             if (archive.value(index, IsFolder).asTruth())
                 sink.expectFolder(archive.path(index), index, archive.facts(index).mode);
             else
-                comesAgain[index] = sink.expect(archive.path(index));
+                m_comesAgain[index] = sink.expect(archive.path(index));
         }
     }
 
-    Result SetTotal(uint64_t bytes) override { return position.total(bytes, wantedItems); }
-    Result SetCompleted(const uint64_t* bytes) override { return position.reached(bytes); }
+    Result SetTotal(uint64_t bytes) override { return m_position.total(bytes, wantedItems); }
+    Result SetCompleted(const uint64_t* bytes) override { return m_position.reached(bytes); }
 
     Result GetStream(uint32_t index, SequentialOutStream** stream, int32_t mode) override {
         return guarded([&] {
             *stream = nullptr;
-            item = {};
-            destination = {};
-            wanted = mode != Skip;
-            if (!wanted || state() != Ok) return state();
+            m_item = {};
+            m_destination = {};
+            m_wanted = mode != Skip;
+            if (!m_wanted || state() != Ok) return state();
             describe(index);
-            run.item(item.path);
+            m_run.item(m_item.path);
             prepare(index);
-            *stream = Ref<SequentialOutStream>(destination.get()).release();
+            *stream = Ref<SequentialOutStream>(m_destination.get()).release();
             return state();
         });
     }
@@ -69,15 +69,15 @@ public:
 
     Result SetOperationResult(int32_t outcome) override {
         return guarded([&] {
-            const Ref<Destination> written = std::exchange(destination, {});
-            if (!std::exchange(wanted, false)) return state();
+            const Ref<Destination> written = std::exchange(m_destination, {});
+            if (!std::exchange(m_wanted, false)) return state();
             // Nothing tells a wrong password from damaged data but that another item could be read with it.
-            if (outcome != Good && outcome != UnsupportedMethod && isEncrypted && !accepted) {
-                locked = item.index;
+            if (outcome != Good && outcome != UnsupportedMethod && m_isEncrypted && !accepted) {
+                locked = m_item.index;
                 return Aborted;
             }
-            if (outcome == Good && isEncrypted && !accepted && password && item.size > 0) {
-                run.passwordAccepted(*password);
+            if (outcome == Good && m_isEncrypted && !accepted && password && m_item.size > 0) {
+                m_run.passwordAccepted(*password);
                 accepted = true;
             }
             finish(outcome, written);
@@ -89,7 +89,7 @@ public:
         return guarded([&] {
             if (!password) {
                 std::string answer;
-                if (run.password(item.path, std::nullopt, answer) != EngineRun::Answer::Given) return Aborted;
+                if (m_run.password(m_item.path, std::nullopt, answer) != EngineRun::Answer::Given) return Aborted;
                 password = std::move(answer);
             }
             *text = newText(*password);
@@ -104,60 +104,60 @@ public:
     uint32_t errors = 0;
 
 private:
-    Result state() const { return position.state(); }
+    Result state() const { return m_position.state(); }
 
     void describe(uint32_t index) {
-        const ArcEntry facts = archive.facts(index);
-        item.path = archive.path(index);
-        item.index = index;
-        item.size = facts.size;
-        item.writeTime = facts.writeTime;
-        item.mode = facts.mode;
-        item.attributes = facts.attributes;
-        item.timeKind = facts.timeKind;
-        item.comesAgain = comesAgain[index];
-        isFolder = facts.kind & EntryFolder;
-        isEncrypted = facts.encryption != EncryptState::None;
+        const ArcEntry facts = m_archive.facts(index);
+        m_item.path = m_archive.path(index);
+        m_item.index = index;
+        m_item.size = facts.size;
+        m_item.writeTime = facts.writeTime;
+        m_item.mode = facts.mode;
+        m_item.attributes = facts.attributes;
+        m_item.timeKind = facts.timeKind;
+        m_item.comesAgain = m_comesAgain[index];
+        m_isFolder = facts.kind & EntryFolder;
+        m_isEncrypted = facts.encryption != EncryptState::None;
     }
 
     void prepare(uint32_t index) {
-        if (isFolder) return passOver([&] { sink.folder(item); });
-        if (sink.isTesting()) return;
-        if (S_ISFIFO(item.mode) || S_ISSOCK(item.mode) || S_ISCHR(item.mode) || S_ISBLK(item.mode))
-            return passOver([&] { sink.special(item); });
-        const std::string target = archive.linkTarget(index), other = archive.hardLinkTarget(index);
-        if (!other.empty()) return passOver([&] { sink.hardLink(item, other); });
-        if (!target.empty()) return passOver([&] { sink.link(item, target); });
-        destination = make<Destination>(sink, item);
-        if (!destination->file.begin()) passOver([&] { destination = {}; });
+        if (m_isFolder) return passOver([&] { m_sink.folder(m_item); });
+        if (m_sink.isTesting()) return;
+        if (S_ISFIFO(m_item.mode) || S_ISSOCK(m_item.mode) || S_ISCHR(m_item.mode) || S_ISBLK(m_item.mode))
+            return passOver([&] { m_sink.special(m_item); });
+        const std::string target = m_archive.linkTarget(index), other = m_archive.hardLinkTarget(index);
+        if (!other.empty()) return passOver([&] { m_sink.hardLink(m_item, other); });
+        if (!target.empty()) return passOver([&] { m_sink.link(m_item, target); });
+        m_destination = make<Destination>(m_sink, m_item);
+        if (!m_destination->file.begin()) passOver([&] { m_destination = {}; });
     }
 
     template <typename Work>
     void passOver(Work work) {
         work();
-        wanted = false;
+        m_wanted = false;
     }
 
     void finish(int32_t outcome, const Ref<Destination>& written) {
         if (outcome != Good) {
-            sink.damaged(item, OutcomeReason(outcome, isEncrypted), written ? words.extracted : words.tested,
-                         std::string("\t\tError : ") + OutcomeWords(outcome));
+            m_sink.damaged(m_item, OutcomeReason(outcome, m_isEncrypted), written ? words.extracted : words.tested,
+                           std::string("\t\tError : ") + OutcomeWords(outcome));
             ++errors;
         } else if (written) {
             written->file.keep();
         } else {
-            sink.tested(item, item.size < 0 ? 0 : static_cast<uint64_t>(item.size));
+            m_sink.tested(m_item, m_item.size < 0 ? 0 : static_cast<uint64_t>(m_item.size));
         }
     }
 
-    EngineRun& run;
-    const Archive& archive;
-    EntrySink& sink;
-    std::vector<bool> comesAgain;
-    OutputItem item;
-    Ref<Destination> destination;
-    bool wanted = false, isFolder = false, isEncrypted = false;
-    Position position{run};
+    EngineRun& m_run;
+    const Archive& m_archive;
+    EntrySink& m_sink;
+    std::vector<bool> m_comesAgain;
+    OutputItem m_item;
+    Ref<Destination> m_destination;
+    bool m_wanted = false, m_isFolder = false, m_isEncrypted = false;
+    Position m_position{m_run};
 };
 
 std::vector<uint32_t> choose(EngineRun& run, const Archive& archive) {

@@ -38,8 +38,8 @@ void addFurtherSwitches(const EngineRun& run, WriteSettings& settings) {
 
 Result WriteSettings::apply(Settings& settings) const {
     std::vector<const wchar_t*> texts;
-    for (const std::wstring& name : names) texts.push_back(name.c_str());
-    return settings.SetProperties(texts.data(), values.data(), static_cast<uint32_t>(values.size()));
+    for (const std::wstring& name : m_names) texts.push_back(name.c_str());
+    return settings.SetProperties(texts.data(), m_values.data(), static_cast<uint32_t>(m_values.size()));
 }
 
 WriteSettings sevenZipSettings(const EngineRun& run, bool encryptNames, bool createTimes) {

@@ -14,14 +14,14 @@ class WriteSettings {
 public:
     template <typename... Type>
     void add(std::string_view name, Type... value) {  // a name may have its value in itself: "d64m"
-        names.push_back(toWide(name));
-        values.emplace_back(value...);
+        m_names.push_back(toWide(name));
+        m_values.emplace_back(value...);
     }
     Result apply(Settings& settings) const;
 
 private:
-    std::vector<std::wstring> names;
-    std::vector<OwnValue> values;
+    std::vector<std::wstring> m_names;
+    std::vector<OwnValue> m_values;
 };
 
 WriteSettings sevenZipSettings(const EngineRun& run, bool encryptNames, bool createTimes);

@@ -19,9 +19,9 @@ bool FileReader::add(const std::string& path, std::error_code& reason) {
     }
     const std::optional<uint64_t> length = ReadableLength(file.get(), reason);
     if (!length) return false;
-    const uint64_t end = whole + *length;
-    parts.push_back({std::move(file), whole, end});
-    whole = end;
+    const uint64_t end = m_whole + *length;
+    m_parts.push_back({std::move(file), m_whole, end});
+    m_whole = end;
     return true;
 }
 
@@ -43,46 +43,46 @@ std::string FileReader::addVolumes(const std::string& first) {
 
 Result FileReader::Read(void* data, uint32_t size, uint32_t* processed) {
     if (processed) *processed = 0;
-    const uint64_t place = begin + at;
-    const auto part = std::find_if(parts.begin(), parts.end(), [&](const Part& p) { return place < p.end; });
-    if (part == parts.end() || size == 0) return Ok;
+    const uint64_t place = m_begin + m_at;
+    const auto part = std::find_if(m_parts.begin(), m_parts.end(), [&](const Part& p) { return place < p.end; });
+    if (part == m_parts.end() || size == 0) return Ok;
     ssize_t got = 0;
     do {
         got = pread(part->file.get(), data, std::min<uint64_t>(size, part->end - place),
                     static_cast<off_t>(place - part->start));
     } while (got < 0 && errno == EINTR);
     if (got < 0) {
-        failure = lastError();
+        m_failure = lastError();
         return Failed;
     }
-    at += static_cast<uint64_t>(got);
-    if (count) *count = std::max(*count, at);
+    m_at += static_cast<uint64_t>(got);
+    if (m_count) *m_count = std::max(*m_count, m_at);
     if (processed) *processed = static_cast<uint32_t>(got);
     return Ok;
 }
 
 Result FileReader::Seek(int64_t offset, uint32_t origin, uint64_t* position) {
-    return seek(offset, origin, whole - std::min(begin, whole), at, position);
+    return seek(offset, origin, m_whole - std::min(m_begin, m_whole), m_at, position);
 }
 
 Result FileReader::GetSize(uint64_t* size) {
-    *size = whole - std::min(begin, whole);
+    *size = m_whole - std::min(m_begin, m_whole);
     return Ok;
 }
 
 Result TextReader::Read(void* data, uint32_t size, uint32_t* processed) {
-    const size_t count = at < text.size() ? text.copy(static_cast<char*>(data), size, at) : 0;
-    at += count;
+    const size_t count = m_at < m_text.size() ? m_text.copy(static_cast<char*>(data), size, m_at) : 0;
+    m_at += count;
     if (processed) *processed = static_cast<uint32_t>(count);
     return Ok;
 }
 
 Result TextReader::Seek(int64_t offset, uint32_t origin, uint64_t* position) {
-    return seek(offset, origin, text.size(), at, position);
+    return seek(offset, origin, m_text.size(), m_at, position);
 }
 
 Result TextReader::GetSize(uint64_t* size) {
-    *size = text.size();
+    *size = m_text.size();
     return Ok;
 }
 
@@ -90,30 +90,30 @@ Result FileWriter::Write(const void* data, uint32_t size, uint32_t* processed) {
     uint32_t done = 0;
     while (done < size) {
         const ssize_t count =
-            pwrite(file, static_cast<const char*>(data) + done, size - done, static_cast<off_t>(begin + at));
+            pwrite(m_file, static_cast<const char*>(data) + done, size - done, static_cast<off_t>(m_begin + m_at));
         if (count < 0 && errno == EINTR) continue;
         if (count <= 0) {
-            reason = lastError();
+            m_reason = lastError();
             return Failed;
         }
         done += static_cast<uint32_t>(count);
-        at += static_cast<uint64_t>(count);
+        m_at += static_cast<uint64_t>(count);
     }
-    end = std::max(end, at);
+    m_end = std::max(m_end, m_at);
     if (processed) *processed = done;
     return Ok;
 }
 
 Result FileWriter::Seek(int64_t offset, uint32_t origin, uint64_t* position) {
-    return seek(offset, origin, end, at, position);
+    return seek(offset, origin, m_end, m_at, position);
 }
 
 Result FileWriter::SetSize(uint64_t size) {
-    if (ftruncate(file, static_cast<off_t>(begin + size)) != 0) {
-        reason = lastError();
+    if (ftruncate(m_file, static_cast<off_t>(m_begin + size)) != 0) {
+        m_reason = lastError();
         return Failed;
     }
-    end = size;
+    m_end = size;
     return Ok;
 }
 

@@ -16,13 +16,15 @@ public:
     static Ref<FileReader> open(const std::string& path, std::error_code& reason, uint64_t begin = 0);
     // "name.001" was opened: "name.002" and so on follow it. The first one that is not there; empty for other names.
     std::string addVolumes(const std::string& first);
-    explicit FileReader(uint64_t begin) : begin(begin) {}
-    void countInto(uint64_t& bytes) { count = &bytes; }  // how far it was read; `bytes` must stay as long as the reader
+    explicit FileReader(uint64_t begin) : m_begin(begin) {}
+    void countInto(uint64_t& bytes) {
+        m_count = &bytes;
+    }  // how far it was read; `bytes` must stay as long as the reader
 
     Result Read(void* data, uint32_t size, uint32_t* processed) override;
     Result Seek(int64_t offset, uint32_t origin, uint64_t* position) override;
     Result GetSize(uint64_t* size) override;
-    const std::error_code& trouble() const { return failure; }
+    const std::error_code& trouble() const { return m_failure; }
 
 private:
     struct Part {
@@ -31,39 +33,39 @@ private:
     };
     bool add(const std::string& path, std::error_code& reason);
 
-    const uint64_t begin;
-    std::vector<Part> parts;
-    uint64_t whole = 0, at = 0;
-    uint64_t* count = nullptr;
-    std::error_code failure;
+    const uint64_t m_begin;
+    std::vector<Part> m_parts;
+    uint64_t m_whole = 0, m_at = 0;
+    uint64_t* m_count = nullptr;
+    std::error_code m_failure;
 };
 
 class TextReader final : public Served<InStream, StreamSize> {
 public:
-    explicit TextReader(std::string text) : text(std::move(text)) {}
+    explicit TextReader(std::string text) : m_text(std::move(text)) {}
     Result Read(void* data, uint32_t size, uint32_t* processed) override;
     Result Seek(int64_t offset, uint32_t origin, uint64_t* position) override;
     Result GetSize(uint64_t* size) override;
 
 private:
-    const std::string text;
-    uint64_t at = 0;
+    const std::string m_text;
+    uint64_t m_at = 0;
 };
 
 // Writes an archive behind what the file already holds.
 class FileWriter final : public Served<OutStream> {
 public:
-    explicit FileWriter(int file, uint64_t begin) : file(file), begin(begin) {}
+    explicit FileWriter(int file, uint64_t begin) : m_file(file), m_begin(begin) {}
     Result Write(const void* data, uint32_t size, uint32_t* processed) override;
     Result Seek(int64_t offset, uint32_t origin, uint64_t* position) override;
     Result SetSize(uint64_t size) override;
-    const std::error_code& trouble() const { return reason; }
+    const std::error_code& trouble() const { return m_reason; }
 
 private:
-    const int file;
-    const uint64_t begin;
-    uint64_t at = 0, end = 0;
-    std::error_code reason;
+    const int m_file;
+    const uint64_t m_begin;
+    uint64_t m_at = 0, m_end = 0;
+    std::error_code m_reason;
 };
 
 }  // namespace sz

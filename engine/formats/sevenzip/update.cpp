@@ -13,13 +13,13 @@ namespace {
 class Writing final : public Served<UpdateCallback, WritePassword, ReadPassword> {
 public:
     Writing(EngineRun& run, const Archive* old, const ChangePlan& plan, const std::optional<std::string>& password)
-        : run(run), old(old), plan(plan), password(password), taken(plan.items.size()) {}
+        : m_run(run), m_old(old), m_plan(plan), m_password(password), m_taken(plan.items.size()) {}
 
-    Result SetTotal(uint64_t bytes) override { return position.total(bytes, plan.items.size()); }
-    Result SetCompleted(const uint64_t* bytes) override { return position.reached(bytes); }
+    Result SetTotal(uint64_t bytes) override { return m_position.total(bytes, m_plan.items.size()); }
+    Result SetCompleted(const uint64_t* bytes) override { return m_position.reached(bytes); }
 
     Result GetUpdateItemInfo(uint32_t index, int32_t* newData, int32_t* newProperties, uint32_t* oldIndex) override {
-        const ChangePlan::Item& item = plan.items[index];
+        const ChangePlan::Item& item = m_plan.items[index];
         const bool isFresh = item.fresh != ChangePlan::None;
         if (newData) *newData = isFresh;
         if (newProperties) *newProperties = isFresh || item.renamed != ChangePlan::None;
@@ -29,15 +29,15 @@ public:
 
     Result GetProperty(uint32_t index, uint32_t property, Value* value) override {
         return guarded([&] {
-            const ChangePlan::Item& item = plan.items[index];
+            const ChangePlan::Item& item = m_plan.items[index];
             if (property == IsAnti)
                 OwnValue::set(*value, false);
             else if (item.fresh != ChangePlan::None)
-                give(plan.fresh[item.fresh], property, *value);
+                give(m_plan.fresh[item.fresh], property, *value);
             else if (property == Path && item.renamed != ChangePlan::None)
-                OwnValue::set(*value, std::string_view(plan.paths[item.renamed]));
-            else if (old)
-                return (*old)->GetProperty(item.old, property, value);
+                OwnValue::set(*value, std::string_view(m_plan.paths[item.renamed]));
+            else if (m_old)
+                return (*m_old)->GetProperty(item.old, property, value);
             return Ok;
         });
     }
@@ -45,23 +45,23 @@ public:
     Result GetStream(uint32_t index, SequentialInStream** stream) override {
         return guarded([&] {
             *stream = nullptr;
-            const NewItem& item = plan.fresh[plan.items[index].fresh];
-            run.item(item.path);
+            const NewItem& item = m_plan.fresh[m_plan.items[index].fresh];
+            m_run.item(item.path);
             if (item.isFolder || state() != Ok) return state();
             Ref<SequentialInStream> source;
             if (item.source.empty() || !item.linkTarget.empty()) {
                 source = Ref<SequentialInStream>(make<TextReader>(item.linkTarget).get());
             } else {
                 std::error_code reason;
-                reading = FileReader::open(item.source, reason);
-                if (!reading) {
-                    run.failed(item.source, SystemErrorText(reason));
-                    left.insert(index);
+                m_reading = FileReader::open(item.source, reason);
+                if (!m_reading) {
+                    m_run.failed(item.source, SystemErrorText(reason));
+                    m_left.insert(index);
                     return item.replaces ? Failed : Left;  // the old entry is not given away for nothing
                 }
-                current = index;
-                reading->countInto(taken[index]);
-                source = Ref<SequentialInStream>(reading.get());
+                m_current = index;
+                m_reading->countInto(m_taken[index]);
+                source = Ref<SequentialInStream>(m_reading.get());
             }
             *stream = source.release();
             return Ok;
@@ -71,39 +71,39 @@ public:
     Result SetOperationResult(int32_t) override { return state(); }
 
     Result CryptoGetTextPassword2(int32_t* isDefined, Text* text) override {
-        *isDefined = password.has_value();
+        *isDefined = m_password.has_value();
         return CryptoGetTextPassword(text);
     }
     Result CryptoGetTextPassword(Text* text) override {
         return guarded([&] {
-            *text = newText(password.value_or(""));
+            *text = newText(m_password.value_or(""));
             return Ok;
         });
     }
 
     // The archive is complete. Empty files and folders have no stream, so nothing was told of them before.
     void tell() const {
-        for (uint32_t index = 0; index < plan.items.size(); ++index) {
-            if (plan.items[index].fresh == ChangePlan::None || left.contains(index)) continue;
-            const NewItem& item = plan.fresh[plan.items[index].fresh];
+        for (uint32_t index = 0; index < m_plan.items.size(); ++index) {
+            if (m_plan.items[index].fresh == ChangePlan::None || m_left.contains(index)) continue;
+            const NewItem& item = m_plan.fresh[m_plan.items[index].fresh];
             const bool isFile = !item.isFolder && !item.source.empty() && item.linkTarget.empty();
-            const uint64_t size = isFile ? taken[index] : item.size;
-            run.done({"Compressing  ", item.path, item.isFolder ? "/" : ""},
-                     item.isFolder ? EngineRun::Kind::Folder : EngineRun::Kind::File, size);
+            const uint64_t size = isFile ? m_taken[index] : item.size;
+            m_run.done({"Compressing  ", item.path, item.isFolder ? "/" : ""},
+                       item.isFolder ? EngineRun::Kind::Folder : EngineRun::Kind::File, size);
             // It is in the archive as it was read. Files that the system makes up say 0.
-            if (size != item.size && item.size) run.failed(item.source, SourceChangedText);
+            if (size != item.size && item.size) m_run.failed(item.source, SourceChangedText);
         }
     }
 
     // The source that could not be read to its end.
     bool reportSource() const {
-        if (!reading || !reading->trouble()) return false;
-        run.failed(plan.fresh[plan.items[current].fresh].source, SystemErrorText(reading->trouble()));
+        if (!m_reading || !m_reading->trouble()) return false;
+        m_run.failed(m_plan.fresh[m_plan.items[m_current].fresh].source, SystemErrorText(m_reading->trouble()));
         return true;
     }
 
 private:
-    Result state() const { return position.state(); }
+    Result state() const { return m_position.state(); }
 
     static void give(const NewItem& item, uint32_t property, Value& value) {
         switch (property) {
@@ -124,15 +124,15 @@ private:
         }
     }
 
-    EngineRun& run;
-    const Archive* const old;
-    const ChangePlan& plan;
-    const std::optional<std::string>& password;
-    std::vector<uint64_t> taken;  // bytes of each item's source
-    Ref<FileReader> reading;
-    uint32_t current = 0;
-    std::unordered_set<uint32_t> left;  // items whose source could not be opened
-    Position position{run};
+    EngineRun& m_run;
+    const Archive* const m_old;
+    const ChangePlan& m_plan;
+    const std::optional<std::string>& m_password;
+    std::vector<uint64_t> m_taken;  // bytes of each item's source
+    Ref<FileReader> m_reading;
+    uint32_t m_current = 0;
+    std::unordered_set<uint32_t> m_left;  // items whose source could not be opened
+    Position m_position{m_run};
 };
 
 }  // namespace

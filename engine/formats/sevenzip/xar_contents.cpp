@@ -55,48 +55,48 @@ std::string pathOf(const Ref<InArchive>& archive, uint32_t index) {
 
 class NamedArchive final : public Served<InArchive> {
 public:
-    NamedArchive(Ref<InArchive> archive, const std::vector<XarFile>& files) : archive(std::move(archive)) {
+    NamedArchive(Ref<InArchive> archive, const std::vector<XarFile>& files) : m_archive(std::move(archive)) {
         std::unordered_map<std::string_view, uint32_t> ids;
         for (uint32_t index = 0; index < files.size(); ++index) {
             const XarFile& file = files[index];
             ids.emplace(file.id, index);
             const bool isOnTop = file.folder == XarFile::None;
-            const std::string stored = pathOf(this->archive, index);
-            const size_t folderLength = isOnTop ? 0 : pathOf(this->archive, file.folder).size() + 1;
+            const std::string stored = pathOf(this->m_archive, index);
+            const size_t folderLength = isOnTop ? 0 : pathOf(this->m_archive, file.folder).size() + 1;
             const std::string name = file.name ? *file.name : stored.substr(std::min(folderLength, stored.size()));
-            paths.push_back(isOnTop ? name : paths[file.folder] + "/" + name);
+            m_paths.push_back(isOnTop ? name : m_paths[file.folder] + "/" + name);
         }
         for (const XarFile& file : files) {
             const auto other = file.linkedTo.empty() ? ids.end() : ids.find(file.linkedTo);
-            links.push_back(other == ids.end() ? XarFile::None : other->second);
+            m_links.push_back(other == ids.end() ? XarFile::None : other->second);
         }
     }
 
     Result Open(InStream*, const uint64_t*, OpenCallback*) override { return Failed; }  // it is
-    Result Close() override { return archive->Close(); }
+    Result Close() override { return m_archive->Close(); }
     Result GetNumberOfItems(uint32_t* count) override {
-        *count = static_cast<uint32_t>(paths.size());
+        *count = static_cast<uint32_t>(m_paths.size());
         return Ok;
     }
     Result GetArchiveProperty(uint32_t property, Value* value) override {
-        return archive->GetArchiveProperty(property, value);
+        return m_archive->GetArchiveProperty(property, value);
     }
     Result GetProperty(uint32_t index, uint32_t property, Value* value) override {
         return guarded([&] {
-            if (property == Path) return OwnValue::set(*value, paths[index]), Ok;
-            if (property != HardLinkTarget) return archive->GetProperty(index, property, value);
-            if (links[index] != XarFile::None) OwnValue::set(*value, paths[links[index]]);
+            if (property == Path) return OwnValue::set(*value, m_paths[index]), Ok;
+            if (property != HardLinkTarget) return m_archive->GetProperty(index, property, value);
+            if (m_links[index] != XarFile::None) OwnValue::set(*value, m_paths[m_links[index]]);
             return Ok;
         });
     }
     Result Extract(const uint32_t* indices, uint32_t count, int32_t test, ExtractCallback* callback) override {
-        return archive->Extract(indices, count, test, callback);
+        return m_archive->Extract(indices, count, test, callback);
     }
 
 private:
-    const Ref<InArchive> archive;
-    std::vector<std::string> paths;
-    std::vector<uint32_t> links;  // the item with the contents
+    const Ref<InArchive> m_archive;
+    std::vector<std::string> m_paths;
+    std::vector<uint32_t> m_links;  // the item with the contents
 };
 
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include "common/process/parallel.h"
 #include "common/settings/profile.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/formats/tar/tar_handler.h"
 #include "engine/formats/tar/tar_header.h"
@@ -18,57 +19,57 @@ constexpr size_t pieceSize = 1024 * 1024;
 // wish to stop is asked for here, too.
 class ArchiveSink : public ByteSink {
 public:
-    ArchiveSink(EngineRun& run, NewArchiveFile& file) : run(run), file(file) {}
-    bool write(std::string_view bytes) override { return !run.cancelledLately() && file.write(bytes); }
+    ArchiveSink(EngineRun& run, NewArchiveFile& file) : m_run(run), m_file(file) {}
+    bool write(std::string_view bytes) override { return !m_run.cancelledLately() && m_file.write(bytes); }
 
 private:
-    EngineRun& run;
-    NewArchiveFile& file;
+    EngineRun& m_run;
+    NewArchiveFile& m_file;
 };
 
 class Job {
 public:
     Job(EngineRun& run, TarArchiveKind kind)
-        : run(run),
-          kind(kind),
-          threads(WorkerCount(run.number("-mmt=", GetProfileInt({"Tar32", "CpuThread"})))),
-          keepsHardLinks(GetProfileInt({"Tar32", "HardLnk"}) != 0) {}
+        : m_run(run),
+          m_kind(kind),
+          m_threads(WorkerCount(run.number("-mmt=", GetProfileInt({"Tar32", "CpuThread"})))),
+          m_keepsHardLinks(GetProfileInt({"Tar32", "HardLnk"}) != 0) {}
 
     int all() {
-        const std::string& archive = run.command.archive;
-        const bool keepsLinks = !isSingleStream(kind) && (run.has("-ol") || GetProfileInt({"Tar32", "SymLnk"}));
-        const ChangePlan plan = planAdding(run, {}, keepsLinks ? LinksAs::Links : LinksAs::Contents);
-        if (run.cancelled()) return run.outcome();
+        const std::string& archive = m_run.command.archive;
+        const bool keepsLinks = !isSingleStream(m_kind) && (m_run.has("-ol") || GetProfileInt({"Tar32", "SymLnk"}));
+        const ChangePlan plan = planAdding(m_run, {}, keepsLinks ? LinksAs::Links : LinksAs::Contents);
+        if (m_run.cancelled()) return m_run.outcome();
         if (plan.fresh.empty()) {
-            run.failed(archive, GetText(Str::NothingToCompress));
+            m_run.failed(archive, GetText(Str::NothingToCompress));
             return ArcFailed;
         }
-        NewArchiveFile file(run);
+        NewArchiveFile file(m_run);
         if (!file.open()) return ArcFailed;
         uint64_t size = 0;
         for (const NewItem& item : plan.fresh) size += item.size;
-        run.start(size, static_cast<uint32_t>(plan.fresh.size()));
-        run.log("Creating archive: " + archive + "\n");
-        ArchiveSink sink(run, file);
-        TarSources sources(plan.fresh, run.has("-g"), threads);
+        m_run.start(size, static_cast<uint32_t>(plan.fresh.size()));
+        m_run.log("Creating archive: " + archive + "\n");
+        ArchiveSink sink(m_run, file);
+        TarSources sources(plan.fresh, m_run.has("-g"), m_threads);
         const bool written =
-            isSingleStream(kind) ? packFile(sink, sources, plan.fresh) : packTree(sink, sources, plan.fresh, size);
-        return written ? file.commit(newest) : run.failure();
+            isSingleStream(m_kind) ? packFile(sink, sources, plan.fresh) : packTree(sink, sources, plan.fresh, size);
+        return written ? file.commit(m_newest) : m_run.failure();
     }
 
 private:
     EncoderOptions options() const {
         EncoderOptions options;
-        options.level = static_cast<int>(std::clamp<int64_t>(run.number("-mx=", options.level), 0, 22));
-        options.threads = threads;
+        options.level = static_cast<int>(std::clamp<int64_t>(m_run.number("-mx=", options.level), 0, 22));
+        options.threads = m_threads;
         options.zopfli = GetProfileInt({"Tar32", "Zopfli"}) != 0;
-        options.isStopped = [this] { return run.cancelledLately(); };
+        options.isStopped = [this] { return m_run.cancelledLately(); };
         return options;
     }
 
     bool packTree(ByteSink& sink, TarSources& sources, const std::vector<NewItem>& items, uint64_t size) {
         std::unique_ptr<ByteSink> encoder;
-        if (const std::optional<StreamCoding> coding = StreamCodingOf(kind)) {
+        if (const std::optional<StreamCoding> coding = StreamCodingOf(m_kind)) {
             EncoderOptions how = options();
             how.expected = static_cast<int64_t>(size + TarBlockSize * 2 * items.size());
             encoder = MakeEncoder(*coding, sink, how);
@@ -76,8 +77,8 @@ private:
         TarWriter writer(encoder ? *encoder : sink);
         for (const NewItem& item : items) {
             std::optional<TarSource> source = sources.next();
-            if (run.cancelled()) return false;
-            run.item(item.path);
+            if (m_run.cancelled()) return false;
+            m_run.item(item.path);
             if (source->trouble)
                 leaveOut(item, source->trouble);
             else if (!store(writer, *source))
@@ -88,24 +89,24 @@ private:
 
     void leaveOut(const NewItem& item, const std::error_code& trouble) {
         const std::string reason = SystemErrorText(trouble);
-        run.refused({" Skipped: ", item.path, "  " + reason}, reason);
+        m_run.refused({" Skipped: ", item.path, "  " + reason}, reason);
     }
 
     bool store(TarWriter& writer, TarSource& source) {
         TarItem& item = source.item;
-        if (keepsHardLinks && item.type == '0' && source.names > 1) {
-            const auto [first, isFirst] = linked.try_emplace({source.device, source.inode}, item.name);
+        if (m_keepsHardLinks && item.type == '0' && source.names > 1) {
+            const auto [first, isFirst] = m_linked.try_emplace({source.device, source.inode}, item.name);
             if (!isFirst) {
                 item.type = '1';
                 item.target = first->second;
                 item.size = 0;
             }
         }
-        newest = std::max(newest, item.writeTime);
+        m_newest = std::max(m_newest, item.writeTime);
         if (!writer.header(item)) return false;
         if (item.size && !copy(writer, source)) return false;
-        run.done({" Adding: ", item.name}, item.type == '5' ? EngineRun::Kind::Folder : EngineRun::Kind::File,
-                 static_cast<uint64_t>(item.size));
+        m_run.done({" Adding: ", item.name}, item.type == '5' ? EngineRun::Kind::Folder : EngineRun::Kind::File,
+                   static_cast<uint64_t>(item.size));
         return true;
     }
 
@@ -116,11 +117,11 @@ private:
             left -= static_cast<int64_t>(bytes.size());
             return writer.write(bytes);
         });
-        if (!whole && run.cancelled()) return false;
+        if (!whole && m_run.cancelled()) return false;
         if (left) {
-            run.refused({" Changed: ", source.item.name}, SourceChangedText);
+            m_run.refused({" Changed: ", source.item.name}, SourceChangedText);
             const std::string zeros(pieceSize, '\0');
-            for (; left && !run.cancelled(); left -= std::min<int64_t>(left, pieceSize)) {
+            for (; left && !m_run.cancelled(); left -= std::min<int64_t>(left, pieceSize)) {
                 if (!writer.write(std::string_view(zeros).substr(0, static_cast<size_t>(left)))) return false;
             }
         }
@@ -131,21 +132,21 @@ private:
     template <typename Take>
     bool read(const TarSource& source, Take take) {
         if (!source.file) {
-            run.advance(source.contents.size());
+            m_run.advance(source.contents.size());
             return take(std::string_view(source.contents));
         }
-        buffer.resize(pieceSize);
+        m_buffer.resize(pieceSize);
         auto left = static_cast<uint64_t>(source.item.size);
         for (uint64_t at = 0; left;) {
             const ssize_t got =
-                pread(source.file.get(), buffer.data(), std::min<uint64_t>(left, pieceSize), static_cast<off_t>(at));
+                pread(source.file.get(), m_buffer.data(), std::min<uint64_t>(left, pieceSize), static_cast<off_t>(at));
             if (got < 0 && errno == EINTR) continue;
-            if (got <= 0 || run.cancelled() || !take(std::string_view(buffer.data(), static_cast<size_t>(got)))) {
+            if (got <= 0 || m_run.cancelled() || !take(std::string_view(m_buffer.data(), static_cast<size_t>(got)))) {
                 return false;
             }
             at += static_cast<uint64_t>(got);
             left -= static_cast<uint64_t>(got);
-            run.advance(static_cast<uint64_t>(got));
+            m_run.advance(static_cast<uint64_t>(got));
         }
         return true;
     }
@@ -157,31 +158,31 @@ private:
             return false;
         }
         if (!source || source->item.type != '0') {
-            run.failed(run.command.archive, "Directories cannot be compressed.");
+            m_run.failed(m_run.command.archive, "Directories cannot be compressed.");
             return false;
         }
         const TarItem& item = source->item;
-        run.item(item.name);
+        m_run.item(item.name);
         EncoderOptions how = options();
         how.size = how.expected = item.size;
-        how.name = item.name.substr(item.name.rfind('/') + 1);
-        how.writeTime = newest = item.writeTime;
-        const std::unique_ptr<ByteSink> encoder = MakeEncoder(*StreamCodingOf(kind), sink, how);
+        how.name = LastPart(item.name);
+        how.writeTime = m_newest = item.writeTime;
+        const std::unique_ptr<ByteSink> encoder = MakeEncoder(*StreamCodingOf(m_kind), sink, how);
         if (!read(*source, [&](std::string_view bytes) { return encoder->write(bytes); }) || !encoder->finish()) {
-            if (!run.cancelled()) run.refused({"Compressing  ", item.name, "  *error!!"}, SourceChangedText);
+            if (!m_run.cancelled()) m_run.refused({"Compressing  ", item.name, "  *error!!"}, SourceChangedText);
             return false;
         }
-        run.done({"Compressing  ", item.name}, EngineRun::Kind::File, static_cast<uint64_t>(item.size));
+        m_run.done({"Compressing  ", item.name}, EngineRun::Kind::File, static_cast<uint64_t>(item.size));
         return true;
     }
 
-    EngineRun& run;
-    const TarArchiveKind kind;
-    const unsigned threads;
-    const bool keepsHardLinks;
-    std::map<std::pair<uint64_t, uint64_t>, std::string> linked;  // the first name of each file that has several
-    FileTime newest = NoTime;
-    std::vector<char> buffer;
+    EngineRun& m_run;
+    const TarArchiveKind m_kind;
+    const unsigned m_threads;
+    const bool m_keepsHardLinks;
+    std::map<std::pair<uint64_t, uint64_t>, std::string> m_linked;  // the first name of each file that has several
+    FileTime m_newest = NoTime;
+    std::vector<char> m_buffer;
 };
 
 }  // namespace

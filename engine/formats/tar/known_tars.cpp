@@ -58,17 +58,17 @@ void ForgetTar(const std::string& path) {
     remembered().erase(path);
 }
 
-CopyingSource::CopyingSource(std::unique_ptr<ByteSource> source) : source(std::move(source)) {
-    file = std::make_shared<const Descriptor>(fileWithoutName(most));
-    most = std::min(most, largestCopy);
+CopyingSource::CopyingSource(std::unique_ptr<ByteSource> source) : m_source(std::move(source)) {
+    m_file = std::make_shared<const Descriptor>(fileWithoutName(m_most));
+    m_most = std::min(m_most, largestCopy);
 }
 
 ptrdiff_t CopyingSource::read(char* buffer, size_t room) {
-    const ptrdiff_t got = source->read(buffer, room);
-    if (got == 0) complete = file && *file;
-    if (got <= 0 || !file) return got;
+    const ptrdiff_t got = m_source->read(buffer, room);
+    if (got == 0) m_complete = m_file && *m_file;
+    if (got <= 0 || !m_file) return got;
     std::error_code reason;
-    written += static_cast<uint64_t>(got);
-    if (written > most || !WriteAll(file->get(), {buffer, static_cast<size_t>(got)}, reason)) file.reset();
+    m_written += static_cast<uint64_t>(got);
+    if (m_written > m_most || !WriteAll(m_file->get(), {buffer, static_cast<size_t>(got)}, reason)) m_file.reset();
     return got;
 }

@@ -24,15 +24,15 @@ class CopyingSource : public ByteSource {
 public:
     explicit CopyingSource(std::unique_ptr<ByteSource> source);
     ptrdiff_t read(char* buffer, size_t room) override;
-    std::string trouble() const override { return source->trouble(); }
-    bool hasRoom() const { return file != nullptr; }
+    std::string trouble() const override { return m_source->trouble(); }
+    bool hasRoom() const { return m_file != nullptr; }
     // When the end has been read: everything. Null when there was no room.
-    std::shared_ptr<const Descriptor> copy() const { return complete ? file : nullptr; }
-    uint64_t size() const { return written; }
+    std::shared_ptr<const Descriptor> copy() const { return m_complete ? m_file : nullptr; }
+    uint64_t size() const { return m_written; }
 
 private:
-    std::unique_ptr<ByteSource> source;
-    std::shared_ptr<const Descriptor> file;
-    uint64_t written = 0, most = 0;
-    bool complete = false;
+    std::unique_ptr<ByteSource> m_source;
+    std::shared_ptr<const Descriptor> m_file;
+    uint64_t m_written = 0, m_most = 0;
+    bool m_complete = false;
 };

@@ -7,6 +7,7 @@
 
 #include "common/archives/bytes.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
 #include "engine/formats/tar/tar_handler.h"
@@ -18,10 +19,6 @@ namespace {
 
 constexpr uint64_t mostMemory = 256 << 20;  // for the index of an .xz file
 
-std::string lastPart(std::string_view path) {
-    return std::string(path.substr(path.rfind('/') + 1));
-}
-
 std::string readAt(const Descriptor& file, uint64_t at, size_t length, uint64_t size) {
     std::string bytes(at < size ? std::min<uint64_t>(length, size - at) : 0, 0);
     return ReadAt(file.get(), at, bytes.data(), bytes.size()) ? bytes : "";
@@ -29,7 +26,7 @@ std::string readAt(const Descriptor& file, uint64_t at, size_t length, uint64_t 
 
 // The archive's name without its last extension; a tar inside shows in the name.
 std::string SingleStreamOutputName(const std::string& archive, bool holdsTar) {
-    std::string name = lastPart(archive);
+    std::string name = LastPart(archive);
     const size_t dot = name.rfind('.');
     if (dot != name.npos) name.resize(dot);
     if (name.empty()) return holdsTar ? "archive.tar" : "data";
@@ -52,7 +49,7 @@ void ReadGzipMember(const Descriptor& file, uint64_t fileSize, PackedFile& known
         const std::string_view stored = rest.substr(0, rest.find('\0'));
         NameCoding coding;
         coding.look(stored);
-        std::string name = lastPart(NfdToNfcName(coding.text(stored)));
+        std::string name = LastPart(NfdToNfcName(coding.text(stored)));
         if (!name.empty() && name != "." && name != "..") known.name = name;
     }
     known.crc = end.u32();

@@ -20,41 +20,41 @@ constexpr EntryWords words = {"Extracting  ", "Testing     ", "Skipping    "};
 class Job {
 public:
     Job(EngineRun& run, TarArchive& archive)
-        : run(run),
-          archive(archive),
-          names(run),
-          reader(archive.stream()),
-          selection(run.command.names),
-          sink(run, words, WorkerCount(GetProfileInt({"Tar32", "CpuThread"})), SamePath::NewerState) {}
+        : m_run(run),
+          m_archive(archive),
+          m_names(run),
+          m_reader(archive.stream()),
+          m_selection(run.command.names),
+          m_sink(run, words, WorkerCount(GetProfileInt({"Tar32", "CpuThread"})), SamePath::NewerState) {}
 
     int all() {
-        run.start(archive.size(), static_cast<uint32_t>(run.command.names.size()));
-        if (!sink.begin()) return ArcFailed;
+        m_run.start(m_archive.size(), static_cast<uint32_t>(m_run.command.names.size()));
+        if (!m_sink.begin()) return ArcFailed;
         TarEntry entry;
-        while (!run.cancelled()) {
-            const bool isThere = reader.next(entry);
+        while (!m_run.cancelled()) {
+            const bool isThere = m_reader.next(entry);
             tellSpecialFiles();
             if (!isThere) break;
-            archive.tellProgress();
-            const std::string path = names.path(entry.name);
-            const bool isHidden = path.empty() || (!sink.isTesting() && names.isLeftOut(entry, path));
-            if (isHidden || !selection.wants(path, entry.index)) continue;
-            run.item(path);
-            take(reader, entry, path, entry.type != TarEntry::Folder && sink.expect(path));
+            m_archive.tellProgress();
+            const std::string path = m_names.path(entry.name);
+            const bool isHidden = path.empty() || (!m_sink.isTesting() && m_names.isLeftOut(entry, path));
+            if (isHidden || !m_selection.wants(path, entry.index)) continue;
+            m_run.item(path);
+            take(m_reader, entry, path, entry.type != TarEntry::Folder && m_sink.expect(path));
         }
-        const bool sound = archive.finish() && !reader.damaged();
-        if (sound && !linksAlone.empty()) readForLinks();
-        sink.finish();
-        if (!sound) return TarDamaged(run, archive, reader.endsEarly());
-        ReportNotFound(run, selection.notFound());
-        return run.outcome();
+        const bool sound = m_archive.finish() && !m_reader.damaged();
+        if (sound && !m_linksAlone.empty()) readForLinks();
+        m_sink.finish();
+        if (!sound) return TarDamaged(m_run, m_archive, m_reader.endsEarly());
+        ReportNotFound(m_run, m_selection.notFound());
+        return m_run.outcome();
     }
 
 private:
     void tellSpecialFiles() {
-        for (const std::string& name : reader.takeSpecialFiles()) {
-            const std::string path = names.path(name);
-            if (selection.wants(path, UINT32_MAX)) sink.special({.path = path});
+        for (const std::string& name : m_reader.takeSpecialFiles()) {
+            const std::string path = m_names.path(name);
+            if (m_selection.wants(path, UINT32_MAX)) m_sink.special({.path = path});
         }
     }
 
@@ -69,29 +69,29 @@ private:
         item.comesAgain = comesAgain;
         switch (entry.type) {
             case TarEntry::Folder:
-                return sink.folder(item);
+                return m_sink.folder(item);
             case TarEntry::Link:
-                return sink.link(item, names.text(entry.target));
+                return m_sink.link(item, m_names.text(entry.target));
             case TarEntry::HardLink: {
-                const std::string file = names.path(entry.target);
-                if (!selection.everything() && !files.contains(file) && !sink.isTesting())
-                    linksAlone[file].push_back({path, entry.index});
+                const std::string file = m_names.path(entry.target);
+                if (!m_selection.everything() && !m_files.contains(file) && !m_sink.isTesting())
+                    m_linksAlone[file].push_back({path, entry.index});
                 else
-                    sink.hardLink(item, file);
+                    m_sink.hardLink(item, file);
                 return;
             }
             case TarEntry::File:
-                if (!selection.everything()) files.insert(path);
+                if (!m_selection.everything()) m_files.insert(path);
                 takeContents(from, entry, std::move(item));
         }
     }
 
     void takeContents(TarReader& from, const TarEntry& entry, OutputItem item) {
-        EntrySink::File file(sink, std::move(item));
+        EntrySink::File file(m_sink, std::move(item));
         const bool whole = from.expand(
             entry,
             [&](std::string_view bytes) {
-                archive.tellProgress();
+                m_archive.tellProgress();
                 return file.write(bytes);
             },
             [&](int64_t length) { return file.hole(static_cast<uint64_t>(length)); });
@@ -100,26 +100,26 @@ private:
 
     // Links whose file is not wanted itself get its contents: the last state that lies before them.
     void readForLinks() {
-        TarArchive again(run);
+        TarArchive again(m_run);
         if (!again.open(false)) return;
         uint32_t last = 0;
-        for (const auto& [file, links] : linksAlone) last = std::max(last, links[0].index);
+        for (const auto& [file, links] : m_linksAlone) last = std::max(last, links[0].index);
         std::unordered_set<std::string> found;
         TarReader from(again.stream());
-        for (TarEntry entry; !run.cancelled() && from.next(entry) && entry.index < last;) {
-            const std::string file = names.path(entry.name);
-            const auto links = linksAlone.find(file);
-            if (links == linksAlone.end() || entry.type != TarEntry::File) continue;
+        for (TarEntry entry; !m_run.cancelled() && from.next(entry) && entry.index < last;) {
+            const std::string file = m_names.path(entry.name);
+            const auto links = m_linksAlone.find(file);
+            if (links == m_linksAlone.end() || entry.type != TarEntry::File) continue;
             const Link& first = links->second[0];
             if (entry.index > first.index) continue;
             entry.index = first.index;
-            take(from, entry, first.path, sink.expect(first.path));
+            take(from, entry, first.path, m_sink.expect(first.path));
             found.insert(file);
         }
-        for (const auto& [file, links] : linksAlone) {
+        for (const auto& [file, links] : m_linksAlone) {
             const bool isThere = found.contains(file);
             for (const Link& link : std::span(links).subspan(isThere))
-                sink.hardLink({.path = link.path, .index = link.index}, isThere ? links[0].path : file);
+                m_sink.hardLink({.path = link.path, .index = link.index}, isThere ? links[0].path : file);
         }
     }
 
@@ -128,14 +128,14 @@ private:
         uint32_t index;
     };
 
-    EngineRun& run;
-    TarArchive& archive;
-    TarNames names;
-    TarReader reader;
-    Selection selection;
-    std::unordered_set<std::string> files;                          // extracted, when not everything is
-    std::unordered_map<std::string, std::vector<Link>> linksAlone;  // by the file that they are names of
-    EntrySink sink;
+    EngineRun& m_run;
+    TarArchive& m_archive;
+    TarNames m_names;
+    TarReader m_reader;
+    Selection m_selection;
+    std::unordered_set<std::string> m_files;                          // extracted, when not everything is
+    std::unordered_map<std::string, std::vector<Link>> m_linksAlone;  // by the file that they are names of
+    EntrySink m_sink;
 };
 
 }  // namespace

@@ -17,35 +17,35 @@ namespace {
 class PackedBytes : public ByteSource {
 public:
     PackedBytes(EngineRun& run, std::shared_ptr<const Descriptor> file, uint64_t size)
-        : run(run), file(std::move(file)), part(this->file->get(), 0, size) {}
+        : m_run(run), m_file(std::move(file)), m_part(this->m_file->get(), 0, size) {}
     ptrdiff_t read(char* buffer, size_t room) override {
-        if (run.cancelled()) return -1;
-        const ptrdiff_t got = part.read(buffer, room);
-        if (got > 0) run.advance(static_cast<uint64_t>(got));
+        if (m_run.cancelled()) return -1;
+        const ptrdiff_t got = m_part.read(buffer, room);
+        if (got > 0) m_run.advance(static_cast<uint64_t>(got));
         return got;
     }
-    std::string trouble() const override { return part.trouble(); }
+    std::string trouble() const override { return m_part.trouble(); }
 
 private:
-    EngineRun& run;
-    std::shared_ptr<const Descriptor> file;
-    FilePart part;
+    EngineRun& m_run;
+    std::shared_ptr<const Descriptor> m_file;
+    FilePart m_part;
 };
 
 // Few packed bytes may give gigabytes, so the user's wish to stop is asked for at each piece of them.
 class StoppableSource : public ByteSource {
 public:
-    StoppableSource(EngineRun& run, std::unique_ptr<ByteSource> source) : run(run), source(std::move(source)) {}
+    StoppableSource(EngineRun& run, std::unique_ptr<ByteSource> source) : m_run(run), m_source(std::move(source)) {}
     ptrdiff_t read(char* buffer, size_t room) override {
-        run.advance(0);
-        return run.cancelled() ? -1 : source->read(buffer, room);
+        m_run.advance(0);
+        return m_run.cancelled() ? -1 : m_source->read(buffer, room);
     }
-    std::string trouble() const override { return source->trouble(); }
-    bool isWholeSoFar() const override { return source->isWholeSoFar(); }
+    std::string trouble() const override { return m_source->trouble(); }
+    bool isWholeSoFar() const override { return m_source->isWholeSoFar(); }
 
 private:
-    EngineRun& run;
-    std::unique_ptr<ByteSource> source;
+    EngineRun& m_run;
+    std::unique_ptr<ByteSource> m_source;
 };
 
 TarArchiveKind kindOf(const EngineRun& run) {
@@ -82,75 +82,75 @@ std::optional<StreamCoding> StreamCodingOf(TarArchiveKind kind) {
 }
 
 TarArchive::TarArchive(EngineRun& run)
-    : run(run),
-      what(kindOf(run)),
-      single(isSingleStream(what) ||
-             (what != TarArchiveKind::Tar && !GetProfileInt({"Tar32", "ExtractTarInOneStep"}))) {}
+    : m_run(run),
+      m_what(kindOf(run)),
+      m_single(isSingleStream(m_what) ||
+               (m_what != TarArchiveKind::Tar && !GetProfileInt({"Tar32", "ExtractTarInOneStep"}))) {}
 
 bool TarArchive::open(bool keep) {
-    const std::string& path = run.command.archive;
-    const KnownTar known = FindKnownTar(run.file());
-    if (known.decoded && !single) {
-        total = known.decodedSize;
-        bytes = std::make_unique<TarFileStream>(known.decoded, total);
+    const std::string& path = m_run.command.archive;
+    const KnownTar known = FindKnownTar(m_run.file());
+    if (known.decoded && !m_single) {
+        m_total = known.decodedSize;
+        m_bytes = std::make_unique<TarFileStream>(known.decoded, m_total);
         return true;
     }
     const auto file = std::make_shared<const Descriptor>(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
     struct stat status {};
     if (!*file || fstat(file->get(), &status) != 0) {
-        run.failed(path, SystemErrorText({errno, std::generic_category()}));
+        m_run.failed(path, SystemErrorText({errno, std::generic_category()}));
         return false;
     }
-    total = static_cast<uint64_t>(status.st_size);
-    std::optional<StreamCoding> coding = StreamCodingOf(what);
+    m_total = static_cast<uint64_t>(status.st_size);
+    std::optional<StreamCoding> coding = StreamCodingOf(m_what);
     if (!coding) {
         constexpr uint64_t typeAt = 156;
         char type = 0;
-        isLaterVolume = ReadAt(file->get(), typeAt, &type, 1) && type == TarVolumeGoesOn;
-        bytes = std::make_unique<TarFileStream>(file, total);
+        m_isLaterVolume = ReadAt(file->get(), typeAt, &type, 1) && type == TarVolumeGoesOn;
+        m_bytes = std::make_unique<TarFileStream>(file, m_total);
         return true;
     }
     char mark[2] = {};
     if (coding == StreamCoding::Compress && ReadAt(file->get(), 0, mark, 2) && mark[1] == '\x1E') {
         coding = StreamCoding::Pack;
     }
-    isPacked = true;
-    packed = std::make_unique<PackedBytes>(run, file, total);
+    m_isPacked = true;
+    m_packed = std::make_unique<PackedBytes>(m_run, file, m_total);
     std::unique_ptr<ByteSource> source = std::make_unique<StoppableSource>(
-        run, MakeDecoder(*coding, *packed, WorkerCount(GetProfileInt({"Tar32", "CpuThread"}))));
-    decoder = source.get();
-    if (keep && !single && !run.has("--once")) {
+        m_run, MakeDecoder(*coding, *m_packed, WorkerCount(GetProfileInt({"Tar32", "CpuThread"}))));
+    m_decoder = source.get();
+    if (keep && !m_single && !m_run.has("--once")) {
         auto copying = std::make_unique<CopyingSource>(std::move(source));
-        copy = copying.get();
+        m_copy = copying.get();
         source = std::move(copying);
     }
-    bytes = std::make_unique<TarDecodedStream>(std::move(source));
+    m_bytes = std::make_unique<TarDecodedStream>(std::move(source));
     return true;
 }
 
 void TarArchive::tellProgress() {
-    if (isPacked) return;
-    run.advance(bytes->position() - told);
-    told = bytes->position();
+    if (m_isPacked) return;
+    m_run.advance(m_bytes->position() - m_told);
+    m_told = m_bytes->position();
 }
 
 bool TarArchive::finish() {
-    while (isPacked && !run.cancelled() && !bytes->some(UINT64_MAX).empty()) {
+    while (m_isPacked && !m_run.cancelled() && !m_bytes->some(UINT64_MAX).empty()) {
     }
-    if (bytes->failed() || run.cancelled()) return false;
-    if (copy && copy->copy()) {
-        KnownTar known = FindKnownTar(run.file());
-        known.decoded = copy->copy();
-        known.decodedSize = copy->size();
-        RememberTar(run.file(), known);
+    if (m_bytes->failed() || m_run.cancelled()) return false;
+    if (m_copy && m_copy->copy()) {
+        KnownTar known = FindKnownTar(m_run.file());
+        known.decoded = m_copy->copy();
+        known.decodedSize = m_copy->size();
+        RememberTar(m_run.file(), known);
     }
     return true;
 }
 
 std::string TarArchive::trouble(bool endsEarly) const {
-    const std::string reason = decoder ? decoder->trouble() : bytes->trouble();
+    const std::string reason = m_decoder ? m_decoder->trouble() : m_bytes->trouble();
     if (!reason.empty()) return reason;
-    if (!endsEarly && !isLaterVolume) return GetText(Str::ArchiveIsBroken);
+    if (!endsEarly && !m_isLaterVolume) return GetText(Str::ArchiveIsBroken);
     const std::string text = GetText(Str::DataMissingAtEndOrVolume);  // a paragraph of a log
     const size_t begin = text.find_first_not_of("\r\n");
     return text.substr(begin, text.find_last_not_of("\r\n") + 1 - begin);

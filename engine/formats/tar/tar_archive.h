@@ -18,10 +18,10 @@ public:
     // With `keep` the decoded data stay for the commands that follow. False: the reason is in the result.
     bool open(bool keep);
 
-    TarArchiveKind kind() const { return what; }
-    bool isSingle() const { return single; }  // shown as one file, also a packed tar when the user wants it so
-    TarStream& stream() { return *bytes; }
-    uint64_t size() const { return total; }  // what progress counts to
+    TarArchiveKind kind() const { return m_what; }
+    bool isSingle() const { return m_single; }  // shown as one file, also a packed tar when the user wants it so
+    TarStream& stream() { return *m_bytes; }
+    uint64_t size() const { return m_total; }  // what progress counts to
     void tellProgress();
 
     // Reads what follows the last entry, so that the packed data's check is reached. False when it failed.
@@ -29,16 +29,16 @@ public:
     // Why it is damaged. `endsEarly`: something is missing at its end.
     std::string trouble(bool endsEarly) const;
     // After a damage: what came before is whole.
-    bool isWholeSoFar() const { return decoder && decoder->isWholeSoFar(); }
+    bool isWholeSoFar() const { return m_decoder && m_decoder->isWholeSoFar(); }
 
 private:
-    EngineRun& run;
-    TarArchiveKind what;
-    bool single;
-    uint64_t total = 0, told = 0;
-    bool isPacked = false, isLaterVolume = false;
-    std::unique_ptr<ByteSource> packed;
-    CopyingSource* copy = nullptr;
-    ByteSource* decoder = nullptr;
-    std::unique_ptr<TarStream> bytes;  // last: it reads the others
+    EngineRun& m_run;
+    TarArchiveKind m_what;
+    bool m_single;
+    uint64_t m_total = 0, m_told = 0;
+    bool m_isPacked = false, m_isLaterVolume = false;
+    std::unique_ptr<ByteSource> m_packed;
+    CopyingSource* m_copy = nullptr;
+    ByteSource* m_decoder = nullptr;
+    std::unique_ptr<TarStream> m_bytes;  // last: it reads the others
 };

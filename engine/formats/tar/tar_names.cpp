@@ -8,37 +8,37 @@
 #include "engine/frontend/tidy_path.h"
 
 TarNames::TarNames(EngineRun& run)
-    : run(run),
-      coding(static_cast<int>(GetProfileInt({"Tar32", "CodePage"}))),
-      compose(GetProfileInt({"Option", "NfdToNfc"})),
-      skipMac(GetProfileInt({"Option", "SkipMacRes"}) && !run.has("--all")) {}
+    : m_run(run),
+      m_coding(static_cast<int>(GetProfileInt({"Tar32", "CodePage"}))),
+      m_compose(GetProfileInt({"Option", "NfdToNfc"})),
+      m_skipMac(GetProfileInt({"Option", "SkipMacRes"}) && !run.has("--all")) {}
 
 // The names follow one another in a stream. So they are looked through only when the first ones do not tell.
 void TarNames::judge(std::string_view first) {
     constexpr int utf8 = 65001;
-    isJudged = true;
-    coding.look(first);
-    if (!coding.isSettled()) {
-        TarArchive again(run);
+    m_isJudged = true;
+    m_coding.look(first);
+    if (!m_coding.isSettled()) {
+        TarArchive again(m_run);
         if (!again.open(false)) return;
         TarReader reader(again.stream());
-        for (TarEntry entry; !coding.isSettled() && !run.cancelledLately() && reader.next(entry);)
-            coding.look(entry.name);
+        for (TarEntry entry; !m_coding.isSettled() && !m_run.cancelledLately() && reader.next(entry);)
+            m_coding.look(entry.name);
     }
-    if (coding.prefersPage() && coding.codePage() == utf8)
-        coding.useCodePage(ChooseNameCodePage(&run, run.command.archive, coding));
+    if (m_coding.prefersPage() && m_coding.codePage() == utf8)
+        m_coding.useCodePage(ChooseNameCodePage(&m_run, m_run.command.archive, m_coding));
 }
 
 std::string TarNames::text(std::string_view bytes) {
     if (IsAscii(bytes)) return std::string(bytes);
-    if (!isJudged) judge(bytes);
-    std::optional<std::string> name = coding.read(bytes);
+    if (!m_isJudged) judge(bytes);
+    std::optional<std::string> name = m_coding.read(bytes);
     if (!name) {
-        coding.look(bytes);
-        coding.useCodePage(ChooseNameCodePage(&run, run.command.archive, coding));
-        name = coding.read(bytes);
+        m_coding.look(bytes);
+        m_coding.useCodePage(ChooseNameCodePage(&m_run, m_run.command.archive, m_coding));
+        name = m_coding.read(bytes);
     }
-    return compose ? NfdToNfcName(name.value_or(std::string(bytes)), true) : name.value_or(std::string(bytes));
+    return m_compose ? NfdToNfcName(name.value_or(std::string(bytes)), true) : name.value_or(std::string(bytes));
 }
 
 std::string TarNames::path(std::string_view bytes) {
@@ -47,5 +47,5 @@ std::string TarNames::path(std::string_view bytes) {
 }
 
 bool TarNames::isLeftOut(const TarEntry& entry, std::string_view path) const {
-    return skipMac && (entry.isMacCompanion || IsMacCompanion(path));
+    return m_skipMac && (entry.isMacCompanion || IsMacCompanion(path));
 }

@@ -19,8 +19,8 @@ public:
 private:
     void judge(std::string_view first);
 
-    EngineRun& run;
-    NameCoding coding;
-    bool isJudged = false;
-    const bool compose, skipMac;
+    EngineRun& m_run;
+    NameCoding m_coding;
+    bool m_isJudged = false;
+    const bool m_compose, m_skipMac;
 };

@@ -51,15 +51,15 @@ FileTime creationTimeIn(std::string_view header) {
 }  // namespace
 
 bool TarReader::skipRest() {
-    const auto length = static_cast<uint64_t>(left + padding);
-    left = padding = 0;
-    return stream.skip(length) || cut();
+    const auto length = static_cast<uint64_t>(m_left + m_padding);
+    m_left = m_padding = 0;
+    return m_stream.skip(length) || cut();
 }
 
 std::string_view TarReader::contents() {
-    if (left == 0) return {};
-    const std::string_view part = stream.some(static_cast<uint64_t>(left));
-    left -= static_cast<int64_t>(part.size());
+    if (m_left == 0) return {};
+    const std::string_view part = m_stream.some(static_cast<uint64_t>(m_left));
+    m_left -= static_cast<int64_t>(part.size());
     return part;
 }
 
@@ -67,9 +67,9 @@ std::string_view TarReader::contents() {
 bool TarReader::readText(int64_t size, std::string& text) {
     text.clear();
     if (size > longestText) return fail();
-    left = size;
-    padding = TarPadded(size) - size;
-    while (left) {
+    m_left = size;
+    m_padding = TarPadded(size) - size;
+    while (m_left) {
         const std::string_view part = contents();
         if (part.empty()) return cut();
         text += part;
@@ -111,7 +111,7 @@ void TarReader::readRecords(std::string_view records, Known& known) {
             }
         }
     }
-    if (!records.empty() && !isZero(records)) broken = true;
+    if (!records.empty() && !isZero(records)) m_broken = true;
 }
 
 bool TarReader::setStretches(const std::vector<int64_t>& numbers, TarEntry& entry) {
@@ -126,7 +126,7 @@ bool TarReader::setStretches(const std::vector<int64_t>& numbers, TarEntry& entr
         stored += length;
     }
     entry.sparse = true;
-    return stored <= left || fail();
+    return stored <= m_left || fail();
 }
 
 // The map stands in the header and, when it is long, in the blocks behind it.
@@ -142,7 +142,7 @@ bool TarReader::readOldSparse(const std::string& header, TarEntry& entry) {
     take(header, pairAt, pairs);
     entry.size = std::max<int64_t>(TarNumber(fieldOf(header, sizeAt, 12)).value_or(0), 0);
     for (bool more = header[moreAt]; more;) {
-        const std::string_view block = stream.block();
+        const std::string_view block = m_stream.block();
         if (block.size() < TarBlockSize || numbers.size() > mostStretches) return fail();
         take(block, 0, blockPairs);
         more = block[blockMoreAt];
@@ -156,10 +156,10 @@ bool TarReader::readSparseMapAhead(TarEntry& entry) {
     std::vector<int64_t> numbers;
     int64_t wanted = -1;
     while (wanted < 0 || static_cast<int64_t>(numbers.size()) < wanted) {
-        if (left < static_cast<int64_t>(TarBlockSize)) return fail();
-        const std::string_view block = stream.block();
+        if (m_left < static_cast<int64_t>(TarBlockSize)) return fail();
+        const std::string_view block = m_stream.block();
         if (block.size() < TarBlockSize) return fail();
-        left -= static_cast<int64_t>(TarBlockSize);
+        m_left -= static_cast<int64_t>(TarBlockSize);
         for (const char letter : block) {
             if (letter != '\n') {
                 line += letter;
@@ -215,7 +215,7 @@ bool TarReader::fill(const std::string& header, const Known& known, TarEntry& en
                        : known.changeTime ? *known.changeTime
                        : isGnu            ? creationTimeIn(header)
                                           : NoTime;
-    entry.stored = entry.size = entry.type == TarEntry::File ? left : 0;
+    entry.stored = entry.size = entry.type == TarEntry::File ? m_left : 0;
     entry.sparse = false;
     entry.stretches.clear();
     if (flag == 'S') return readOldSparse(header, entry);
@@ -225,23 +225,23 @@ bool TarReader::fill(const std::string& header, const Known& known, TarEntry& en
 }
 
 bool TarReader::next(TarEntry& entry) {
-    while (!ended) {
+    while (!m_ended) {
         const Found found = find(entry);
         if (found == Found::Entry) return true;
-        broken |= found == Found::Damage;
-        ended = found == Found::Nothing;
+        m_broken |= found == Found::Damage;
+        m_ended = found == Found::Nothing;
     }
     return false;
 }
 
 TarReader::Found TarReader::find(TarEntry& entry) {
     if (!skipRest()) return Found::Nothing;
-    Known known = global;
+    Known known = m_global;
     bool hasRecords = false, afterExtra = false, isAttribute = false, hasEnded = false;
     std::string text;
     while (true) {
-        const std::string_view block = stream.block();
-        if (block.empty() && stream.passUnreadable()) return Found::Damage;
+        const std::string_view block = m_stream.block();
+        if (block.empty() && m_stream.passUnreadable()) return Found::Damage;
         if (!block.empty() && isZero(block)) {
             hasEnded = true;
             continue;
@@ -250,7 +250,7 @@ TarReader::Found TarReader::find(TarEntry& entry) {
             if (!block.empty() || afterExtra) cut();
             return Found::Nothing;
         }
-        broken |= hasEnded;
+        m_broken |= hasEnded;
         if (!TarChecksumIsRight(block)) return Found::Damage;
         const std::string header(block);
         const std::optional<int64_t> size = TarNumber(fieldOf(header, 124, 12));
@@ -259,8 +259,8 @@ TarReader::Found TarReader::find(TarEntry& entry) {
         if (flag == 'L' || flag == 'N' || flag == 'K' || flag == 'x' || flag == 'X' || flag == 'g') {
             if (!readText(*size, text)) return Found::Damage;
             if (flag == 'g') {
-                readRecords(text, global);
-                if (!afterExtra) known = global;
+                readRecords(text, m_global);
+                if (!afterExtra) known = m_global;
             } else if (flag == 'x' || flag == 'X') {
                 known.sparseNumbers.clear();
                 readRecords(text, known);
@@ -273,36 +273,36 @@ TarReader::Found TarReader::find(TarEntry& entry) {
         }
         // They stand before what they describe, lists of AIX behind it.
         if (flag == accessList || flag == attributeRecord) {
-            left = *size;
-            padding = TarPadded(left) - left;
+            m_left = *size;
+            m_padding = TarPadded(m_left) - m_left;
             if (!skipRest()) return Found::Nothing;
             isAttribute = flag == attributeRecord;
             continue;
         }
-        left = known.size.value_or(*size);
-        if (left > INT64_MAX / 2) {
-            left = 0;
+        m_left = known.size.value_or(*size);
+        if (m_left > INT64_MAX / 2) {
+            m_left = 0;
             return Found::Damage;
         }
         // Links and folders have no data, whatever size stands there; only pax means it.
         const bool dataless = flag == '2' || flag == '5' || (flag == '1' && !hasRecords);
-        if (dataless) left = 0;
-        padding = TarPadded(left) - left;
+        if (dataless) m_left = 0;
+        m_padding = TarPadded(m_left) - m_left;
         const bool isSpecial = flag == '3' || flag == '4' || flag == '6';
         const bool passedOver = isSpecial || flag == 'V' || flag == TarVolumeGoesOn ||
                                 (isAttribute && TarText(fieldOf(header, 0, nameWidth)) == attributeName);
-        broken |= flag == TarVolumeGoesOn;
+        m_broken |= flag == TarVolumeGoesOn;
         if (!passedOver) {
             entry.form = hasRecords ? TarForm::Pax : TarIsPosixMagic(header) ? TarForm::Posix : TarForm::Gnu;
-            entry.index = count++;
+            entry.index = m_count++;
             if (!fill(header, known, entry)) return Found::Damage;
-            entry.isMacCompanion = MayBeMacCompanion(entry.name) && left > 0 && stream.ahead().starts_with(macMark);
+            entry.isMacCompanion = MayBeMacCompanion(entry.name) && m_left > 0 && m_stream.ahead().starts_with(macMark);
             return Found::Entry;
         }
         if (TarEntry special; isSpecial && fill(header, known, special))
-            specialFiles.push_back(std::move(special.name));
+            m_specialFiles.push_back(std::move(special.name));
         if (!skipRest()) return Found::Nothing;
-        known = global;
+        known = m_global;
         hasRecords = afterExtra = isAttribute = false;
     }
 }

@@ -34,7 +34,7 @@ struct TarEntry {
 // Walks the entries of a tar archive of any form: v7, ustar, GNU, pax. Labels, devices and pipes are passed over.
 class TarReader {
 public:
-    explicit TarReader(TarStream& stream) : stream(stream) {}
+    explicit TarReader(TarStream& stream) : m_stream(stream) {}
 
     // The next entry; what is left of the one before is skipped. False at the end.
     //
@@ -48,10 +48,10 @@ public:
     template <typename Write, typename Hole>
     bool expand(const TarEntry& entry, Write write, Hole hole);
     // The names, as stored, of the devices and pipes since the last call.
-    std::vector<std::string> takeSpecialFiles() { return std::exchange(specialFiles, {}); }
+    std::vector<std::string> takeSpecialFiles() { return std::exchange(m_specialFiles, {}); }
     // Something was unreadable, or the archive ends too early.
-    bool damaged() const { return broken || stream.failed(); }
-    bool endsEarly() const { return isCut; }
+    bool damaged() const { return m_broken || m_stream.failed(); }
+    bool endsEarly() const { return m_isCut; }
 
 private:
     // What extended headers say of an entry.
@@ -73,20 +73,20 @@ private:
     bool readSparseMapAhead(TarEntry& entry);
     bool setStretches(const std::vector<int64_t>& numbers, TarEntry& entry);
     bool fail() {
-        broken = true;
+        m_broken = true;
         return false;
     }
     bool cut() {
-        isCut = !stream.failed();
+        m_isCut = !m_stream.failed();
         return fail();
     }
 
-    TarStream& stream;
-    Known global;
-    std::vector<std::string> specialFiles;
-    int64_t left = 0, padding = 0;  // of the entry's data
-    uint32_t count = 0;
-    bool broken = false, ended = false, isCut = false;
+    TarStream& m_stream;
+    Known m_global;
+    std::vector<std::string> m_specialFiles;
+    int64_t m_left = 0, m_padding = 0;  // of the entry's data
+    uint32_t m_count = 0;
+    bool m_broken = false, m_ended = false, m_isCut = false;
 };
 
 template <typename Write, typename Hole>

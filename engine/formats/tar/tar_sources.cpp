@@ -20,7 +20,7 @@ FileTime timeOf(const statx_timestamp& time) {
 }  // namespace
 
 TarSources::TarSources(const std::vector<NewItem>& items, bool plainModes, unsigned threads)
-    : items(items), plainModes(plainModes), tasks(std::min(threads, 4u)) {}
+    : m_items(items), m_plainModes(plainModes), m_tasks(std::min(threads, 4u)) {}
 
 TarSource TarSources::load(const NewItem& source) const {
     TarSource loaded;
@@ -47,7 +47,7 @@ TarSource TarSources::load(const NewItem& source) const {
     if (statx(from, isFile ? "" : source.source.c_str(), flags, STATX_BASIC_STATS | STATX_BTIME, &status) != 0)
         return refuse(lastError());
     if (isFile && !S_ISREG(status.stx_mode)) return refuse(std::make_error_code(std::errc::not_supported));
-    if (!plainModes) item.mode = status.stx_mode & 07777;
+    if (!m_plainModes) item.mode = status.stx_mode & 07777;
     item.user = status.stx_uid;
     item.group = status.stx_gid;
     item.readTime = timeOf(status.stx_atime);
@@ -65,10 +65,10 @@ TarSource TarSources::load(const NewItem& source) const {
 }
 
 std::optional<TarSource> TarSources::next() {
-    for (; begun < items.size() && waiting.size() < ahead; ++begun)
-        waiting.push_back(tasks.ask([this, at = begun] { return load(items[at]); }));
-    if (waiting.empty()) return std::nullopt;
-    TarSource source = waiting.front().get();
-    waiting.pop_front();
+    for (; m_begun < m_items.size() && m_waiting.size() < ahead; ++m_begun)
+        m_waiting.push_back(m_tasks.ask([this, at = m_begun] { return load(m_items[at]); }));
+    if (m_waiting.empty()) return std::nullopt;
+    TarSource source = m_waiting.front().get();
+    m_waiting.pop_front();
     return source;
 }

@@ -31,9 +31,9 @@ public:
 private:
     TarSource load(const NewItem& source) const;
 
-    const std::vector<NewItem>& items;
-    const bool plainModes;
-    size_t begun = 0;
-    std::deque<std::future<TarSource>> waiting;
-    TaskQueue tasks;  // last: they use all of the above
+    const std::vector<NewItem>& m_items;
+    const bool m_plainModes;
+    size_t m_begun = 0;
+    std::deque<std::future<TarSource>> m_waiting;
+    TaskQueue m_tasks;  // last: they use all of the above
 };

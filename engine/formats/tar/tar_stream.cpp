@@ -6,14 +6,14 @@
 #include "engine/formats/tar/tar_header.h"
 
 std::string_view TarStream::ahead() {
-    if (rest.empty()) rest = more();
-    return rest;
+    if (m_rest.empty()) m_rest = more();
+    return m_rest;
 }
 
 std::string_view TarStream::some(uint64_t most) {
-    const std::string_view part = ahead().substr(0, std::min<uint64_t>(most, rest.size()));
-    rest.remove_prefix(part.size());
-    at += part.size();
+    const std::string_view part = ahead().substr(0, std::min<uint64_t>(most, m_rest.size()));
+    m_rest.remove_prefix(part.size());
+    m_at += part.size();
     return part;
 }
 
@@ -22,12 +22,12 @@ std::string_view TarStream::block() {
 }
 
 bool TarStream::skip(uint64_t length) {
-    const uint64_t here = std::min<uint64_t>(length, rest.size());
-    rest.remove_prefix(here);
+    const uint64_t here = std::min<uint64_t>(length, m_rest.size());
+    m_rest.remove_prefix(here);
     length -= here;
-    at += here;
+    m_at += here;
     const uint64_t unread = jump(length);
-    at += unread;
+    m_at += unread;
     length -= unread;
     while (length) {
         const std::string_view part = some(length);
@@ -44,42 +44,45 @@ constexpr size_t least = 4 * 1024, mostAtOnce = 1024 * 1024;
 }  // namespace
 
 TarFileStream::TarFileStream(std::shared_ptr<const Descriptor> file, uint64_t size)
-    : file(std::move(file)), buffer(std::make_unique_for_overwrite<char[]>(mostAtOnce)), wanted(least), size(size) {}
+    : m_file(std::move(file)),
+      m_buffer(std::make_unique_for_overwrite<char[]>(mostAtOnce)),
+      m_wanted(least),
+      m_size(size) {}
 
 std::string_view TarFileStream::more() {
-    const size_t length = std::min<uint64_t>(wanted, size - next);
+    const size_t length = std::min<uint64_t>(m_wanted, m_size - m_next);
     if (length == 0) return {};
-    FilePart part(file->get(), next, length);
+    FilePart part(m_file->get(), m_next, length);
     size_t done = 0;
     while (done < length) {
-        const ptrdiff_t got = part.read(buffer.get() + done, length - done);
+        const ptrdiff_t got = part.read(m_buffer.get() + done, length - done);
         if (got <= 0) break;
         done += static_cast<size_t>(got);
     }
     if (done < length) done -= done % TarBlockSize;  // the next call begins with what cannot be read
     if (done == 0) {
-        if (!reason) reason = part.trouble();
+        if (!m_reason) m_reason = part.trouble();
         return {};
     }
-    next += done;
-    unreadable = 0;
-    wanted = std::min(2 * wanted, mostAtOnce);
-    return {buffer.get(), done};
+    m_next += done;
+    m_unreadable = 0;
+    m_wanted = std::min(2 * m_wanted, mostAtOnce);
+    return {m_buffer.get(), done};
 }
 
 // Twice as far each time: a disk that is gone must not be asked for every sector.
 bool TarFileStream::passUnreadable() {
     constexpr uint64_t sector = 4096;
-    if (!reason || next >= size) return false;
-    const uint64_t from = next;
-    next = std::min((next / sector + 1) * sector + unreadable, size);
-    unreadable += next - from;
-    return next < size;
+    if (!m_reason || m_next >= m_size) return false;
+    const uint64_t from = m_next;
+    m_next = std::min((m_next / sector + 1) * sector + m_unreadable, m_size);
+    m_unreadable += m_next - from;
+    return m_next < m_size;
 }
 
 uint64_t TarFileStream::jump(uint64_t length) {
-    const uint64_t unread = std::min(length, size - next);
-    if (unread) wanted = std::max(wanted / 4, least);
-    next += unread;
+    const uint64_t unread = std::min(length, m_size - m_next);
+    if (unread) m_wanted = std::max(m_wanted / 4, least);
+    m_next += unread;
     return unread;
 }

@@ -20,7 +20,7 @@ public:
     // One block, cut short at the end.
     std::string_view block();
     bool skip(uint64_t length);  // false when the end comes first
-    uint64_t position() const { return at; }
+    uint64_t position() const { return m_at; }
     virtual bool failed() const = 0;                    // the end came from damage, also when more was found behind it
     virtual std::string trouble() const { return {}; }  // why, when the disk is the reason
     // At the end: goes on behind a place that cannot be read. False: there is nothing more.
@@ -31,16 +31,16 @@ protected:
     virtual uint64_t jump(uint64_t) { return 0; }  // how much of it was left out unread
 
 private:
-    std::string_view rest;
-    uint64_t at = 0;
+    std::string_view m_rest;
+    uint64_t m_at = 0;
 };
 
 // A file that holds the archive as it is.
 class TarFileStream : public TarStream {
 public:
     TarFileStream(std::shared_ptr<const Descriptor> file, uint64_t size);
-    bool failed() const override { return reason.has_value(); }
-    std::string trouble() const override { return reason.value_or(""); }
+    bool failed() const override { return m_reason.has_value(); }
+    std::string trouble() const override { return m_reason.value_or(""); }
     bool passUnreadable() override;
 
 protected:
@@ -48,24 +48,25 @@ protected:
     uint64_t jump(uint64_t length) override;
 
 private:
-    std::shared_ptr<const Descriptor> file;
-    std::unique_ptr<char[]> buffer;
-    size_t wanted;  // less after each jump, more when everything is read
-    uint64_t next = 0, size;
-    uint64_t unreadable = 0;  // bytes that were given up since the last readable ones
-    std::optional<std::string> reason;
+    std::shared_ptr<const Descriptor> m_file;
+    std::unique_ptr<char[]> m_buffer;
+    size_t m_wanted;  // less after each jump, more when everything is read
+    uint64_t m_next = 0, m_size;
+    uint64_t m_unreadable = 0;  // bytes that were given up since the last readable ones
+    std::optional<std::string> m_reason;
 };
 
 // An archive that is decoded while it is read.
 class TarDecodedStream : public TarStream {
 public:
-    explicit TarDecodedStream(std::unique_ptr<ByteSource> source) : source(std::move(source)), ahead(*this->source) {}
-    bool failed() const override { return ahead.failed(); }
+    explicit TarDecodedStream(std::unique_ptr<ByteSource> source)
+        : m_source(std::move(source)), m_ahead(*this->m_source) {}
+    bool failed() const override { return m_ahead.failed(); }
 
 protected:
-    std::string_view more() override { return ahead.next(); }
+    std::string_view more() override { return m_ahead.next(); }
 
 private:
-    std::unique_ptr<ByteSource> source;
-    ReadAhead ahead;
+    std::unique_ptr<ByteSource> m_source;
+    ReadAhead m_ahead;
 };

@@ -20,34 +20,34 @@ void putText(std::string& header, size_t at, size_t width, std::string_view text
 }  // namespace
 
 TarWriter::TarWriter(ByteSink& out)
-    : out(out),
-      isPosix(GetProfileInt({"Tar32", "TarFomat"}) != 0),
-      extendsAll(isPosix && GetProfileInt({"Tar32", "CreatePaxheaders"})),
-      storesCreation(GetProfileInt({"Tar32", "CreateTime"}) != 0),
-      codePage(static_cast<int>(GetProfileInt({"Tar32", "CodePage"}))) {
-    buffer.reserve(bufferSize + TarBlockSize);
+    : m_out(out),
+      m_isPosix(GetProfileInt({"Tar32", "TarFomat"}) != 0),
+      m_extendsAll(m_isPosix && GetProfileInt({"Tar32", "CreatePaxheaders"})),
+      m_storesCreation(GetProfileInt({"Tar32", "CreateTime"}) != 0),
+      m_codePage(static_cast<int>(GetProfileInt({"Tar32", "CodePage"}))) {
+    m_buffer.reserve(bufferSize + TarBlockSize);
 }
 
 bool TarWriter::write(std::string_view bytes) {
-    position += bytes.size();
-    if (buffer.size() + bytes.size() > bufferSize && !flush()) return false;
-    if (bytes.size() >= bufferSize) return out.write(bytes);
-    buffer += bytes;
+    m_position += bytes.size();
+    if (m_buffer.size() + bytes.size() > bufferSize && !flush()) return false;
+    if (bytes.size() >= bufferSize) return m_out.write(bytes);
+    m_buffer += bytes;
     return true;
 }
 
 bool TarWriter::flush() {
-    const bool written = buffer.empty() || out.write(buffer);
-    buffer.clear();
+    const bool written = m_buffer.empty() || m_out.write(m_buffer);
+    m_buffer.clear();
     return written;
 }
 
 bool TarWriter::fillBlock() {
-    return write(std::string((TarBlockSize - position % TarBlockSize) % TarBlockSize, '\0'));
+    return write(std::string((TarBlockSize - m_position % TarBlockSize) % TarBlockSize, '\0'));
 }
 
 bool TarWriter::finish() {
-    return write(std::string(2 * TarBlockSize, '\0')) && flush() && out.finish();
+    return write(std::string(2 * TarBlockSize, '\0')) && flush() && m_out.finish();
 }
 
 // A name that its field cannot hold, as an entry of its own.
@@ -61,7 +61,7 @@ bool TarWriter::records(const TarItem& item) {
     if (item.name.size() > nameWidth) text += PaxRecord("path", item.name);
     if (item.readTime != NoTime) text += PaxRecord("atime", PaxTimeText(item.readTime));
     if (item.writeTime != NoTime) text += PaxRecord("mtime", PaxTimeText(item.writeTime));
-    if (storesCreation && item.createTime != NoTime) text += PaxRecord("ctime", PaxTimeText(item.createTime));
+    if (m_storesCreation && item.createTime != NoTime) text += PaxRecord("ctime", PaxTimeText(item.createTime));
     if (item.size >= TarLongSize) text += PaxRecord("size", std::to_string(item.size));
     if (item.target.size() > nameWidth) text += PaxRecord("linkpath", item.target);
     TarItem header{.name = "PaxHeader/@PaxHeader", .type = 'x', .size = static_cast<int64_t>(text.size())};
@@ -72,16 +72,16 @@ bool TarWriter::records(const TarItem& item) {
 // A name stays UTF-8 when the code page lacks one of its letters, and in pax records, which know nothing else.
 void TarWriter::encode(std::string& name) const {
     constexpr int utf8Page = 65001;
-    if (codePage == utf8Page || IsAscii(name) || !IsValidUtf8(name)) return;
+    if (m_codePage == utf8Page || IsAscii(name) || !IsValidUtf8(name)) return;
     bool lossy = false;
-    std::string encoded = EncodeText(name, codePage, &lossy);
-    if (!lossy && !(extendsAll && encoded.size() > nameWidth)) name = std::move(encoded);
+    std::string encoded = EncodeText(name, m_codePage, &lossy);
+    if (!lossy && !(m_extendsAll && encoded.size() > nameWidth)) name = std::move(encoded);
 }
 
 bool TarWriter::header(TarItem item) {
     encode(item.name);
     encode(item.target);
-    if (extendsAll) return records(item) && put(item, item.name.size() <= nameWidth);
+    if (m_extendsAll) return records(item) && put(item, item.name.size() <= nameWidth);
     if (item.target.size() >= nameWidth && !longText('K', item.target)) return false;
     if (item.name.size() >= nameWidth && !longText('L', item.name)) return false;
     return put(item, false);
@@ -106,7 +106,7 @@ bool TarWriter::put(const TarItem& item, bool splitName) {
     WriteTarNumber(header, 136, 12, secondsOf(item.writeTime));
     header[156] = item.type;
     putText(header, 157, nameWidth, item.target);
-    if (isPosix) {
+    if (m_isPosix) {
         putText(header, 257, 8, std::string_view("ustar\00000", 8));
         if (item.type != 'x') {
             WriteTarNumber(header, 329, 8, 0);
@@ -114,8 +114,8 @@ bool TarWriter::put(const TarItem& item, bool splitName) {
         }
     } else {
         putText(header, 257, 8, std::string_view("ustar  \0", 8));
-        if (storesCreation && item.createTime != NoTime) WriteTarNumber(header, 357, 12, secondsOf(item.createTime));
-        WriteTarNumber(header, 369, 12, static_cast<int64_t>(position + TarBlockSize));
+        if (m_storesCreation && item.createTime != NoTime) WriteTarNumber(header, 357, 12, secondsOf(item.createTime));
+        WriteTarNumber(header, 369, 12, static_cast<int64_t>(m_position + TarBlockSize));
     }
     WriteTarNumber(header, 148, 7, TarHeaderChecksum(header));
     header[155] = ' ';

@@ -33,9 +33,9 @@ private:
     bool put(const TarItem& item, bool splitName);
     bool flush();
 
-    ByteSink& out;
-    const bool isPosix, extendsAll, storesCreation;
-    const int codePage;
-    std::string buffer;
-    uint64_t position = 0;
+    ByteSink& m_out;
+    const bool m_isPosix, m_extendsAll, m_storesCreation;
+    const int m_codePage;
+    std::string m_buffer;
+    uint64_t m_position = 0;
 };
