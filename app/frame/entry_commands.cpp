@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "app/dialogs/log_window.h"
+#include "app/document/work_archives.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/menu_texts.h"
 #include "app/frame/site_window.h"
@@ -69,6 +70,7 @@ void CMainFrame::bindPasswordArchives() {
     connect(menu, &QMenu::aboutToShow, this, [this, menu, placeholder] {
         qDeleteAll(std::exchange(m_passwordItems, {}));
         std::vector<std::string> archives = ArcPasswords().archives();
+        std::erase_if(archives, HasNoOwnPlace);
         if (archives.size() > mostPasswordArchives) archives.resize(mostPasswordArchives);
         for (const std::string& archive : archives) {
             QAction* item = menu->addAction(MenuTextOf(archive));
