@@ -7,6 +7,7 @@
 #include "app/core/application.h"
 #include "app/core/confirm_dialog.h"
 #include "app/document/extract_place.h"
+#include "app/document/work_archives.h"
 #include "app/frame/context_menus.h"
 #include "app/frame/extract_commands.h"
 #include "app/frame/main_frame.h"
@@ -68,6 +69,7 @@ void makePasswordMenu(CMainFrame& window) {
     QObject::connect(menu, &QMenu::aboutToShow, &window, [&, menu, placeholder, items = QList<QAction*>()]() mutable {
         qDeleteAll(std::exchange(items, {}));
         std::vector<std::string> archives = ArcPasswords().archives();
+        std::erase_if(archives, HasNoOwnPlace);
         if (archives.size() > mostPasswordArchives) archives.resize(mostPasswordArchives);
         for (const std::string& archive : archives) {
             QAction* item = menu->addAction(MenuTextOf(archive));
@@ -95,7 +97,6 @@ QList<QAction*> addRecentItems(CMainFrame& window, QMenu& menu, QAction* before)
         item->setStatusTip(OneLine(ToQString(archive)));
         item->setIcon(ArchiveIcon(std::filesystem::path(archive).filename().native()));
         // Opening changes the list that this menu shows, so it waits until the menu has done with its item.
-        // Queued, since the item is deleted when the menu is shown again meanwhile.
         QObject::connect(
             item, &QAction::triggered, &window, [&, archive] { window.openArchives({archive}); }, Qt::QueuedConnection);
         menu.insertAction(before, item);
