@@ -34,8 +34,7 @@ bool askSaveNewArchive(TabData& tab, ArcOperation& operation) {
         return true;
     }
     if (answer != Button::No) return false;
-    std::error_code ignored;
-    fs::remove(tab.path, ignored);
+    RemoveUnsavedArchive(tab.path);
     return true;
 }
 

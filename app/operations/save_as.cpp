@@ -245,6 +245,12 @@ bool convert(const TabData& tab, const Wish& wish, ArcOperation& operation, QWid
 
 }  // namespace
 
+void RemoveUnsavedArchive(const std::string& archive) {
+    std::error_code ignored;
+    fs::remove(archive, ignored);
+    if (ArcPasswords().FindArcPassword(archive)) ArcPasswords().ForgetArcPassword(archive);
+}
+
 std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* owner) {
     const Wish wish = ask(tab, owner);
     if (wish.path.empty()) return {};
@@ -257,7 +263,7 @@ std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* ow
         wish.format == KeepFormat ? copyOrMove(tab, wish.path, owner) : convert(tab, wish, operation, owner);
     if (!saved) return {};
     ArcPasswords().FindArcPassword(wish.path);  // a password that its contents are known by is stored for this path
-    if (tab.isNew) fs::remove(tab.path, ignored);
+    if (tab.isNew) RemoveUnsavedArchive(tab.path);
     if (!IsWorkCopy(wish.path)) {
         CMyRecent().add(wish.path);  // one that is saved as its tab closes is never listed under this name
         NoteRecentDocument(wish.path);
