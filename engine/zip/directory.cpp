@@ -163,7 +163,8 @@ bool ZipDirectory::readEnd(uint64_t at, std::string_view bytes) {
     const uint16_t commentLength = reader.u16();
     const bool maximum = record.entries == UINT16_MAX || record.size == UINT32_MAX || record.offset == UINT32_MAX ||
                          record.disk == UINT16_MAX || record.directoryDisk == UINT16_MAX;
-    // Some writers add the larger records without need; then the directory does not end here either.
+    // Some writers add the larger records without need, as zip does when it packs from a pipe; then the directory does
+    // not end here either.
     if (maximum || (at >= locatorSize && hasMark(at - locatorSize, Zip64LocatorMark))) readZip64(at, record);
 
     const bool endsFile = at + ZipEndSize + commentLength == fileSize();

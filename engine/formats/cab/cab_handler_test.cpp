@@ -106,10 +106,15 @@ TEST_F(Cab, Volumes) {
     put("noise.bin", noise);
     ASSERT_EQ(run('a', {{"readme.txt"}, {"noise.bin"}, {"run.sh"}}, {"-v=64"}), ArcDone) << failures();
     EXPECT_FALSE(fs::exists(archive));
+    for (const char* later : {"a003.CAB", "a004.CAB"}) {  // as other makers name the one in which a file begins
+        archive = folder / later;
+        std::string bytes = read(archive);
+        write(bytes.replace(bytes.find("a00"), 8, "a001.CAB"));
+    }
     archive = folder / "a001.CAB";
     expectSound("cabextract -t");
     expectSound("7z t");
-    for (const char* opened : {"a001.CAB", "a003.CAB"}) {
+    for (const char* opened : {"a001.CAB", "a003.CAB", "a004.CAB"}) {
         archive = folder / opened;
         EXPECT_LE(fs::file_size(archive), 65536u);
         EXPECT_EQ(list(), "readme.txt noise.bin run.sh");
