@@ -187,9 +187,10 @@ private:
         if (isSite() && m_transfer.move) command.switches.emplace_back(FtpMoveSwitch);
         RunOnWorker([&] {
             command.names.reserve(part.size());
+            const DiskRules rules = DiskRulesOf(folder);
             for (const size_t at : part) {
                 command.names.push_back(m_names[at]);
-                m_files[at] = folder / LastPart(m_names[at].path);
+                m_files[at] = folder / SanitizeExtractPath(LastPart(m_names[at].path), rules).value_or("");
             }
         });
         return GetArc().Command(command, m_running).code == ArcDone;
