@@ -36,8 +36,8 @@ void putInnerFirst(std::vector<std::shared_ptr<TabData>>& closing, const CKAVORO
 }
 
 // Whether closing the archive now would lose something.
-bool holdsUnsavedWork(const TabData& tab) {
-    return (tab.isNew && IsThere(tab.path)) || std::ranges::any_of(tab.openedItems, &OpenedItem::isEdited) ||
+bool holdsUnsavedWork(TabData& tab) {
+    return (tab.isNew && IsThere(tab.path)) || !EditedItems(tab.openedItems).empty() ||
            (!tab.workFolder.empty() && !WorkIn(tab.workFolder).empty());
 }
 

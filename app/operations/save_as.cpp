@@ -22,6 +22,7 @@
 #include "common/files/disk_names.h"
 #include "common/files/safe_file.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 #include "common/settings/profile.h"
 
 namespace fs = std::filesystem;
