@@ -64,30 +64,17 @@ void ArchiveTransfers::bindCommands() {
     commands.bind(Cmd::CopyEntries,
                   [this, &document] { EntriesToClipboard(document, selection(), ClipboardUse::Copy); });
     commands.bind(Cmd::PasteFiles, [this, &document] { PasteFromClipboard(document, &m_window); });
-    commands.bind(
-        Cmd::PasteAsDrop,
-        [this] {
-            Transfer transfer = ReadTransfer(*QGuiApplication::clipboard()->mimeData());
-            transfer.gesture = Transfer::Drag;
-            transfer.target = targetIn(shownFolder());
-            carryOut(transfer);
-        },
-        [this, &document] { return !document.operation() && AreOfTransfer(clipboardFormats()); });
+    commands.bind(Cmd::PasteAsDrop, [this] {
+        Transfer transfer = ReadTransfer(*QGuiApplication::clipboard()->mimeData());
+        transfer.gesture = Transfer::Drag;
+        transfer.target = targetIn(shownFolder());
+        carryOut(transfer);
+    });
 
     // The menu after a drop with the right mouse button.
-    commands.bind(
-        Cmd::CompressDropped, [this, &document] { TakeTransfer(document, &m_window, m_dropped); },
-        [this] {
-            return !m_dropped.files.empty() && (m_dropped.target.tab->isFree() || isWritable(*m_dropped.target.tab));
-        });
-    commands.bind(
-        Cmd::BrowseDropped, [this] { m_window.openArchives(m_droppedArchives); },
-        [this] { return m_dropped.files.size() == 1 && m_droppedArchives.size() == 1; });
-    commands.bind(
-        Cmd::AddDroppedToTabs, [this] { m_window.openArchives(m_droppedArchives); },
-        [this, &commands] {
-            return m_droppedArchives.size() > 1 && commands.action(Cmd::ToggleTabWindow)->isChecked();
-        });
+    commands.bind(Cmd::CompressDropped, [this, &document] { TakeTransfer(document, &m_window, m_dropped); });
+    commands.bind(Cmd::BrowseDropped, [this] { m_window.openArchives(m_droppedArchives); });
+    commands.bind(Cmd::AddDroppedToTabs, [this] { m_window.openArchives(m_droppedArchives); });
     commands.bind(Cmd::CancelDrop, [] {});
 }
 
@@ -247,12 +234,7 @@ void ArchiveTransfers::showDropMenu(const Transfer& transfer) {
     CommandTable& commands = m_window.commands();
     commands.update();
     QMenu menu(&m_window);
-    menu.addAction(commands.action(Cmd::CompressDropped));
-    menu.addAction(commands.action(Cmd::BrowseDropped));
-    menu.addSeparator();
-    menu.addAction(commands.action(Cmd::AddDroppedToTabs));
-    menu.addSeparator();
-    menu.addAction(commands.action(Cmd::CancelDrop));
+    commands.fillMenu(menu, CommandMenu::Dropped);
     const bool isStored = commands.action(Cmd::CompressDropped)->isEnabled();
     menu.setDefaultAction(commands.action(isStored ? Cmd::CompressDropped : Cmd::AddDroppedToTabs));
     RunMenu(menu, QCursor::pos());

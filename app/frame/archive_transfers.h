@@ -28,6 +28,9 @@ public:
     bool takeBackCut();  // false: no entry of ours waits to be moved
     // Their owner is asked once after each change: a program that hangs would hold up every command for seconds.
     const QStringList& clipboardFormats();
+    // While the menu of a drop with the right button is open; without files otherwise.
+    const Transfer& dropped() const { return m_dropped; }
+    const std::vector<std::string>& droppedArchives() const { return m_droppedArchives; }
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;  // of the window

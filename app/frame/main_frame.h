@@ -139,7 +139,7 @@ private:
     void connectPaneMenus();
     void showEntryMenu(const QPoint& place);
     void showFolderMenu(const QPoint& place);
-    void showAreaMenu(const QPoint& place);
+    void showSpaceMenu(const QPoint& place);
     void showPaneMenu(QWidget* pane, const QPoint& place);
     void showTabMenu(const QPoint& place);
     void showTabList();
