@@ -63,7 +63,7 @@ void CMainFrame::bindChangeCommands() {
     });
     connect(m_tree, &CKAVOROTree::nameEntered, this, [this](uint32_t folder, const QString& name) {
         const bool isSettled = folder == ArcEntryMap::None ? renameArchive(name) : rename(folder, name);
-        if (!isSettled) m_tree->editName(name);
+        if (!isSettled) m_tree->editName(folder, name);
     });
     connect(m_list, &CKAVOROView::newItemEntered, this, &CMainFrame::createItem);
 }
@@ -96,7 +96,10 @@ void CMainFrame::OnDelete() {
     const ArcEntryMap& entries = *tab.entries;
     if (!m_document.listFocus()) {
         const uint32_t folder = currentFolder();
-        if (folder != ArcEntryMap::None) DeleteEntries(m_document, this, tab, SelectedNames(entries, {folder}));
+        if (folder == ArcEntryMap::None) return;
+        // Nothing is selected in the list, which shows what the folder holds, so the question says what goes.
+        const QString question = DeleteQuestion + ("\n\n" + ToQString(tab.currentFolder) + "/");
+        DeleteEntries(m_document, this, tab, SelectedNames(entries, {folder}), ArcEntryMap::None, question);
         return;
     }
     const std::vector<uint32_t> selected = m_list->selectedEntries();
@@ -120,7 +123,7 @@ void CMainFrame::OnSplitFile() {
 
 void CMainFrame::beginRename() {
     if (!m_document.listFocus())
-        m_tree->editName();
+        m_tree->editName(currentFolder());
     else if (m_list->selectedCount() == 1)
         m_list->editName(m_list->selectedEntries().front());
 }
