@@ -74,6 +74,7 @@ void CMainFrame::bindPasswordArchives() {
             QAction* item = menu->addAction(MenuTextOf(archive));
             item->setIcon(ArchiveIcon(std::filesystem::path(archive).filename().native()));
             item->setEnabled(isIdle());
+            // Queued, since the item is deleted when the menu is shown again while the archive opens.
             connect(
                 item, &QAction::triggered, this, [this, archive] { openArchives({archive}); }, Qt::QueuedConnection);
             m_passwordItems << item;

@@ -153,6 +153,7 @@ void CMainFrame::fillDestinations(QMenu& menu) {
         const std::string shown = ownFolder ? MakeArchiveFolderPath(archive, folder) : folder;
         QAction* item = menu.addAction(MenuTextOf(shown));
         item->setEnabled(m_commands.action(Cmd::Extract)->isEnabled());
+        // Queued, since the item is deleted when the menu is shown again during the extraction.
         connect(
             item, &QAction::triggered, this, [this, folder] { ExtractToHistoryDir(folder); }, Qt::QueuedConnection);
     }
