@@ -6,7 +6,7 @@
 // For the beginning of main(). Where somebody has started the program with a standard stream closed, the next file that
 // is opened would get its number: messages would be written into it, and answers read from it.
 inline void OpenStandardStreams() {
-    for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+    for (int stream = STDIN_FILENO; stream <= STDERR_FILENO; ++stream) {
         if (fcntl(stream, F_GETFD) < 0) open("/dev/null", O_RDWR);  // takes the lowest free number
     }
 }
