@@ -4,7 +4,7 @@
 
 #include "common/look/worker.h"
 #include "common/text/texts.h"
-#include "ftp/client/site_request.h"
+#include "ftp/client/site_visit.h"
 #include "ftp/client/transfer.h"
 #include "ftp/commands/commands.h"
 #include "ftp/dialogs/properties.h"
@@ -12,18 +12,19 @@
 
 namespace {
 
-constexpr uint16_t version = 217;
+constexpr uint16_t version = 218;
 
 // No exception leaves the library.
-SiteError visit(const FtpSiteRequest& request, WindowUser::Job job, TextCoding listed, const ZelborHost* host,
+SiteError visit(FtpSite& there, WindowUser::Job job, const ZelborHost* host,
                 const std::function<SiteError(Site&)>& work, bool isOpenSite = true) try {
     const SessionTurn turn;
     if (!turn) return {SiteError::Other, GetText(Str::ArchiverBusy)};
-    WindowUser user(static_cast<QWidget*>(request.owner), job, LoginOf(request).host, host);
+    SettleHost(there.login);
+    WindowUser user(static_cast<QWidget*>(there.owner), job, there.login.host, host);
     return RunOnWorker(
         [&] {
-            if (!isOpenSite && !CompleteLogin(request, user)) return SiteError{SiteError::Cancelled};
-            const SiteVisit connected(TheFtpSession().site, request, user, listed);
+            if (!isOpenSite && !CompleteLogin(there.login, user)) return SiteError{SiteError::Cancelled};
+            const SiteVisit connected(TheFtpSession().site, there, user);
             return connected.error ? connected.error : work(TheFtpSession().site);
         },
         user.stopFlag());
@@ -131,9 +132,9 @@ FtpSession& TheFtpSession() {
     return *session;
 }
 
-SiteError ListSiteFolder(const FtpSiteRequest& request, TextCoding listed, const std::string& folder,
-                         const ZelborHost* host, std::vector<ListedEntry>& entries) {
-    return visit(request, WindowUser::Brief, listed, host, [&](Site& site) {
+SiteError ListSiteFolder(FtpSite& there, const std::string& folder, const ZelborHost* host,
+                         std::vector<ListedEntry>& entries) {
+    return visit(there, WindowUser::Brief, host, [&](Site& site) {
         return folder.empty() ? SiteError{} : ListRemoteFolder(site, RemotePath(folder), entries);
     });
 }
@@ -142,26 +143,25 @@ uint16_t FtpGetVersion() {
     return version;
 }
 
-int RunFtpCommand(const ArcCommand* command, const FtpSiteRequest* request, const ZelborHost* host, ArcResult* result) {
-    if (!command || !request || !result || command->layout != ArcCommandLayout) return ArcFailed;
+int RunFtpCommand(const ArcCommand* command, FtpSite* there, const ZelborHost* host, ArcResult* result) {
+    if (!command || !there || !result || command->layout != ArcCommandLayout) return ArcFailed;
     *result = {};
     if (command->names.empty()) return result->code = ArcNothingToDo;  // on a site no names never mean everything
     const bool isOpenSite = command->letter != 'a' || !command->archive.empty();  // whose login has served already
     const auto work = [&](Site& site) {
-        return dispatch(site, *command, static_cast<QWidget*>(request->owner), *result);
+        return dispatch(site, *command, static_cast<QWidget*>(there->owner), *result);
     };
-    const SiteError error = visit(*request, jobOf(command->letter), ListedCodingOf(*command), host, work, isOpenSite);
+    const SiteError error = visit(*there, jobOf(command->letter), host, work, isOpenSite);
     if (error) NoteSiteFailure(*result, error);
     return result->code;
 }
 
-int ListFtpEntries(const ArcCommand* command, const FtpSiteRequest* request, const ZelborHost* host, void* owner,
-                   ArcListSink sink, ArcResult* result) {
-    if (!command || !request || !sink || !result || command->layout != ArcCommandLayout) return ArcFailed;
+int ListFtpEntries(const ArcCommand* command, FtpSite* there, const ZelborHost* host, void* owner, ArcListSink sink,
+                   ArcResult* result) {
+    if (!command || !there || !sink || !result || command->layout != ArcCommandLayout) return ArcFailed;
     *result = {};
     std::vector<ListedEntry> entries;
-    if (const SiteError error =
-            ListSiteFolder(*request, ListedCodingOf(*command), "/" + command->baseFolder, host, entries)) {
+    if (const SiteError error = ListSiteFolder(*there, "/" + command->baseFolder, host, entries)) {
         NoteSiteFailure(*result, error);
         if (error.code == SiteError::Refused) return result->code = ArcNoSuchFile;
         if (error.code != SiteError::Cut) return result->code;

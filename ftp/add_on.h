@@ -31,5 +31,5 @@ private:
 
 struct ListedEntry;
 // Connects and lists one folder, or with an empty text only connects. The window lives on meanwhile.
-SiteError ListSiteFolder(const FtpSiteRequest& request, TextCoding listed, const std::string& folder,
-                         const ZelborHost* host, std::vector<ListedEntry>& entries);
+SiteError ListSiteFolder(FtpSite& there, const std::string& folder, const ZelborHost* host,
+                         std::vector<ListedEntry>& entries);

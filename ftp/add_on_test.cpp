@@ -6,6 +6,7 @@
 #include <climits>
 
 #include "common/look/message_box.h"
+#include "common/process/process.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
 #include "common/testing/window_tests.h"
@@ -114,15 +115,35 @@ TEST_F(AddOn, ThePropertiesChangePermissions) {
 
 TEST_F(AddOn, EscapeEndsADownloadThatHangs) {
     const TestServer server("pyftpdlib", {"hang"});
-    TestRequest request(server);
+    FtpSite site{server.login};
     server.put("a", "text");
     WriteProfileInt({"FtpSite", "TimeOut"}, 600'000);
     const ZelborHost host{.size = sizeof host};
     const ArcCommand download{.letter = 'x', .outputFolder = folder, .names = {{"a"}}};
     WhenDialogOpens([](QWidget* progress) { PressKey(progress, Qt::Key_Escape); });
     ArcResult result;
-    EXPECT_EQ(RunFtpCommand(&download, &request, &host, &result), ArcCancelled);
+    EXPECT_EQ(RunFtpCommand(&download, &site, &host, &result), ArcCancelled);
     EXPECT_TRUE(fs::is_empty(folder));
+}
+
+TEST_F(AddOn, AKeyLogsInHoweverLongItsPassphraseIs) {
+    TestServer server("sshd");
+    server.trustHostKey();
+    server.put("a", "text");
+    const std::string phrase(150, 'p'), locked = folder / "locked";
+    write(folder / "phrase", phrase + "\n");
+    std::error_code reason;
+    RunConsoleTool(
+        {"puttygen", server.login.keyFile, "-O", "private", "-P", "--new-passphrase", folder / "phrase", "-o", locked},
+        {}, reason);
+    FtpSite site{server.login};
+    site.login.keyFile = locked;
+    site.login.password = phrase;
+    const ArcCommand download{.letter = 'x', .outputFolder = folder / "out", .names = {{server.path("a")}}};
+    fs::create_directory(folder / "out");
+    ArcResult result;
+    EXPECT_EQ(RunFtpCommand(&download, &site, nullptr, &result), ArcDone);
+    EXPECT_EQ(read(folder / "out" / server.path("a").substr(1)), "text");
 }
 
 TEST_F(AddOn, ServesTheFlatSftpFunctions) {

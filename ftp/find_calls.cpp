@@ -29,9 +29,10 @@ SiteError list(const std::string& folder) {
     Listing& listing = theListing();
     listing.entries.clear();
     listing.next = 0;
-    FtpSiteRequest request = *listing.request;
-    if (listing.owner) request.owner = listing.owner;
-    return ListSiteFolder(request, CodingOf(request.nameCoding), folder, nullptr, listing.entries);
+    RequestedSite site(*listing.request);
+    site.listedNames = site.newNames;  // callers who list fill in the coding of what is there
+    if (listing.owner) site.owner = listing.owner;
+    return ListSiteFolder(site, folder, nullptr, listing.entries);
 }
 
 // An empty folder still shows the way down to the request's own.

@@ -32,7 +32,8 @@ void tell(const std::string& text, void* owner) {
 
 ArcResult run(const ArcCommand& command, const FtpSiteRequest& request) {
     ArcResult result;
-    RunFtpCommand(&command, &request, nullptr, &result);
+    RequestedSite site(request);
+    RunFtpCommand(&command, &site, nullptr, &result);
     const bool compared = command.letter == 't' && !result.log.empty();  // the log names what differs
     if (compared && result.code != ArcCancelled) result.code = ArcDone;
     const std::string text = result.code == ArcCancelled ? GetText(Str::TransferStopped)
@@ -125,6 +126,7 @@ int RetFtp(void* owner, FtpSiteRequest* request, char* commandAndLog, uint32_t l
 int FtpMoveFile(void*, FtpSiteRequest* request, char** oldNames, char** newNames, int count) try {
     if (!request || !oldNames || !newNames) return ArcFailed;
     const std::vector<FtpCallerEntry*> entries = entriesOf(*request);
+    RequestedSite site(*request);
     bool moved = false, goesOn = true;
     for (int at = 0; at < count; ++at) {
         const ArcCommand command{.letter = 'n',
@@ -132,7 +134,7 @@ int FtpMoveFile(void*, FtpSiteRequest* request, char** oldNames, char** newNames
                                  .targets = {nameOf(newNames[at]).path},
                                  .overwrite = Overwrite::All};
         ArcResult result;
-        if (goesOn && RunFtpCommand(&command, request, nullptr, &result) == ArcDone) {
+        if (goesOn && RunFtpCommand(&command, &site, nullptr, &result) == ArcDone) {
             moved = true;
             if (static_cast<size_t>(at) < entries.size())
                 entries[static_cast<size_t>(at)]->nameCoding = request->nameCoding;

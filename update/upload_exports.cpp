@@ -14,13 +14,13 @@
 
 namespace {
 
-void upload(const ArcCommand& command, const FtpSiteRequest& request, SiteUser& user, ArcResult& result) {
-    if (!CompleteLogin(request, user)) {
+void upload(const ArcCommand& command, FtpSite& there, SiteUser& user, ArcResult& result) {
+    if (!CompleteLogin(there.login, user)) {
         result.code = ArcCancelled;
         return;
     }
     Site site;
-    const SiteVisit visit(site, request, user, ListedCodingOf(command));
+    const SiteVisit visit(site, there, user);
     if (visit.error) return NoteSiteFailure(result, visit.error);
     UploadItems(site, command, result);
 }
@@ -60,8 +60,9 @@ int FtpUpload(void* owner, FtpSiteRequest* request) try {
     request->owner = owner;
     ArcResult result{.code = ArcNothingToDo};
     if (!command.names.empty()) {
-        WindowUser user(static_cast<QWidget*>(owner), WindowUser::Upload, LoginOf(*request).host);
-        RunOnWorker([&] { upload(command, *request, user, result); }, user.stopFlag());
+        RequestedSite site(*request);
+        WindowUser user(static_cast<QWidget*>(owner), WindowUser::Upload, site.login.host);
+        RunOnWorker([&] { upload(command, site, user, result); }, user.stopFlag());
     }
     const int code = result.code;
     CopyToCaller(result.log, request->log, request->logSize ? request->logSize - 1 : 0);
@@ -78,14 +79,24 @@ int FtpUpload(void* owner, FtpSiteRequest* request) try {
     return 0;
 }
 
+bool ChooseSiteFolder(FtpSite* there, std::string* folder) try {
+    if (!there || !folder || !HasDisplay()) return false;
+    WindowUser user(static_cast<QWidget*>(there->owner), WindowUser::Brief, {});
+    if (!CompleteLogin(there->login, user)) return false;
+    std::optional<std::string> chosen = BrowseRemoteFolders(*there, RemotePath(*folder));
+    if (chosen) *folder = std::move(*chosen);
+    return chosen.has_value();
+} catch (const std::exception&) {
+    return false;
+}
+
 int FtpDirDialog(void* owner, FtpSiteRequest* request) try {
-    if (!request || !request->remoteFolder || !HasDisplay()) return FtpNoFolderChosen;
-    WindowUser user(static_cast<QWidget*>(owner), WindowUser::Brief, {});
-    if (!CompleteLogin(*request, user)) return FtpNoFolderChosen;
-    const std::optional<std::string> folder =
-        BrowseRemoteFolders(static_cast<QWidget*>(owner), *request, RemotePath(request->remoteFolder));
-    if (!folder || folder->size() >= FtpSiteRequest::FolderRoom) return FtpNoFolderChosen;
-    CopyToCaller(*folder, request->remoteFolder, FtpSiteRequest::FolderRoom);
+    if (!request || !request->remoteFolder) return FtpNoFolderChosen;
+    RequestedSite site(*request);
+    site.owner = owner;
+    std::string folder = request->remoteFolder;
+    if (!ChooseSiteFolder(&site, &folder) || folder.size() >= FtpSiteRequest::FolderRoom) return FtpNoFolderChosen;
+    CopyToCaller(folder, request->remoteFolder, FtpSiteRequest::FolderRoom);
     return FtpFolderChosen;
 } catch (const std::exception&) {
     return FtpNoFolderChosen;

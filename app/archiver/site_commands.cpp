@@ -46,14 +46,13 @@ CMyFtp* siteOf(const std::string& path) {
     return nullptr;
 }
 
-using LibraryCall = std::function<void(const ArcCommand*, const FtpSiteRequest*, const ZelborHost*, ArcResult*)>;
+using LibraryCall = std::function<void(const ArcCommand*, FtpSite*, const ZelborHost*, ArcResult*)>;
 
-ArcResult callLibrary(CMyFtp& site, ArcCommand command, ArcOperation& operation, const LibraryCall& library) {
-    command.switches.push_back(std::string(FtpListedCodingSwitch) + std::to_string(static_cast<int>(site.nameEncode)));
+ArcResult callLibrary(CMyFtp& site, const ArcCommand& command, ArcOperation& operation, const LibraryCall& library) {
     SiteCall call(site, FrontWindow());
     OperationHost host(operation, std::nullopt);
     ArcResult result;
-    RunOnWorker([&] { library(&command, call.request(), host.record(), &result); }, &operation.cancel);
+    RunOnWorker([&] { library(&command, &call.there, host.record(), &result); }, &operation.cancel);
     host.finish();
     if (call.takeLogin(site)) StoreCorrectedLogin(site);
     return result;
@@ -92,8 +91,8 @@ ArcResult listFolder(CMyFtp& site, SiteListing& listing, const std::string& fold
     const FtpAddOn addOn = *LoadFtpAddOn();
     std::vector<ListedItem> items;
     ArcResult result = callLibrary(site, {.type = ArchiveTypeCode::Ftp, .baseFolder = folder}, operation,
-                                   [&](auto command, auto request, auto host, auto answer) {
-                                       addOn.list(command, request, host, &items, takeItems, answer);
+                                   [&](auto command, auto there, auto host, auto answer) {
+                                       addOn.list(command, there, host, &items, takeItems, answer);
                                    });
     if (result.code == ArcSomeFailed) {
         if (listing.cut.insert(folder).second) tellFailures('l', result);

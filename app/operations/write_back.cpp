@@ -11,7 +11,6 @@
 #include "app/core/file_jobs.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
-#include "common/archives/ftp.h"
 #include "common/archives/meant_entry.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
@@ -106,10 +105,6 @@ int store(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
     command.baseFolder = file.parent_path();
     command.names = {NameOfEntry(file.filename(), item.packed, item.archive)};
     command.outputFolder = FolderOf(item.entry);
-    if (tab.isSite() && item.packed.size != notListed) {
-        command.switches.push_back(std::string(FtpEditedSwitch) + std::to_string(item.packed.size) + "," +
-                                   std::to_string(item.packed.writeTime));
-    }
     if (const int code = GetArc().Command(command, operation).code; code != ArcDone) return code;
     item.settle(now);  // saved again meanwhile: offered again
     item.isRefused = false;

@@ -7,39 +7,31 @@
 
 namespace {
 
-constexpr uint32_t leastAddOnVersion = 217, leastUpdateModuleVersion = 92;
-
-std::string withRoom(std::string text, size_t room) {
-    text.resize(std::max(room, text.size() + 1));
-    return text;
-}
+constexpr uint32_t leastAddOnVersion = 218, leastUpdateModuleVersion = 92;
 
 }  // namespace
 
 SiteCall::SiteCall(const CMyFtp& site, QWidget* owner)
-    : m_user(withRoom(site.user, FtpSiteRequest::LoginRoom)),
-      m_password(withRoom(site.password, FtpSiteRequest::KeyFileAt) + (site.sftp ? site.keyFile : "")),
-      m_host(site.host),
-      m_folder(withRoom(site.uploadDir, FtpSiteRequest::FolderRoom)),
-      m_request{.user = m_user.data(),
-                .password = m_password.data(),
-                .host = m_host.data(),
-                .remoteFolder = m_folder.data(),
-                .port = static_cast<uint32_t>(site.port),
-                .passive = site.passive,
-                .owner = owner,
-                .timeZone = site.timeZone,
-                .nameCoding = static_cast<uint8_t>(site.hostNameEncode),
-                .sftp = site.sftp} {}
+    : there{.login = {.host = site.host,
+                      .user = site.user,
+                      .password = site.password,
+                      .keyFile = site.sftp ? site.keyFile : "",
+                      .port = static_cast<uint16_t>(site.port),
+                      .sftp = site.sftp,
+                      .passive = site.passive,
+                      .timeZone = site.timeZone},
+            .listedNames = site.nameEncode,
+            .newNames = site.hostNameEncode,
+            .owner = owner} {}
 
 SiteCall::~SiteCall() {
-    Cleanse(m_password);
+    Cleanse(there.login.password);
 }
 
 bool SiteCall::takeLogin(CMyFtp& site) const {
-    const bool isChanged = site.user != m_user.c_str() || site.password != m_password.c_str();
-    site.user = m_user.c_str();
-    site.password = m_password.c_str();
+    const bool isChanged = site.user != there.login.user || site.password != there.login.password;
+    site.user = there.login.user;
+    site.password = there.login.password;
     return isChanged;
 }
 
@@ -58,7 +50,7 @@ std::optional<FtpAddOn> LoadFtpAddOn() {
 bool BrowseFtpFolder(CMyFtp& site, QWidget* owner) {
     ModuleTrouble trouble = ModuleTrouble::None;
     const auto module = LoadArcLibrary("FRESHKIT.dll", "FreshkitGetVersion", leastUpdateModuleVersion, trouble);
-    const auto browse = module ? module->function<decltype(FtpDirDialog)>("FtpDirDialog") : nullptr;
+    const auto browse = module ? module->function<decltype(ChooseSiteFolder)>("ChooseSiteFolder") : nullptr;
     if (!browse) {
         AppMessageBox(Str::UpdateModuleMissingOrOld, Box::Warning, owner);
         return false;
@@ -69,8 +61,9 @@ bool BrowseFtpFolder(CMyFtp& site, QWidget* owner) {
     }
     if (const auto addOn = LoadFtpAddOn()) addOn->disconnect();
     SiteCall call(site, owner);
-    if (browse(owner, call.request()) != FtpFolderChosen) return false;
+    std::string folder = site.uploadDir;
+    if (!browse(&call.there, &folder)) return false;
     call.takeLogin(site);
-    site.uploadDir = WithSlash(call.request()->remoteFolder);
+    site.uploadDir = WithSlash(folder);
     return true;
 }

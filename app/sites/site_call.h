@@ -7,7 +7,7 @@
 
 class QWidget;
 
-// The record for one call of a library, and the room that its texts need.
+// What one call of a library gets to know of a site.
 class SiteCall {
 public:
     SiteCall(const CMyFtp& site, QWidget* owner);
@@ -15,12 +15,8 @@ public:
     SiteCall(const SiteCall&) = delete;
     SiteCall& operator=(const SiteCall&) = delete;
 
-    FtpSiteRequest* request() { return &m_request; }
+    FtpSite there;
     bool takeLogin(CMyFtp& site) const;  // true: the user has typed another one, and it worked
-
-private:
-    std::string m_user, m_password, m_host, m_folder;
-    FtpSiteRequest m_request;
 };
 
 struct FtpAddOn {

@@ -136,10 +136,6 @@ private:
                            m_host};
         if (site.port < 1 || site.port > UINT16_MAX) return Refusal{Tr(Str::EnterPort), m_port};
         if (site.user.empty()) return Refusal{Tr(Str::EnterUserName), m_user};
-        if (site.user.size() >= FtpSiteRequest::LoginRoom)
-            return Refusal{"ユーザ名は半角 127 文字 (日本語は 42 文字) までです。", m_user};
-        if (site.password.size() >= FtpSiteRequest::KeyFileAt)
-            return Refusal{"パスワードは半角 126 文字 (日本語は 42 文字) までです。", m_password};
         if (!site.localDir.empty() && !site.localDir.starts_with('/'))
             return Refusal{Tr(Str::InvalidPathName), m_localDir};
         return std::nullopt;

@@ -7,10 +7,29 @@
 
 #include "common/archives/command.h"
 #include "common/archives/host.h"
+#include "common/text/coding.h"
 
-// One FTP site and one request on it, as the main program hands them to the FTP add-on and the update module. The
-// layout is fixed: older callers and callees read it by offset. Texts are UTF-8, end with a zero byte and belong to the
-// caller, who keeps them and the record alive during the call (for a listing, until it is closed).
+// Where a site is and how to log in there.
+struct SiteLogin {
+    std::string host, user;
+    std::string password;  // with a key file: its passphrase, which never leaves this computer
+    std::string keyFile;
+    uint16_t port = 0;
+    bool sftp = false, passive = true;
+    int timeZone = 0;  // of the times in FTP listings, in hours; for servers that do not show it otherwise
+};
+
+// A site as the program hands it to the FTP add-on and the update module. A login that the user types during the call
+// stands in it afterwards.
+struct FtpSite {
+    SiteLogin login;
+    TextCoding listedNames = TextCoding::Guess, newNames = TextCoding::Guess;
+    void* owner = nullptr;  // window for questions and progress
+};
+
+// The same and one request on it, from other callers. The layout is fixed: they fill it by offset. Texts are UTF-8, end
+// with a zero byte and belong to the caller, who keeps them and the record alive during the call (for a listing, until
+// it is closed).
 #pragma pack(push, 1)
 struct FtpSiteRequest {
     static constexpr size_t LoginRoom = 128, FolderRoom = 4160;
@@ -38,29 +57,26 @@ static_assert(offsetof(FtpSiteRequest, uploadsAreListed) == 40 && offsetof(FtpSi
               offsetof(FtpSiteRequest, log) == 64 && offsetof(FtpSiteRequest, entries) == 76 &&
               offsetof(FtpSiteRequest, sftp) == 85);
 
-// The record tells the coding of new names. That of the names which the site has is a switch of the command:
-// "-names=2".
-constexpr std::string_view FtpListedCodingSwitch = "-names=";
-// What an edited file was made of, by size and time as they were listed: "-edited=120,133500000000". The user is asked
-// before the upload replaces anything else.
-constexpr std::string_view FtpEditedSwitch = "-edited=";
-
 // The libraries are loaded by name. A function with a result record answers with the code that stands in it, and leaves
 // it to the caller to tell the failures. Paths on the site are as users see them, with or without "/" in front.
 #pragma GCC visibility push(default)
 extern "C" {
 // kavftp.so. Its session stays open between the calls.
 uint16_t FtpGetVersion();
-int RunFtpCommand(const ArcCommand*, const FtpSiteRequest*, const ZelborHost*, ArcResult*);
+// The name of an edited file carries size and time of what it was made of, as they were listed: the user is asked
+// before the upload replaces anything else.
+int RunFtpCommand(const ArcCommand*, FtpSite*, const ZelborHost*, ArcResult*);
 // Lists the command's `baseFolder`; the items have names, not paths. ArcNoSuchFile when the server refuses that folder,
 // and ArcSomeFailed when it lists only a part of it.
-int ListFtpEntries(const ArcCommand*, const FtpSiteRequest*, const ZelborHost*, void* owner, ArcListSink, ArcResult*);
+int ListFtpEntries(const ArcCommand*, FtpSite*, const ZelborHost*, void* owner, ArcListSink, ArcResult*);
 void DisConnectSession();
 
 // freshkit.so. Each call has a connection of its own, so the session must be closed before: some servers take only one.
+// Lets the user choose a folder. False: `folder` is as it was.
+bool ChooseSiteFolder(FtpSite*, std::string* folder);
 // Sends the record's `uploads` into its `remoteFolder`. Tells its failures itself; 1 when all was sent, else 0.
 int FtpUpload(void* owner, FtpSiteRequest*);
-// Lets the user choose a folder, which comes back in the record's `remoteFolder`.
+// The same as ChooseSiteFolder for other callers: the folder comes back in the record's `remoteFolder`.
 int FtpDirDialog(void* owner, FtpSiteRequest*);
 }
 #pragma GCC visibility pop

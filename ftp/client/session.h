@@ -8,18 +8,9 @@
 #include <string_view>
 #include <vector>
 
+#include "common/archives/ftp.h"
 #include "ftp/client/connection.h"
 #include "ftp/client/listing.h"
-
-// Where a site is and how to log in there.
-struct SiteLogin {
-    std::string host, user;
-    std::string password;  // with a key file: its passphrase, which never leaves this computer
-    std::string keyFile;
-    uint16_t port = 0;
-    bool sftp = false, passive = true;
-    int timeZone = 0;  // of the times in FTP listings, in hours; for servers that do not show it otherwise
-};
 
 // Takes the next bytes of a download; false stops it.
 using ByteSink = std::function<bool(std::string_view bytes)>;

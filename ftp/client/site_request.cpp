@@ -5,94 +5,49 @@
 
 namespace {
 
-constexpr uint16_t ftpPort = 21, sftpPort = 22;
+constexpr uint16_t sftpPort = 22;
 
 std::string textOf(const char* text) {
     return text ? text : "";
 }
 
-std::string bareHost(std::string host) {
-    constexpr std::string_view afterScheme = "://";
-    const size_t scheme = host.find(afterScheme);
-    if (scheme != host.npos) {
-        host.erase(0, scheme + afterScheme.size());
-        host = host.substr(0, host.find('/'));
-    }
-    // In an address the digits of IPv6 stand in brackets.
-    return host.starts_with('[') && host.ends_with(']') ? host.substr(1, host.size() - 2) : host;
-}
-
-uint16_t portOf(unsigned long number) {
-    return number <= UINT16_MAX ? static_cast<uint16_t>(number) : 0;
+SiteLogin loginOf(const FtpSiteRequest& request) {
+    const std::string host = BareHost(textOf(request.host));
+    if (request.host && host != request.host) CopyToCaller(host, request.host, host.size() + 1);
+    const uint16_t port = request.port <= UINT16_MAX ? static_cast<uint16_t>(request.port) : 0;
+    SiteLogin login = request.sftp ? SftpLoginOf(request.host, request.user, request.password)
+                                   : SiteLogin{host, textOf(request.user), textOf(request.password)};
+    if (!request.sftp || host.find('@') == host.npos) login.port = port;
+    login.passive = request.passive != 0;
+    login.timeZone = request.timeZone;
+    SettleHost(login);
+    return login;
 }
 
 }  // namespace
 
 SiteLogin SftpLoginOf(const char* host, const char* user, const char* password) {
-    SiteLogin login{bareHost(textOf(host)), textOf(user), textOf(password), {}, sftpPort, true};
+    SiteLogin login{textOf(host), textOf(user), textOf(password), {}, sftpPort, true};
     if (password && login.password.size() < FtpSiteRequest::KeyFileAt)
         login.keyFile = password + FtpSiteRequest::KeyFileAt;
-    if (const size_t at = login.host.rfind('@'); at != login.host.npos) {
-        login.port = portOf(std::strtoul(login.host.c_str() + at + 1, nullptr, 10));
-        login.host.resize(at);
-    }
+    SettleHost(login);
     return login;
 }
 
-SiteLogin LoginOf(const FtpSiteRequest& request) {
-    const std::string host = bareHost(textOf(request.host));
-    if (request.host && host != request.host) CopyToCaller(host, request.host, host.size() + 1);
-    if (request.sftp) {
-        SiteLogin login = SftpLoginOf(request.host, request.user, request.password);
-        if (host.find('@') == host.npos) login.port = portOf(request.port);
-        return login;
-    }
-    const uint16_t port = request.port ? portOf(request.port) : ftpPort;
-    return {host,  textOf(request.user), textOf(request.password), {}, port,
-            false, request.passive != 0, request.timeZone};
-}
+RequestedSite::RequestedSite(const FtpSiteRequest& request)
+    : FtpSite{loginOf(request), TextCoding::Guess, CodingOf(request.nameCoding), request.owner},
+      m_request(request),
+      m_given(login) {}
 
-bool CompleteLogin(const FtpSiteRequest& request, SiteUser& user) {
-    SiteLogin login = LoginOf(request);
-    if (login.sftp || !login.password.empty() || login.host.empty() || !request.password) return true;
-    if (!user.askLogin(login.user, login.password, {})) return !user.cancelled();
-    CopyToCaller(login.user, request.user, FtpSiteRequest::LoginRoom);
-    CopyToCaller(login.password, request.password, FtpSiteRequest::KeyFileAt);
-    return true;
-}
-
-SiteVisit::SiteVisit(Site& site, const FtpSiteRequest& request, SiteUser& user, TextCoding listed) : m_site(site) {
-    const SiteLogin given = LoginOf(request);
-    SiteLogin login = given;
-    error = site.begin(login, user);
-    site.names().listed = listed;
-    site.names().written = CodingOf(request.nameCoding);
-    if (error) return;
-    if (login.user != given.user) CopyToCaller(login.user, request.user, FtpSiteRequest::LoginRoom);
-    if (login.password != given.password) CopyToCaller(login.password, request.password, FtpSiteRequest::KeyFileAt);
+RequestedSite::~RequestedSite() {
+    if (login.user != m_given.user && login.user.size() < FtpSiteRequest::LoginRoom)
+        CopyToCaller(login.user, m_request.user, FtpSiteRequest::LoginRoom);
+    if (login.password != m_given.password && login.password.size() < FtpSiteRequest::KeyFileAt)
+        CopyToCaller(login.password, m_request.password, FtpSiteRequest::KeyFileAt);
 }
 
 TextCoding CodingOf(uint8_t stored) {
     return stored <= static_cast<uint8_t>(TextCoding::Utf8Mark) ? static_cast<TextCoding>(stored) : TextCoding::Guess;
-}
-
-TextCoding ListedCodingOf(const ArcCommand& command) {
-    for (const std::string& word : command.switches) {
-        if (word.starts_with(FtpListedCodingSwitch))
-            return CodingOf(static_cast<uint8_t>(std::atoi(word.c_str() + FtpListedCodingSwitch.size())));
-    }
-    return TextCoding::Guess;
-}
-
-bool HasChangedSince(const ArcCommand& command, const RemoteItem& now) {
-    for (const std::string& word : command.switches) {
-        if (!word.starts_with(FtpEditedSwitch)) continue;
-        char* end = nullptr;
-        const int64_t size = std::strtoll(word.c_str() + FtpEditedSwitch.size(), &end, 10);
-        const FileTime time = *end == ',' ? std::strtoll(end + 1, nullptr, 10) : NoTime;
-        return now.size != size || (time != NoTime && now.time != time);
-    }
-    return false;
 }
 
 void CopyToCaller(std::string_view text, char* buffer, size_t room) {

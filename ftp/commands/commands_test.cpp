@@ -484,6 +484,6 @@ TEST(SiteRequest, TakesTheHostOutOfAnAddress) {
     for (const auto& [given, host] :
          {std::pair{"ftp://host/pub", "host"}, {"::1", "::1"}, {"ftp://[::1]/pub", "::1"}}) {
         std::string text = given;
-        EXPECT_EQ(LoginOf({.host = text.data()}).host, host);
+        EXPECT_EQ(RequestedSite({.host = text.data()}).login.host, host);
     }
 }

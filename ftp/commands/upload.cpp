@@ -2,7 +2,6 @@
 
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
-#include "ftp/client/site_request.h"
 #include "ftp/client/transfer.h"
 #include "ftp/commands/commands.h"
 
@@ -11,6 +10,7 @@ namespace fs = std::filesystem;
 namespace {
 
 struct Source {
+    const ArcName& name;
     fs::path file;
     std::string path;  // on the site
     struct stat status = {};
@@ -24,6 +24,12 @@ std::string codingNote(const std::string& path, TextCoding coding) {
                        : coding == TextCoding::Utf8Mark ? "UTF-8"
                                                         : nullptr;
     return name ? std::string("  [filename encoded ") + name + "]" : "";
+}
+
+// An edited file's name tells what that was made of.
+bool hasChangedSince(const ArcName& edited, const RemoteItem& now) {
+    const bool hasOtherTime = edited.writeTime != NoTime && now.time != edited.writeTime;
+    return edited.size >= 0 && (now.size != edited.size || hasOtherTime);
 }
 
 class Upload {
@@ -65,7 +71,7 @@ private:
         for (const ArcName& name : m_command.names) {
             // The name is made plain by itself, so that a ".." in it does not lead out of the target.
             Source& source = sources.emplace_back(
-                Source{fs::path(m_command.baseFolder) / name.path, RemotePath(target + RemotePath(name.path))});
+                Source{name, fs::path(m_command.baseFolder) / name.path, RemotePath(target + RemotePath(name.path))});
             if (stat(source.file.c_str(), &source.status) != 0)
                 source.trouble = LocalError({errno, std::generic_category()});
             else if (!S_ISREG(source.status.st_mode) && !S_ISDIR(source.status.st_mode))
@@ -153,7 +159,7 @@ private:
             if (SiteError error = findFreeName(path, old)) return error;
         }
         if (old && old->kind == RemoteItem::Folder) return LocalError(std::make_error_code(std::errc::is_a_directory));
-        if (old && HasChangedSince(m_command, *old)) {
+        if (old && hasChangedSince(source.name, *old)) {
             const std::string question =
                 "'" + path + "' は、開いた後にほかの人またはプログラムが変更しています。\n\n上書きしますか？";
             if (!m_site.user().confirm(question)) return {SiteError::Cancelled};

@@ -6,7 +6,6 @@
 #include <QVBoxLayout>
 #include <ctime>
 
-#include "common/archives/ftp.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/text/path_words.h"
@@ -47,8 +46,6 @@ private:
     void check() {
         if (user().empty() || password().empty())
             AppMessageBox(Str::EnterUserNameAndPassword, Box::Error, this);
-        else if (user().size() >= FtpSiteRequest::LoginRoom || password().size() >= FtpSiteRequest::KeyFileAt)
-            AppMessageBox("ユーザ名またはパスワードが長すぎます。", Box::Error, this);
         else
             accept();
     }

@@ -7,7 +7,7 @@
 #include "common/look/work_dialog.h"
 #include "common/look/worker.h"
 #include "common/text/names.h"
-#include "ftp/client/site_request.h"
+#include "ftp/client/site_visit.h"
 #include "ftp/dialogs/window_user.h"
 
 namespace {
@@ -20,8 +20,11 @@ std::string pathOf(const QTreeWidgetItem* item) {
 
 class FolderBrowser : public QDialog {
 public:
-    FolderBrowser(QWidget* owner, const FtpSiteRequest& request, const std::string& start)
-        : QDialog(owner), m_request(request), m_start(start), m_user(this, WindowUser::Brief, {}) {
+    FolderBrowser(FtpSite& there, const std::string& start)
+        : QDialog(static_cast<QWidget*>(there.owner)),
+          m_there(there),
+          m_start(start),
+          m_user(this, WindowUser::Brief, {}) {
         setWindowTitle("ディレクトリの参照");
         m_tree->setHeaderHidden(true);
         m_tree->setUniformRowHeights(true);
@@ -65,7 +68,7 @@ private:
         m_status->setText(status);
         const SiteError error = RunOnWorker(
             [&] {
-                const SiteVisit visit(m_site, m_request, m_user);
+                const SiteVisit visit(m_site, m_there, m_user);
                 return visit.error ? visit.error : work();
             },
             m_user.stopFlag());
@@ -88,7 +91,7 @@ private:
 
     void fill() {
         std::string root = "/";
-        const bool connected = ask(Tr(Str::ConnectingToHost, LoginOf(m_request).host), [&] {
+        const bool connected = ask(Tr(Str::ConnectingToHost, BareHost(m_there.login.host)), [&] {
             std::string real;
             const SiteError error = m_site.resolveFolder(root, real);
             if (error.concernsItem()) root = m_site.home();
@@ -142,7 +145,7 @@ private:
         return true;
     }
 
-    const FtpSiteRequest& m_request;
+    FtpSite& m_there;
     const std::string m_start;
     const QIcon m_icon = QIcon::fromTheme("folder");
     StatusLine* m_status = new StatusLine(BrowserControl::Status);
@@ -155,8 +158,7 @@ private:
 
 }  // namespace
 
-std::optional<std::string> BrowseRemoteFolders(QWidget* owner, const FtpSiteRequest& request,
-                                               const std::string& start) {
-    const Shown<FolderBrowser> browser(owner, request, start);
+std::optional<std::string> BrowseRemoteFolders(FtpSite& there, const std::string& start) {
+    const Shown<FolderBrowser> browser(there, start);
     return browser.ask(QDialog::Rejected) == QDialog::Accepted ? std::optional(browser->chosen()) : std::nullopt;
 }
