@@ -142,13 +142,14 @@ function(kavoro_module target file description)
     kavoro_version(${target} "${description}" ${ARGN})
 endfunction()
 
-# kavoro_table(<kind> <table> <output base>): turns a table of texts, settings or commands into C++.
+# kavoro_table(<kind> <table> <output base> [conditions]): turns a table of texts, settings or commands into C++. Commands
+# are checked against the source that answers their conditions.
 function(kavoro_table kind table base)
     set(out ${CMAKE_BINARY_DIR}/generated/${base})
     add_custom_command(
         OUTPUT ${out}.h ${out}.cpp
-        COMMAND make_tables ${kind} ${table} ${out} ${base}
-        DEPENDS make_tables ${table}
+        COMMAND make_tables ${kind} ${table} ${out} ${base} ${ARGN}
+        DEPENDS make_tables ${table} ${ARGN}
         VERBATIM)
     set_source_files_properties(${out}.h ${out}.cpp PROPERTIES GENERATED TRUE)
 endfunction()

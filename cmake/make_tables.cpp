@@ -1,31 +1,51 @@
 // Build tool: turns a table of texts, settings or commands (tab-separated, first line the headings) into a
-// C++ header and source. Called as: make_tables <kind> <table> <output without extension> <name of the header>.
+// C++ header and source. Called as: make_tables <kind> <table> <output without extension> <name of the header>, and for
+// commands with the source that answers their conditions.
 
+#include <algorithm>
 #include <fstream>
-#include <functional>
 #include <iostream>
 #include <map>
-#include <set>
+#include <regex>
 #include <sstream>
 #include <string>
+#include <tuple>
 #include <vector>
 
 namespace {
 
-using Row = std::vector<std::string>;
+struct Row {
+    size_t line;
+    std::vector<std::string> cells;
+    const std::string& operator[](size_t cell) const { return cells[cell]; }
+};
+
+[[noreturn]] void refuse(const Row& row, const std::string& reason) {
+    throw std::runtime_error("line " + std::to_string(row.line) + ": " + reason);
+}
+
+std::vector<std::string> split(const std::string& text, const std::string& separator) {
+    std::vector<std::string> parts;
+    size_t start = 0;
+    for (size_t end; (end = text.find(separator, start)) != std::string::npos; start = end + separator.size())
+        parts.push_back(text.substr(start, end - start));
+    parts.push_back(text.substr(start));
+    return parts;
+}
 
 std::vector<Row> readTable(const std::string& path) {
     std::ifstream file(path);
     std::vector<Row> rows;
     std::string line;
     std::getline(file, line);
-    while (std::getline(file, line)) {
+    const size_t columns = split(line, "\t").size();
+    for (size_t number = 2; std::getline(file, line); ++number) {
         if (line.empty()) continue;
-        Row row;
-        std::istringstream cells(line);
-        for (std::string cell; std::getline(cells, cell, '\t');) row.push_back(cell);
-        row.resize(12);
-        rows.push_back(row);
+        rows.push_back({number, split(line, "\t")});
+        if (rows.back().cells.size() != columns) {
+            refuse(rows.back(),
+                   std::to_string(rows.back().cells.size()) + " cells instead of " + std::to_string(columns));
+        }
     }
     return rows;
 }
@@ -104,34 +124,105 @@ void writeSettings(const std::vector<Row>& rows, std::ostream& header, std::ostr
     source << "};\n";
 }
 
-void writeCommands(const std::vector<Row>& rows, std::ostream& header, std::ostream& source) {
-    header << "#include <cstddef>\n\nenum class Cmd : int {\n";
-    std::set<std::string> names;
-    source << "const CommandRow commandRows[] = {\n";
+// The menus and bars in which commands stand, as the table's places name them: "Edit 2.1" is the first command of the
+// second group of the Edit menu.
+const std::vector<std::string> menus = {
+    "File",         "Edit", "View",    "Tools", "Help",
+    "Bar",         // the tool bar as a new user sees it
+    "Buttons",     // all that the tool bar can show
+    "ListEntry",   // the right button in the list: on files or several entries,
+    "ListFolder",  // on one folder,
+    "ListSpace",   // and beside them
+    "TreeFolder",  // the same in the folder tree,
+    "TreeSpace",   // where the archive itself belongs to the space,
+    "TreeTitle",   // and on its caption
+    "Site",        // heads the menus of entries on an FTP site
+    "Bars",         "Tab",  "TabList",
+    "Dropped",  // after a drag with the right button
+    "Notification",
+};
+
+struct Place {
+    size_t menu;
+    int group, item;
+    std::string command, submenu;
+    auto order() const { return std::tuple(menu, group, item); }
+};
+
+Place placeOf(const Row& row, const std::string& text) {
+    static const std::regex pattern("(\\w+) (\\d+)\\.(\\d+)(?:, submenu (.+))?");
+    std::smatch parts;
+    if (!std::regex_match(text, parts, pattern)) refuse(row, "\"" + text + "\" is no place like \"Edit 2.1\"");
+    const auto menu = std::find(menus.begin(), menus.end(), parts[1]);
+    if (menu == menus.end()) refuse(row, "there is no menu \"" + parts.str(1) + "\"");
+    return {static_cast<size_t>(menu - menus.begin()), std::stoi(parts[2]), std::stoi(parts[3]), row[1], parts[4]};
+}
+
+// What only one command may have: its name, its number, a key and a place.
+class Taken {
+public:
+    void take(const Row& row, const std::string& what) {
+        const auto [owner, isNew] = m_owners.try_emplace(what, row[1]);
+        if (!isNew) refuse(row, row[1] + ": " + what + " is taken by " + owner->second);
+    }
+
+private:
+    std::map<std::string, std::string> m_owners;
+};
+
+void writeCommands(const std::vector<Row>& rows, const std::string& conditions, std::ostream& header,
+                   std::ostream& source) {
+    Taken taken;
+    std::vector<Place> places;
+    header << "#include <span>\n\nenum class Cmd : int {\n";
+    source << "namespace {\n\nconstexpr CommandRow rows[] = {\n";
     for (const Row& row : rows) {
-        const size_t dash = row[0].find('-');
-        const std::string first = row[0].substr(0, dash);
-        const std::string last = dash == std::string::npos ? first : row[0].substr(dash + 1);
-        if (!names.insert(row[1]).second) throw std::runtime_error("two commands named " + row[1]);
-        header << "    " << row[1] << " = " << first << ",\n";
-        source << "    {" << first << ", " << last << ", " << (row[7] == "yes" ? "true" : "false");
-        for (int cell : {1, 2, 3, 4, 5, 6, 9}) source << ", " << literal(row[cell]);
+        if (row[0].empty() || row[0].find_first_not_of("0123456789") != std::string::npos)
+            refuse(row, row[1] + ": \"" + row[0] + "\" is no number");
+        taken.take(row, "the name " + row[1]);
+        taken.take(row, "the number " + row[0]);
+        for (const std::string& key : split(row[4], "; ")) {
+            if (!key.empty()) taken.take(row, "the key " + key);
+        }
+        for (const std::string& place : split(row[6], "; ")) {
+            if (place.empty()) continue;
+            places.push_back(placeOf(row, place));
+            taken.take(row, "the place " + place.substr(0, place.find(',')));
+        }
+        for (const std::string& condition : split(row[7], "; ")) {
+            if (conditions.find("{" + literal(condition) + ",") == std::string::npos)
+                refuse(row, row[1] + ": conditions.cpp does not answer \"" + condition + "\"");
+        }
+        header << "    " << row[1] << " = " << row[0] << ",\n";
+        source << "    {" << row[0];
+        for (int cell : {2, 3, 4, 5, 7}) source << ", " << literal(row[cell]);
         source << "},\n";
     }
-    header << "};\n\n// One row of the command table; a command with several numbers stands once, with its range.\n"
-              "struct CommandRow {\n    int first, last;\n"
-              "    bool isAction;  // of the main window; other menus have numbers and keys of their own\n"
-              "    const char *name, *menuText, *prompt, *keys, *icon, *place, "
-              "*rule;\n};\n\nextern const CommandRow commandRows[];\nextern const size_t commandRowCount;\n";
-    source << "};\nconst size_t commandRowCount = " << rows.size() << ";\n";
+    header << "};\n\nenum class CommandMenu {\n";
+    for (const std::string& menu : menus) header << "    " << menu << ",\n";
+    header
+        << "};\n\nstruct CommandRow {\n    int number;\n    const char *menuText, *prompt, *keys, *icon, *rule;\n};\n\n"
+           "struct CommandPlace {\n    CommandMenu menu;\n    int group;\n    Cmd command;\n    const char* submenu;\n"
+           "};\n\nextern const std::span<const CommandRow> commandRows;\n"
+           "extern const std::span<const CommandPlace> commandPlaces;  // in the order of each menu\n";
+    std::ranges::sort(places, {}, &Place::order);
+    source << "};\n\nconstexpr CommandPlace places[] = {\n";
+    for (const Place& place : places) {
+        source << "    {CommandMenu::" << menus[place.menu] << ", " << place.group << ", Cmd::" << place.command << ", "
+               << literal(place.submenu) << "},\n";
+    }
+    source << "};\n\n}  // namespace\n\nconst std::span<const CommandRow> commandRows = rows;\n"
+              "const std::span<const CommandPlace> commandPlaces = places;\n";
+}
+
+std::string contentsOf(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
 }
 
 // Leaves a file alone that already says the same, so that the build compiles nothing anew for it.
 bool writeIfChanged(const std::string& path, const std::string& text) {
-    std::ifstream old(path, std::ios::binary);
-    std::ostringstream known;
-    known << old.rdbuf();
-    if (old && known.str() == text) return true;
+    if (contentsOf(path) == text) return true;
     std::ofstream file(path, std::ios::binary);
     file << text;
     return static_cast<bool>(file.flush());
@@ -140,17 +231,19 @@ bool writeIfChanged(const std::string& path, const std::string& text) {
 }  // namespace
 
 int main(int count, char** arguments) try {
-    if (count != 5) throw std::runtime_error("usage: make_tables <kind> <table> <output> <header name>");
-    using Writer = void (*)(const std::vector<Row>&, std::ostream&, std::ostream&);
-    const std::map<std::string, Writer> writers = {
-        {"strings", writeStrings}, {"settings", writeSettings}, {"commands", writeCommands}};
+    if (count < 5) throw std::runtime_error("usage: make_tables <kind> <table> <output> <header name> [conditions]");
+    const std::string kind = arguments[1], output = arguments[3];
     const std::vector<Row> rows = readTable(arguments[2]);
     if (rows.empty()) throw std::runtime_error("no rows");
-    const std::string output = arguments[3];
     std::ostringstream header, source;
     header << "// Made by the build from a table; change that.\n#pragma once\n\n";
     source << "// Made by the build from a table; change that.\n#include \"" << arguments[4] << ".h\"\n\n";
-    writers.at(arguments[1])(rows, header, source);
+    if (kind == "strings")
+        writeStrings(rows, header, source);
+    else if (kind == "settings")
+        writeSettings(rows, header, source);
+    else
+        writeCommands(rows, contentsOf(arguments[5]), header, source);
     return writeIfChanged(output + ".h", header.str()) && writeIfChanged(output + ".cpp", source.str()) ? 0 : 1;
 } catch (const std::exception& error) {
     std::cerr << "make_tables: " << (count > 2 ? arguments[2] : "") << ": " << error.what() << "\n";

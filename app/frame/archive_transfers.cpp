@@ -35,8 +35,9 @@ bool mayArrive(const Transfer& transfer, const std::string& folder) {
 }  // namespace
 
 ArchiveTransfers::ArchiveTransfers(CMainFrame& window, const CMyTabCtrl& tabs)
-    : QObject(&window), m_window(window), m_tabs(tabs) {
+    : DropSteps(&window), m_window(window), m_tabs(tabs) {
     bindCommands();
+    window.setAcceptDrops(true);
     window.installEventFilter(this);
     window.list().takeDrops(*this);
     window.tree().takeDrops(*this);
@@ -63,30 +64,17 @@ void ArchiveTransfers::bindCommands() {
     commands.bind(Cmd::CopyEntries,
                   [this, &document] { EntriesToClipboard(document, selection(), ClipboardUse::Copy); });
     commands.bind(Cmd::PasteFiles, [this, &document] { PasteFromClipboard(document, &m_window); });
-    commands.bind(
-        Cmd::PasteAsDrop,
-        [this] {
-            Transfer transfer = ReadTransfer(*QGuiApplication::clipboard()->mimeData());
-            transfer.gesture = Transfer::Drag;
-            transfer.target = targetIn(shownFolder());
-            carryOut(transfer);
-        },
-        [this, &document] { return !document.operation() && AreOfTransfer(clipboardFormats()); });
+    commands.bind(Cmd::PasteAsDrop, [this] {
+        Transfer transfer = ReadTransfer(*QGuiApplication::clipboard()->mimeData());
+        transfer.gesture = Transfer::Drag;
+        transfer.target = targetIn(shownFolder());
+        carryOut(transfer);
+    });
 
     // The menu after a drop with the right mouse button.
-    commands.bind(
-        Cmd::CompressDropped, [this, &document] { TakeTransfer(document, &m_window, m_dropped); },
-        [this] {
-            return !m_dropped.files.empty() && (m_dropped.target.tab->isFree() || isWritable(*m_dropped.target.tab));
-        });
-    commands.bind(
-        Cmd::BrowseDropped, [this] { m_window.openArchives(m_droppedArchives); },
-        [this] { return m_dropped.files.size() == 1 && m_droppedArchives.size() == 1; });
-    commands.bind(
-        Cmd::AddDroppedToTabs, [this] { m_window.openArchives(m_droppedArchives); },
-        [this, &commands] {
-            return m_droppedArchives.size() > 1 && commands.action(Cmd::ToggleTabWindow)->isChecked();
-        });
+    commands.bind(Cmd::CompressDropped, [this, &document] { TakeTransfer(document, &m_window, m_dropped); });
+    commands.bind(Cmd::BrowseDropped, [this] { m_window.openArchives(m_droppedArchives); });
+    commands.bind(Cmd::AddDroppedToTabs, [this] { m_window.openArchives(m_droppedArchives); });
     commands.bind(Cmd::CancelDrop, [] {});
 }
 
@@ -162,8 +150,17 @@ void ArchiveTransfers::afterDrop(const Transfer& transfer, const std::function<v
 }
 
 bool ArchiveTransfers::eventFilter(QObject* watched, QEvent* event) {
-    m_drag.follow(*event);
-    return QObject::eventFilter(watched, event);
+    return takeDragEvent(*event) || QObject::eventFilter(watched, event);
+}
+
+void ArchiveTransfers::follow(QDropEvent& event) {
+    const Qt::DropAction action = actionFor(event, shownFolder());
+    event.setDropAction(action);
+    event.setAccepted(action != Qt::IgnoreAction);
+}
+
+void ArchiveTransfers::drop(QDropEvent& event) {
+    take(event, shownFolder());
 }
 
 // Within an archive entries are moved, elsewhere copied; Ctrl copies and Shift moves.
@@ -237,12 +234,7 @@ void ArchiveTransfers::showDropMenu(const Transfer& transfer) {
     CommandTable& commands = m_window.commands();
     commands.update();
     QMenu menu(&m_window);
-    menu.addAction(commands.action(Cmd::CompressDropped));
-    menu.addAction(commands.action(Cmd::BrowseDropped));
-    menu.addSeparator();
-    menu.addAction(commands.action(Cmd::AddDroppedToTabs));
-    menu.addSeparator();
-    menu.addAction(commands.action(Cmd::CancelDrop));
+    commands.fillMenu(menu, CommandMenu::Dropped);
     const bool isStored = commands.action(Cmd::CompressDropped)->isEnabled();
     menu.setDefaultAction(commands.action(isStored ? Cmd::CompressDropped : Cmd::AddDroppedToTabs));
     RunMenu(menu, QCursor::pos());

@@ -36,15 +36,12 @@ void CMainFrame::bindChangeCommands() {
     m_commands.bind(Cmd::SetArchiveTime, [this] { SetArchiveTimeToNewest(m_document, this); });
     m_commands.bind(Cmd::SplitFile, [this] { OnSplitFile(); });
     // Also for an archive that was empty: somebody may have filled it.
-    m_commands.bind(
-        Cmd::Refresh,
-        [this] {
-            TabData& tab = m_document.current();
-            if (!tab.isSite() && !IsThere(tab.path)) return closeLostArchives();
-            WriteBackOpenedItems(m_document, tab);
-            m_document.refresh(tab);
-        },
-        [this] { return isIdle() && hasArchive(); });
+    m_commands.bind(Cmd::Refresh, [this] {
+        TabData& tab = m_document.current();
+        if (!tab.isSite() && !IsThere(tab.path)) return closeLostArchives();
+        WriteBackOpenedItems(m_document, tab);
+        m_document.refresh(tab);
+    });
 
     m_commands.bind(Cmd::RenameEntry, [this] { beginRename(); });
     for (const auto& [command, isFolder] : {std::pair(Cmd::NewFolder, true), std::pair(Cmd::NewFile, false)}) {

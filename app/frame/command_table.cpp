@@ -4,35 +4,10 @@
 #include <QRegularExpression>
 #include <QScopedValueRollback>
 #include <algorithm>
-#include <cassert>
-#include <set>
 
 #include "common/settings/profile.h"
 
 namespace {
-
-// Where a command stands: "File 2.3, submenu X" is the third item of the second group of the File menu.
-struct Place {
-    int group = 0, item = 0;
-    QString submenu;
-    const CommandRow* row;
-};
-
-std::vector<Place> placesIn(const QString& menu) {
-    static const QRegularExpression pattern("^(\\w+) (\\d+)\\.(\\d+)(?:, submenu (.+))?$");
-    std::vector<Place> places;
-    for (size_t i = 0; i < commandRowCount; ++i) {
-        for (const QString& text : QString(commandRows[i].place).split("; ")) {
-            const QRegularExpressionMatch match = pattern.match(text);
-            if (match.captured(1) != menu) continue;
-            places.push_back(
-                {match.captured(2).toInt(), match.captured(3).toInt(), match.captured(4), &commandRows[i]});
-        }
-    }
-    std::sort(places.begin(), places.end(),
-              [](const Place& a, const Place& b) { return std::pair(a.group, a.item) < std::pair(b.group, b.item); });
-    return places;
-}
 
 // Keys that mean something else where a text is edited belong to the panes, which handle them; they are only shown.
 QList<QKeySequence> keys(const CommandRow& row) {
@@ -53,40 +28,14 @@ QString buttonText(const CommandRow& row) {
     return QString(row.menuText).section('\t', 0, 0).remove(marks);
 }
 
-QStringList conditionsOf(const CommandRow& row) {
-    const QString rule = row.rule;
-    if (rule.startsWith("as ")) {
-        const int number = rule.section(' ', 1, 1).toInt();
-        const auto* other = std::find_if(commandRows, commandRows + commandRowCount,
-                                         [&](const CommandRow& one) { return one.first == number; });
-        return conditionsOf(*other);
-    }
-    return rule == "always" ? QStringList() : rule.split("; ");
-}
-
-std::vector<int> withSeparators(const std::vector<Place>& places) {
-    std::vector<int> commands;
-    int group = 0;
-    for (const Place& place : places) {
-        if (group != 0 && group != place.group) commands.push_back(0);
-        group = place.group;
-        commands.push_back(place.row->first);
-    }
-    return commands;
-}
-
 }  // namespace
 
 CommandTable::CommandTable(QWidget* window) : QObject(window) {
-    std::set<QKeySequence> taken;  // a key belongs to the first command that names it
-    for (size_t i = 0; i < commandRowCount; ++i) {
-        const CommandRow& row = commandRows[i];
-        if (!row.isAction || m_actions.contains(row.first)) continue;
-        QList<QKeySequence> own = keys(row);
-        own.removeIf([&](const QKeySequence& key) { return !taken.insert(key).second; });
+    for (const CommandRow& row : commandRows) {
+        const QList<QKeySequence> own = keys(row);
         const QString text = row.menuText;
         auto* action = new QAction(QIcon::fromTheme(row.icon), own.isEmpty() ? text : text.section('\t', 0, 0), this);
-        action->setObjectName(QString::number(row.first));
+        action->setObjectName(QString::number(row.number));
         action->setIconText(buttonText(row));
         action->setShortcuts(own);
         action->setEnabled(false);
@@ -94,8 +43,8 @@ CommandTable::CommandTable(QWidget* window) : QObject(window) {
         action->setToolTip(key.isEmpty() ? action->iconText() : action->iconText() + " (" + key + ")");
         action->setStatusTip(QString(row.prompt).section('\n', 0, 0));
         window->addAction(action);
-        m_actions.emplace(row.first, action);
-        m_bindings[row.first].conditions = conditionsOf(row);
+        m_actions.emplace(row.number, action);
+        m_bindings[row.number].conditions = QString(row.rule).split("; ");
     }
     takeSettings();
 }
@@ -110,31 +59,26 @@ QAction* CommandTable::find(int command) const {
     return found == m_actions.end() ? nullptr : found->second;
 }
 
-void CommandTable::bind(Cmd command, Handler handler, Rule enabled) {
-    QAction* bound = action(command);
+void CommandTable::bind(Cmd command, Handler handler) {
     // A key that comes twice before a command has shown its dialog must not open two.
-    connect(bound, &QAction::triggered, this, [this, handler = std::move(handler), isRunning = false]() mutable {
-        if (isRunning) return;
-        const QScopedValueRollback once(isRunning, true);
-        handler();
-        update();
-    });
-    Binding& binding = m_bindings[static_cast<int>(command)];
-    const QStringList conditions = enabled ? QStringList() : binding.conditions;
-    binding = {enabled ? std::move(enabled) : Rule([] { return true; }), {}, conditions};
+    connect(action(command), &QAction::triggered, this,
+            [this, handler = std::move(handler), isRunning = false]() mutable {
+                if (isRunning) return;
+                const QScopedValueRollback once(isRunning, true);
+                handler();
+                update();
+            });
+    m_bindings.at(static_cast<int>(command)).isBound = true;
 }
 
-void CommandTable::bindChecked(Cmd command, Handler handler, Rule checked, Rule enabled) {
+void CommandTable::bindChecked(Cmd command, Handler handler, Rule checked) {
     action(command)->setCheckable(true);
-    bind(command, std::move(handler), std::move(enabled));
-    m_bindings[static_cast<int>(command)].checked = std::move(checked);
+    bind(command, std::move(handler));
+    m_bindings.at(static_cast<int>(command)).checked = std::move(checked);
 }
 
 bool CommandTable::allows(const Binding& binding, std::map<QString, bool>& answers) const {
-    if (!binding.enabled) return false;
-    assert(
-        std::ranges::all_of(binding.conditions, [this](const QString& part) { return m_conditions.contains(part); }));
-    if (!binding.enabled()) return false;
+    if (!binding.isBound) return false;
     return std::all_of(binding.conditions.begin(), binding.conditions.end(), [&](const QString& condition) {
         const auto [answer, isNew] = answers.try_emplace(condition, false);
         if (isNew) answer->second = m_conditions.at(condition)();
@@ -153,37 +97,38 @@ void CommandTable::update() {
 }
 
 void CommandTable::fillMenuBar(QMenuBar* bar) const {
-    const std::pair<const char*, Cmd> menus[] = {{"File", Cmd::MenuFile},
-                                                 {"Edit", Cmd::MenuEdit},
-                                                 {"View", Cmd::MenuView},
-                                                 {"Tools", Cmd::MenuTools},
-                                                 {"Help", Cmd::MenuHelp}};
-    for (const auto& [name, command] : menus) {
-        const auto title =
-            std::find_if(commandRows, commandRows + commandRowCount,
-                         [number = static_cast<int>(command)](const CommandRow& row) { return row.first == number; });
-        QMenu* top = bar->addMenu(title->menuText);
-        top->setObjectName(QString::number(title->first));
-        std::map<QString, QMenu*> submenus;
-        std::map<QMenu*, int> groups;  // the last one in each menu
-        const auto open = [&](QMenu* menu, int group) {
-            const auto [last, isNew] = groups.try_emplace(menu, group);
-            if (!isNew && last->second != group) menu->addSeparator();
-            last->second = group;
-        };
-        for (const Place& place : placesIn(name)) {
-            QMenu* menu = top;
-            if (!place.submenu.isEmpty()) {
-                QMenu*& submenu = submenus[place.submenu];
-                if (!submenu) {
-                    open(top, place.group);
-                    submenu = top->addMenu(place.submenu);
-                }
-                menu = submenu;
+    const std::pair<CommandMenu, const char*> menus[] = {{CommandMenu::File, "ファイル(&F)"},
+                                                         {CommandMenu::Edit, "編集(&E)"},
+                                                         {CommandMenu::View, "表示(&V)"},
+                                                         {CommandMenu::Tools, "ツール(&T)"},
+                                                         {CommandMenu::Help, "ヘルプ(&H)"}};
+    for (const auto& [menu, title] : menus) fillMenu(*bar->addMenu(title), menu);
+}
+
+void CommandTable::fillMenu(QMenu& top, CommandMenu which, const SpecialItems& special) const {
+    std::map<std::string_view, QMenu*> submenus;
+    std::map<QMenu*, int> groups;  // the last one in each menu
+    const auto open = [&](QMenu* menu, int group) {
+        const auto [last, isNew] = groups.try_emplace(menu, group);
+        if (!isNew && last->second != group) menu->addSeparator();
+        last->second = group;
+    };
+    for (const CommandPlace& place : commandPlaces) {
+        if (place.menu != which) continue;
+        QMenu* menu = &top;
+        if (*place.submenu) {
+            QMenu*& submenu = submenus[place.submenu];
+            if (!submenu) {
+                open(&top, place.group);
+                submenu = top.addMenu(place.submenu);
             }
-            open(menu, place.group);
-            menu->addAction(m_actions.at(place.row->first));
+            menu = submenu;
         }
+        open(menu, place.group);
+        if (const auto item = special.find(place.command); item != special.end())
+            item->second(*menu);
+        else
+            menu->addAction(action(place.command));
     }
 }
 
@@ -201,18 +146,14 @@ void CommandTable::addRenamed(QMenu& menu, Cmd command, const QString& text) con
     item->setIconVisibleInMenu(original->isIconVisibleInMenu());
 }
 
-std::vector<int> CommandTable::firstToolBar() {
-    return withSeparators(placesIn("Bar"));
-}
-
-std::vector<int> CommandTable::toolBarCommands() {
-    static const QRegularExpression pattern("(?:^|; )tool bar (\\d+)");
-    std::map<int, int> inOrder;
-    for (size_t i = 0; i < commandRowCount; ++i) {
-        const QRegularExpressionMatch match = pattern.match(commandRows[i].place);
-        if (match.hasMatch()) inOrder.emplace(match.captured(1).toInt(), commandRows[i].first);
-    }
+std::vector<int> CommandTable::commandsIn(CommandMenu menu) {
     std::vector<int> commands;
-    for (const auto& [place, command] : inOrder) commands.push_back(command);
+    int group = 0;
+    for (const CommandPlace& place : commandPlaces) {
+        if (place.menu != menu) continue;
+        if (group != 0 && group != place.group) commands.push_back(0);
+        group = place.group;
+        commands.push_back(static_cast<int>(place.command));
+    }
     return commands;
 }

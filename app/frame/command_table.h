@@ -23,12 +23,12 @@ public:
 
     explicit CommandTable(QWidget* window);
 
-    // Before the first update(), and with an answer for every part of a bound command's rule.
+    // Before the first update(), and with an answer for every condition of the bound commands.
     void setConditions(Conditions conditions) { m_conditions = std::move(conditions); }
 
-    // Without a rule of its own the command follows the table's.
-    void bind(Cmd command, Handler handler, Rule enabled = {});
-    void bindChecked(Cmd command, Handler handler, Rule checked, Rule enabled = {});
+    void bind(Cmd command, Handler handler);
+    void bindChecked(Cmd command, Handler handler, Rule checked);
+    bool isBound(Cmd command) const { return m_bindings.at(static_cast<int>(command)).isBound; }
     QAction* action(Cmd command) const { return m_actions.at(static_cast<int>(command)); }
     QAction* find(int command) const;  // null: no command of this window
     void update();                     // asks all rules again
@@ -48,17 +48,19 @@ public:
     void takeSettings();  // whether menus show icons
 
     void fillMenuBar(QMenuBar* bar) const;
+    // Commands that are no plain item of a menu: what to add in their place, if anything.
+    using SpecialItems = std::map<Cmd, std::function<void(QMenu&)>>;
+    void fillMenu(QMenu& menu, CommandMenu which, const SpecialItems& special = {}) const;
     QMenu* menuOf(Cmd command) const;  // where it stands in the menu bar
     // The command under another text, for a menu that is shown once.
     void addRenamed(QMenu& menu, Cmd command, const QString& text) const;
-    // Commands of the tool bar in their order, 0 for a separator: all of them, and those that a new user sees.
-    static std::vector<int> toolBarCommands();
-    static std::vector<int> firstToolBar();
+    static std::vector<int> commandsIn(CommandMenu menu);  // in their order, 0 for a separator
 
 private:
     struct Binding {
-        Rule enabled, checked;
         QStringList conditions;
+        bool isBound = false;
+        Rule checked;
     };
     bool allows(const Binding& binding, std::map<QString, bool>& answers) const;
 

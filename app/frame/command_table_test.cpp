@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <QFile>
 #include <QMainWindow>
 #include <QMenuBar>
+#include <QProcess>
+#include <QTemporaryDir>
 #include <set>
 
 #include "common/look/look.h"
@@ -31,11 +34,11 @@ TEST(CommandTable, MenusHaveTextsAndNoKeyMeansTwoCommands) {
     collect(window.menuBar()->actions(), items);
     EXPECT_GT(items.size(), 80u);
     for (const QAction* item : items) EXPECT_FALSE(item->text().isEmpty()) << item->objectName().toStdString();
-    for (int command : CommandTable::toolBarCommands()) {
+    for (int command : CommandTable::commandsIn(CommandMenu::Buttons)) {
         const QAction* button = commands.find(command);
         EXPECT_TRUE(button && !button->icon().isNull() && !button->iconText().isEmpty()) << command;
     }
-    EXPECT_EQ(CommandTable::firstToolBar().front(), static_cast<int>(Cmd::OpenArchive));
+    EXPECT_EQ(CommandTable::commandsIn(CommandMenu::Bar).front(), static_cast<int>(Cmd::OpenArchive));
     std::set<QString> keys;
     for (const QAction* action : window.actions()) {
         for (const QKeySequence& key : action->shortcuts()) {
@@ -49,7 +52,7 @@ TEST(CommandTable, OnlyBoundCommandsAreEverEnabled) {
     CommandTable commands(&window);
     bool allowed = false;
     int calls = 0;
-    commands.setConditions({{"not busy", [&] { return allowed; }}, {"archive has entries", [] { return true; }}});
+    commands.setConditions({{"not busy", [&] { return allowed; }}, {"an archive is open", [] { return true; }}});
     commands.bind(Cmd::Refresh, [&] { ++calls; });
     commands.update();
     commands.action(Cmd::Refresh)->trigger();
@@ -59,4 +62,33 @@ TEST(CommandTable, OnlyBoundCommandsAreEverEnabled) {
     commands.action(Cmd::Refresh)->trigger();
     EXPECT_EQ(calls, 1);
     EXPECT_FALSE(commands.action(Cmd::ShowOptions)->isEnabled());
+}
+
+TEST(CommandTable, TheBuildRefusesARowThatCannotBe) {
+    const QTemporaryDir folder;
+    QFile table(KAVORO_SOURCE "/app/res/commands.tsv");
+    ASSERT_TRUE(table.open(QFile::ReadOnly));
+    const QByteArray rows = table.readAll();
+    const std::pair<const char*, const char*> cases[] = {
+        {"5000\tNew\t\t\t\t\t\talways", ""},
+        {"2013\tNew\t\t\t\t\t\talways", "New: the number 2013 is taken by Extract"},
+        {"5000\tNew\t\t\tCtrl+E\t\t\talways", "New: the key Ctrl+E is taken by Extract"},
+        {"5000\tNew\t\t\t\t\tEdit 1.1\talways", "New: the place Edit 1.1 is taken by Extract"},
+        {"5000\tNew\t\t\t\t\tEdti 1.9\talways", "there is no menu \"Edti\""},
+        {"5000\tNew\t\t\t\t\t\tnot buzy", "New: conditions.cpp does not answer \"not buzy\""},
+    };
+    for (const auto& [row, complaint] : cases) {
+        QFile changed(folder.filePath("commands.tsv"));
+        ASSERT_TRUE(changed.open(QFile::WriteOnly));
+        changed.write(rows + row + "\n");
+        changed.close();
+        QProcess tool;
+        tool.start(KAVORO_MAKE_TABLES, {"commands", changed.fileName(), folder.filePath("out"), "out",
+                                        KAVORO_SOURCE "/app/frame/conditions.cpp"});
+        ASSERT_TRUE(tool.waitForFinished());
+        const QString said = tool.readAllStandardError();
+        const QString line = ": line " + QString::number(rows.count('\n') + 1) + ": ";
+        EXPECT_EQ(tool.exitCode() != 0, *complaint != 0) << row;
+        EXPECT_TRUE(said.isEmpty() ? !*complaint : said.contains(line + complaint)) << said.toStdString();
+    }
 }

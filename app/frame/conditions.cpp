@@ -9,6 +9,7 @@
 #include "app/frame/main_frame.h"
 #include "app/frame/notification_icon.h"
 #include "app/frame/tool_bar.h"
+#include "app/operations/transfer_data.h"
 #include "app/search/search_window.h"
 #include "app/sites/open_sites.h"
 #include "app/views/entry_view.h"
@@ -48,6 +49,8 @@ CommandTable::Conditions CMainFrame::conditions() {
     const auto tabs = [this] { return m_document.tabs().size(); };
     const auto selected = [this] { return m_list->selectedCount(); };
     CommandTable::Conditions conditions = {
+        {"always", [] { return true; }},
+        {"never", [] { return false; }},  // submenus, and what stands in a menu when there is nothing else
         {"not busy", [this] { return isIdle(); }},
         {"no listing running", [this] { return isIdle() || m_document.operation()->kind != OperationKind::List; }},
         {"no thumbnail being fetched",
@@ -57,7 +60,6 @@ CommandTable::Conditions CMainFrame::conditions() {
         // the archive
         {"an archive is open", [this] { return hasArchive(); }},
         {"archive has entries", [this] { return hasEntries(); }},
-        {"no archive or archive with entries", [this] { return !hasArchive() || hasEntries(); }},
         {"archive may be changed", [this] { return hasArchive() && isChangeable(); }},
         {"archive empty or may be changed", [this] { return !hasArchive() || isChangeable(); }},
         {"archive file not read-only",
@@ -108,7 +110,6 @@ CommandTable::Conditions CMainFrame::conditions() {
         // place and selection
         {"list active", [this] { return m_document.listFocus(); }},
         {"not in the top folder", [=] { return !tab().currentFolder.empty(); }},
-        {"something selected in the list", [=] { return selected() > 0; }},
         {"a file selected in the list",
          [=, this] {
              const ArcEntryMap& entries = *tab().entries;
@@ -131,7 +132,17 @@ CommandTable::Conditions CMainFrame::conditions() {
         {"the list is sorted", [this] { return m_list->sortColumn() >= 0; }},
         {"the clipboard holds files", [this] { return m_transfers->clipboardFormats().contains("text/uri-list"); }},
         {"the clipboard holds text", [this] { return m_transfers->clipboardFormats().contains("text/plain"); }},
+        {"the clipboard holds what can be dropped", [this] { return AreOfTransfer(m_transfers->clipboardFormats()); }},
+        {"files were dropped where they can be stored",
+         [this] {
+             const Transfer& dropped = m_transfers->dropped();
+             return !dropped.files.empty() && (dropped.target.tab->isFree() || isWritable(*dropped.target.tab));
+         }},
+        {"one archive was dropped",
+         [this] { return m_transfers->dropped().files.size() == 1 && m_transfers->droppedArchives().size() == 1; }},
+        {"several archives were dropped", [this] { return m_transfers->droppedArchives().size() > 1; }},
         // the window
+        {"archives have tabs", [this] { return m_tabMode; }},
         {"two or more tabs", [=] { return tabs() > 1; }},
         {"not on a single empty tab", [=] { return tabs() > 1 || !tab().isFree(); }},
         {"not busy and an archive is open, or more than one tab",
@@ -141,7 +152,6 @@ CommandTable::Conditions CMainFrame::conditions() {
         {"the notification icon is shown", [this] { return m_notification->isVisible(); }},
         {"no search window open", [] { return !isSearchWindowOpen(); }},
         {"recent archives are kept", [this] { return m_application.recentFiles().most() > 0; }},
-        {"recent archives exist", [this] { return !m_application.recentFiles().archives().empty(); }},
     });
     return conditions;
 }

@@ -22,17 +22,6 @@
 
 namespace {
 
-constexpr Cmd line{};  // a separator among commands
-
-void addCommands(QMenu& menu, const CommandTable& commands, std::initializer_list<Cmd> wanted) {
-    for (Cmd command : wanted) {
-        if (command == line)
-            menu.addSeparator();
-        else
-            menu.addAction(commands.action(command));
-    }
-}
-
 // An item that looks like that command and does something of its own.
 void addLike(QMenu& menu, const QAction& command, const QString& text, std::function<void()> act) {
     QAction* item = menu.addAction(command.icon(), text, &menu, std::move(act));
@@ -71,6 +60,20 @@ void addSelfExtractor(QMenu& menu, CMainFrame& window) {
     if (!text.isEmpty() && window.commands().action(Cmd::CreateSelfExtractor)->isEnabled())
         window.commands().addRenamed(menu, Cmd::CreateSelfExtractor, text);
 }
+
+// What is no plain command wherever it stands in a menu: submenus and other texts.
+CommandTable::SpecialItems specialItems(CMainFrame& window) {
+    return {
+        {Cmd::OpenWithMenu, [&](QMenu& menu) { AddOpenWithMenu(menu, window, MeantEntries(window)); }},
+        {Cmd::SendToMenu, [&](QMenu& menu) { AddSendToMenu(menu, window, MeantEntries(window)); }},
+        {Cmd::FindInArchives, [&](QMenu& menu) { AddSearchItem(menu, window); }},
+        {Cmd::CreateSelfExtractor, [&](QMenu& menu) { addSelfExtractor(menu, window); }},
+        {Cmd::SelectAll,
+         [&](QMenu& menu) { window.commands().addRenamed(menu, Cmd::SelectAll, textOf(Str::SelectAllMenu)); }},
+    };
+}
+
+constexpr auto noItem = [](QMenu&) {};
 
 // The view below that place of the pane, and whether an item of it lies there.
 std::pair<QAbstractItemView*, bool> itemAt(QWidget* pane, const QPoint& place) {
@@ -146,21 +149,13 @@ void CMainFrame::showPaneMenu(QWidget* pane, const QPoint& place) {
     else if (!selected.empty())
         showEntryMenu(onScreen);
     else
-        showAreaMenu(onScreen);
+        showSpaceMenu(onScreen);
 }
 
 void CMainFrame::showEntryMenu(const QPoint& place) {
     QMenu menu(this);
     AddSiteItems(*this, menu);
-    addCommands(menu, m_commands, {Cmd::OpenSelectedEntries});
-    AddOpenWithMenu(menu, *this, m_list->selectedEntries());
-    addCommands(
-        menu, m_commands,
-        {Cmd::OpenInTextEditor, Cmd::OpenInViewer, line, Cmd::Extract, Cmd::AddFiles, line, Cmd::CutEntries,
-         Cmd::CopyEntries, Cmd::PasteFiles, line, Cmd::DeleteEntries, Cmd::RenameEntry, Cmd::ExpandMsExpand, line});
-    addSelfExtractor(menu, *this);
-    AddSendToMenu(menu, *this, m_list->selectedEntries());
-    addCommands(menu, m_commands, {line, Cmd::ShowProperties});
+    m_commands.fillMenu(menu, CommandMenu::ListEntry, specialItems(*this));
     if (!menu.defaultAction()) menu.setDefaultAction(m_commands.action(Cmd::OpenSelectedEntries));
     RunMenu(menu, place);
 }
@@ -169,66 +164,48 @@ void CMainFrame::showFolderMenu(const QPoint& place) {
     QMenu menu(this);
     AddSiteItems(*this, menu);
     const bool inTree = !m_document.listFocus();
-    if (!inTree)
-        addCommands(menu, m_commands, {Cmd::OpenSelectedEntries});
-    else if (!m_document.current().isSite())
-        addCommands(menu, m_commands, {Cmd::ToggleTreeBranch, Cmd::CopyInnerPath, line});
-    AddOpenWithMenu(menu, *this, MeantEntries(*this));
-    if (inTree) AddSearchItem(menu, *this);
-    menu.addSeparator();
-    addCommands(menu, m_commands,
-                {Cmd::Extract, Cmd::AddFiles, Cmd::NewFolder, line, Cmd::CutEntries, Cmd::CopyEntries, Cmd::PasteFiles,
-                 line, Cmd::DeleteEntries, Cmd::RenameEntry, line});
-    addSelfExtractor(menu, *this);
-    AddSendToMenu(menu, *this, MeantEntries(*this));
-    addCommands(menu, m_commands, {line, Cmd::ShowProperties});
+    CommandTable::SpecialItems special = specialItems(*this);
+    if (m_document.current().isSite()) special[Cmd::ToggleTreeBranch] = special[Cmd::CopyInnerPath] = noItem;
+    m_commands.fillMenu(menu, inTree ? CommandMenu::TreeFolder : CommandMenu::ListFolder, special);
     menu.setDefaultAction(m_commands.action(inTree ? Cmd::ToggleTreeBranch : Cmd::OpenSelectedEntries));
     RunMenu(menu, place);
 }
 
 // Beside the entries, and on the archive's own node in the tree.
-void CMainFrame::showAreaMenu(const QPoint& place) {
+void CMainFrame::showSpaceMenu(const QPoint& place) {
     QMenu menu(this);
     const TabData& tab = m_document.current();
     const bool inTree = !m_document.listFocus();
-    if (inTree && !tab.isSite()) {
-        addCommands(menu, m_commands, {Cmd::ToggleTreeBranch, line});
-        AddOpenWithMenu(menu, *this, MeantEntries(*this));
+    CommandTable::SpecialItems special = specialItems(*this);
+    if (tab.isSite()) {
+        special[Cmd::ToggleTreeBranch] = special[Cmd::OpenWithMenu] = special[Cmd::Extract] = noItem;
+    } else {  // everything, whichever folder the tree has chosen
+        special[Cmd::Extract] = [this](QMenu& own) {
+            addLike(own, *m_commands.action(Cmd::Extract), textOf(Str::ExtractAllMenu),
+                    [this] { extract({}, MakeDestPath(), ExtractWay::Dialog); });
+        };
     }
-    AddSearchItem(menu, *this);
-    menu.addSeparator();
-    if (!tab.isSite()) {  // everything, whichever folder the tree has chosen
-        addLike(menu, *m_commands.action(Cmd::Extract), textOf(Str::ExtractAllMenu),
-                [this] { extract({}, MakeDestPath(), ExtractWay::Dialog); });
-    }
-    addCommands(menu, m_commands,
-                {Cmd::AddFiles, Cmd::PasteFiles, line, Cmd::NewFolder, Cmd::NewFile, line, Cmd::TestArchive});
-    addSelfExtractor(menu, *this);
-    menu.addSeparator();
-    if (inTree && tab.currentFolder.empty() && !tab.isSite()) addCommands(menu, m_commands, {Cmd::RenameEntry});
-    if (inTree)
-        AddSendToMenu(menu, *this, MeantEntries(*this));
-    else
-        m_commands.addRenamed(menu, Cmd::SelectAll, textOf(Str::SelectAllMenu));
-    menu.addSeparator();
     if (inTree && tab.currentFolder.empty() && !tab.isSite()) {  // of all entries together
-        const QAction* properties = m_commands.action(Cmd::ShowProperties);
-        addLike(menu, *properties, properties->text(),
-                [this] { ShowItemProperties(m_document, this, {ArcEntryMap::None}); });
+        special[Cmd::ShowProperties] = [this](QMenu& own) {
+            const QAction& properties = *m_commands.action(Cmd::ShowProperties);
+            addLike(own, properties, properties.text(),
+                    [this] { ShowItemProperties(m_document, this, {ArcEntryMap::None}); });
+        };
     } else {
-        addCommands(menu, m_commands, {Cmd::ShowProperties});
+        special[Cmd::RenameEntry] = noItem;
     }
+    m_commands.fillMenu(menu, inTree ? CommandMenu::TreeSpace : CommandMenu::ListSpace, special);
     RunMenu(menu, place);
 }
 
 QMenu* CMainFrame::createPopupMenu() {
     auto* menu = new QMenu(this);
     m_commands.update();
-    addCommands(*menu, m_commands,
-                {Cmd::ToggleToolBarFromBars, Cmd::ToggleStatusBar, Cmd::ToggleAddressBarFromBars, Cmd::ToggleTabWindow,
-                 Cmd::ToggleFolderTree, line, Cmd::ResetBars, line, Cmd::LockBars});
-    m_commands.addRenamed(*menu, Cmd::CustomizeToolBar,
-                          WithAccessLetter(m_commands.action(Cmd::CustomizeToolBar)->text(), 'C'));
+    const auto customize = [this](QMenu& own) {
+        const QString text = m_commands.action(Cmd::CustomizeToolBar)->text();
+        m_commands.addRenamed(own, Cmd::CustomizeToolBar, WithAccessLetter(text, 'C'));
+    };
+    m_commands.fillMenu(*menu, CommandMenu::Bars, {{Cmd::CustomizeToolBar, customize}});
     return menu;
 }
 
@@ -241,9 +218,7 @@ void CMainFrame::showTabMenu(const QPoint& place) {
     // The rule looks at the tab that is shown.
     m_commands.action(Cmd::MoveTabToNewWindow)->setEnabled(m_tabs->count() > 1 && !tab->isSite());
     QMenu menu(this);
-    addCommands(menu, m_commands,
-                {Cmd::AddTab, line, Cmd::MoveTabToNewWindow, line, Cmd::CloseTab, Cmd::CloseOtherTabs, line,
-                 Cmd::CloseAllTabs});
+    m_commands.fillMenu(menu, CommandMenu::Tab);
     RunMenu(menu, m_tabs->mapToGlobal(place));
     m_menuTab.reset();
 }
@@ -261,6 +236,7 @@ void CMainFrame::showTabList() {
         item->setChecked(tab.get() == &m_document.current());
         if (item->isChecked()) menu.setDefaultAction(item);  // bold, for a picture takes the place of the check mark
     }
-    addCommands(menu, m_commands, {line, Cmd::ShowTabOptions, line, Cmd::HideTabWindow});
+    menu.addSeparator();
+    m_commands.fillMenu(menu, CommandMenu::TabList);
     RunMenu(menu, m_tabListButton->mapToGlobal(QPoint(0, m_tabListButton->height())));
 }

@@ -27,7 +27,7 @@ public:
         m_up = button("上へ(&U)", [this] { move(-1); });
         m_down = button("下へ(&D)", [this] { move(1); });
         auto* reset = button("リセット(&E)", [this] {
-            fill(CommandTable::firstToolBar());
+            fill(CommandTable::commandsIn(CommandMenu::Bar));
             apply();
         });
         auto* close = button("閉じる(&C)", [this] { accept(); });
@@ -96,7 +96,7 @@ private:
         m_others->clear();
         m_others->addItem(item(0));
         for (int command : shown) m_shown->addItem(item(command));
-        for (int command : CommandTable::toolBarCommands()) {
+        for (int command : CommandTable::commandsIn(CommandMenu::Buttons)) {
             if (std::ranges::count(shown, command) == 0 && m_commands.find(command)->isVisible())
                 m_others->addItem(item(command));
         }

@@ -100,9 +100,7 @@ void CMainFrame::bindTabCommands() {
     };
     m_commands.bind(Cmd::AddTab, [this] { OnAddTab(); });
     m_commands.bind(Cmd::CloseTab, [this, meant] { m_document.closeTab(meant()); });
-    m_commands.bind(
-        Cmd::CloseOtherTabs, [this, meant] { m_document.closeOtherTabs(&meant()); },
-        [this] { return isIdle() && m_document.tabs().size() > 1; });
+    m_commands.bind(Cmd::CloseOtherTabs, [this, meant] { m_document.closeOtherTabs(&meant()); });
     m_commands.bind(Cmd::MoveTabToNewWindow, [this, meant] { m_tabDrags->tearOff(meant(), QCursor::pos()); });
     m_commands.bind(Cmd::CloseAllTabs, [this] { m_document.closeOtherTabs(nullptr); });
     m_commands.bind(Cmd::ShowTabList, [this] { showTabList(); });
@@ -124,9 +122,7 @@ void CMainFrame::bindDesktopCommands() {
         const std::string folder = BrowseForFolder(this, Tr(Str::ChooseFolderToExploreTitle), start);
         if (!folder.empty()) OpenFolderWindow(folder);
     });
-    m_commands.bind(
-        Cmd::ShowArchiveInFileManager, [this] { showInFileManager(m_document); },
-        [this] { return !m_document.current().isSite(); });
+    m_commands.bind(Cmd::ShowArchiveInFileManager, [this] { showInFileManager(m_document); });
     m_commands.bind(Cmd::ShowHelp, [] { ShowOnlineHelp("index.htm"); });
     m_commands.bind(Cmd::RemoveNotificationIcon, [this] { m_notification->hide(); });
 }

@@ -131,7 +131,6 @@ QWidget* CMainFrame::makeTreePane() {
 }
 
 void CMainFrame::arrange() {
-    setAcceptDrops(true);
     setStatusBar(m_status);
 
     m_tabListButton->setDefaultAction(m_commands.action(Cmd::ShowTabList));

@@ -54,9 +54,6 @@ public:
 protected:
     bool event(QEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
-    void dragEnterEvent(QDragEnterEvent* event) override;
-    void dragMoveEvent(QDragMoveEvent* event) override;
-    void dropEvent(QDropEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
     QMenu* createPopupMenu() override;  // of the bars
 
@@ -142,7 +139,7 @@ private:
     void connectPaneMenus();
     void showEntryMenu(const QPoint& place);
     void showFolderMenu(const QPoint& place);
-    void showAreaMenu(const QPoint& place);
+    void showSpaceMenu(const QPoint& place);
     void showPaneMenu(QWidget* pane, const QPoint& place);
     void showTabMenu(const QPoint& place);
     void showTabList();

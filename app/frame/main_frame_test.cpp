@@ -66,6 +66,16 @@ TEST_F(MainFrame, CommandsThatNeedAWebSiteAreHiddenWithoutOne) {
     EXPECT_FALSE(window.commands().action(Cmd::OpenHomePage)->isVisible());
 }
 
+TEST_F(MainFrame, EveryCommandHasItsHandler) {
+    CMainFrame window(application);
+    for (const CommandRow& row : commandRows) {
+        const Cmd command{row.number};
+        if (!window.commands().action(command)->isVisible()) continue;  // those that need a web site
+        EXPECT_EQ(window.commands().isBound(command), std::string_view(row.rule) != "never")
+            << row.number << " " << row.menuText << ": does the window's constructor call its Bind function?";
+    }
+}
+
 TEST_F(MainFrame, LeavingATabOffersItsEditedEntries) {
     CMainFrame window(application);
     CKAVORODoc& document = window.document();
@@ -181,7 +191,7 @@ TEST_F(MainFrame, BarsComeBackAsTheyWereLeft) {
     const std::vector<int> buttons = {static_cast<int>(Cmd::Extract), 0, static_cast<int>(Cmd::ShowOptions)};
     {
         CMainFrame window(application);
-        EXPECT_EQ(window.findChild<CMainToolBar*>()->buttons(), CommandTable::firstToolBar());
+        EXPECT_EQ(window.findChild<CMainToolBar*>()->buttons(), CommandTable::commandsIn(CommandMenu::Bar));
         window.findChild<CMainToolBar*>()->setButtons(buttons);
         window.commands().action(Cmd::ToggleAddressBar)->trigger();
         window.commands().action(Cmd::LockBars)->trigger();

@@ -7,9 +7,7 @@
 
 NotificationIcon::NotificationIcon(CommandTable& commands, QObject* parent)
     : QSystemTrayIcon(QApplication::windowIcon(), parent), m_commands(commands) {
-    for (Cmd command : {Cmd::OpenHomePage, Cmd::CheckForUpdate, Cmd::ShowOptions, Cmd::RemoveNotificationIcon}) {
-        m_menu.addAction(commands.action(command));
-    }
+    commands.fillMenu(m_menu, CommandMenu::Notification);
     m_menu.setDefaultAction(commands.action(Cmd::CheckForUpdate));
     setContextMenu(&m_menu);
     // A click on the icon while its message shows is reported as a click on both. The timer makes one run of them.

@@ -69,7 +69,7 @@ std::vector<uint32_t> MeantEntries(CMainFrame& window) {
 
 void AddOpenWithMenu(QMenu& menu, CMainFrame& window, const std::vector<uint32_t>& entries) {
     const TabData& tab = window.document().current();
-    QMenu* list = menu.addMenu("プログラムから開く(&H)");
+    QMenu* list = menu.addMenu(window.commands().action(Cmd::OpenWithMenu)->text());
     for (const AssociatedProgram& program : programsFor(kindsOf(tab, entries))) {
         const auto open = [&window, entries, program, isSame = sameListing(window)] {
             if (!isSame()) return;
@@ -104,19 +104,17 @@ void ShowArchiveFileMenu(CMainFrame& window, const QPoint& onScreen) {
     CommandTable& commands = window.commands();
     commands.update();
     QMenu menu(&window);
-    menu.addAction(commands.action(Cmd::ToggleFolderTree));
-    if (!hasSomethingToHand(window.document().current(), {})) {
-        RunMenu(menu, onScreen);
-        return;
+    if (hasSomethingToHand(window.document().current(), {})) {
+        const auto properties = [&](QMenu& own) {
+            own.addAction("ファイルのプロパティ(&R)", &window, [archive] { ShowFileProperties(archive); });
+        };
+        commands.fillMenu(menu, CommandMenu::TreeTitle,
+                          {{Cmd::OpenWithMenu, [&](QMenu& own) { AddOpenWithMenu(own, window, {}); }},
+                           {Cmd::FindInArchives, [&](QMenu& own) { AddSearchItem(own, window); }},
+                           {Cmd::SendToMenu, [&](QMenu& own) { AddSendToMenu(own, window, {}); }},
+                           {Cmd::ShowProperties, properties}});
+    } else {
+        menu.addAction(commands.action(Cmd::ToggleFolderTree));
     }
-    menu.addAction(commands.action(Cmd::ToggleTreeBranch));
-    menu.addSeparator();
-    AddOpenWithMenu(menu, window, {});
-    menu.addAction(commands.action(Cmd::ShowArchiveInFileManager));
-    AddSearchItem(menu, window);
-    menu.addSeparator();
-    AddSendToMenu(menu, window, {});
-    menu.addSeparator();
-    menu.addAction("ファイルのプロパティ(&R)", &window, [archive] { ShowFileProperties(archive); });
     RunMenu(menu, onScreen);
 }

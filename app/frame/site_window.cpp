@@ -207,9 +207,8 @@ void CompareSiteSelection(CMainFrame& window) {
 
 void AddSiteItems(CMainFrame& window, QMenu& menu) {
     if (!shownSite(window)) return;
-    for (const Cmd command :
-         {Cmd::OpenFtpSiteInBrowser, Cmd::CopyWebAddress, Cmd::CopyFtpPath, Cmd::CompareWithLocalFiles}) {
-        if (QAction* action = window.commands().action(command); action->isEnabled()) menu.addAction(action);
+    for (const int command : CommandTable::commandsIn(CommandMenu::Site)) {
+        if (QAction* action = window.commands().find(command); action->isEnabled()) menu.addAction(action);
     }
     menu.addSeparator();
     if (QAction* browse = window.commands().action(Cmd::OpenFtpSiteInBrowser);

@@ -66,8 +66,5 @@ bool IsSmallDarkTheme() {
 }
 
 void TakeOwnPictures(const CommandTable& commands) {
-    for (size_t i = 0; i < commandRowCount; ++i) {
-        if (QAction* action = commands.find(commandRows[i].first))
-            action->setIcon(QIcon::fromTheme(commandRows[i].icon));
-    }
+    for (const CommandRow& row : commandRows) commands.find(row.number)->setIcon(QIcon::fromTheme(row.icon));
 }

@@ -32,7 +32,7 @@ CMainToolBar::CMainToolBar(CommandTable& commands, QWidget* parent)
     setObjectName("ToolReBar");
     setWindowTitle("ツールバー");
     setToolButtonStyle(Qt::ToolButtonTextUnderIcon);
-    if (m_buttons.empty()) m_buttons = CommandTable::firstToolBar();
+    if (m_buttons.empty()) m_buttons = CommandTable::commandsIn(CommandMenu::Bar);
     takePictures();
     fill();
 }

@@ -67,12 +67,9 @@ void bindFileTools(CMainFrame& window) {
         if (running) DecodeClipboardText(&window);
     });
     commands.bind(Cmd::ShowCommandLine, [&] { OnCommandLineDialog(window); });
-    commands.bind(
-        Cmd::CheckForVirus,
-        [&] {
-            if (CheckForVirus(document, &window)) window.showOutcome("ウイルススキャンプログラムを起動しました。");
-        },
-        [&] { return !document.operation() && hasFile(document.current()) && document.current().entries->size() > 0; });
+    commands.bind(Cmd::CheckForVirus, [&] {
+        if (CheckForVirus(document, &window)) window.showOutcome("ウイルススキャンプログラムを起動しました。");
+    });
     commands.bind(Cmd::RunSetup, [&] {
         RunningOperation running(document, OperationKind::ToWorkFolder);
         if (running) ExtractAndRunSetup(&window, *running.tab, SetupWait::No, running);

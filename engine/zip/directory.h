@@ -68,7 +68,7 @@ public:
 
 private:
     struct EndRecord;
-    bool endsWithRecord() const;
+    bool isArchiveEnd(uint64_t place) const;  // whether an end record with its comment goes up to there
     bool findEnd(const Cancelled& cancelled);
     bool readEnd(uint64_t at, std::string_view record);
     bool findWithoutEnd(const Cancelled& cancelled);

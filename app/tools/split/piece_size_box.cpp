@@ -6,12 +6,10 @@
 #include <algorithm>
 #include <climits>
 #include <filesystem>
-#include <span>
 
 #include "app/core/volumes.h"
 #include "app/tools/split/control_numbers.h"
 #include "app/tools/split/split_plan.h"
-#include "commands_table.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/text/sizes.h"
@@ -32,14 +30,6 @@ public:
 private:
     const uint64_t& m_unit;
 };
-
-// These commands have their size for a number, so other menus use the same numbers.
-QString mediumText(Cmd medium) {
-    const auto isIt = [&](const CommandRow& row) {
-        return row.first == static_cast<int>(medium) && std::string_view(row.name).starts_with("SplitSize");
-    };
-    return QString(std::ranges::find_if(std::span(commandRows, commandRowCount), isIt)->menuText).trimmed();
-}
 
 QPushButton* plainButton(int number, const QString& text) {
     auto* button = Numbered(new QPushButton(text), number);
@@ -104,21 +94,22 @@ void PieceSizeBox::OnUnitButton() {
 }
 
 QPushButton* PieceSizeBox::makeMediaButton() {
-    using enum Cmd;
-    const std::vector<std::pair<Cmd, uint64_t>> groups[] = {
-        {{SplitSize720K, KB}, {SplitSize1M25, KB}, {SplitSize1M44, KB}},
-        {{SplitSize128M, MB}, {SplitSize230M, MB}, {SplitSize540M, MB}, {SplitSize640M, MB}, {SplitSize1G3, MB}},
-        {{SplitSize650M, MB}, {SplitSize700M, MB}, {SplitSize4G, GB}},
-        {{SplitSize100M, MB}, {SplitSize200M, MB}},
+    struct Medium {
+        uint64_t count, unit;
+        const char* text;
+    };
+    const std::vector<Medium> groups[] = {
+        {{713, KB, "720KB [FD]"}, {1221, KB, "1.25MB"}, {1423, KB, "1.44MB"}},
+        {{128, MB, "128MB [MO]"}, {230, MB, "230MB"}, {540, MB, "540MB"}, {640, MB, "640MB"}, {1300, MB, "1.3GB"}},
+        {{650, MB, "650MB [CD]"}, {700, MB, "700MB"}, {4, GB, "4GB [DVD]"}},
+        {{100, MB, "100MB [ZIP]"}, {200, MB, "200MB"}},
     };
     QPushButton* button = plainButton(SplitControl::MediaSizes, "メディアサイズ(&M)");
     auto* menu = new QMenu(button);
     for (const auto& group : groups) {
         if (!menu->isEmpty()) menu->addSeparator();
-        for (const auto& medium : group) {
-            menu->addAction(mediumText(medium.first), this,
-                            [=, this] { setSize(static_cast<uint64_t>(medium.first), medium.second); });
-        }
+        for (const Medium& medium : group)
+            menu->addAction(medium.text, this, [=, this] { setSize(medium.count, medium.unit); });
     }
     button->setMenu(menu);
     return button;

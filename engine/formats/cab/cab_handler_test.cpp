@@ -246,6 +246,11 @@ TEST_F(Cab, CabinetsOfOtherMakers) {
     EXPECT_EQ(run('U'), ArcSomeFailed) << "one name is too long to be written";
     EXPECT_NE(read(archive).find("表.txt"), std::string::npos);
 
+    writeForeign(0, {"abcdefgh"}, {fileOf(".\\a.txt", 0), fileOf(".\\d\\b.txt", 4)});
+    EXPECT_EQ(list(), "a.txt d/b.txt");
+    EXPECT_EQ(run('d', {{"a.txt"}}), ArcDone) << failures();
+    EXPECT_EQ(list(), "d/b.txt");
+
     ByteWriter block;  // no translation of programs, kind 3, 4 bytes; three last distances; the bytes
     block.u16(0x3000).u16(0x0040).u32(1).u32(1).u32(1).text("LZX!");
     writeForeign(CabTypeOf(CabMethod::Lzx, 15), {block.bytes}, {fileOf("lzx", 0)});

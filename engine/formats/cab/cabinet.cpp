@@ -12,6 +12,7 @@
 #include "common/archives/cabinet_header.h"
 #include "common/text/coding.h"
 #include "engine/codecs/file_part.h"
+#include "engine/frontend/tidy_path.h"
 
 namespace fs = std::filesystem;
 
@@ -30,7 +31,8 @@ std::string pathOf(const CabFile& file, const NameCoding& names) {
     const bool isUtf8 = file.attributes & CabFile::Utf8Name && IsValidUtf8(file.stored);
     std::string path = isUtf8 ? file.stored : names.text(file.stored);
     std::replace(path.begin(), path.end(), '\\', '/');
-    return path;
+    const std::string tidy = IsTidyPath(path) ? std::string() : TidyPath(path);
+    return tidy.empty() ? path : tidy;
 }
 
 }  // namespace
