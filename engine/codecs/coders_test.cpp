@@ -7,10 +7,12 @@
 #include <fstream>
 #include <sstream>
 
+#include "common/archives/bytes.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "engine/codecs/bzip2_block.h"
 #include "engine/codecs/coder_parts.h"
+#include "engine/codecs/inflate.h"
 #include "engine/codecs/text_source.h"
 
 namespace fs = std::filesystem;
@@ -129,6 +131,18 @@ TEST(Coders, ReadWholeGzipHeadersAndRefuseWrongSums) {
         packed[40] ^= 1;
         EXPECT_EQ(unpack(StreamCoding::Gzip, packed, piece)[0], '!') << piece;
     }
+}
+
+TEST(Coders, ReadXzWithALargeDictionary) {
+    constexpr size_t headerAt = 12;  // of the first block; its length in words, without its sum, comes first
+    constexpr char gigabyteAndAHalf = 37;
+    std::string packed = byTool("xz -c", "text");
+    const size_t length = 4 * static_cast<size_t>(packed[headerAt]);
+    packed[packed.find("\x21\1", headerAt) + 2] = gigabyteAndAHalf;
+    ByteWriter sum;
+    sum.u32(Crc32(0, std::string_view(packed).substr(headerAt, length)));
+    packed.replace(headerAt + length, sum.bytes.size(), sum.bytes);
+    for (const unsigned threads : {1, 4}) EXPECT_EQ(unpack(StreamCoding::Xz, packed, 5000, 70'000, threads), "text");
 }
 
 TEST(Coders, GiveWhatIsSoundBeforeDamage) {

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr uint64_t mostMemory = 1 << 30;
+constexpr uint64_t memoryForThreads = 1 << 30;
 constexpr unsigned mostThreads = 1000;  // of the library
 
 class LzmaDecoder : public DecoderBase {
@@ -53,7 +53,10 @@ private:
         lzma_mt options{};
         options.flags = LZMA_TELL_UNSUPPORTED_CHECK;
         options.threads = m_threads;
-        options.memlimit_threading = options.memlimit_stop = mostMemory;
+        // Dictionaries have up to 4 GiB, of which only what is written takes memory.
+        const uint64_t mostMemory = std::max(memoryForThreads, 2 * EncoderMemory());
+        options.memlimit_threading = memoryForThreads;
+        options.memlimit_stop = mostMemory;
         const lzma_ret answer = !m_xz           ? lzma_alone_decoder(&m_stream, mostMemory)
                                 : m_threads > 1 ? lzma_stream_decoder_mt(&m_stream, &options)
                                                 : lzma_stream_decoder(&m_stream, mostMemory, options.flags);
