@@ -217,7 +217,7 @@ void TabDrags::handOver(const std::weak_ptr<TabData>& leaving, const std::string
                         const std::optional<Instance>& window) {
     CKAVORODoc& document = m_window.document();
     if (TabData* const tab = document.findTab(leaving); tab && window) {
-        const LeftCopies copies = LeaveCopies(*tab);
+        const MovedCopies copies = LeaveCopies(*tab);
         const std::optional<QCborMap> answer = HandOver(*window, tab->path, inside, HandOverMode::Here, copies.folder);
         const QString taken = answer ? (*answer)[QLatin1String("answer")].toString() : QString();
         if (taken == "opened" || taken == "waiting")

@@ -49,7 +49,7 @@ void pass(QDataStream& stream, OpenedItem& item) {
 
 }  // namespace
 
-LeftCopies LeaveCopies(TabData& tab) {
+MovedCopies LeaveCopies(TabData& tab) {
     if (tab.workFolder.empty()) return {};
     QByteArray bytes;
     QDataStream stream(&bytes, QIODevice::WriteOnly);

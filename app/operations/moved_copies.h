@@ -11,10 +11,10 @@ struct TabData;
 
 // The tab lets go of its copies. Gives their folder for whoever goes on with them; empty: there are none. Until he has
 // them the result has to live, or they would count as forgotten.
-struct LeftCopies {
+struct MovedCopies {
     std::string folder;
     Descriptor held;
 };
-LeftCopies LeaveCopies(TabData& tab);
+MovedCopies LeaveCopies(TabData& tab);
 // The tab shows that archive now. Where its copies cannot be had, work in them is rescued at the next start.
 void TakeOverCopies(TabData& tab, const std::string& folder);

@@ -181,10 +181,12 @@ int Program::runWindow(const StartWishes& wishes) {
         return window.answerInstance(request);
     });
     m_startLock.reset();
-    // The end of the desktop's session: questions only when it allows them, and a refusal holds it.
+    // The end of the desktop's session: questions only when it allows them, and a refusal holds it. The next one begins
+    // without this program: the command with which Qt would have it started names no archives.
     connect(
         qApp, &QGuiApplication::commitDataRequest, &window,
         [&window](QSessionManager& session) {
+            session.setRestartHint(QSessionManager::RestartNever);
             if (!session.allowsInteraction()) return;
             if (!window.close()) session.cancel();
             session.release();
