@@ -1,4 +1,5 @@
 #include <QApplication>
+#include <csignal>
 #include <iostream>
 #include <memory>
 
@@ -11,6 +12,7 @@
 // Qt gets no arguments: it would take some for itself and damage names that are no UTF-8.
 int main(int count, char** arguments) {
     OpenStandardStreams();
+    std::signal(SIGXFSZ, SIG_IGN);  // a file that may not grow any more is told like a full disk
     const std::vector<std::string> given(arguments + 1, arguments + count);
     const TerminalGuard output(std::cout), errors(std::cerr);
     const auto isSet = [](const char* name) { return !qEnvironmentVariableIsEmpty(name); };

@@ -124,6 +124,12 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
     EXPECT_TRUE(fs::exists(folder / "here/sample/top.txt"));
     EXPECT_TRUE(fs::exists(folder / "flat/top.txt"));
     EXPECT_TRUE(fs::exists(folder / "new/top.txt"));
+
+    const std::string overLimit = "ulimit -f 0; '" + (GetProgramFolder() / "kavoro").string() + "' -a large.zip in";
+    std::error_code trouble;
+    const ConsoleResult limited = RunConsoleTool({"sh", "-c", overLimit}, {.folder = folder}, trouble);
+    EXPECT_EQ(limited.exitCode, 1) << "no signal ends it";
+    EXPECT_FALSE(fs::exists(folder / "large.zip"));
 }
 
 TEST_F(ProgramStart, ScriptsMeetNoWindowWhereThereIsADisplay) {
