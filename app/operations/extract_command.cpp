@@ -16,6 +16,7 @@
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -75,6 +76,20 @@ std::string folderToShow(const ArcFile& archive, const ArcEntryMap* entries, con
     }
     std::error_code ignored;
     return std::filesystem::is_directory(std::filesystem::symlink_status(own, ignored)) ? own : folder;
+}
+
+// The volumes of a set stay together: when one cannot go, those that have gone come back.
+FileJobResult moveSet(QWidget* owner, const std::vector<std::string>& files, const std::string& folder) {
+    FileJobResult moved = CopyFileWithProgress(owner, files, folder + "/", FileJob::Move);
+    std::vector<std::string> gone;
+    for (const std::string& file : files) {
+        if (!IsThere(file)) gone.push_back(std::filesystem::path(folder) / LastPart(file));
+    }
+    if (gone.empty() || gone.size() == files.size()) return moved;
+    const FileJobResult back =
+        CopyFileWithProgress(owner, gone, FolderOf(files.front()) + "/", FileJob::Move, {.noQuestions = true});
+    moved.failures.insert(moved.failures.end(), back.failures.begin(), back.failures.end());
+    return moved;
 }
 
 }  // namespace
@@ -141,9 +156,8 @@ void FinishExtraction(QWidget* owner, const ArcFile& archive, const ExtractPlan&
     if (outcome.whole && !plan.archiveGoesTo.empty() && !isDrive) {
         const bool isTrash = plan.archiveGoesTo == ToTrash;
         const std::vector<std::string> files = FilesOfSet(archive);
-        const FileJobResult moved = isTrash
-                                        ? CopyFileWithProgress(owner, files, {}, FileJob::Trash)
-                                        : CopyFileWithProgress(owner, files, plan.archiveGoesTo + "/", FileJob::Move);
+        const FileJobResult moved = isTrash ? CopyFileWithProgress(owner, files, {}, FileJob::Trash)
+                                            : moveSet(owner, files, plan.archiveGoesTo);
         for (const auto& [path, reason] : moved.failures) ShowSystemErrorBox(reason, ToQString(path), owner);
     }
     if (plan.opensFolder && HasDisplay()) OpenFolderWindow(outcome.shown, outcome.shown != plan.folder);

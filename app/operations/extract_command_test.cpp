@@ -196,6 +196,18 @@ TEST_F(Extract, TheArchiveGoesAwayOnlyWhenAllOfItIsThere) {
     EXPECT_TRUE(fs::exists(folder / "done/data.zip"));
 }
 
+TEST_F(Extract, ASetOfWhichOneVolumeCannotGoStaysTogether) {
+    const std::vector<std::string> volumes = {"set.7z.001", "set.7z.002", "set.7z.003"};
+    for (const std::string& volume : volumes) write(folder / volume, volume);
+    fs::create_directories(folder / "done/set.7z.002/in the way");
+    ExtractPlan plan;
+    plan.archiveGoesTo = folder / "done";
+    ScriptedUser user({ScriptedUser::Answer{Button::Ok}});
+    FinishExtraction(nullptr, {.path = folder / volumes[0], .type = ArchiveTypeCode::SevenZip}, plan,
+                     {.done = true, .whole = true});
+    for (const std::string& volume : volumes) EXPECT_TRUE(fs::exists(folder / volume)) << volume;
+}
+
 TEST_F(Extract, WhenTheShownFolderIsGoneTheOneAboveItIsShown) {
     document.current().currentFolder = "a/b/deep/more";
     fs::remove_all(folder / "in/a/b/deep");
