@@ -72,6 +72,9 @@ TEST(Decoder, FindsWholeFilesUnderSafeNames) {
         {attachment("\"=?ISO-2022-JP?B?GyRCRnxLXBsoQg==?=\"", "YWJj"), "日本=abc|"},
         {attachment("\"=?iso-2022-jp?B?Li4vYVxi?=\"", "YWJj"), "b=abc|"},  // "../a\b"
         {attachment("\"=?UTF-8?B?5pel?=\n =?UTF-8?Q?=E6=9C=AC_1.txt?=\"", "YWJj"), "日本 1.txt=abc|"},
+        {attachment("\"=?iso-8859-1?q?R=E9sum=E9=2Epdf?=\"", "YWJj"), "Résumé.pdf=abc|"},
+        {attachment("\"=?windows-1251?b?0e/o8e7qMi50eHQ=?=\"", "YWJj"), "Список2.txt=abc|"},
+        {"--x\nContent-Disposition: attachment; filename*=gb2312''%CE%C4%BC%FE.txt\n" + coded, "文件.txt=abc|"},
         {"--x\nContent-Disposition: attachment; filename=\"_.txt\"; filename*=utf-8'ja'%E6%97%A5%27.txt\n" + coded,
          "日'.txt=abc|"},
         {"--x\nContent-Disposition: attachment;\n filename*0*=UTF-8''%E6%97%A5; filename*1=\"it's.txt\"\n" + coded,

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdint>
+#include <utility>
 
 #include "app/tools/decode/base64.h"
 #include "common/text/coding.h"
@@ -31,6 +32,35 @@ std::string decodeQuoted(std::string_view text) {
     return decodeEscapes(withBlanks, '=');
 }
 
+// 0 when it is not known. ISO-8859-1 means the page of Windows that contains it, as in browsers. The others of its
+// family, and those of Windows, are numbered: "iso-8859-2" is 28592, and "windows-1251" is 1251.
+int codePageOf(std::string_view charset) {
+    constexpr std::pair<std::string_view, int> pages[] = {
+        {"iso-8859-1", 1252}, {"shift_jis", 932}, {"windows-31j", 932}, {"euc-jp", 51932},       {"gb2312", 936},
+        {"gbk", 936},         {"big5", 950},      {"euc-kr", 949},      {"ks_c_5601-1987", 949}, {"koi8-r", 20866}};
+    constexpr std::pair<std::string_view, int> families[] = {{"iso-8859-", 28590}, {"windows-", 0}};
+    charset = charset.substr(0, charset.find('*'));  // a language may follow: "iso-8859-1*fr"
+    for (const auto& [name, page] : pages) {
+        if (charset.size() == name.size() && StartsWithWord(charset, name)) return page;
+    }
+    for (const auto& [name, base] : families) {
+        int number = 0;
+        const char* const end = charset.data() + charset.size();
+        if (StartsWithWord(charset, name) && std::from_chars(charset.data() + name.size(), end, number).ptr == end)
+            return base + number;
+    }
+    return 0;
+}
+
+// Bytes in a charset that is not known here, or that are none of its text, stay as they are.
+std::string toUtf8(std::string bytes, std::string_view charset) {
+    if (StartsWithWord(charset, "iso-2022-jp")) return DecodeText(bytes, TextCoding::Jis);
+    const int page = codePageOf(charset);
+    bool lossy = false;
+    std::string text = page ? DecodeText(bytes, page, &lossy) : std::string();
+    return page && !lossy ? text : bytes;
+}
+
 // "name*=utf-8'ja'%E6%97%A5.txt", which a long name has in pieces: "name*0*=utf-8'ja'%E6%97%A5; name*1=.txt".
 std::string extendedName(std::string_view header) {
     const std::string_view whole = HeaderParameter(header, "name*=");
@@ -43,7 +73,7 @@ std::string extendedName(std::string_view header) {
     }
     if (whole.empty() && header.find("name*0*=") == header.npos) return name;
     const size_t languageAt = name.find('\''), languageEnd = name.find('\'', languageAt + 1);
-    return languageEnd == name.npos ? name : name.substr(languageEnd + 1);
+    return languageEnd == name.npos ? name : toUtf8(name.substr(languageEnd + 1), name.substr(0, languageAt));
 }
 
 }  // namespace
@@ -73,8 +103,8 @@ std::string DecodeHeaderWords(std::string_view text) {
         const bool isQuoted = StartsWithWord(text.substr(charsetEnd), "?q?");
         if (!isQuoted && !StartsWithWord(text.substr(charsetEnd), "?b?")) break;
         const size_t start = charsetEnd + 3, end = text.find("?=", start);
-        const std::string bytes = (isQuoted ? decodeQuoted : Base64Decode)(text.substr(start, end - start));
-        decoded += StartsWithWord(text, "=?iso-2022-jp") ? DecodeText(bytes, TextCoding::Jis) : bytes;
+        decoded += toUtf8((isQuoted ? decodeQuoted : Base64Decode)(text.substr(start, end - start)),
+                          text.substr(2, charsetEnd - 2));
         text = end == text.npos ? std::string_view() : text.substr(end + 2);
         if (const size_t next = text.find_first_not_of(" \t"); next != text.npos && text.substr(next).starts_with("=?"))
             text.remove_prefix(next);
