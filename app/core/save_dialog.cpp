@@ -19,7 +19,7 @@ class SaveDialog : public QFileDialog {
 public:
     SaveDialog(FileRequest& request, const QString& folder)
         : QFileDialog(request.owner, request.title, folder), m_request(request) {
-        setOption(DontUseNativeDialog);
+        setOption(DontUseNativeDialog);  // which has no field that can be found
         m_name = findChild<QLineEdit*>("fileNameEdit");
         setAcceptMode(AcceptSave);
         setFileMode(AnyFile);

@@ -35,8 +35,9 @@ bool mayArrive(const Transfer& transfer, const std::string& folder) {
 }  // namespace
 
 ArchiveTransfers::ArchiveTransfers(CMainFrame& window, const CMyTabCtrl& tabs)
-    : QObject(&window), m_window(window), m_tabs(tabs) {
+    : DropSteps(&window), m_window(window), m_tabs(tabs) {
     bindCommands();
+    window.setAcceptDrops(true);
     window.installEventFilter(this);
     window.list().takeDrops(*this);
     window.tree().takeDrops(*this);
@@ -149,8 +150,17 @@ void ArchiveTransfers::afterDrop(const Transfer& transfer, const std::function<v
 }
 
 bool ArchiveTransfers::eventFilter(QObject* watched, QEvent* event) {
-    m_drag.follow(*event);
-    return QObject::eventFilter(watched, event);
+    return takeDragEvent(*event) || QObject::eventFilter(watched, event);
+}
+
+void ArchiveTransfers::follow(QDropEvent& event) {
+    const Qt::DropAction action = actionFor(event, shownFolder());
+    event.setDropAction(action);
+    event.setAccepted(action != Qt::IgnoreAction);
+}
+
+void ArchiveTransfers::drop(QDropEvent& event) {
+    take(event, shownFolder());
 }
 
 // Within an archive entries are moved, elsewhere copied; Ctrl copies and Shift moves.

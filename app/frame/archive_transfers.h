@@ -14,7 +14,7 @@ class CMyTabCtrl;
 
 // What reaches or leaves the archives of a window by clipboard or mouse: cut, copy and paste, drags of entries, drops
 // on list, tree, tabs and the rest of the window.
-class ArchiveTransfers : public QObject, public DropTaker {
+class ArchiveTransfers : public DropSteps, public DropTaker {
     Q_OBJECT
 
 public:
@@ -33,9 +33,14 @@ public:
     const std::vector<std::string>& droppedArchives() const { return m_droppedArchives; }
 
 protected:
-    bool eventFilter(QObject* watched, QEvent* event) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;  // of the window
 
 private:
+    // Bars and the room between them take what the list takes.
+    void follow(QDropEvent& event) override;
+    void leave() override {}
+    void drop(QDropEvent& event) override;
+
     void bindCommands();
     uint32_t shownFolder() const;
     std::vector<uint32_t> treeSelection() const;  // none: the whole archive
@@ -53,7 +58,6 @@ private:
     CMainFrame& m_window;
     const CMyTabCtrl& m_tabs;
     std::optional<QStringList> m_clipboardFormats;
-    DragAbove m_drag;            // over the window's bars
     bool m_isRightDrag = false;  // the button is up again when the drop comes
     Transfer m_dropped;          // while its menu is open
     std::vector<std::string> m_droppedArchives;

@@ -27,6 +27,7 @@
 #include "app/views/entry_names.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "common/look/at_work.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 #include "common/testing/window_tests.h"
@@ -170,6 +171,21 @@ TEST_F(Transfers, EntriesMoveInsideTheirArchiveButNotIntoThemselves) {
 
 TEST_F(Transfers, TheWholeArchiveIsNotDroppedIntoItself) {
     EXPECT_EQ(drop(*listView().viewport(), placeInList("docs"), *carried({})), Qt::IgnoreAction);
+}
+
+// Every entry that is dragged to another window passes the bars, which cannot take it. Qt tells a widget of the end
+// only when it has let the drag in.
+TEST_F(Transfers, ADragOfEntriesIsOverWhenItHasLeftTheWindow) {
+    const auto docs = carried({"docs"});
+    const std::initializer_list<QWidget*> places = {&window, listView().viewport(), window.findChild<CMyTabCtrl*>()};
+    for (QWidget* const place : places) {
+        QDragEnterEvent enter({1, 1}, Qt::CopyAction, docs.get(), Qt::LeftButton, {});
+        QCoreApplication::sendEvent(place, &enter);
+        EXPECT_TRUE(AtWork::isAnybody());
+        QDragLeaveEvent leave;
+        if (enter.isAccepted()) QCoreApplication::sendEvent(place, &leave);
+        EXPECT_FALSE(AtWork::isAnybody()) << place->metaObject()->className();
+    }
 }
 
 TEST_F(Transfers, CtrlAtADropProposesEncryptionForANewArchive) {

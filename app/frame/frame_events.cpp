@@ -7,7 +7,6 @@
 
 #include "app/archiver/may_change.h"
 #include "app/document/work_archives.h"
-#include "app/frame/archive_transfers.h"
 #include "app/frame/bring_to_front.h"
 #include "app/frame/context_menus.h"
 #include "app/frame/lost_archives.h"
@@ -114,23 +113,6 @@ void CMainFrame::closeEvent(QCloseEvent* event) {
     m_document.noteClosed();
     RemoveSecretCopies(this);
     event->accept();
-}
-
-// Bars and the room between them take what the list takes.
-void CMainFrame::dragEnterEvent(QDragEnterEvent* event) {
-    dragMoveEvent(event);
-}
-
-void CMainFrame::dragMoveEvent(QDragMoveEvent* event) {
-    const Qt::DropAction action = m_transfers->actionFor(*event, m_document.current().shownFolder());
-    event->setDropAction(action);
-    event->setAccepted(action != Qt::IgnoreAction);
-}
-
-void CMainFrame::dropEvent(QDropEvent* event) {
-    event->setDropAction(m_transfers->actionFor(*event, m_document.current().shownFolder()));
-    event->setAccepted(event->dropAction() != Qt::IgnoreAction);
-    if (event->isAccepted()) m_transfers->take(*event, m_document.current().shownFolder());
 }
 
 // Requests of other running programs. An archive is opened after the answer, because the other side waits for it.

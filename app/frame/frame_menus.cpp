@@ -73,6 +73,7 @@ void makePasswordMenu(CMainFrame& window) {
             QAction* item = menu->addAction(MenuTextOf(archive));
             item->setIcon(ArchiveIcon(std::filesystem::path(archive).filename().native()));
             item->setEnabled(!window.document().operation());
+            // Queued, since the item is deleted when the menu is shown again while the archive opens.
             QObject::connect(
                 item, &QAction::triggered, &window, [&, archive] { window.openArchives({archive}); },
                 Qt::QueuedConnection);
@@ -151,6 +152,7 @@ void fillDestinations(CMainFrame& window, QMenu& menu) {
         const std::string shown = ownFolder ? MakeArchiveFolderPath(tab.path, folder) : folder;
         QAction* item = menu.addAction(MenuTextOf(shown));
         item->setEnabled(commands.action(Cmd::Extract)->isEnabled());
+        // Queued, since the item is deleted when the menu is shown again during the extraction.
         QObject::connect(
             item, &QAction::triggered, &window,
             [&, folder] { ExtractTo(window, folder, MeantSelection(window), ExtractWay::AtOnce); },

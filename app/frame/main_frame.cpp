@@ -158,7 +158,6 @@ CMainFrame::~CMainFrame() {
 }
 
 void CMainFrame::arrange() {
-    setAcceptDrops(true);
     setStatusBar(m_status);
 
     m_tabListButton->setDefaultAction(m_commands.action(Cmd::ShowTabList));

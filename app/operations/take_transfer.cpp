@@ -19,6 +19,7 @@
 #include "app/operations/save_as.h"
 #include "app/operations/store_files.h"
 #include "app/views/entry_names.h"
+#include "common/archives/ftp.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
@@ -178,6 +179,7 @@ private:
         ArcCommand command = GetArc().MakeCommand(OperationKind::Extract, m_source, choices);
         command.baseFolder = FolderOf(m_names.front().path);
         command.outputFolder = folder;
+        if (isSite() && m_transfer.move) command.switches.emplace_back(FtpMoveSwitch);
         for (const size_t at : part) {
             command.names.push_back(m_names[at]);
             m_files[at] = folder / LastPart(m_names[at].path);
@@ -244,6 +246,11 @@ private:
         ArcCommand command = GetArc().MakeCommand(OperationKind::Delete, m_source);
         command.names = isSite() ? arrived : RunOnWorker([&] { return EachEntryOf(m_entries, arrived); });
         if (command.names.empty()) return;
+        if (isSite()) {
+            command.baseFolder = FolderOf(m_names.front().path);
+            command.outputFolder = m_stage.path;
+            command.switches.emplace_back(FtpMoveSwitch);
+        }
         m_running.password.reset();
         GetArc().Command(command, m_running);
         if (TabData* tab = m_document.findTab(m_source.path)) m_document.RefreshAfterChange(*tab, m_running);

@@ -37,6 +37,7 @@ CTeikei::CTeikei(QWidget* owner)
     m_list->setMinimumWidth(LetterWidth(fontMetrics()) * 64);
     m_closeAfter->setChecked(GetProfileInt({"Option", "tei_exit"}) != 0);
     connect(m_list, &QTreeWidget::itemSelectionChanged, this, &CTeikei::enableButtons);
+    // The list has done with its click before another window opens.
     connect(m_list, &QTreeWidget::itemDoubleClicked, this, &CTeikei::OnRun, Qt::QueuedConnection);
     new QShortcut(QKeySequence::Delete, m_list, this, &CTeikei::OnDeleteJobs, Qt::WidgetShortcut);
 

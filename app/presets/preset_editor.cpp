@@ -108,6 +108,7 @@ QWidget* CTeikeiList::makeEntryList() {
     m_entries->setMinimumHeight(fontMetrics().height() * 6);
     m_count = Numbered(new QLabel, Count);
     connect(m_entries, &QListWidget::itemSelectionChanged, this, &CTeikeiList::enableEntryButtons);
+    // The list has done with its click before another window opens.
     connect(m_entries, &QListWidget::itemDoubleClicked, this, &CTeikeiList::OnEditEntry, Qt::QueuedConnection);
     new QShortcut(QKeySequence::Delete, m_entries, this, &CTeikeiList::OnDeleteEntries, Qt::WidgetShortcut);
     auto* list = new QWidget;

@@ -98,16 +98,17 @@ void CMemArcPassData::RememberArcPassword(const std::string& archive, const std:
     TellStoreResult(result);
 }
 
-// What is found by its contents is known by its new path from then on.
+// What is found by its contents is known by its new path from then on, also in place of what had that path before.
 std::optional<std::string> CMemArcPassData::find(const std::string& path, const std::string& digest) {
     const std::lock_guard guard(m_lock);
     synchronize();
     const auto there = m_known.find(path);
     const auto isAlike = [&](const auto& other) { return !digest.empty() && other.second.digest == digest; };
     const auto twin = there != m_known.end() && isAlike(*there) ? there : std::ranges::find_if(m_known, isAlike);
-    if (there != m_known.end()) return (twin == m_known.end() ? there : twin)->second.password;
-    if (twin == m_known.end()) return std::nullopt;
-    const std::string password = m_known.emplace(path, twin->second).first->second.password;
+    if (twin == m_known.end()) return there == twin ? std::nullopt : std::optional(there->second.password);
+    const std::string password = twin->second.password;
+    if (twin == there) return password;
+    replaceRecord(m_known, path, twin->second);
     m_changed.insert(path);
     synchronize();
     return password;

@@ -102,6 +102,20 @@ TEST_F(PasswordStore, ANewArchiveUnderAnOldNameLeavesThePasswordOfTheOneThatWasM
     EXPECT_EQ(passwords.FindArcPassword(folder / "backup.zip"), "generated once");
 }
 
+TEST_F(PasswordStore, AnArchiveSavedInThePlaceOfAnotherKeepsItsPasswordBeyondTheProgramsEnd) {
+    store({});
+    write(folder / "backup.zip", "last week");
+    passwords.RememberArcPassword(folder / "backup.zip", "generated once");
+    write(folder / "$NEWARCHIVE$.TMP", "this week");
+    passwords.RememberArcPassword(folder / "$NEWARCHIVE$.TMP", "generated again");
+    fs::rename(folder / "$NEWARCHIVE$.TMP", folder / "backup.zip");
+    EXPECT_EQ(passwords.FindArcPassword(folder / "backup.zip"), "generated again");
+
+    CMemArcPassData later;
+    ASSERT_TRUE(later.unlock("old"));
+    EXPECT_EQ(later.FindArcPassword(folder / "backup.zip"), "generated again");
+}
+
 TEST_F(PasswordStore, TenThousandRecordsSurviveANewKeySetByAProgramThatNeverListedThem) {
     store(numbered("/archives/", 10'000));
     CMemArcPassData other;

@@ -12,38 +12,28 @@ constexpr int tick = 100, untilOpened = 2000;  // milliseconds
 constexpr int edge = 20;                       // where a drag scrolls
 }  // namespace
 
-void DragAbove::follow(const QEvent& event) {
+bool DropSteps::takeDragEvent(QEvent& event) {
     switch (event.type()) {
         case QEvent::DragEnter:
             if (!m_atWork) m_atWork.emplace(AtWork::User);
-            break;
-        case QEvent::DragLeave:
-        case QEvent::Drop:
-        case QEvent::MouseMove:  // no drag any more: its program has crashed
-            m_atWork.reset();
-            break;
-        default:
-            break;
-    }
-}
-
-bool DropSteps::takeDragEvent(QEvent& event) {
-    m_drag.follow(event);
-    switch (event.type()) {
-        case QEvent::DragEnter:
-            static_cast<QDropEvent&>(event).acceptProposedAction();  // else no moves would follow
+            static_cast<QDropEvent&>(event).acceptProposedAction();
             return true;
         case QEvent::DragMove:
             follow(static_cast<QDropEvent&>(event));
             return true;
         case QEvent::DragLeave:
+            m_atWork.reset();
             leave();
             return true;
         case QEvent::Drop:
+            m_atWork.reset();
             follow(static_cast<QDropEvent&>(event));
             leave();
             if (event.isAccepted()) drop(static_cast<QDropEvent&>(event));
             return true;
+        case QEvent::MouseMove:  // no drag any more: its program has crashed
+            m_atWork.reset();
+            return false;
         default:
             return false;
     }

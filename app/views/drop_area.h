@@ -21,16 +21,8 @@ protected:
     ~DropTaker() = default;
 };
 
-// A drag over a widget, from when it comes until it has left or is dropped.
-class DragAbove {
-public:
-    void follow(const QEvent& event);
-
-private:
-    std::optional<AtWork> m_atWork;
-};
-
-// The steps of a drag over a widget, whose events come through a filter.
+// The steps of a drag over a widget, whose events come through a filter. Every drag may enter: of one that is refused
+// there Qt tells nothing more, neither that it moves on to a place that takes it, nor that it has left.
 class DropSteps : public QObject {
     Q_OBJECT
 
@@ -44,7 +36,7 @@ protected:
     virtual void drop(QDropEvent& event) = 0;  // after leave, and only what was accepted
 
 private:
-    DragAbove m_drag;
+    std::optional<AtWork> m_atWork;  // from when a drag comes until it has left or is dropped
 };
 
 // Leads drops on one view to the folder under the mouse, or else to the shown one. Frames the folder, opens it in a

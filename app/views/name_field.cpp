@@ -54,6 +54,7 @@ void NameField::end(bool taken) {
     hide();
     if (hadFocus) m_view.setFocus();
     if (!taken) return deleteLater();
+    // When the key or click that ended it is done: whoever gets the name may ask a question.
     const auto handOver = [this] {
         deleteLater();
         if (m_taken) emit entered(text());

@@ -30,7 +30,7 @@ Thumbnails::Thumbnails(QObject* parent) : QObject(parent), m_pictures(cacheKilob
 }
 
 Thumbnails::~Thumbnails() {
-    blockSignals(true);
+    blockSignals(true);  // the window that would hear of the stop is half gone
     stop();
 }
 

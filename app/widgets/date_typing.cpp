@@ -15,6 +15,7 @@ public:
     }
 
     bool eventFilter(QObject* target, QEvent* event) override {
+        // When the field has put its cursor where the click was.
         if (target == m_line && event->type() == QEvent::MouseButtonRelease)
             QMetaObject::invokeMethod(this, &DateTyping::selectPart, Qt::QueuedConnection);
         if (target != m_edit || event->type() != QEvent::KeyPress) return false;

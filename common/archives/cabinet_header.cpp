@@ -69,3 +69,30 @@ std::string VolumeBeside(const std::string& volume, const std::string& name) {
     }
     return {};
 }
+
+std::vector<std::string> CabinetsBefore(const std::string& volume) {
+    const auto headerOf = [](const std::string& path) {
+        return CabinetHeaderOf({.path = path, .type = ArchiveTypeCode::Cab});
+    };
+    std::vector<std::string> before;
+    std::string first = volume;
+    for (auto header = headerOf(volume); header && !header->previous.empty();) {
+        // The name is that of the volume in which a file begins that still goes on here, as Windows has it. Those
+        // between the two are found from there on.
+        std::string path = VolumeBeside(first, header->previous);
+        const auto named = headerOf(path);
+        if (!named || named->set != header->set || named->number >= header->number) break;
+        std::vector<std::string> way;
+        for (auto at = named;
+             at && at->set == named->set && at->number == named->number + way.size() && at->number < header->number;
+             at = headerOf(path)) {
+            way.push_back(path);
+            path = VolumeBeside(path, at->next);
+        }
+        if (named->number + way.size() < header->number) break;
+        before.insert(before.begin(), way.begin(), way.end());
+        first = way.front();
+        header = named;
+    }
+    return before;
+}

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "common/archives/probe.h"
 
@@ -28,3 +29,6 @@ std::optional<CabinetHeader> CabinetHeaderOf(const ArcFile& archive);
 // The volume beside this one that it calls so; empty when there is none. On the systems that write them letters may
 // change their case.
 std::string VolumeBeside(const std::string& volume, const std::string& name);
+
+// The volumes in front of this one, in their order, as far as they lie beside it without a gap.
+std::vector<std::string> CabinetsBefore(const std::string& volume);

@@ -121,6 +121,7 @@ private:
         };
         if (mark.starts("7z\xBC\xAF\x27\x1C") && headerIs(isSevenZip, at))
             return found(ArchiveTypeCode::SevenZip, withConfiguration(m_file, m_begin, at), SevenZipFormatId::SevenZip);
+        // Behind the mark of an older RAR archive stands the archive's own header, type 0x73.
         if (at - m_begin < RarSearchLength && mark.starts("Rar!\x1A\7\0") && mark.at(9) == 0x73)
             return found(ArchiveTypeCode::Rar, at, SevenZipFormatId::Rar);
         if (at - m_begin < RarSearchLength && mark.starts("Rar!\x1A\7\1\0"))

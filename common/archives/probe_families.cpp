@@ -13,7 +13,7 @@ bool tarChecksumIsRight(Bytes block) {
     if (block.size() < TarBlock) return false;
     uint32_t wanted = 0;
     bool digits = false;
-    for (size_t i = 148; i < 156; ++i) {
+    for (size_t i = 148; i < 156; ++i) {  // the checksum
         const uint8_t byte = block.at(i);
         if (byte >= '0' && byte <= '7') {
             wanted = wanted * 8 + (byte - '0');
@@ -39,11 +39,15 @@ bool isLzhMethod(Bytes head) {
 }
 
 std::optional<ArchiveTypeCode> typeBySignature(Bytes head) {
+    // An entry, the end record of an empty archive, and the first volume of a split one; the last mark stays when a set
+    // that was to be split came out in one file.
     if (head.starts("PK\3\4") || head.starts("PK\5\6") || head.starts("PK\7\10") || head.starts("PK00PK"))
         return ArchiveTypeCode::Zip;
     if (head.starts("MSCF")) return ArchiveTypeCode::Cab;
+    // The highest byte of the version behind this mark is 1, 2 or 4.
     if (head.starts("ISc(") && (head.at(7) & 7)) return ArchiveTypeCode::InstallShield;
     if (isLzhMethod(head)) return ArchiveTypeCode::Lzh;
+    // The first header is that of the archive itself: type 2, or version 1 with the flag for "/" in paths.
     if (head.starts("\x60\xEA") && ((head.at(6) == 1 && head.at(8) == 0x10) || head.at(10) == 2))
         return ArchiveTypeCode::Arj;
     if (head.starts("DGCA ")) return ArchiveTypeCode::Dgca;

@@ -37,10 +37,12 @@ Format fileSystemOrDisk(Bytes head) {
     if (head.starts("conectix")) return Format::Vhd;
     if (head.has(512, "EFI PART\0\0\1\0")) return Format::Gpt;
     if (head.has(3, "NTFS    \0")) return Format::Ntfs;
+    // The superblocks of Ext and HFS begin at 1024.
     if (head.has(1080, "\x53\xEF")) return Format::Ext;
     if ((head.has(1024, "BD") || head.has(1024, "H+") || head.has(1024, "HX")) &&
         (head.has(1026, "\0\4") || head.has(1026, "\0\5")))
         return Format::Hfs;
+    // Every first sector from which a PC can start ends so.
     if (head.has(510, "\x55\xAA")) return head.has(54, "FAT") || head.has(82, "FAT") ? Format::Fat : Format::Mbr;
     return Format::None;
 }

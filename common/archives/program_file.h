@@ -1,5 +1,20 @@
 #pragma once
 
+// A Windows program begins with "MZ" and has at 0x3C the place of its real header. From there on, with numbers in
+// little-endian order:
+//
+//     0  4  "PE" 0 0
+//     4  2  machine
+//     6  2  number of sections
+//    20  2  size of the optional header, which begins at 24
+//    22  2  flags: 0x2000 a library
+//    60  4  sections begin in the file at multiples of this
+//    88  4  checksum
+//   152  8  place and size of the certificates; in programs of 64 bits at 168
+//           the sections, behind the optional header, 40 bytes each: 12 address, 16 size and 20 place in the file
+//
+// Certificates stand behind everything else, an archive between them and the last section.
+
 #include <cstdint>
 #include <optional>
 
@@ -18,7 +33,8 @@ struct PeInfo {
 };
 std::optional<PeInfo> ReadPeInfo(int descriptor);
 
-// The settings block of a self-extractor that Kavoro has built; it stands right before the archive.
+// The settings block of a self-extractor that Kavoro has built; it stands right before the archive. Its layout is in
+// sfx_settings.h.
 struct SfxBlock {
     bool wide = false;      // texts in UTF-16
     uint32_t checksum = 0;  // CRC-32 that the program checks itself with; 0: it does not

@@ -23,18 +23,12 @@ Paths counted(size_t first, Name name) {
 }
 
 Paths cabinets(const ArcFile& opened) {
-    Paths paths = {opened.path};
-    const auto follow = [&](bool forward) {
-        ArcFile at = opened;
-        for (auto header = CabinetHeaderOf(at); header; header = CabinetHeaderOf(at)) {
-            at.path = VolumeBeside(at.path, forward ? header->next : header->previous);
-            at.dataOffset = 0;
-            if (at.path.empty() || std::ranges::find(paths, at.path) != paths.end()) return;
-            paths.insert(forward ? paths.end() : paths.begin(), at.path);
-        }
-    };
-    follow(false);
-    follow(true);
+    Paths paths = CabinetsBefore(opened.path);
+    for (ArcFile at = opened; !at.path.empty() && std::ranges::find(paths, at.path) == paths.end(); at.dataOffset = 0) {
+        paths.push_back(at.path);
+        const auto header = CabinetHeaderOf(at);
+        at.path = header ? VolumeBeside(at.path, header->next) : "";
+    }
     return paths;
 }
 

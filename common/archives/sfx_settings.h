@@ -1,13 +1,30 @@
 #pragma once
 
+// The settings block of a self-extractor stands between the program and its archive. It has two layouts, with texts in
+// the old code page or in UTF-16. Numbers are little-endian.
+//
+//   old  wide
+//     0     0  "BUDLHA", "BUDZIP" or "BUDCAB"
+//     6     6  "6" when an .inf file is installed as on 64 bits, else "3"
+//     7     7  "U" for texts in UTF-16, else 0
+//     8     8  folder, 260 characters with the zero at its end
+//   268   528  program, 128 characters
+//   396   784  0: asks before it replaces a file
+//   400   788  1: shows the folder
+//   404   792  1: deletes the files when the program has run
+//   408   796  0: asks for the folder
+//   412   800  CRC-32 of what follows the block; 0: none
+//   416   804  title, 32 characters
+//   448   868  question, 64 characters
+//   512   996  the archive
+
 #include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
 
-// The settings block of a self-extractor, which stands between the program and its archive. The self-extractors are
-// built with this file too, so it needs nothing but the standard library.
+// The self-extractors are built with this file too, so it needs nothing but the standard library.
 
 constexpr size_t SfxBlockSize = 512, WideSfxBlockSize = 996;
 // The longest texts, in bytes of the old code page or in units of UTF-16.

@@ -1,5 +1,18 @@
 #pragma once
 
+// Decoders for the files of `compress` (.Z) and `pack` (.z), which few still write. Neither has a sum.
+//
+//   .Z  1F 9D
+//       1 byte   the width of the longest codes, 9 to 16; the highest bit: code 256 clears the table
+//                LZW codes, the lowest bit first. They begin with 9 bits and become wider when the table is full. Codes
+//                of one width stand in groups of eight, and what is left of the last group is filled up.
+//   .z  1F 1E
+//       4 bytes  size of the contents, the highest first
+//       1 byte   length of the longest codes
+//                for each length how many bytes have it, two less for the longest
+//                the bytes in the order of their codes; the last code stands for the end
+//                the codes, the highest bit first
+
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -13,7 +26,6 @@ using MorePacked = std::function<ptrdiff_t(char* buffer, size_t room)>;
 // Both read a whole file of their kind from its first byte on. read() gives 0 at the end and a negative number when the
 // data make no sense.
 
-// What `compress` has written (.Z).
 class CompressDecoder {
 public:
     explicit CompressDecoder(MorePacked more) : m_more(std::move(more)) {}
@@ -40,7 +52,6 @@ private:
     uint8_t m_firstByte = 0;
 };
 
-// What `pack` has written (.z).
 class PackDecoder {
 public:
     explicit PackDecoder(MorePacked more) : m_more(std::move(more)) {}

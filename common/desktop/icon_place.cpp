@@ -43,6 +43,7 @@ void PlaceDesktopIcon(const fs::path& item, int x, int y) {
     const auto tellMoved = G_VFS_GET_CLASS(vfs)->local_file_moved;
     if (tellMoved && storePlace(probe, std::to_string(x) + "," + std::to_string(y))) {
         tellMoved(vfs, probe.c_str(), item.c_str());
+        // It only queues a message, which would be lost when the program ends now.
         g_autoptr(GDBusConnection) bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
         if (bus) g_dbus_connection_flush_sync(bus, nullptr, nullptr);
     }

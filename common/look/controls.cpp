@@ -81,6 +81,7 @@ QWidget* FrontWindow() {
 int RunDialog(QDialog* dialog) {
     const QPointer<QWidget> owner = dialog->parentWidget() ? dialog->parentWidget()->window() : nullptr;
     if (owner && owner->isMinimized()) owner->setWindowState(owner->windowState() & ~Qt::WindowMinimized);
+    // When exec() has shown it.
     QTimer::singleShot(0, dialog, [dialog] {
         dialog->activateWindow();
         QApplication::alert(dialog);

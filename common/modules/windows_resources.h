@@ -1,5 +1,11 @@
 #pragma once
 
+// The resources of a Windows program lie in a tree: kinds at its top, below them numbers, below these languages. A
+// folder of the tree has 16 bytes, with the number of entries that have a name at 12 and of those that have a number at
+// 14, then 8 bytes for each entry: name or number, and its place within the tree, with the highest bit set for a
+// folder. Other places hold address and size of a resource, in 4 bytes each. The program's own header is in
+// common/archives/program_file.h.
+
 #include <cstdint>
 #include <filesystem>
 #include <optional>

@@ -213,6 +213,8 @@ BlockInflater::End BlockInflater::coded(InflateBits& bitsOutside, InflateRoom<Sy
         Symbol* at = symbols + room.size;
         Symbol* const enough = at + together;
         while (at < enough) {
+            // One refill serves three short literals, or a copy: 15 and 5 bits for its length, 15 and 13 for the
+            // distance.
             bits.refill();
             if (bits.isOver()) return end(Cut);
             Entry code = m_literals.entries[bits.peek() & literalMask];

@@ -1,5 +1,19 @@
 #pragma once
 
+// Inflates Deflate data block by block, from any bit on. Bits come from the lowest of each byte on, Huffman codes with
+// their first bit first. A block is
+//
+//   1 bit   set in the last one
+//   2 bits  0: stored. From the next whole byte on the length in 2 bytes, its complement, and the bytes.
+//           1: packed with codes that never change.
+//           2: packed with codes of its own, whose lengths come first. They are packed with a small code themselves:
+//              5 bits  number of codes for bytes and lengths, less 257
+//              5 bits  number of codes for distances, less 1
+//              4 bits  number of lengths of the small code, less 4; then 3 bits for each, in an order of their own
+//
+// The codes stand for bytes up to 255, for the block's end (256), or for the length of a copy (257 to 285), which may
+// have more bits behind it. Then follows how far back the copy begins, again as a code and more bits.
+
 #include <algorithm>
 #include <array>
 #include <cstddef>
@@ -10,8 +24,8 @@
 #include "engine/codecs/bit_buffer.h"
 #include "engine/codecs/large_memory.h"
 
-// Inflates Deflate data block by block, from any bit on. Symbols are bytes, or 16 bits wide where what stands before
-// the data is not known yet: then they may also name a place in that.
+// Symbols are bytes, or 16 bits wide where what stands before the data is not known yet: then they may also name a
+// place in that.
 
 // The packed bits. Behind the bytes must be InflatePadding more that can be read.
 constexpr size_t InflatePadding = 32;
@@ -86,7 +100,9 @@ public:
     bool canBegin(InflateBits bits);
 
 private:
-    // Length of the code, kind and number of the bits behind it, and what they stand for.
+    // The lowest byte has the length of the code, the next the number of bits behind it, and the upper half what the
+    // code stands for; the flags among them are in the source file. The first bits of a longer code lead to a second
+    // table, whose place is what they stand for.
     using Entry = uint32_t;
     static constexpr unsigned literalBits = 11, distanceBits = 8, longestCode = 15;
     template <size_t Size, unsigned Bits>
@@ -103,6 +119,7 @@ private:
     template <typename Symbol>
     End coded(InflateBits& bits, InflateRoom<Symbol>& room, size_t longest);
 
+    // At least two codes share a second table, so there are at most half as many of these as codes.
     Codes<2048 + 144 * 16, literalBits> m_literals;
     Codes<256 + 16 * 128, distanceBits> m_distances;
     Codes<128, 7> m_lengthCodes;

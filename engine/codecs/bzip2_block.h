@@ -1,5 +1,19 @@
 #pragma once
 
+// A bzip2 stream is "BZh", a digit that tells how many 100,000 bytes a block may have, the blocks, an end mark and a
+// sum of their CRCs in 32 bits, filled up to a whole byte. Bits count from the highest of each byte on. A block is
+//
+//   48 bits  its mark
+//   32       CRC of its contents
+//    1       set by the earliest versions, which changed some of the bytes
+//   24       place of the text among its sorted rotations
+//   16       which sixteenths of the 256 byte values occur, then 16 more for each of these
+//    3       number of Huffman codes, 2 to 6
+//   15       number of groups of 50 symbols
+//            the code of each group as its place in a list of recent ones: so many ones and a zero
+//            the codes: 5 bits for a length, then for each symbol 10 (longer) or 11 (shorter) until a zero
+//            the symbols
+
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -8,8 +22,6 @@
 #include <string>
 #include <string_view>
 #include <vector>
-
-// Single blocks of a bzip2 stream. They depend on nothing around them, but begin at any bit.
 
 constexpr uint64_t Bzip2BlockMark = 0x314159265359, Bzip2EndMark = 0x177245385090;
 constexpr unsigned Bzip2MarkBits = 48;

@@ -1,13 +1,24 @@
 #pragma once
 
+// The encryption of WinZip's AES entries. The data of such an entry is
+//
+//   salt      8, 12 or 16 bytes for keys of 128, 192 and 256 bits
+//   verifier  2 bytes
+//             the packed bytes, encrypted
+//   code      10 bytes, the beginning of an HMAC-SHA1 of the encrypted bytes
+//
+// PBKDF2 with SHA-1 and 1000 rounds makes the keys of AES and HMAC and the verifier, in this order, from password and
+// salt. AES runs in counter mode, with a little-endian counter that begins with 1. What the entry's headers say of it
+// stands in the extra field 0x9901: version in 2 bytes, "AE", the strength in 1 byte and the method in 2. In version 2
+// the headers have no CRC.
+
 #include <array>
 #include <cstddef>
 #include <memory>
 #include <string>
 #include <string_view>
 
-// The encryption of WinZip's AES entries. Strength 1, 2 and 3 mean keys of 128, 192 and 256 bits. An entry's data is
-// salt, verifier, encrypted bytes and a code that proves them whole.
+// Strength 1, 2 and 3 mean keys of 128, 192 and 256 bits.
 constexpr size_t ZipAesLongestPassword = 128, ZipAesVerifierSize = 2, ZipAesCodeSize = 10;
 
 constexpr size_t ZipAesSaltSize(unsigned strength) {

@@ -1,5 +1,21 @@
 #pragma once
 
+// The strong encryption of PKWARE's programs. The data of such an entry is a header, then the packed bytes in CBC mode,
+// filled up to whole blocks of 16. Numbers are little-endian.
+//
+//    0   2  length of the vector: 16
+//    2  16  the vector
+//   18   4  length of the rest of this header
+//   22   2  format: 3
+//   24   2  algorithm: 0x660E to 0x6610 for AES
+//   26   2  length of the key in bits
+//   28   2  flags: 1 for a password
+//   30   2  length of the random bytes, which follow, encrypted with the password
+//        4  number of those who can open it by a certificate
+//        2  length of the proof, which follows: encrypted bytes whose last four are the CRC-32 of the others
+//
+// The key of the proof and of the data is made from the vector and the random bytes.
+
 #include <array>
 #include <cstddef>
 #include <memory>
@@ -7,8 +23,7 @@
 #include <string>
 #include <string_view>
 
-// PKWARE's strong encryption, with a password and AES. An entry's data is a decryption header, then the packed bytes in
-// CBC mode, filled up to whole blocks.
+// Opens data that is encrypted with a password and AES.
 class ZipStrong {
 public:
     static constexpr size_t BlockSize = 16, StartSize = 22;

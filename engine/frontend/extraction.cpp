@@ -276,6 +276,7 @@ void Extraction::noteName(OutputFile& output) const {
     output.m_note = std::make_unique<UnfinishedNote>(folder / output.m_partName);
 }
 
+// Through /proc, because linking an open file itself takes rights that no usual user has.
 bool Extraction::giveName(OutputFile& output) {
     const std::string source = "/proc/self/fd/" + std::to_string(output.m_file.get());
     noteName(output);

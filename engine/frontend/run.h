@@ -117,7 +117,8 @@ private:
     std::mutex m_nameLock;  // for the next two
     std::string m_untold;   // the item that began last, until the host has heard of it
     uint32_t m_itemsBegun = 0;
-    mutable std::mutex m_askLock, m_resultLock;  // never both
+    // An answer may become a failure, so the second is taken while the first is held, and never the other way round.
+    mutable std::mutex m_askLock, m_resultLock;
     struct LogPart {
         uint32_t index;  // of the entry that it tells of
         size_t begin, length;

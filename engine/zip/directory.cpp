@@ -29,14 +29,14 @@ bool ZipDirectory::open(const std::string& path, std::error_code& reason) {
     m_ownName = std::filesystem::path(path).stem();
     if (!m_archive.open(path, reason)) return false;
     // Backups may be numbered, too: one that is whole is no piece.
-    if (path.ends_with(".001") && !endsWithRecord()) m_archive.openPieces();
+    if (path.ends_with(".001") && !isArchiveEnd(fileSize())) m_archive.openPieces();
     return true;
 }
 
-bool ZipDirectory::endsWithRecord() const {
+bool ZipDirectory::isArchiveEnd(uint64_t place) const {
     constexpr size_t commentLengthAt = 20;
-    std::string tail(std::min<uint64_t>(fileSize(), ZipEndSize + UINT16_MAX), 0);
-    if (!readAt(fileSize() - tail.size(), tail.data(), tail.size())) return false;
+    std::string tail(std::min<uint64_t>(place, ZipEndSize + UINT16_MAX), 0);
+    if (!readAt(place - tail.size(), tail.data(), tail.size())) return false;
     for (size_t at = tail.find("PK\5\6"); at != tail.npos; at = tail.find("PK\5\6", at + 1)) {
         ByteReader length(std::string_view(tail).substr(std::min(at + commentLengthAt, tail.size())));
         if (at + ZipEndSize + length.u16() == tail.size() && length.ok()) return true;
@@ -163,7 +163,8 @@ bool ZipDirectory::readEnd(uint64_t at, std::string_view bytes) {
     const uint16_t commentLength = reader.u16();
     const bool maximum = record.entries == UINT16_MAX || record.size == UINT32_MAX || record.offset == UINT32_MAX ||
                          record.disk == UINT16_MAX || record.directoryDisk == UINT16_MAX;
-    // Some writers add the larger records without need; then the directory does not end here either.
+    // Some writers add the larger records without need, as zip does when it packs from a pipe; then the directory does
+    // not end here either.
     if (maximum || (at >= locatorSize && hasMark(at - locatorSize, Zip64LocatorMark))) readZip64(at, record);
 
     const bool endsFile = at + ZipEndSize + commentLength == fileSize();
@@ -229,13 +230,16 @@ bool ZipDirectory::restoreNumbers() {
 }
 
 // Archives behind a program may count from the file's start or from their own: the first entry tells. False: this is
-// the directory of an archive that lies as an entry in a greater one, which is cut.
+// the directory of an archive that lies as an entry in a greater one, which is cut, or in its comment. Of archives that
+// were only joined the last one counts.
 bool ZipDirectory::placeEntries() {
     std::string_view rest = headers();
     ZipEntry first;
-    if (m_shift == 0 || !ParseCentralHeader(rest, first)) return true;
-    if (!hasMark(first.headerAt + m_shift, ZipLocalMark) && hasMark(first.headerAt, ZipLocalMark)) m_shift = 0;
-    return m_shift == 0 || !hasMark(0, ZipLocalMark);
+    const bool hasEntries = ParseCentralHeader(rest, first);
+    const bool countsFromFile =
+        hasEntries && !hasMark(first.headerAt + m_shift, ZipLocalMark) && hasMark(first.headerAt, ZipLocalMark);
+    if (countsFromFile) m_shift = 0;
+    return m_shift == 0 || !hasMark(0, ZipLocalMark) || (hasEntries && isArchiveEnd(m_shift));
 }
 
 bool ZipDirectory::next(std::string_view& rest, ZipEntry& entry) const {

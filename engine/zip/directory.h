@@ -1,5 +1,28 @@
 #pragma once
 
+// A ZIP archive: the entries with their local headers, then the directory of central headers (both in entry.h), then
+// the end record, which leads to it. Numbers are little-endian.
+//
+//   end record  that of ZIP64  bytes
+//            0              0      4  "PK\5\6", "PK\6\6"
+//                           4     12  length and versions, which nobody needs
+//            4             16   2, 4  number of this volume
+//            6             20   2, 4  number of the one in which the directory begins
+//            8             24   2, 8  entries in this volume
+//           10             32   2, 8  all entries
+//           12             40   4, 8  size of the directory
+//           16             48   4, 8  its place
+//           20                     2  length of the comment, which follows
+//
+// A number that is too large is all ones in the end record and stands in that of ZIP64. A locator of 20 bytes right in
+// front of the end record leads to that one: "PK\6\7", at 8 its place. Places count from the beginning of their volume.
+//
+// What real archives do otherwise:
+// - A program or anything else stands in front, and the places count from the file's beginning or from the archive's.
+// - macOS writes long archives without the ZIP64 records, so that only the lower halves of their numbers are known.
+// - Windows packages and what Info-ZIP packs from a pipe have those records without need.
+// - The mark in front of a first volume, "PK\7\10", stays there when the volumes become one file.
+
 #include <algorithm>
 #include <cstdint>
 #include <functional>
@@ -45,7 +68,7 @@ public:
 
 private:
     struct EndRecord;
-    bool endsWithRecord() const;
+    bool isArchiveEnd(uint64_t place) const;  // whether an end record with its comment goes up to there
     bool findEnd(const Cancelled& cancelled);
     bool readEnd(uint64_t at, std::string_view record);
     bool findWithoutEnd(const Cancelled& cancelled);

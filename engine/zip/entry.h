@@ -1,5 +1,29 @@
 #pragma once
 
+// What a ZIP archive says of an entry: a local header in front of its data, and a central one in the directory. All
+// numbers are little-endian.
+//
+//   local  central  bytes
+//       0        0      4  "PK\3\4", "PK\1\2"
+//                4      2  version of the maker, then its system: 3, 16 and 19 are kinds of Unix
+//       4        6      2  version that a reader must know
+//       6        8      2  flags: 1 encrypted, 8 CRC and sizes follow the data, 0x40 strong encryption, 0x800 UTF-8
+//       8       10      2  method; AES puts 99 here and the true one into its extra field
+//      10       12      4  DOS time, in the maker's zone
+//      14       16     12  CRC-32, packed size, size
+//      26       28      4  lengths of the name and of the extra fields
+//               32      4  length of the comment; number of the volume with the local header
+//               36      2  internal attributes, which are kept and never asked
+//               38      4  external ones: the Unix mode in the upper half, DOS attributes in the lowest byte
+//               42      4  place of the local header
+//      30       46         name, extra fields, comment
+//
+// An extra field is its number and its length, in 2 bytes each, and its data. The one of ZIP64 holds only those numbers
+// that are all ones above, in the order size, packed size, place, volume; in a local header both sizes.
+//
+// Where the two headers disagree the central one counts. Programs on .NET before 4.6.1 separate folders by backslashes,
+// and some others mark a folder only by its attribute.
+
 #include <array>
 #include <cstdint>
 #include <optional>

@@ -46,7 +46,9 @@ Kind checkEntry(const ZipDirectory& directory, const ZipEntry& entry, uint64_t l
     if (header.u32() != ZipLocalMark) return Offset;
     header.skip(2);
     const uint16_t flags = header.u16();
-    header.skip(10);
+    const uint16_t method = header.u16();
+    header.skip(4);
+    const uint32_t crc = header.u32();
     uint64_t packedSize = header.u32(), size = header.u32();
     const bool sizesFollow = flags & ZipFlagDescriptor;
     const uint16_t nameLength = header.u16(), extraLength = header.u16();
@@ -68,9 +70,11 @@ Kind checkEntry(const ZipDirectory& directory, const ZipEntry& entry, uint64_t l
         if (size == UINT32_MAX) size = longSizes.u64();
         if (packedSize == UINT32_MAX && longSizes.left()) packedSize = longSizes.u64();
     }
+    if (method != entry.method && method != ZipMethodAes) return Unknown;
     if (sizesFollow) return checkDescriptor(directory, entry, entry.headerAt + whole + entry.packedSize);
     if (size != entry.size) return isLong ? LongSize : Size;
     if (packedSize != entry.packedSize) return isLong ? LongPackedSize : PackedSize;
+    if (crc != entry.crc && crc != 0 && entry.crc != 0) return Unknown;  // some writers leave it out in one place
     return Sound;
 }
 

@@ -35,7 +35,7 @@ std::string speed(const ZipEntry& entry) {
     static constexpr const char* speeds[] = {"", ":Maximum", ":Fast", ":Super Fast"};
     if (entry.method != ZipMethodDeflate && entry.method != ZipMethodDeflate64) return {};
     const unsigned number = entry.flags >> 1 & 3;
-    return number == 0 && (entry.madeBy & 0xFF) == 40 ? ":Normal" : speeds[number];  // only some writers mean it
+    return number == 0 && (entry.madeBy & 0xFF) == 40 ? ":Normal" : speeds[number];  // ZipMadeBy() tells why 40
 }
 
 }  // namespace

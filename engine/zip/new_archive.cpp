@@ -212,7 +212,7 @@ void NewZip::add(const ZipRecord& record) {
     if (ParseCentralHeader(added, entry)) takeNewest(entry);
 }
 
-// Only what was made as a package stays one.
+// Only what was made as a package stays one: its entries have the version of ZIP64, and their sizes follow the data.
 ZipPackage NewZip::package() const {
     std::string_view rest = m_records;
     ZipEntry first;

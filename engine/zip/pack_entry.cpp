@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr uint32_t officeTime = 0x00210000;  // 1980-01-01
+constexpr uint32_t officeTime = 0x00210000;  // 1980-01-01, as Office writes it
 constexpr uint16_t endMarkFlag = 0x0002;     // LZMA data that says itself where it ends
 
 uint32_t externalOf(const ZipPacking& packing, const ZipSourceFile& file) {

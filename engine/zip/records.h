@@ -36,9 +36,10 @@ ZipPackage ZipPackageOf(std::string_view archive);  // by its name
 void AppendEndRecords(std::string& bytes, uint64_t entries, uint64_t directoryAt, uint64_t directorySize,
                       std::string_view comment, ZipPackage package = ZipPackage::None);
 
-// The version that a reader must know for the method: ZIP64 wants 45 at least.
+// The version that a reader must know for the method: ZIP64 wants 45 at least. XZ and Zstandard have none of their own.
 uint16_t ZipVersionNeeded(uint16_t method, bool zip64, bool folder);
-// "Made by" for entries of this system: Unix, with the version a reader needs.
+// "Made by" for entries of this system: Unix, with the version a reader needs, or 40 in place of the lowest ones. By
+// this 40 a listing knows that the flags for the level of Deflate were set on purpose: many writers leave them at 0.
 uint16_t ZipMadeBy(uint16_t neededBy);
 
 // An extra block without the fields of this number.

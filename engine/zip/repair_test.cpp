@@ -69,6 +69,7 @@ TEST_F(ZipRepair, SavesWhatPassesItsCheckAndNamesTheRest) {
         {"a name's length", all, "", [&](Bytes zip) { zip[headerOf(zip, "link") + 27] = 0x14; }},
         {"a packed size", all, "",
          [&](Bytes zip) { zip[headerOf(zip, "text") + 20] = 9, zip.resize(zip.rfind("run.sh")); }},
+        {"a method in the directory", all, "", [](Bytes zip) { zip[zip.rfind("text") - ZipCentralSize + 10] = 0; }},
         {"an offset", all, "", [](Bytes zip) { zip[zip.rfind("link") - 2] = 1; }},
         {"bytes are added", all, "", [&](Bytes zip) { zip.insert(headerOf(zip, "link"), "garbage"); }},
         {"data is changed", "run.sh text link last", "nested.zip",

@@ -280,6 +280,11 @@ TEST_F(Zip, FindsTheDirectoryWhereverItStands) {
     EXPECT_EQ(list(ArcDamaged).at(0).facts.mode, 0100755u) << "only the directory tells it";
     write(makeZip({}).all());
     EXPECT_TRUE(list().empty());
+    const std::string joined = makeZip({{"first", "x"}}).all() + plain.all();
+    write(joined);
+    EXPECT_EQ(list().size(), 3u) << "of archives that were joined the last one counts";
+    EXPECT_NE(run('d', {{"a"}}), ArcDone);
+    EXPECT_TRUE(read(archive) == joined) << "the other one would be lost";
     write("no archive at all");
     EXPECT_TRUE(list(ArcFailed).empty());
     EXPECT_EQ(result.failures.size(), 1u);

@@ -18,7 +18,7 @@ struct Remain {
     std::string path;
     std::string added = {}, former = {};
     // Of a half file that has its final name: how long it can have become, and when it was written last. What differs
-    // is somebody's new file, and stays.
+    // is somebody's new file, and stays. Without that time the copy's tells it.
     int64_t most = -1;
     FileTime broken = NoTime;
 };

@@ -27,6 +27,7 @@ SiteError openSftpSession(const SiteLogin& login, const Patience& patience, std:
     return error;
 }
 
+// All keys that begin with "folder/" lie before "folder0", whose last character follows "/".
 template <typename Map>
 void eraseWithin(Map& map, const std::string& folder) {
     map.erase(folder);

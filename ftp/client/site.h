@@ -68,6 +68,11 @@ public:
     bool mayAdopt(const RemoteItem& old) const;
     // Removes what a broken upload left, of which `sent` bytes can have arrived. Also after the user has cancelled.
     void cleanUp(const std::string& path, uint64_t sent);
+    // Before a file is written to, and when that has ended: should this program be killed meanwhile, the next
+    // connection gives the file what it held, from a copy on this computer. The writer holds a lock on that copy, and
+    // touches it while he writes. The new contents have `size` bytes.
+    void noteWriting(const std::string& path, const std::filesystem::path& copy, int64_t size);
+    void noteWritten(const std::filesystem::path& copy);
     // Gives a file what it held before a broken upload wrote into it, from a copy on this computer. False: not yet, and
     // the copy must stay.
     bool putBack(const std::string& path, const std::filesystem::path& copy, uint64_t sent);

@@ -1,9 +1,13 @@
 // How files on a site are replaced and what broken uploads leave is put in order.
 
 #include <fcntl.h>
+#include <sys/file.h>
 
+#include <algorithm>
+#include <functional>
 #include <random>
 
+#include "common/files/file_stamp.h"
 #include "common/text/path_words.h"
 #include "ftp/client/pieces.h"
 #include "ftp/client/site.h"
@@ -22,6 +26,13 @@ class Janitor : public SiteUser {
 bool isTemporary(const std::string& path) {
     const std::string name = LastPart(path);
     return name.starts_with(temporaryStart) && name.ends_with(temporaryEnd);
+}
+
+// By a program that lives, maybe this one.
+bool isBeingWritten(const Remain& remain) {
+    if (remain.task != Remain::PutBack) return false;
+    const Descriptor copy(open(remain.former.c_str(), O_RDONLY | O_CLOEXEC));
+    return copy && flock(copy.get(), LOCK_SH | LOCK_NB) != 0;
 }
 
 std::string attributesOf(const RemoteItem& item) {
@@ -120,7 +131,9 @@ SiteError Site::settle(const Remain& remain) {
     if (remain.task == Remain::Exchange) return exchange(remain, true);
     bool isHalf = remain.most < 0;
     if (!isHalf) {
-        if (SiteError error = isStillHalf(remain, isHalf)) return error;
+        Remain timed = remain;
+        if (timed.broken == NoTime) timed.broken = fileStamp(remain.former).writeTime;
+        if (SiteError error = isStillHalf(timed, isHalf)) return error;
     }
     if (!isHalf) return {};
     if (remain.task == Remain::Remove) return m_session->removeFile(remain.path);
@@ -135,6 +148,9 @@ SiteError Site::settle(const Remain& remain) {
 
 void Site::settleRemains() {
     std::vector<Remain> remains = StoredRemains(m_login);
+    const auto writing = std::stable_partition(remains.begin(), remains.end(), std::not_fn(isBeingWritten));
+    const std::vector<Remain> others(writing, remains.end());
+    remains.erase(writing, remains.end());
     if (remains.empty()) return;
     while (!remains.empty()) {
         const SiteError error = call([&] { return settle(remains.front()); });
@@ -145,6 +161,7 @@ void Site::settleRemains() {
         }
         remains.erase(remains.begin());
     }
+    remains.insert(remains.end(), others.begin(), others.end());
     StoreRemains(m_login, remains);
 }
 
@@ -181,6 +198,16 @@ void Site::cleanUp(const std::string& path, uint64_t sent) {
     }
     if (m_lost.code == SiteError::Timeout) return leaveUndone(remain);  // not worth another wait
     if (!tryAgain(remain)) noteGone(path);
+}
+
+void Site::noteWriting(const std::string& path, const std::filesystem::path& copy, int64_t size) {
+    Remain remain{.task = Remain::PutBack, .former = copy, .most = size - 1};
+    if (size > 0 && !bytesOf(path, remain.path)) leaveUndone(remain);
+}
+
+void Site::noteWritten(const std::filesystem::path& copy) {
+    std::vector<Remain> remains = StoredRemains(m_login);
+    if (std::erase_if(remains, [&](const Remain& one) { return one.former == copy; })) StoreRemains(m_login, remains);
 }
 
 bool Site::putBack(const std::string& path, const std::filesystem::path& copy, uint64_t sent) {

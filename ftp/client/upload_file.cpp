@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <sys/file.h>
 
 #include "common/base/places.h"
 #include "common/files/disk_names.h"
@@ -86,7 +87,13 @@ private:
         SiteProgress unseen = m_progress;
         m_hasBegun = false;
         if (SiteError error = DownloadFile(m_site, path, {}, copy, 0, {{}, unseen})) return error;
+        m_copy.reset(open(copy.c_str(), O_RDONLY | O_CLOEXEC));
+        struct stat status = {};
+        if (m_copy && flock(m_copy.get(), LOCK_EX) == 0 && fstat(m_file, &status) == 0)
+            m_site.noteWriting(path, copy, status.st_size);
         SiteError error = send(path);
+        m_site.noteWritten(copy);
+        m_copy.reset();
         if (error && m_hasBegun && !m_site.putBack(path, copy, m_sent)) {
             error.detail += (error.detail.empty() ? "" : " ") + ("元の内容: " + copy.string());
             return error;
@@ -107,6 +114,7 @@ private:
         m_progress.done = m_doneBefore;
         const SiteError error = m_site.upload(path, m_asText, [&]() -> std::optional<std::string_view> {
             m_hasBegun = true;
+            if (m_copy) futimens(m_copy.get(), nullptr);
             const std::optional<std::string_view> piece = pieces.next();
             if (!piece) return piece;
             m_progress.done += piece->size();
@@ -129,6 +137,7 @@ private:
     SiteProgress& m_progress;
     const uint64_t m_doneBefore;
     uint64_t m_sent = 0;
+    Descriptor m_copy;        // of the file that is being written to
     bool m_hasBegun = false;  // the server has opened the file
 };
 

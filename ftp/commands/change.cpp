@@ -1,5 +1,8 @@
 #include <algorithm>
+#include <set>
 
+#include "common/archives/ftp.h"
+#include "common/files/disk_names.h"
 #include "common/text/texts.h"
 #include "ftp/client/transfer.h"
 #include "ftp/commands/commands.h"
@@ -50,6 +53,24 @@ void forEachName(const std::vector<ArcName>& names, ArcResult& result, const std
     FinishResult(result, names.size() - reached);
 }
 
+// Others may go on working in a folder while it is being moved off the site. A link holds nothing of its own, and a
+// download leaves out those that lead back.
+SiteError findChange(Site& site, const WalkedItem& one, const ArcCommand& moved, DiskRules rules) {
+    if (one.item.kind == RemoteItem::Link) return {};
+    const std::optional<std::string> name = SanitizeExtractPath(PathBelow(one.path, moved.baseFolder), rules);
+    struct stat taken = {};
+    bool isTaken = name && lstat((moved.outputFolder + "/" + *name).c_str(), &taken) == 0;
+    if (isTaken && one.item.kind == RemoteItem::Folder) isTaken = S_ISDIR(taken.st_mode);
+    if (isTaken && one.item.kind == RemoteItem::File) {
+        FileTime time = one.item.time;
+        if (SiteError error = site.readTime(one.path, time)) return error;
+        isTaken = S_ISREG(taken.st_mode) && (one.item.size < 0 || one.item.size == taken.st_size) &&
+                  (time == NoTime || time == WriteTimeOf(taken));
+    }
+    if (isTaken) return {};
+    return {SiteError::Other, "移動中にほかの人またはプログラムが追加または変更したため、残しました。"};
+}
+
 }  // namespace
 
 void DeleteItems(Site& site, const ArcCommand& command, ArcResult& result) {
@@ -61,13 +82,23 @@ void DeleteItems(Site& site, const ArcCommand& command, ArcResult& result) {
         items.begin(), items.end(), [](const WalkedItem& one) { return one.item.kind != RemoteItem::Folder; });
     std::reverse(folders, items.end());
     SiteProgress progress{.items = static_cast<uint32_t>(items.size())};
-    const bool isSftp = site.login().sftp;
+    const bool isSftp = site.login().sftp, isMove = std::ranges::count(command.switches, FtpMoveSwitch) > 0;
+    const DiskRules rules = isMove ? DiskRulesOf(command.outputFolder) : DiskRules::Unix;
+    std::set<std::string> staying;  // folders in which something stays
     for (const WalkedItem& one : items) {
         ++progress.item;
         progress.name = one.path;
         site.user().progress(progress);
         const bool isFolder = one.item.kind == RemoteItem::Folder;
-        const SiteError error = isFolder ? site.removeFolder(one.path) : site.removeFile(one.path);
+        if (staying.contains(one.path)) {
+            staying.insert(RemoteParent(one.path));
+            continue;
+        }
+        SiteError error = isMove ? findChange(site, one, command, rules) : SiteError{};
+        if (error)
+            staying.insert(RemoteParent(one.path));
+        else
+            error = isFolder ? site.removeFolder(one.path) : site.removeFile(one.path);
         result.log += (isFolder ? (isSftp ? "rmdir " : "RMD ") : (isSftp ? "del " : "DELE ")) + one.path +
                       (isFolder ? "/" : "") + (error ? "\terror.\r\n" : "\tok.\r\n");
         if (!error) ++(isFolder ? result.folders : result.files);

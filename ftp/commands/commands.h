@@ -9,14 +9,16 @@
 
 // What the add-on does on a site that is connected. Each command sets the result's code, failures, counts and log.
 
-// `names` into `outputFolder`, without `baseFolder` in front. "-j": without any folders; "-g": without permissions.
+// `names` into `outputFolder`, without `baseFolder` in front. "-j": without any folders; "-g": without permissions;
+// FtpMoveSwitch: with times to the second.
 void DownloadItems(Site& site, const ArcCommand& command, ArcResult& result);
 // `names`, which lie in `baseFolder`, into `outputFolder`. A folder among the names is made, but not walked. The user
 // is asked before a missing `outputFolder` is made.
 void UploadItems(Site& site, const ArcCommand& command, ArcResult& result);
 // `names` with the files that a download would have written, byte for byte. Those that differ or lack are failures.
 void CompareItems(Site& site, const ArcCommand& command, ArcResult& result);
-// A link is removed, never what it leads to.
+// A link is removed, never what it leads to. With FtpMoveSwitch whatever a download with the same fields has not
+// brought, or what was changed since, stays and is a failure.
 void DeleteItems(Site& site, const ArcCommand& command, ArcResult& result);
 // `names` to `targets`. With Overwrite::All files in the way are replaced and folders merged.
 void MoveItems(Site& site, const ArcCommand& command, ArcResult& result);

@@ -2,6 +2,7 @@
 
 #include <sys/wait.h>
 #include <csignal>
+#include "common/archives/ftp.h"
 #include "common/base/places.h"
 #include "common/process/launch.h"
 #include "common/process/process.h"
@@ -151,6 +152,23 @@ TEST_P(EveryServer, LinksLeadNoDownloadInCirclesAndNoDeletionElsewhere) {
     EXPECT_EQ(deleted.failures.size(), 1u) << deleted.log;
     EXPECT_EQ(server->names("tree"), Names{});
     EXPECT_EQ(server->names("keep"), Names{"precious"});
+}
+
+TEST_P(EveryServer, AMoveOffTheSiteLeavesWhatOthersAddOrChangeMeanwhile) {
+    const ArcCommand move{.switches = {std::string(FtpMoveSwitch)}};
+    server->put("top/gone/a", "1");
+    fs::create_directory_symlink("../../top", server->folder / "top/gone/back");
+    server->put("top/sub/b", "before");
+    fs::last_write_time(server->folder / "top/sub/b", fs::file_time_type::clock::now() - std::chrono::seconds(2));
+    EXPECT_EQ(run(DownloadItems, {"top/"}, move).code, ArcDone);
+    server->put("top/sub/b", "behind");
+    server->put("top/new/c", "2");
+
+    const ArcResult deleted = run(DeleteItems, {"top/"}, move);
+    EXPECT_EQ(deleted.code, ArcSomeFailed);
+    EXPECT_EQ(deleted.failures.size(), 2u) << "the files, not their folders: " << deleted.log;
+    EXPECT_EQ(server->names("top"), (Names{"new", "sub"}));
+    EXPECT_EQ(read(server->folder / "top/sub/b") + read(server->folder / "top/new/c"), "behind2");
 }
 
 TEST_P(EveryServer, CancellingLeavesTheOldFilesAndTheNextCommandConnectsAgain) {
@@ -337,6 +355,27 @@ TEST_F(Sites, WhatABrokenLineLeavesOfAReplacedFileIsPutInOrder) {
         EXPECT_TRUE(!fs::exists(UserFolder(UserPlace::Data) / "rescued") ||
                     fs::is_empty(UserFolder(UserPlace::Data) / "rescued"));
     }
+}
+
+TEST_F(Sites, AKilledProgramsHalfPageGetsBackWhatItHeldButNoLivingOnes) {
+    server.emplace("pyftpdlib", Names{"closed", "slow"});
+    const fs::path page = server->folder / "page.html";
+    server->put("page.html", "old");
+    const pid_t writer = fork();  // before the settings are opened, since their connection must not cross a fork
+    if (writer == 0) _exit(upload("page.html", noise(50'000'000)) ? 1 : 0);
+    const auto waitForMore = [&](uintmax_t size) {
+        while (fs::file_size(page) <= size && waitpid(writer, nullptr, WNOHANG) == 0) usleep(1000);
+        return fs::file_size(page);
+    };
+    const uintmax_t begun = waitForMore(10'000);
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_GT(waitForMore(begun), begun);
+    site.disconnect();
+    kill(writer, SIGKILL);
+    waitpid(writer, nullptr, 0);
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(read(page).substr(0, 10), "old");
+    EXPECT_TRUE(fs::is_empty(UserFolder(UserPlace::Data) / "rescued"));
 }
 
 TEST_F(Sites, ASlowLineHasAllTheTimeItNeeds) {

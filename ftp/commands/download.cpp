@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/archives/ftp.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/open_below.h"
@@ -45,7 +46,7 @@ public:
     }
 
 private:
-    bool has(const char* word) const {
+    bool has(std::string_view word) const {
         return std::find(m_command.switches.begin(), m_command.switches.end(), word) != m_command.switches.end();
     }
 
@@ -91,7 +92,8 @@ private:
                 return {};
             }
         }
-        if (SiteError error = one.item.tellsDayAlone ? readTime(one) : SiteError{}) return error;
+        const bool needsTime = one.item.tellsDayAlone || has(FtpMoveSwitch);
+        if (SiteError error = needsTime ? readTime(one) : SiteError{}) return error;
         const uint32_t mode = has("-g") || one.item.kind != RemoteItem::File ? 0 : one.item.mode();
         const uint64_t before = m_progress.done;
         if (SiteError error = DownloadFile(m_site, one.path, one.item, target, mode, {m_rules, m_progress}))

@@ -1,4 +1,13 @@
-// restore.dat: the Windows program in front of a split file's first piece, which puts the pieces together again.
+// restore.dat: the Windows program in front of a split file's first piece, which puts the pieces together again. Behind
+// its end it finds 272 bytes, with numbers in little-endian order, and the first piece, unless that is a file of its
+// own:
+//
+//     0  216  name, in the old code page
+//   216    4  number of pieces
+//   224    8  size of the whole file
+//   232    4  DOS attributes
+//   236   24  times of creation, reading and writing
+//   264    8  CRC-32; 0: none
 
 #include <windows.h>
 

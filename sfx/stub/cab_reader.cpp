@@ -1,4 +1,4 @@
-// Cabinets of one volume: stored, MSZIP and LZX.
+// Cabinets of one volume: stored, MSZIP and LZX. Their records are drawn in engine/formats/cab/cabinet.h.
 
 #include <algorithm>
 #include <cstring>

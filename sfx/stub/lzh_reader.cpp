@@ -1,4 +1,5 @@
-// LZH: headers of the levels 0 to 3; the engine's decoder knows the methods.
+// LZH: headers of the levels 0 to 3, which are drawn in engine/formats/lzh/header.h; the engine's decoder knows the
+// methods.
 
 #include <algorithm>
 #include <numeric>

@@ -115,7 +115,7 @@ bool LzxDecoder::readBlockHeader() {
     m_blockLeft = m_bits.take(24);
     m_paddingFollows = m_blockType == Uncompressed && m_blockLeft % 2;
     if (m_blockType == Uncompressed) {
-        if (m_bits.count % 16 == 0) m_bits.take(16);
+        if (m_bits.count % 16 == 0) m_bits.take(16);  // behind a word that is used up stands one that only fills up
         m_bits.toWord();
         if (m_bits.at + sizeof m_recent > m_input.size()) return false;
         memcpy(m_recent.data(), m_input.data() + m_bits.at, sizeof m_recent);

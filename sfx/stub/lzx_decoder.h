@@ -1,5 +1,20 @@
 #pragma once
 
+// LZX data come in frames of 32,768 unpacked bytes, each of which begins at a whole word. Words have 16 bits, the lower
+// byte first, and are read from their highest bit on. The first frame begins with a bit that is set when the addresses
+// of x86 calls were translated; 32 bits follow it then. A block may go over several frames:
+//
+//    3 bits  1: with codes; 2: the same, and the last three bits of a distance have a code, too; 3: as it is
+//   24 bits  number of unpacked bytes
+//            2: eight lengths of that code in 3 bits each
+//            1, 2: lengths of the codes for bytes, for copies and for long copies, as differences to those of the block
+//            before. They are packed with a small code each time, whose 20 lengths come first, in 4 bits each.
+//            3: from the next word on the last three distances in 4 bytes each, and the bytes, filled up to a whole
+//            word
+//
+// A symbol is a byte, or from 256 on eight times the slot of a distance and a length less 2; 7 is a long one, whose
+// rest has its own code. Slots 0 to 2 are the last three distances. The others have further bits.
+
 #include <array>
 #include <cstdint>
 #include <optional>

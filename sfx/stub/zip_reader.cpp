@@ -1,4 +1,5 @@
-// ZIP: stored, Deflate and Deflate64, with either encryption.
+// ZIP: stored, Deflate and Deflate64, with either encryption. Its records are drawn in engine/zip/entry.h and
+// directory.h.
 
 #include <algorithm>
 #include <optional>

@@ -21,7 +21,7 @@ public:
     }
 
     void add(const wchar_t* kind, const std::wstring& label, int id, DWORD style, std::initializer_list<int> box) {
-        if (m_words.size() % 2) m_words += L'\0';
+        if (m_words.size() % 2) m_words += L'\0';  // each begins at a multiple of four bytes
         number(WS_CHILD | WS_VISIBLE | style);
         number(0);
         for (const int value : box) m_words += static_cast<wchar_t>(value);

@@ -31,6 +31,7 @@ std::optional<std::string> CreatePrivateFolder() {
 std::optional<ProgramEnd> RunAndWait(const ProgramStart& start) {
     std::wstring file = WidePath(start.path), arguments = ToWide(start.arguments);
     if (LowerAscii(start.path).ends_with(".inf")) {
+        // 128: what it names lies beside it; 4: the user is asked before a restart.
         arguments = L"setupapi.dll,InstallHinfSection DefaultInstall 132 " + file;
         file = WidePath(SpecialFolder(start.x64Install ? "systemdir" : "systemdir86").value_or("") + "/rundll32.exe");
     }

@@ -41,7 +41,9 @@ EncodedText IsEncodedTextFile(std::string_view text) {
     while (!text.empty()) {
         const std::string_view line = TakeLine(text);
         if (line.starts_with("begin ") || line.starts_with("begin-base64")) return EncodedText::Begin;
-        if (line.find("name=") != line.npos) return EncodedText::Mime;
+        for (const char* name : {"name=", "name*=", "name*0"}) {
+            if (line.find(name) != line.npos) return EncodedText::Mime;
+        }
     }
     return EncodedText::None;
 }

@@ -53,6 +53,7 @@ TEST(Base64, ReadsWholeGroups) {
 TEST(Decoder, FindsWholeFilesUnderSafeNames) {
     const std::string one = "f part 1/3\nBEGIN\nbegin 644 f\n#86)C\nEND\n", two = "f part2/3\nBEGIN--\n#9&5F\nEND--\n",
                       three = "f part 3/3\nBEGIN\n#9VAI\n`\nend\nEND\n";
+    const std::string coded = "Content-Transfer-Encoding: base64\n\nYWJj\n--x--\n";
     const std::pair<std::string, std::string> cases[] = {
         {"hello\r\nbegin 644 dir/sub/a.txt \r\n#86)C\r\n`\r\nend", "a.txt=abc|"},
         {"begin 644 x\n1MK7X\n+\nend\n", "x=abc|"},
@@ -71,6 +72,11 @@ TEST(Decoder, FindsWholeFilesUnderSafeNames) {
         {attachment("\"=?ISO-2022-JP?B?GyRCRnxLXBsoQg==?=\"", "YWJj"), "日本=abc|"},
         {attachment("\"=?iso-2022-jp?B?Li4vYVxi?=\"", "YWJj"), "b=abc|"},  // "../a\b"
         {attachment("\"=?UTF-8?B?5pel?=\n =?UTF-8?Q?=E6=9C=AC_1.txt?=\"", "YWJj"), "日本 1.txt=abc|"},
+        {"--x\nContent-Disposition: attachment; filename=\"_.txt\"; filename*=utf-8'ja'%E6%97%A5%27.txt\n" + coded,
+         "日'.txt=abc|"},
+        {"--x\nContent-Disposition: attachment;\n filename*0*=UTF-8''%E6%97%A5; filename*1=\"it's.txt\"\n" + coded,
+         "日it's.txt=abc|"},
+        {attachment("empty.txt", ""), "empty.txt=|"},
         {"--x\nContent-Type: text/html\n\n<meta name=\"viewport\">\nThanks\n--x--\n", ""},
         {attachment("\"\x95\x5C\x82\xA0\x82\xA2\"", "YWJj"), "表あい=abc|"},
         {attachment("odd", "YWJj\nYWJ"), "!odd|"},

@@ -38,8 +38,10 @@ public:
             close();
         else
             breakOff();
-        if (!line.empty() && std::exchange(m_dataIsNext, false) && !isBoundary) refuseData();
+        const bool lacksData = !line.empty() && std::exchange(m_dataIsNext, false);
+        if (lacksData && !isBoundary) refuseData();
         if (isBoundary) {  // the next part of the message
+            if (lacksData && std::exchange(m_isAttachment, false)) m_found.add(m_name, {});  // of an empty file
             leaveAttachment();
             m_isOtherEncoding = m_isBase64 = false;
             if (line.ends_with("--")) m_boundaries.erase(std::string(line.substr(2, line.size() - 4)));
@@ -92,9 +94,9 @@ private:
             m_boundaries.emplace(boundary);
         if (isDisposition && line.find("attachment") != line.npos) m_isAttachment = true;
         // The tags of a message in HTML have names, too.
-        const bool isTag = line.find('<') < line.find("name=");
-        if (const std::string_view name = HeaderParameter(line, "name="); !name.empty() && !isTag) {
-            m_name = DecodeHeaderWords(name);
+        const bool isTag = line.find('<') < line.find("name");
+        if (std::string name = FileNameInHeader(line); !name.empty() && !isTag) {
+            m_name = std::move(name);
             m_isAttachment = isDisposition || StartsWithWord(line, "content-type:");
         } else if (StartsWithWord(line, encoding)) {
             const size_t value = line.find_first_not_of(" \t", encoding.size());
@@ -205,8 +207,8 @@ bool CDecode::DecodeFile(std::string_view text, const Watcher& watcher) {
     if (!read(messages.before)) return false;
     for (const auto& [id, message] : messages.byId) {
         const std::string whole = joined(message);
-        const std::string_view name = HeaderParameter(message.parts.begin()->second, "name=");
-        if (whole.empty()) addBroken(name.empty() ? std::string(id) : DecodeHeaderWords(name));
+        const std::string name = FileNameInHeader(message.parts.begin()->second);
+        if (whole.empty()) addBroken(name.empty() ? std::string(id) : name);
         if (!read(whole)) return false;
     }
     return true;

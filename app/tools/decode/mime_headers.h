@@ -9,5 +9,8 @@ bool StartsWithWord(std::string_view text, std::string_view start);
 // What stands behind the key, such as "name=", in quotes or up to the next ";". Empty when the key is not there.
 std::string_view HeaderParameter(std::string_view header, std::string_view key);
 
+// What "name=" or "filename=" says in a header, in any way in which mailers write it.
+std::string FileNameInHeader(std::string_view header);
+
 // "=?iso-2022-jp?B?...?=" or "=?utf-8?Q?...?=", one such word or several, as UTF-8; any other text as it is.
 std::string DecodeHeaderWords(std::string_view text);

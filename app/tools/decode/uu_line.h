@@ -1,5 +1,11 @@
 #pragma once
 
+// A line begins with a character for its number of bytes, which is 45 in all lines but the last, and has four
+// characters for each three bytes, six bits in each, the highest first. Uuencode counts from the blank (0) to "_" (63),
+// and many encoders write "`" for 0, since blanks get lost. Xxencode counts "+", "-", the digits, the capital and the
+// small letters. A line of 0 bytes ends the data. Some encoders add one more character to each line: the sum of the
+// bytes or of the characters, modulo 64, or a small letter that goes on from line to line.
+
 #include <string>
 #include <string_view>
 

@@ -85,6 +85,7 @@ CArcProperty::CArcProperty(QWidget* owner, const TabData& tab, const std::option
     });
     connect(m_cancel, &QPushButton::clicked, this, &QDialog::reject);
     connect(m_apply, &QPushButton::clicked, this, &CArcProperty::OnApply);
+    // Queued, so that the page is on the screen before it is filled.
     connect(m_pages, &QTabWidget::currentChanged, this, &CArcProperty::listWhenShown, Qt::QueuedConnection);
     QMetaObject::invokeMethod(this, &CArcProperty::listWhenShown, Qt::QueuedConnection);
 

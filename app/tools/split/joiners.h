@@ -14,8 +14,8 @@ std::string JoinScript(const SplitPlan& plan, const std::string& sha256);
 // "copy /B" commands for Windows.
 std::string JoinBatchFile(const SplitPlan& plan);
 
-// What a joining program finds behind its own end: name, pieces, size, attributes, times and the CRC, 0 for none.
-// Empty when the name has no room in it.
+// What a joining program finds behind its own end; sfx/join/joiner.cpp has its layout. Empty when the name has no room
+// in it.
 constexpr size_t SplitJoinHeaderSize = 272;
 std::string SplitJoinHeader(const SplitPlan& plan, const struct stat& source, uint32_t crc);
 

@@ -106,10 +106,15 @@ TEST_F(Cab, Volumes) {
     put("noise.bin", noise);
     ASSERT_EQ(run('a', {{"readme.txt"}, {"noise.bin"}, {"run.sh"}}, {"-v=64"}), ArcDone) << failures();
     EXPECT_FALSE(fs::exists(archive));
+    for (const char* later : {"a003.CAB", "a004.CAB"}) {  // as other makers name the one in which a file begins
+        archive = folder / later;
+        std::string bytes = read(archive);
+        write(bytes.replace(bytes.find("a00"), 8, "a001.CAB"));
+    }
     archive = folder / "a001.CAB";
     expectSound("cabextract -t");
     expectSound("7z t");
-    for (const char* opened : {"a001.CAB", "a003.CAB"}) {
+    for (const char* opened : {"a001.CAB", "a003.CAB", "a004.CAB"}) {
         archive = folder / opened;
         EXPECT_LE(fs::file_size(archive), 65536u);
         EXPECT_EQ(list(), "readme.txt noise.bin run.sh");
@@ -240,6 +245,11 @@ TEST_F(Cab, CabinetsOfOtherMakers) {
     EXPECT_EQ(read(out / "表.txt") + read(out / "twin"), "abcdefgh");
     EXPECT_EQ(run('U'), ArcSomeFailed) << "one name is too long to be written";
     EXPECT_NE(read(archive).find("表.txt"), std::string::npos);
+
+    writeForeign(0, {"abcdefgh"}, {fileOf(".\\a.txt", 0), fileOf(".\\d\\b.txt", 4)});
+    EXPECT_EQ(list(), "a.txt d/b.txt");
+    EXPECT_EQ(run('d', {{"a.txt"}}), ArcDone) << failures();
+    EXPECT_EQ(list(), "d/b.txt");
 
     ByteWriter block;  // no translation of programs, kind 3, 4 bytes; three last distances; the bytes
     block.u16(0x3000).u16(0x0040).u32(1).u32(1).u32(1).text("LZX!");

@@ -12,6 +12,7 @@
 #include "common/archives/cabinet_header.h"
 #include "common/text/coding.h"
 #include "engine/codecs/file_part.h"
+#include "engine/frontend/tidy_path.h"
 
 namespace fs = std::filesystem;
 
@@ -30,7 +31,8 @@ std::string pathOf(const CabFile& file, const NameCoding& names) {
     const bool isUtf8 = file.attributes & CabFile::Utf8Name && IsValidUtf8(file.stored);
     std::string path = isUtf8 ? file.stored : names.text(file.stored);
     std::replace(path.begin(), path.end(), '\\', '/');
-    return path;
+    const std::string tidy = IsTidyPath(path) ? std::string() : TidyPath(path);
+    return tidy.empty() ? path : tidy;
 }
 
 }  // namespace
@@ -156,20 +158,13 @@ bool Cabinet::open(const std::string& path, uint64_t begin, std::error_code& rea
     volume.begin = begin;
     auto tables = Tables::read(volume, reason);
     if (!tables) return false;
-    // Back to the first volume that is here, whichever of them was opened.
-    std::vector<std::pair<CabVolume, Tables>> before;
-    const CabVolume* first = &volume;
-    while (!first->previous.empty()) {
+    for (const std::string& before : CabinetsBefore(path)) {
         CabVolume other;
-        other.path = VolumeBeside(first->path, first->previous);
-        std::error_code trouble;
-        auto itsTables = other.path.empty() ? std::nullopt : Tables::read(other, trouble);
-        if (!itsTables || other.set != first->set || other.number + 1 != first->number) break;
-        before.emplace_back(std::move(other), std::move(*itsTables));
-        first = &before.back().first;
+        other.path = before;
+        auto itsTables = Tables::read(other, reason);
+        if (!itsTables) return false;
+        append(std::move(other), std::move(*itsTables));
     }
-    for (auto other = before.rbegin(); other != before.rend(); ++other)
-        append(std::move(other->first), std::move(other->second));
     append(std::move(volume), std::move(*tables));
     followNext();
     readNames(NameCoding());

@@ -1,5 +1,27 @@
 #pragma once
 
+// A cabinet: header, table of folders, table of files, and the folders' data in blocks. A folder here is a stretch of
+// data that is packed as one; the files lie in it one after another. Numbers are little-endian, places count from the
+// cabinet's beginning.
+//
+//   header  "MSCF"; 8 size of the cabinet; 16 place of the file table; 24 version, 3 and 1; 26 number of folders; 28
+//           number of files; 30 flags; 32 number of the set; 34 number in the set; then what the flags add
+//   folder  0 place of the first block; 4 number of blocks; 6 method, and the bits of its window above; reserved bytes
+//   file    0 size; 4 place in the unpacked folder; 8 number of the folder; 10 DOS date; 12 DOS time; 14 attributes; 16
+//           name, up to a zero
+//   block   0 checksum, or 0; 4 packed size; 6 size, at most 32,768; reserved bytes; the packed bytes
+//
+// Flag 4 adds how many bytes are reserved in the header (2 bytes), in each row of folders (1) and in each block (1),
+// and those of the header. Flag 1 adds the name of the volume before and that of its disk, flag 2 those of the next
+// one.
+//
+// Instead of its folder's number a file has 0xFFFD when it comes from the volume before, 0xFFFE when it goes on in the
+// next one, 0xFFFF for both, and stands in the tables of all of them. The block at the border is split, and only its
+// last part tells the size. The name of the volume before is that of the one in which such a file begins.
+//
+// No checksum covers the tables. Some makers store equal files once. Names are in the code page of their maker, unless
+// an attribute marks them as UTF-8.
+
 #include <cstdint>
 #include <string>
 #include <string_view>

@@ -9,7 +9,8 @@
 
 #include "engine/codecs/match_finder.h"
 
-// Packs data as LZX with a window of 15 to 21 bits. Pieces of one folder may be packed side by side.
+// Packs data as LZX, whose layout stands in sfx/stub/lzx_decoder.h, with a window of 15 to 21 bits. Pieces of one
+// folder may be packed side by side.
 class LzxEncoder {
 public:
     explicit LzxEncoder(unsigned windowBits);

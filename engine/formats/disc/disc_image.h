@@ -1,5 +1,13 @@
 #pragma once
 
+// A disc image is a copy of the sectors of a disc, of 2,048 bytes each. The first 16 are the system's. Then come
+// descriptors of one sector each, which tell by the five letters at 1 what file systems there are. Most discs describe
+// the same files in several of them:
+//
+//   CD001          ISO 9660 (iso9660.h) with short names, to which Rock Ridge adds those of Unix (rock_ridge.h), and
+//                  Joliet, a second tree with names in UTF-16
+//   NSR02 NSR03    UDF (udf.h)
+
 #include "engine/formats/disc/disc_file.h"
 #include "engine/formats/disc/disc_tree.h"
 

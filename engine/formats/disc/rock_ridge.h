@@ -1,5 +1,20 @@
 #pragma once
 
+// Rock Ridge describes a file of Unix behind its record in ISO 9660. A field is two letters, its length, a version and
+// data:
+//
+//   SP  in the top folder itself: BE EF, and how many bytes in front of every first field belong to something else
+//   CE  more fields elsewhere: sector, place in it, length
+//   NM  a flag and the name; several go together
+//   PX  mode, and what nobody asks
+//   TF  flags that tell which times follow, and whether they have 7 bytes or 17
+//   SL  a flag and the parts of a link's target: flags, length, text
+//   CL  the folder that should stand here was moved up, because folders may not lie deeper than eight; RE marks it
+//       there
+//   ZF  the contents are packed by zisofs
+//
+// Numbers stand there in both byte orders, as in iso9660.h.
+
 #include <cstdint>
 #include <string>
 #include <string_view>

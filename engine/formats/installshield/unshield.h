@@ -1,5 +1,13 @@
 #pragma once
 
+// The cabinets of InstallShield setups have only their extension in common with those of Windows. A table of all files
+// stands in "data1.hdr" or at the beginning of "data1.cab", and the data in "data1.cab", "data2.cab" and so on; each
+// begins with "ISc(". They are read by the program `unshield`, of whose words these count:
+//
+//         18  App\docs\readme.txt
+//   Failed to extract file 'readme.txt'.
+//   Failed to open input cabinet file 2
+
 #include <filesystem>
 #include <optional>
 #include <string>

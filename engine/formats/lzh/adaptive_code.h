@@ -32,7 +32,9 @@ private:
     LzhBits* m_bits = nullptr;
     const LzhWindow* m_window = nullptr;
     bool m_isLh2 = false;
-    int m_symbols = Symbols, m_escape = 0;
+    int m_symbols = Symbols;
+    int m_escape = 0;  // stands for all long matches of "-lh2-"; 8 bits behind it tell the length
+    // The two nodes below one stand side by side. `child` is the second, to which a bit of 0 leads, or ~symbol.
     std::array<int, Nodes + 1> m_frequency, m_child, m_parent, m_block;
     std::array<int, Nodes> m_edge, m_stock;  // by number of the block; free numbers
     std::array<int, Symbols + 128> m_leaf;   // of each symbol, positions behind characters

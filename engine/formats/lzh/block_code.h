@@ -1,5 +1,18 @@
 #pragma once
 
+// The packed data of "-lh4-" to "-lh7-" is a row of blocks. Bits come from the highest of each byte on. A block is
+//
+//   16 bits  number of symbols
+//    5 bits  number of lengths of the small code, in which the next ones are packed. A length has 3 bits; 7 goes on
+//            with a one for each further step, and a zero. Behind the third length 2 bits tell how many zeros follow.
+//    9 bits  number of lengths of the code for symbols. In the small code 0 stands for a zero, 1 and 2 for rows of
+//            zeros, anything else for a length plus 2.
+//    4 bits  (5 from "-lh6-" on) number of lengths of the code for positions, which are written like the first ones
+//            the symbols: a byte, or from 256 on the length of a copy plus 253. Its position follows as a code that
+//            tells the number of its bits; the first of these is always set and left out.
+//
+// Where a number of lengths is 0 there is only one symbol, which follows in as many bits.
+
 #include <array>
 #include <cstdint>
 

@@ -23,6 +23,7 @@ public:
     size_t position() {
         const size_t place = m_bits.take(11);
         m_length = m_bits.take(4) + 2;
+        // Places count from the beginning of a buffer of 2048 bytes, in which the first byte stands 17 before the end.
         return (m_window.produced() - place - 18) & 2047;
     }
     size_t matchLength(int) const { return m_length; }
@@ -38,6 +39,7 @@ private:
 class Lz5Code {
 public:
     Lz5Code(LzhBits& bits, LzhWindow& window) : m_bits(bits), m_window(window) {
+        // The archiver LArc had this in its buffer before the first byte, and the first copies may come from there.
         std::array<char, 4096> history;
         history.fill(' ');
         std::fill_n(history.begin(), 18, '\0');
@@ -59,6 +61,7 @@ public:
     size_t position() {
         const size_t low = m_bits.take(8), high = m_bits.take(8);
         m_length = (high & 15) + 3;
+        // As above, but the buffer has 4096 bytes and the first byte stands 18 before its end.
         return (m_window.produced() - (low | (high >> 4) << 8) - 19) & 4095;
     }
     size_t matchLength(int) const { return m_length; }

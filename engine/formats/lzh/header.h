@@ -1,5 +1,25 @@
 #pragma once
 
+// An LZH archive is a row of members, each a header and its packed data, and a zero byte at the end. Numbers are
+// little-endian. There are four kinds of headers, the levels 0 to 3:
+//
+//    0  2  0, 1: size without these 2 bytes and the extended headers, then the sum of those bytes; 2: whole size; 3: 4
+//    2  5  method, "-lh5-"
+//    7  4  packed size; in level 1 with the extended headers
+//   11  4  size
+//   15  4  0, 1: DOS time; 2, 3: seconds since 1970
+//   19  1  DOS attributes
+//   20  1  level
+//   21     0, 1: length of the name, name, CRC-16 of the contents; then 0: what the system adds; 1: the system's letter
+//          2, 3: CRC-16 of the contents, the system's letter; then 3: whole size in 4 bytes
+//          1, 2, 3: size of the first extended header, in 2 bytes (3: 4)
+//
+// An extended header is its type (extended.h), its data and the size of the next one; 0 ends the chain.
+//
+// Archives of old and foreign systems bend this. The oldest have no CRC. Folders are separated by a backslash or 0xFF.
+// Names are in the code page of their maker, if nothing tells it. Macintosh programs write DOS times in every level,
+// and exchange ":" and "/" in names.
+
 #include <cstdint>
 #include <functional>
 #include <string>

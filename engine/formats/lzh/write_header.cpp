@@ -11,7 +11,8 @@
 
 namespace {
 
-constexpr size_t longestOldPath = 230, longestHeader2 = 65000;
+constexpr size_t longestOldPath = 230;    // the size of an old header has one byte, and covers 25 more than the name
+constexpr size_t longestHeader2 = 65000;  // two bytes
 constexpr uint64_t longSize = UINT32_MAX, oldLongSize = longSize - 65536;  // level 1 adds its extended headers to it
 constexpr int utf8Page = 65001;
 
@@ -113,6 +114,7 @@ std::string makeOld(const LzhHeader& header) {
 // The mode that other systems expect, also for members without one of their own.
 std::string modeAndTimes(const LzhHeader& header) {
     const bool readOnly = header.attributes & 1;
+    // dr-xr-x---, drwxrwx---, -r--r----- and -rw-rw----
     const uint32_t mode = header.isFolder() ? (readOnly ? 0x4168 : 0x41F8) : readOnly ? 0x8120 : 0x81B0;
     const auto seconds = [&](FileTime time) { return unixSeconds(time == NoTime ? header.writeTime : time); };
     return ByteWriter().u32(mode).u32(0).u32(0).u32(seconds(header.createTime)).u32(seconds(header.readTime)).bytes;

@@ -1,5 +1,19 @@
 #pragma once
 
+// RAR archives are read by libraries of others: by UnRAR when the user has it, else the headers by the 7-Zip engine and
+// the contents by libarchive. This is what they find. Numbers are little-endian.
+//
+//   before version 5  "Rar!" 1A 7 0, then blocks
+//     block           0 half of its CRC-32; 2 type: 0x73 archive, 0x74 file, 0x7B end; 3 flags; 5 size of the header
+//     file            7 packed size; 11 size; 15 system; 16 CRC-32; 20 DOS time; 24 version; 25 method; 26 length of
+//                     the name; 28 attributes; 32 name; then the data
+//   since version 5   "Rar!" 1A 7 1 0, then blocks
+//     block           CRC-32, then numbers of 7 bits a byte, the lowest first, which go on while the highest bit is
+//                     set: length of the header, type (1 archive, 2 file, 5 end), flags, the sizes that these announce,
+//                     then what belongs to the type
+//
+// Before version 5 a name may have nothing but the bytes of its maker's code page.
+
 #include <cstdint>
 #include <functional>
 #include <memory>

@@ -199,13 +199,18 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
 }
 
 void Archive::take(Ref<InArchive> opened, SevenZipFormatId format) {
-    constexpr uint32_t errorFlags = 71, headerError = 2, endMissing = 32;
+    constexpr uint32_t errorFlags = 71, headerError = 2, endMissing = 32, warningText = 73;
     m_archive = std::move(opened);
     m_kind = format;
     OwnValue errors;
     m_archive->GetArchiveProperty(errorFlags, &errors);
     m_damaged = m_damaged || errors.asNumber().value_or(0) & (headerError | endMissing);
     m_archive->GetNumberOfItems(&m_items);
+    if (m_kind != SevenZipFormatId::Wim) return;
+    // It gives what it found even where it did not understand the list of the images, and only warns of that.
+    OwnValue warning;
+    m_archive->GetArchiveProperty(warningText, &warning);
+    m_damaged = m_damaged || !warning.asText().empty();
 }
 
 // The readers of some formats leave it to their caller to compare the length that the headers promise with the file's,

@@ -1,5 +1,18 @@
 #pragma once
 
+// The formats that the 7-Zip engine reads. Of its own, 7z, only the beginning matters here, with numbers in
+// little-endian order:
+//
+//    0   6  "7z" BC AF 27 1C
+//    6   2  version
+//    8   4  CRC-32 of the 20 bytes that follow
+//   12   8  place of the directory, behind these 32 bytes
+//   20   8  its size
+//   28   4  its CRC-32
+//
+// The packed data stand between the two. The directory is mostly packed itself, and encrypted when the names are. Files
+// are packed one behind another in solid blocks, so that reading one may mean to decode many.
+
 #include <optional>
 #include <string>
 #include <string_view>

@@ -1,5 +1,23 @@
 #pragma once
 
+// An ARJ archive is a row of headers, the first for the archive itself, the others for files with their data behind
+// them. Numbers are little-endian. A header is
+//
+//    0  2  60 EA
+//    2  2  size of the fixed part with name and comment; 0 ends the archive
+//    4  1  size of the fixed part
+//    7  1  system: 2 Unix, 8 NeXT
+//    8  1  flags: 4 goes on in the next volume, 8 comes from the one before
+//   10  1  type: 2 the archive, 3 a folder
+//   12  4  time: seconds since 1970 from Unix, else that of DOS
+//   16  4  packed size; for the archive another time
+//   20  4  size
+//   24  4  CRC-32
+//   30  2  mode
+//   34  4  with flag 8 where the piece begins in the file
+//          name and comment, each up to a zero; CRC-32 of all from 4 on
+//          further headers: size in 2 bytes, the bytes, CRC-32; a size of 0 ends them
+
 #include <cstdint>
 #include <vector>
 

@@ -105,6 +105,15 @@ TEST_F(OtherFormats, IndexOfALibraryIsNoFile) {
     EXPECT_FALSE(fs::exists(out / "1.txt"));
 }
 
+TEST_F(OtherFormats, AShiftedDiskCopyIsNotSound) {
+    write(source / "a.txt", std::string(3000, 'a'));
+    make(ArchiveTypeCode::SevenZip, "a.wim", "wimlib-imagex capture . $A");
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+    std::string bytes = read(archive);
+    FolderTest::write(archive, bytes.insert(bytes.size() / 2, "x"));
+    EXPECT_NE(run('t'), ArcDone);
+}
+
 TEST_F(OtherFormats, MissingPieceOfA7zIsNamed) {
     write(source / "a.txt", std::string(3000, 'a'));
     make(ArchiveTypeCode::SevenZip, "a.7z.001", "7z a -mx=0 -v1000b ${A%.001} a.txt");

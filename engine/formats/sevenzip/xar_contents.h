@@ -1,5 +1,13 @@
 #pragma once
 
+// An XAR archive begins with "xar!". Then come a table of contents in XML, packed by zlib, and the files' data. The
+// table nests files as their folders do, and has names that are not ASCII in Base64:
+//
+//   <file id="1"><name>docs</name><type>directory</type>
+//    <file id="2"><name enctype="base64">5pel5pysLnR4dA==</name><type link="original">hardlink</type></file>
+//    <file id="3"><name>other.txt</name><type link="2">hardlink</type></file>
+//   </file>
+
 #include <cstdint>
 #include <optional>
 #include <string>

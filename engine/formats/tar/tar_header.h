@@ -1,13 +1,36 @@
 #pragma once
 
+// A tar archive is a row of blocks of 512 bytes: for each entry a header and its contents, filled up to a whole block.
+// Two blocks of zeros end it. A header is
+//
+//     0  100  name
+//   100    8  mode
+//   108   16  user and group, which nobody asks
+//   124   12  size
+//   136   12  time of writing, in seconds since 1970
+//   148    8  checksum: the sum of all bytes of the header, these taken as blanks
+//   156    1  type: 0 or '0' a file, '1' a hard link, '2' a symbolic one, '5' a folder
+//   157  100  where a link leads
+//   257    8  "ustar", 0 and "00" (POSIX), "ustar", two blanks and 0 (GNU), or nothing (the oldest)
+//   345  155  POSIX: what stands in front of the name, without the "/" between them
+//   357   12  GNU: time of change, where archives of this program have that of creation
+//   386       GNU: map of a sparse file, 483 its size
+//
+// Numbers are octal digits. One that is too long for its field is binary there, the highest byte first, and has the
+// first bit set. Texts end with a zero, or fill their field.
+//
+// What does not fit stands in front of the entry, as the contents of a header of its own: a long name (type 'L', once
+// 'N') or target ('K') in GNU's form, or records of pax ('x', on Solaris 'X'; 'g' for all entries that follow).
+//
+// A name may come several times, because tar -r and -u add newer states of files at the end. What follows an end, as in
+// archives that were joined with cat, is read, too, and counts as damage.
+
 #include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
 
 #include "common/files/times.h"
-
-// The 512-byte headers of tar archives and the records of their extended headers.
 
 constexpr size_t TarBlockSize = 512;
 constexpr char TarVolumeGoesOn = 'M';              // the type of what is the rest of a file in the volume before

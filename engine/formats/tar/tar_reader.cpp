@@ -190,6 +190,7 @@ bool TarReader::fill(const std::string& header, const Known& known, TarEntry& en
     entry.name = known.sparseName ? *known.sparseName : known.path ? *known.path : "";
     if (entry.name.empty()) {
         entry.name = TarText(fieldOf(header, 0, nameWidth));
+        // The archiver star ends its headers with "tar" and has two times in the last 24 bytes of this field.
         const bool keepsTimesThere = header.compare(508, 4, "tar", 4) == 0;
         const std::string_view prefix =
             TarText(fieldOf(header, prefixAt, keepsTimesThere ? shortPrefixWidth : prefixWidth));
@@ -199,6 +200,8 @@ bool TarReader::fill(const std::string& header, const Known& known, TarEntry& en
     }
     entry.target = known.target ? *known.target : std::string(TarText(fieldOf(header, 157, nameWidth)));
 
+    // The oldest archives tell a folder only by its name. Incremental ones of GNU have type 'D' for folders, with a
+    // list of what was in them as contents.
     const bool namesFolder = entry.name.ends_with('/');
     entry.type = flag == '1'                                                        ? TarEntry::HardLink
                  : flag == '2'                                                      ? TarEntry::Link
@@ -288,6 +291,7 @@ TarReader::Found TarReader::find(TarEntry& entry) {
         const bool dataless = flag == '2' || flag == '5' || (flag == '1' && !hasRecords);
         if (dataless) m_left = 0;
         m_padding = TarPadded(m_left) - m_left;
+        // Devices and pipes; 'V' is the label of a volume.
         const bool isSpecial = flag == '3' || flag == '4' || flag == '6';
         const bool passedOver = isSpecial || flag == 'V' || flag == TarVolumeGoesOn ||
                                 (isAttribute && TarText(fieldOf(header, 0, nameWidth)) == attributeName);

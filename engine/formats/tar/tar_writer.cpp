@@ -61,6 +61,7 @@ bool TarWriter::records(const TarItem& item) {
     if (item.name.size() > nameWidth) text += PaxRecord("path", item.name);
     if (item.readTime != NoTime) text += PaxRecord("atime", PaxTimeText(item.readTime));
     if (item.writeTime != NoTime) text += PaxRecord("mtime", PaxTimeText(item.writeTime));
+    // Pax has no word for this one. Other programs read it as the time of change, which nobody can set.
     if (m_storesCreation && item.createTime != NoTime) text += PaxRecord("ctime", PaxTimeText(item.createTime));
     if (item.size >= TarLongSize) text += PaxRecord("size", std::to_string(item.size));
     if (item.target.size() > nameWidth) text += PaxRecord("linkpath", item.target);
@@ -115,6 +116,7 @@ bool TarWriter::put(const TarItem& item, bool splitName) {
     } else {
         putText(header, 257, 8, std::string_view("ustar  \0", 8));
         if (m_storesCreation && item.createTime != NoTime) WriteTarNumber(header, 357, 12, secondsOf(item.createTime));
+        // Where its contents begin. GNU has a field for places in archives of several volumes there.
         WriteTarNumber(header, 369, 12, static_cast<int64_t>(m_position + TarBlockSize));
     }
     WriteTarNumber(header, 148, 7, TarHeaderChecksum(header));
