@@ -7,6 +7,7 @@
 #include "app/core/application.h"
 #include "app/core/confirm_dialog.h"
 #include "app/document/extract_place.h"
+#include "app/document/work_archives.h"
 #include "app/frame/context_menus.h"
 #include "app/frame/extract_commands.h"
 #include "app/frame/main_frame.h"
@@ -68,12 +69,13 @@ void makePasswordMenu(CMainFrame& window) {
     QObject::connect(menu, &QMenu::aboutToShow, &window, [&, menu, placeholder, items = QList<QAction*>()]() mutable {
         qDeleteAll(std::exchange(items, {}));
         std::vector<std::string> archives = ArcPasswords().archives();
+        std::erase_if(archives, HasNoOwnPlace);
         if (archives.size() > mostPasswordArchives) archives.resize(mostPasswordArchives);
         for (const std::string& archive : archives) {
             QAction* item = menu->addAction(MenuTextOf(archive));
             item->setIcon(ArchiveIcon(std::filesystem::path(archive).filename().native()));
             item->setEnabled(!window.document().operation());
-            // Queued, since the item is deleted when the menu is shown again while the archive opens.
+            // Queued, since the item is deleted when the menu is shown again meanwhile.
             QObject::connect(
                 item, &QAction::triggered, &window, [&, archive] { window.openArchives({archive}); },
                 Qt::QueuedConnection);
@@ -152,7 +154,7 @@ void fillDestinations(CMainFrame& window, QMenu& menu) {
         const std::string shown = ownFolder ? MakeArchiveFolderPath(tab.path, folder) : folder;
         QAction* item = menu.addAction(MenuTextOf(shown));
         item->setEnabled(commands.action(Cmd::Extract)->isEnabled());
-        // Queued, since the item is deleted when the menu is shown again during the extraction.
+        // Queued, since the item is deleted when the menu is shown again meanwhile.
         QObject::connect(
             item, &QAction::triggered, &window,
             [&, folder] { ExtractTo(window, folder, MeantSelection(window), ExtractWay::AtOnce); },

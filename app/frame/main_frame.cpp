@@ -281,6 +281,9 @@ void CMainFrame::openArchive(const std::string& given, const ArcName& inside, Op
     if (m_document.openArchive(archive, *tab)) {
         if (!IsWorkCopy(archive) && !tab->isSite()) NoteRecentDocument(archive);
         if (ownTab) m_document.closeSurplusTab(left);
+        // An editor may have saved an entry since the archive was closed.
+        QMetaObject::invokeMethod(
+            this, [this] { CheckShownArchive(*this); }, Qt::QueuedConnection);
         return;
     }
     tab->selectAfterLoad = {};
