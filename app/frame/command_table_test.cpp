@@ -70,12 +70,12 @@ TEST(CommandTable, TheBuildRefusesARowThatCannotBe) {
     ASSERT_TRUE(table.open(QFile::ReadOnly));
     const QByteArray rows = table.readAll();
     const std::pair<const char*, const char*> cases[] = {
-        {"5000\tNew\t\t\t\t\t\talways", ""},
+        {"65000\tNew\t\t\t\t\t\talways", ""},
         {"2013\tNew\t\t\t\t\t\talways", "New: the number 2013 is taken by Extract"},
-        {"5000\tNew\t\t\tCtrl+E\t\t\talways", "New: the key Ctrl+E is taken by Extract"},
-        {"5000\tNew\t\t\t\t\tEdit 1.1\talways", "New: the place Edit 1.1 is taken by Extract"},
-        {"5000\tNew\t\t\t\t\tEdti 1.9\talways", "there is no menu \"Edti\""},
-        {"5000\tNew\t\t\t\t\t\tnot buzy", "New: conditions.cpp does not answer \"not buzy\""},
+        {"65000\tNew\t\t\tCtrl+E\t\t\talways", "New: the key Ctrl+E is taken by Extract"},
+        {"65000\tNew\t\t\t\t\tEdit 1.1\talways", "New: the place Edit 1.1 is taken by Extract"},
+        {"65000\tNew\t\t\t\t\tEdti 1.9\talways", "there is no menu \"Edti\""},
+        {"65000\tNew\t\t\t\t\t\tnot buzy", "New: conditions.cpp does not answer \"not buzy\""},
     };
     for (const auto& [row, complaint] : cases) {
         QFile changed(folder.filePath("commands.tsv"));
