@@ -120,6 +120,8 @@ int CArc::ReadArchiveList(ArcFile& file, ArcOperation& operation, std::shared_pt
         [&]() -> int {
             trouble = probeAgain(now);
             if (trouble) return ArcFailed;
+            std::error_code ignored;
+            now.access = CheckFileWritable(now.path, ignored);
             if (now.isEmpty) return ArcDone;
             const Engine* engine = LoadEngine();
             if (!engine || !CheckDll(now.type)) return ArcFailed;

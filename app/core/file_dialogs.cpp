@@ -110,6 +110,8 @@ void FurnishFileDialog(QFileDialog& dialog) {
     list->header()->setStretchLastSection(false);
     list->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
     list->header()->setSectionResizeMode(0, QHeaderView::Stretch);  // the names
+    constexpr int kinds = 2;  // also told by the icons; on a small screen the names need the room
+    list->setColumnHidden(kinds, dialog.width() < usual.width());
     // Qt makes room for the first of the places, in the font of an earlier day.
     if (auto* places = dialog.findChild<QListView*>("sidebar"))
         places->setMinimumWidth(std::min(places->sizeHintForColumn(0) + 2 * places->frameWidth(), usual.width() / 3));

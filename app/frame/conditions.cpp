@@ -13,7 +13,6 @@
 #include "app/search/search_window.h"
 #include "app/sites/open_sites.h"
 #include "app/views/entry_view.h"
-#include "common/files/folders.h"
 #include "common/look/text.h"
 #include "common/modules/modules.h"
 
@@ -34,8 +33,7 @@ bool hasEntries(const TabData& tab) {
 }
 
 bool hasChangeableFile(const TabData& tab) {
-    std::error_code ignored;
-    return tab.isSite() || CheckFileWritable(tab.path, ignored) == Access::Changeable;
+    return tab.isSite() || tab.access == Access::Changeable;
 }
 
 bool isChangeable(const TabData& tab) {

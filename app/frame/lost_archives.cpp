@@ -16,7 +16,11 @@ void check(CMainFrame& window) {
     if (tab.path.empty()) return;
     if (tab.isSite() || IsThere(tab.path)) {
         WriteBackOpenedItems(document, tab);
-        if (!document.refreshIfChanged(tab)) ShowTitle(document, window);  // it may have become read-only
+        if (document.refreshIfChanged(tab)) return;
+        std::error_code ignored;
+        tab.access = CheckFileWritable(tab.path, ignored);
+        ShowTitle(document, window);
+        window.commands().update();
     } else if (tab.stamp != fileStamp(tab.path)) {
         CloseLostArchives(window);
     }

@@ -1,6 +1,7 @@
 #include "app/frame/main_frame.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <QCloseEvent>
 #include <QCoreApplication>
@@ -184,6 +185,13 @@ TEST_F(MainFrame, ComingBackNoticesWhatOthersDidToTheArchive) {
     fs::last_write_time(path, fs::last_write_time(path) + std::chrono::seconds(5));
     activate(window);
     EXPECT_EQ(listings, 1);
+    if (geteuid() != 0) {  // root may write everything
+        EXPECT_TRUE(window.commands().action(Cmd::AddFiles)->isEnabled());
+        fs::permissions(path, fs::perms::owner_read);
+        activate(window);
+        EXPECT_TRUE(window.windowTitle().contains(Tr(Str::WriteProtectedMark)));
+        EXPECT_FALSE(window.commands().action(Cmd::AddFiles)->isEnabled());
+    }
     fs::remove(path);
     ScriptedUser user;
     activate(window);

@@ -6,7 +6,6 @@
 #include "app/document/document.h"
 #include "app/document/work_archives.h"
 #include "app/views/entry_texts.h"
-#include "common/files/folders.h"
 #include "common/look/text.h"
 
 namespace {
@@ -14,9 +13,8 @@ namespace {
 // Shortened in the middle when the window is too narrow.
 QString archiveTitle(const CKAVORODoc& document, const QWidget& window) {
     const TabData& tab = document.current();
-    std::error_code ignored;
     QString title = OneLine(ToQString(ShownPath(document, tab)));
-    if (!tab.isNew && CheckFileWritable(tab.path, ignored) != Access::Changeable) {
+    if (!tab.isNew && tab.access != Access::Changeable) {
         title += " (" + Tr(Str::WriteProtectedMark) + ")";
     }
     const std::string tag = archiveTag(tab.type, tab.tarKind, tab.headerKind, tab.path);

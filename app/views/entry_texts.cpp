@@ -5,7 +5,6 @@
 #include <filesystem>
 
 #include "app/views/columns.h"
-#include "common/files/folders.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
 #include "common/text/sizes.h"
@@ -73,8 +72,7 @@ QString ArchiveTip(const ArcFile& archive, const std::string& shownPath, const A
     if (archive.path.empty() || entries.size() == 0 || archive.type == ArchiveTypeCode::Ftp) return {};
     const std::filesystem::path path = shownPath;
     const ListTotals totals = entries.totals(ArcEntryMap::None);
-    std::error_code ignored;
-    const bool isProtected = CheckFileWritable(archive.path, ignored) == Access::ReadOnly;
+    const bool isProtected = archive.access == Access::ReadOnly;
     const std::string mark = isProtected ? " (" + GetText(Str::WriteProtectedMark) + ")" : std::string();
     return Tr(Str::ArchiveTip, path.filename().native(), mark,
               path.has_parent_path() ? path.parent_path().native() : "--",

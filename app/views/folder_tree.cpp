@@ -21,7 +21,6 @@
 #include "app/views/name_field.h"
 #include "app/views/right_drag.h"
 #include "app/views/row_look.h"
-#include "common/files/folders.h"
 #include "common/look/controls.h"
 #include "common/look/icon_picture.h"
 #include "common/look/text.h"
@@ -45,9 +44,8 @@ public:
 
     void setArchive(const ArcFile& archive) {
         const bool isFile = !archive.path.empty() && archive.type != ArchiveTypeCode::Ftp;
-        std::error_code ignored;
         m_ownIcon = isFile ? ownIconOf(archive.path) : QIcon();
-        m_isReadOnly = isFile && CheckFileWritable(archive.path, ignored) == Access::ReadOnly;
+        m_isReadOnly = isFile && archive.access == Access::ReadOnly;
         m_isHidden = isFile && std::filesystem::path(archive.path).filename().native().starts_with('.');
     }
 

@@ -7,6 +7,7 @@
 
 #include "common/archives/kinds.h"
 #include "common/files/file_stamp.h"
+#include "common/files/folders.h"
 
 struct ArcFile {       // what CArc knows about one archive
     std::string path;  // full path, or "ftp://host/folder" for a site
@@ -18,6 +19,10 @@ struct ArcFile {       // what CArc knows about one archive
     bool isEmpty = false;               // no entries: 0 bytes or only an end record
     bool isPlain = false;               // listed in that state, and nothing is encrypted
     FileStamp stamp;                    // as it was when this was found out
+    // To its file, for what the window shows. On a slow network folder every look takes a while, so it is looked at
+    // when the archive is listed and when the window is activated. Whoever changes the file asks CheckFileWritable
+    // himself.
+    Access access = Access::Changeable;
 };
 
 // Quick is for shell menus and downloaded packages: a known extension answers without opening the file, other names
