@@ -207,10 +207,11 @@ void Archive::take(Ref<InArchive> opened, SevenZipFormatId format) {
     m_damaged = m_damaged || errors.asNumber().value_or(0) & (headerError | endMissing);
     m_archive->GetNumberOfItems(&m_items);
     if (m_kind != SevenZipFormatId::Wim) return;
-    // It gives what it found even where it did not understand the list of the images, and only warns of that.
+    // It gives what it found even where it did not understand the XML list of the images, and only warns of that. Its
+    // other warning, of wrong reference counts, is no damage.
     OwnValue warning;
     m_archive->GetArchiveProperty(warningText, &warning);
-    m_damaged = m_damaged || !warning.asText().empty();
+    m_damaged = m_damaged || warning.asText().find("XML") != std::string::npos;
 }
 
 // The readers of some formats leave it to their caller to compare the length that the headers promise with the file's,
