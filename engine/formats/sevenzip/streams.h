@@ -32,13 +32,17 @@ public:
 
 private:
     struct Part {
-        Descriptor file;
+        std::string path;
+        Descriptor file;      // the first ones stay open
         uint64_t start, end;  // within the whole
     };
     bool add(const std::string& path, std::error_code& reason);
+    int fileOf(const Part& part);
 
     const uint64_t m_begin;
     std::vector<Part> m_parts;
+    Descriptor m_other;  // of the part that was read last among those that do not stay open
+    uint64_t m_otherStart = 0;
     uint64_t m_whole = 0, m_at = 0;
     uint64_t* m_count = nullptr;
     std::error_code m_failure;
