@@ -12,6 +12,7 @@
 #include "engine/frontend/change_plan.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/extraction.h"
+#include "engine/frontend/name_code_page.h"
 #include "engine/frontend/new_items.h"
 #include "engine/frontend/source_names.h"
 
@@ -57,7 +58,7 @@ public:
         for (NewItem& item : m_plan.fresh) {
             if (m_run.cancelled()) break;
             if (item.path.empty() || (item.isFolder && m_run.has("-j"))) continue;
-            if (!IsAscii(item.path)) item.path = asKnown(item.path);
+            if (!IsAscii(item.path)) item.path = asKnown(asListed(item));
             const auto known = m_places.find(item.path);
             if (meansOne(item))
                 meet(item, item.meant);
@@ -103,6 +104,17 @@ private:
         for (size_t i = 0; i < names.size() && !m_run.cancelled(); ++i) {
             if (troubles[i]) m_run.failed(names[i].path, SystemErrorText(troubles[i]));
         }
+    }
+
+    // Not every format keeps a name that is no UTF-8: then its entry is listed under what it reads. That is a file of
+    // its own where the disk has one of that name, too.
+    std::string asListed(const NewItem& item) const {
+        if (IsValidUtf8(item.path) || m_places.contains(item.path)) return item.path;
+        const auto read = [](const std::string& name) {
+            return JudgeNames("", nullptr, [&](const auto& look) { look(name); }).text(name);
+        };
+        std::string listed = read(item.path);
+        return m_places.contains(listed) && !IsThere(read(item.source)) ? listed : item.path;
     }
 
     std::string asKnown(const std::string& path) const {

@@ -552,6 +552,22 @@ TEST_F(ZipWriting, OtherHostsRecordsMeanCommands) {
     EXPECT_EQ(shell("7z t -psecret a.zip"), 0);
 }
 
+TEST_F(ZipWriting, AFileWhoseNameIsNoUtf8TakesItsOwnPlaceAgain) {
+    const std::string shiftJis = "\x83\x41.txt";  // "ア"
+    fs::remove(archive);
+    for (const char* contents : {"1", "22"}) {
+        put(shiftJis, contents);
+        ASSERT_EQ(run(command('a', {{shiftJis}})), ArcDone);
+    }
+    EXPECT_EQ(listed(), "ア.txt 2|");
+    put("ア.txt", "333");
+    put(shiftJis, "4444");
+    for (int night = 0; night < 2; ++night) {
+        ASSERT_EQ(run(command('a', {{shiftJis}, {"ア.txt"}})), ArcDone) << "two files that read alike";
+        EXPECT_EQ(listed(), "ア.txt 3|ア.txt 4|");
+    }
+}
+
 TEST_F(ZipWriting, AMoveLeavesTheArchiveAndWhatHasChanged) {
     const fs::path moved = disk / "d", inside = moved / "own.zip";
     const std::string base = disk;
