@@ -6,6 +6,7 @@
 #include <iostream>
 
 #include "common/base/places.h"
+#include "common/desktop/desktop_places.h"
 #include "common/desktop/dialogs/side_program.h"
 #include "common/desktop/menu_choices.h"
 #include "common/files/folders.h"
@@ -220,6 +221,9 @@ bool Installer::uninstall() {
         "えます。",
         title, false);
     if (!succeeds([&] { return m_installation.UninstallProduct(withUserData); })) return false;
-    AppMessageBox(Str::UninstalledRestartHint, Box::Information, nullptr, {.caption = "successful"});
+    QString text = Tr(Str::UninstalledRestartHint);
+    if (const fs::path rescued = DataHome() / "kavoro/rescued"; IsThere(rescued))
+        text += "\n\n保存されていなかったファイルは、次の場所に残しました。\n" + ToQString(rescued);
+    AppMessageBox(text, Box::Information, nullptr, {.caption = "successful"});
     return true;
 }

@@ -1,6 +1,7 @@
 #include <fcntl.h>
 
 #include "common/base/descriptor.h"
+#include "common/files/laid_folder.h"
 #include "installer/command_line.h"
 #include "installer/core/product_files.h"
 #include "installer/testing/home_test.h"
@@ -139,6 +140,27 @@ TEST_F(InstallerRun, RemovalKeepsWhatIsNotOursOrNotAskedFor) {
               ".config/kavoro: settings.sqlite .local/lib/kavoro: notes.txt .local/share/kavoro: password.dat ");
     shell("rm -r .local/lib .local/share/kavoro .config");
     EXPECT_EQ(snapshot(), before);
+}
+
+TEST_F(InstallerRun, RemovalBringsUnsavedWorkToSafety) {
+    ASSERT_TRUE(says(install, "完了"));
+    const fs::path left = home / ".cache/kavoro/work/gone", rescued = home / ".local/share/kavoro/rescued";
+    const LaidFolder opened(left / "opened-1/item1");
+    write(opened.path / "report.txt", "as in the archive");
+    std::error_code trouble;
+    opened.note({}, LaidFolder::Contents::Plain, trouble);
+    write(opened.path / "report.txt", "saved by an editor after the end of the program");
+    write(left / "new-2/new.zip", "an archive without a place");
+    write(home / ".local/share/kavoro/rescued", "no folder");
+    EXPECT_EQ(shell(uninstall).exitCode, 1) << "there is no safe place";
+    EXPECT_TRUE(fs::exists(left / "new-2/new.zip"));
+    fs::remove(rescued);
+
+    EXPECT_TRUE(says(uninstall, rescued));
+    EXPECT_EQ(read(rescued / "report.txt"), "saved by an editor after the end of the program");
+    EXPECT_EQ(read(rescued / "new.zip"), "an archive without a place");
+    EXPECT_FALSE(fs::exists(home / ".cache/kavoro"));
+    EXPECT_FALSE(fs::exists(home / ".config/kavoro"));
 }
 
 TEST_F(InstallerRun, OnlyAnUpdatePackageReplacesAnInstallation) {

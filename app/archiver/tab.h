@@ -51,4 +51,7 @@ struct TabData : ArcFile, std::enable_shared_from_this<TabData> {
 
     bool isFree() const { return path.empty() && !isNew; }
     bool isSite() const { return type == ArchiveTypeCode::Ftp; }
+    uint32_t shownFolder() const {  // None: the top, or gone
+        return currentFolder.empty() ? ArcEntryMap::None : entries->find(currentFolder);
+    }
 };

@@ -16,7 +16,7 @@ constexpr uint32_t Update = 0x20000, Proxy = 0x40000, UpdateDetails = 0x80000;
 constexpr uint32_t FtpHosts = 0x100000, Signing = 0x200000, Custom = 0x400000, General = 0x800000;
 
 constexpr uint32_t ShownLast = 0;  // as a start page
-constexpr uint32_t All = 0xFFFFFF;
+constexpr uint32_t All = UINT32_MAX;
 constexpr uint32_t WithoutWindow = DefaultFolders | WorkFolders | Extraction | Compression | Exclusion | Office | Shell;
 constexpr uint32_t ForCompression = WithoutWindow | General;
 constexpr uint32_t ForShell = WithoutWindow | Associations;

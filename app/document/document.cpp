@@ -184,8 +184,7 @@ bool CKAVORODoc::letGo(TabData& tab) {
         AppMessageBox(Str::ArchiverBusy, Box::Warning);
         return false;
     }
-    tab.openedItems.clear();
-    if (!tab.workFolder.empty()) CloseOpenedFolder(std::exchange(tab.workFolder, {}));
+    m_leftCopies.leave(tab);
     return true;
 }
 
@@ -393,6 +392,7 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
     while (!tab.currentFolder.empty() && entries->find(tab.currentFolder) == ArcEntryMap::None)
         tab.currentFolder = std::filesystem::path(tab.currentFolder).parent_path();
     static_cast<ArcFile&>(tab) = std::move(file);
+    if (replaces) m_leftCopies.takeBack(tab);
     tab.entries = std::move(entries);
     tab.totals = tab.entries->totals(ArcEntryMap::None);
     tab.totals.type = tab.type;

@@ -15,9 +15,6 @@
 #include "app/frame/tool_bar.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
-#include "common/base/places.h"
-#include "common/files/folders.h"
-#include "common/instances/instances.h"
 #include "common/look/look.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
@@ -32,6 +29,21 @@ constexpr int tabWindow = 2, oneWindow = 0;                                     
 
 bool setting(SettingName name) {
     return GetProfileInt({"Settings", name}) != 0;
+}
+
+void lockBars(CMainFrame& window, bool locked) {
+    window.toolBar().setMovable(!locked);
+    window.addressBar().setMovable(!locked);
+}
+
+void resetBars(CMainFrame& window) {
+    for (QToolBar* bar : std::initializer_list<QToolBar*>{&window.toolBar(), &window.addressBar()}) {
+        window.removeToolBar(bar);
+        window.addToolBar(Qt::TopToolBarArea, bar);
+        bar->show();
+    }
+    window.insertToolBarBreak(&window.addressBar());
+    lockBars(window, false);
 }
 
 }  // namespace
@@ -49,7 +61,7 @@ void CMainFrame::restoreBars() {
     m_addressBar->setVisible(setting("ShowAddressBar"));
     m_status->setVisible(setting("StatusBar"));
     m_treePane->setVisible(setting("ShowLeftView"));
-    lockBars(setting("FixReBar"));
+    lockBars(*this, setting("FixReBar"));
     setTabMode(wantsTabs());
 
     const int treeWidth = HasProfileValue({"WindowSize", "SplitterX"})
@@ -80,15 +92,6 @@ void CMainFrame::saveSettings() const {
     all.commit();
 }
 
-// The new version opens these again. Written only while the installer works.
-void CMainFrame::writeReopenList(const std::vector<std::string>& archives) const {
-    if (!InstallerRunning() || archives.empty()) return;
-    std::string list;
-    for (const std::string& archive : archives) list += archive + '\0';
-    std::error_code ignored;  // then the new version starts without them
-    WriteFileOrFolder(UserFolder(UserPlace::Runtime) / "reopen", list, ignored);
-}
-
 void CMainFrame::place(const std::optional<QRect>& wish, const std::optional<QRect>& otherWindow) {
     m_besideOther = otherWindow && !wish;
     if (!wish && !otherWindow && restoreGeometry(QByteArray::fromStdString(GetProfileBinary({"WindowSize", "Place"}))))
@@ -110,21 +113,6 @@ void CMainFrame::place(const std::optional<QRect>& wish, const std::optional<QRe
     if (QScreen* holder = QApplication::screenAt(wanted.center())) setScreen(holder);
     setGeometry(wanted);
     FitOnScreen(this);
-}
-
-void CMainFrame::lockBars(bool locked) {
-    m_toolBar->setMovable(!locked);
-    m_addressBar->setMovable(!locked);
-}
-
-void CMainFrame::resetBars() {
-    for (QToolBar* bar : std::initializer_list<QToolBar*>{m_toolBar, m_addressBar}) {
-        removeToolBar(bar);
-        addToolBar(Qt::TopToolBarArea, bar);
-        bar->show();
-    }
-    insertToolBarBreak(m_addressBar);
-    lockBars(false);
 }
 
 bool CMainFrame::wantsTabs() {
@@ -157,8 +145,8 @@ void CMainFrame::bindBarCommands() {
     toggle({Cmd::ToggleStatusBar}, m_status);
     m_commands.bind(Cmd::CloseFolderTree, [this] { m_treePane->hide(); });
     m_commands.bindChecked(
-        Cmd::LockBars, [this] { lockBars(m_toolBar->isMovable()); }, [this] { return !m_toolBar->isMovable(); });
-    m_commands.bind(Cmd::ResetBars, [this] { resetBars(); });
+        Cmd::LockBars, [this] { lockBars(*this, m_toolBar->isMovable()); }, [this] { return !m_toolBar->isMovable(); });
+    m_commands.bind(Cmd::ResetBars, [this] { resetBars(*this); });
     m_commands.bind(Cmd::CustomizeToolBar, [this] { CustomizeToolBar(*m_toolBar, m_commands, this); });
     m_commands.bind(Cmd::FocusAddressBar, [this] {
         if (!m_addressBar->isHidden()) m_addressBar->takeFocus();

@@ -1,18 +1,16 @@
-// The menus of the right mouse button: of entries, folders, the room beside them, bars and tabs.
+#include "app/frame/context_menus.h"
 
 #include <QAbstractItemView>
 #include <QPointer>
 #include <QShortcut>
-#include <QToolButton>
 #include <functional>
 #include <utility>
 
-#include "app/document/work_archives.h"
+#include "app/frame/extract_commands.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/menu_texts.h"
 #include "app/frame/program_menus.h"
 #include "app/frame/site_window.h"
-#include "app/frame/tab_bar.h"
 #include "app/operations/show_properties.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
@@ -113,130 +111,109 @@ private:
     std::string m_before, m_visited;
 };
 
-}  // namespace
-
-void CMainFrame::connectPaneMenus() {
-    for (QWidget* pane : {static_cast<QWidget*>(m_list), static_cast<QWidget*>(m_tree)}) {
-        pane->setContextMenuPolicy(Qt::CustomContextMenu);
-        connect(pane, &QWidget::customContextMenuRequested, this,
-                [this, pane](const QPoint& place) { showPaneMenu(pane, place); });
-        const auto byKey = [this, pane] {
-            if (!isIdle()) return;
-            m_tree->scrollTo(m_tree->currentIndex());
-            showPaneMenu(pane, pane == m_list ? m_list->placeForMenu()
-                                              : m_tree->visualRect(m_tree->currentIndex()).bottomLeft());
-        };
-        new QShortcut(QKeySequence("Shift+F10"), pane, this, byKey, Qt::WidgetWithChildrenShortcut);
-    }
-}
-
-void CMainFrame::showPaneMenu(QWidget* pane, const QPoint& place) {
-    // As the status bar says, the right button stops what is running.
-    if (!isIdle()) return m_document.cancelOperation();
-    const auto [view, isOnItem] = itemAt(pane, place);
-    if (view && !isOnItem) view->clearSelection();
-    const bool inList = pane == m_list;
-    const FolderVisit visit(*this, inList ? QModelIndex() : m_tree->indexAt(m_tree->viewport()->mapFrom(pane, place)));
-    m_document.setListFocus(inList);
-    m_commands.update();
-    const std::vector<uint32_t> selected = inList ? m_list->selectedEntries() : std::vector<uint32_t>();
-    const ArcEntryMap& entries = *m_document.current().entries;
-    const bool isFolder = inList ? selected.size() == 1 && entries.isFolder(selected.front())
-                                 : isOnItem && !m_document.current().currentFolder.empty();
-    const QPoint onScreen = pane->mapToGlobal(place);
-    if (isFolder)
-        showFolderMenu(onScreen);
-    else if (!selected.empty())
-        showEntryMenu(onScreen);
-    else
-        showSpaceMenu(onScreen);
-}
-
-void CMainFrame::showEntryMenu(const QPoint& place) {
-    QMenu menu(this);
-    AddSiteItems(*this, menu);
-    m_commands.fillMenu(menu, CommandMenu::ListEntry, specialItems(*this));
-    if (!menu.defaultAction()) menu.setDefaultAction(m_commands.action(Cmd::OpenSelectedEntries));
+void showEntryMenu(CMainFrame& window, const QPoint& place) {
+    CommandTable& commands = window.commands();
+    QMenu menu(&window);
+    AddSiteItems(window, menu);
+    commands.fillMenu(menu, CommandMenu::ListEntry, specialItems(window));
+    if (!menu.defaultAction()) menu.setDefaultAction(commands.action(Cmd::OpenSelectedEntries));
     RunMenu(menu, place);
 }
 
-void CMainFrame::showFolderMenu(const QPoint& place) {
-    QMenu menu(this);
-    AddSiteItems(*this, menu);
-    const bool inTree = !m_document.listFocus();
-    CommandTable::SpecialItems special = specialItems(*this);
-    if (m_document.current().isSite()) special[Cmd::ToggleTreeBranch] = special[Cmd::CopyInnerPath] = noItem;
-    m_commands.fillMenu(menu, inTree ? CommandMenu::TreeFolder : CommandMenu::ListFolder, special);
-    menu.setDefaultAction(m_commands.action(inTree ? Cmd::ToggleTreeBranch : Cmd::OpenSelectedEntries));
+void showFolderMenu(CMainFrame& window, const QPoint& place) {
+    const CKAVORODoc& document = window.document();
+    CommandTable& commands = window.commands();
+    QMenu menu(&window);
+    AddSiteItems(window, menu);
+    const bool inTree = !document.listFocus();
+    CommandTable::SpecialItems special = specialItems(window);
+    if (document.current().isSite()) special[Cmd::ToggleTreeBranch] = special[Cmd::CopyInnerPath] = noItem;
+    commands.fillMenu(menu, inTree ? CommandMenu::TreeFolder : CommandMenu::ListFolder, special);
+    menu.setDefaultAction(commands.action(inTree ? Cmd::ToggleTreeBranch : Cmd::OpenSelectedEntries));
     RunMenu(menu, place);
 }
 
 // Beside the entries, and on the archive's own node in the tree.
-void CMainFrame::showSpaceMenu(const QPoint& place) {
-    QMenu menu(this);
-    const TabData& tab = m_document.current();
-    const bool inTree = !m_document.listFocus();
-    CommandTable::SpecialItems special = specialItems(*this);
+void showSpaceMenu(CMainFrame& window, const QPoint& place) {
+    CKAVORODoc& document = window.document();
+    CommandTable& commands = window.commands();
+    QMenu menu(&window);
+    const TabData& tab = document.current();
+    const bool inTree = !document.listFocus();
+    CommandTable::SpecialItems special = specialItems(window);
     if (tab.isSite()) {
         special[Cmd::ToggleTreeBranch] = special[Cmd::OpenWithMenu] = special[Cmd::Extract] = noItem;
     } else {  // everything, whichever folder the tree has chosen
-        special[Cmd::Extract] = [this](QMenu& own) {
-            addLike(own, *m_commands.action(Cmd::Extract), textOf(Str::ExtractAllMenu),
-                    [this] { extract({}, MakeDestPath(), ExtractWay::Dialog); });
+        special[Cmd::Extract] = [&](QMenu& own) {
+            addLike(own, *commands.action(Cmd::Extract), textOf(Str::ExtractAllMenu),
+                    [&] { ExtractTo(window, MakeDestPath(window), {}, ExtractWay::Dialog); });
         };
     }
     if (inTree && tab.currentFolder.empty() && !tab.isSite()) {  // of all entries together
-        special[Cmd::ShowProperties] = [this](QMenu& own) {
-            const QAction& properties = *m_commands.action(Cmd::ShowProperties);
+        special[Cmd::ShowProperties] = [&](QMenu& own) {
+            const QAction& properties = *commands.action(Cmd::ShowProperties);
             addLike(own, properties, properties.text(),
-                    [this] { ShowItemProperties(m_document, this, {ArcEntryMap::None}); });
+                    [&] { ShowItemProperties(document, &window, {ArcEntryMap::None}); });
         };
     } else {
         special[Cmd::RenameEntry] = noItem;
     }
-    m_commands.fillMenu(menu, inTree ? CommandMenu::TreeSpace : CommandMenu::ListSpace, special);
+    commands.fillMenu(menu, inTree ? CommandMenu::TreeSpace : CommandMenu::ListSpace, special);
     RunMenu(menu, place);
 }
 
-QMenu* CMainFrame::createPopupMenu() {
-    auto* menu = new QMenu(this);
-    m_commands.update();
-    const auto customize = [this](QMenu& own) {
-        const QString text = m_commands.action(Cmd::CustomizeToolBar)->text();
-        m_commands.addRenamed(own, Cmd::CustomizeToolBar, WithAccessLetter(text, 'C'));
-    };
-    m_commands.fillMenu(*menu, CommandMenu::Bars, {{Cmd::CustomizeToolBar, customize}});
-    return menu;
+void showPaneMenu(CMainFrame& window, QWidget* pane, const QPoint& place) {
+    CKAVORODoc& document = window.document();
+    CKAVOROView& list = window.list();
+    CKAVOROTree& tree = window.tree();
+    // As the status bar says, the right button stops what is running.
+    if (document.operation()) return document.cancelOperation();
+    const auto [view, isOnItem] = itemAt(pane, place);
+    if (view && !isOnItem) view->clearSelection();
+    const bool inList = pane == &list;
+    const FolderVisit visit(window, inList ? QModelIndex() : tree.indexAt(tree.viewport()->mapFrom(pane, place)));
+    document.setListFocus(inList);
+    window.commands().update();
+    const std::vector<uint32_t> selected = inList ? list.selectedEntries() : std::vector<uint32_t>();
+    const ArcEntryMap& entries = *document.current().entries;
+    const bool isFolder = inList ? selected.size() == 1 && entries.isFolder(selected.front())
+                                 : isOnItem && !document.current().currentFolder.empty();
+    const QPoint onScreen = pane->mapToGlobal(place);
+    if (isFolder)
+        showFolderMenu(window, onScreen);
+    else if (!selected.empty())
+        showEntryMenu(window, onScreen);
+    else
+        showSpaceMenu(window, onScreen);
 }
 
-void CMainFrame::showTabMenu(const QPoint& place) {
-    if (!isIdle()) return;
-    TabData* const tab = m_tabs->tabUnder(place);
-    if (!tab) return showTabList();
-    m_menuTab = tab->weak_from_this();
-    m_commands.update();
-    // The rule looks at the tab that is shown.
-    m_commands.action(Cmd::MoveTabToNewWindow)->setEnabled(m_tabs->count() > 1 && !tab->isSite());
-    QMenu menu(this);
-    m_commands.fillMenu(menu, CommandMenu::Tab);
-    RunMenu(menu, m_tabs->mapToGlobal(place));
-    m_menuTab.reset();
-}
+}  // namespace
 
-void CMainFrame::showTabList() {
-    if (!isIdle()) return;
-    m_commands.update();
-    QMenu menu(this);
-    for (const auto& tab : m_document.tabs()) {
-        const std::string name = ShownPath(m_document, *tab);
-        QAction* item =
-            menu.addAction(MenuTextOf(name), this, [this, wanted = tab.get()] { SwitchToTab(m_document, *wanted); });
-        item->setIcon(TabIcon(*tab));
-        item->setCheckable(true);
-        item->setChecked(tab.get() == &m_document.current());
-        if (item->isChecked()) menu.setDefaultAction(item);  // bold, for a picture takes the place of the check mark
+void ConnectPaneMenus(CMainFrame& window) {
+    CKAVOROView& list = window.list();
+    CKAVOROTree& tree = window.tree();
+    for (QWidget* pane : {static_cast<QWidget*>(&list), static_cast<QWidget*>(&tree)}) {
+        pane->setContextMenuPolicy(Qt::CustomContextMenu);
+        QObject::connect(pane, &QWidget::customContextMenuRequested, &window,
+                         [&, pane](const QPoint& place) { showPaneMenu(window, pane, place); });
+        const auto byKey = [&, pane] {
+            if (window.document().operation()) return;
+            tree.scrollTo(tree.currentIndex());
+            showPaneMenu(window, pane,
+                         pane == &list ? list.placeForMenu() : tree.visualRect(tree.currentIndex()).bottomLeft());
+        };
+        new QShortcut(QKeySequence("Shift+F10"), pane, &window, byKey, Qt::WidgetWithChildrenShortcut);
     }
-    menu.addSeparator();
-    m_commands.fillMenu(menu, CommandMenu::TabList);
-    RunMenu(menu, m_tabListButton->mapToGlobal(QPoint(0, m_tabListButton->height())));
+}
+
+QMenu* MakeBarsMenu(CMainFrame& window) {
+    CommandTable& commands = window.commands();
+    auto* menu = new QMenu(&window);
+    commands.update();
+    const auto customize = [&](QMenu& own) {
+        const QString text = commands.action(Cmd::CustomizeToolBar)->text();
+        commands.addRenamed(own, Cmd::CustomizeToolBar, WithAccessLetter(text, 'C'));
+    };
+    commands.fillMenu(*menu, CommandMenu::Bars, {{Cmd::CustomizeToolBar, customize}});
+    return menu;
 }

@@ -1,69 +1,55 @@
-// Taking entries out of the archive: the Extract command, folders used before and the address bar.
+#include "app/frame/extract_commands.h"
 
 #include <filesystem>
 
 #include "app/core/desktop.h"
 #include "app/frame/address_bar.h"
 #include "app/frame/main_frame.h"
-#include "app/operations/extract_command.h"
 #include "app/views/entry_view.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
-void CMainFrame::bindExtractCommands() {
-    m_commands.bind(Cmd::Extract, [this] { OnExtract(); });
-    m_commands.bind(Cmd::AddressUp, [this] { OnAddressUp(); });
-    m_commands.bind(Cmd::AddressExplore, [this] {
-        if (isIdle() && !m_addressBar->folder().empty()) OpenFolderWindow(m_addressBar->folder());
-    });
-    m_commands.bind(Cmd::AddressQuickExtract, [this] { QuickExtract(); });
-    connect(m_addressBar, &CMyDlgBar::entered, m_commands.action(Cmd::AddressQuickExtract), &QAction::trigger);
+ArcSelection MeantSelection(CMainFrame& window) {
+    const TabData& tab = window.document().current();
+    if (window.document().listFocus()) return MakeExtractList(*tab.entries, window.list().selectedEntries());
+    const uint32_t folder = tab.shownFolder();
+    return folder == ArcEntryMap::None ? ArcSelection() : MakeExtractList(*tab.entries, {folder});
 }
 
-// What the commands mean: the selection of the list, or the folder chosen in the tree. Neither: everything.
-ArcSelection CMainFrame::selection() {
-    const ArcEntryMap& entries = *m_document.current().entries;
-    if (m_document.listFocus()) return MakeExtractList(entries, m_list->selectedEntries());
-    const uint32_t folder = currentFolder();
-    return folder == ArcEntryMap::None ? ArcSelection() : MakeExtractList(entries, {folder});
-}
-
-// The address bar's folder while it is shown. Empty, and a message, when that cannot be one.
-std::string CMainFrame::MakeDestPath() {
-    if (m_addressBar->isHidden()) return DefaultExtractFolder(m_document.current());
-    const std::string folder = m_addressBar->folder();
+std::string MakeDestPath(CMainFrame& window) {
+    CMyDlgBar& bar = window.addressBar();
+    if (bar.isHidden()) return DefaultExtractFolder(window.document().current());
+    const std::string folder = bar.folder();
     if (IsExtractFolder(folder)) return folder;
-    AppMessageBox(Str::InvalidPathName, Box::Warning, this);
-    m_addressBar->takeFocus();
+    AppMessageBox(Str::InvalidPathName, Box::Warning, &window);
+    bar.takeFocus();
     return {};
 }
 
-void CMainFrame::extract(const ArcSelection& what, const std::string& folder, ExtractWay way) {
+void ExtractTo(CMainFrame& window, const std::string& folder, const ArcSelection& what, ExtractWay way) {
     if (folder.empty()) return;
-    const ExtractOutcome outcome = ExtractFiles(m_document, this, what, folder, way);
-    if (!outcome.text.isEmpty()) showOutcome(outcome.text);
+    const ExtractOutcome outcome = ExtractFiles(window.document(), &window, what, folder, way);
+    if (!outcome.text.isEmpty()) window.showOutcome(outcome.text);
     // The folder has served; Enter means the entries again.
-    if (outcome.done && m_addressBar->isAncestorOf(focusWidget())) m_list->setFocus();
+    if (outcome.done && window.addressBar().isAncestorOf(window.focusWidget())) window.list().setFocus();
     // The next one begins where this one went, unless every archive has its own place.
     if (outcome.done && way == ExtractWay::Dialog && !GetProfileInt({"Folders", "EAddress"}))
-        m_addressBar->keepFolder(outcome.chosen);
+        window.addressBar().keepFolder(outcome.chosen);
 }
 
-void CMainFrame::OnExtract() {
-    extract(selection(), MakeDestPath(), ExtractWay::Dialog);
-}
-
-void CMainFrame::ExtractToHistoryDir(const std::string& folder) {
-    extract(selection(), folder, ExtractWay::AtOnce);
-}
-
-void CMainFrame::QuickExtract() {
-    extract({}, MakeDestPath(), ExtractWay::Quick);
-}
-
-// The folder above the typed one.
-void CMainFrame::OnAddressUp() {
-    const std::string folder = m_addressBar->folder();
-    if (!isIdle() || folder.empty()) return;
-    m_addressBar->searchFolder(std::filesystem::path(folder).parent_path());
+void BindExtractCommands(CMainFrame& window) {
+    CommandTable& commands = window.commands();
+    CMyDlgBar& bar = window.addressBar();
+    commands.bind(Cmd::Extract,
+                  [&] { ExtractTo(window, MakeDestPath(window), MeantSelection(window), ExtractWay::Dialog); });
+    commands.bind(Cmd::AddressUp, [&] {
+        const std::string folder = bar.folder();
+        if (!window.document().operation() && !folder.empty())
+            bar.searchFolder(std::filesystem::path(folder).parent_path());
+    });
+    commands.bind(Cmd::AddressExplore, [&] {
+        if (!window.document().operation() && !bar.folder().empty()) OpenFolderWindow(bar.folder());
+    });
+    commands.bind(Cmd::AddressQuickExtract, [&] { ExtractTo(window, MakeDestPath(window), {}, ExtractWay::Quick); });
+    QObject::connect(&bar, &CMyDlgBar::entered, commands.action(Cmd::AddressQuickExtract), &QAction::trigger);
 }

@@ -8,13 +8,19 @@
 #include "app/archiver/may_change.h"
 #include "app/document/work_archives.h"
 #include "app/frame/bring_to_front.h"
+#include "app/frame/context_menus.h"
+#include "app/frame/lost_archives.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tab_drags.h"
 #include "app/frame/tool_bar.h"
+#include "app/frame/window_title.h"
 #include "app/operations/moved_copies.h"
 #include "app/operations/secret_copies.h"
+#include "common/base/places.h"
+#include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
+#include "common/instances/instances.h"
 #include "common/look/message_box.h"
 #include "common/text/names.h"
 
@@ -44,27 +50,54 @@ void explainRefusedChange(CMainFrame& window, const QKeyEvent& key) {
         AppMessageBox(ToQString(*reason), Box::Warning, &window);
 }
 
+// The current one first.
+std::vector<std::string> openPaths(const CKAVORODoc& document) {
+    std::vector<std::string> paths;
+    const auto add = [&](const TabData& tab) {
+        if (!tab.path.empty() && !tab.isNew) paths.push_back(tab.path);
+    };
+    add(document.current());
+    for (const auto& tab : document.tabs()) {
+        if (tab.get() != &document.current()) add(*tab);
+    }
+    return paths;
+}
+
+// The new version opens these again. Written only while the installer works.
+void writeReopenList(const std::vector<std::string>& archives) {
+    if (!InstallerRunning() || archives.empty()) return;
+    std::string list;
+    for (const std::string& archive : archives) list += archive + '\0';
+    std::error_code ignored;  // then the new version starts without them
+    WriteFileOrFolder(UserFolder(UserPlace::Runtime) / "reopen", list, ignored);
+}
+
 }  // namespace
 
 bool CMainFrame::event(QEvent* event) {
     // Later, because a message box that closes brings us here too.
     if (event->type() == QEvent::WindowActivate) {
-        QMetaObject::invokeMethod(this, &CMainFrame::checkSoon, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(
+            this, [this] { CheckShownArchive(*this); }, Qt::QueuedConnection);
     }
     if (event->type() == QEvent::PaletteChange) m_toolBar->takePictures();
     if (event->type() == QEvent::KeyPress) explainRefusedChange(*this, *static_cast<QKeyEvent*>(event));
     return QMainWindow::event(event);
 }
 
+QMenu* CMainFrame::createPopupMenu() {
+    return MakeBarsMenu(*this);
+}
+
 void CMainFrame::resizeEvent(QResizeEvent* event) {
     QMainWindow::resizeEvent(event);
-    updateTitle();
+    ShowTitle(m_document, *this);
 }
 
 void CMainFrame::closeEvent(QCloseEvent* event) {
     // A minimised window could hardly ask its questions.
     if (isMinimized()) showNormal();
-    const std::vector<std::string> open = openPaths();
+    const std::vector<std::string> open = openPaths(m_document);
     const bool awaitsWindow = m_tabDrags->isHandingOver();
     if (awaitsWindow)
         connect(
@@ -89,7 +122,7 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
     const QString wanted = text("request");
     if (wanted == "state") {
         QCborArray archives;
-        for (const std::string& path : openPaths()) archives.append(QByteArray::fromStdString(path));
+        for (const std::string& path : openPaths(m_document)) archives.append(QByteArray::fromStdString(path));
         const QRect at = normalGeometry();
         return {{"state", isIdle() ? "idle" : "busy"},
                 {"archives", archives},

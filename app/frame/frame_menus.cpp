@@ -1,4 +1,4 @@
-// The menu bar and the menus below the buttons of the tool bar.
+#include "app/frame/frame_menus.h"
 
 #include <QActionGroup>
 #include <QMenuBar>
@@ -7,9 +7,13 @@
 #include "app/core/application.h"
 #include "app/core/confirm_dialog.h"
 #include "app/document/extract_place.h"
+#include "app/document/work_archives.h"
+#include "app/frame/context_menus.h"
+#include "app/frame/extract_commands.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/menu_texts.h"
 #include "app/frame/tool_bar.h"
+#include "app/security/arc_passwords.h"
 #include "app/views/entry_texts.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
@@ -23,7 +27,7 @@
 
 namespace {
 
-constexpr size_t mostDestinations = 20;
+constexpr size_t mostDestinations = 20, mostPasswordArchives = 64;
 constexpr auto viewModes = {Cmd::ViewLargeIcons, Cmd::ViewSmallIcons,     Cmd::ViewList,
                             Cmd::ViewDetails,    Cmd::ViewDetailsFullRow, Cmd::ViewTiles};
 
@@ -56,113 +60,147 @@ QMenu* makeViewMenu(CommandTable& commands, QWidget* owner) {
     return menu;
 }
 
-}  // namespace
-
-void CMainFrame::makeMenus() {
-    m_commands.fillMenuBar(menuBar());
-    for (QAction* top : menuBar()->actions())
-        connect(top->menu(), &QMenu::aboutToShow, &m_commands, &CommandTable::update);
-    // The menu bar gives the keyboard back to where it was. A name that was being edited there is gone by then.
-    const auto keepKeyboard = [this] {
-        if (!focusWidget() || focusWidget() == menuBar())
-            (m_document.listFocus() ? static_cast<QWidget*>(m_list) : m_tree)->setFocus();
-    };
-    connect(menuBar(), &QMenuBar::triggered, this, keepKeyboard, Qt::QueuedConnection);
-    groupChoices(m_commands);
-    bindPasswordArchives();
-    makeRecentMenus();
-    makeDestinationMenu();
-    m_toolBar->setDropDown(Cmd::NextViewMode, makeViewMenu(m_commands, this));
-    connectPaneMenus();
-    if (GetProfileInt({"Settings", "RemoveDownloadMenu"})) m_commands.action(Cmd::OpenHomePage)->setVisible(false);
-}
-
-// The archives opened last stand in the File menu and below the Open button.
-void CMainFrame::makeRecentMenus() {
-    QAction* placeholder = m_commands.action(Cmd::OpenRecentArchive);
-    QMenu* fileMenu = m_commands.menuOf(Cmd::OpenRecentArchive);
-    connect(fileMenu, &QMenu::aboutToShow, this, [this, fileMenu, placeholder] {
-        qDeleteAll(m_recentItems);
-        m_recentItems = addRecentItems(*fileMenu, placeholder);
-        placeholder->setVisible(m_recentItems.isEmpty() && m_application.recentFiles().most() > 0);
-    });
-
-    auto* dropDown = new QMenu(this);
-    connect(dropDown, &QMenu::aboutToShow, this, [this, dropDown] {
-        dropDown->clear();
-        QAction* line = dropDown->addSeparator();
-        dropDown->addAction(m_commands.action(Cmd::ClearRecentArchives));
-        addRecentItems(*dropDown, line);
-        m_commands.update();
-    });
-    const auto offer = [this, dropDown] {
-        m_toolBar->setDropDown(Cmd::OpenArchive, m_application.recentFiles().most() > 0 ? dropDown : nullptr);
-    };
-    offer();
-    connect(&m_application, &CKAVOROApp::settingsApplied, this, offer, Qt::QueuedConnection);
-    m_commands.bind(Cmd::ClearRecentArchives, [this] {
-        const int answer = AppMessageBox(Str::ClearFileMenuHistoryQuestion, Box::OkCancel | Box::Question, this);
-        if (answer == Button::Ok) m_application.recentFiles().clear();
+// Archives whose passwords are known stand in the password manager's menu; without one its own item says what it is
+// for.
+void makePasswordMenu(CMainFrame& window) {
+    CommandTable& commands = window.commands();
+    QAction* placeholder = commands.action(Cmd::OpenPasswordArchive);
+    QMenu* menu = commands.menuOf(Cmd::OpenPasswordArchive);
+    QObject::connect(menu, &QMenu::aboutToShow, &window, [&, menu, placeholder, items = QList<QAction*>()]() mutable {
+        qDeleteAll(std::exchange(items, {}));
+        std::vector<std::string> archives = ArcPasswords().archives();
+        std::erase_if(archives, HasNoOwnPlace);
+        if (archives.size() > mostPasswordArchives) archives.resize(mostPasswordArchives);
+        for (const std::string& archive : archives) {
+            QAction* item = menu->addAction(MenuTextOf(archive));
+            item->setIcon(ArchiveIcon(std::filesystem::path(archive).filename().native()));
+            item->setEnabled(!window.document().operation());
+            // Queued, since the item is deleted when the menu is shown again meanwhile.
+            QObject::connect(
+                item, &QAction::triggered, &window, [&, archive] { window.openArchives({archive}); },
+                Qt::QueuedConnection);
+            items << item;
+        }
+        placeholder->setVisible(archives.empty());
     });
 }
 
-void CMainFrame::makeDestinationMenu() {
-    auto* menu = new QMenu(this);
-    connect(menu, &QMenu::aboutToShow, this, [this, menu] { fillDestinations(*menu); });
-    m_toolBar->setDropDown(Cmd::Extract, menu);
-    m_commands.bind(Cmd::ClearRecentDestinations, [this] {
-        if (!GetProfileInt({"Option", "HistDelMsg"}) && ConfirmDlgProc(this) != Button::Ok) return;
-        WriteHistory({"DirHistory", "File%d"}, {});
-    });
-    bindSwitch(m_commands, Cmd::ToggleMakeFolder, {"Option", "MKFolder"});
-    bindSwitch(m_commands, Cmd::ToggleOpenAfterExtract, {"Option", "Exploler"});
-}
-
-QList<QAction*> CMainFrame::addRecentItems(QMenu& menu, QAction* before) {
-    m_application.recentFiles().removeMissing();
+QList<QAction*> addRecentItems(CMainFrame& window, QMenu& menu, QAction* before) {
+    CMyRecent& recent = window.application().recentFiles();
+    recent.removeMissing();
     const std::string here = StartFolder();
     QList<QAction*> items;
-    for (const std::string& archive : m_application.recentFiles().archives()) {
+    for (const std::string& archive : recent.archives()) {
         constexpr int digits = 10;  // the tenth has the key 0
         const QString key = "&" + QString::number((items.size() + 1) % digits);
         auto* item = new QAction(key + " " + MenuTextOf(CMyRecent::shortPath(archive, here)), &menu);
         item->setStatusTip(OneLine(ToQString(archive)));
         item->setIcon(ArchiveIcon(std::filesystem::path(archive).filename().native()));
         // Opening changes the list that this menu shows, so it waits until the menu has done with its item.
-        connect(
-            item, &QAction::triggered, this, [this, archive] { openArchives({archive}); }, Qt::QueuedConnection);
+        QObject::connect(
+            item, &QAction::triggered, &window, [&, archive] { window.openArchives({archive}); }, Qt::QueuedConnection);
         menu.insertAction(before, item);
         items << item;
     }
     return items;
 }
 
+// The archives opened last stand in the File menu and below the Open button.
+void makeRecentMenus(CMainFrame& window) {
+    CommandTable& commands = window.commands();
+    QAction* placeholder = commands.action(Cmd::OpenRecentArchive);
+    QMenu* fileMenu = commands.menuOf(Cmd::OpenRecentArchive);
+    QObject::connect(fileMenu, &QMenu::aboutToShow, &window,
+                     [&, fileMenu, placeholder, items = QList<QAction*>()]() mutable {
+                         qDeleteAll(items);
+                         items = addRecentItems(window, *fileMenu, placeholder);
+                         placeholder->setVisible(items.isEmpty() && window.application().recentFiles().most() > 0);
+                     });
+
+    auto* dropDown = new QMenu(&window);
+    QObject::connect(dropDown, &QMenu::aboutToShow, &window, [&, dropDown] {
+        dropDown->clear();
+        QAction* line = dropDown->addSeparator();
+        dropDown->addAction(commands.action(Cmd::ClearRecentArchives));
+        addRecentItems(window, *dropDown, line);
+        commands.update();
+    });
+    const auto offer = [&, dropDown] {
+        window.toolBar().setDropDown(Cmd::OpenArchive,
+                                     window.application().recentFiles().most() > 0 ? dropDown : nullptr);
+    };
+    offer();
+    QObject::connect(&window.application(), &CKAVOROApp::settingsApplied, &window, offer, Qt::QueuedConnection);
+    commands.bind(Cmd::ClearRecentArchives, [&] {
+        const int answer = AppMessageBox(Str::ClearFileMenuHistoryQuestion, Box::OkCancel | Box::Question, &window);
+        if (answer == Button::Ok) window.application().recentFiles().clear();
+    });
+}
+
 // Folders used before, the default one last; each with the archive's own folder when one is wanted.
-void CMainFrame::fillDestinations(QMenu& menu) {
+void fillDestinations(CMainFrame& window, QMenu& menu) {
+    CommandTable& commands = window.commands();
+    const TabData& tab = window.document().current();
     menu.clear();
-    const std::string archive = m_document.current().path;
-    const std::string usual = WithSlash(DefaultExtractFolder(m_document.current()));
+    const std::string usual = WithSlash(DefaultExtractFolder(tab));
     std::vector<std::string> folders;
     for (const std::string& folder : ReadHistory({"DirHistory", "File%d"})) {
         if (folders.size() + 1 < mostDestinations && WithSlash(folder) != usual) folders.push_back(WithSlash(folder));
     }
     const bool hasHistory = !folders.empty();
     folders.push_back(usual);
-    const bool ownFolder = GetProfileInt({"Option", "MKFolder"}) && !archive.empty();
+    const bool ownFolder = GetProfileInt({"Option", "MKFolder"}) && !tab.path.empty();
     for (const std::string& folder : folders) {
-        const std::string shown = ownFolder ? MakeArchiveFolderPath(archive, folder) : folder;
+        const std::string shown = ownFolder ? MakeArchiveFolderPath(tab.path, folder) : folder;
         QAction* item = menu.addAction(MenuTextOf(shown));
-        item->setEnabled(m_commands.action(Cmd::Extract)->isEnabled());
-        // Queued, since the item is deleted when the menu is shown again during the extraction.
-        connect(
-            item, &QAction::triggered, this, [this, folder] { ExtractToHistoryDir(folder); }, Qt::QueuedConnection);
+        item->setEnabled(commands.action(Cmd::Extract)->isEnabled());
+        // Queued, since the item is deleted when the menu is shown again meanwhile.
+        QObject::connect(
+            item, &QAction::triggered, &window,
+            [&, folder] { ExtractTo(window, folder, MeantSelection(window), ExtractWay::AtOnce); },
+            Qt::QueuedConnection);
     }
     menu.addSeparator();
     if (hasHistory) {
-        menu.addAction(m_commands.action(Cmd::ClearRecentDestinations));
+        menu.addAction(commands.action(Cmd::ClearRecentDestinations));
         menu.addSeparator();
     }
-    menu.addAction(m_commands.action(Cmd::ToggleMakeFolder));
-    menu.addAction(m_commands.action(Cmd::ToggleOpenAfterExtract));
-    m_commands.update();
+    menu.addAction(commands.action(Cmd::ToggleMakeFolder));
+    menu.addAction(commands.action(Cmd::ToggleOpenAfterExtract));
+    commands.update();
+}
+
+void makeDestinationMenu(CMainFrame& window) {
+    CommandTable& commands = window.commands();
+    auto* menu = new QMenu(&window);
+    QObject::connect(menu, &QMenu::aboutToShow, &window, [&, menu] { fillDestinations(window, *menu); });
+    window.toolBar().setDropDown(Cmd::Extract, menu);
+    commands.bind(Cmd::ClearRecentDestinations, [&] {
+        if (!GetProfileInt({"Option", "HistDelMsg"}) && ConfirmDlgProc(&window) != Button::Ok) return;
+        WriteHistory({"DirHistory", "File%d"}, {});
+    });
+    bindSwitch(commands, Cmd::ToggleMakeFolder, {"Option", "MKFolder"});
+    bindSwitch(commands, Cmd::ToggleOpenAfterExtract, {"Option", "Exploler"});
+}
+
+}  // namespace
+
+void MakeMenus(CMainFrame& window) {
+    CommandTable& commands = window.commands();
+    commands.fillMenuBar(window.menuBar());
+    for (QAction* top : window.menuBar()->actions())
+        QObject::connect(top->menu(), &QMenu::aboutToShow, &commands, &CommandTable::update);
+    // The menu bar gives the keyboard back to where it was. A name that was being edited there is gone by then.
+    const auto keepKeyboard = [&] {
+        if (window.focusWidget() && window.focusWidget() != window.menuBar()) return;
+        window.document().listFocus() ? window.list().setFocus() : window.tree().setFocus();
+    };
+    QObject::connect(window.menuBar(), &QMenuBar::triggered, &window, keepKeyboard, Qt::QueuedConnection);
+    groupChoices(commands);
+    makePasswordMenu(window);
+    makeRecentMenus(window);
+    makeDestinationMenu(window);
+    window.toolBar().setDropDown(Cmd::NextViewMode, makeViewMenu(commands, &window));
+    ConnectPaneMenus(window);
+    if (GetProfileInt({"Settings", "RemoveDownloadMenu"})) commands.action(Cmd::OpenHomePage)->setVisible(false);
 }

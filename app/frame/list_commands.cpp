@@ -1,8 +1,8 @@
-// Commands that concern only list and tree: selection, order, view mode, pictures and open branches.
+#include "app/frame/list_commands.h"
 
 #include "app/core/navigation_sound.h"
+#include "app/frame/frame_commands.h"
 #include "app/frame/main_frame.h"
-#include "app/frame/status_bar.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "app/views/zoom_gesture.h"
@@ -49,74 +49,78 @@ constexpr SizeCommand sizeCommands[] = {
     {Cmd::Thumbnails128, 128}, {Cmd::Thumbnails192, 192}, {Cmd::Thumbnails256, 256},
 };
 
+// One command opens everything below a folder or closes it, and says which.
+void bindTreeBranch(CMainFrame& window) {
+    CommandTable& commands = window.commands();
+    CKAVOROTree& tree = window.tree();
+    commands.bind(Cmd::ToggleTreeBranch, [&] { tree.toggleBranch(); });
+    const auto rename = [&] {
+        commands.action(Cmd::ToggleTreeBranch)
+            ->setText(Tr(tree.isBranchOpen() ? Str::CollapseMenu : Str::ExpandAllBelowMenu));
+    };
+    QObject::connect(&tree, &QTreeView::expanded, &window, rename);
+    QObject::connect(&tree, &QTreeView::collapsed, &window, rename);
+    QObject::connect(tree.selectionModel(), &QItemSelectionModel::currentChanged, &window, rename);
+}
+
 }  // namespace
 
-void CMainFrame::bindListCommands() {
-    m_commands.bind(Cmd::SelectAll, [this] {
-        m_list->setFocus();
-        m_list->selectAll();
+void BindListCommands(CMainFrame& window) {
+    CommandTable& commands = window.commands();
+    CKAVOROView& list = window.list();
+    CKAVOROTree& tree = window.tree();
+    commands.bind(Cmd::SelectAll, [&] {
+        list.setFocus();
+        list.selectAll();
     });
-    m_commands.bind(Cmd::InvertSelection, [this] {
-        m_list->setFocus();
-        m_list->invertSelection();
+    commands.bind(Cmd::InvertSelection, [&] {
+        list.setFocus();
+        list.invertSelection();
     });
-    bindTreeBranch();
-    m_commands.bind(Cmd::ShowColumnSettings, [this] { m_list->showColumnSettings(); });
+    bindTreeBranch(window);
+    commands.bind(Cmd::ShowColumnSettings, [&] { list.showColumnSettings(); });
 
     for (const auto& [command, mode] : modeCommands) {
-        m_commands.bindChecked(
-            command, [this, wanted = mode] { m_list->setViewMode(wanted); },
-            [this, wanted = mode] { return m_list->viewMode() == wanted; });
+        commands.bindChecked(
+            command, [&, wanted = mode] { list.setViewMode(wanted); },
+            [&, wanted = mode] { return list.viewMode() == wanted; });
     }
-    m_commands.bind(Cmd::NextViewMode, [this] { m_list->showNextViewMode(); });
-    m_commands.bindChecked(
-        Cmd::ToggleThumbnails, [this] { m_list->setThumbnails(!m_list->showsThumbnails()); },
-        [this] { return m_list->showsThumbnails(); });
+    commands.bind(Cmd::NextViewMode, [&] { list.showNextViewMode(); });
+    commands.bindChecked(
+        Cmd::ToggleThumbnails, [&] { list.setThumbnails(!list.showsThumbnails()); },
+        [&] { return list.showsThumbnails(); });
     for (const auto& [command, pixels] : sizeCommands) {
-        m_commands.bindChecked(
-            command, [this, wanted = pixels] { m_list->setThumbnailSize(wanted); },
-            [this, wanted = pixels] { return m_list->thumbnailSize() == wanted; });
+        commands.bindChecked(
+            command, [&, wanted = pixels] { list.setThumbnailSize(wanted); },
+            [&, wanted = pixels] { return list.thumbnailSize() == wanted; });
     }
 
     for (const auto& [command, column] : sortCommands) {
         const int number = static_cast<int>(column);
-        m_commands.bindChecked(
-            command, [this, number] { m_list->sortBy(number, m_list->sortDirection()); },
-            [this, number] { return m_list->sortColumn() == number; });
+        commands.bindChecked(
+            command, [&, number] { list.sortBy(number, list.sortDirection()); },
+            [&, number] { return list.sortColumn() == number; });
     }
-    m_commands.bindChecked(
-        Cmd::SortNone, [this] { m_list->sortBy(-1, Qt::AscendingOrder); }, [this] { return m_list->sortColumn() < 0; });
+    commands.bindChecked(
+        Cmd::SortNone, [&] { list.sortBy(-1, Qt::AscendingOrder); }, [&] { return list.sortColumn() < 0; });
     const std::pair<Cmd, Qt::SortOrder> directions[] = {{Cmd::SortAscending, Qt::AscendingOrder},
                                                         {Cmd::SortDescending, Qt::DescendingOrder}};
     for (const auto& [command, direction] : directions) {
-        m_commands.bindChecked(
-            command, [this, way = direction] { m_list->sortBy(m_list->sortColumn(), way); },
-            [this, way = direction] { return m_list->sortColumn() >= 0 && m_list->sortDirection() == way; });
+        commands.bindChecked(
+            command, [&, way = direction] { list.sortBy(list.sortColumn(), way); },
+            [&, way = direction] { return list.sortColumn() >= 0 && list.sortDirection() == way; });
     }
-    connect(m_tree, &CKAVOROTree::statusTextWanted, m_status, &ArchiveStatusBar::showText);
-    connect(m_list, &CKAVOROView::statusTextWanted, this, [this](const QString& text) {
-        if (isIdle()) showOutcome(text);
+    QObject::connect(&list, &CKAVOROView::statusTextWanted, &window, [&](const QString& text) {
+        if (!window.document().operation()) window.showOutcome(text);
     });
-    connect(m_list, &CKAVOROView::lookChanged, &m_commands, &CommandTable::update);
-    connect(m_list, &CKAVOROView::listFontChanged, m_tree, &QWidget::setFont);
-    new ZoomGesture(*m_tree, [this](int direction) { return m_list->zoom(direction); });
-    m_tree->setFont(m_list->font());
-    connect(m_tree, &CKAVOROTree::folderOpened, this, PlayNavigateSound);
-    connect(m_list, &CKAVOROView::entryOpened, this, [this](uint32_t entry) {
-        if (m_list->rows().entries().isFolder(entry)) PlayNavigateSound();
+    QObject::connect(&list, &CKAVOROView::lookChanged, &commands, &CommandTable::update);
+    QObject::connect(&list, &CKAVOROView::listFontChanged, &tree, &QWidget::setFont);
+    new ZoomGesture(tree, [&](int direction) { return list.zoom(direction); });
+    tree.setFont(list.font());
+    QObject::connect(&tree, &CKAVOROTree::folderOpened, &window, PlayNavigateSound);
+    QObject::connect(&list, &CKAVOROView::entryOpened, &window, [&](uint32_t entry) {
+        if (list.rows().entries().isFolder(entry)) PlayNavigateSound();
     });
-    connect(m_list, &CKAVOROView::upWanted, this, &CMainFrame::OnFolderUp);
-    connect(m_list, &CKAVOROView::propertiesWanted, m_commands.action(Cmd::ShowProperties), &QAction::trigger);
-}
-
-// One command opens everything below a folder or closes it, and says which.
-void CMainFrame::bindTreeBranch() {
-    m_commands.bind(Cmd::ToggleTreeBranch, [this] { m_tree->toggleBranch(); });
-    const auto rename = [this] {
-        m_commands.action(Cmd::ToggleTreeBranch)
-            ->setText(Tr(m_tree->isBranchOpen() ? Str::CollapseMenu : Str::ExpandAllBelowMenu));
-    };
-    connect(m_tree, &QTreeView::expanded, this, rename);
-    connect(m_tree, &QTreeView::collapsed, this, rename);
-    connect(m_tree->selectionModel(), &QItemSelectionModel::currentChanged, this, rename);
+    QObject::connect(&list, &CKAVOROView::upWanted, &window, [&] { GoFolderUp(window); });
+    QObject::connect(&list, &CKAVOROView::propertiesWanted, commands.action(Cmd::ShowProperties), &QAction::trigger);
 }

@@ -16,7 +16,15 @@
 #include "app/document/work_archives.h"
 #include "app/frame/address_bar.h"
 #include "app/frame/archive_transfers.h"
+#include "app/frame/change_commands.h"
 #include "app/frame/close_button.h"
+#include "app/frame/conditions.h"
+#include "app/frame/entry_commands.h"
+#include "app/frame/extract_commands.h"
+#include "app/frame/frame_commands.h"
+#include "app/frame/frame_menus.h"
+#include "app/frame/list_commands.h"
+#include "app/frame/lost_archives.h"
 #include "app/frame/notification_icon.h"
 #include "app/frame/options_commands.h"
 #include "app/frame/password_commands.h"
@@ -27,6 +35,7 @@
 #include "app/frame/site_window.h"
 #include "app/frame/status_bar.h"
 #include "app/frame/tab_bar.h"
+#include "app/frame/tab_commands.h"
 #include "app/frame/tab_drags.h"
 #include "app/frame/tool_bar.h"
 #include "app/frame/tool_commands.h"
@@ -56,6 +65,50 @@ void giveMemoryBack(const CKAVORODoc& document, QObject* owner) {
     QObject::connect(&document, &CKAVORODoc::tabsChanged, soon, qOverload<>(&QTimer::start));
 }
 
+QWidget* makeTreePane(CMainFrame& window) {
+    CKAVOROTree& tree = window.tree();
+    auto* pane = new QWidget;
+    auto* caption = new QLabel(Tr(Str::FolderPaneCaption));
+    caption->setBuddy(&tree);
+    caption->setContextMenuPolicy(Qt::CustomContextMenu);
+    QObject::connect(caption, &QWidget::customContextMenuRequested, &window, [&window, caption](const QPoint& place) {
+        ShowArchiveFileMenu(window, caption->mapToGlobal(place));
+    });
+    QAction* hide = window.commands().action(Cmd::CloseFolderTree);
+    auto* close = new CloseButton(hide->iconText());
+    QObject::connect(close, &QAbstractButton::clicked, hide, &QAction::trigger);
+    auto* row = new QHBoxLayout;
+    row->setContentsMargins(8, 4, 4, 4);
+    row->addWidget(caption, 1);
+    row->addWidget(close);
+    auto* layout = new QVBoxLayout(pane);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addLayout(row);
+    layout->addWidget(&tree, 1);
+    tree.setAccessibleName(caption->text());
+    return pane;
+}
+
+// The folder of that entry, with the entry selected.
+void showInside(CMainFrame& window, const ArcName& inside) {
+    const ArcEntryMap& entries = *window.document().current().entries;
+    const uint32_t entry = entries.findNamed(inside);
+    if (entry == ArcEntryMap::None) return;
+    window.openFolder(entries[entry].parent);
+    window.list().selectEntry(entry);
+}
+
+void showPlaceholder(const CKAVORODoc& document, CKAVOROView& list) {
+    const TabData& tab = document.current();
+    const ArcOperation* operation = document.operation();
+    const bool isLoading = operation && operation->kind == OperationKind::List && operation->tab == &tab;
+    list.setPlaceholder(isLoading ? Tr(Str::TabOpening)
+                        : tab.path.empty() ? "書庫ファイルをここへドロップするか、[開く] で選んでください。"
+                        : tab.entries->size() > 0 || tab.isSite() ? "このフォルダには何も入っていません。"
+                                                                  : "この書庫には何も入っていません。");
+}
+
 }  // namespace
 
 CMainFrame::CMainFrame(CKAVOROApp& application)
@@ -69,25 +122,22 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
       m_tabListButton(new QToolButton(m_tabRow)),
       m_panes(new QSplitter(this)),
       m_tree(new CKAVOROTree),
-      m_treePane(makeTreePane()),
+      m_treePane(makeTreePane(*this)),
       m_list(new CKAVOROView),
       m_status(new ArchiveStatusBar(this)),
       m_notification(new NotificationIcon(m_commands, this)),
       m_transfers(new ArchiveTransfers(*this, *m_tabs)),
       m_tabDrags(new TabDrags(*this, *m_tabs, *m_transfers)) {
-    m_commands.setConditions(conditions());
+    m_commands.setConditions(ConditionsOf(*this));
     arrange();
-    bindFileCommands();
-    bindEditCommands();
-    bindChangeCommands();
-    bindEntryCommands();
-    BindPasswordCommands(*this);
-    bindExtractCommands();
-    bindTabCommands();
     bindBarCommands();
-    bindViewCommands();
-    bindListCommands();
-    bindDesktopCommands();
+    BindFrameCommands(*this);
+    BindTabCommands(*this);
+    BindListCommands(*this);
+    BindEntryCommands(*this);
+    BindExtractCommands(*this);
+    BindChangeCommands(*this);
+    BindPasswordCommands(*this);
     BindPresetCommands(*this);
     BindToolCommands(*this);
     BindUpdateCommands(*this);
@@ -95,7 +145,7 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
     BindOptionsCommands(*this, application);
     BindSiteCommands(*this);
     BindSearchCommand(*this);
-    makeMenus();
+    MakeMenus(*this);
     connectDocument();
     restoreBars();
     showTab();
@@ -105,29 +155,6 @@ CMainFrame::~CMainFrame() {
     m_document.disconnect(this);
     m_list->rows().disconnect(m_status);
     qApp->disconnect(this);
-}
-
-QWidget* CMainFrame::makeTreePane() {
-    auto* pane = new QWidget;
-    auto* caption = new QLabel(Tr(Str::FolderPaneCaption));
-    caption->setBuddy(m_tree);
-    caption->setContextMenuPolicy(Qt::CustomContextMenu);
-    connect(caption, &QWidget::customContextMenuRequested, this,
-            [this, caption](const QPoint& place) { ShowArchiveFileMenu(*this, caption->mapToGlobal(place)); });
-    QAction* hide = m_commands.action(Cmd::CloseFolderTree);
-    auto* close = new CloseButton(hide->iconText());
-    connect(close, &QAbstractButton::clicked, hide, &QAction::trigger);
-    auto* row = new QHBoxLayout;
-    row->setContentsMargins(8, 4, 4, 4);
-    row->addWidget(caption, 1);
-    row->addWidget(close);
-    auto* layout = new QVBoxLayout(pane);
-    layout->setContentsMargins(0, 0, 0, 0);
-    layout->setSpacing(0);
-    layout->addLayout(row);
-    layout->addWidget(m_tree, 1);
-    m_tree->setAccessibleName(caption->text());
-    return pane;
 }
 
 void CMainFrame::arrange() {
@@ -162,7 +189,8 @@ void CMainFrame::arrange() {
 void CMainFrame::connectDocument() {
     connect(&m_document, &CKAVORODoc::tabsChanged, m_tabs, &CMyTabCtrl::refill);
     connect(&m_document, &CKAVORODoc::currentChanged, this, &CMainFrame::showTab);
-    connect(&m_document, &CKAVORODoc::currentChanged, this, &CMainFrame::checkSoon, Qt::QueuedConnection);
+    connect(
+        &m_document, &CKAVORODoc::currentChanged, this, [this] { CheckShownArchive(*this); }, Qt::QueuedConnection);
     connect(&m_document, &CKAVORODoc::listingChanged, this, [this](TabData* tab) {
         if (!tab->path.empty() && !IsWorkCopy(tab->path)) m_application.recentFiles().add(tab->path);
         if (tab == &m_document.current())
@@ -179,7 +207,8 @@ void CMainFrame::connectDocument() {
     connect(m_tree, &CKAVOROTree::folderOpened, this, &CMainFrame::openFolder);
     connect(&m_list->rows(), &QAbstractItemModel::modelReset, m_status,
             [this] { m_status->showCounts(m_document.current(), m_list->rows()); });
-    connect(m_list, &CKAVOROView::entryOpened, this, &CMainFrame::openEntry);
+    connect(m_list, &CKAVOROView::entryOpened, this, [this](uint32_t entry) { OpenEntry(*this, entry); });
+    connect(m_tree, &CKAVOROTree::statusTextWanted, m_status, &ArchiveStatusBar::showText);
     connect(m_list, &CKAVOROView::selectionTextChanged, this, [this](const QString& text) {
         m_selected = text;
         if (isIdle()) showOutcome({});
@@ -237,7 +266,7 @@ void CMainFrame::openArchive(const std::string& given, const ArcName& inside, Op
     if (TabData* open = m_document.findTab(archive)) {
         if (place != OpenPlace::Behind && !SwitchToTab(m_document, *open)) return;
         m_document.refreshIfChanged(*open);
-        if (!inside.path.empty() && place != OpenPlace::Behind) showInside(inside);
+        if (!inside.path.empty() && place != OpenPlace::Behind) showInside(*this, inside);
         return;
     }
     // Another window may have switched them on, and an archive from inside this one must not take its place.
@@ -252,28 +281,14 @@ void CMainFrame::openArchive(const std::string& given, const ArcName& inside, Op
     if (m_document.openArchive(archive, *tab)) {
         if (!IsWorkCopy(archive) && !tab->isSite()) NoteRecentDocument(archive);
         if (ownTab) m_document.closeSurplusTab(left);
+        // An editor may have saved an entry since the archive was closed.
+        QMetaObject::invokeMethod(
+            this, [this] { CheckShownArchive(*this); }, Qt::QueuedConnection);
         return;
     }
     tab->selectAfterLoad = {};
     if (!IsThere(archive) && !IsFtpUrl(archive)) m_application.recentFiles().remove(archive);
     if (ownTab) m_document.closeTab(*tab);
-}
-
-std::vector<std::string> CMainFrame::openPaths() const {
-    std::vector<std::string> paths;
-    const auto add = [&](const TabData& tab) {
-        if (!tab.path.empty() && !tab.isNew) paths.push_back(tab.path);
-    };
-    add(m_document.current());
-    for (const auto& tab : m_document.tabs()) {
-        if (tab.get() != &m_document.current()) add(*tab);
-    }
-    return paths;
-}
-
-uint32_t CMainFrame::currentFolder() {
-    const TabData& tab = m_document.current();
-    return tab.currentFolder.empty() ? ArcEntryMap::None : tab.entries->find(tab.currentFolder);
 }
 
 void CMainFrame::openFolder(uint32_t folder) {
@@ -282,17 +297,8 @@ void CMainFrame::openFolder(uint32_t folder) {
     m_list->showFolder(tab.entries, folder);
     m_tree->showFolder(folder);
     FollowSiteFolder(*this);
-    showPlaceholder();
+    showPlaceholder(m_document, *m_list);
     m_commands.update();
-}
-
-// The folder of that entry, with the entry selected.
-void CMainFrame::showInside(const ArcName& inside) {
-    const ArcEntryMap& entries = *m_document.current().entries;
-    const uint32_t entry = entries.findNamed(inside);
-    if (entry == ArcEntryMap::None) return;
-    openFolder(entries[entry].parent);
-    m_list->selectEntry(entry);
 }
 
 // Everything that depends on the shown archive. Commands see the list of one tab and the entries of another only if
@@ -304,26 +310,17 @@ void CMainFrame::showTab() {
     m_tree->showArchive(tab.entries, name, tab, ShownPath(m_document, tab));
     if (GetProfileInt({"Settings", "AutoShowView"})) m_treePane->setVisible(tab.totals.folders > 0);
     m_list->setArchive(tab);
-    openFolder(currentFolder());
-    if (!tab.selectAfterLoad.path.empty() && hasEntries()) showInside(std::exchange(tab.selectAfterLoad, {}));
+    openFolder(tab.shownFolder());
+    if (!tab.selectAfterLoad.path.empty() && tab.entries->size() > 0)
+        showInside(*this, std::exchange(tab.selectAfterLoad, {}));
     if (!tab.selectNext.empty()) m_list->selectPaths(std::exchange(tab.selectNext, {}));
     m_addressBar->showDefault(tab);
     m_status->showCounts(tab, m_list->rows());
     m_tabs->refill();
-    updateTitle();
+    ShowTitle(m_document, *this);
     // Whoever is typing a folder or walking through the tree goes on.
     const QWidget* focused = focusWidget();
     if (focused != m_tree && !m_addressBar->isAncestorOf(focused)) m_list->setFocus();
-}
-
-void CMainFrame::showPlaceholder() {
-    const ArcOperation* operation = m_document.operation();
-    const bool isLoading =
-        operation && operation->kind == OperationKind::List && operation->tab == &m_document.current();
-    m_list->setPlaceholder(isLoading ? Tr(Str::TabOpening)
-                           : !hasArchive() ? "書庫ファイルをここへドロップするか、[開く] で選んでください。"
-                           : hasEntries() || m_document.current().isSite() ? "このフォルダには何も入っていません。"
-                                                                           : "この書庫には何も入っていません。");
 }
 
 void CMainFrame::showBusy() {
@@ -333,7 +330,7 @@ void CMainFrame::showBusy() {
     }
     m_status->showProgress(m_document.operation());
     m_tabs->refill();
-    showPlaceholder();
+    showPlaceholder(m_document, *m_list);
     if (isIdle()) {
         m_status->showCounts(m_document.current(), m_list->rows());
         // The handler has its outcome only after the operation ended.
@@ -351,41 +348,4 @@ void CMainFrame::showOutcome(const QString& text) {
     const std::string& folder = m_document.current().currentFolder;
     const QString place = folder.empty() ? QString() : ToQString(folder) + "/";
     m_status->showText(!text.isEmpty() ? text : !m_selected.isEmpty() ? m_selected : place);
-}
-
-void CMainFrame::updateTitle() {
-    const TabData& tab = m_document.current();
-    const QString program = CKAVOROApp::title();
-    // Qt takes a single "[*]" for the place of its mark of unsaved changes.
-    setWindowTitle(tab.isFree() ? program : ArchiveTitle(m_document, *this).replace("[*]", "[*][*]") + " - " + program);
-}
-
-// The user comes back: another program may have changed or removed the archive.
-void CMainFrame::checkSoon() {
-    m_document.whenAtRest([this] { checkArchive(); });
-}
-
-void CMainFrame::checkArchive() {
-    TabData& tab = m_document.current();
-    if (tab.path.empty()) return;
-    if (tab.isSite() || IsThere(tab.path)) {
-        WriteBackOpenedItems(m_document, tab);
-        if (!m_document.refreshIfChanged(tab)) updateTitle();  // it may have become read-only
-    } else if (tab.stamp != fileStamp(tab.path)) {
-        closeLostArchives();
-    }
-}
-
-// With a disk all its archives go, and are told of together.
-void CMainFrame::closeLostArchives() {
-    const std::vector<std::shared_ptr<TabData>> lost = m_document.lostTabs();
-    std::string names;
-    for (const auto& tab : lost) names += (names.empty() ? "" : "\n") + ShownPath(m_document, *tab);
-    AppMessageBox(Tr(Str::NamedItemNotFound, names), Box::Error, this);
-    for (const auto& tab : lost) {
-        if (!m_document.findTab(tab)) continue;  // closed by the user while another one was closing
-        m_application.recentFiles().remove(tab->path);
-        tab->stamp = fileStamp(tab->path);  // told once, also when the user keeps the tab for its edited entries
-        m_document.closeTab(*tab);
-    }
 }

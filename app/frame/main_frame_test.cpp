@@ -19,6 +19,7 @@
 #include "app/frame/notification_icon.h"
 #include "app/frame/tab_bar.h"
 #include "app/frame/tool_bar.h"
+#include "app/operations/open_entry.h"
 #include "app/operations/store_files.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
@@ -100,6 +101,29 @@ TEST_F(MainFrame, LeavingATabOffersItsEditedEntries) {
     window.findChild<CMyTabCtrl*>()->step(1);
     EXPECT_NE(&document.current(), &edited);
     EXPECT_EQ((*edited.entries)[edited.entries->find("note.txt")].size, 10);
+}
+
+TEST_F(MainFrame, WhatAnEditorSavesAfterTheArchiveWasClosedIsOfferedWhenItComesBack) {
+    CMainFrame window(application);
+    CKAVORODoc& document = window.document();
+    const fs::path note = folder / "late.txt";
+    fs::create_directories(folder);
+    std::ofstream(note) << "packed";
+    ArcOperation operation;
+    const ArcFile file{.path = folder / "late.zip", .type = ArchiveTypeCode::Zip};
+    ASSERT_TRUE(StoreFiles(file, {note}, {}, operation).done());
+    window.openArchives({file.path});
+    settle();
+    const std::string lent = TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0);
+    ASSERT_TRUE(document.closeTab(document.current()));
+
+    std::ofstream(lent) << "saved late";
+    ScriptedUser user({{Button::Yes}});
+    window.openArchives({file.path});
+    settle();
+    EXPECT_EQ(user.said, std::vector{Tr(Str::OpenedFileChangedUpdateQuestion, "late.txt")});
+    EXPECT_EQ((*document.current().entries)[0].size, 10);
+    EXPECT_TRUE(document.closeTab(document.current())) << "and nothing is left to ask";
 }
 
 TEST_F(MainFrame, OtherProgramsChooseTheTab) {

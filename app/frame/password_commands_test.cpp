@@ -180,6 +180,9 @@ TEST_F(PasswordCommands, AuthenticatingOnlyOpensTheMenuOfArchives) {
 
 TEST_F(PasswordCommands, FindsCopiesDeletesAndOpens) {
     ArcPasswords().RememberArcPassword("/gone/Other.7z", "other");
+    const std::string unsaved = folder / "$NEWARCHIVE$.TMP";
+    write(unsaved, "new");
+    ArcPasswords().RememberArcPassword(unsaved, "generated");
     inManager({press(Button::Ok)}, [&](QWidget* manager) {
         auto* tree = static_cast<PasswordTree*>(Control(manager, Manager::Tree));
         const auto find = [&](const char* text) {
@@ -191,6 +194,8 @@ TEST_F(PasswordCommands, FindsCopiesDeletesAndOpens) {
         EXPECT_FALSE(Control(manager, Manager::Copy)->isEnabled());
         Press(manager, Manager::ShowMissing);
         EXPECT_EQ(find("other"), std::nullopt);
+        EXPECT_EQ(find("$NEWARCHIVE$"), std::nullopt);
+        EXPECT_EQ(find("無題"), unsaved);
         Press(manager, Manager::ShowMissing);
         EXPECT_EQ(find("*.7Z"), "/gone/Other.7z");
         Press(manager, Manager::Copy);
@@ -200,7 +205,7 @@ TEST_F(PasswordCommands, FindsCopiesDeletesAndOpens) {
         EXPECT_EQ(find("SECRET.ZIP"), archive);
         Press(manager, Manager::Open);
     });
-    EXPECT_EQ(ArcPasswords().records().size(), 1u);
+    EXPECT_EQ(ArcPasswords().records().size(), 2u);
     EXPECT_EQ(window.document().current().path, archive);
 }
 

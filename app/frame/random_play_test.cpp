@@ -234,7 +234,9 @@ private:
             }
         } else if (question.startsWith("選択されたファイルを削除")) {
             const std::vector<uint32_t> selected = m_window->list().selectedEntries();
-            const auto isJunk = [&](uint32_t entry) { return tab.entries->name(entry) == "junk.txt"; };
+            const auto isJunk = [&](uint32_t entry) {  // and no editor's work has been put into it
+                return tab.entries->name(entry) == "junk.txt" && (*tab.entries)[entry].size == 4;
+            };
             return document().listFocus() && std::ranges::all_of(selected, isJunk) ? Button::Yes : Button::No;
         } else if (question.contains("上書き") || question.contains("完全に")) {
             return Button::No;
@@ -259,6 +261,7 @@ private:
                             m_held, button, type, keys, m_time);
     }
     void letGo() {
+        if (!m_at.on) m_at = {m_window.get(), {}};  // what was pressed has gone
         if (m_held) mouse(QEvent::MouseButtonRelease, m_at.on, m_at.at);
     }
     void key(int key, Qt::KeyboardModifiers keys = {}, const QString& text = {}) {

@@ -10,6 +10,7 @@
 #include "app/frame/address_bar.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/menu_texts.h"
+#include "app/operations/extract_command.h"
 #include "app/operations/save_as.h"
 #include "app/operations/site_operations.h"
 #include "app/sites/connect_dialog.h"

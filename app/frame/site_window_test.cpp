@@ -3,6 +3,7 @@
 #include <QLineEdit>
 
 #include "app/core/application.h"
+#include "app/frame/change_commands.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/menu_checks.h"
 #include "app/operations/move_entries.h"
@@ -110,7 +111,7 @@ TEST_P(SiteWindow, ASiteIsBrowsedAndChangedLikeAnArchive) {
 
     write(folder / "up/日本語.bin", "local");
     fs::create_directory(folder / "up/empty");
-    EXPECT_TRUE(window.addFiles({folder / "up"}));
+    EXPECT_TRUE(AddFiles(window, {folder / "up"}));
     EXPECT_EQ(server.names("docs/up"), (Names{"empty", "日本語.bin"}));
     EXPECT_TRUE(CreateNewItem(window.document(), tab(), true, "new"));
     EXPECT_TRUE(RenameEntry(window.document(), tab(), {inner("docs/a.bin")}, "c.bin"));
@@ -173,7 +174,7 @@ TEST_P(SiteWindow, EditsGoBackAndSourcesGoOnlyWhenTheyHaveArrived) {
     write(folder / "a.bin", "other!");
     write(folder / "fresh.bin", "fresh");
     answers.left = {Button::No, Button::Ok};  // what differs on the site and therefore stays here
-    window.addFiles({folder / "a.bin", folder / "fresh.bin"}, true);
+    AddFiles(window, {folder / "a.bin", folder / "fresh.bin"}, true);
     EXPECT_TRUE(fs::exists(folder / "a.bin"));
     EXPECT_FALSE(fs::exists(folder / "fresh.bin"));
     EXPECT_EQ(shown(), (Names{"a.bin", "fresh.bin", "inner"}));

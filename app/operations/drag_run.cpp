@@ -35,7 +35,8 @@ protected:
         if (m_isPreparing) return holdBack(receiver, *event);
         if (event->type() != QEvent::MouseButtonRelease) return false;
         m_end.isReleased = true;
-        m_end.wantsMove = static_cast<QMouseEvent*>(event)->modifiers() & Qt::ShiftModifier;
+        const Qt::KeyboardModifiers keys = static_cast<QMouseEvent*>(event)->modifiers();
+        m_end.wantsMove = keys & Qt::ShiftModifier && !(keys & Qt::ControlModifier);
         const bool takesEntries = m_drag->target() && !m_run.preparesForOwnWindows;
         if (!m_run.prepare || m_action == Qt::IgnoreAction || takesEntries) return false;
         m_isPreparing = true;

@@ -19,7 +19,7 @@ struct DragRun {
     struct End {
         Qt::DropAction action = Qt::IgnoreAction;  // what the one who took it does with it
         bool isReleased = false;                   // false: cancelled
-        bool wantsMove = false;                    // Shift was held at the end
+        bool wantsMove = false;                    // Shift was held at the end, without Ctrl
         bool isInterrupted = false;                // by a question while the data was prepared
     };
     End run(Qt::DropActions allowed);

@@ -73,14 +73,13 @@ void CPropOptDlg::fillTree(uint32_t mask) {
     m_tree->setRootIsDecorated(false);
     m_tree->setItemsExpandable(false);
     m_tree->setAccessibleName("ページ");
-    const std::vector<OptionsPageRow> pages = OptionsPages();
     int widest = 0;
     QFont bold = font();
     bold.setBold(true);
     for (const OptionsGroupRow& group : OptionsGroups()) {
         QTreeWidgetItem* parent = nullptr;
-        for (const OptionsPageRow& page : pages) {
-            if (!(page.bit & group.pages & mask)) continue;
+        for (const OptionsPageRow& page : group.pages) {
+            if (!(page.bit & mask)) continue;
             if (!parent) {
                 parent = new QTreeWidgetItem(m_tree, {group.label});
                 parent->setIcon(0, QIcon::fromTheme(group.icon));

@@ -63,10 +63,17 @@ struct Case {
     std::string expected;
 };
 
+std::vector<OptionsPageRow> allPages() {
+    std::vector<OptionsPageRow> pages;
+    for (const OptionsGroupRow& group : OptionsGroups())
+        pages.insert(pages.end(), group.pages.begin(), group.pages.end());
+    return pages;
+}
+
 }  // namespace
 
 TEST_F(Options, AccessLettersAreUniqueAndReachAFieldOnEveryPage) {
-    for (const OptionsPageRow& row : OptionsPages()) {
+    for (const OptionsPageRow& row : allPages()) {
         const std::unique_ptr<SettingsPage> page(row.make());
         EXPECT_EQ(SharedAccessLetters(page.get()), "") << FromQString(row.label);
         for (const QLabel* label : page->findChildren<QLabel*>()) {
@@ -233,7 +240,7 @@ TEST_F(Options, EveryPageHasItsHelpAndTheKeyboardReachesIt) {
     CPropOptDlg dialog(nullptr, Colours, All);
     dialog.show();
     auto* tree = Control<QTreeWidget>(&dialog, CPropOptDlg::Tree);
-    const std::vector<OptionsPageRow> pages = OptionsPages();
+    const std::vector<OptionsPageRow> pages = allPages();
     for (const OptionsPageRow& row : pages) {
         ASSERT_TRUE(WaitFor([&] { return dialog.shownPage() == row.bit; })) << row.helpTopic;
         EXPECT_TRUE(exists(GetProgramFolder() / "../bin/help" / row.helpTopic)) << row.helpTopic;

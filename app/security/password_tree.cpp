@@ -8,6 +8,22 @@
 #include "common/text/names.h"
 #include "common/text/path_words.h"
 
+namespace {
+
+constexpr int pathRole = Qt::UserRole;
+
+// A new archive that nobody has saved yet has no path of its own.
+QString shownName(const std::string& archive) {
+    const bool isUnsaved = LastPart(archive).starts_with(GetText(Str::NewArchivePlaceholder));
+    return isUnsaved ? Tr(Str::Untitled) : ToQString(archive);
+}
+
+std::string archiveOf(const QTreeWidgetItem& item) {
+    return FromQString(item.data(0, pathRole).toString());
+}
+
+}  // namespace
+
 PasswordTree::PasswordTree() {
     setHeaderHidden(true);
     setUniformRowHeights(true);
@@ -21,7 +37,8 @@ void PasswordTree::fill(const std::vector<std::string>& archives, const std::vec
     auto* others = new QTreeWidgetItem({Tr(Str::EncryptedArchivesHistory)});
     for (const std::string& archive : archives) {
         const auto place = std::ranges::find(open, archive);
-        auto* item = new QTreeWidgetItem(place == open.end() ? others : shown, {ToQString(archive)});
+        auto* item = new QTreeWidgetItem(place == open.end() ? others : shown, {shownName(archive)});
+        item->setData(0, pathRole, ToQString(archive));
         item->setIcon(0, FileTypeIcon(LastPart(archive)));
         item->setToolTip(0, "<nobr>" + item->text(0).toHtmlEscaped());
         if (place != open.end() && place == open.begin()) current = item;
@@ -36,13 +53,13 @@ void PasswordTree::fill(const std::vector<std::string>& archives, const std::vec
 
 std::optional<std::string> PasswordTree::currentArchive() const {
     const QTreeWidgetItem* item = currentItem();
-    return item && item->parent() ? std::optional(FromQString(item->text(0))) : std::nullopt;
+    return item && item->parent() ? std::optional(archiveOf(*item)) : std::nullopt;
 }
 
 std::vector<std::string> PasswordTree::selectedArchives() const {
     std::vector<std::string> archives;
     for (const QTreeWidgetItem* item : selectedItems()) {
-        if (item->parent()) archives.push_back(FromQString(item->text(0)));
+        if (item->parent()) archives.push_back(archiveOf(*item));
     }
     return archives;
 }

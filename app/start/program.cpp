@@ -24,6 +24,7 @@
 
 #include "app/core/clipboard.h"
 #include "app/core/show_options.h"
+#include "app/frame/change_commands.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/update_commands.h"
 #include "app/operations/rescued_work.h"
@@ -210,7 +211,7 @@ int Program::runWindow(const StartWishes& wishes) {
         &window,
         [&] {
             window.openArchives(wishes.archives, {wishes.inside});
-            if (wishes.files.empty() || window.addFiles(wishes.files) || !window.document().current().isFree()) return;
+            if (wishes.files.empty() || AddFiles(window, wishes.files) || !window.document().current().isFree()) return;
             isArchiveMissing = true;  // there is nothing else that the window was opened for
             window.close();
         },

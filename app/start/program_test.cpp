@@ -21,6 +21,7 @@
 #include "app/core/application.h"
 #include "app/core/scripted_user.h"
 #include "app/frame/main_frame.h"
+#include "app/operations/extract_command.h"
 #include "app/security/arc_passwords.h"
 #include "app/start/program.h"
 #include "app/views/entry_view.h"

@@ -57,8 +57,8 @@ static_assert(offsetof(FtpSiteRequest, uploadsAreListed) == 40 && offsetof(FtpSi
               offsetof(FtpSiteRequest, log) == 64 && offsetof(FtpSiteRequest, entries) == 76 &&
               offsetof(FtpSiteRequest, sftp) == 85);
 
-// For a download and the deletion behind it, which together move items off the site: only what lies in the command's
-// `outputFolder` and is still as it was then is deleted.
+// A switch for a download and the deletion behind it, which together move items off the site: only what lies in the
+// command's `outputFolder` and is still as it was then is deleted.
 constexpr std::string_view FtpMoveSwitch = "-move";
 
 // The libraries are loaded by name. A function with a result record answers with the code that stands in it, and leaves

@@ -8,6 +8,7 @@
 #include "common/desktop/menu_choices.h"
 #include "common/files/folders.h"
 #include "common/files/hash.h"
+#include "common/files/work_folders.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
 #include "installer/core/archive_kinds.h"
@@ -152,6 +153,21 @@ void storeChoices(const InstallChoices& choices) {
     together.commit();
 }
 
+// What programs have saved into their copies of entries since Kavoro ended, and archives that have no place yet, go to
+// the rescued files. Nobody would look for them later.
+Outcome rescueWork() {
+    const fs::path runs = CacheHome() / "kavoro/work";
+    if (IsThere(runs)) CleanTempWorkFolders();
+    std::error_code ignored;
+    for (const fs::directory_entry& run : fs::directory_iterator(runs, ignored)) {
+        for (const fs::directory_entry& folder : fs::directory_iterator(run, ignored)) {
+            const std::vector<fs::path> work = WorkIn(folder);
+            if (!work.empty()) return Trouble{"保存されていないファイルを移動できませんでした。", work.front()};
+        }
+    }
+    return std::nullopt;
+}
+
 Outcome removeUserData() {
     Outcome first;
     const auto remove = [&](const fs::path& path) {
@@ -227,6 +243,7 @@ Outcome Installation::ApplyShellExtension(InstallChoices choices) {
 }
 
 Outcome Installation::UninstallProduct(bool withUserData) {
+    if (const Outcome trouble = rescueWork()) return trouble;
     InstallRecord record = currentRecord();
     record.folder.clear();
     record.kinds.clear();

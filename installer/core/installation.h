@@ -24,7 +24,7 @@ public:
     Outcome ApplyAssociations(InstallChoices choices);
     // Brings the menus and the launchers that take dropped files in line with the choices and the settings.
     Outcome ApplyShellExtension(InstallChoices choices);
-    // Undoes what the record lists. Files that were rescued after a crash stay in any case.
+    // Undoes what the record lists. Unsaved work is rescued first, and stays in any case.
     Outcome UninstallProduct(bool withUserData);
 
 private:

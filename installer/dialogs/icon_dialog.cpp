@@ -160,7 +160,8 @@ void IconDialog::browse() {
     const fs::path shown = currentIcon().file;
     const fs::path file = ToPath(QFileDialog::getOpenFileName(
         this, Tr(Str::IconFileTitle), ToQString(shown.empty() ? UserFolder(UserPlace::Home) : shown),
-        "Icon files (*.svg *.png *.exe *.dll *.ico *.icl);;All files (*)"));
+        // The desktops' dialogs take the patterns literally, and old programs have such names.
+        "Icon files (*.svg *.png *.exe *.dll *.ico *.icl *.SVG *.PNG *.EXE *.DLL *.ICO *.ICL);;All files (*)"));
     if (file.empty()) return;
     std::vector<QImage> images = imagesIn(file);
     if (images.empty()) {

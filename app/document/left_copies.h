@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "app/archiver/tab.h"
+
+// What other programs still have of archives that were closed in this window. An editor may save it at any time: when
+// the archive is opened again, it gets its copies back, and the edit is offered like any other.
+class LeftCopies {
+public:
+    // The tab's archive is being closed. What nobody can need any more is removed.
+    void leave(TabData& tab);
+    // The tab shows another archive now, which may have been closed before.
+    void takeBack(TabData& tab);
+
+private:
+    struct Left {
+        std::string archive, folder;
+        std::vector<OpenedItem> items;
+    };
+    std::vector<Left> m_left;
+};
