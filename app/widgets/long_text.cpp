@@ -100,6 +100,7 @@ void LongText::paintEvent(QPaintEvent*) {
         m_widest = std::max(m_widest, qCeil(layout->lineAt(0).naturalTextWidth()));
         top += m_lineHeight;
     }
+    // After the painting: a bar that appears makes the view smaller.
     if (m_widest > widestBefore)
         QMetaObject::invokeMethod(
             this, [this] { fitScrollBars(); }, Qt::QueuedConnection);

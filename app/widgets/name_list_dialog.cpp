@@ -39,6 +39,7 @@ public:
         if (m_list->topLevelItemCount() > 0) m_list->setCurrentItem(m_list->topLevelItem(0));
         arrange(prompt);
         connect(m_list, &QTreeWidget::itemChanged, this, &CFilterDlg::changed);
+        // The list still needs the edited row when it hears of this.
         connect(m_list->itemDelegate(), &QAbstractItemDelegate::closeEditor, this, &CFilterDlg::tidy,
                 Qt::QueuedConnection);
     }

@@ -9,7 +9,7 @@ namespace sz {
 
 Library Library::find(std::string_view logicalName) {
     constexpr uint32_t interfaceKind = 0, version = 1;  // properties of the module
-    constexpr uint32_t leastVersion = 24 << 16 | 9;
+    constexpr uint32_t leastVersion = 24 << 16 | 9;     // 24.09
     // A library stays loaded, and some callers ask for it with every entry.
     thread_local std::pair<std::string, Library> lastFound;
     if (lastFound.second && lastFound.first == logicalName) return lastFound.second;

@@ -18,7 +18,7 @@ struct NewItem {
     std::string linkTarget;
     uint64_t size = 0;
     FileTime writeTime = NoTime, createTime = NoTime;
-    uint32_t attributes = 0;  // DOS bits below, the Unix mode above
+    uint32_t attributes = 0;  // as in 7z archives: DOS bits, with 0x8000 the Unix mode in the upper half, too
     bool isFolder = false;
     bool replaces = false;        // an entry that goes when this one comes
     uint32_t meant = UINT32_MAX;  // of several entries with that path the only one that it may replace
