@@ -269,6 +269,12 @@ void CKAVOROTree::mouseReleaseEvent(QMouseEvent* event) {
     if (std::exchange(m_pressed, false)) openCurrent();
 }
 
+// A message that comes up while the mouse is held takes its release: the folder was clicked all the same.
+void CKAVOROTree::focusOutEvent(QFocusEvent* event) {
+    QTreeView::focusOutEvent(event);
+    if (std::exchange(m_pressed, false)) openCurrent();
+}
+
 void CKAVOROTree::changeEvent(QEvent* event) {
     QTreeView::changeEvent(event);
     if (event->type() == QEvent::PaletteChange || event->type() == QEvent::StyleChange) m_folders.readColours();

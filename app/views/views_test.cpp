@@ -579,6 +579,16 @@ TEST(FolderTree, ShowsFoldersAndFollowsTheList) {
     EXPECT_FALSE(tree.isExpanded(docs));
     tree.toggleBranch();
     EXPECT_TRUE(tree.isExpanded(docs));
+
+    // A message comes up before the mouse is released.
+    const QPoint place = tree.visualRect(top).center();
+    QMouseEvent press(QEvent::MouseButtonPress, place, tree.viewport()->mapToGlobal(place), Qt::LeftButton,
+                      Qt::LeftButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(tree.viewport(), &press);
+    EXPECT_EQ(opened, table->find("docs"));
+    QFocusEvent leave(QEvent::FocusOut, Qt::ActiveWindowFocusReason);
+    QCoreApplication::sendEvent(&tree, &leave);
+    EXPECT_EQ(opened, ArcEntryMap::None);
 }
 
 TEST(RowLook, TheSettingsHideTheSelectionAndUnderlineWhatTheMouseIsOn) {
