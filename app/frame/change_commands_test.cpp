@@ -145,7 +145,7 @@ TEST_F(ChangeCommands, TheEntryAboveADeletedOneIsSelected) {
 }
 
 TEST_F(ChangeCommands, DeletingTheFolderOfTheTreeNamesIt) {
-    ScriptedUser user({{Button::No}});
+    ScriptedUser user({ScriptedUser::Answer{Button::No}});
     window.openFolder(entries().find("docs"));
     window.document().setListFocus(false);
     run(Cmd::DeleteEntries);
@@ -155,7 +155,7 @@ TEST_F(ChangeCommands, DeletingTheFolderOfTheTreeNamesIt) {
 
 // The tree's menu names a folder while the list shows another one, and so does whoever clicks there too early.
 TEST_F(ChangeCommands, ARefusedNameIsTypedOverTheSameFolderAgain) {
-    ScriptedUser user({{Button::Ok}});
+    ScriptedUser user({ScriptedUser::Answer{Button::Ok}});
     window.document().setListFocus(false);
     run(Cmd::RenameEntry);
     window.openFolder(ArcEntryMap::None);

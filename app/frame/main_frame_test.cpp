@@ -119,7 +119,7 @@ TEST_F(MainFrame, WhatAnEditorSavesAfterTheArchiveWasClosedIsOfferedWhenItComesB
     ASSERT_TRUE(document.closeTab(document.current()));
 
     std::ofstream(lent) << "saved late";
-    ScriptedUser user({{Button::Yes}});
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     window.openArchives({file.path});
     settle();
     EXPECT_EQ(user.said, std::vector{Tr(Str::OpenedFileChangedUpdateQuestion, "late.txt")});
