@@ -153,9 +153,12 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
     const std::string copies = bytes("copies");
     const bool hasCopies = IsOpenedCopy(copies + "/") && AdoptOpenedFolder(copies);  // before the other side lets go
     const auto open = [this, archive, place, inside = ArcName{bytes("inside")}, copies, hasCopies] {
+        const bool wasOpen = m_document.findTab(archive);
         openArchive(archive, inside, place);
         if (!hasCopies) return;
-        if (TabData* const tab = m_document.findTab(archive); tab && tab->workFolder.empty())
+        TabData* const tab = m_document.findTab(archive);
+        if (tab && !wasOpen) LeaveCopies(*tab);  // of the archive when it was closed here before
+        if (tab && tab->workFolder.empty())
             TakeOverCopies(*tab, copies);
         else
             CloseOpenedFolder(copies);

@@ -20,7 +20,9 @@
 #include "app/frame/notification_icon.h"
 #include "app/frame/tab_bar.h"
 #include "app/frame/tool_bar.h"
+#include "app/operations/moved_copies.h"
 #include "app/operations/open_entry.h"
+#include "app/operations/release_tab.h"
 #include "app/operations/store_files.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
@@ -125,6 +127,37 @@ TEST_F(MainFrame, WhatAnEditorSavesAfterTheArchiveWasClosedIsOfferedWhenItComesB
     EXPECT_EQ(user.said, std::vector{Tr(Str::OpenedFileChangedUpdateQuestion, "late.txt")});
     EXPECT_EQ((*document.current().entries)[0].size, 10);
     EXPECT_TRUE(document.closeTab(document.current())) << "and nothing is left to ask";
+}
+
+TEST_F(MainFrame, WhatComesWithATabIsOfferedAlsoWhereItsArchiveWasClosedBefore) {
+    CMainFrame window(application);
+    const fs::path note = folder / "late.txt";
+    fs::create_directories(folder);
+    std::ofstream(note) << "packed";
+    ArcOperation operation;
+    const ArcFile file{.path = folder / "moved.zip", .type = ArchiveTypeCode::Zip};
+    ASSERT_TRUE(StoreFiles(file, {note}, {}, operation).done());
+    window.openArchives({file.path});
+    settle();
+    TakeOutForOpening(window.document(), &window, {0}, OpenFor::Showing);
+    ASSERT_TRUE(window.document().closeTab(window.document().current()));
+
+    CKAVORODoc other{AskBeforeRelease};
+    ASSERT_TRUE(other.openArchive(file.path, other.current()));
+    const std::string lent = TakeOutForOpening(other, nullptr, {0}, OpenFor::Showing).at(0);
+    {
+        const MovedCopies copies = LeaveCopies(other.current());
+        window.answerInstance({{"request", "open"},
+                               {"archive", QByteArray::fromStdString(file.path)},
+                               {"mode", "here"},
+                               {"copies", QByteArray::fromStdString(copies.folder)}});
+        settle();
+    }
+    std::ofstream(lent) << "saved late";
+    ScriptedUser user({{Button::Yes}});
+    activate(window);
+    EXPECT_EQ(user.said, std::vector{Tr(Str::OpenedFileChangedUpdateQuestion, "late.txt")});
+    EXPECT_EQ((*window.document().current().entries)[0].size, 10);
 }
 
 TEST_F(MainFrame, OtherProgramsChooseTheTab) {
