@@ -4,11 +4,13 @@
 
 #include "app/shellops/requests.h"
 #include "app/start/program.h"
+#include "common/base/standard_streams.h"
 #include "common/look/qt_messages.h"
 #include "common/text/terminal.h"
 
 // Qt gets no arguments: it would take some for itself and damage names that are no UTF-8.
 int main(int count, char** arguments) {
+    OpenStandardStreams();
     const std::vector<std::string> given(arguments + 1, arguments + count);
     const TerminalGuard output(std::cout), errors(std::cerr);
     const auto isSet = [](const char* name) { return !qEnvironmentVariableIsEmpty(name); };

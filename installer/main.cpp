@@ -1,9 +1,11 @@
 #include "common/base/places.h"
+#include "common/base/standard_streams.h"
 #include "common/desktop/dialogs/side_program.h"
 #include "common/files/unfinished.h"
 #include "installer/installer.h"
 
 int main(int count, char** arguments) {
+    OpenStandardStreams();
     UnfinishedNote::turnOff();
     const InstallerRequest request = ReadInstallerArguments({arguments + 1, arguments + count});
     Installer installer(request, GetProgramFolder());

@@ -14,6 +14,7 @@
 #include "app/archiver/switches.h"
 #include "common/base/last_error.h"
 #include "common/files/folders.h"
+#include "common/files/links.h"
 #include "common/files/safe_file.h"
 #include "common/look/worker.h"
 #include "common/process/parallel.h"
@@ -203,7 +204,7 @@ private:
         const bool isFolder = S_ISDIR(status.st_mode), isLink = S_ISLNK(status.st_mode);
         if (m_filter.leavesOut(item.name, isFolder) || IsPartFile(path)) return;
         if (isFolder) {
-            if (!folder.liesIn(status))
+            if (!folder.liesIn(status) && (m_links || !LeadsUp(path)))
                 item.inside.reset(new Folder{&folder, status.st_dev, status.st_ino});
             else if (m_isZip)  // its writer keeps such a link, too
                 item.isTaken = true;

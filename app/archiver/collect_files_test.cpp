@@ -68,6 +68,12 @@ TEST_F(CollectFiles, WalksFoldersOnceAndNamesWhatCannotGoIn) {
     EXPECT_EQ(sources.left.size(), 1u) << "the link has no contents of its own";
     EXPECT_EQ(sources.baseFolder, folder / "docs");
 
+    fs::create_directory_symlink("..", folder / "pictures/all");
+    EXPECT_EQ(collect({"pictures"}), "pictures/all|pictures/b c.jpg|") << "above what was given, too";
+    EXPECT_EQ(collect({"pictures"}, ArchiveTypeCode::Lzh), "pictures|pictures/b c.jpg|");
+    EXPECT_EQ(sources.left.size(), 1u);
+    fs::remove(folder / "pictures/all");
+
     WriteProfileInt({"Zip32", "Symlnk"}, 1);
     EXPECT_EQ(collect({"docs/sub", "docs/lost"}), "lost|sub/cache/a|sub/up|sub/x.SWP|");
 

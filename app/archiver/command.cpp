@@ -125,8 +125,11 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
     } else if (wanted.type == ArchiveTypeCode::Ftp) {
         result = RunSiteCommand(wanted, operation);
     } else {
-        ArcCommand command = wanted;
-        command.password = RunOnWorker([&] { return passwordFor(wanted, operation); });
+        ArcCommand command;
+        RunOnWorker([&] {
+            command = wanted;  // it may have hundreds of thousands of names
+            command.password = passwordFor(wanted, operation);
+        });
         OperationHost host(operation, command.password);
         result.code = RunOnWorker(
             [&] {

@@ -30,6 +30,10 @@ struct OpenedItem {
     }
 };
 
+// A large copy leaves hundreds of thousands of them, and they are looked at whenever the window is activated: on all
+// processors that stops it for a moment only.
+std::vector<OpenedItem*> EditedItems(std::vector<OpenedItem>& items);
+
 // One archive in the window. It is an ArcFile with more fields, so a tab goes wherever an ArcFile is wanted. Owned by
 // the document and changed on the window's thread. Whoever means it later keeps a weak_from_this().
 struct TabData : ArcFile, std::enable_shared_from_this<TabData> {

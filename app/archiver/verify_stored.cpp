@@ -18,8 +18,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-bool flushArchive(const std::string& path) {
-    std::error_code reason;
+bool flushArchive(const std::string& path, std::error_code& reason) {
     std::string volume = path;
     while (FlushFile(volume, reason)) {
         volume = FollowingVolume(volume);
@@ -114,10 +113,12 @@ ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, con
     Verification verification(*entries, sources, folder, now.type != ArchiveTypeCode::Lzh, operation.cancel);
     RunOnWorker(
         [&] {
-            if (flushArchive(now.path)) {
+            std::error_code reason;
+            if (flushArchive(now.path, reason)) {
                 verification.compare(result.failures);
                 return;
             }
+            result.failures.push_back({now.path, SystemErrorText(reason)});
             for (const ArcName& name : sources.names) result.failures.push_back(Verification::notStored(name));
         },
         &operation.cancel);

@@ -36,8 +36,8 @@ void putInnerFirst(std::vector<std::shared_ptr<TabData>>& closing, const CKAVORO
 }
 
 // Whether closing the archive now would lose something.
-bool holdsUnsavedWork(const TabData& tab) {
-    return (tab.isNew && IsThere(tab.path)) || std::ranges::any_of(tab.openedItems, &OpenedItem::isEdited) ||
+bool holdsUnsavedWork(TabData& tab) {
+    return (tab.isNew && IsThere(tab.path)) || !EditedItems(tab.openedItems).empty() ||
            (!tab.workFolder.empty() && !WorkIn(tab.workFolder).empty());
 }
 
@@ -184,7 +184,7 @@ bool CKAVORODoc::letGo(TabData& tab) {
         AppMessageBox(Str::ArchiverBusy, Box::Warning);
         return false;
     }
-    m_leftCopies.leave(tab);
+    m_closedCopies.leave(tab);
     return true;
 }
 
@@ -392,7 +392,7 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
     while (!tab.currentFolder.empty() && entries->find(tab.currentFolder) == ArcEntryMap::None)
         tab.currentFolder = std::filesystem::path(tab.currentFolder).parent_path();
     static_cast<ArcFile&>(tab) = std::move(file);
-    if (replaces) m_leftCopies.takeBack(tab);
+    if (replaces) m_closedCopies.takeBack(tab);
     tab.entries = std::move(entries);
     tab.totals = tab.entries->totals(ArcEntryMap::None);
     tab.totals.type = tab.type;

@@ -8,7 +8,7 @@
 
 #include "app/archiver/operation.h"
 #include "app/archiver/tab.h"
-#include "app/document/left_copies.h"
+#include "app/document/closed_copies.h"
 #include "common/look/at_work.h"
 
 // The archives of one window and what is done with them. Only its own operations change it; frame and views ask it and
@@ -115,7 +115,7 @@ private:
     ReleaseQuestion m_mayRelease;
     std::vector<std::shared_ptr<TabData>> m_tabs;
     TabData* m_current;
-    LeftCopies m_leftCopies;
+    ClosedCopies m_closedCopies;
     ArcOperation* m_operation = nullptr;
     std::vector<Waiting> m_waiting;
     QMetaObject::Connection m_turns;      // of the event loop, while something waits

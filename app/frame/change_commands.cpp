@@ -49,7 +49,10 @@ void onDelete(CMainFrame& window) {
     const ArcEntryMap& entries = *tab.entries;
     if (!document.listFocus()) {
         const uint32_t folder = tab.shownFolder();
-        if (folder != ArcEntryMap::None) DeleteEntries(document, &window, tab, SelectedNames(entries, {folder}));
+        if (folder == ArcEntryMap::None) return;
+        // Nothing is selected in the list, which shows what the folder holds, so the question says what goes.
+        const QString question = DeleteQuestion + ("\n\n" + ToQString(tab.currentFolder) + "/");
+        DeleteEntries(document, &window, tab, SelectedNames(entries, {folder}), ArcEntryMap::None, question);
         return;
     }
     const std::vector<uint32_t> selected = window.list().selectedEntries();
@@ -75,7 +78,7 @@ void onSplitFile(CMainFrame& window) {
 void beginRename(CMainFrame& window) {
     CKAVOROView& list = window.list();
     if (!window.document().listFocus())
-        window.tree().editName();
+        window.tree().editName(window.document().current().shownFolder());
     else if (list.selectedCount() == 1)
         list.editName(list.selectedEntries().front());
 }
@@ -175,7 +178,7 @@ void BindChangeCommands(CMainFrame& window) {
     });
     QObject::connect(&tree, &CKAVOROTree::nameEntered, &window, [&](uint32_t folder, const QString& name) {
         const bool isSettled = folder == ArcEntryMap::None ? renameArchive(window, name) : rename(window, folder, name);
-        if (!isSettled) tree.editName(name);
+        if (!isSettled) tree.editName(folder, name);
     });
     QObject::connect(&list, &CKAVOROView::newItemEntered, &window,
                      [&](bool isFolder, const QString& typed) { createItem(window, isFolder, typed); });

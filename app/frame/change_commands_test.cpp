@@ -143,3 +143,25 @@ TEST_F(ChangeCommands, TheEntryAboveADeletedOneIsSelected) {
     EXPECT_EQ(entries().find("docs/b.txt"), ArcEntryMap::None);
     EXPECT_EQ(selected(), "docs/a.txt|");
 }
+
+TEST_F(ChangeCommands, DeletingTheFolderOfTheTreeNamesIt) {
+    ScriptedUser user({{Button::No}});
+    window.openFolder(entries().find("docs"));
+    window.document().setListFocus(false);
+    run(Cmd::DeleteEntries);
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said[0].contains("docs/"));
+}
+
+// The tree's menu names a folder while the list shows another one, and so does whoever clicks there too early.
+TEST_F(ChangeCommands, ARefusedNameIsTypedOverTheSameFolderAgain) {
+    ScriptedUser user({{Button::Ok}});
+    window.document().setListFocus(false);
+    run(Cmd::RenameEntry);
+    window.openFolder(ArcEntryMap::None);
+    type(window.tree(), "..", Qt::Key_Return);
+    EXPECT_EQ(user.said.size(), 1u);
+    type(window.tree(), "papers", Qt::Key_Return);
+    EXPECT_NE(entries().find("papers/a.txt"), ArcEntryMap::None);
+    EXPECT_TRUE(IsThere(folder / "a.zip"));
+}

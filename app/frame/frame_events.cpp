@@ -150,10 +150,15 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
     const bool closesMenu = QApplication::activePopupWidget();  // which the user is reading in this window
     if (place != OpenPlace::Behind && !closesMenu) BringToFront(*this, request[QLatin1String("token")].toByteArray());
     const bool mustWait = AtWork::isAnybody();
-    const auto open = [this, archive, place, inside = ArcName{bytes("inside")}, copies = bytes("copies")] {
+    const std::string copies = bytes("copies");
+    const bool hasCopies = IsOpenedCopy(copies + "/") && AdoptOpenedFolder(copies);  // before the other side lets go
+    const auto open = [this, archive, place, inside = ArcName{bytes("inside")}, copies, hasCopies] {
         openArchive(archive, inside, place);
-        TabData* const tab = m_document.findTab(archive);
-        if (tab && IsOpenedCopy(copies + "/")) TakeOverCopies(*tab, copies);
+        if (!hasCopies) return;
+        if (TabData* const tab = m_document.findTab(archive); tab && tab->workFolder.empty())
+            TakeOverCopies(*tab, copies);
+        else
+            CloseOpenedFolder(copies);
     };
     QMetaObject::invokeMethod(
         this, [this, open] { m_document.whenAtRest(open); }, Qt::QueuedConnection);

@@ -315,7 +315,7 @@ TEST_F(FrameWithTar, ListAndTabChangeTogether) {
         ASSERT_EQ(window.list().selectedCount(), 1);
         window.tree().setCurrentIndex(window.tree().model()->index(0, 0));
         window.tree().setFocus();
-        if (!hidesTree) window.tree().editName("new");
+        if (!hidesTree) window.tree().editName(ArcEntryMap::None, "new");
         window.commands().action(Cmd::NewWindow)->trigger();
         settle();
         EXPECT_TRUE(window.document().current().isFree());

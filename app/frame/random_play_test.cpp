@@ -135,7 +135,7 @@ public:
         EXPECT_TRUE(WaitFor([&] { return !AtWork::isHandler(); }));
         for (int tries = 0; tries < 20 && m_window->isVisible(); ++tries) {
             m_window->close();
-            for (int turn = 0; turn < 20; ++turn) QCoreApplication::processEvents();
+            WaitFor([] { return !AtWork::isHandler(); });  // what it has stopped ends first
         }
         EXPECT_FALSE(m_window->isVisible());
         m_window.reset();

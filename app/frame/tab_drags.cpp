@@ -217,13 +217,13 @@ void TabDrags::handOver(const std::weak_ptr<TabData>& leaving, const std::string
                         const std::optional<Instance>& window) {
     CKAVORODoc& document = m_window.document();
     if (TabData* const tab = document.findTab(leaving); tab && window) {
-        const std::string copies = LeaveCopies(*tab);
-        const std::optional<QCborMap> answer = HandOver(*window, tab->path, inside, HandOverMode::Here, copies);
+        const LeftCopies copies = LeaveCopies(*tab);
+        const std::optional<QCborMap> answer = HandOver(*window, tab->path, inside, HandOverMode::Here, copies.folder);
         const QString taken = answer ? (*answer)[QLatin1String("answer")].toString() : QString();
         if (taken == "opened" || taken == "waiting")
             document.closeTab(*tab);
         else
-            TakeOverCopies(*tab, copies);
+            TakeOverCopies(*tab, copies.folder);
     }
     std::erase(m_leaving, leaving.lock());
     if (m_leaving.empty()) emit handedOver();

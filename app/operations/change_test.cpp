@@ -26,6 +26,7 @@
 #include "app/views/columns.h"
 #include "app/views/entry_names.h"
 #include "common/files/folders.h"
+#include "common/files/whole_file.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
@@ -205,6 +206,22 @@ TEST_P(ChangesIn, CutEntriesLeaveOnlyWhenTheyArrived) {
     EXPECT_TRUE(paste(to, {"docs/sub/sub"}, to, "docs/sub", false));
     EXPECT_EQ(listed(from), "docs|docs (1)|docs (2)|readme|");
     EXPECT_NE(listed(to).find("|docs/sub/sub (1)|docs/sub/sub (1)/c|docs/sub/sub/c|"), std::string::npos);
+}
+
+TEST_F(Changes, AnEntryWhoseNameIsTooLongForADiskIsCopied) {
+    const std::string half(150, 'n'), whole = half + "-" + half;
+    write("in/" + half + "/" + half, "text");
+    ArcOperation operation;
+    const ArcFile archive{.path = folder / "long.zip", .type = ArchiveTypeCode::Zip};
+    ASSERT_TRUE(StoreFiles(archive, {folder / "in" / half}, {}, operation).done());
+    std::error_code trouble;
+    std::string bytes = ReadWholeFile(archive.path, SIZE_MAX, trouble).value_or("");
+    for (size_t at = 0; (at = bytes.find(half + "/" + half, at)) != bytes.npos;) bytes[at + half.size()] = '-';
+    write("long.zip", bytes);
+    TabData& from = open(archive.path);
+    TabData& to = open(makeArchive("to", zip));
+    EXPECT_TRUE(paste(from, {whole}, to, "docs/sub", false));
+    EXPECT_EQ(to.entries->totals(to.entries->find("docs/sub")).files, 2u) << listed(to);
 }
 
 TEST_F(Changes, AVanishedArchiveDoesNotBeginAnew) {

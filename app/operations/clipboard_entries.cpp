@@ -12,6 +12,7 @@
 #include "app/views/columns.h"
 #include "app/views/entry_names.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 
 bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& entries, ClipboardUse use) {
     if (entries.empty()) return false;
@@ -20,7 +21,7 @@ bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& entri
     TabData& tab = *running.tab;
     Transfer transfer;
     transfer.archive = tab.path;
-    transfer.entries = SelectedNames(*tab.entries, entries);
+    transfer.entries = RunOnWorker([&, table = tab.entries] { return SelectedNames(*table, entries); });
     transfer.move = use == ClipboardUse::Cut;
     std::error_code trouble;
     const auto folder = std::make_shared<TransferFolder>(tab, trouble);
@@ -30,7 +31,7 @@ bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& entri
     }
     folder->files = ExtractForTransfer(tab, entries, folder->path, running);
     if (!folder->lend()) return false;
-    auto* data = new TransferData(transfer, folder->files, folder);
+    auto* data = new TransferData(std::move(transfer), folder->files, folder);
     QGuiApplication::clipboard()->setMimeData(data);
     return true;
 }

@@ -49,7 +49,7 @@ void pass(QDataStream& stream, OpenedItem& item) {
 
 }  // namespace
 
-std::string LeaveCopies(TabData& tab) {
+LeftCopies LeaveCopies(TabData& tab) {
     if (tab.workFolder.empty()) return {};
     QByteArray bytes;
     QDataStream stream(&bytes, QIODevice::WriteOnly);
@@ -57,8 +57,8 @@ std::string LeaveCopies(TabData& tab) {
     std::error_code trouble;  // then they stay, and closing the tab asks about them
     if (!WriteFileOrFolder(tab.workFolder + listName, bytes.toStdString(), trouble)) return {};
     tab.openedItems.clear();
-    LeaveOpenedFolder(tab.workFolder);
-    return std::exchange(tab.workFolder, {});
+    Descriptor held = LeaveOpenedFolder(tab.workFolder);
+    return {std::exchange(tab.workFolder, {}), std::move(held)};
 }
 
 void TakeOverCopies(TabData& tab, const std::string& folder) {

@@ -2,12 +2,19 @@
 
 #include <string>
 
+#include "common/base/descriptor.h"
+
 struct TabData;
 
 // What other programs got from an archive goes along with it when another window takes it over, so that their edits are
 // offered there.
 
-// The tab lets go of its copies. Gives their folder for whoever goes on with them; empty: there are none.
-std::string LeaveCopies(TabData& tab);
+// The tab lets go of its copies. Gives their folder for whoever goes on with them; empty: there are none. Until he has
+// them the result has to live, or they would count as forgotten.
+struct LeftCopies {
+    std::string folder;
+    Descriptor held;
+};
+LeftCopies LeaveCopies(TabData& tab);
 // The tab shows that archive now. Where its copies cannot be had, work in them is rescued at the next start.
 void TakeOverCopies(TabData& tab, const std::string& folder);

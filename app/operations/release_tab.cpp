@@ -34,8 +34,7 @@ bool askSaveNewArchive(TabData& tab, ArcOperation& operation) {
         return true;
     }
     if (answer != Button::No) return false;
-    std::error_code ignored;
-    fs::remove(tab.path, ignored);
+    RemoveUnsavedArchive(tab.path);
     return true;
 }
 
@@ -62,14 +61,6 @@ std::vector<OpenedItem> madeBeside(const TabData& tab) {
     return made;
 }
 
-std::vector<OpenedItem*> stillEdited(std::vector<OpenedItem>& items) {
-    std::vector<OpenedItem*> edited;
-    for (OpenedItem& item : items) {
-        if (item.isEdited()) edited.push_back(&item);
-    }
-    return edited;
-}
-
 // Beside the entries that are there; one that has the name stays.
 void addToArchive(const TabData& tab, const std::vector<OpenedItem*>& items, ArcOperation& operation) {
     std::map<std::string, std::vector<OpenedItem*>> folders;
@@ -90,7 +81,7 @@ void addToArchive(const TabData& tab, const std::vector<OpenedItem*>& items, Arc
 
 // False: the user wants to keep the archive open.
 bool askAboutMade(const TabData& tab, std::vector<OpenedItem>& made, ArcOperation& operation) {
-    const std::vector<OpenedItem*> items = stillEdited(made);
+    const std::vector<OpenedItem*> items = EditedItems(made);
     if (items.empty() || !TakesBack(tab) || ReasonAgainstChange(tab)) return true;
     const QString question =
         "書庫から開いたファイルと同じ場所に、新しいファイルが保存されています。書庫に追加しますか？\n";
@@ -101,8 +92,8 @@ bool askAboutMade(const TabData& tab, std::vector<OpenedItem>& made, ArcOperatio
 
 // What other programs have edited or made, and is not in the archive yet.
 bool askAboutTheRest(TabData& tab, std::vector<OpenedItem>& made) {
-    std::vector<OpenedItem*> left = stillEdited(tab.openedItems);
-    std::ranges::move(stillEdited(made), std::back_inserter(left));
+    std::vector<OpenedItem*> left = EditedItems(tab.openedItems);
+    std::ranges::move(EditedItems(made), std::back_inserter(left));
     if (left.empty()) return true;
     const std::optional<std::string> reason = ReasonAgainstChange(tab);
     const QString why = reason ? ToQString(*reason) + "\n\n" : QString();

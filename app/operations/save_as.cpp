@@ -22,6 +22,7 @@
 #include "common/files/disk_names.h"
 #include "common/files/safe_file.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 #include "common/settings/profile.h"
 
 namespace fs = std::filesystem;
@@ -245,6 +246,12 @@ bool convert(const TabData& tab, const Wish& wish, ArcOperation& operation, QWid
 
 }  // namespace
 
+void RemoveUnsavedArchive(const std::string& archive) {
+    std::error_code ignored;
+    fs::remove(archive, ignored);
+    if (ArcPasswords().FindArcPassword(archive)) ArcPasswords().ForgetArcPassword(archive);
+}
+
 std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* owner) {
     const Wish wish = ask(tab, owner);
     if (wish.path.empty()) return {};
@@ -257,7 +264,7 @@ std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* ow
         wish.format == KeepFormat ? copyOrMove(tab, wish.path, owner) : convert(tab, wish, operation, owner);
     if (!saved) return {};
     ArcPasswords().FindArcPassword(wish.path);  // a password that its contents are known by is stored for this path
-    if (tab.isNew) fs::remove(tab.path, ignored);
+    if (tab.isNew) RemoveUnsavedArchive(tab.path);
     if (!IsWorkCopy(wish.path)) {
         CMyRecent().add(wish.path);  // one that is saved as its tab closes is never listed under this name
         NoteRecentDocument(wish.path);

@@ -20,6 +20,9 @@ TabData* SaveArchiveIfNew(CKAVORODoc& document, QWidget* owner);
 // where it is now; empty: it is as it was, and the user has cancelled or been told.
 std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* owner = nullptr);
 
+// One that has another place now, or that nobody wants. Its password goes with it.
+void RemoveUnsavedArchive(const std::string& archive);
+
 // Before the sources of what was moved into the archive are removed. An archive in a work folder could still be thrown
 // away: a new one is saved now, and the tab shows it there. False: the sources must stay, and the user has been told.
 bool SaveBeforeSourcesGo(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcOperation& operation);

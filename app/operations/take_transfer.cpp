@@ -130,14 +130,14 @@ public:
           m_source(source),
           m_entries(entries),
           m_target(*transfer.target.tab),
-          m_running(running),
-          m_names(transfer.entries) {}
+          m_running(running) {}
 
     bool run() {
         if (m_stage.reason) {
             ShowSystemErrorBox(m_stage.reason, Tr(Str::CannotCreateFolder));
             return false;
         }
+        RunOnWorker([&] { m_names = m_transfer.entries; });  // there may be hundreds of thousands
         if (!isSite() && !FindEntriesAgain(nullptr, m_entries, NamedFor::Reading, m_names)) return false;
         // Only everything or nothing: one damaged entry stops it before the target has changed.
         if (!extract() || (isBesideOriginals() && !renameFolders())) return false;
@@ -147,8 +147,11 @@ public:
             removeOriginals(stored);
         }
         if (stored.result.files + stored.result.folders > 0) {
-            std::vector<ArcName> arrived;
-            for (const std::string& file : m_files) arrived.push_back({LastPart(file)});
+            const std::vector<ArcName> arrived = RunOnWorker([&] {
+                std::vector<ArcName> names;
+                for (const std::string& file : m_files) names.push_back({LastPart(file)});
+                return names;
+            });
             SelectArrived(m_target, m_transfer.target.folder, arrived);
         }
         return stored.done();
@@ -163,9 +166,11 @@ private:
         std::vector<size_t> left(m_names.size());
         std::iota(left.begin(), left.end(), size_t{0});
         for (bool isFirst = true; !left.empty(); isFirst = false) {
-            std::unordered_set<std::string_view> taken;
             std::vector<size_t> part, others;
-            for (const size_t at : left) (taken.insert(m_names[at].path).second ? part : others).push_back(at);
+            RunOnWorker([&] {
+                std::unordered_set<std::string_view> taken;
+                for (const size_t at : left) (taken.insert(m_names[at].path).second ? part : others).push_back(at);
+            });
             if (isFirst ? !extract(part, m_stage.path) : !extractApart(part)) return false;
             left = std::move(others);
         }
@@ -180,10 +185,14 @@ private:
         command.baseFolder = FolderOf(m_names.front().path);
         command.outputFolder = folder;
         if (isSite() && m_transfer.move) command.switches.emplace_back(FtpMoveSwitch);
-        for (const size_t at : part) {
-            command.names.push_back(m_names[at]);
-            m_files[at] = folder / LastPart(m_names[at].path);
-        }
+        RunOnWorker([&] {
+            command.names.reserve(part.size());
+            const DiskRules rules = DiskRulesOf(folder);
+            for (const size_t at : part) {
+                command.names.push_back(m_names[at]);
+                m_files[at] = folder / SanitizeExtractPath(LastPart(m_names[at].path), rules).value_or("");
+            }
+        });
         return GetArc().Command(command, m_running).code == ArcDone;
     }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <iterator>
 #include <map>
 #include <span>
 #include <unordered_set>
@@ -127,29 +128,32 @@ bool noteCopies(TabData& tab, const std::string& folder, std::vector<Placed> cop
     const LaidFolder laid(folder);
     const std::shared_ptr<const ArcEntryMap> entries = tab.entries;
     const bool isInSecret = LaidFolder::around(tab.path).isSecret();  // an archive from inside an encrypted one
-    std::vector<Placed> files;
     std::error_code trouble;
-    const LaidFolder::States states = RunOnWorker([&, type = tab.type] {
-        files = copiedFiles(*entries, std::move(copies));
+    std::vector<OpenedItem> items = RunOnWorker([&, type = tab.type, archive = tab.stamp] {
+        std::vector<Placed> files = copiedFiles(*entries, std::move(copies));
         using enum LaidFolder::Contents;
         const bool isSecret = isInSecret || areEncrypted(*entries, files);
-        return laid.note(sumsOf(type, *entries, files), isSecret ? Secret : Plain, trouble);
+        const LaidFolder::States states = laid.note(sumsOf(type, *entries, files), isSecret ? Secret : Plain, trouble);
+        std::vector<OpenedItem> noted;
+        noted.reserve(files.size());
+        for (Placed& file : files) {
+            const auto state = states.find(file.file);
+            if (state == states.end()) continue;
+            noted.push_back({.entry = entries->path(file.entry),
+                             .file = std::move(file.file),
+                             .stamp = state->second,
+                             .archive = archive,
+                             .packed = (*entries)[file.entry],
+                             .way = way});
+        }
+        return noted;
     });
     if (trouble) {
         laid.remove();
         ShowSystemErrorBox(trouble, Tr(Str::CouldNotExtract));
         return false;
     }
-    for (Placed& file : files) {
-        const auto state = states.find(file.file);
-        if (state == states.end()) continue;
-        tab.openedItems.push_back({.entry = entries->path(file.entry),
-                                   .file = std::move(file.file),
-                                   .stamp = state->second,
-                                   .archive = tab.stamp,
-                                   .packed = (*entries)[file.entry],
-                                   .way = way});
-    }
+    tab.openedItems.insert(tab.openedItems.end(), std::move_iterator(items.begin()), std::move_iterator(items.end()));
     return true;
 }
 
@@ -185,10 +189,13 @@ std::string NewLaidFolder(TabData& tab, std::error_code& reason) {
     return reason ? std::string() : folder;
 }
 
-std::vector<std::string> PlacesInTemp(const TabData& tab, const std::vector<uint32_t>& entries,
-                                      const std::string& folder) {
-    const ArcSelection selection = MakeExtractList(*tab.entries, entries);
-    std::vector<std::string> places = placesOf(tab.path, selection.names, selection.baseFolder, folder);
+namespace {
+
+// Entries of one name lie under free ones.
+std::vector<std::string> placesApart(const std::string& archive, const ArcEntryMap& entries,
+                                     const std::vector<uint32_t>& wanted, const std::string& folder) {
+    const ArcSelection selection = MakeExtractList(entries, wanted);
+    std::vector<std::string> places = placesOf(archive, selection.names, selection.baseFolder, folder);
     std::unordered_set<std::string> taken;
     for (std::string& place : places) {
         if (taken.insert(place).second) continue;
@@ -201,7 +208,19 @@ std::vector<std::string> PlacesInTemp(const TabData& tab, const std::vector<uint
     return places;
 }
 
-namespace {
+// Where each of the entries lies when they were taken out for other programs; without any, what lies in the top folder.
+std::vector<Placed> placedApart(const std::string& archive, const ArcEntryMap& entries,
+                                const std::vector<uint32_t>& wanted, const std::string& folder) {
+    const std::vector<std::string> places = placesApart(archive, entries, wanted, folder);
+    if (wanted.empty()) {
+        const auto top = entries.children(ArcEntryMap::None);
+        return placedAsInArchive(entries, {top.begin(), top.end()}, places.front());
+    }
+    std::vector<Placed> placed;
+    placed.reserve(wanted.size());
+    for (size_t at = 0; at < wanted.size(); ++at) placed.push_back({wanted[at], places[at]});
+    return placed;
+}
 
 struct TakenOut {
     int code = ArcFailed;
@@ -238,6 +257,11 @@ TakenOut takeOut(const TabData& tab, const std::vector<uint32_t>& wanted, const 
 
 }  // namespace
 
+std::vector<std::string> PlacesInTemp(const TabData& tab, const std::vector<uint32_t>& entries,
+                                      const std::string& folder) {
+    return placesApart(tab.path, *tab.entries, entries, folder);
+}
+
 std::vector<std::string> ExtractToTemp(const TabData& tab, const std::vector<uint32_t>& entries,
                                        const std::string& folder, CopyPaths paths, ArcOperation& operation) {
     TakenOut all = takeOut(tab, entries, folder, paths, Overwrite::All, operation);
@@ -250,13 +274,8 @@ std::vector<std::string> ExtractForTransfer(TabData& tab, const std::vector<uint
     operation.choices.attributes = HasOption(GetProfileString({"Option", "UserExtractOption"}), "-a1");
     const int code = takeOut(tab, entries, folder, CopyPaths::OwnNames, Overwrite::Rename, operation).code;
     if (operation.cancel || code == ArcCancelled) return {};
-    const std::vector<std::string> places = PlacesInTemp(tab, entries, folder);
-    std::vector<Placed> copies;
-    for (size_t at = 0; at < entries.size(); ++at) copies.push_back({entries[at], places[at]});
-    if (entries.empty()) {
-        const auto top = tab.entries->children(ArcEntryMap::None);
-        copies = placedAsInArchive(*tab.entries, {top.begin(), top.end()}, places.front());
-    }
+    std::vector<Placed> copies = RunOnWorker(
+        [&, archive = tab.path, table = tab.entries] { return placedApart(archive, *table, entries, folder); });
     if (!noteCopies(tab, folder, std::move(copies), OpenedItem::Lent)) return {};
     return RunOnWorker([&] {
         std::vector<std::string> files;

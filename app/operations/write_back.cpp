@@ -36,11 +36,15 @@ bool isHardLink(const TabData& tab, const OpenedItem& item) {
 }
 
 // An editor that saves by renaming leaves another file of the same name, and for a moment none.
-bool isOffered(const TabData& tab, const OpenedItem& item, WriteBackWhen when) {
-    if (!item.isEdited() || isHardLink(tab, item)) return false;
-    // The program that is being tried may write beside itself all the time.
-    return when == WriteBackWhen::Closing ||
-           (item.way != OpenedItem::Beside && ChangeTimeOf(item.file) != item.offered);
+std::vector<OpenedItem*> toOffer(TabData& tab, WriteBackWhen when) {
+    std::vector<OpenedItem*> items = EditedItems(tab.openedItems);
+    std::erase_if(items, [&](const OpenedItem* item) {
+        if (isHardLink(tab, *item)) return true;
+        // The program that is being tried may write beside itself all the time.
+        return when == WriteBackWhen::Returning &&
+               (item->way == OpenedItem::Beside || ChangeTimeOf(item->file) == item->offered);
+    });
+    return items;
 }
 
 // The archive as it is now. Null: it is gone or unreadable.
@@ -193,10 +197,7 @@ QString EntryLines(const std::vector<OpenedItem*>& items) {
 bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operation) {
     if (!TakesBack(tab)) return true;
     if (when == WriteBackWhen::Closing && ReasonAgainstChange(tab)) return true;
-    std::vector<OpenedItem*> offered;
-    for (OpenedItem& item : tab.openedItems) {
-        if (isOffered(tab, item, when)) offered.push_back(&item);
-    }
+    const std::vector<OpenedItem*> offered = toOffer(tab, when);
     std::optional<int> answerForAll;
     if (offered.size() > mostQuestions) answerForAll = askAboutAll(offered);
     for (OpenedItem* item : offered) {
@@ -215,9 +216,7 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
 }
 
 bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab) {
-    const auto& items = tab.openedItems;
-    const auto isWaiting = [&](const OpenedItem& item) { return isOffered(tab, item, WriteBackWhen::Returning); };
-    if (document.operation() || !TakesBack(tab) || std::none_of(items.begin(), items.end(), isWaiting)) return true;
+    if (document.operation() || !TakesBack(tab) || toOffer(tab, WriteBackWhen::Returning).empty()) return true;
     RunningOperation running(document, OperationKind::WriteBack);
     running.tab = &tab;
     const bool goesOn = WriteBackOpenedItems(tab, WriteBackWhen::Returning, running);

@@ -228,7 +228,7 @@ TEST_F(WriteBack, OpenedCopiesGoAlongToAnotherWindow) {
     CKAVORODoc other{AskBeforeRelease};
     ASSERT_TRUE(document.openArchive(archive) && other.openArchive(archive));
     const std::string copy = OpenedCopies(document, {0}).at(0);
-    TakeOverCopies(other.current(), LeaveCopies(document.current()));
+    TakeOverCopies(other.current(), LeaveCopies(document.current()).folder);
     EXPECT_TRUE(document.closeTab(document.current()));
     std::ofstream(copy) << "edited";
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});

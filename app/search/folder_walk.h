@@ -26,7 +26,7 @@ private:
     const bool m_subFolders;
     const std::atomic<bool>& m_stop;
     const Trouble m_unreadable;
-    std::mutex m_lock;
+    std::mutex m_lock;                                     // for all below
     std::vector<std::string> m_files, m_folders, m_links;  // waiting; the next one stands last
     std::set<std::pair<uint64_t, uint64_t>> m_entered;     // device and inode
 };

@@ -91,7 +91,7 @@ private:
     std::atomic<size_t> m_hitCount = 0;
     std::mutex m_newsLock;
     SearchNews m_news;
-    std::mutex m_questionLock;
+    std::mutex m_questionLock;                  // held during a question, so that its answer serves the other threads
     std::vector<std::string> m_typedPasswords;  // tried on other archives before the user is asked again
     std::mutex m_largeLock;  // held for an archive whose decoder takes all processors and much memory by itself
 };

@@ -10,10 +10,17 @@
 
 namespace {
 
-// The password of an archive that nobody has saved yet stays in memory.
-bool isStorable(const std::string& path) {
+// An archive that nobody has saved yet has no path of its own, and password.dat must not name its work file. There its
+// record has a name that no list shows: when the program is killed, the rescued archive is known by its contents.
+std::string nameInFile(std::string path) {
     static const std::string placeholder = GetText(Str::NewArchivePlaceholder);
-    return path.find(placeholder) == std::string::npos;
+    if (const size_t at = path.find(placeholder); at != path.npos) path.erase(at + placeholder.size() - 1, 1);
+    return path;
+}
+
+bool isNameless(const std::string& path) {
+    static const std::string hidden = nameInFile(GetText(Str::NewArchivePlaceholder));
+    return path.find(hidden) != path.npos;
 }
 
 // The archive that had this path before may have been moved away, and nobody may know its password but we. So its
@@ -49,15 +56,18 @@ void CMemArcPassData::applyChanges(PasswordRecords& stored) const {
     for (const std::string& path : m_changed) {
         const auto there = m_known.find(path);
         if (there == m_known.end())
-            stored.erase(path);
-        else if (isStorable(path))
-            replaceRecord(stored, path, there->second);
+            stored.erase(nameInFile(path));
+        else
+            replaceRecord(stored, nameInFile(path), there->second);
     }
 }
 
 void CMemArcPassData::mirror(PasswordRecords stored) {
     for (auto& [path, record] : m_known) {
-        if (!isStorable(path)) stored[path] = record;
+        if (const std::string name = nameInFile(path); name != path) {
+            stored.erase(name);
+            stored[path] = record;
+        }
         Cleanse(record.password);
     }
     m_known = std::move(stored);
@@ -167,7 +177,7 @@ std::vector<std::string> CMemArcPassData::archives(bool alsoMissing) {
     std::vector<std::pair<FileTime, std::string>> found;
     for (const auto& [path, record] : records()) {
         const FileTime written = fileStamp(path).writeTime;
-        if (written != NoTime || (alsoMissing && isStorable(path))) found.emplace_back(written, path);
+        if (written != NoTime || (alsoMissing && !isNameless(path))) found.emplace_back(written, path);
     }
     std::ranges::stable_sort(found, std::greater(), [](const auto& one) { return one.first; });
     std::vector<std::string> paths;

@@ -63,7 +63,7 @@ private:
     void applyChanges(PasswordRecords& stored) const;
     void mirror(PasswordRecords stored);
 
-    std::mutex m_lock;
+    std::mutex m_lock;  // for all below
     PasswordRecords m_known;
     std::set<std::string> m_changed;  // paths whose record, or lack of one, the file does not have yet
     std::string m_masterKey;

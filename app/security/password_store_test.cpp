@@ -68,10 +68,18 @@ TEST(PasswordRecords, HaveTheirStoredFormsAndAnyNameSurvivesThem) {
 TEST_F(PasswordStore, KeepsWhatWasTypedAndNothingInTheClear) {
     write(folder / "a.zip", "contents");
     passwords.RememberArcPassword(folder / "a.zip", "typed before");
+    write(folder / "$NEWARCHIVE$.TMP", "work");
     passwords.RememberArcPassword(folder / "$NEWARCHIVE$.TMP", "unsaved");
+    fs::rename(folder / "$NEWARCHIVE$.TMP", folder / "rescued.zip");
     EXPECT_EQ(passwords.archives(true), std::vector<std::string>{folder / "a.zip"}) << "the other has no name yet";
     ASSERT_TRUE(passwords.SetMasterPassword("the master", typed));
     EXPECT_EQ(passwords.FindArcPassword(folder / "$NEWARCHIVE$.TMP"), "unsaved");
+    CMemArcPassData afterwards;  // the program was killed
+    ASSERT_TRUE(afterwards.unlock("the master"));
+    EXPECT_EQ(afterwards.archives(true), std::vector<std::string>{folder / "a.zip"});
+    EXPECT_EQ(afterwards.FindArcPassword(folder / "rescued.zip"), "unsaved");
+    afterwards.ForgetArcPassword(folder / "rescued.zip");
+    passwords.ForgetArcPassword(folder / "$NEWARCHIVE$.TMP");
     EXPECT_EQ(CallCryptAes("the master", read(file)),
               (folder / "a.zip").string() + "\n0" + ArchiveDigest(folder / "a.zip") + "\ntyped before\n");
     EXPECT_TRUE(GetProfileBinary({"Option", "PassManageMasterKey"}).starts_with(std::string("\xFF\xFF\0\1", 4)));

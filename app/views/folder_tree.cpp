@@ -166,10 +166,9 @@ QRect CKAVOROTree::labelOf(const QModelIndex& index) const {
     return label;
 }
 
-void CKAVOROTree::editName(const QString& typed) {
-    const QPersistentModelIndex index = currentIndex();
+void CKAVOROTree::editName(uint32_t folder, const QString& typed) {
+    const QPersistentModelIndex index = m_folders.indexOf(folder);
     if (!index.isValid()) return;
-    const uint32_t folder = m_folders.folder(index);
     scrollTo(index);
     const std::string name =
         folder == ArcEntryMap::None ? std::filesystem::path(m_archive.path).filename() : m_entries->name(folder);

@@ -19,8 +19,9 @@ public:
                      const std::string& shownPath = {});
     void showFolder(uint32_t folder);  // opens the way to it, without folderOpened
 
-    // The current folder's name, or that of the archive file, typed in its place.
-    void editName(const QString& typed = {});
+    // The folder's name, or that of the archive file (ArcEntryMap::None), typed in its place. It starts with what was
+    // typed before.
+    void editName(uint32_t folder, const QString& typed = {});
 
     // Everything below the current folder.
     bool isBranchOpen() const;

@@ -41,7 +41,7 @@ std::string_view pieceNumber(std::string_view path) {
 }
 
 std::string threeDigits(size_t number) {
-    return std::to_string(1000 + number).substr(1);
+    return number < 1000 ? std::to_string(1000 + number).substr(1) : std::to_string(number);
 }
 
 bool isPartNumber(const std::string& volume, size_t begin, size_t end) {

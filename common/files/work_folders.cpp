@@ -177,6 +177,12 @@ Adopted& adopted() {
     return folders;
 }
 
+Descriptor holdClosed(const fs::path& folder) {
+    Descriptor mark(open((folder / closedName).c_str(), O_RDONLY | O_CLOEXEC));
+    if (mark && flock(mark.get(), LOCK_SH) != 0) mark.reset();
+    return mark;
+}
+
 bool isAdopted(const fs::path& folder) {
     const Descriptor mark(open((folder / closedName).c_str(), O_RDONLY | O_CLOEXEC));
     return mark && flock(mark.get(), LOCK_EX | LOCK_NB) != 0;
@@ -282,10 +288,12 @@ std::vector<fs::path> WorkIn(const fs::path& folder) {
     return work;
 }
 
-void LeaveOpenedFolder(const fs::path& folder) {
+Descriptor LeaveOpenedFolder(const fs::path& folder) {
+    markClosed(folder);
+    Descriptor mark = holdClosed(folder);
     const std::lock_guard guard(adopted().guard);
     adopted().all.erase(folder);
-    markClosed(folder);
+    return mark;
 }
 
 void CloseOpenedFolder(const fs::path& folder) {
@@ -308,8 +316,8 @@ void CloseOpenedFolder(const fs::path& folder) {
 }
 
 bool AdoptOpenedFolder(const fs::path& folder) {
-    Descriptor mark(open((folder / closedName).c_str(), O_RDONLY | O_CLOEXEC));
-    if (!mark || flock(mark.get(), LOCK_SH) != 0) return false;
+    Descriptor mark = holdClosed(folder);
+    if (!mark) return false;
     const std::lock_guard guard(adopted().guard);
     adopted().all.insert_or_assign(folder, std::move(mark));
     return true;

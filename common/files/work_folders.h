@@ -7,6 +7,8 @@
 #include <system_error>
 #include <vector>
 
+#include "common/base/descriptor.h"
+
 // A new empty folder for the user alone, one for each purpose and each archive: "opened", "stage", "new", "thumbs",
 // "search", "decode", "convert", "sfx". Nobody but this program knows what lies there, and its maker removes it with
 // RemoveFolderTree. Two purposes are exceptions, because a user would miss what they hold: an archive in "new" that
@@ -22,8 +24,9 @@ std::vector<std::filesystem::path> WorkIn(const std::filesystem::path& folder);
 // The archive is closed from which the "opened" folder got its files. What other programs got stays another day, since
 // they may still copy or save it, and so does work that came after the user was asked.
 void CloseOpenedFolder(const std::filesystem::path& folder);
-// Another window goes on with the archive: everything stays, and that window adopts the folder. False: it is gone.
-void LeaveOpenedFolder(const std::filesystem::path& folder);
+// Another window goes on with the archive: everything stays, and that window adopts the folder. Until then nobody may
+// take it for forgotten, which the result sees to. False: it is gone.
+[[nodiscard]] Descriptor LeaveOpenedFolder(const std::filesystem::path& folder);
 bool AdoptOpenedFolder(const std::filesystem::path& folder);
 
 // Removes what lies in the work folders of runs that are gone, what they left unfinished beside the user's files, and

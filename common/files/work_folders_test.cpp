@@ -138,9 +138,12 @@ TEST(WorkFolders, AnotherWindowGoesOnWithThem) {
     std::error_code reason;
     const fs::path folder = CreateTempWorkFolder("opened", reason);
     const fs::path file = layFiles(folder).path / "untouched.txt";
-    LeaveOpenedFolder(folder);
+    Descriptor left = LeaveOpenedFolder(folder);
     EXPECT_TRUE(IsThere(file)) << "though nobody else has got it";
+    std::ofstream(file) << "edited before";
+    EXPECT_EQ(rescuedNow(), std::vector<std::string>()) << "the other window is still starting, and tidies up";
     ASSERT_TRUE(AdoptOpenedFolder(folder));
+    left.reset();
     fs::last_write_time(folder / ".closed", fs::file_time_type::clock::now() - std::chrono::hours(48));
     RemoveOwnWorkFolders();
     std::ofstream(file) << "edited";

@@ -1,11 +1,13 @@
 #pragma once
 
 // An icon file, and the resource of a program that describes an icon, begin with 0, 1 and the number of images, in 2
-// bytes each, low byte first. Then each image has an entry:
-//   0 width, height, colours, 0, in 1 byte each; 256 is written as 0
-//   4 planes and bits for each pixel, in 2 bytes each
-//   8 size of the image, in 4 bytes
-//   12 its place in the file, in 4 bytes; in a program the number of its resource, in 2
+// bytes each. Then each image has an entry. Numbers are little-endian.
+//
+//    0  4  width, height, colours and 0, in 1 byte each; 256 is written as 0
+//    4  4  planes and bits for each pixel, in 2 bytes each
+//    8  4  size of the image
+//   12  4  its place in the file; in a program the number of its resource, in 2 bytes
+//
 // An image is a PNG file, or a bitmap without its file header whose height counts colours and mask, so it is twice that
 // of the icon. Sizes and colours are taken from the images, since many icons have 0 for planes and bits in the entries.
 

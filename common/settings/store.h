@@ -86,6 +86,7 @@ private:
 
     bool m_memory = false, m_damaged = false;
 
+    // Who holds the first may take the second, never the other way round.
     std::recursive_mutex m_writing;
     Connection m_writer;
     int m_depth = 0;

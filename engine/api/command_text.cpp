@@ -269,7 +269,7 @@ private:
         if (m_command.type == ArchiveTypeCode::Lzh && m_command.letter == 't') m_command.names.clear();
         if (m_command.letter != 'a') return;
         if (m_command.baseFolder.empty()) m_command.baseFolder = fullPath(".");
-        m_command.names = findSources(m_command.baseFolder, m_command.names);
+        m_command.names = findSources(m_command.baseFolder, m_command.names, FolderLinksIn(m_command.type));
     }
 
     void takeRenaming() {

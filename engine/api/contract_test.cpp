@@ -13,6 +13,7 @@
 #include "engine/formats/lzh/header.h"
 #include "engine/formats/rar/rar_maker.h"
 #include "engine/frontend/archive_test.h"
+#include "engine/frontend/run.h"
 #include "engine/zip/zip_maker.h"
 
 namespace fs = std::filesystem;
@@ -88,6 +89,21 @@ TEST_P(Contract, EveryJobCountsWhatItDid) {
     expectCounts(2, folders(1), "delete");
     EXPECT_EQ(run('d', {{"gone"}}), ArcSomeFailed);
     expectCounts(0, 0, "delete nothing");
+}
+
+// What was read of it may be a state in which it never was.
+TEST_P(Contract, AFileThatIsWrittenToMeanwhileIsNamed) {
+    put("data", std::string(5'000'000, 'x'));
+    static fs::path data;
+    data = source / "data";
+    static constexpr auto write = [] { fs::last_write_time(data, fs::last_write_time(data) + std::chrono::hours(1)); };
+    host.started = [](void*, char, uint64_t, uint32_t) { return write(), 0; };  // some families open it earlier,
+    host.name = [](void*, const char*, uint32_t) { write(); };                  // others later
+    EXPECT_EQ(run('a', {{"data"}}), ArcSomeFailed);
+    EXPECT_NE(failures().find(SourceChangedText), std::string::npos) << failures();
+    host = {.size = sizeof host};
+    EXPECT_EQ(run('t'), ArcDone) << "it is there all the same";
+    expectCounts(1, 0, "test");
 }
 
 TEST_P(Contract, ANameForgesNoLineOfTheLog) {

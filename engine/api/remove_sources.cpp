@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <memory>
+#include <set>
 #include <unordered_map>
 
 #include "common/archives/contents.h"
@@ -79,7 +80,9 @@ public:
         if (!isSound() || !readTable()) return;
         if (!FlushFile(m_added.archive, reason)) return fail(m_added.archive, SystemErrorText(reason));
         const FileStamp archive = fileStamp(m_added.archive);
+        const std::set<fs::path> links = findLinks();
         for (auto name = m_added.names.rbegin(); name != m_added.names.rend(); ++name) {
+            if (isBehindOneOf(links, name->path)) continue;
             const fs::path source = fs::path(m_added.baseFolder) / name->path;
             const FileStamp stamp = fileStamp(source);
             if (stamp.inode == archive.inode && stamp.device == archive.device) continue;
@@ -93,6 +96,24 @@ public:
     }
 
 private:
+    std::set<fs::path> findLinks() const {
+        std::set<fs::path> links;
+        std::error_code none;
+        for (const ArcName& name : m_added.names) {
+            if (fs::is_symlink(fs::path(m_added.baseFolder) / name.path, none)) links.insert(name.path);
+        }
+        return links;
+    }
+
+    // A link goes, not what it leads to.
+    static bool isBehindOneOf(const std::set<fs::path>& links, const fs::path& path) {
+        for (fs::path above = path.parent_path(); !links.empty() && above.has_relative_path();
+             above = above.parent_path()) {
+            if (links.contains(above)) return true;
+        }
+        return false;
+    }
+
     void fail(const std::string& path, const std::string& reason) {
         m_result.failures.push_back({path, reason});
         m_result.code = ArcSomeFailed;

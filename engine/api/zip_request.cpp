@@ -82,7 +82,7 @@ std::vector<ArcName> sourcesOf(const ZipRequest& request, const std::string& bas
     const CompZipOptions& options = request.options;
     std::vector<ArcName> names;
     if (options.recursion == 2) {
-        names = findSources(base, {{"*", ArcName::Pattern}});
+        names = findSources(base, {{"*", ArcName::Pattern}}, FolderLinksIn(ArchiveTypeCode::Zip));
     } else {
         for (const std::string& name : request.names) {
             std::vector<std::string> meant;
@@ -91,7 +91,7 @@ std::vector<ArcName> sourcesOf(const ZipRequest& request, const std::string& bas
             for (std::string& each : meant)
                 names.push_back({std::move(each), options.recursion ? ArcName::Tree : ArcName::Entry});
         }
-        if (options.recursion) names = findSources(base, names);
+        if (options.recursion) names = findSources(base, names, FolderLinksIn(ArchiveTypeCode::Zip));
     }
     const FileTime date = usesDate(options) ? dateOf(options.dateText) : NoTime;
     if (date == NoTime && !options.noFolders) return names;

@@ -204,7 +204,7 @@ private:
     Decoded m_current;
     size_t m_given = 0;
     std::deque<Job> m_jobs;
-    std::mutex m_lock;
+    std::mutex m_lock;  // for the next one alone
     std::vector<std::unique_ptr<Bzip2BlockDecoder>> m_idle;
     std::optional<TaskQueue> m_tasks;  // last: they use all of the above
 };

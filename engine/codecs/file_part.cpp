@@ -1,5 +1,6 @@
 #include "engine/codecs/file_part.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -29,6 +30,12 @@ bool ReadAt(int file, uint64_t at, char* buffer, size_t length) {
         length -= got;
     }
     return true;
+}
+
+bool IsChanged(int file, uint64_t size, FileTime writeTime) {
+    struct stat status {};
+    return fstat(file, &status) == 0 &&
+           (static_cast<uint64_t>(status.st_size) != size || WriteTimeOf(status) != writeTime);
 }
 
 ptrdiff_t FilePart::read(char* buffer, size_t room) {

@@ -3,11 +3,16 @@
 #include <cstdint>
 #include <system_error>
 
+#include "common/files/times.h"
 #include "engine/codecs/stream.h"
 
 // Reads all of [at, at + length) of a file; false when the file ends before or cannot be read. Several threads may read
 // through one descriptor.
 bool ReadAt(int file, uint64_t at, char* buffer, size_t length);
+
+// Whether the file has been written to since it was like that. Reading a large one takes a while, and what was read may
+// then be a state in which it never was.
+bool IsChanged(int file, uint64_t size, FileTime writeTime);
 
 // A stretch of a file as a source.
 class FilePart : public ByteSource {

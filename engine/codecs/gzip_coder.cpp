@@ -201,7 +201,7 @@ private:
     uint32_t m_crc = 0;
     uint64_t m_size = 0;
     bool m_begun = false;
-    std::mutex m_lock;
+    std::mutex m_lock;                              // for the next one alone
     std::vector<std::unique_ptr<Deflater>> m_idle;  // each serves one block at a time
     BlockPacker m_blocks;                           // last: its threads use all of the above
 };

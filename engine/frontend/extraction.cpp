@@ -221,7 +221,7 @@ bool Extraction::hasArrived(const std::string& path) {
 bool Extraction::isEarlierState(const OutputItem& item, const std::string& path) {
     const std::lock_guard hold(m_lock);
     const WrittenFiles::File* file = m_meaning == SamePath::NewerState ? m_written.find(path) : nullptr;
-    return file && file->isThere && m_written.isOf(*file, item.path);
+    return file && file->isThere && m_written.isOf(*file, item.ownName());
 }
 
 // Small new files get their name at once and lose it when they fail; all others are renamed when they are complete.
@@ -262,7 +262,7 @@ bool Extraction::open(OutputFile& output, mode_t mode) {
     }
     if (item.comesAgain) return true;
     const std::lock_guard hold(m_lock);
-    m_written.put(output.m_path, item.index, item.path, output.m_partName.empty());
+    m_written.put(output.m_path, item.index, item.ownName(), output.m_partName.empty());
     if (output.m_path != output.m_planned) m_otherNames[output.m_planned] = output.m_name;
     return true;
 }
@@ -298,7 +298,7 @@ bool Extraction::moveIntoPlace(OutputFile& output) {
     if ((output.m_replaces ? renameat(folder, from, folder, to) : RenameToFreeName(folder, from, to)) != 0)
         return false;
     const std::lock_guard hold(m_lock);
-    m_written.put(output.m_path, output.m_item.index, output.m_item.path, true);
+    m_written.put(output.m_path, output.m_item.index, output.m_item.ownName(), true);
     return true;
 }
 

@@ -25,6 +25,7 @@
 // What is known of an entry when it goes to disk.
 struct OutputItem {
     std::string path;             // as the archive lists it
+    std::string stored = {};      // the name's bytes, where others may be read as the same path
     uint32_t index = UINT32_MAX;  // place in the archive
     int64_t size = -1;
     FileTime writeTime = NoTime;
@@ -34,6 +35,8 @@ struct OutputItem {
     bool comesAgain = false;      // an earlier entry goes to the same place: see Extraction::expect
     bool isCopy = false;          // where it would be a hard link: a file of its own with the other's contents
     const char* remark = "";      // for the log, behind the path
+
+    const std::string& ownName() const { return stored.empty() ? path : stored; }
 };
 
 // With these a family's log begins its lines.

@@ -80,7 +80,7 @@ bool Extraction::place(const Waiting& file, const Folder& folder, std::string& p
         reason = lastError();
         return false;
     }
-    m_written.put(path, file.item.index, file.item.path, true);
+    m_written.put(path, file.item.index, file.item.ownName(), true);
     return true;
 }
 
@@ -160,7 +160,7 @@ std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
         const timespec times[2] = {ToTimespec(NoTime), ToTimespec(wanted.item.writeTime)};
         utimensat(folder->get(), name.c_str(), times, AT_SYMLINK_NOFOLLOW);
     }
-    m_written.put(path, wanted.item.index, wanted.item.path, true);
+    m_written.put(path, wanted.item.index, wanted.item.ownName(), true);
     return path;
 }
 
@@ -200,11 +200,11 @@ void Extraction::dropEarlierStates() {
     std::unordered_map<std::string, uint32_t> last;
     for (const std::vector<Deferred>* each : {&m_links, &m_folderEntries}) {
         for (const Deferred& entry : *each) {
-            uint32_t& index = last[*diskPath(entry.item.path)];
+            uint32_t& index = last[entry.item.ownName()];
             index = std::max(index, entry.item.index);
         }
     }
-    std::erase_if(m_links, [&](const Deferred& link) { return last[*diskPath(link.item.path)] > link.item.index; });
+    std::erase_if(m_links, [&](const Deferred& link) { return last[link.item.ownName()] > link.item.index; });
 }
 
 // Where a link leads may depend on other links. So those that are known to stay inside are made, round after round, and

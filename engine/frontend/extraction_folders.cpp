@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
 
 #include "common/archives/disk_mode.h"
 #include "common/text/path_words.h"
@@ -15,6 +16,8 @@
 namespace {
 
 constexpr size_t openFolders = 200;  // kept open at a time
+// More than any other program could open. Each folder on the way takes memory for its path and room on the stack.
+constexpr size_t longestPath = 4 * PATH_MAX;
 constexpr mode_t permissions = 0777, special = 07000;
 
 void takeRights(const Descriptor& folder, mode_t wanted) {
@@ -44,6 +47,10 @@ mode_t Extraction::modeOf(const std::string& folder) {
 
 // Part by part and through no link. Folders stay open for the files that follow.
 Extraction::Folder Extraction::openFolder(const std::string& path, std::error_code& reason) {
+    if (path.size() > longestPath) {
+        reason = std::make_error_code(std::errc::filename_too_long);
+        return nullptr;
+    }
     {
         const std::lock_guard hold(m_lock);
         const auto known = m_folders.find(path);

@@ -114,6 +114,13 @@ TEST_F(ExtractionTest, NamesArriveAsStoredAndNeverOutside) {
     EXPECT_EQ(result.failures.at(0).path, "..");
 }
 
+TEST_F(ExtractionTest, FoldersWithoutEndAreRefused) {
+    std::string path;
+    for (int depth = 0; depth < 30'000; ++depth) path += "a/";
+    EXPECT_EQ(extract({path + "f", "other"}), ArcSomeFailed);
+    EXPECT_EQ(contents("other"), "other");
+}
+
 TEST_F(ExtractionTest, KnowsWhichEntriesHaveOnePlace) {
     EngineRun run(command, &host, result);
     Extraction extraction(run);

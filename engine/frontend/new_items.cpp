@@ -9,6 +9,7 @@
 #include <filesystem>
 
 #include "common/files/disk_names.h"
+#include "common/files/links.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/frontend/disk_places.h"
@@ -22,15 +23,6 @@ uint32_t attributesOf(uint32_t mode, bool plain) {
     if (plain && !S_ISLNK(mode)) return attributes;
     if (!(mode & 0200)) attributes |= AttributeReadOnly;
     return attributes | hasUnixMode | mode << 16;
-}
-
-// A link to a folder that it lies in.
-bool leadsUp(const std::filesystem::path& path) {
-    std::error_code reason;
-    if (!std::filesystem::is_symlink(std::filesystem::symlink_status(path, reason))) return false;
-    const std::string target = std::filesystem::canonical(path, reason) / "";
-    const std::string place = std::filesystem::canonical(path.parent_path(), reason) / "";
-    return !reason && place.starts_with(target);
 }
 
 FileTime now() {
@@ -65,7 +57,7 @@ std::optional<NewItem> findSource(const EngineRun& run, const ArcName& name, Lin
         return statx(AT_FDCWD, source, flags, STATX_BASIC_STATS | STATX_BTIME, &status) == 0;
     };
     const bool hasContents = links != LinksAs::Links && isFound(0) &&
-                             (links == LinksAs::Contents || !S_ISDIR(status.stx_mode) || !leadsUp(item.source));
+                             (links == LinksAs::Contents || !S_ISDIR(status.stx_mode) || !LeadsUp(item.source));
     if (!hasContents && (links == LinksAs::Contents || !isFound(AT_SYMLINK_NOFOLLOW))) return refuse(lastError());
     const FileStamp& archive = run.file().stamp;
     const dev_t device = makedev(status.stx_dev_major, status.stx_dev_minor);

@@ -42,7 +42,8 @@ public:
         else if (std::ranges::all_of(given, namesOne))
             lookAt(given);
         else
-            lookAt(findSources(m_run.command.baseFolder, given));
+            lookAt(findSources(m_run.command.baseFolder, given,
+                               m_links == LinksAs::Links ? FolderLinks::Stay : FolderLinks::Enter));
 
         m_plan.items.reserve(m_old.paths.size() + m_plan.fresh.size());
         m_places.reserve(m_plan.items.capacity());

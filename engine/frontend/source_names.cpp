@@ -3,37 +3,76 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "common/files/folders.h"
+#include "common/settings/profile.h"
 #include "common/text/names.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
-// The kinds come with the names, so nothing is asked of the disk for each file.
-void addFolder(const fs::path& base, const std::string& folder, std::vector<ArcName>& found) {
-    std::vector<std::pair<std::string, bool>> inside;
-    std::error_code reason;
-    for (fs::directory_iterator at(base / folder, reason), end; !reason && at != end; at.increment(reason)) {
-        std::error_code none;
-        const bool isFolder = !at->is_symlink(none) && at->is_directory(none);
-        inside.emplace_back(at->path().filename().string(), isFolder);
-    }
-    std::sort(inside.begin(), inside.end());
-    for (const auto& [name, isFolder] : inside) {
-        const std::string path = folder + "/" + name;
-        found.push_back({path, ArcName::Entry});
-        if (isFolder) addFolder(base, path, found);
-    }
-}
+// Finds what lies below a name.
+class Finder {
+public:
+    Finder(const fs::path& base, FolderLinks links) : m_base(base), m_links(links) {}
 
-void addTree(const fs::path& base, const fs::path& name, std::vector<ArcName>& found) {
-    found.push_back({name.string(), ArcName::Entry});
-    std::error_code reason;
-    if (!fs::is_symlink(base / name, reason) && fs::is_directory(base / name, reason))
-        addFolder(base, name.string(), found);
-}
+    void addTree(const fs::path& name) {
+        std::error_code none;
+        add(name.string(), fs::symlink_status(m_base / name, none).type());
+    }
+
+    std::vector<ArcName> found;
+
+private:
+    void add(const std::string& path, fs::file_type type) {
+        found.push_back({path, ArcName::Entry});
+        if (type == fs::file_type::directory) addFolder(path);
+        if (type == fs::file_type::symlink && m_links == FolderLinks::Enter) enterLink(path);
+    }
+
+    // The kinds come with the names, so nothing is asked of the disk for each file.
+    void addFolder(const std::string& folder) {
+        std::vector<std::pair<std::string, fs::file_type>> inside;
+        std::error_code reason;
+        for (fs::directory_iterator at(m_base / folder, reason), end; !reason && at != end; at.increment(reason)) {
+            std::error_code none;
+            inside.emplace_back(at->path().filename().string(), at->symlink_status(none).type());
+        }
+        std::sort(inside.begin(), inside.end());
+        for (const auto& [name, type] : inside) add(folder + "/" + name, type);
+    }
+
+    // Unless it leads back to where we are.
+    void enterLink(const std::string& link) {
+        const auto target = ResolveLinkTarget(m_base / link), place = ResolveLinkTarget((m_base / link).parent_path());
+        std::error_code none;
+        if (!target || !place || !fs::is_directory(*target, none)) return;
+        m_places.push_back(*place / "");
+        const auto leadsTo = [&](const fs::path& one) { return one.string().starts_with((*target / "").string()); };
+        if (std::ranges::none_of(m_places, leadsTo)) addFolder(link);
+        m_places.pop_back();
+    }
+
+    const fs::path m_base;
+    const FolderLinks m_links;
+    std::vector<fs::path> m_places;  // where the links on the way here lie
+};
 
 }  // namespace
+
+FolderLinks FolderLinksIn(ArchiveTypeCode type) {
+    const auto keptWhen = [](bool isKept) { return isKept ? FolderLinks::Stay : FolderLinks::Enter; };
+    switch (type) {
+        case ArchiveTypeCode::Zip:
+        case ArchiveTypeCode::ZipWrite:
+            return keptWhen(GetProfileInt({"Zip32", "Symlnk"}) != 0);
+        case ArchiveTypeCode::Tar:
+        case ArchiveTypeCode::TarBz:
+            return keptWhen(GetProfileInt({"Tar32", "SymLnk"}) != 0);
+        default:
+            return keptWhen(type != ArchiveTypeCode::Lzh && type != ArchiveTypeCode::Cab);
+    }
+}
 
 std::vector<std::string> MatchingSources(const std::string& baseFolder, const std::string& pattern) {
     std::vector<fs::path> found = {""};
@@ -63,22 +102,21 @@ std::vector<std::string> MatchingSources(const std::string& baseFolder, const st
     return names;
 }
 
-std::vector<ArcName> findSources(const std::string& baseFolder, const std::vector<ArcName>& typed) {
-    std::vector<ArcName> found;
-    const fs::path base(baseFolder);
+std::vector<ArcName> findSources(const std::string& baseFolder, const std::vector<ArcName>& typed, FolderLinks links) {
+    Finder finder(baseFolder, links);
     for (const ArcName& name : typed) {
         fs::path path(name.path);
         if (!path.has_filename()) path = path.parent_path();
         if (name.kind != ArcName::Pattern) {
             if (name.kind == ArcName::Tree)
-                addTree(base, path, found);
+                finder.addTree(path);
             else
-                found.push_back(name);
+                finder.found.push_back(name);
             continue;
         }
         const std::vector<std::string> matching = MatchingSources(baseFolder, path);
-        for (const std::string& match : matching) addTree(base, match, found);
-        if (matching.empty()) found.push_back({name.path, ArcName::Entry});
+        for (const std::string& match : matching) finder.addTree(match);
+        if (matching.empty()) finder.found.push_back({name.path, ArcName::Entry});
     }
-    return found;
+    return std::move(finder.found);
 }

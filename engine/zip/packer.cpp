@@ -241,7 +241,7 @@ bool ZipPacker::finish(Large& large) {
     if (record.sizesFollow()) AppendDescriptor(descriptor, record);
     if (!m_zip.out().writeAt(record.headerAt, header) || !m_zip.out().write(descriptor)) return false;
     m_zip.add(record);
-    const bool changed = large.size != large.source->size || large.file.hasGrownBeyond(large.size);
+    const bool changed = large.size != large.source->size || large.file.isChanged(large.size);
     tell(*large.source, false, large.size, changed);
     return true;
 }

@@ -105,6 +105,13 @@ TEST_F(ZipRepair, KeepsModesLinksAndComments) {
     EXPECT_TRUE(read(archive).ends_with("about it"));
 }
 
+TEST_F(ZipRepair, KeepsTheNamesThatWereShown) {
+    std::string zip = sample(false).all();
+    zip[zip.find("text")] = 'n';
+    EXPECT_EQ(repair(zip), "");
+    EXPECT_EQ(list(), "run.sh text link nested.zip last");
+}
+
 TEST_F(ZipRepair, OtherProgramsReadNamesThatLostTheirCentralHeaders) {
     const std::string time("UT\5\0\1\0\0\0\0", 9);  // unzip looks at the mark of a name only beside an extra field
     const std::string zip = makeZip({{.name = "日記.txt", .contents = "text", .extra = time}}).all();

@@ -242,8 +242,10 @@ private:
         m_found[at].record.name = name + "...";
     }
 
-    static void takeOver(const ZipRecord& central, ZipRecord& record) {
-        if (!IsValidUtf8(record.name) && IsValidUtf8(central.name)) record.name = central.name;
+    void takeOver(const ZipRecord& central, ZipRecord& record) const {
+        // Where they differ, lists have always shown the directory's, as long as there was one.
+        if (IsValidUtf8(central.name) && (m_archive.hasDirectory() || !IsValidUtf8(record.name)))
+            record.name = central.name;
         record.madeBy = central.madeBy;
         record.external = central.external;
         record.internal = central.internal;

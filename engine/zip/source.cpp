@@ -7,6 +7,7 @@
 #include <cerrno>
 
 #include "common/base/last_error.h"
+#include "engine/codecs/file_part.h"
 
 bool ZipSourceFile::takeFacts(int descriptor, const char* path, int flags, std::error_code& reason) {
     struct statx facts {};
@@ -83,9 +84,8 @@ bool ZipSourceFile::read(uint64_t at, char* buffer, size_t room, size_t& got, st
     return true;
 }
 
-bool ZipSourceFile::hasGrownBeyond(uint64_t known) const {
-    struct stat status {};
-    return m_file && fstat(m_file.get(), &status) == 0 && static_cast<uint64_t>(status.st_size) > known;
+bool ZipSourceFile::isChanged(uint64_t stored) const {
+    return m_file && IsChanged(m_file.get(), stored, written);
 }
 
 uint32_t DosTimes::of(FileTime time) {

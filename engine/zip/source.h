@@ -29,7 +29,7 @@ public:
     bool open(const ZipSource& source, bool links, std::error_code& reason);
     // Fills the buffer from there on; fewer bytes at the end of the file.
     bool read(uint64_t at, char* buffer, size_t room, size_t& got, std::error_code& reason) const;
-    bool hasGrownBeyond(uint64_t size) const;
+    bool isChanged(uint64_t stored) const;  // since it was opened, or longer than what went in
     void close() { m_file.reset(); }
 
     Kind kind = File;

@@ -539,9 +539,13 @@ TEST_F(ZipWriting, OtherHostsRecordsMeanCommands) {
     options.recursion = options.move = options.systemFiles = 1;
     const char* names[] = {"d"};
     const CompZipList list = {1, nullptr, names};
+    put("far/stays", "x");
+    fs::create_directory_symlink("../far", disk / "d/link");
+    fs::create_directory_symlink("..", disk / "d/up");
     ASSERT_EQ(CompZip(nullptr, archive.c_str(), &options, &list, nullptr, 0, nullptr, nullptr), ArcDone);
-    EXPECT_EQ(listed(), "d 0|d/new.txt 1|d/old.txt 1|");
+    EXPECT_EQ(listed(), "d 0|d/link 0|d/link/stays 1|d/new.txt 1|d/old.txt 1|d/up 2|");
     EXPECT_FALSE(fs::exists(disk / "d"));
+    EXPECT_TRUE(fs::exists(disk / "far/stays")) << "a link goes, not what it leads to";
     options = {};
     options.encryption = 0x10002;
     ASSERT_EQ(CompZip(nullptr, archive.c_str(), &options, nullptr, nullptr, 0, "secret", nullptr), ArcDone);

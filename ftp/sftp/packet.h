@@ -4,7 +4,8 @@
 #include <string>
 #include <string_view>
 
-// Packets of SFTP version 3: numbers with the high byte first, texts with their length in front.
+// Packets of SFTP version 3: the length of what follows in 4 bytes, the type in 1, the number of the request that it
+// belongs to in 4, and then fields. Numbers have the high byte first, texts their length in 4 bytes in front.
 
 enum class SftpType : uint8_t {
     Init = 1,

@@ -44,7 +44,7 @@ Payload PayloadOf(const Input& program) {
     const Stretch file{program, 0, program.size()};
     const std::string head = file.read(0, 4096);
     if (!head.starts_with("MZ")) return {file.part(endOfElf(head))};
-    constexpr size_t certificateEntry = 168;
+    constexpr size_t certificateEntry = 168;  // of a program for 64 bits
     const size_t header = from(head, 0x3C).u32();
     const uint64_t end = endOfPe(head, header), certificates = from(head, header + certificateEntry).u32();
     return certificates >= end ? Payload{file.part(end, certificates - end), true} : Payload{file.part(end)};

@@ -4,6 +4,7 @@
 
 namespace {
 
+// Office counts 914,400 units to the inch, and what is cropped in thousandths of a percent.
 constexpr double unitsPerPixel = 9525, wholeInCrops = 100000, mostPixels = 100000;
 
 class SizeReader {

@@ -27,7 +27,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// 4 and 2 GiB, less 306,000 bytes for the program in front of the archive.
+// 4 and 2 GiB, less some 306,000 bytes for the program in front of the archive.
 constexpr uint64_t tooLarge = 4'294'661'295, largestFor32Bits = 2'147'177'648;
 constexpr const char* leastStubVersion = "1.34";
 constexpr uint16_t machine386 = 0x014C, machineX64 = 0x8664;

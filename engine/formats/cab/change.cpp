@@ -157,7 +157,7 @@ private:
     // Nothing when it cannot go in; that is told once.
     std::optional<CabPlan::File> fileOf(const NewItem& item) {
         if (m_unreadable.contains(item.source)) return std::nullopt;
-        CabPlan::File file{.source = item.source, .replaces = item.replaces};
+        CabPlan::File file{.source = item.source, .writeTime = item.writeTime, .replaces = item.replaces};
         file.entry.rename(item.path);
         const bool isTooLarge = item.size > INT32_MAX;
         if (!canBeNamed(file.entry) || isTooLarge) {

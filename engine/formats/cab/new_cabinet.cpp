@@ -123,6 +123,7 @@ private:
             if (!lost.isLost) m_run.failed(lost.source, SystemErrorText(trouble.reason));
             lost.isLost = true;
         }
+        for (const uint32_t file : piece.changed) m_run.failed(m_plan.files[file].source, SourceChangedText);
         m_blockCounts[piece.folder] = static_cast<uint16_t>(m_blockCounts[piece.folder] + piece.blocks);
         return m_file.write(piece.bytes);
     }
@@ -131,7 +132,7 @@ private:
         const bool adding = m_run.command.letter == 'a';
         for (const CabPlan::File& each : m_plan.files) {
             if (each.isLost) continue;
-            const bool isNew = !m_plan.folders[each.entry.folder].old;
+            const bool isNew = each.writeTime != NoTime;
             m_kept += isNew || !adding;
             m_newest = std::max(m_newest, FromDosTime(each.entry.dosTime));
             if (!adding || !isNew) continue;

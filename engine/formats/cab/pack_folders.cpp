@@ -117,8 +117,12 @@ private:
             const Descriptor opened(open(source.source.c_str(), O_RDONLY | O_CLOEXEC));
             errno = opened ? 0 : errno;
             if (opened && ReadAt(opened.get(), source.sourceAt + begin - entry.offset, m_bytes.data() + (begin - from),
-                                 static_cast<size_t>(end - begin)))
+                                 static_cast<size_t>(end - begin))) {
+                const bool isLast = end == uint64_t{entry.offset} + entry.size && begin != entry.offset;
+                if (isLast && source.writeTime != NoTime && IsChanged(opened.get(), entry.size, source.writeTime))
+                    piece.changed.push_back(*file);
                 continue;
+            }
             piece.troubles.push_back(
                 {*file, {errno ? errno : EIO, std::generic_category()}});  // EIO: it became shorter
         }

@@ -19,6 +19,7 @@ struct CabPiece {
     uint16_t blocks = 0;
     std::string bytes;
     std::vector<Trouble> troubles;  // files that could not be read; zeros stand in their place
+    std::vector<uint32_t> changed;  // that were written to while they were read
 };
 
 // Reads and packs the plan's new folders on all processors. `reserve` bytes stay free in each block's header. `take`

@@ -12,8 +12,9 @@ struct CabPlan {
         CabFile entry;       // its folder is one of the plan
         std::string source;  // of a file that is packed: where its contents stand on disk
         uint64_t sourceAt = 0;
-        bool isLost = false;    // it could not be read, and is left out
-        bool replaces = false;  // an old file, which must stay when this one is lost
+        FileTime writeTime = NoTime;  // of a source that is no part of the old cabinet
+        bool isLost = false;          // it could not be read, and is left out
+        bool replaces = false;        // an old file, which must stay when this one is lost
         bool losesBoth() const { return isLost && replaces; }
     };
     struct Folder {

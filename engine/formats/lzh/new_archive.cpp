@@ -54,7 +54,7 @@ public:
             if (!item) bytes += m_members[i].old->end() - m_members[i].old->at;
             if (!item || item->isFolder || item->source.empty()) continue;
             m_places.push_back(i);
-            sources.push_back({item->source, item->size, methodFor(*item)});
+            sources.push_back({item->source, item->size, item->writeTime, methodFor(*item)});
             bytes += item->size;
         }
         m_run.start(bytes, static_cast<uint32_t>(sources.size()));
@@ -148,6 +148,7 @@ private:
             m_bits.append(piece.bits);
             if (!m_file.write(piece.isLast ? m_bits.finish() : m_bits.takeBytes())) return false;
         }
+        if (piece.isChanged) m_run.failed(source.path, SourceChangedText);
         return !piece.isLast || finishLarge(place, source);
     }
 

@@ -40,6 +40,7 @@ public:
             piece.trouble = {errno ? errno : EIO, std::generic_category()};  // EIO: it has become shorter
             return piece;
         }
+        if (piece.isLast && !piece.isFirst) piece.isChanged = IsChanged(file.get(), source.size, source.writeTime);
         const std::string_view own = std::string_view(bytes).substr(before);
         piece.crc = Crc16(0, own);
         if (source.method != LzhMethod::Stored)

@@ -6,6 +6,7 @@
 #include <system_error>
 #include <vector>
 
+#include "common/files/times.h"
 #include "engine/formats/lzh/bit_string.h"
 #include "engine/formats/lzh/header.h"
 #include "engine/frontend/run.h"
@@ -14,6 +15,7 @@
 struct LzhSource {
     std::string path;
     uint64_t size;
+    FileTime writeTime;
     LzhMethod method;  // Stored, Lh5, Lh6 or Lh7
 };
 
@@ -26,6 +28,7 @@ struct LzhPiece {
     uint64_t length = 0;
     uint16_t crc = 0;
     std::error_code trouble;  // the file could not be read
+    bool isChanged = false;   // it was written to since its first piece was read
 };
 
 // Reads and packs the files on all processors, large ones in several pieces at a time. `take` gets the pieces in order

@@ -1,3 +1,4 @@
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <cstdlib>
@@ -120,4 +121,16 @@ TEST_F(OtherFormats, MissingPieceOfA7zIsNamed) {
     fs::remove(folder / "a.7z.003");
     EXPECT_EQ(run('x'), ArcFailed);
     EXPECT_EQ(failures(), (folder / "a.7z.003").string() + ": " + NextVolumeMissingText + "\n");
+}
+
+TEST_F(OtherFormats, ASetMayHaveMoreVolumesThanAProgramMayHaveFilesOpen) {
+    std::string text;
+    for (int number = 0; text.size() < 12'000; ++number) text += std::to_string(number);
+    write(source / "a.txt", text);
+    make(ArchiveTypeCode::SevenZip, "a.7z.001", "7z a -mx=0 -v10b ${A%.001} a.txt");
+    ASSERT_TRUE(fs::exists(folder / "a.7z.1200"));
+    const rlimit usual = {1024, 1024};
+    setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "a.txt"), text);
 }

@@ -19,8 +19,10 @@ bool FileReader::add(const std::string& path, std::error_code& reason) {
     }
     const std::optional<uint64_t> length = ReadableLength(file.get(), reason);
     if (!length) return false;
+    constexpr size_t mostOpen = 500;  // of the 1024 that a program usually may have
+    if (m_parts.size() >= mostOpen) file.reset();
     const uint64_t end = m_whole + *length;
-    m_parts.push_back({std::move(file), m_whole, end});
+    m_parts.push_back({path, std::move(file), m_whole, end});
     m_whole = end;
     return true;
 }
@@ -34,11 +36,17 @@ Ref<FileReader> FileReader::open(const std::string& path, std::error_code& reaso
 std::string FileReader::addVolumes(const std::string& first) {
     if (!first.ends_with(".001")) return {};
     std::error_code noMore;
-    for (size_t next = 2; next < 1000; ++next) {
+    for (size_t next = 2;; ++next) {
         const std::string volume = SplitPiecePath(first, next);
         if (!add(volume, noMore)) return volume;
     }
-    return {};
+}
+
+int FileReader::fileOf(const Part& part) {
+    if (part.file) return part.file.get();
+    if (m_otherStart != part.start) m_other.reset(::open(part.path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    m_otherStart = part.start;
+    return m_other.get();
 }
 
 Result FileReader::Read(void* data, uint32_t size, uint32_t* processed) {
@@ -47,9 +55,9 @@ Result FileReader::Read(void* data, uint32_t size, uint32_t* processed) {
     const auto part = std::find_if(m_parts.begin(), m_parts.end(), [&](const Part& p) { return place < p.end; });
     if (part == m_parts.end() || size == 0) return Ok;
     ssize_t got = 0;
+    const int file = fileOf(*part);
     do {
-        got = pread(part->file.get(), data, std::min<uint64_t>(size, part->end - place),
-                    static_cast<off_t>(place - part->start));
+        got = pread(file, data, std::min<uint64_t>(size, part->end - place), static_cast<off_t>(place - part->start));
     } while (got < 0 && errno == EINTR);
     if (got < 0) {
         m_failure = lastError();

@@ -5,7 +5,9 @@
 #include <vector>
 
 #include "common/base/descriptor.h"
+#include "common/files/times.h"
 #include "engine/bridge/objects.h"
+#include "engine/codecs/file_part.h"
 
 namespace sz {
 
@@ -17,9 +19,11 @@ public:
     // "name.001" was opened: "name.002" and so on follow it. The first one that is not there; empty for other names.
     std::string addVolumes(const std::string& first);
     explicit FileReader(uint64_t begin) : m_begin(begin) {}
-    void countInto(uint64_t& bytes) {
-        m_count = &bytes;
-    }  // how far it was read; `bytes` must stay as long as the reader
+    // Notes how far it was read; `bytes` must stay as long as the reader.
+    void countInto(uint64_t& bytes) { m_count = &bytes; }
+    bool isChanged(uint64_t size, FileTime writeTime) const {
+        return IsChanged(m_parts[0].file.get(), size, writeTime);
+    }
 
     Result Read(void* data, uint32_t size, uint32_t* processed) override;
     Result Seek(int64_t offset, uint32_t origin, uint64_t* position) override;
@@ -28,13 +32,17 @@ public:
 
 private:
     struct Part {
-        Descriptor file;
+        std::string path;
+        Descriptor file;      // the first ones stay open
         uint64_t start, end;  // within the whole
     };
     bool add(const std::string& path, std::error_code& reason);
+    int fileOf(const Part& part);
 
     const uint64_t m_begin;
     std::vector<Part> m_parts;
+    Descriptor m_other;  // of the part that was read last among those that do not stay open
+    uint64_t m_otherStart = 0;
     uint64_t m_whole = 0, m_at = 0;
     uint64_t* m_count = nullptr;
     std::error_code m_failure;

@@ -53,6 +53,7 @@ public:
                 source = Ref<SequentialInStream>(make<TextReader>(item.linkTarget).get());
             } else {
                 std::error_code reason;
+                lookForChange();
                 m_reading = FileReader::open(item.source, reason);
                 if (!m_reading) {
                     m_run.failed(item.source, SystemErrorText(reason));
@@ -82,7 +83,8 @@ public:
     }
 
     // The archive is complete. Empty files and folders have no stream, so nothing was told of them before.
-    void tell() const {
+    void tell() {
+        lookForChange();
         for (uint32_t index = 0; index < m_plan.items.size(); ++index) {
             if (m_plan.items[index].fresh == ChangePlan::None || m_left.contains(index)) continue;
             const NewItem& item = m_plan.fresh[m_plan.items[index].fresh];
@@ -91,7 +93,8 @@ public:
             m_run.done({"Compressing  ", item.path, item.isFolder ? "/" : ""},
                        item.isFolder ? EngineRun::Kind::Folder : EngineRun::Kind::File, size);
             // It is in the archive as it was read. Files that the system makes up say 0.
-            if (size != item.size && item.size) m_run.failed(item.source, SourceChangedText);
+            if ((size != item.size && item.size) || m_changed.contains(index))
+                m_run.failed(item.source, SourceChangedText);
         }
     }
 
@@ -103,6 +106,14 @@ public:
     }
 
 private:
+    // One source is read after the other. A small one is read at once.
+    void lookForChange() {
+        constexpr uint64_t largeFile = 1 << 20;
+        const NewItem* item = m_reading ? &m_plan.fresh[m_plan.items[m_current].fresh] : nullptr;
+        if (item && item->size > largeFile && m_reading->isChanged(item->size, item->writeTime))
+            m_changed.insert(m_current);
+    }
+
     Result state() const { return m_position.state(); }
 
     static void give(const NewItem& item, uint32_t property, Value& value) {
@@ -131,7 +142,8 @@ private:
     std::vector<uint64_t> m_taken;  // bytes of each item's source
     Ref<FileReader> m_reading;
     uint32_t m_current = 0;
-    std::unordered_set<uint32_t> m_left;  // items whose source could not be opened
+    std::unordered_set<uint32_t> m_changed;  // items whose source was written to meanwhile
+    std::unordered_set<uint32_t> m_left;     // items whose source could not be opened
     Position m_position{m_run};
 };
 

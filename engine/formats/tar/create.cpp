@@ -6,6 +6,7 @@
 #include "common/settings/profile.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
+#include "engine/codecs/file_part.h"
 #include "engine/formats/tar/tar_handler.h"
 #include "engine/formats/tar/tar_header.h"
 #include "engine/formats/tar/tar_sources.h"
@@ -124,8 +125,16 @@ private:
             for (; left && !m_run.cancelled(); left -= std::min<int64_t>(left, pieceSize)) {
                 if (!writer.write(std::string_view(zeros).substr(0, static_cast<size_t>(left)))) return false;
             }
+        } else {
+            tellChange(source);
         }
         return writer.fillBlock();
+    }
+
+    void tellChange(const TarSource& source) {
+        const TarItem& item = source.item;
+        if (source.file && IsChanged(source.file.get(), static_cast<uint64_t>(item.size), item.writeTime))
+            m_run.failed(item.name, SourceChangedText);
     }
 
     // At most the size that the file had when it was opened. False: it has become shorter, or `take` refused.
@@ -173,6 +182,7 @@ private:
             return false;
         }
         m_run.done({"Compressing  ", item.name}, EngineRun::Kind::File, static_cast<uint64_t>(item.size));
+        tellChange(*source);
         return true;
     }
 

@@ -6,12 +6,14 @@
 
 #include "common/process/parallel.h"
 #include "common/settings/profile.h"
+#include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/formats/tar/tar_handler.h"
 #include "engine/formats/tar/tar_names.h"
 #include "engine/formats/tar/tar_reader.h"
 #include "engine/frontend/entry_sink.h"
 #include "engine/frontend/selection.h"
+#include "engine/frontend/tidy_path.h"
 
 namespace {
 
@@ -61,6 +63,7 @@ private:
     void take(TarReader& from, const TarEntry& entry, const std::string& path, bool comesAgain) {
         OutputItem item;
         item.path = path;
+        if (!IsAscii(path)) item.stored = TidyPath(entry.name);
         item.index = entry.index;
         item.size = entry.size;
         item.writeTime = entry.writeTime;

@@ -314,6 +314,23 @@ TEST_F(Tar, TheLaterCopyOfAPathIsItsNewerState) {
     }
 }
 
+TEST_F(Tar, NamesThatReadAlikeAreNoStatesOfOneFile) {
+    // "ア" in UTF-8 and in Shift_JIS, and two links that meet when the folders are left out.
+    shell(R"x(cd source && mkdir 1 2 && echo 1 > "$(printf '\343\202\242')" && echo 22 > "$(printf '\203\101')")x"
+          " && ln -s one 1/link && ln -s two 2/link && tar -cf ../a.tar --sort=name *");
+    ArcCommand command{.type = ArchiveTypeCode::Tar, .letter = 'x', .archive = folder / "a.tar", .outputFolder = out};
+    command.switches = {"-j"};
+    EXPECT_EQ(runCommand(command, nullptr, result), ArcSomeFailed);
+    EXPECT_EQ(result.failures.size(), 2u);
+    EXPECT_EQ(contentsOf(out / "ア"), "22\n") << "the first one in the archive";
+    emptyOut();
+    command.overwrite = Overwrite::Rename;
+    result = {};
+    EXPECT_EQ(runCommand(command, nullptr, result), ArcDone);
+    EXPECT_EQ(contentsOf(out / "ア") + contentsOf(out / "ア (1)"), "22\n1\n");
+    EXPECT_EQ(fs::read_symlink(out / "link").string() + fs::read_symlink(out / "link (1)").string(), "onetwo");
+}
+
 TEST_F(Tar, PiecesOfASetOfVolumesAreCalledThat) {
     shell("head -c 150000 /dev/urandom > source/big && tar -c -M -L 100 -f 1.tar -f 2.tar -C source big");
     // The second one has no beginning of a file, so nothing can be listed.

@@ -1,4 +1,4 @@
-#include "app/document/left_copies.h"
+#include "app/document/closed_copies.h"
 
 #include <algorithm>
 #include <utility>
@@ -6,14 +6,14 @@
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 
-void LeftCopies::leave(TabData& tab) {
+void ClosedCopies::leave(TabData& tab) {
     Left left{tab.path, std::exchange(tab.workFolder, {}), std::exchange(tab.openedItems, {})};
     if (left.folder.empty()) return;
     CloseOpenedFolder(left.folder);
     if (!left.archive.empty() && IsThere(left.folder)) m_left.push_back(std::move(left));
 }
 
-void LeftCopies::takeBack(TabData& tab) {
+void ClosedCopies::takeBack(TabData& tab) {
     const auto found = std::ranges::find(m_left, tab.path, &Left::archive);
     if (found == m_left.end()) return;
     Left left = std::move(*found);

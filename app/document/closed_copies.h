@@ -7,7 +7,7 @@
 
 // What other programs still have of archives that were closed in this window. An editor may save it at any time: when
 // the archive is opened again, it gets its copies back, and the edit is offered like any other.
-class LeftCopies {
+class ClosedCopies {
 public:
     // The tab's archive is being closed. What nobody can need any more is removed.
     void leave(TabData& tab);

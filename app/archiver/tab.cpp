@@ -1,0 +1,16 @@
+#include "app/archiver/tab.h"
+
+#include "common/process/parallel.h"
+
+std::vector<OpenedItem*> EditedItems(std::vector<OpenedItem>& items) {
+    std::vector<uint8_t> isEdited(items.size());
+    RunInPortions(items.size(), [&](size_t from, size_t to) {
+        for (size_t at = from; at < to; ++at) isEdited[at] = items[at].isEdited();
+        return true;
+    });
+    std::vector<OpenedItem*> edited;
+    for (size_t at = 0; at < items.size(); ++at) {
+        if (isEdited[at]) edited.push_back(&items[at]);
+    }
+    return edited;
+}
