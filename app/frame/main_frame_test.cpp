@@ -154,7 +154,7 @@ TEST_F(MainFrame, WhatComesWithATabIsOfferedAlsoWhereItsArchiveWasClosedBefore) 
         settle();
     }
     std::ofstream(lent) << "saved late";
-    ScriptedUser user({{Button::Yes}});
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     activate(window);
     EXPECT_EQ(user.said, std::vector{Tr(Str::OpenedFileChangedUpdateQuestion, "late.txt")});
     EXPECT_EQ((*window.document().current().entries)[0].size, 10);

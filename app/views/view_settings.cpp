@@ -29,16 +29,16 @@ constexpr int64_t detailsLineWithThumbnails = 1024;  // in Settings/IconStyle
 constexpr int narrowestColumn = 10;
 constexpr int smallestFont = 2, largestFont = 72;
 
-// Places in the header, each once; whatever else the setting holds is taken out of it.
+// Places in the header, each once; whatever else the setting holds is taken out of it. A 0 at the end ends the list,
+// also when the first column has a line.
 std::string storedTileOrder() {
     const std::string stored = GetProfileString({"Column", "TileOrder"});
+    const bool isEnded = stored.ends_with('0');
     std::string order;
-    for (const char digit : stored) {
+    for (const char digit : stored.substr(0, stored.size() - isEnded)) {
         if (digit >= '0' && digit <= '9' && order.find(digit) == std::string::npos) order += digit;
     }
-    // A 0 behind the others ends the list, also when the first column has a line.
-    if (stored.ends_with('0') && !order.ends_with('0')) order += '0';
-    if (order.empty()) order = "0";
+    if (isEnded || order.empty()) order += '0';
     if (order != stored) WriteProfileString({"Column", "TileOrder"}, order);
     return order;
 }

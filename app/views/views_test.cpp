@@ -517,6 +517,7 @@ TEST(EntryList, TilesShowTheChosenLines) {
     };
     EXPECT_GT(tileHeight("134560", "134560"), tileHeight("3314a9", "3149"));
     tileHeight("0200", "020");
+    tileHeight("3200", "3200");
 
     WriteProfileString({"Column", "TileOrder"}, "130");  // size and date
     CKAVOROView view;
