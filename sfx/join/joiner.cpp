@@ -59,35 +59,38 @@ std::string stemOfPieces(const SplitFile& file, bool holdsPiece) {
 
 class Joiner {
 public:
-    Joiner(const SplitFile& file, const Stretch& firstPiece, User& user) : file(file), user(user), pieces{firstPiece} {}
+    Joiner(const SplitFile& file, const Stretch& firstPiece, User& user)
+        : m_file(file), m_user(user), m_pieces{firstPiece} {}
 
     bool findPieces(const std::string& folder) {
-        uint64_t size = pieces[0].size();
-        const std::string stem = stemOfPieces(file, size > 0);
-        for (uint32_t number = size > 0 ? 2 : 1; number <= file.pieces; ++number) {
+        uint64_t size = m_pieces[0].size();
+        const std::string stem = stemOfPieces(m_file, size > 0);
+        for (uint32_t number = size > 0 ? 2 : 1; number <= m_file.pieces; ++number) {
             const std::string name = stem + "." + std::to_string(1000 + number).substr(1);
-            const Input* const input = inputs.emplace_back(OpenInput(folder + name)).get();
-            if (!input) return user.tellTrouble(name + " が見つかりません。"), false;
-            pieces.push_back({*input, 0, input->size()});
+            const Input* const input = m_inputs.emplace_back(OpenInput(folder + name)).get();
+            if (!input) return m_user.tellTrouble(name + " が見つかりません。"), false;
+            m_pieces.push_back({*input, 0, input->size()});
             size += input->size();
         }
-        if (size != file.size) user.tellTrouble(damagedText);
-        return size == file.size;
+        if (size != m_file.size) m_user.tellTrouble(damagedText);
+        return size == m_file.size;
     }
 
     ExitCode joinIn(const std::string& folder) {
         Destination destination;
-        if (!destination.open(folder)) return user.tellTrouble(folder + "\n" + destination.trouble()), ExitFailed;
-        const std::string place = destination.placeOf(file.name);
+        if (!destination.open(folder)) return m_user.tellTrouble(folder + "\n" + destination.trouble()), ExitFailed;
+        const std::string place = destination.placeOf(m_file.name);
         const bool replaces = KindOfPath(place) != PathKind::Nothing;
-        if (replaces && user.ask(file.name + " は既に存在します。上書きしますか？") != User::Yes) return ExitCancelled;
-        const FileFacts facts{.attributes = file.attributes};
-        if (!destination.makeFile(file.name, facts, replaces, [&](NewFile& out) { return copyTo(out); })) {
-            if (!cancelled) user.tellTrouble(isDamaged ? damagedText : file.name + "\n" + destination.trouble());
-            return cancelled ? ExitCancelled : ExitFailed;
+        if (replaces && m_user.ask(m_file.name + " は既に存在します。上書きしますか？") != User::Yes)
+            return ExitCancelled;
+        const FileFacts facts{.attributes = m_file.attributes};
+        if (!destination.makeFile(m_file.name, facts, replaces, [&](NewFile& out) { return copyTo(out); })) {
+            if (!m_cancelled)
+                m_user.tellTrouble(m_isDamaged ? damagedText : m_file.name + "\n" + destination.trouble());
+            return m_cancelled ? ExitCancelled : ExitFailed;
         }
         setTimes(place);
-        user.tellDone(file.name + " を復元しました。");
+        m_user.tellDone(m_file.name + " を復元しました。");
         return ExitDone;
     }
 
@@ -96,31 +99,31 @@ private:
         constexpr size_t step = 256 * 1024;
         uint32_t crc = 0;
         uint64_t done = 0;
-        for (const Stretch& piece : pieces) {
+        for (const Stretch& piece : m_pieces) {
             for (uint64_t at = 0; at < piece.size(); at += step) {
                 const std::string bytes = piece.read(at, step);
-                cancelled = !user.progress(done += bytes.size(), file.size);
-                if (bytes.empty() || cancelled || !out.write(bytes)) return false;
-                if (file.crc != 0) crc = Crc32(crc, bytes);
+                m_cancelled = !m_user.progress(done += bytes.size(), m_file.size);
+                if (bytes.empty() || m_cancelled || !out.write(bytes)) return false;
+                if (m_file.crc != 0) crc = Crc32(crc, bytes);
             }
         }
-        isDamaged = crc != file.crc;
-        return !isDamaged;
+        m_isDamaged = crc != m_file.crc;
+        return !m_isDamaged;
     }
 
     void setTimes(const std::string& place) const {
         const HANDLE made =
             CreateFileW(LongPath(place).c_str(), FILE_WRITE_ATTRIBUTES, 0, nullptr, OPEN_EXISTING, 0, nullptr);
         if (made == INVALID_HANDLE_VALUE) return;
-        SetFileTime(made, &file.times[0], &file.times[1], &file.times[2]);
+        SetFileTime(made, &m_file.times[0], &m_file.times[1], &m_file.times[2]);
         CloseHandle(made);
     }
 
-    const SplitFile& file;
-    User& user;
-    std::vector<std::unique_ptr<Input>> inputs;
-    std::vector<Stretch> pieces;
-    bool cancelled = false, isDamaged = false;
+    const SplitFile& m_file;
+    User& m_user;
+    std::vector<std::unique_ptr<Input>> m_inputs;
+    std::vector<Stretch> m_pieces;
+    bool m_cancelled = false, m_isDamaged = false;
 };
 
 }  // namespace

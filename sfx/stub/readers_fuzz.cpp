@@ -10,14 +10,14 @@ namespace {
 
 class MemoryInput : public Input {
 public:
-    explicit MemoryInput(std::string_view bytes) : bytes(bytes) {}
-    uint64_t size() const override { return bytes.size(); }
+    explicit MemoryInput(std::string_view bytes) : m_bytes(bytes) {}
+    uint64_t size() const override { return m_bytes.size(); }
     bool readAt(uint64_t at, char* buffer, size_t length) const override {
-        return at <= bytes.size() && bytes.copy(buffer, length, at) == length;
+        return at <= m_bytes.size() && m_bytes.copy(buffer, length, at) == length;
     }
 
 private:
-    std::string_view bytes;
+    std::string_view m_bytes;
 };
 
 void unpackAll(StubArchive& archive) {
