@@ -5,6 +5,7 @@
 
 #include "app/frame/tool_bar.h"
 #include "app/widgets/even_icons.h"
+#include "app/widgets/fitting_area.h"
 #include "common/look/controls.h"
 #include "common/look/look.h"
 #include "common/look/text.h"
@@ -49,7 +50,7 @@ public:
         m_grid->addLayout(right, 1, 3);
         m_grid->setColumnStretch(0, 1);
         m_grid->setColumnStretch(2, 1);
-        resize(LetterWidth(fontMetrics()) * 130, fontMetrics().height() * 26);
+        ResizeWithinScreen(this, {LetterWidth(fontMetrics()) * 130, fontMetrics().height() * 26});
 
         for (QListWidget* one : {m_others, m_shown})
             connect(one, &QListWidget::currentRowChanged, this, [this] { enable(); });

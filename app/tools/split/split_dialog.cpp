@@ -243,8 +243,8 @@ private:
     bool checkSource() {
         if (m_source.empty()) return refuse(Tr(Str::NoFileToSplit));
         if (m_size->bytes() < SplitPlan::LeastPiece) {
-            AppMessageBox(Str::SplitSizeTooSmall, Box::Warning, this);
-            m_size->setBytes(SplitPlan::LeastPiece);
+            m_size->setBytes(SplitPlan::LeastPiece);  // proposed: the user looks at it before anything is written
+            return refuse(Tr(Str::SplitSizeTooSmall), m_size);
         }
         std::error_code trouble;
         if (fs::is_directory(m_source, trouble)) return refuse(Tr(Str::FolderCannotBeSplit));

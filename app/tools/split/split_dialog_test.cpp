@@ -61,6 +61,8 @@ TEST_F(SplitDialog, TellsWhatASizeWillGive) {
         EXPECT_EQ(pieces(), Tr(Str::SplitPieceCount, 5, "220KB"));
         count()->setValue(127);
         EXPECT_EQ(pieces(), Tr(Str::SplitSizeTooSmall));
+        EXPECT_EQ(pressOk(), std::vector{Tr(Str::SplitSizeTooSmall)}) << "nothing is split in a size that nobody chose";
+        EXPECT_EQ(size(), "128KB");
         count()->stepDown();
         EXPECT_EQ(size(), "128KB");
         count()->setValue(4000);
