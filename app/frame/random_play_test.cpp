@@ -28,6 +28,7 @@
 #include "app/core/file_urls.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tab_bar.h"
+#include "app/frame/tab_drags.h"
 #include "app/operations/store_files.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
@@ -135,7 +136,8 @@ public:
         EXPECT_TRUE(WaitFor([&] { return !AtWork::isHandler(); }));
         for (int tries = 0; tries < 20 && m_window->isVisible(); ++tries) {
             m_window->close();
-            WaitFor([] { return !AtWork::isHandler(); });  // what it has stopped ends first
+            // What it has stopped ends first, and a torn tab gets its window.
+            WaitFor([&] { return !AtWork::isHandler() && !m_window->tabDrags().isHandingOver(); });
         }
         EXPECT_FALSE(m_window->isVisible());
         m_window.reset();
