@@ -34,6 +34,7 @@
 #include "app/views/folder_tree.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
+#include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
@@ -144,7 +145,10 @@ public:
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
         EXPECT_FALSE(AtWork::isAnybody()) << "somebody was forgotten";
         m_isOver = true;
-        EXPECT_EQ(m_works.missingBelow({m_disk, UserFolder(UserPlace::Home), getenv("XDG_DATA_HOME")}), "");
+        RemoveOwnWorkFolders();  // the end of the program, which keeps what was saved after the last question
+        EXPECT_EQ(m_works.missingBelow(
+                      {m_disk, UserFolder(UserPlace::Home), getenv("XDG_DATA_HOME"), getenv("XDG_CACHE_HOME")}),
+                  "");
     }
 
 private:
@@ -204,7 +208,9 @@ private:
         if (asking.inherits("ProgressDialog")) return;
         if (auto* dialog = qobject_cast<QFileDialog*>(&asking)) {
             if (!m_isGoingHome && chance(30)) return dialog->reject();
-            dialog->setDirectory(ToQString(m_disk / "saved"));
+            const fs::path folder = m_disk / "saved" / freshName();  // where nothing is in the way
+            fs::create_directories(folder);
+            dialog->setDirectory(ToQString(folder));
             if (dialog->acceptMode() == QFileDialog::AcceptSave) dialog->selectFile(ToQString(freshName() + ".zip"));
             QMetaObject::invokeMethod(dialog, "accept");
             return;
