@@ -42,6 +42,15 @@ protected:
         std::ofstream(folder / name, std::ios::binary) << std::string("PK\5\6") + std::string(18, '\0');
         return folder / name;
     }
+    // With one entry of 6 bytes, "late.txt".
+    std::string archiveToEdit(const char* name) const {
+        fs::create_directories(folder);
+        std::ofstream(folder / "late.txt") << "packed";
+        ArcOperation operation;
+        const ArcFile file{.path = folder / name, .type = ArchiveTypeCode::Zip};
+        EXPECT_TRUE(StoreFiles(file, {folder / "late.txt"}, {}, operation).done());
+        return file.path;
+    }
     static void settle() {
         for (int turn = 0; turn < 10; ++turn) QCoreApplication::processEvents();
     }
@@ -109,20 +118,15 @@ TEST_F(MainFrame, LeavingATabOffersItsEditedEntries) {
 TEST_F(MainFrame, WhatAnEditorSavesAfterTheArchiveWasClosedIsOfferedWhenItComesBack) {
     CMainFrame window(application);
     CKAVORODoc& document = window.document();
-    const fs::path note = folder / "late.txt";
-    fs::create_directories(folder);
-    std::ofstream(note) << "packed";
-    ArcOperation operation;
-    const ArcFile file{.path = folder / "late.zip", .type = ArchiveTypeCode::Zip};
-    ASSERT_TRUE(StoreFiles(file, {note}, {}, operation).done());
-    window.openArchives({file.path});
+    const std::string path = archiveToEdit("late.zip");
+    window.openArchives({path});
     settle();
     const std::string lent = TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0);
     ASSERT_TRUE(document.closeTab(document.current()));
 
     std::ofstream(lent) << "saved late";
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
-    window.openArchives({file.path});
+    window.openArchives({path});
     settle();
     EXPECT_EQ(user.said, std::vector{Tr(Str::OpenedFileChangedUpdateQuestion, "late.txt")});
     EXPECT_EQ((*document.current().entries)[0].size, 10);
@@ -131,24 +135,19 @@ TEST_F(MainFrame, WhatAnEditorSavesAfterTheArchiveWasClosedIsOfferedWhenItComesB
 
 TEST_F(MainFrame, WhatComesWithATabIsOfferedAlsoWhereItsArchiveWasClosedBefore) {
     CMainFrame window(application);
-    const fs::path note = folder / "late.txt";
-    fs::create_directories(folder);
-    std::ofstream(note) << "packed";
-    ArcOperation operation;
-    const ArcFile file{.path = folder / "moved.zip", .type = ArchiveTypeCode::Zip};
-    ASSERT_TRUE(StoreFiles(file, {note}, {}, operation).done());
-    window.openArchives({file.path});
+    const std::string path = archiveToEdit("moved.zip");
+    window.openArchives({path});
     settle();
     TakeOutForOpening(window.document(), &window, {0}, OpenFor::Showing);
     ASSERT_TRUE(window.document().closeTab(window.document().current()));
 
     CKAVORODoc other{AskBeforeRelease};
-    ASSERT_TRUE(other.openArchive(file.path, other.current()));
+    ASSERT_TRUE(other.openArchive(path, other.current()));
     const std::string lent = TakeOutForOpening(other, nullptr, {0}, OpenFor::Showing).at(0);
     {
         const MovedCopies copies = LeaveCopies(other.current());
         window.answerInstance({{"request", "open"},
-                               {"archive", QByteArray::fromStdString(file.path)},
+                               {"archive", QByteArray::fromStdString(path)},
                                {"mode", "here"},
                                {"copies", QByteArray::fromStdString(copies.folder)}});
         settle();
