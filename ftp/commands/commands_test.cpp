@@ -19,7 +19,10 @@ namespace {
 
 struct Person : SiteUser {
     bool cancelled() override { return done >= cancelsAt; }
-    void progress(const SiteProgress& now) override { done = now.done; }
+    void progress(const SiteProgress& now) override {
+        done = now.done;
+        if (done && others) std::exchange(others, {})();
+    }
     bool askLogin(std::string&, std::string& password, const std::string&) override {
         if (typed.empty()) return false;
         password = std::exchange(typed, {});
@@ -31,12 +34,15 @@ struct Person : SiteUser {
     }
     ZelborAnswer askOverwrite(const ZelborItem& there, const ZelborItem&) override {
         questions.push_back(there.path);
-        return ZelborNewer;
+        if (others) std::exchange(others, {})();
+        return answer;
     }
 
     uint64_t done = 0, cancelsAt = UINT64_MAX;
     std::string typed;
     bool agrees = true;
+    ZelborAnswer answer = ZelborNewer;
+    std::function<void()> others;  // what they do on the site during the transfer or the first question
     Names questions;
 };
 
@@ -183,6 +189,39 @@ TEST_P(EveryServer, CancellingLeavesTheOldFilesAndTheNextCommandConnectsAgain) {
     EXPECT_EQ(fs::file_size(server->folder / "big"), 4'000'000u);
     person.cancelsAt = UINT64_MAX;
     EXPECT_EQ(run(DownloadItems, {"big"}, {.overwrite = Overwrite::All}).code, ArcDone);
+}
+
+TEST_P(EveryServer, ALargeUploadReplacesNothingThatOthersPutThereMeanwhile) {
+    server->put("in/old", "old");
+    for (const char* name : {"in/old", "in/new"}) {
+        person.others = [&] { server->put(name, "somebody's work"); };
+        EXPECT_EQ(upload(name, noise(3'000'000)).code, SiteError::Other) << name;
+        EXPECT_TRUE(read(server->folder / name) == "somebody's work") << name;
+    }
+    EXPECT_EQ(server->names("in"), (Names{"new", "old"}));
+    EXPECT_EQ(upload("in/old", noise(3'000'000)).line(), "");
+}
+
+TEST_F(Sites, TheUserIsAskedAgainAboutWhatOthersChangedDuringTheQuestion) {
+    start("sshd");
+    const Names names{"a", "b"};
+    for (const std::string& name : names) write(folder / name, "mine");
+    server->put("a", "old");
+    person.answer = ZelborYes;
+    person.others = [&] {
+        server->put("a", "newer");
+        server->put("b", "new");
+    };
+    const ArcCommand command{.letter = 'a',
+                             .baseFolder = folder,
+                             .outputFolder = server->path(),
+                             .names = {{names[0]}, {names[1]}},
+                             .overwrite = Overwrite::Ask};
+    ArcResult result;
+    ASSERT_EQ(connect().line(), "");
+    UploadItems(site, command, result);
+    EXPECT_EQ(result.code, ArcDone) << result.log;
+    EXPECT_EQ(person.questions, (Names{server->path("a"), server->path("a"), server->path("b")}));
 }
 
 TEST_P(EveryServer, AReplacedFileKeepsItsOwnerGroupAndMode) {

@@ -166,6 +166,7 @@ private:
             m_site.resume();
         }
         if (old) {
+            const FileTime listed = old->time;
             if (m_overwrite.comparesTimes()) {
                 if (SiteError error = m_site.readTime(path, old->time)) return error;
             }
@@ -178,6 +179,11 @@ private:
                 ++m_result.skipped;
                 return {};
             }
+            // The answer was about what was there when the user was asked.
+            std::optional<RemoteItem> now;
+            if (SiteError error = m_site.findTaken(path, now)) return error;
+            if (now && (now->kind != old->kind || now->size != old->size || now->time != listed))
+                return transfer(source);
         }
         std::string lost;
         if (SiteError error = UploadFile(m_site, source.file, path, old, {m_rules, m_progress}, lost)) return error;
