@@ -348,6 +348,14 @@ TEST_F(Sites, AnUploadReplacesOnlyByAWholeFileAndKeepsThePermissions) {
     EXPECT_EQ(fs::status(server->folder / "run.cgi").permissions(), fs::perms(0751));
 }
 
+TEST_F(Sites, AServerThatPutsTheNewFileBesideTheOldOneHasNotReplacedIt) {
+    start("pyftpdlib", {"closed", "renames"});
+    server->put("page.html", "old");
+    EXPECT_EQ(upload("page.html", "the new page").code, SiteError::Other);
+    EXPECT_EQ(server->names(), (Names{"page.html", "page.html.1"}));
+    EXPECT_EQ(read(server->folder / "page.html"), "old");
+}
+
 TEST_F(Sites, WhatABrokenUploadLeavesHasNoFinalNameAndGoesWithTheNextConnection) {
     start("pyftpdlib", {"drop", "away"});
     server->put("folder/there", "");

@@ -90,6 +90,8 @@ def quirky_handler(quirks):
             exists = os.path.exists(file)
             if "closed" in quirks and not exists:
                 return self.respond("550 No new files here.")
+            if "renames" in quirks and exists:
+                file += ".1"
             if "drop" in quirks or ("break" in quirks and exists and self.breaks_now()):
                 Path(file).write_bytes(b"half")
                 self.respond("150 Send it.")
