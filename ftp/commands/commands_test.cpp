@@ -348,6 +348,22 @@ TEST_F(Sites, AnUploadReplacesOnlyByAWholeFileAndKeepsThePermissions) {
     EXPECT_EQ(fs::status(server->folder / "run.cgi").permissions(), fs::perms(0751));
 }
 
+TEST_F(Sites, AFolderThatAnotherProgramMakesAtTheSameMomentIsUsed) {
+    start("pyftpdlib", {"rivals"});
+    fs::create_directories(folder / "tree/deep");
+    write(folder / "tree/deep/file", "1");
+    const ArcCommand command{.letter = 'a',
+                             .baseFolder = folder,
+                             .outputFolder = server->path(),
+                             .names = {{"tree/deep/file"}},
+                             .overwrite = Overwrite::All};
+    ArcResult result;
+    ASSERT_EQ(connect().line(), "");
+    UploadItems(site, command, result);
+    EXPECT_EQ(result.code, ArcDone) << result.log;
+    EXPECT_EQ(read(server->folder / "tree/deep/file"), "1");
+}
+
 TEST_F(Sites, AServerThatPutsTheNewFileBesideTheOldOneHasNotReplacedIt) {
     start("pyftpdlib", {"closed", "renames"});
     server->put("page.html", "old");

@@ -110,6 +110,8 @@ private:
             error = ensureFolder(RemoteParent(path), made);
             if (!error) error = m_site.makeFolder(path);
             made = !error;
+            // Another program may have made it at the same moment.
+            if (error.concernsItem() && !m_site.resolveFolder(path, real)) error = {};
         }
         if (!error) m_folders.insert(path);
         return error;

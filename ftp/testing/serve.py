@@ -76,6 +76,11 @@ def quirky_handler(quirks):
             if "no-root" in quirks:
                 self.fs.cwd = "/home/me"
 
+        def ftp_MKD(self, path):
+            if "rivals" in quirks:
+                os.mkdir(path)
+            return super().ftp_MKD(path)
+
         def ftp_RETR(self, file):
             if "short" in quirks or "hostile" in quirks:
                 return self.answer_with("good")
