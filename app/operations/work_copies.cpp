@@ -35,15 +35,17 @@ std::string newFolder(TabData& tab) {
     return folder;
 }
 
-// An edited copy is the user's work; any other one is as good as new while the archive is the same.
+// An edited copy is the user's work; any other one is as good as new while the entry is the same. A second copy would
+// let him edit the entry in two windows, of which only one can go back.
 const OpenedItem* findOpened(const TabData& tab, uint32_t entry, const std::string& path) {
     const ArcEntryMap& entries = *tab.entries;
     const bool isOnly = entries.find(path) == entry && entries.findNext(entry) == ArcEntryMap::None;
     for (auto item = tab.openedItems.rbegin(); item != tab.openedItems.rend(); ++item) {
-        const bool isSameArchive = item->archive == tab.stamp;
-        const bool isMeant = isOnly || entries.findNamed(NameOfEntry(path, item->packed, item->archive)) == entry;
-        const bool isAsPacked = isSameArchive && !item->isRefused && item->way == OpenedItem::Opened;
-        if (item->entry == path && isMeant && IsThere(item->file) && (item->isEdited() || isAsPacked)) return &*item;
+        if (item->entry != path || !IsThere(item->file)) continue;
+        const bool isFound = entries.findNamed(NameOfEntry(path, item->packed, item->archive)) == entry;
+        const bool isSameEntry = item->archive == tab.stamp || (isFound && item->packed.crc && entries[entry].crc);
+        const bool isAsPacked = isSameEntry && !item->isRefused && item->way == OpenedItem::Opened;
+        if ((isOnly || isFound) && (item->isEdited() || isAsPacked)) return &*item;
     }
     return nullptr;
 }
