@@ -23,6 +23,7 @@
 #include "common/look/worker.h"
 #include "common/process/parallel.h"
 #include "common/settings/profile.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -317,6 +318,12 @@ std::vector<std::string> OpenedCopies(CKAVORODoc& document, const std::vector<ui
         if (!IsThere(copies[i])) copies[i].clear();
     }
     return copies;
+}
+
+bool IsCopyOf(const OpenedItem& item, const ArcName& name, const TabData& tab) {
+    const bool isPathEnough = name.kind == ArcName::Tree || tab.isSite();
+    return IsWithin(item.entry, name.path) &&
+           (isPathEnough || FindNamedEntry(name, item.archive, {item.packed}).has_value());
 }
 
 std::string OpenedCopyAmongAll(CKAVORODoc& document, uint32_t entry) {
