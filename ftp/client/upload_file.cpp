@@ -68,7 +68,7 @@ public:
         const SiteError writing = sendInto(path);
         if (!isClosed(writing)) {
             if (hasPart) m_site.cleanUp(part, m_sent);
-            return writing;
+            return writing ? writing : checkReplaced(path);
         }
         if (SiteError error = hasPart ? SiteError{} : sendNew(part)) return error;
         // Who could not read the old file must not read the new one, though it may be another's now.
@@ -131,6 +131,15 @@ private:
                      "送信中にほかの人またはプログラムが追加または変更したため、置き換えませんでした。"};
         if (error) m_site.cleanUp(part, m_sent);
         return error;
+    }
+
+    // Some servers put a new file beside the old one, under another name, and call that a success.
+    SiteError checkReplaced(const std::string& path) {
+        std::optional<RemoteItem> there;
+        const SiteError error = m_site.look(path, there);
+        const bool isKnown = !error && !m_asText && there && there->kind == RemoteItem::File && there->size >= 0;
+        if (!isKnown || static_cast<uint64_t>(there->size) == m_sent) return {};
+        return {SiteError::Other, "サーバーは元のファイルを置き換えずに、別の名前で保存しました。"};
     }
 
     // The server takes no such file, and has not touched what is there.

@@ -68,6 +68,15 @@ protected:
         return result;
     }
 
+    ArcResult uploadItems(const Names& names, Overwrite rule = Overwrite::All) {
+        ArcCommand command{.letter = 'a', .baseFolder = folder, .outputFolder = server->path(), .overwrite = rule};
+        for (const std::string& name : names) command.names.push_back({name});
+        ArcResult result;
+        EXPECT_EQ(connect().line(), "");
+        UploadItems(site, command, result);
+        return result;
+    }
+
     SiteError upload(const std::string& name, const std::string& bytes) {
         write(folder / "source", bytes);
         std::optional<RemoteItem> old;
@@ -212,15 +221,7 @@ TEST_F(Sites, TheUserIsAskedAgainAboutWhatOthersChangedDuringTheQuestion) {
         server->put("a", "newer");
         server->put("b", "new");
     };
-    const ArcCommand command{.letter = 'a',
-                             .baseFolder = folder,
-                             .outputFolder = server->path(),
-                             .names = {{names[0]}, {names[1]}},
-                             .overwrite = Overwrite::Ask};
-    ArcResult result;
-    ASSERT_EQ(connect().line(), "");
-    UploadItems(site, command, result);
-    EXPECT_EQ(result.code, ArcDone) << result.log;
+    EXPECT_EQ(uploadItems(names, Overwrite::Ask).code, ArcDone);
     EXPECT_EQ(person.questions, (Names{server->path("a"), server->path("a"), server->path("b")}));
 }
 
@@ -261,14 +262,7 @@ TEST_P(EveryServer, OfTwoPagesTheNewerStaysWhateverZoneTheListingIsIn) {
         fs::last_write_time(server->folder / name, now + age);
         write(folder / name, "here");
         fs::last_write_time(folder / name, now + age + (isReplaced ? hour : -hour));
-        const ArcCommand command{.letter = 'a',
-                                 .baseFolder = folder,
-                                 .outputFolder = server->path(),
-                                 .names = {{name}},
-                                 .overwrite = Overwrite::Newer};
-        ArcResult result;
-        ASSERT_EQ(connect().line(), "");
-        UploadItems(site, command, result);
+        uploadItems({name}, Overwrite::Newer);
         EXPECT_EQ(read(server->folder / name), isReplaced ? "here" : "there") << name;
         write(folder / name, "here");
         fs::last_write_time(folder / name, now + age + (isReplaced ? hour : -hour));
@@ -346,6 +340,32 @@ TEST_F(Sites, AnUploadReplacesOnlyByAWholeFileAndKeepsThePermissions) {
     EXPECT_EQ(server->names(), Names{"run.cgi"});
     EXPECT_EQ(read(server->folder / "run.cgi"), "new");
     EXPECT_EQ(fs::status(server->folder / "run.cgi").permissions(), fs::perms(0751));
+}
+
+TEST_F(Sites, AFileThatIsWrittenToDuringItsUploadIsNamed) {
+    start("sshd");
+    write(folder / "log", noise(2'000'000));
+    person.others = [&] { write(folder / "log", "begun anew"); };
+    const ArcResult result = uploadItems({"log"});
+    EXPECT_EQ(result.files, 1u);
+    ASSERT_EQ(result.failures.size(), 1u) << result.log;
+    EXPECT_EQ(result.failures[0].path, server->path("log"));
+}
+
+TEST_F(Sites, AFolderThatAnotherProgramMakesAtTheSameMomentIsUsed) {
+    start("pyftpdlib", {"rivals"});
+    fs::create_directories(folder / "tree/deep");
+    write(folder / "tree/deep/file", "1");
+    EXPECT_EQ(uploadItems({"tree/deep/file"}).code, ArcDone);
+    EXPECT_EQ(read(server->folder / "tree/deep/file"), "1");
+}
+
+TEST_F(Sites, AServerThatPutsTheNewFileBesideTheOldOneHasNotReplacedIt) {
+    start("pyftpdlib", {"closed", "renames"});
+    server->put("page.html", "old");
+    EXPECT_EQ(upload("page.html", "the new page").code, SiteError::Other);
+    EXPECT_EQ(server->names(), (Names{"page.html", "page.html.1"}));
+    EXPECT_EQ(read(server->folder / "page.html"), "old");
 }
 
 TEST_F(Sites, WhatABrokenUploadLeavesHasNoFinalNameAndGoesWithTheNextConnection) {
