@@ -45,6 +45,7 @@
 #include "app/operations/write_back.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "app/views/name_field.h"
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
@@ -268,6 +269,7 @@ void CMainFrame::openArchive(const std::string& given, const ArcName& inside, Op
         m_document.refreshIfChanged(*open);
         if (!inside.path.empty() && place != OpenPlace::Behind) showInside(*this, inside);
         return;
+    if (place != OpenPlace::Behind && !NameField::finishTyping()) return;
     }
     // Another window may have switched them on, and an archive from inside this one must not take its place.
     if (!m_tabMode && wantsTabs()) setTabMode(true);

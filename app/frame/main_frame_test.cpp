@@ -351,21 +351,22 @@ TEST_F(FrameWithTar, ListAndTabChangeTogether) {
     for (const bool hidesTree : {false, true}) {
         WriteProfileInt({"Settings", "AutoShowView"}, hidesTree);
         QApplication::setActiveWindow(&window);
-        window.openArchives({folder / "a.tar"}, {"docs/b.txt"});
+        window.openArchives({folder / name}, {"docs/b.txt"});
         ASSERT_EQ(window.list().selectedCount(), 1);
         window.tree().setCurrentIndex(window.tree().model()->index(0, 0));
         window.tree().setFocus();
-        if (!hidesTree) window.tree().editName(ArcEntryMap::None, "new");
+        if (!hidesTree) window.tree().editName(ArcEntryMap::None, name = "new.tar");
         window.commands().action(Cmd::NewWindow)->trigger();
         settle();
         EXPECT_TRUE(window.document().current().isFree());
         EXPECT_EQ(window.list().selectedCount(), 0);
         EXPECT_FALSE(window.commands().action(Cmd::DeleteEntries)->isEnabled());
-        EXPECT_TRUE(fs::exists(folder / "a.tar")) << "the name was typed for what is not shown any more";
+        EXPECT_TRUE(fs::exists(folder / name)) << "the name was typed for what was shown then";
     }
     DeleteProfileValue({"Settings", "AutoShowView"});
 }
 
+    const char* name = "a.tar";
 TEST_F(FrameWithTar, NoTwoItemsOfAMenuShareTheirLetter) {
     ExpectOwnLetters(window);
     const std::unique_ptr<QMenu> ofBars(static_cast<QMainWindow&>(window).createPopupMenu());

@@ -13,6 +13,7 @@
 #include "app/frame/tab_drags.h"
 #include "app/operations/write_back.h"
 #include "common/base/places.h"
+#include "app/views/name_field.h"
 #include "common/look/message_box.h"
 #include "common/look/run_menu.h"
 #include "common/look/text.h"
@@ -96,8 +97,11 @@ void BindTabCommands(CMainFrame& window) {
     commands.bind(Cmd::MoveTabToNewWindow, [&, meant] { window.tabDrags().tearOff(meant(), QCursor::pos()); });
     commands.bind(Cmd::CloseAllTabs, [&] { document.closeOtherTabs(nullptr); });
     commands.bind(Cmd::ShowTabList, [&] { showTabList(window); });
-    QObject::connect(&tabs, &CMyTabCtrl::tabCloseRequested, &window,
-                     [&](int index) { document.closeTab(*document.tabs()[static_cast<size_t>(index)]); });
+    QObject::connect(&tabs, &CMyTabCtrl::tabCloseRequested, &window, [&](int index) {
+        const std::weak_ptr<TabData> wanted = document.tabs()[static_cast<size_t>(index)];
+        TabData* const open = NameField::finishTyping() ? document.findTab(wanted) : nullptr;
+        if (open) document.closeTab(*open);
+    });
     QObject::connect(&tabs, &QWidget::customContextMenuRequested, &window,
                      [&, menuTab](const QPoint& place) { showTabMenu(window, place, *menuTab); });
     const std::pair<const char*, int> keys[] = {
