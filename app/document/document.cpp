@@ -290,12 +290,12 @@ bool CKAVORODoc::openArchive(const std::string& path, TabData& tab) {
     return true;
 }
 
-void CKAVORODoc::whenAtRest(std::function<void()> arrival) {
-    wait({AtWork::User, std::move(arrival)});
+void CKAVORODoc::whenAtRest(std::function<void()> arrival, std::function<void()> ifClosed) {
+    wait({AtWork::User, std::move(arrival), std::move(ifClosed)});
 }
 
 void CKAVORODoc::whenIdle(std::function<void()> step) {
-    wait({AtWork::Handler, std::move(step)});
+    wait({AtWork::Handler, std::move(step), {}});
 }
 
 void CKAVORODoc::openWhenIdle(const std::string& path, const std::string& inside) {
@@ -415,6 +415,13 @@ bool CKAVORODoc::mayClose() {
 
 void CKAVORODoc::begin(ArcOperation& operation) {
     m_operation = &operation;
+void CKAVORODoc::noteClosed() {
+    m_closed = true;
+    for (const Waiting& one : std::exchange(m_waiting, {})) {
+        if (one.ifClosed) one.ifClosed();
+    }
+}
+
     operation.tab = m_current;
     operation.changed = [this] { emit operationChanged(); };
     emit busyChanged();
@@ -428,6 +435,7 @@ void CKAVORODoc::end() {
 void CKAVORODoc::wait(Waiting one) {
     m_waiting.push_back(std::move(one));
     goOn();
+    if (m_closed && one.ifClosed) return one.ifClosed();
 }
 
 void CKAVORODoc::goOn() {

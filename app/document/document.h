@@ -53,8 +53,8 @@ public:
     bool openArchive(const std::string& path, TabData& tab);
     bool openArchive(const std::string& path) { return openArchive(path, *m_current); }
     // Whatever comes from outside changes the window only while nobody is at work in it (AtWork): at once, or as soon
-    // as the last one is done, in the order in which it came.
-    void whenAtRest(std::function<void()> arrival);
+    // as the last one is done, in the order in which it came. `ifClosed` takes its place when the window closes first.
+    void whenAtRest(std::function<void()> arrival, std::function<void()> ifClosed = {});
     // The user's own next step, which may end what he was typing. It waits for handlers only.
     void whenIdle(std::function<void()> step);
     void openWhenIdle(const std::string& path, const std::string& inside = {});  // openWanted follows
@@ -79,7 +79,7 @@ public:
     bool mayClose();
     // The window is closed. Nothing that waits is begun now: an operation would keep the program from ending, and
     // nobody could see it any more.
-    void noteClosed() { m_closed = true; }
+    void noteClosed();
     // What arrives now belongs into another window.
     bool isClosing() const { return m_askingToClose || m_closed; }
 
@@ -99,6 +99,7 @@ private:
         AtWork::Who whom;  // User: for everybody; Handler: for handlers only
         std::function<void()> next;
         bool mayGoOn() const { return whom == AtWork::User ? !AtWork::isAnybody() : !AtWork::isHandler(); }
+        std::function<void()> ifClosed;
     };
     bool closeAll(std::vector<std::shared_ptr<TabData>> closing);
     bool letGo(TabData& tab);

@@ -22,6 +22,7 @@
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
 #include "common/look/message_box.h"
+#include "common/process/process.h"
 #include "common/text/names.h"
 
 namespace {
@@ -164,6 +165,14 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
             CloseOpenedFolder(copies);
     };
     QMetaObject::invokeMethod(
-        this, [this, open] { m_document.whenAtRest(open); }, Qt::QueuedConnection);
+        this, [this, open, openElsewhere] { m_document.whenAtRest(open, openElsewhere); }, Qt::QueuedConnection);
     return {{"answer", mustWait ? "waiting" : "opened"}};
 }
+    // The other side has been told that it is taken.
+    const auto openElsewhere = [archive, inside = bytes("inside"), copies, hasCopies] {
+        std::error_code trouble;
+        if (hasCopies) CloseOpenedFolder(copies);
+        std::vector<std::string> call = {GetProgramFolder() / "kavoro", archive};
+        if (!inside.empty()) call = {call.front(), "/select", archive, inside};
+        if (!StartProgram(call, {}, trouble)) ShowSystemErrorBox(trouble, ToQString(archive));
+    };

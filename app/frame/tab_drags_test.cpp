@@ -92,6 +92,17 @@ TEST_F(TabDragging, AWindowThatClosesHandsItsTabOverFirst) {
     EXPECT_TRUE(eventually([&] { return shownElsewhere() == std::multiset<std::string>{"b.zip "}; }));
 }
 
+TEST_F(TabDragging, AnArchiveThatWaitsForAWindowThatClosesOpensInAnother) {
+    const AtWork typing(AtWork::User);
+    const std::string waiting = fs::temp_directory_path() / "waiting.zip";
+    fs::copy_file(window.document().current().path, waiting);
+    const QCborMap request = {{"request", "open"}, {"archive", QByteArray::fromStdString(waiting)}};
+    EXPECT_EQ(window.answerInstance(request)[QLatin1String("answer")], "waiting");
+    QCoreApplication::processEvents();
+    EXPECT_TRUE(window.close());
+    EXPECT_TRUE(eventually([&] { return shownElsewhere() == std::multiset<std::string>{"waiting.zip "}; }));
+}
+
 TEST_F(TabDragging, ACrossThatIsHeldMovesNoTab) {
     auto& bar = *window.findChild<CMyTabCtrl*>();
     const auto mouse = [&](QEvent::Type type, const QPoint& place, Qt::MouseButtons held) {
