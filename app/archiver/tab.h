@@ -52,6 +52,8 @@ struct TabData : ArcFile, std::enable_shared_from_this<TabData> {
     std::vector<OpenedItem> openedItems;  // in the LaidFolders of workFolder
     std::string workFolder;               // what other programs get; CloseOpenedFolder ends it
     bool officeWarned = false;            // the user knows that a changed document may stop being one
+    // The disk is being asked about the archive's file, which a dead network folder never answers.
+    enum class FileLook { None, Running, RunningAndWantedAgain } fileLook = FileLook::None;
 
     bool isFree() const { return path.empty() && !isNew; }
     bool isSite() const { return type == ArchiveTypeCode::Ftp; }

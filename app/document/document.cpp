@@ -316,9 +316,11 @@ bool CKAVORODoc::refresh(TabData& tab, ArcOperation& running) {
 }
 
 bool CKAVORODoc::refreshIfChanged(TabData& tab) {
-    if (m_operation || tab.isFree() || tab.isSite()) return false;
-    const FileStamp now = fileStamp(tab.path);
-    if (now == tab.stamp) return false;
+    return refreshIfChanged(tab, fileStamp(tab.path));
+}
+
+bool CKAVORODoc::refreshIfChanged(TabData& tab, const FileStamp& now) {
+    if (m_operation || tab.isFree() || tab.isSite() || now == tab.stamp) return false;
     const bool listed = refresh(tab);
     if (!listed) tab.stamp = now;  // told once; looked at again when it changes again
     return listed;
@@ -413,8 +415,6 @@ bool CKAVORODoc::mayClose() {
     return closeAll(std::move(asking));
 }
 
-void CKAVORODoc::begin(ArcOperation& operation) {
-    m_operation = &operation;
 void CKAVORODoc::noteClosed() {
     m_closed = true;
     for (const Waiting& one : std::exchange(m_waiting, {})) {
@@ -422,6 +422,8 @@ void CKAVORODoc::noteClosed() {
     }
 }
 
+void CKAVORODoc::begin(ArcOperation& operation) {
+    m_operation = &operation;
     operation.tab = m_current;
     operation.changed = [this] { emit operationChanged(); };
     emit busyChanged();
@@ -433,9 +435,9 @@ void CKAVORODoc::end() {
 }
 
 void CKAVORODoc::wait(Waiting one) {
+    if (m_closed && one.ifClosed) return one.ifClosed();
     m_waiting.push_back(std::move(one));
     goOn();
-    if (m_closed && one.ifClosed) return one.ifClosed();
 }
 
 void CKAVORODoc::goOn() {

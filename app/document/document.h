@@ -61,6 +61,7 @@ public:
     bool refresh(TabData& tab);  // reads the same archive again; selection and open folders stay
     bool refresh(TabData& tab, ArcOperation& running);
     bool refreshIfChanged(TabData& tab);  // false: the archive's file is as it was, or cannot be read now
+    bool refreshIfChanged(TabData& tab, const FileStamp& now);  // for who has looked at the file already
     // What every operation that may have changed an archive ends with: the tab shows what came of it, and has no
     // archive any more when the file went with its last entry.
     void RefreshAfterChange(TabData& tab, ArcOperation& running);
@@ -98,8 +99,8 @@ private:
     struct Waiting {
         AtWork::Who whom;  // User: for everybody; Handler: for handlers only
         std::function<void()> next;
-        bool mayGoOn() const { return whom == AtWork::User ? !AtWork::isAnybody() : !AtWork::isHandler(); }
         std::function<void()> ifClosed;
+        bool mayGoOn() const { return whom == AtWork::User ? !AtWork::isAnybody() : !AtWork::isHandler(); }
     };
     bool closeAll(std::vector<std::shared_ptr<TabData>> closing);
     bool letGo(TabData& tab);

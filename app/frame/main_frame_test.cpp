@@ -15,6 +15,7 @@
 
 #include "app/core/application.h"
 #include "app/core/scripted_user.h"
+#include "app/core/look_up.h"
 #include "app/frame/address_bar.h"
 #include "app/frame/menu_checks.h"
 #include "app/frame/notification_icon.h"
@@ -52,7 +53,10 @@ protected:
         return file.path;
     }
     static void settle() {
-        for (int turn = 0; turn < 10; ++turn) QCoreApplication::processEvents();
+        for (int turn = 0; turn < 10; ++turn) {
+            QCoreApplication::processEvents();
+            LookUpThreads().waitForDone();
+        }
     }
     static QString ask(CMainFrame& window, const char* mode, const std::string& path) {
         const QCborMap answer = window.answerInstance(
