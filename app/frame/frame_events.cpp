@@ -158,8 +158,8 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
         openArchive(archive, inside, place);
         if (!hasCopies) return;
         TabData* const tab = m_document.findTab(archive);
-        if (tab && !wasOpen) LeaveCopies(*tab);  // of the archive when it was closed here before
-        if (tab && tab->workFolder.empty())
+        if (tab && !wasOpen) tab->workFolder.clear();  // of the archive when it was closed here before
+        if (tab)
             TakeOverCopies(*tab, copies);
         else
             CloseOpenedFolder(copies);
