@@ -110,6 +110,12 @@ void showPlaceholder(const CKAVORODoc& document, CKAVOROView& list) {
                                                                   : "この書庫には何も入っていません。");
 }
 
+// What the status bar tells while there is nothing else: of the selection, and without one in which folder the user is.
+QString textAtRest(const CKAVORODoc& document, const QString& selected) {
+    const std::string& folder = document.current().currentFolder;
+    return selected.isEmpty() && !folder.empty() ? ToQString(folder) + "/" : selected;
+}
+
 }  // namespace
 
 CMainFrame::CMainFrame(CKAVOROApp& application)
@@ -328,7 +334,8 @@ void CMainFrame::showTab() {
 void CMainFrame::showBusy() {
     if (!isIdle()) {
         m_outcome.clear();
-        m_list->storeSelection();  // a new listing takes it over
+        m_list->storeSelection();                                // a new listing takes it over
+        m_status->showText(textAtRest(m_document, m_selected));  // the last operation's text is none of this one's
     }
     m_status->showProgress(m_document.operation());
     m_tabs->refill();
@@ -342,12 +349,9 @@ void CMainFrame::showBusy() {
     m_commands.update();
 }
 
-// Without an outcome the status bar tells of the selection, and without that in which folder the user is.
 void CMainFrame::showOutcome(const QString& text) {
     if (!isIdle() || !text.isEmpty())
         m_outcome = text;  // the end of the operation, which is still to be told, keeps it
     if (!isIdle()) return;
-    const std::string& folder = m_document.current().currentFolder;
-    const QString place = folder.empty() ? QString() : ToQString(folder) + "/";
-    m_status->showText(!text.isEmpty() ? text : !m_selected.isEmpty() ? m_selected : place);
+    m_status->showText(text.isEmpty() ? textAtRest(m_document, m_selected) : text);
 }
