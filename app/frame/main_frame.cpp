@@ -264,7 +264,7 @@ void CMainFrame::openArchives(const std::vector<std::string>& archives, const Ar
             ++opened;
         }
         const QString count = "\n\n開かなかった書庫の数: " + QString::number(refused);
-        if (refused > 0) AppMessageBox(Tr(Str::TooManyTabs) + count, Box::Warning, this);
+        if (refused > 0) AppMessageBox(TabLimitText(m_document) + count, Box::Warning, this);
     });
 }
 

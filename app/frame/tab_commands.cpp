@@ -3,6 +3,7 @@
 #include <QMenu>
 #include <QShortcut>
 #include <QToolButton>
+#include <algorithm>
 #include <memory>
 #include <utility>
 
@@ -12,8 +13,9 @@
 #include "app/frame/tab_bar.h"
 #include "app/frame/tab_drags.h"
 #include "app/operations/write_back.h"
-#include "common/base/places.h"
 #include "app/views/name_field.h"
+#include "common/base/places.h"
+#include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/look/run_menu.h"
 #include "common/look/text.h"
@@ -25,7 +27,7 @@ void onAddTab(CMainFrame& window) {
     CKAVORODoc& document = window.document();
     if (document.operation()) return;
     if (!document.mayAddTab()) {
-        AppMessageBox(Str::TooManyTabs, Box::Warning, &window);
+        AppMessageBox(TabLimitText(document), Box::Warning, &window);
         return;
     }
     const TabData* const left = &document.current();
@@ -73,6 +75,12 @@ void showTabMenu(CMainFrame& window, const QPoint& place, std::weak_ptr<TabData>
 }
 
 }  // namespace
+
+QString TabLimitText(const CKAVORODoc& document) {
+    const bool hasUntitled =
+        std::ranges::any_of(document.tabs(), [](const auto& tab) { return tab->isNew && IsThere(tab->path); });
+    return hasUntitled ? Tr(Str::TooManyTabs) : "表示できるタブの制限数を超えました。\n不要なタブを閉じてください。";
+}
 
 void BindTabCommands(CMainFrame& window) {
     CKAVORODoc& document = window.document();
