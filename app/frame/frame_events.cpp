@@ -134,6 +134,10 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
         return {{"answer", AtWork::isHandler() ? "refused" : "done"}};
     }
     if (wanted == "detach") return {{"answer", m_document.detachInnerArchives(bytes("folder")) ? "done" : "refused"}};
+    if (wanted == "give") {
+        const bool isGiven = m_tabDrags->give(bytes("archive"), request[QLatin1String("process")].toInteger());
+        return {{"answer", isGiven ? "done" : "refused"}};
+    }
     if (wanted != "open") return {{"answer", "failed"}, {"reason", "unknown request"}};
 
     if (m_document.isClosing()) return {{"answer", "failed"}, {"reason", "the window closes"}};
@@ -164,10 +168,6 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
         else
             CloseOpenedFolder(copies);
     };
-    QMetaObject::invokeMethod(
-        this, [this, open, openElsewhere] { m_document.whenAtRest(open, openElsewhere); }, Qt::QueuedConnection);
-    return {{"answer", mustWait ? "waiting" : "opened"}};
-}
     // The other side has been told that it is taken.
     const auto openElsewhere = [archive, inside = bytes("inside"), copies, hasCopies] {
         std::error_code trouble;
@@ -176,3 +176,7 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
         if (!inside.empty()) call = {call.front(), "/select", archive, inside};
         if (!StartProgram(call, {}, trouble)) ShowSystemErrorBox(trouble, ToQString(archive));
     };
+    QMetaObject::invokeMethod(
+        this, [this, open, openElsewhere] { m_document.whenAtRest(open, openElsewhere); }, Qt::QueuedConnection);
+    return {{"answer", mustWait ? "waiting" : "opened"}};
+}

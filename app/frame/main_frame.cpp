@@ -242,7 +242,6 @@ void CMainFrame::readSettings() {
     m_commands.update();
 }
 
-// Whether it can be shown without the loss of something unsaved, or of the tabs that came before it at the same time.
 bool CMainFrame::hasRoomFor(const std::string& archive, size_t cameBefore) const {
     return !m_tabMode || m_document.current().isFree() || m_document.findTab(archiveOfPart(archive)) ||
            m_document.mayAddTab(cameBefore);
@@ -270,12 +269,12 @@ void CMainFrame::openArchives(const std::vector<std::string>& archives, const Ar
 
 void CMainFrame::openArchive(const std::string& given, const ArcName& inside, OpenPlace place) {
     const std::string archive = archiveOfPart(given);
+    if (place != OpenPlace::Behind && !NameField::finishTyping()) return;
     if (TabData* open = m_document.findTab(archive)) {
         if (place != OpenPlace::Behind && !SwitchToTab(m_document, *open)) return;
         m_document.refreshIfChanged(*open);
         if (!inside.path.empty() && place != OpenPlace::Behind) showInside(*this, inside);
         return;
-    if (place != OpenPlace::Behind && !NameField::finishTyping()) return;
     }
     // Another window may have switched them on, and an archive from inside this one must not take its place.
     if (!m_tabMode && wantsTabs()) setTabMode(true);
