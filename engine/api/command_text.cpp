@@ -1,10 +1,10 @@
 #include "engine/api/command_text.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 
+#include "common/files/whole_file.h"
 #include "common/text/coding.h"
 #include "common/text/names.h"
 #include "common/text/path_words.h"
@@ -301,9 +301,10 @@ std::optional<TextCommand> parseCommandText(std::string_view text, ArchiveTypeCo
 }
 
 bool readNameList(const std::string& path, std::vector<ArcName>& names) {
-    std::ifstream file(path, std::ios::binary);
+    std::error_code reason;
+    std::optional<std::string> file = ReadWholeFile(path, SIZE_MAX, reason);
     if (!file) return false;
-    std::string text{std::istreambuf_iterator<char>(file), {}};
+    std::string text = *std::move(file);
     if (text.starts_with("\xFF\xFE")) {
         std::u16string wide((text.size() - 2) / 2, 0);
         std::copy_n(text.data() + 2, wide.size() * 2, reinterpret_cast<char*>(wide.data()));
