@@ -28,11 +28,7 @@ bool Extraction::wait(OutputFile& output, std::error_code& reason) {
         reason = lastError();
         return false;
     }
-    if (::close(output.m_file.release()) != 0 && errno != EINTR) {
-        reason = lastError();
-        unlinkat(output.m_folder->get(), output.m_partName.c_str(), 0);
-        return false;
-    }
+    output.m_file.reset();
     {
         const std::lock_guard hold(m_lock);
         m_waiting.push_back(

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <sys/xattr.h>
 
@@ -14,6 +15,7 @@
 
 #include "common/files/work_folders.h"
 #include "common/settings/profile.h"
+#include "common/testing/refused_call.h"
 #include "common/text/texts.h"
 
 namespace fs = std::filesystem;
@@ -160,6 +162,27 @@ TEST_F(ExtractionTest, AnEntryGivesWayOnlyToASoundOne) {
     damaged.reset();
     extraction.finish();
     EXPECT_EQ(contents("same"), "sound");
+    EXPECT_EQ(filesBelow(folder), 1u);
+}
+
+// Shares in a network may tell only when a file is closed that they are full.
+TEST_F(ExtractionTest, AnOlderFileStaysWhenTheDiskHasNoRoomForTheNewOne) {
+    command.overwrite = Overwrite::All;
+    put("old", "old");
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    uint32_t index = 0;
+    for (const char* name : {"old", "new", "twice"}) {
+        OutputItem item{.path = name, .index = index++};
+        item.comesAgain = extraction.expect(item.path) || item.path == "twice";
+        std::optional<OutputFile> file = extraction.create(item);
+        std::error_code reason;
+        ASSERT_TRUE(file && file->write("changed", reason));
+        RunWithRefusedCall(SYS_close, ENOSPC, [&] { EXPECT_FALSE(file->keep(reason)); });
+        EXPECT_EQ(reason, std::errc::no_space_on_device) << name;
+    }
+    extraction.finish();
+    EXPECT_EQ(contents("old"), "old");
     EXPECT_EQ(filesBelow(folder), 1u);
 }
 

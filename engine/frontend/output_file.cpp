@@ -4,6 +4,7 @@
 
 #include <cerrno>
 
+#include "common/files/full_disk.h"
 #include "common/files/safe_file.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/extraction.h"
@@ -58,6 +59,7 @@ bool OutputFile::keep(std::error_code& reason) {
         const timespec times[2] = {ToTimespec(NoTime), ToTimespec(m_item.writeTime)};
         futimens(m_file.get(), times);  // a time that the disk cannot keep is no reason to lose the file
     }
+    if (!m_partName.empty() && !HasTakenAll(m_file.get(), reason)) return false;  // before an older file goes for it
     if (m_item.comesAgain) return m_extraction->wait(*this, reason);
     if (!m_partName.empty() && !m_extraction->moveIntoPlace(*this)) {
         reason = lastError();
