@@ -379,6 +379,10 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
     }
     if (!replaces) {
         entries->takeMarks(*tab.entries);
+        // Each format has sums of its own, and after a conversion others mean the same contents.
+        if (file.type != tab.type) {
+            for (OpenedItem& item : tab.openedItems) item.packed.crc = 0;
+        }
     } else {
         GetArc().ForgetArchive(tab.path);
         tab.title = std::filesystem::path(file.path).filename();

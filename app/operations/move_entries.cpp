@@ -9,8 +9,8 @@
 #include "app/document/running.h"
 #include "app/operations/named_entries.h"
 #include "app/operations/named_question.h"
+#include "app/operations/work_copies.h"
 #include "app/views/entry_names.h"
-#include "common/archives/meant_entry.h"
 #include "common/look/message_box.h"
 #include "common/text/path_words.h"
 #include "engine/dialogs/questions.h"
@@ -138,9 +138,7 @@ void followOpenedItems(TabData& tab, const ArcCommand& command) {
     for (OpenedItem& item : tab.openedItems) {
         for (size_t at = 0; at < command.names.size(); ++at) {
             const ArcName& name = command.names[at];
-            const bool isPathEnough = name.kind == ArcName::Tree || tab.isSite();
-            if (!IsWithin(item.entry, name.path)) continue;
-            if (!isPathEnough && !FindNamedEntry(name, item.archive, {item.packed})) continue;
+            if (!IsCopyOf(item, name, tab)) continue;
             item.entry = command.targets[at] + item.entry.substr(name.path.size());
             break;
         }

@@ -3,13 +3,17 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
 #include <optional>
 
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
 #include "app/operations/release_tab.h"
+#include "app/operations/work_copies.h"
+#include "app/operations/write_back.h"
 #include "common/files/folders.h"
+#include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
 namespace fs = std::filesystem;
@@ -84,6 +88,18 @@ TEST_F(SavingAs, EntriesStayWhatTheyAreInEveryFormat) {
     ASSERT_TRUE(user && user->said.size() == 1);
     EXPECT_TRUE(user->said.front().endsWith("\n\nout")) << user->said.front().toStdString();
     document.disconnect();
+}
+
+TEST_F(SavingAs, AnEditorThatIsOpenMeanwhileSavesIntoTheNewFormat) {
+    ASSERT_TRUE(run("echo text > doc && zip -q doc.zip doc"));
+    ASSERT_TRUE(document.openArchive(folder / "doc.zip"));
+    const std::string copy = OpenedCopies(document, {tab().entries->find("doc")}).at(0);
+    saveAs("LZH");
+    std::ofstream(copy) << "edited";
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+    EXPECT_EQ(user.said.size(), 1u) << "nobody else has changed it";
+    EXPECT_TRUE(run("test \"$(7z x -so '" + tab().title + "')\" = edited"));
 }
 
 TEST_F(SavingAs, EntriesOfOneNameAllArrive) {

@@ -1,6 +1,7 @@
 #include "app/operations/show_properties.h"
 
 #include <QPointer>
+#include <algorithm>
 #include <optional>
 
 #include "app/archiver/arc.h"
@@ -60,6 +61,12 @@ bool changeEntries(CKAVORODoc& document, TabData& tab, std::vector<ArcName> name
     command.names = std::move(names);
     command.change = change;
     const bool done = GetArc().Command(command, running).code == ArcDone;
+    // Where no checksum is known, an entry with another time counts as replaced, and no edit could go back.
+    for (OpenedItem& item : tab.openedItems) {
+        const auto isMeant = [&](const ArcName& name) { return IsCopyOf(item, name, tab); };
+        if (done && change.writeTime && std::ranges::any_of(command.names, isMeant))
+            item.packed.writeTime = *change.writeTime;
+    }
     running.finish();
     return done;
 }

@@ -11,6 +11,8 @@
 #include "app/document/document.h"
 #include "app/operations/release_tab.h"
 #include "app/operations/store_files.h"
+#include "app/operations/work_copies.h"
+#include "app/operations/write_back.h"
 #include "app/tools/properties/archive_page.h"
 #include "app/tools/properties/entry_page.h"
 #include "app/tools/properties/property_sheet.h"
@@ -115,6 +117,25 @@ TEST_F(Properties, AttributesAndTimesChangeInTheArchive) {
         EXPECT_NE(outputOf(format.list).find(format.time), std::string::npos) << outputOf(format.list);
         outputOf(format.test);
     }
+}
+
+TEST_F(Properties, AnOpenedEntryWithAnotherTimeStillTakesItsEditBack) {
+    open(ArchiveTypeCode::Zip, "a.zip");
+    const std::string copy = OpenedCopies(document, {entries().find("docs/a.txt")}).at(0);
+    document.current().openedItems.at(0).packed.crc = 0;  // as for entries that are encrypted with AES
+    show({"docs/a.txt"}, [](QWidget* sheet) {
+        WhenDialogOpens([](QWidget* dialog) {
+            Press(dialog, CChangeDatetime::ChangeModified);
+            Control<QDateEdit>(dialog, CChangeDatetime::ModifiedDate)->setDate({2001, 2, 3});
+            Press(dialog, Button::Ok);
+        });
+        Press(sheet, CArcInfo::SetTime);
+        Press(sheet, Button::Ok);
+    });
+    write(copy, "edited");
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    EXPECT_EQ(outputOf({"unzip", "-p", "a.zip", "docs/a.txt"}), "edited");
 }
 
 TEST_F(Properties, AFoldersContentsChangeOnlyWhenAskedFor) {

@@ -23,6 +23,7 @@
 #include "common/look/worker.h"
 #include "common/process/parallel.h"
 #include "common/settings/profile.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -35,15 +36,17 @@ std::string newFolder(TabData& tab) {
     return folder;
 }
 
-// An edited copy is the user's work; any other one is as good as new while the archive is the same.
+// An edited copy is the user's work; any other one is as good as new while the entry is the same. A second copy would
+// let him edit the entry in two windows, of which only one can go back.
 const OpenedItem* findOpened(const TabData& tab, uint32_t entry, const std::string& path) {
     const ArcEntryMap& entries = *tab.entries;
     const bool isOnly = entries.find(path) == entry && entries.findNext(entry) == ArcEntryMap::None;
     for (auto item = tab.openedItems.rbegin(); item != tab.openedItems.rend(); ++item) {
-        const bool isSameArchive = item->archive == tab.stamp;
-        const bool isMeant = isOnly || entries.findNamed(NameOfEntry(path, item->packed, item->archive)) == entry;
-        const bool isAsPacked = isSameArchive && !item->isRefused && item->way == OpenedItem::Opened;
-        if (item->entry == path && isMeant && IsThere(item->file) && (item->isEdited() || isAsPacked)) return &*item;
+        if (item->entry != path || !IsThere(item->file)) continue;
+        const bool isFound = entries.findNamed(NameOfEntry(path, item->packed, item->archive)) == entry;
+        const bool isSameEntry = item->archive == tab.stamp || (isFound && item->packed.crc && entries[entry].crc);
+        const bool isAsPacked = isSameEntry && !item->isRefused && item->way == OpenedItem::Opened;
+        if ((isOnly || isFound) && (item->isEdited() || isAsPacked)) return &*item;
     }
     return nullptr;
 }
@@ -315,6 +318,12 @@ std::vector<std::string> OpenedCopies(CKAVORODoc& document, const std::vector<ui
         if (!IsThere(copies[i])) copies[i].clear();
     }
     return copies;
+}
+
+bool IsCopyOf(const OpenedItem& item, const ArcName& name, const TabData& tab) {
+    const bool isPathEnough = name.kind == ArcName::Tree || tab.isSite();
+    return IsWithin(item.entry, name.path) &&
+           (isPathEnough || FindNamedEntry(name, item.archive, {item.packed}).has_value());
 }
 
 std::string OpenedCopyAmongAll(CKAVORODoc& document, uint32_t entry) {

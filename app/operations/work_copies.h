@@ -40,5 +40,8 @@ std::vector<std::string> PlacesInTemp(const TabData& tab, const std::vector<uint
 // none at all.
 std::vector<std::string> OpenedCopies(CKAVORODoc& document, const std::vector<uint32_t>& entries);
 
+// Whether the tab's copy was made of the named entry, or of one below it.
+bool IsCopyOf(const OpenedItem& item, const ArcName& name, const TabData& tab);
+
 // The whole archive beside the opened copies, for a program that needs its neighbours: the copy of that one entry.
 std::string OpenedCopyAmongAll(CKAVORODoc& document, uint32_t entry);

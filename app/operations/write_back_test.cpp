@@ -133,6 +133,19 @@ TEST_F(WriteBack, NothingGoesIntoAnArchiveThatOthersChanged) {
     }
 }
 
+TEST_F(WriteBack, AnEntryHasOneCopyHoweverTheArchiveChangesAroundIt) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}, {"x", "x"}})));
+    TabData& tab = document.current();
+    const auto open = [&] { return OpenedCopies(document, {tab.entries->find("doc")}).at(0); };
+    const std::string first = open();
+    ASSERT_EQ(run("zip -qd a.zip x"), 0);
+    ASSERT_TRUE(document.refreshIfChanged(tab));
+    EXPECT_EQ(open(), first);
+    ASSERT_EQ(run("printf news > doc && zip -q a.zip doc"), 0);
+    ASSERT_TRUE(document.refreshIfChanged(tab));
+    EXPECT_EQ(read(open()), "news");
+}
+
 TEST_F(WriteBack, AnEditThatWasRefusedIsNotShownAgain) {
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
     TabData& tab = document.current();

@@ -24,7 +24,8 @@ namespace {
 enum Mark : off_t { Lent, Secret, MarkCount };
 
 // Locks, backups and half-saved files of editors, and what file managers keep in folders.
-constexpr const char* leftBesideFiles = ".~lock.*;~$*;*~;.*.sw?;.goutputstream-*;.directory;Thumbs.db;.DS_Store";
+constexpr const char* leftBesideFiles =
+    ".~lock.*;~$*;*~;#*#;.*.sw?;.*.kate-swp;.goutputstream-*;.directory;Thumbs.db;.DS_Store";
 
 LaidState stateOf(const struct stat& status) {
     LaidState state = StampOf(status);

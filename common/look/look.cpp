@@ -181,10 +181,16 @@ public:
         QProxyStyle::drawComplexControl(control, &lighter, painter, widget);
     }
 
-    // Disabled texts would get a second, shifted line that blurs them.
     int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                   QStyleHintReturn* more) const override {
-        return hint == SH_EtchDisabledText ? 0 : QProxyStyle::styleHint(hint, option, widget, more);
+        switch (hint) {
+            case SH_EtchDisabledText:  // a second, shifted line would blur such texts
+            // KDE opens files by one click, and Qt does it even with Ctrl held. How our list takes clicks is a setting.
+            case SH_ItemView_ActivateItemOnSingleClick:
+                return 0;
+            default:
+                return QProxyStyle::styleHint(hint, option, widget, more);
+        }
     }
 
     // Texts with a letter for the keyboard would nearly touch the edges.

@@ -16,7 +16,10 @@
 #include <QIcon>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QListWidget>
+#include <QMouseEvent>
 #include <QProcess>
+#include <QProxyStyle>
 #include <QPushButton>
 #include <QScreen>
 #include <QTextBrowser>
@@ -155,6 +158,32 @@ TEST(Look, EnterPressesTheDefaultButtonFromABox) {
         PressKey(part, Qt::Key_Return);
         EXPECT_EQ(dialog.result(), QDialog::Accepted);
     }
+}
+
+TEST(Look, AClickOnlySelectsAlsoOnDesktopsWhereItOpensFiles) {
+    struct OpeningStyle : QProxyStyle {
+        int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+                      QStyleHintReturn* more) const override {
+            return hint == SH_ItemView_ActivateItemOnSingleClick ? 1
+                                                                 : QProxyStyle::styleHint(hint, option, widget, more);
+        }
+    };
+    ApplyLook();
+    auto* look = qobject_cast<QProxyStyle*>(QApplication::style());
+    ASSERT_NE(look, nullptr);
+    look->setBaseStyle(new OpeningStyle);
+    QListWidget list;
+    list.addItem("entry");
+    list.show();
+    int opened = 0;
+    QObject::connect(&list, &QListWidget::itemActivated, [&] { ++opened; });
+    const QPointF entry = list.visualItemRect(list.item(0)).center();
+    for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+        QMouseEvent click(type, entry, list.viewport()->mapToGlobal(entry), Qt::LeftButton, Qt::NoButton, {});
+        QApplication::sendEvent(list.viewport(), &click);
+    }
+    EXPECT_EQ(opened, 0);
+    look->setBaseStyle(nullptr);
 }
 
 TEST(Look, EnterReachesTheFieldOfAList) {

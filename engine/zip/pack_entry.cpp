@@ -41,7 +41,8 @@ ZipRecord ZipRecordFor(const ZipPacking& packing, const ZipSource& source, const
     ZipRecord record;
     const bool folder = file.kind == ZipSourceFile::Folder;
     record.name = folder ? source.name + "/" : source.name;
-    if (!IsAscii(record.name) && IsValidUtf8(record.name)) record.flags |= ZipFlagUtf8;
+    record.comment = source.comment;
+    if (!(IsAscii(record.name) && IsAscii(record.comment)) && IsValidUtf8(record.name)) record.flags |= ZipFlagUtf8;
     if (method == ZipMethodDeflate) record.flags |= levelFlags(packing.level);
     if (method == ZipMethodLzma) record.flags |= endMarkFlag;
     record.method = method;

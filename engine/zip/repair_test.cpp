@@ -70,6 +70,7 @@ TEST_F(ZipRepair, SavesWhatPassesItsCheckAndNamesTheRest) {
         {"a packed size", all, "",
          [&](Bytes zip) { zip[headerOf(zip, "text") + 20] = 9, zip.resize(zip.rfind("run.sh")); }},
         {"a method in the directory", all, "", [](Bytes zip) { zip[zip.rfind("text") - ZipCentralSize + 10] = 0; }},
+        {"a name in the directory", all, "", [](Bytes zip) { zip.replace(zip.rfind("text"), 3, 3, '\0'); }},
         {"an offset", all, "", [](Bytes zip) { zip[zip.rfind("link") - 2] = 1; }},
         {"bytes are added", all, "", [&](Bytes zip) { zip.insert(headerOf(zip, "link"), "garbage"); }},
         {"data is changed", "run.sh text link last", "nested.zip",
@@ -130,6 +131,16 @@ TEST_F(ZipRepair, EncryptedEntriesAreKeptButNotCalledSound) {
         EXPECT_NE(result.log.find("Unchecked  run.sh"), std::string::npos) << result.log;
         expectSound("7z t -ppass");
     }
+}
+
+TEST_F(ZipRepair, AnEncryptedEntryNeverGetsTheDataOfTheNext) {
+    std::vector<MadeEntry> entries;
+    for (const char* each : {"first", "second", "third"})
+        entries.push_back({.name = each, .contents = std::string(40, *each), .flags = ZipFlagEncrypted});
+    std::string zip = makeZip(entries).all();
+    zip.erase(zip.find("sss"), 10);
+    EXPECT_EQ(repair(zip), "second");
+    EXPECT_EQ(list(), "first third");
 }
 
 TEST_F(ZipRepair, OtherHostsAndHopelessFiles) {

@@ -21,6 +21,10 @@ bool isPlausibleName(const std::string& name) {
     return name.size() <= longestName && name.find('\0') == name.npos;
 }
 
+bool isReadableName(const std::string& name) {
+    return !name.empty() && isPlausibleName(name) && IsValidUtf8(name);
+}
+
 struct Central {
     ZipRecord record;
     uint64_t at;
@@ -174,7 +178,9 @@ private:
         entry.dataAt = candidate.dataAt;
         if (entry.dataAt > m_size || entry.packedSize > m_size - entry.dataAt) return SalvagedEntry::Lost;
         if (entry.encrypted() || !ZipMethodIsKnown(entry.method))
-            return endsAtBorder(candidate) ? SalvagedEntry::Unchecked : SalvagedEntry::Lost;
+            return endsAtBorder(candidate) && !isTaken(entry.dataAt, entry.dataAt + entry.packedSize)
+                       ? SalvagedEntry::Unchecked
+                       : SalvagedEntry::Lost;
         // A header that was wiped with zeros describes an empty file perfectly.
         if (entry.size == 0 && !entry.isFolder() && !candidate.record.dosTime && !endsAtBorder(candidate))
             return SalvagedEntry::Lost;
@@ -244,7 +250,7 @@ private:
 
     void takeOver(const ZipRecord& central, ZipRecord& record) const {
         // Where they differ, lists have always shown the directory's, as long as there was one.
-        if (IsValidUtf8(central.name) && (m_archive.hasDirectory() || !IsValidUtf8(record.name)))
+        if (isReadableName(central.name) && (m_archive.hasDirectory() || !isReadableName(record.name)))
             record.name = central.name;
         record.madeBy = central.madeBy;
         record.external = central.external;
@@ -279,10 +285,12 @@ private:
         m_covered[from] = m_reached = end;
     }
 
-    bool isInsideEntry(uint64_t at) const {
-        const auto behind = m_covered.upper_bound(at);
-        return behind != m_covered.begin() && at < std::prev(behind)->second;
+    // Whether some of these bytes belong to an entry that was found.
+    bool isTaken(uint64_t from, uint64_t to) const {
+        const auto behind = m_covered.lower_bound(to);
+        return behind != m_covered.begin() && from < std::prev(behind)->second;
     }
+    bool isInsideEntry(uint64_t at) const { return isTaken(at, at + 1); }
 
     // Where a central header's place would be now, going by the entry found before it and by the one behind it.
     std::pair<uint64_t, uint64_t> placesOf(uint64_t stated) const {

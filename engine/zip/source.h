@@ -18,6 +18,7 @@ struct ZipSource {
     bool folder = false, isLink = false;
     uint32_t external = 0;           // attributes to keep instead of its own; 0: none
     uint32_t replaces = UINT32_MAX;  // the old entry whose place it takes
+    std::string comment;             // the user's on that entry, in UTF-8
 };
 
 // What the disk says of a source, and its contents.

@@ -306,6 +306,19 @@ TEST_F(ZipWriting, AnEditedCopyDoesNotChangeTheMode) {
     EXPECT_EQ(read(out / "link"), "a file by now");
 }
 
+TEST_F(ZipWriting, WhatReplacesAnEntryKeepsItsComment) {
+    put("a", "old");
+    put("large", numbers(5 << 20));
+    ASSERT_EQ(shell("cd disk; printf 'plain\\n注釈\\n' | zip -qc ../a.zip a large"), 0) << read(folder / "log");
+    put("a", "edited");
+    ASSERT_EQ(run('a', {{"a"}, {"large"}}), ArcDone);
+    EXPECT_EQ(shell("python3 -c \"import zipfile; print([i.comment.decode() for i in "
+                    "zipfile.ZipFile('a.zip').infolist()])\""),
+              0);
+    EXPECT_EQ(read(folder / "log"), "['plain', '注釈']\n");
+    EXPECT_EQ(shell("unzip -tq a.zip && 7z t a.zip"), 0) << read(folder / "log");
+}
+
 TEST_F(ZipWriting, AddsToOtherToolsArchives) {
     put("a", std::string(5000, 'a'));
     put("more", "m");

@@ -64,6 +64,7 @@ void Site::end() {
 }
 
 void Site::resume() {
+    m_listed.clear();
     if (m_session) ping();
 }
 
@@ -151,11 +152,12 @@ SiteError Site::call(const std::string& path, const std::function<SiteError(cons
 
 SiteError Site::list(const std::string& folder, const Folder*& entries) {
     if (const auto known = m_listed.find(folder); known != m_listed.end()) {
-        const auto& [seen, trouble] = known->second;
-        if (!trouble || trouble.code == SiteError::Cut) entries = &seen;
+        const auto& [listed, trouble, seen, took] = known->second;
+        if (!trouble || trouble.code == SiteError::Cut) entries = &listed;
         return trouble;
     }
     std::vector<RemoteItem> items;
+    const auto begin = std::chrono::steady_clock::now();
     const SiteError error = call(folder, [&](const std::string& bytes) {
         std::string text;
         const SiteError listing = m_session->list(bytes, items, text);
@@ -167,7 +169,8 @@ SiteError Site::list(const std::string& folder, const Folder*& entries) {
         return SiteError{};
     });
     if (error && !error.concernsItem()) return error;
-    Folder& listed = m_listed.insert_or_assign(folder, Listed{{}, error}).first->second.entries;
+    const auto took = std::chrono::steady_clock::now() - begin;
+    Folder& listed = m_listed.insert_or_assign(folder, Listed{{}, error, begin, took}).first->second.entries;
     if (error && error.code != SiteError::Cut) return error;
     for (SiteEntry& entry : m_names.read(std::move(items))) {
         if (!IsPrintableAscii(entry.name)) {
@@ -199,13 +202,26 @@ SiteError Site::find(const std::string& path, const SiteEntry*& entry) {
     return {};
 }
 
+// A long upload would replace what others have put there since it began. A folder that takes long to list is listed
+// less often.
+bool Site::Listed::isOld() const {
+    constexpr std::chrono::seconds usualAge(5);
+    constexpr int timesToList = 20;
+    return std::chrono::steady_clock::now() - seen > std::max<decltype(took)>(usualAge, timesToList * took);
+}
+
 SiteError Site::findTaken(const std::string& path, std::optional<RemoteItem>& there) {
+    const auto known = m_listed.find(RemoteParent(path));
+    if (known != m_listed.end() && known->second.isOld()) m_listed.erase(known);
     const SiteEntry* entry = nullptr;
     const SiteError error = find(path, entry);
-    if (error.concernsItem())
-        return call(path, [&](const std::string& bytes) { return m_session->look(bytes, there); });
+    if (error.concernsItem()) return look(path, there);
     if (entry) there = entry->item;
     return error;
+}
+
+SiteError Site::look(const std::string& path, std::optional<RemoteItem>& there) {
+    return call(path, [&](const std::string& bytes) { return m_session->look(bytes, there); });
 }
 
 SiteError Site::resolveFolder(const std::string& path, std::string& real) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <map>
 #include <memory>
@@ -26,7 +27,7 @@ public:
     // the user typed comes back in `login`. An SFTP site is never reached by FTP. The user must live until end().
     SiteError begin(SiteLogin& login, SiteUser& user);
     void end();
-    void resume();  // after a question, over which the server may have hung up
+    void resume();  // after a question, over which the server may have hung up and others have changed the site
     void disconnect();
 
     SiteUser& user() const { return *m_patience.user; }
@@ -40,9 +41,11 @@ public:
     SiteError list(const std::string& folder, const Folder*& entries);
     SiteError listingText(const std::string& folder, std::string& text);
     SiteError find(const std::string& path, const SiteEntry*& entry);  // null: its folder has no such entry
-    // What would be in the way of a new entry. The server is asked for the name unless the folder was listed whole; a
-    // link to a folder may then count as one.
+    // What would be in the way of a new entry, seconds ago at most. The server is asked for the name unless the folder
+    // was listed whole; a link to a folder may then count as one.
     SiteError findTaken(const std::string& path, std::optional<RemoteItem>& there);
+    // What the server has under that name at this moment.
+    SiteError look(const std::string& path, std::optional<RemoteItem>& there);
     // Refused unless the path leads to a folder; `real` is its path without links, as far as the server tells.
     SiteError resolveFolder(const std::string& path, std::string& real);
 
@@ -105,6 +108,10 @@ private:
     struct Listed {
         Folder entries;
         SiteError trouble;  // Cut, or why there are no entries
+        std::chrono::steady_clock::time_point seen = std::chrono::steady_clock::now();
+        std::chrono::steady_clock::duration took = {};
+
+        bool isOld() const;
     };
 
     std::map<std::string, Listed> m_listed;

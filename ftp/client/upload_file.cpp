@@ -1,6 +1,8 @@
 #include <fcntl.h>
 #include <sys/file.h>
 
+#include <tuple>
+
 #include "common/base/places.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
@@ -19,6 +21,13 @@ public:
     Sender(Site& site, int file, bool asText, SiteProgress& progress)
         : m_site(site), m_file(file), m_asText(asText), m_progress(progress), m_doneBefore(progress.done) {}
 
+    // The upload will take a while. When others put something else under the name meanwhile, that stays.
+    SiteError watch(const std::string& path, bool isTaken) {
+        const SiteError error = isTaken ? lookAt(path, m_before) : SiteError{};
+        if (!error) m_watched = path;
+        return error.concernsItem() ? SiteError{} : error;  // not every server tells
+    }
+
     // For a name that is not taken.
     SiteError sendNew(const std::string& path) {
         const SiteError error = send(path);
@@ -31,6 +40,7 @@ public:
         const std::string part = TemporaryRemotePath(path);
         SiteError error = sendNew(part);
         if (error) return isClosed(error) ? sendNew(path) : error;
+        if (SiteError changed = findChange(part)) return changed;
         error = m_site.rename(part, path);
         if (!error) return {};
         m_site.cleanUp(part, m_sent);
@@ -46,6 +56,7 @@ public:
             SiteError error = sendNew(part);
             if (error && !isClosed(error)) return error;
             hasPart = !error;
+            if (SiteError changed = hasPart ? findChange(part) : SiteError{}) return changed;
             if (!error) error = m_site.adopt(part, old);
             if (!error) error = m_site.replace(part, path);
             if (!error) return {};
@@ -57,7 +68,7 @@ public:
         const SiteError writing = sendInto(path);
         if (!isClosed(writing)) {
             if (hasPart) m_site.cleanUp(part, m_sent);
-            return writing;
+            return writing ? writing : checkReplaced(path);
         }
         if (SiteError error = hasPart ? SiteError{} : sendNew(part)) return error;
         // Who could not read the old file must not read the new one, though it may be another's now.
@@ -102,6 +113,35 @@ private:
         return error;
     }
 
+    SiteError lookAt(const std::string& path, std::optional<RemoteItem>& item) {
+        if (SiteError error = m_site.look(path, item)) return error;
+        return item && item->time == NoTime ? m_site.readTime(path, item->time) : SiteError{};
+    }
+
+    // The new file `part` goes when it may not take its place.
+    SiteError findChange(const std::string& part) {
+        if (m_watched.empty()) return {};
+        std::optional<RemoteItem> now;
+        SiteError error = lookAt(m_watched, now);
+        const auto stateOf = [](const RemoteItem& item) { return std::tuple(item.kind, item.size, item.time); };
+        const bool isSame = now && m_before ? stateOf(*now) == stateOf(*m_before) : !now == !m_before;
+        if (error.concernsItem()) return {};
+        if (!error && !isSame)
+            error = {SiteError::Other,
+                     "送信中にほかの人またはプログラムが追加または変更したため、置き換えませんでした。"};
+        if (error) m_site.cleanUp(part, m_sent);
+        return error;
+    }
+
+    // Some servers put a new file beside the old one, under another name, and call that a success.
+    SiteError checkReplaced(const std::string& path) {
+        std::optional<RemoteItem> there;
+        const SiteError error = m_site.look(path, there);
+        const bool isKnown = !error && !m_asText && there && there->kind == RemoteItem::File && there->size >= 0;
+        if (!isKnown || static_cast<uint64_t>(there->size) == m_sent) return {};
+        return {SiteError::Other, "サーバーは元のファイルを置き換えずに、別の名前で保存しました。"};
+    }
+
     // The server takes no such file, and has not touched what is there.
     bool isClosed(const SiteError& error) const { return error.code == SiteError::Refused && !m_hasBegun; }
 
@@ -137,8 +177,10 @@ private:
     SiteProgress& m_progress;
     const uint64_t m_doneBefore;
     uint64_t m_sent = 0;
-    Descriptor m_copy;        // of the file that is being written to
-    bool m_hasBegun = false;  // the server has opened the file
+    std::string m_watched;
+    std::optional<RemoteItem> m_before;  // what was there when the upload began
+    Descriptor m_copy;                   // of the file that is being written to
+    bool m_hasBegun = false;             // the server has opened the file
 };
 
 }  // namespace
@@ -151,9 +193,11 @@ SiteError UploadFile(Site& site, const fs::path& source, const std::string& path
     const bool asText = type == TransferRules::Text || (type == TransferRules::Automatic && IsText(file.get()));
     ShowTransferMode(site, asText, watch.progress);
     Sender sender(site, file.get(), asText, watch.progress);
-    if (old) return old->kind == RemoteItem::Link ? sender.sendThroughLink(path) : sender.replace(path, *old, notKept);
+    if (old && old->kind == RemoteItem::Link) return sender.sendThroughLink(path);
     // A small file is not worth two more answers of the server.
     struct stat status = {};
     const bool isLarge = fstat(file.get(), &status) == 0 && status.st_size > largestSmallFile;
+    if (SiteError error = isLarge ? sender.watch(path, old.has_value()) : SiteError{}) return error;
+    if (old) return sender.replace(path, *old, notKept);
     return isLarge && site.mayRename(RemoteParent(path)) ? sender.sendNewAside(path) : sender.sendNew(path);
 }

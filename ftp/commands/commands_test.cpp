@@ -19,7 +19,10 @@ namespace {
 
 struct Person : SiteUser {
     bool cancelled() override { return done >= cancelsAt; }
-    void progress(const SiteProgress& now) override { done = now.done; }
+    void progress(const SiteProgress& now) override {
+        done = now.done;
+        if (done && others) std::exchange(others, {})();
+    }
     bool askLogin(std::string&, std::string& password, const std::string&) override {
         if (typed.empty()) return false;
         password = std::exchange(typed, {});
@@ -31,12 +34,15 @@ struct Person : SiteUser {
     }
     ZelborAnswer askOverwrite(const ZelborItem& there, const ZelborItem&) override {
         questions.push_back(there.path);
-        return ZelborNewer;
+        if (others) std::exchange(others, {})();
+        return answer;
     }
 
     uint64_t done = 0, cancelsAt = UINT64_MAX;
     std::string typed;
     bool agrees = true;
+    ZelborAnswer answer = ZelborNewer;
+    std::function<void()> others;  // what they do on the site during the transfer or the first question
     Names questions;
 };
 
@@ -59,6 +65,15 @@ protected:
         ArcResult result;
         EXPECT_EQ(connect().line(), "");
         command(site, fields, result);
+        return result;
+    }
+
+    ArcResult uploadItems(const Names& names, Overwrite rule = Overwrite::All) {
+        ArcCommand command{.letter = 'a', .baseFolder = folder, .outputFolder = server->path(), .overwrite = rule};
+        for (const std::string& name : names) command.names.push_back({name});
+        ArcResult result;
+        EXPECT_EQ(connect().line(), "");
+        UploadItems(site, command, result);
         return result;
     }
 
@@ -185,6 +200,31 @@ TEST_P(EveryServer, CancellingLeavesTheOldFilesAndTheNextCommandConnectsAgain) {
     EXPECT_EQ(run(DownloadItems, {"big"}, {.overwrite = Overwrite::All}).code, ArcDone);
 }
 
+TEST_P(EveryServer, ALargeUploadReplacesNothingThatOthersPutThereMeanwhile) {
+    server->put("in/old", "old");
+    for (const char* name : {"in/old", "in/new"}) {
+        person.others = [&] { server->put(name, "somebody's work"); };
+        EXPECT_EQ(upload(name, noise(3'000'000)).code, SiteError::Other) << name;
+        EXPECT_TRUE(read(server->folder / name) == "somebody's work") << name;
+    }
+    EXPECT_EQ(server->names("in"), (Names{"new", "old"}));
+    EXPECT_EQ(upload("in/old", noise(3'000'000)).line(), "");
+}
+
+TEST_F(Sites, TheUserIsAskedAgainAboutWhatOthersChangedDuringTheQuestion) {
+    start("sshd");
+    const Names names{"a", "b"};
+    for (const std::string& name : names) write(folder / name, "mine");
+    server->put("a", "old");
+    person.answer = ZelborYes;
+    person.others = [&] {
+        server->put("a", "newer");
+        server->put("b", "new");
+    };
+    EXPECT_EQ(uploadItems(names, Overwrite::Ask).code, ArcDone);
+    EXPECT_EQ(person.questions, (Names{server->path("a"), server->path("a"), server->path("b")}));
+}
+
 TEST_P(EveryServer, AReplacedFileKeepsItsOwnerGroupAndMode) {
     const auto attributes = [&](const char* name) {
         struct stat status = {};
@@ -222,14 +262,7 @@ TEST_P(EveryServer, OfTwoPagesTheNewerStaysWhateverZoneTheListingIsIn) {
         fs::last_write_time(server->folder / name, now + age);
         write(folder / name, "here");
         fs::last_write_time(folder / name, now + age + (isReplaced ? hour : -hour));
-        const ArcCommand command{.letter = 'a',
-                                 .baseFolder = folder,
-                                 .outputFolder = server->path(),
-                                 .names = {{name}},
-                                 .overwrite = Overwrite::Newer};
-        ArcResult result;
-        ASSERT_EQ(connect().line(), "");
-        UploadItems(site, command, result);
+        uploadItems({name}, Overwrite::Newer);
         EXPECT_EQ(read(server->folder / name), isReplaced ? "here" : "there") << name;
         write(folder / name, "here");
         fs::last_write_time(folder / name, now + age + (isReplaced ? hour : -hour));
@@ -307,6 +340,32 @@ TEST_F(Sites, AnUploadReplacesOnlyByAWholeFileAndKeepsThePermissions) {
     EXPECT_EQ(server->names(), Names{"run.cgi"});
     EXPECT_EQ(read(server->folder / "run.cgi"), "new");
     EXPECT_EQ(fs::status(server->folder / "run.cgi").permissions(), fs::perms(0751));
+}
+
+TEST_F(Sites, AFileThatIsWrittenToDuringItsUploadIsNamed) {
+    start("sshd");
+    write(folder / "log", noise(2'000'000));
+    person.others = [&] { write(folder / "log", "begun anew"); };
+    const ArcResult result = uploadItems({"log"});
+    EXPECT_EQ(result.files, 1u);
+    ASSERT_EQ(result.failures.size(), 1u) << result.log;
+    EXPECT_EQ(result.failures[0].path, server->path("log"));
+}
+
+TEST_F(Sites, AFolderThatAnotherProgramMakesAtTheSameMomentIsUsed) {
+    start("pyftpdlib", {"rivals"});
+    fs::create_directories(folder / "tree/deep");
+    write(folder / "tree/deep/file", "1");
+    EXPECT_EQ(uploadItems({"tree/deep/file"}).code, ArcDone);
+    EXPECT_EQ(read(server->folder / "tree/deep/file"), "1");
+}
+
+TEST_F(Sites, AServerThatPutsTheNewFileBesideTheOldOneHasNotReplacedIt) {
+    start("pyftpdlib", {"closed", "renames"});
+    server->put("page.html", "old");
+    EXPECT_EQ(upload("page.html", "the new page").code, SiteError::Other);
+    EXPECT_EQ(server->names(), (Names{"page.html", "page.html.1"}));
+    EXPECT_EQ(read(server->folder / "page.html"), "old");
 }
 
 TEST_F(Sites, WhatABrokenUploadLeavesHasNoFinalNameAndGoesWithTheNextConnection) {

@@ -1,5 +1,6 @@
 #include <set>
 
+#include "common/files/file_stamp.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "ftp/client/transfer.h"
@@ -37,7 +38,7 @@ public:
     Upload(Site& site, const ArcCommand& command, ArcResult& result)
         : m_site(site), m_command(command), m_result(result), m_overwrite(command.overwrite) {}
 
-    std::vector<ArcFailure> notKept;  // owners and permissions of files that were replaced
+    std::vector<ArcFailure> remarks;  // on files that were sent all the same
 
     // Gives the number of items that were not reached.
     size_t run() {
@@ -110,6 +111,8 @@ private:
             error = ensureFolder(RemoteParent(path), made);
             if (!error) error = m_site.makeFolder(path);
             made = !error;
+            // Another program may have made it at the same moment.
+            if (error.concernsItem() && !m_site.resolveFolder(path, real)) error = {};
         }
         if (!error) m_folders.insert(path);
         return error;
@@ -166,6 +169,7 @@ private:
             m_site.resume();
         }
         if (old) {
+            const FileTime listed = old->time;
             if (m_overwrite.comparesTimes()) {
                 if (SiteError error = m_site.readTime(path, old->time)) return error;
             }
@@ -178,10 +182,17 @@ private:
                 ++m_result.skipped;
                 return {};
             }
+            // The answer was about what was there when the user was asked.
+            std::optional<RemoteItem> now;
+            if (SiteError error = m_site.findTaken(path, now)) return error;
+            if (now && (now->kind != old->kind || now->size != old->size || now->time != listed))
+                return transfer(source);
         }
         std::string lost;
+        const FileStamp sent = fileStamp(source.file);
         if (SiteError error = UploadFile(m_site, source.file, path, old, {m_rules, m_progress}, lost)) return error;
-        if (!lost.empty()) notKept.push_back({path, lost});
+        if (!lost.empty()) remarks.push_back({path, lost});
+        if (sent != fileStamp(source.file)) remarks.push_back({path, "読み込み中にファイルが変更されました。"});
         ++m_result.files;
         m_result.bytes += sizeOf(source);
         m_result.log += "ok." + codingNote(LastPart(path), m_site.names().codingOfNewNames()) + "\r\n";
@@ -203,8 +214,7 @@ void UploadItems(Site& site, const ArcCommand& command, ArcResult& result) {
     result.log = GetText(Str::HostNameLabel) + site.login().host + "\r\n\r\n";
     Upload upload(site, command, result);
     FinishResult(result, upload.run());
-    // These files were sent all the same.
-    result.failures.insert(result.failures.end(), upload.notKept.begin(), upload.notKept.end());
+    result.failures.insert(result.failures.end(), upload.remarks.begin(), upload.remarks.end());
     if (result.code == ArcCancelled)
         result.log += "\r\n" + GetText(Str::UploadStopped) + "\r\n";
     else if (result.files)

@@ -76,6 +76,11 @@ def quirky_handler(quirks):
             if "no-root" in quirks:
                 self.fs.cwd = "/home/me"
 
+        def ftp_MKD(self, path):
+            if "rivals" in quirks:
+                os.mkdir(path)
+            return super().ftp_MKD(path)
+
         def ftp_RETR(self, file):
             if "short" in quirks or "hostile" in quirks:
                 return self.answer_with("good")
@@ -90,6 +95,8 @@ def quirky_handler(quirks):
             exists = os.path.exists(file)
             if "closed" in quirks and not exists:
                 return self.respond("550 No new files here.")
+            if "renames" in quirks and exists:
+                file += ".1"
             if "drop" in quirks or ("break" in quirks and exists and self.breaks_now()):
                 Path(file).write_bytes(b"half")
                 self.respond("150 Send it.")

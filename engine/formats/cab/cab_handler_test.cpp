@@ -52,6 +52,13 @@ protected:
     }
 };
 
+// Two hundred kilobytes that no method makes smaller.
+std::string noiseFrom(uint32_t seed) {
+    std::string noise;
+    while (noise.size() < 200'000) noise += static_cast<char>((seed = seed * 1664525 + 1013904223) >> 24);
+    return noise;
+}
+
 const char* const allNames = "readme.txt docs/a.txt docs/deep/日本語.txt run.sh";
 
 }  // namespace
@@ -100,9 +107,7 @@ TEST_F(Cab, LzxInPieces) {
 }
 
 TEST_F(Cab, Volumes) {
-    std::string noise;
-    uint32_t seed = 1;
-    while (noise.size() < 200'000) noise += static_cast<char>((seed = seed * 1664525 + 1013904223) >> 24);
+    const std::string noise = noiseFrom(1);
     put("noise.bin", noise);
     ASSERT_EQ(run('a', {{"readme.txt"}, {"noise.bin"}, {"run.sh"}}, {"-v=64"}), ArcDone) << failures();
     EXPECT_FALSE(fs::exists(archive));
@@ -157,6 +162,25 @@ TEST_F(Cab, Volumes) {
     fs::rename(folder / "a004.CAB", folder / "more/a004.CAB");
     EXPECT_EQ(run('x'), ArcDone) << failures();
     EXPECT_TRUE(read(out / "noise.bin") == noise);
+}
+
+// An older backup of the same name has volumes of the same names and numbers, and each of its blocks is sound.
+TEST_F(Cab, AVolumeOfAnotherSetIsNotTakenForItsOwn) {
+    put("noise.bin", noiseFrom(1));
+    fs::last_write_time(source / "noise.bin", fs::last_write_time(source / "noise.bin") - std::chrono::hours(1));
+    ASSERT_EQ(run('a', {{"noise.bin"}}, {"-v=64"}), ArcDone) << failures();
+    const std::string older = read(folder / "a002.CAB");
+    for (const char* volume : {"a001.CAB", "a002.CAB", "a003.CAB", "a004.CAB"}) fs::remove(folder / volume);
+    put("noise.bin", noiseFrom(2));
+    ASSERT_EQ(run('a', {{"noise.bin"}}, {"-v=64"}), ArcDone) << failures();
+    archive = folder / "a002.CAB";
+    write(older);
+    for (const char* opened : {"a001.CAB", "a002.CAB", "a003.CAB"}) {
+        archive = folder / opened;
+        EXPECT_NE(run('t'), ArcDone) << opened;
+        EXPECT_NE(run('x'), ArcDone) << opened;
+        EXPECT_FALSE(fs::exists(out / "noise.bin")) << opened;
+    }
 }
 
 TEST_F(Cab, AddingKeepsWhatIsThere) {

@@ -7,6 +7,8 @@
 #include <cerrno>
 #include <filesystem>
 #include <optional>
+#include <set>
+#include <tuple>
 
 #include "common/archives/bytes.h"
 #include "common/archives/cabinet_header.h"
@@ -163,8 +165,10 @@ bool Cabinet::open(const std::string& path, uint64_t begin, std::error_code& rea
         other.path = before;
         auto itsTables = Tables::read(other, reason);
         if (!itsTables) return false;
+        if (!isContinuedBy(*itsTables)) forgetVolumes();
         append(std::move(other), std::move(*itsTables));
     }
+    if (!isContinuedBy(*tables)) forgetVolumes();
     append(std::move(volume), std::move(*tables));
     followNext();
     readNames(NameCoding());
@@ -181,7 +185,7 @@ bool Cabinet::openNext(const std::string& path) {
     volume.path = path;
     std::error_code reason;
     auto tables = Tables::read(volume, reason);
-    if (!tables || volume.set != m_parts.back().set || volume.number != m_parts.back().number + 1) return false;
+    if (!tables || !isFollowedBy(volume, *tables)) return false;
     append(std::move(volume), std::move(*tables));
     followNext();
     readNames(m_names);
@@ -195,9 +199,36 @@ void Cabinet::followNext() {
         volume.path = path;
         std::error_code reason;
         auto tables = path.empty() ? std::nullopt : Tables::read(volume, reason);
-        if (!tables || volume.set != m_parts.back().set || volume.number != m_parts.back().number + 1) return;
+        if (!tables || !isFollowedBy(volume, *tables)) return;
         append(std::move(volume), std::move(*tables));
     }
+}
+
+bool Cabinet::isFollowedBy(const CabVolume& volume, const Tables& tables) const {
+    return volume.set == m_parts.back().set && volume.number == m_parts.back().number + 1 && isContinuedBy(tables);
+}
+
+// Many makers give all their sets one number, and a file has no checksum. What tells the volumes of two sets apart is
+// the file across the border, which stands in the tables of both.
+bool Cabinet::isContinuedBy(const Tables& tables) const {
+    if (m_data.empty() || !m_data.back().lacksEnd || isDamaged()) return true;
+    const auto keyOf = [](const CabFile& file) {
+        return std::tuple(file.offset, file.size, file.dosTime, std::string_view(file.stored));
+    };
+    std::set<decltype(keyOf({}))> coming;
+    for (const CabFile& file : tables.files) {
+        if (file.folder == fromPrevious || file.folder == throughout) coming.insert(keyOf(file));
+    }
+    const auto isComing = [&](const CabFile& file) {
+        return file.folder == m_data.size() - 1 && coming.contains(keyOf(file));
+    };
+    return coming.empty() || std::any_of(m_entries.rbegin(), m_entries.rend(), isComing);
+}
+
+void Cabinet::forgetVolumes() {
+    m_parts.clear();
+    m_data.clear();
+    m_entries.clear();
 }
 
 // A folder that goes on here becomes one with its beginning, and its files are known already.

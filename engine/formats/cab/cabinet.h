@@ -112,6 +112,9 @@ public:
 
 private:
     struct Tables;
+    bool isFollowedBy(const CabVolume& volume, const Tables& tables) const;
+    bool isContinuedBy(const Tables& tables) const;
+    void forgetVolumes();
     void append(CabVolume volume, Tables tables);
     void followNext();
 

@@ -102,8 +102,13 @@ TEST_F(Lzh, CommentsAttributesAndTimes) {
         return ZelborYes;
     };
     EXPECT_EQ(run('c', {{"readme.txt"}}), ArcDone) << failures();
-    list();
-    EXPECT_EQ(shown, "'readme.txt' comment:\r\n注釈\r\n\r\n");
+    for (const char* contents : {"edited", ""}) {
+        shown.clear();
+        list();
+        EXPECT_EQ(shown, "'readme.txt' comment:\r\n注釈\r\n\r\n");
+        put("readme.txt", contents);  // which takes the entry's place, but not the user's words on it
+        EXPECT_EQ(run('a', {{"readme.txt"}}), ArcDone) << failures();
+    }
 
     command.change = EntryChange{.attributes = 0x21, .writeTime = FromUnixTime(1'000'000'000)};
     EXPECT_EQ(run('A', {{"run.sh"}}, {"-stl"}), ArcDone) << failures();

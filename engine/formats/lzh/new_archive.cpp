@@ -80,7 +80,7 @@ private:
             const LzhMember& member = m_members[m_next];
             bool written;
             if (member.fresh) {
-                written = m_file.write(MakeLzhHeader(headerOf(*member.fresh, LzhMethod::Stored)));
+                written = m_file.write(MakeLzhHeader(headerOf(member, LzhMethod::Stored)));
                 added(*member.fresh, 0);
             } else {
                 written = keep(member);
@@ -99,8 +99,9 @@ private:
         return m_file.write(MakeLzhHeader(*member.changed)) && m_file.copy(m_old->file(), header.dataAt, header.end());
     }
 
-    LzhHeader headerOf(const NewItem& item, LzhMethod method) const {
+    LzhHeader headerOf(const LzhMember& member, LzhMethod method) const {
         constexpr uint32_t hasUnixMode = 0x8000;
+        const NewItem& item = *member.fresh;
         LzhHeader header;
         header.method = item.isFolder ? "-lhd-" : idOf(method);
         header.path = item.path + (item.isFolder ? "/" : "");
@@ -111,6 +112,7 @@ private:
         header.writeTime = item.writeTime;
         header.createTime = item.createTime == NoTime ? item.writeTime : item.createTime;
         header.readTime = item.writeTime;
+        if (member.old) header.comment = member.old->comment;  // the user's words on it, not on its old contents
         return header;
     }
 
@@ -131,7 +133,7 @@ private:
         if (piece.isFirst) {
             if (!writeUpTo(place)) return false;
             m_run.item(item.path);
-            m_header = headerOf(item, source.method);
+            m_header = headerOf(m_members[place], source.method);
             m_headerAt = m_file.position();
             m_failed = false;
             m_bits = {};
