@@ -61,7 +61,7 @@ int numberFrom(const char* variable, int usual) {
 class Works {
 public:
     std::string make(const std::string& by) {
-        const std::string text = "<work " + std::to_string(m_makers.size()) + ">";
+        const std::string text = "<work " + std::to_string(m_made++) + ">";
         m_makers[text] = by;
         return text;
     }
@@ -94,6 +94,7 @@ public:
     }
 
 private:
+    int m_made = 0;  // also those that were given up: each text means one work
     std::map<std::string, std::string> m_makers;
 };
 
