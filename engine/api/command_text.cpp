@@ -1,7 +1,8 @@
 #include "engine/api/command_text.h"
 
+#include <unistd.h>
+
 #include <algorithm>
-#include <cstdint>
 #include <filesystem>
 
 #include "common/files/whole_file.h"
@@ -301,10 +302,9 @@ std::optional<TextCommand> parseCommandText(std::string_view text, ArchiveTypeCo
 }
 
 bool readNameList(const std::string& path, std::vector<ArcName>& names) {
-    std::error_code reason;
-    std::optional<std::string> file = ReadWholeFile(path, SIZE_MAX, reason);
-    if (!file) return false;
-    std::string text = *std::move(file);
+    std::error_code ignored;
+    if (access(path.c_str(), R_OK) != 0 || std::filesystem::is_directory(path, ignored)) return false;
+    std::string text = ReadWhatIsThere(path);  // a shell may give a pipe
     if (text.starts_with("\xFF\xFE")) {
         std::u16string wide((text.size() - 2) / 2, 0);
         std::copy_n(text.data() + 2, wide.size() * 2, reinterpret_cast<char*>(wide.data()));
