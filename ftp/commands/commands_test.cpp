@@ -169,6 +169,17 @@ TEST_P(EveryServer, LinksLeadNoDownloadInCirclesAndNoDeletionElsewhere) {
     EXPECT_EQ(server->names("keep"), Names{"precious"});
 }
 
+TEST_P(EveryServer, WhatOthersPutInThePlaceOfADeletedItemStays) {
+    server->put("was-a-file/theirs", "1");
+    server->put("was-a-folder", "2");
+    server->put("still-a-file", "3");
+    const ArcResult deleted = run(DeleteItems, {"was-a-file", "was-a-folder/", "still-a-file"});
+    EXPECT_EQ(deleted.files + deleted.folders, 1u) << deleted.log;
+    EXPECT_EQ(deleted.failures.size(), 2u);
+    EXPECT_EQ(server->names(), (Names{"was-a-file", "was-a-folder"}));
+    EXPECT_EQ(server->names("was-a-file"), Names{"theirs"});
+}
+
 TEST_P(EveryServer, AMoveOffTheSiteLeavesWhatOthersAddOrChangeMeanwhile) {
     const ArcCommand move{.switches = {std::string(FtpMoveSwitch)}};
     server->put("top/gone/a", "1");
