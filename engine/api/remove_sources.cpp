@@ -8,6 +8,7 @@
 #include <memory>
 #include <set>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "common/archives/contents.h"
 #include "common/archives/stored_source.h"
@@ -96,11 +97,19 @@ public:
     }
 
 private:
+    // Also those above the names: a move without folders does not name the links to them.
     std::set<fs::path> findLinks() const {
         std::set<fs::path> links;
-        std::error_code none;
+        std::unordered_set<std::string> folders;
+        const auto look = [&](const fs::path& path) {
+            std::error_code none;
+            if (fs::is_symlink(m_added.baseFolder / path, none)) links.insert(path);
+        };
         for (const ArcName& name : m_added.names) {
-            if (fs::is_symlink(fs::path(m_added.baseFolder) / name.path, none)) links.insert(name.path);
+            look(name.path);
+            for (fs::path above = fs::path(name.path).parent_path();
+                 above.has_relative_path() && folders.insert(above).second; above = above.parent_path())
+                look(above);
         }
         return links;
     }

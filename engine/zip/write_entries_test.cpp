@@ -559,6 +559,12 @@ TEST_F(ZipWriting, OtherHostsRecordsMeanCommands) {
     EXPECT_EQ(listed(), "d 0|d/link 0|d/link/stays 1|d/new.txt 1|d/old.txt 1|d/up 2|");
     EXPECT_FALSE(fs::exists(disk / "d"));
     EXPECT_TRUE(fs::exists(disk / "far/stays")) << "a link goes, not what it leads to";
+    put("d/new.txt", "x");
+    fs::create_directory_symlink("../far", disk / "d/link");
+    options.noFolders = 1;
+    ASSERT_EQ(CompZip(nullptr, archive.c_str(), &options, &list, nullptr, 0, nullptr, nullptr), ArcDone);
+    EXPECT_FALSE(fs::exists(disk / "d/new.txt"));
+    EXPECT_TRUE(fs::exists(disk / "far/stays")) << "also when no folder is named";
     options = {};
     options.encryption = 0x10002;
     ASSERT_EQ(CompZip(nullptr, archive.c_str(), &options, nullptr, nullptr, 0, "secret", nullptr), ArcDone);
