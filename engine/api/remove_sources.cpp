@@ -8,7 +8,6 @@
 #include <memory>
 #include <set>
 #include <unordered_map>
-#include <unordered_set>
 
 #include "common/archives/contents.h"
 #include "common/archives/stored_source.h"
@@ -73,8 +72,8 @@ private:
 
 class Removal {
 public:
-    Removal(const ArcCommand& added, const ZelborHost* host, ArcResult& result)
-        : m_added(added), m_host(host), m_result(result) {}
+    Removal(const ArcCommand& added, const std::vector<ArcName>& found, const ZelborHost* host, ArcResult& result)
+        : m_added(added), m_found(found), m_host(host), m_result(result) {}
 
     void run() {
         std::error_code reason;
@@ -97,19 +96,11 @@ public:
     }
 
 private:
-    // Also those above the names: a move without folders does not name the links to them.
     std::set<fs::path> findLinks() const {
         std::set<fs::path> links;
-        std::unordered_set<std::string> folders;
-        const auto look = [&](const fs::path& path) {
-            std::error_code none;
-            if (fs::is_symlink(m_added.baseFolder / path, none)) links.insert(path);
-        };
-        for (const ArcName& name : m_added.names) {
-            look(name.path);
-            for (fs::path above = fs::path(name.path).parent_path();
-                 above.has_relative_path() && folders.insert(above).second; above = above.parent_path())
-                look(above);
+        std::error_code none;
+        for (const ArcName& name : m_found) {
+            if (fs::is_symlink(fs::path(m_added.baseFolder) / name.path, none)) links.insert(name.path);
         }
         return links;
     }
@@ -173,6 +164,7 @@ private:
     }
 
     const ArcCommand& m_added;
+    const std::vector<ArcName>& m_found;
     const ZelborHost* m_host;
     ArcResult& m_result;
     Table m_table;
@@ -180,6 +172,7 @@ private:
 
 }  // namespace
 
-void RemoveSources(const ArcCommand& added, const ZelborHost* host, ArcResult& result) {
-    Removal(added, host, result).run();
+void RemoveSources(const ArcCommand& added, const std::vector<ArcName>& found, const ZelborHost* host,
+                   ArcResult& result) {
+    Removal(added, found, host, result).run();
 }

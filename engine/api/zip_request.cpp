@@ -149,7 +149,11 @@ int runZipRequest(const ZipRequest& request, const ZelborHost* host, ArcResult& 
     const int code = runCommand(command, &told, result);
     if (command.letter == 'F' && code == ArcNothingToDo) return result.code = ArcFailed;  // as hosts know it
     // What was left out in favour of an older entry must not go.
-    if (code == ArcDone && result.skipped == 0 && request.options.move && command.letter == 'a')
-        RemoveSources(command, &told, result);
+    if (code == ArcDone && result.skipped == 0 && request.options.move && command.letter == 'a') {
+        ZipRequest withFolders = request;
+        withFolders.options.noFolders = 0;
+        const std::vector<ArcName> found = options.noFolders ? commandOf(withFolders).names : command.names;
+        RemoveSources(command, found, &told, result);
+    }
     return result.code;
 }
