@@ -58,7 +58,8 @@ Descriptor makePart(const fs::path& path, mode_t mode, std::error_code& reason) 
             reason = lastError();
             return {};
         }
-        const Descriptor left(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+        // On a network disk only a file that is open for writing can be locked.
+        const Descriptor left(open(path.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
         if (left && isLockedElsewhere(left.get())) break;
         if (left && !IsNamed(left.get(), path)) continue;
         if (unlink(path.c_str()) != 0 && errno != ENOENT) {
