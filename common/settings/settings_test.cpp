@@ -243,6 +243,19 @@ TEST(Settings, AFileThatTakesTheFormerOnesPlaceCountsForAllPrograms) {
     }
 }
 
+TEST(Settings, ADiskThatDoesNotAnswerForAMomentLosesNothing) {
+    const std::string file = freshFile("away");
+    const fs::path folder = fs::path(file).parent_path(), away = folder.string() + ".away";
+    SettingsStore store(file);
+    EXPECT_TRUE(store.write("a", "before", int64_t{1}));
+    fs::rename(folder, away);
+    store.write("a", "during", int64_t{1});
+    fs::rename(away, folder);
+    EXPECT_TRUE(store.write("a", "after", int64_t{1}));
+    EXPECT_FALSE(store.inMemory());
+    EXPECT_EQ(store.values("a"), (std::vector<std::string>{"before", "during", "after"}));
+}
+
 TEST(Settings, AFileThatCannotBeOpened) {
     const std::string folder = freshFile("folder");
     fs::create_directory(folder);

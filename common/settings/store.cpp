@@ -248,27 +248,32 @@ bool SettingsStore::openAlone(const std::string& path) {
     const std::string former = path + ".former";
     std::error_code reason;
     std::filesystem::copy_file(path, former, std::filesystem::copy_options::overwrite_existing, reason);
-    if (!reason) renameBeside(path, former);
-    if (!reason) std::filesystem::rename(former, path, reason);
-    const bool isOpen = !reason && openFile(path);
-    if (!isOpen) renameBeside(former, path);
+    bool isOpen = false;
+    if (!reason) {
+        renameBeside(path, former);
+        std::filesystem::rename(former, path, reason);
+        isOpen = openFile(path);
+        if (!isOpen) renameBeside(former, path);
+    }
+    unlink(former.c_str());
     for (const char* part : besideFile) unlink((former + part).c_str());
     return isOpen;
 }
 
-// Closes the former file first: within one program SQLite takes two of one place for one. Nobody reads meanwhile.
+// Where the new one cannot be opened, as on a disk that is full or does not answer, the next change tries again.
 void SettingsStore::followFile() {
-    if (m_memory || m_depth > 0 || stampOf(m_path) == m_stamp) return;
-    const std::lock_guard guard(m_reading);
-    m_reader.leave();
-    m_writer.leave();
+    const std::array<int64_t, 5> stamp = m_memory || m_depth > 0 ? m_stamp : stampOf(m_path);
+    if (stamp == m_stamp || stamp == decltype(stamp)()) return;
     SettingsStore now(m_path);
+    if (now.inMemory()) return;
+    const std::lock_guard guard(m_reading);
     std::swap(m_reader, now.m_reader);
     std::swap(m_writer, now.m_writer);
+    now.m_reader.leave();
+    now.m_writer.leave();
     m_sharedHeader = now.m_sharedHeader;
     m_knownHeader = {};
     m_known.clear();
-    m_memory = now.m_memory.load();
     m_stamp = now.m_stamp;
 }
 

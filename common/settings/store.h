@@ -88,8 +88,7 @@ private:
     bool readsOwnChanges() const { return m_memory || m_owner == std::this_thread::get_id(); }
 
     const std::string m_path;
-    std::atomic<bool> m_memory = false;
-    bool m_damaged = false;
+    bool m_memory = false, m_damaged = false;
     // As the file was after the last change. Users and sync programs put others in its place while we run.
     std::array<int64_t, 5> m_stamp{};
 
