@@ -108,7 +108,9 @@ bool Installer::takeLock() {
 
 bool Installer::closeMainProgram() {
     if (OtherInstances().empty()) return true;
-    return m_closedMainProgram = CloseMainProgram();
+    const bool isClosed = CloseMainProgram();
+    m_closedMainProgram |= isClosed;
+    return isClosed;
 }
 
 // It opens the archives again that it noted while we held the lock.
@@ -147,6 +149,7 @@ bool Installer::updateFiles() {
         WriteProfileInt({"Settings", "InstOpt"}, choice != UpdateChoice::FilesOnlyAlways);
         if (choice == UpdateChoice::Wizard) return installWithWizard();
     }
+    if (!closeMainProgram()) return false;  // opened while the question stood
     // After a failure the user may choose another folder.
     if (!succeeds([&] { return m_installation.UpdateFiles(m_source); }))
         return !m_request.silent && installWithWizard();
@@ -175,6 +178,8 @@ bool Installer::installSilently() {
 }
 
 bool Installer::finishInstallation(const InstallChoices& choices, QWidget* owner) {
+    // A window that was opened while the wizard stood would go on with libraries of another build.
+    if (!closeMainProgram()) return false;
     if (!succeeds([&] { return m_installation.ApplyInstallation(m_source, choices); }, owner)) return false;
     AppMessageBox(Tr(Str::Installed) + notesAboutMenus(choices) + notesAboutTypes(choices), Box::Information, owner);
     return true;
@@ -215,11 +220,12 @@ bool Installer::switchShellPart() {
 
 bool Installer::uninstall() {
     const QString title = "Uninstall";
-    if (!AskYesOrNo(Tr(Str::UninstallQuestion), title, true) || !closeMainProgram()) return false;
+    if (!AskYesOrNo(Tr(Str::UninstallQuestion), title, true)) return false;
     const bool withUserData = AskYesOrNo(
         "設定、保存したパスワード、定型圧縮のリストも削除しますか？\n残しておくと、次にインストールしたときもそのまま使"
         "えます。",
         title, false);
+    if (!closeMainProgram()) return false;
     if (!succeeds([&] { return m_installation.UninstallProduct(withUserData); })) return false;
     QString text = Tr(Str::UninstalledRestartHint);
     if (const fs::path rescued = DataHome() / "kavoro/rescued"; IsThere(rescued))

@@ -108,6 +108,18 @@ TEST_F(InstallerRun, ArchivesOpenWithKavoroAndRemovalGivesEverythingBack) {
     EXPECT_EQ(snapshot(), before);
 }
 
+TEST_F(InstallerRun, AHomeFolderThatMovedCanBeGivenANewInstallationAndBeRidOfIt) {
+    const auto before = snapshot();
+    ASSERT_TRUE(says(install, "完了"));
+    fs::rename(home, folder / "moved");
+    home = folder / "moved";
+    ASSERT_TRUE(says(install, "完了"));
+    shell(".local/bin/kavoro 'a b'");
+    EXPECT_EQ(read(folder / "started"), "a b\n");
+    ASSERT_TRUE(says(uninstall, "アンインストールしました"));
+    EXPECT_EQ(snapshot(), before);
+}
+
 TEST_F(InstallerRun, TheExitCodeTellsScriptsWhatCameOfIt) {
     const std::pair<std::string, int> calls[] = {
         {"ulimit -f 1; trap '' XFSZ; " + std::string(install), 1},

@@ -4,6 +4,7 @@
 #include <QCborArray>
 #include <QCloseEvent>
 #include <filesystem>
+#include <fstream>
 
 #include "app/archiver/may_change.h"
 #include "app/document/work_archives.h"
@@ -18,7 +19,6 @@
 #include "app/operations/secret_copies.h"
 #include "app/views/name_field.h"
 #include "common/base/places.h"
-#include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
@@ -65,13 +65,13 @@ std::vector<std::string> openPaths(const CKAVORODoc& document) {
     return paths;
 }
 
-// The new version opens these again. Written only while the installer works.
+// The new version opens these again. Written only while the installer works, by each window in turn.
 void writeReopenList(const std::vector<std::string>& archives) {
     if (!InstallerRunning() || archives.empty()) return;
     std::string list;
     for (const std::string& archive : archives) list += archive + '\0';
-    std::error_code ignored;  // then the new version starts without them
-    WriteFileOrFolder(UserFolder(UserPlace::Runtime) / "reopen", list, ignored);
+    // When this fails, the new version starts without them.
+    std::ofstream(UserFolder(UserPlace::Runtime) / "reopen", std::ios::binary | std::ios::app) << list;
 }
 
 }  // namespace

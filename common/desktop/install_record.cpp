@@ -1,5 +1,6 @@
 #include "common/desktop/install_record.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <fstream>
 #include <initializer_list>
@@ -57,6 +58,12 @@ void takeLine(InstallRecord& record, std::vector<std::string> fields) {
     if (word == "fixed-commands") record.fixedCommands = true;
 }
 
+// With "/" at its end; empty when the record lies elsewhere, and does not move with the home folder.
+std::string homeAroundRecord() {
+    std::string home = UserFolder(UserPlace::Home) / "";
+    return InstallRecordPath().native().starts_with(home) ? home : std::string();
+}
+
 }  // namespace
 
 fs::path InstallRecordPath() {
@@ -65,13 +72,26 @@ fs::path InstallRecordPath() {
 
 InstallRecord ReadInstallRecord() {
     InstallRecord record;
+    const std::string home = homeAroundRecord();
+    std::string formerHome;
     std::ifstream file(InstallRecordPath(), std::ios::binary);
-    for (std::string line; std::getline(file, line);) takeLine(record, fieldsOf(line));
+    for (std::string line; std::getline(file, line);) {
+        std::vector<std::string> fields = fieldsOf(line);
+        fields.resize(std::max<size_t>(fields.size(), 2));
+        if (fields[0] == "home" && !home.empty() && !IsSameFile(fields[1], home)) formerHome = fields[1];
+        if (!formerHome.empty() && fields[1].starts_with(formerHome)) {
+            // The launchers still name the former place, so the program has to be installed anew.
+            if (fields[0] == "folder") continue;
+            fields[1].replace(0, formerHome.size(), home);
+        }
+        takeLine(record, std::move(fields));
+    }
     return record;
 }
 
 bool WriteInstallRecord(const InstallRecord& record, std::error_code& reason) {
     std::string text;
+    if (const std::string home = homeAroundRecord(); !home.empty()) text += lineOf("home", {home});
     if (!record.folder.empty()) text += lineOf("folder", {record.folder});
     for (const fs::path& path : record.productFiles) text += lineOf("product", {path});
     for (const auto& [path, digest] : record.desktopFiles) text += lineOf("file", {path, digest});

@@ -33,7 +33,9 @@ struct InstallRecord {
 };
 
 std::filesystem::path InstallRecordPath();
-InstallRecord ReadInstallRecord();  // an empty one when there is none
+// An empty one when there is none. When the home folder has moved, or was copied to another machine, the paths follow
+// it, and `folder` is empty.
+InstallRecord ReadInstallRecord();
 bool WriteInstallRecord(const InstallRecord& record, std::error_code& reason);
 
 // The folder of this user's installation; nothing when there is none or its main program is gone.

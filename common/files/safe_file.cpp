@@ -59,7 +59,7 @@ Descriptor makePart(const fs::path& path, mode_t mode, std::error_code& reason) 
             reason = lastError();
             return {};
         }
-        const Descriptor left(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+        const Descriptor left = OpenToLock(path);
         if (left && isLockedElsewhere(left.get())) break;
         if (left && !IsNamed(left.get(), path)) continue;
         if (unlink(path.c_str()) != 0 && errno != ENOENT) {
@@ -160,6 +160,13 @@ bool WriteAll(int descriptor, std::string_view bytes, std::error_code& reason) {
         bytes.remove_prefix(written);
     }
     return true;
+}
+
+Descriptor OpenToLock(const fs::path& path) {
+    constexpr int flags = O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
+    Descriptor file(open(path.c_str(), O_RDWR | flags));
+    if (!file) file.reset(open(path.c_str(), O_RDONLY | flags));
+    return file;
 }
 
 bool IsNamed(int descriptor, const fs::path& path) {

@@ -75,3 +75,7 @@ bool FlushFile(const std::filesystem::path& path, std::error_code& reason);
 
 // Writes all of it, however many calls that takes.
 bool WriteAll(int descriptor, std::string_view bytes, std::error_code& reason);
+
+// For a file on which another program may hold a lock. On a network disk only what is open for writing can be locked;
+// a folder, and a file that is read-only by now, are opened for reading.
+Descriptor OpenToLock(const std::filesystem::path& path);

@@ -2,12 +2,15 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <sys/xattr.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
 #include <fstream>
 #include <iterator>
@@ -17,6 +20,17 @@
 #include "common/testing/refused_call.h"
 
 namespace fs = std::filesystem;
+
+static bool isNetworkDisk = false;
+
+// Over NFS an exclusive lock needs a file that is open for writing.
+extern "C" int flock(int file, int operation) noexcept {
+    if (isNetworkDisk && operation & LOCK_EX && (fcntl(file, F_GETFL) & O_ACCMODE) == O_RDONLY) {
+        errno = EBADF;
+        return -1;
+    }
+    return static_cast<int>(syscall(SYS_flock, file, operation));
+}
 
 namespace {
 
@@ -74,9 +88,13 @@ TEST_F(SafeFiles, OneWriterAtATimeAndNoneForever) {
 
     SafeFile file(target, reason);
     ASSERT_TRUE(file) << reason.message();
-    std::error_code busy;
-    EXPECT_FALSE(SafeFile(target, busy));
-    EXPECT_EQ(busy, std::errc::device_or_resource_busy);
+    for (const bool isNetwork : {false, true}) {
+        isNetworkDisk = isNetwork;
+        std::error_code busy;
+        EXPECT_FALSE(SafeFile(target, busy)) << isNetwork;
+        EXPECT_EQ(busy, std::errc::device_or_resource_busy);
+    }
+    isNetworkDisk = false;
     ASSERT_TRUE(file.write("new", reason) && file.commit(reason));
     EXPECT_EQ(read(target), "new");
     EXPECT_EQ(count(), 1u);

@@ -113,7 +113,7 @@ void RemoveUnfinished(const fs::path& notes) {
     std::ifstream file(notes / notesName, std::ios::binary);
     for (std::string part; std::getline(file, part, '\0');) {
         if (!IsPartFile(part)) continue;
-        const Descriptor left(open(part.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+        const Descriptor left = OpenToLock(part);
         if (!left || flock(left.get(), LOCK_EX | LOCK_NB) != 0 || !IsNamed(left.get(), part)) continue;
         std::error_code ignored;
         RemoveFolderTree(part, ignored);

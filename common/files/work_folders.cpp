@@ -106,7 +106,9 @@ Run makeRun(const fs::path& work, std::error_code& reason) {
     if (mkdir(run.folder.c_str(), 0700) == 0) {
         run.lock.reset(open((run.folder / lockName).c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     }
-    if (!run.lock || flock(run.lock.get(), LOCK_EX | LOCK_NB) != 0) reason = {errno, std::generic_category()};
+    // Some disks know no locks. There no run counts as over, and what a killed one leaves stays.
+    if (!run.lock || (flock(run.lock.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK))
+        reason = {errno, std::generic_category()};
     return run;
 }
 
@@ -184,7 +186,8 @@ Descriptor holdClosed(const fs::path& folder) {
 }
 
 bool isAdopted(const fs::path& folder) {
-    const Descriptor mark(open((folder / closedName).c_str(), O_RDONLY | O_CLOEXEC));
+    // On a network disk only a file that is open for writing can be locked for one program alone.
+    const Descriptor mark(open((folder / closedName).c_str(), O_RDWR | O_CLOEXEC));
     return mark && flock(mark.get(), LOCK_EX | LOCK_NB) != 0;
 }
 

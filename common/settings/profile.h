@@ -28,7 +28,7 @@ void DeleteProfileSection(std::string_view section);  // with all below it
 std::vector<std::string> ListProfileSections(std::string_view section);
 std::vector<std::string> ListProfileValues(std::string_view section);
 
-// False when the file cannot be opened: changes are then kept in memory only.
+// False when the file cannot be opened for writing: what could be read counts, and changes are kept in memory only.
 bool ProfileIsStored();
 
 // What this thread writes while it lives is stored all together at commit(), or not at all.

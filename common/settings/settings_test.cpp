@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 #include <sys/mman.h>
@@ -201,6 +202,60 @@ TEST(Settings, ChangesOfOthersCountAtOnce) {
     for (const int descriptor : {question[0], question[1], answer[0], answer[1]}) close(descriptor);
 }
 
+TEST(Settings, AFileThatTakesTheFormerOnesPlaceCountsForAllPrograms) {
+    for (const bool isInPlace : {false, true}) {
+        const std::string file = freshFile("replaced"), saved = file + ".saved";
+        const auto fill = [&](int from, int to) {
+            SettingsStore store(file);
+            store.begin();
+            store.removeSection("sites");
+            for (int number = from; number < to; ++number)
+                store.write("sites", std::to_string(number), std::string(100, 'x'));
+            store.end(true);
+        };
+        fill(0, 2000);
+        fs::rename(file, saved);
+        fill(2000, 2100);
+        int question[2], answer[2];
+        ASSERT_EQ(pipe(question) | pipe(answer), 0);
+        const pid_t running = otherProgram([&] {
+            SettingsStore store(file), ofALibrary(file);
+            char turn = 0;
+            const bool isStored = store.write("window", "first", int64_t{1});
+            return isStored && write(answer[1], &turn, 1) == 1 && read(question[0], &turn, 1) == 1 &&
+                   store.write("window", "last", int64_t{1}) && ofALibrary.write("library", "last", int64_t{1});
+        });
+        char turn = 0;
+        ASSERT_EQ(read(answer[0], &turn, 1), 1);
+        if (isInPlace)
+            fs::copy_file(saved, file, fs::copy_options::overwrite_existing);
+        else
+            fs::rename(saved, file);
+        EXPECT_TRUE(succeeded(otherProgram([&] { return SettingsStore(file).values("sites").size() == 2000; })));
+        ASSERT_EQ(write(question[1], &turn, 1), 1);
+        EXPECT_TRUE(succeeded(running));
+
+        SettingsStore store(file);
+        EXPECT_EQ(store.values("sites").size(), 2000u) << isInPlace;
+        EXPECT_TRUE(store.read("window", "last") && store.read("library", "last")) << isInPlace;
+        EXPECT_EQ(store.takeDamagedFile(), "");
+        for (const int descriptor : {question[0], question[1], answer[0], answer[1]}) close(descriptor);
+    }
+}
+
+TEST(Settings, ADiskThatDoesNotAnswerForAMomentLosesNothing) {
+    const std::string file = freshFile("away");
+    const fs::path folder = fs::path(file).parent_path(), away = folder.string() + ".away";
+    SettingsStore store(file);
+    EXPECT_TRUE(store.write("a", "before", int64_t{1}));
+    fs::rename(folder, away);
+    store.write("a", "during", int64_t{1});
+    fs::rename(away, folder);
+    EXPECT_TRUE(store.write("a", "after", int64_t{1}));
+    EXPECT_FALSE(store.inMemory());
+    EXPECT_EQ(store.values("a"), (std::vector<std::string>{"before", "during", "after"}));
+}
+
 TEST(Settings, AFileThatCannotBeOpened) {
     const std::string folder = freshFile("folder");
     fs::create_directory(folder);
@@ -210,6 +265,24 @@ TEST(Settings, AFileThatCannotBeOpened) {
         EXPECT_TRUE(store.write("a", "b", std::string("kept")));
         EXPECT_EQ(store.read("A", "b"), StoredValue(std::string("kept")));
     }
+}
+
+TEST(Settings, WhatWasStoredCountsAlsoWhereNothingCanBeWritten) {
+    const std::string file = freshFile("full");
+    ASSERT_TRUE(SettingsStore(file).write("a", "b", std::string("chosen")));
+    EXPECT_TRUE(succeeded(otherProgram([&] {
+        sqlite3_vfs* disk = sqlite3_vfs_find(nullptr);
+        int (*readOnly)(const char*, int, int) = [](const char* path, int flags, int mode) {
+            if ((flags & O_ACCMODE) == O_RDONLY) return open(path, flags, mode);
+            errno = EROFS;
+            return -1;
+        };
+        disk->xSetSystemCall(disk, "open", reinterpret_cast<sqlite3_syscall_ptr>(readOnly));
+        SettingsStore store(file);
+        return store.inMemory() && store.read("a", "b") == StoredValue(std::string("chosen")) &&
+               store.write("a", "b", std::string("newer")) && !store.wasRestored();
+    })));
+    EXPECT_EQ(SettingsStore(file).read("a", "b"), StoredValue(std::string("chosen")));
 }
 
 TEST(Settings, ADamagedFileIsSetAsideOnceByTheFirstOfSeveralPrograms) {

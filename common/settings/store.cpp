@@ -3,10 +3,16 @@
 #include <fcntl.h>
 #include <sqlite3.h>
 #include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <chrono>
+#include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <utility>
 
 #include "common/base/descriptor.h"
 #include "common/base/places.h"
@@ -61,9 +67,28 @@ sqlite3_file* fileOf(sqlite3* handle) {
     return answer == SQLITE_OK && file->pMethods && file->pMethods->iVersion >= 2 ? file : nullptr;
 }
 
+std::string bytesOf(const std::string& path) {
+    std::ostringstream bytes;
+    bytes << std::ifstream(path, std::ios::binary).rdbuf();
+    return std::move(bytes).str();
+}
+
 // For the user alone; SQLite gives the files beside it the same mode.
 void makePrivateFile(const std::string& path) {
     Descriptor(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)).reset();
+}
+
+std::array<int64_t, 5> stampOf(const std::string& path) {
+    struct stat status = {};
+    if (stat(path.c_str(), &status) != 0) return {};
+    return {static_cast<int64_t>(status.st_dev), static_cast<int64_t>(status.st_ino), status.st_size,
+            status.st_mtim.tv_sec, status.st_mtim.tv_nsec};
+}
+
+constexpr const char* besideFile[] = {"-wal", "-shm", "-journal"};
+
+void renameBeside(const std::string& from, const std::string& to) {
+    for (const char* part : besideFile) rename((from + part).c_str(), (to + part).c_str());
 }
 
 // Where the file was renamed to, with those that SQLite keeps beside it; empty when that was not possible.
@@ -72,7 +97,7 @@ std::string setAside(const std::string& path) {
     std::string aside = path + ".damaged";
     for (int number = 2; std::filesystem::exists(aside, reason); ++number)
         aside = path + ".damaged" + std::to_string(number);
-    for (const char* part : {"-wal", "-shm", "-journal"}) std::filesystem::rename(path + part, aside + part, reason);
+    renameBeside(path, aside);
     std::filesystem::rename(path, aside, reason);
     return reason ? std::string() : aside;
 }
@@ -119,6 +144,11 @@ bool SettingsStore::Connection::isDamaged() const {
     if (error != SQLITE_OK) return false;
     const std::vector<std::string> found = texts("SELECT * FROM pragma_quick_check(1) WHERE ?1=''", "");
     return found.empty() ? sqlite3_errcode(handle) == SQLITE_CORRUPT : found != std::vector<std::string>{"ok"};
+}
+
+void SettingsStore::Connection::leave() {
+    if (handle) sqlite3_db_config(handle, SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
+    close();
 }
 
 void SettingsStore::Connection::close() {
@@ -176,7 +206,7 @@ SettingsStore& SettingsStore::get() {
     return store;
 }
 
-SettingsStore::SettingsStore(const std::string& path) {
+SettingsStore::SettingsStore(const std::string& path) : m_path(path) {
     // While one program gives a damaged file another name, no other may be opening it: SQLite finds the two files
     // beside it by its name.
     const std::string folder = std::filesystem::path(path).parent_path();
@@ -186,23 +216,65 @@ SettingsStore::SettingsStore(const std::string& path) {
     bool isOpen = openFile(path);
     if (!isOpen && m_damaged) {
         if (lock) flock(lock.get(), LOCK_EX);
-        isOpen = openFile(path) || (m_damaged && beginAnew(path));  // another program may have done it meanwhile
+        // Another program may have done it meanwhile.
+        isOpen = openFile(path) || (m_damaged && (openAlone(path) || beginAnew(path)));
     }
     m_memory = !isOpen;
-    if (m_memory)
+    if (m_memory) {
         m_writer.open(":memory:");
-    else
+        restore(bytesOf(path));  // what can be read counts, as on a full disk
+    } else {
         watchChanges();
+    }
     m_firstRestoration = read(ownSection, "Restored");
 }
 
 bool SettingsStore::openFile(const std::string& path) {
     const bool isOpen = m_writer.open(path.c_str());
     m_damaged = m_writer.isDamaged();
-    if (isOpen && !m_damaged && m_reader.open(path.c_str())) return true;
-    m_reader.close();
-    m_writer.close();
+    if (isOpen && !m_damaged && m_reader.open(path.c_str())) {
+        m_stamp = stampOf(path);
+        return true;
+    }
+    m_reader.leave();
+    m_writer.leave();
     return false;
+}
+
+// A file that was put in the place of another one, as from a backup, is whole by itself. What lies beside it belongs to
+// the former one, and would damage it. A copy takes its place, into which programs that have the former one open
+// write nothing.
+bool SettingsStore::openAlone(const std::string& path) {
+    const std::string former = path + ".former";
+    std::error_code reason;
+    std::filesystem::copy_file(path, former, std::filesystem::copy_options::overwrite_existing, reason);
+    bool isOpen = false;
+    if (!reason) {
+        renameBeside(path, former);
+        std::filesystem::rename(former, path, reason);
+        isOpen = openFile(path);
+        if (!isOpen) renameBeside(former, path);
+    }
+    unlink(former.c_str());
+    for (const char* part : besideFile) unlink((former + part).c_str());
+    return isOpen;
+}
+
+// Where the new one cannot be opened, as on a disk that is full or does not answer, the next change tries again.
+void SettingsStore::followFile() {
+    const std::array<int64_t, 5> stamp = m_memory || m_depth > 0 ? m_stamp : stampOf(m_path);
+    if (stamp == m_stamp || stamp == decltype(stamp)()) return;
+    SettingsStore now(m_path);
+    if (now.inMemory()) return;
+    const std::lock_guard guard(m_reading);
+    std::swap(m_reader, now.m_reader);
+    std::swap(m_writer, now.m_writer);
+    now.m_reader.leave();
+    now.m_writer.leave();
+    m_sharedHeader = now.m_sharedHeader;
+    m_knownHeader = {};
+    m_known.clear();
+    m_stamp = now.m_stamp;
 }
 
 bool SettingsStore::beginAnew(const std::string& path) {
@@ -230,6 +302,7 @@ SettingsStore::WriteLock SettingsStore::waitToWrite() {
         std::this_thread::sleep_for(std::chrono::milliseconds(2));
         guard.try_lock();
     }
+    if (guard) followFile();
     return guard;
 }
 
@@ -254,6 +327,7 @@ void SettingsStore::forgetWhenChanged() {
 }
 
 void SettingsStore::noteChange() {
+    if (m_depth == 0) m_stamp = stampOf(m_path);
     const std::lock_guard guard(m_reading);
     m_knownUntil = {};
 }
@@ -385,5 +459,8 @@ bool SettingsStore::end(bool keep) {
 }
 
 void SettingsStore::flush() {
-    if (const WriteLock guard = waitToWrite()) m_writer.run("PRAGMA wal_checkpoint(FULL)");
+    const WriteLock guard = waitToWrite();
+    if (!guard) return;
+    m_writer.run("PRAGMA wal_checkpoint(FULL)");
+    noteChange();
 }

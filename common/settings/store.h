@@ -25,7 +25,7 @@ using StoredValue = std::variant<int64_t, std::string, StoredBytes>;
 
 // The file behind common/settings/profile.h, for all threads of one copy of this library. Reading never waits for
 // another thread's transaction and does not see it before its end. A damaged file gets another name, and a new one
-// begins.
+// begins. A file that is put in the place of the former one counts from the next change on.
 class SettingsStore {
 public:
     static SettingsStore& get();
@@ -67,6 +67,7 @@ private:
         bool sharesMemory() const;  // with other programs, as SQLite's quick journal needs it
         const volatile void* sharedHeader() const;
         bool isDamaged() const;
+        void leave();  // closes it and writes nothing more into the file
         void close();
         bool run(const char* sql) const;
         std::optional<StoredValue> read(std::string_view section, std::string_view name);
@@ -75,8 +76,10 @@ private:
     using WriteLock = std::unique_lock<std::recursive_mutex>;
 
     bool openFile(const std::string& path);
+    bool openAlone(const std::string& path);  // without what SQLite left beside it
     bool beginAnew(const std::string& path);  // when the file was found damaged
-    WriteLock waitToWrite();                  // holds nothing when another thread's transaction took too long
+    void followFile();
+    WriteLock waitToWrite();  // holds nothing when another thread's transaction took too long
     void watchChanges();
     void forgetWhenChanged();
     void noteChange();
@@ -84,7 +87,10 @@ private:
     std::vector<std::string> list(const char* sql, std::string_view section);
     bool readsOwnChanges() const { return m_memory || m_owner == std::this_thread::get_id(); }
 
+    const std::string m_path;
     bool m_memory = false, m_damaged = false;
+    // As the file was after the last change. Users and sync programs put others in its place while we run.
+    std::array<int64_t, 5> m_stamp{};
 
     // Who holds the first may take the second, never the other way round.
     std::recursive_mutex m_writing;
