@@ -267,6 +267,23 @@ TEST_F(Tar, EntriesBehindADamagedPlaceComeOut) {
     }
 }
 
+// As Java's build tool once wrote them.
+TEST_F(Tar, WhatIsLeftOfTheRecordBeforeIsNoDamage) {
+    constexpr size_t recordSize = 20 * TarBlockSize;
+    std::string bytes = header('0', "a", 7168) + data(std::string(7168, 'a')) + header('0', "b", 3000) +
+                        data(std::string(3000, 'b')) + std::string(2 * TarBlockSize, '\0');
+    bytes += bytes.substr(bytes.size() - recordSize, recordSize - bytes.size() % recordSize);
+    for (const bool isWhole : {true, false}) {
+        if (!isWhole) bytes[bytes.size() - 1] ^= 1;  // then it may be anything
+        std::ofstream(folder / "a.tar", std::ios::binary) << bytes;
+        shell("gzip -kf a.tar");
+        for (const char* name : {"a.tar", "a.tar.gz"}) {
+            EXPECT_EQ(run('t', folder / name), isWhole ? ArcDone : ArcDamaged) << name;
+            EXPECT_EQ(result.files, 2u) << name;
+        }
+    }
+}
+
 TEST_F(Tar, DevicesAndPipesAreNamedAsLeftOut) {
     shell("touch source/a source/c && mkfifo source/b source/z && tar -cf a.tar -C source a b c z");
     EXPECT_EQ(run('x', folder / "a.tar"), ArcSomeFailed);
