@@ -9,6 +9,7 @@
 
 #include "app/frame/main_frame.h"
 #include "app/frame/tab_bar.h"
+#include "app/frame/tab_drags.h"
 #include "app/operations/clipboard_entries.h"
 #include "app/operations/drag_entries.h"
 #include "app/operations/drop_files.h"
@@ -135,6 +136,7 @@ void ArchiveTransfers::take(QDropEvent& event, uint32_t folder) {
 void ArchiveTransfers::take(QDropEvent& event, TabData& tab) {
     const Transfer transfer = transferOf(event, {Transfer::Target::InArchive, &tab, tab.currentFolder});
     afterDrop(transfer, [this, transfer] {
+        if (transfer.tabOwner) return use(transfer);
         if (SwitchToTab(m_window.document(), *transfer.target.tab))
             TakeTransfer(m_window.document(), &m_window, transfer);
     });
@@ -200,7 +202,14 @@ void ArchiveTransfers::carryOut(const Transfer& transfer) {
 }
 
 void ArchiveTransfers::use(const Transfer& transfer) {
-    switch (UseOfDrop(transfer)) {
+    const DropUse use = UseOfDrop(transfer);
+    const auto open = [&] {
+        if (transfer.tabOwner)
+            m_window.tabDrags().receive(transfer.files.front(), transfer.tabOwner);
+        else
+            m_window.openArchives(transfer.files);
+    };
+    switch (transfer.tabOwner && use == DropUse::Add ? DropUse::Open : use) {
         case DropUse::Add:
             TakeTransfer(m_window.document(), &m_window, transfer);
             break;
@@ -211,11 +220,11 @@ void ArchiveTransfers::use(const Transfer& transfer) {
                                                    *transfer.target.tab, transfer.target.folder);
             const int answer = AppMessageBox(question, Box::YesNoCancel | Box::Question, &m_window);
             if (answer == Button::Yes) TakeTransfer(m_window.document(), &m_window, upload);
-            if (answer == Button::No) m_window.openArchives(transfer.files);
+            if (answer == Button::No) open();
             break;
         }
         case DropUse::Open:
-            m_window.openArchives(transfer.files);
+            open();
             break;
         case DropUse::Join:
             JoinArchives(m_window.document(), &m_window, transfer);

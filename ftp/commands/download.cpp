@@ -1,11 +1,13 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <map>
 
 #include "common/archives/ftp.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/open_below.h"
+#include "common/text/names.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "ftp/client/transfer.h"
@@ -33,16 +35,7 @@ public:
             return items.size();
         }
         m_progress = ProgressFor(items);
-        for (const WalkedItem& one : items) {
-            ++m_progress.item;
-            m_progress.name = one.path;
-            m_site.user().progress(m_progress);
-            const uint64_t before = m_progress.done;
-            const SiteError error = m_site.user().cancelled() ? SiteError{SiteError::Cancelled} : fetch(one);
-            if (error && !NoteFailure(m_result, one.path, error)) break;
-            m_progress.done = before + ProgressFor({one}).total;
-        }
-        return items.size() - m_progress.item;
+        return TransferEach(m_site, items, m_progress, m_result, [&](const WalkedItem& one) { return fetch(one); });
     }
 
 private:
@@ -64,8 +57,16 @@ private:
             return {};
         }
         m_result.log += (m_site.login().sftp ? "get " : "RETR ") + one.path;
-        const SiteError error = fetchFile(one, fs::path(m_command.outputFolder) / *relative);
-        if (error) m_result.log += "\terror.\r\n";
+        const std::string key = m_diskRules == DiskRules::Windows ? FoldCase(*relative) : *relative;
+        const auto owner = m_owners.find(key);
+        const SiteError error =
+            owner != m_owners.end() && owner->second != one.path && !m_overwrite.asks()
+                ? SiteError{SiteError::Other, "同じ名前の別のファイルを、すでにダウンロードしています。"}
+                : fetchFile(one, fs::path(m_command.outputFolder) / *relative);
+        if (error)
+            m_result.log += "\terror.\r\n";
+        else
+            m_owners.try_emplace(key, one.path);
         return error;
     }
 
@@ -110,6 +111,8 @@ private:
     OverwriteRule m_overwrite;
     const TransferRules m_rules = TransferRules::stored(m_command);
     const DiskRules m_diskRules = DiskRulesOf(m_command.outputFolder);
+    // By the name here: the file on the site. Without folders, and on some disks, two files may want one name.
+    std::map<std::string, std::string> m_owners;
     Descriptor m_folder;
     SiteProgress m_progress;
 };
