@@ -151,9 +151,9 @@ TEST(LzhHeader, WhatIsWrittenIsRead) {
 }
 
 TEST(LzhHeader, RenamedOnesOfOtherSystemsStayReadable) {
-    const std::string unix = "U\0"s + ByteWriter().u32(1'262'304'000).u16(S_IFREG | 0600).u32(0).bytes;
+    const std::string ofUnix = "U\0"s + ByteWriter().u32(1'262'304'000).u16(S_IFREG | 0600).u32(0).bytes;
     LzhHeader header, read;
-    ASSERT_EQ(ParseLzhHeader(oldHeader(0, "private", "\x12\x34" + unix), LzhNames(), header), LzhHeaderState::Good);
+    ASSERT_EQ(ParseLzhHeader(oldHeader(0, "private", "\x12\x34" + ofUnix), LzhNames(), header), LzhHeaderState::Good);
     header.path = "renamed";
     ASSERT_EQ(ParseLzhHeader(MakeLzhHeader(header), LzhNames(), read), LzhHeaderState::Good);
     EXPECT_EQ(read.path, "renamed");

@@ -183,8 +183,7 @@ std::string MakeLzhHeader(const LzhHeader& wanted) {
     LzhHeader header = wanted;
     if (header.level < 2 && !fitsOldLevels(header)) header.level = 2;
     if (header.level > 0 && header.system == 0) header.system = 'M';
-    // Where a backslash is a letter, readers must not take it for a separator; "m" would have them exchange letters,
-    // and "K" take the header for two bytes longer than it says.
+    // Where a backslash is a letter, readers must not take it for a separator; "m" would have them exchange letters.
     if (header.path.find('\\') != std::string::npos)
         header.system = 'U';
     else if (header.system == 'm')
