@@ -106,7 +106,8 @@ public:
     static Converter& get(const std::string& to, const std::string& from) {
         thread_local std::map<std::pair<std::string, std::string>, std::unique_ptr<Converter>> open;
         auto& converter = open[{to, from}];
-        if (!converter) converter = std::make_unique<Converter>(to, from);
+        // One that could not be opened is tried again: there may only have been too many open files.
+        if (!converter || !converter->known()) converter = std::make_unique<Converter>(to, from);
         return *converter;
     }
 

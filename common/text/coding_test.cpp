@@ -1,6 +1,9 @@
 #include "common/text/coding.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <thread>
 
 namespace {
 
@@ -23,6 +26,23 @@ TEST(Coding, ConvertsJapaneseBothWays) {
     }
     EXPECT_EQ(DecodeText("\x1B$@\x46\x7C\x1B(Ja\x1B*I\x31\x1B*B", TextCoding::Jis), "日aｱ");
     EXPECT_EQ(DecodeText("\x1B$B\x46\x7C\nab", TextCoding::Jis), "日\nab");
+}
+
+// The converters are files that are loaded when they are first needed.
+TEST(Coding, ConvertsAgainAfterTooManyFilesWereOpen) {
+    std::string later;
+    DecodeText("\x82", 437);  // the system lists its converters only once
+    std::thread([&later] {    // each thread opens its own
+        rlimit usual{};
+        getrlimit(RLIMIT_NOFILE, &usual);
+        const rlimit none{0, usual.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &none);
+        DecodeText(asOld, TextCoding::Old);
+        setrlimit(RLIMIT_NOFILE, &usual);
+        later = DecodeText(asOld, TextCoding::Old);
+    })
+        .join();
+    EXPECT_EQ(later, sample);
 }
 
 TEST(Coding, Guesses) {

@@ -198,7 +198,8 @@ bool NewZip::keep(uint32_t index, const ZipHeaderChange& change) {
         constexpr size_t most = UINT16_MAX - longNumbers;
         const std::string own = ZipUnixTime(written);
         const std::string all = own + ZipWindowsTimes(written, NoTime, change.created.value_or(entry.created));
-        if (!m_isPackage && localExtra.size() + own.size() <= most) localExtra += own;
+        const bool isKind = record.name == ZipKindEntry;
+        if (!m_isPackage && !isKind && localExtra.size() + own.size() <= most) localExtra += own;
         if (!m_isPackage && record.centralExtra.size() + all.size() <= most) record.centralExtra += all;
     }
     patch(local, flagsAt, flags);

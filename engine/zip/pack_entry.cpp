@@ -51,8 +51,9 @@ ZipRecord ZipRecordFor(const ZipPacking& packing, const ZipSource& source, const
     record.external = source.external ? source.external : externalOf(packing, file);
     record.dosTime = packing.office ? officeTime : times.of(file.written);
     if (packing.exactTimes && !packing.office) {
-        record.localExtra = ZipUnixTime(file.written);
-        record.centralExtra = record.localExtra + ZipWindowsTimes(file.written, file.lastRead, file.created);
+        const std::string time = ZipUnixTime(file.written);
+        if (record.name != ZipKindEntry) record.localExtra = time;
+        record.centralExtra = time + ZipWindowsTimes(file.written, file.lastRead, file.created);
     }
     return record;
 }

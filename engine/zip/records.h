@@ -42,6 +42,10 @@ uint16_t ZipVersionNeeded(uint16_t method, bool zip64, bool folder);
 // this 40 a listing knows that the flags for the level of Deflate were set on purpose: many writers leave them at 0.
 uint16_t ZipMadeBy(uint16_t neededBy);
 
+// The first entry of an EPUB or OpenDocument file. Others know the file's kind by its contents, which they expect right
+// behind its name: its local header has no extra fields.
+inline constexpr std::string_view ZipKindEntry = "mimetype";
+
 // An extra block without the fields of this number.
 std::string WithoutField(std::string_view extra, uint16_t id);
 // Exact times: Unix seconds for both headers, and Windows steps for the central one.

@@ -319,6 +319,22 @@ TEST_F(ZipWriting, WhatReplacesAnEntryKeepsItsComment) {
     EXPECT_EQ(shell("unzip -tq a.zip && 7z t a.zip"), 0) << read(folder / "log");
 }
 
+TEST_F(ZipWriting, AnEpubIsKnownByItsFirstBytesAlsoAfterAChange) {
+    const std::string kind = "mimetypeapplication/epub+zip";
+    constexpr size_t nameAt = 30;
+    put("mimetype", "application/zip");
+    put("text", "t");
+    ASSERT_EQ(shell("cd disk; zip -qX0 ../a.zip mimetype && zip -qX ../a.zip text"), 0) << read(folder / "log");
+    put("mimetype", "application/epub+zip");
+    ASSERT_EQ(run('a', {{"mimetype"}}), ArcDone);
+    EXPECT_EQ(read(archive).substr(nameAt, kind.size()), kind);
+    ArcCommand later = command('A', {{"mimetype"}});
+    later.change = EntryChange{.writeTime = FromUnixTime(1'600'000'001)};
+    ASSERT_EQ(run(later), ArcDone);
+    EXPECT_EQ(read(archive).substr(nameAt, kind.size()), kind);
+    EXPECT_EQ(shell("unzip -tq a.zip && 7z t a.zip"), 0) << read(folder / "log");
+}
+
 TEST_F(ZipWriting, AddsToOtherToolsArchives) {
     put("a", std::string(5000, 'a'));
     put("more", "m");

@@ -149,3 +149,23 @@ TEST(LzhHeader, WhatIsWrittenIsRead) {
         EXPECT_TRUE(MakeLzhHeader(read) == bytes) << header.path;
     }
 }
+
+TEST(LzhHeader, RenamedOnesOfOtherSystemsStayReadable) {
+    const std::string ofUnix = "U\0"s + ByteWriter().u32(1'262'304'000).u16(S_IFREG | 0600).u32(0).bytes;
+    LzhHeader header, read;
+    ASSERT_EQ(ParseLzhHeader(oldHeader(0, "private", "\x12\x34" + ofUnix), LzhNames(), header), LzhHeaderState::Good);
+    header.path = "renamed";
+    ASSERT_EQ(ParseLzhHeader(MakeLzhHeader(header), LzhNames(), read), LzhHeaderState::Good);
+    EXPECT_EQ(read.path, "renamed");
+    EXPECT_EQ(read.level, 0);
+    EXPECT_EQ(read.mode, S_IFREG | 0600u) << "not for everybody's eyes";
+
+    // Readers add the two bytes that OS-9's archiver forgot, and its modes are no Unix modes.
+    constexpr size_t systemAt = 23;
+    const std::string ofOs9 = newHeader({{1, "a.txt"}, {0x50, "\x25\0"s}}, 'K');
+    ASSERT_EQ(ParseLzhHeader(ofOs9, LzhNames(), header), LzhHeaderState::Good);
+    const std::string made = MakeLzhHeader(header);
+    EXPECT_EQ(made[systemAt], 'M');
+    ASSERT_EQ(ParseLzhHeader(made, LzhNames(), read), LzhHeaderState::Good);
+    EXPECT_EQ(read.mode, 0u);
+}

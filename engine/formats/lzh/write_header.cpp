@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr size_t longestOldPath = 230;    // the size of an old header has one byte, and covers 25 more than the name
+constexpr size_t longestOldPath = 218;    // the size of an old header has one byte, and covers 37 more than the name
 constexpr size_t longestHeader2 = 65000;  // two bytes
 constexpr uint64_t longSize = UINT32_MAX, oldLongSize = longSize - 65536;  // level 1 adds its extended headers to it
 constexpr int utf8Page = 65001;
@@ -102,6 +102,9 @@ std::string makeOld(const LzhHeader& header) {
                                header.level == 0 ? static_cast<uint8_t>(header.attributes) : 0x20);
     out.u8(static_cast<uint8_t>(stored.size())).text(stored).u16(header.crc);
     if (header.level == 1) out.u8(header.system).text(chain);
+    if (header.level == 0 && header.system == 'U') {  // as archivers on Unix do: time, mode, and nobody's numbers
+        out.u8('U').u8(0).u32(unixSeconds(header.writeTime)).u16(static_cast<uint16_t>(header.mode)).u32(0);
+    }
     std::string& bytes = out.bytes;
     const size_t size = bytes.size() - 2 - inChain;
     uint8_t sum = 0;
@@ -185,6 +188,10 @@ std::string MakeLzhHeader(const LzhHeader& wanted) {
         header.system = 'U';
     else if (header.system == 'm')
         header.system = 'M';
+    if (header.system == 'K' && header.level == 2) {  // readers expect a size without its own two bytes
+        header.system = 'M';
+        std::erase_if(header.further, [](const auto& one) { return one.first == LzhExtended::UnixMode; });  // of OS-9
+    }
     if (header.level < 2) return makeOld(header);
     std::string bytes = makeNew(header);
     if (header.level == 2 && bytes.size() > longestHeader2) {

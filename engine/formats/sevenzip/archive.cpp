@@ -184,7 +184,7 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
     }
     m_file = from;
     m_withoutMac = GetProfileInt({"Option", "SkipMacRes"}) != 0;
-    m_damaged = false;
+    m_damaged = m_isFollowed = false;
     m_missing.clear();
     if (way.format == SevenZipFormatId::Arj) {
         ArjSet set = CompleteArj(library, opened, *stream.get(), from.path);
@@ -216,7 +216,7 @@ void Archive::take(Ref<InArchive> opened, SevenZipFormatId format) {
 
 // The readers of some formats leave it to their caller to compare the length that the headers promise with the file's,
 // and take any damaged header for the end.
-bool Archive::isCut(FileReader& stream) const {
+bool Archive::isCut(FileReader& stream) {
     using Format = SevenZipFormatId;
     constexpr uint32_t promisedSize = 44;
     if (m_kind != Format::Ar && m_kind != Format::Cpio && m_kind != Format::Arj && m_kind != Format::Rpm) return false;
@@ -228,7 +228,10 @@ bool Archive::isCut(FileReader& stream) const {
     // An ar archive has no end mark; the byte that fills up its last member may be missing.
     if (m_kind == Format::Ar) return promised > fileSize + 1 || fileSize > promised + 1;
     if (promised > fileSize) return true;
-    if (m_kind == Format::Cpio) return !endsWithTrailer(stream, promised);
+    if (m_kind == Format::Cpio) {
+        m_isFollowed = !onlyZerosFollow(stream, promised);
+        return !endsWithTrailer(stream, promised);
+    }
     return m_kind == Format::Arj && !onlyZerosFollow(stream, promised);
 }
 
@@ -245,7 +248,7 @@ int Archive::open(EngineRun& run) {
         while (true) {
             callback->wasAsked = false;
             if (tryOpen(library, run.file(), way, callback.get(), reason)) {
-                tellMissingVolume(run);
+                tellWhatIsMissing(run);
                 m_password = callback->given;
                 if (m_password) run.passwordAccepted(*m_password);
                 while (goInside(library, run)) {
@@ -269,9 +272,10 @@ int Archive::open(EngineRun& run) {
 }
 
 // Items that go on in that volume are told by themselves; whoever wants everything also misses those behind them.
-void Archive::tellMissingVolume(EngineRun& run) const {
+void Archive::tellWhatIsMissing(EngineRun& run) const {
     const bool wantsAll = run.command.letter != 'l' && run.command.names.empty();
     if (wantsAll && !m_missing.empty()) run.failed(m_missing, NextVolumeMissingText);
+    if (wantsAll && m_isFollowed && !m_damaged) run.failed(m_file.path, "後ろに続く別の書庫は読み込めません。");
 }
 
 int Archive::probe(const ArcFile& from) {

@@ -75,9 +75,9 @@ private:
     bool tryOpen(const Library& library, const ArcFile& file, const Way& way, OpenCallback* callback,
                  std::error_code& reason);
     void take(Ref<InArchive> opened, SevenZipFormatId format);
-    bool isCut(FileReader& stream) const;
+    bool isCut(FileReader& stream);
     bool isBesideItsFile(std::string_view companion) const;  // "._name", when "name" is there, too
-    void tellMissingVolume(EngineRun& run) const;
+    void tellWhatIsMissing(EngineRun& run) const;
     Ref<InStream> mainItem(EngineRun& run) const;
     std::string name(uint32_t index, Property property) const;
     bool goInside(const Library& library, EngineRun& run);
@@ -92,6 +92,7 @@ private:
     mutable std::optional<NameCoding> m_names;  // where they are bytes, from the first that needs it on
     uint32_t m_items = 0;
     bool m_damaged = false, m_withoutMac = false;
+    bool m_isFollowed = false;  // by another archive, such as the system behind the microcode of a kernel's disk
     mutable std::unordered_set<std::string> m_allPaths;  // from the first such name on
 };
 

@@ -87,6 +87,20 @@ TEST_F(OtherFormats, EncryptedArjIsRefusedWithoutAQuestion) {
     EXPECT_EQ(failures(), "a.txt: この暗号化方式には対応していません。\n");
 }
 
+// The first one of a kernel's disk holds only the microcode.
+TEST_F(OtherFormats, AnArchiveBehindACpioArchiveIsNotPassedOverInSilence) {
+    write(source / "a.txt", "first");
+    write(source / "b.txt", "second");
+    make(ArchiveTypeCode::SevenZip, "initrd.img",
+         "bsdtar --format=newc -cf $A a.txt && (bsdtar --format=newc -czf - b.txt >>$A)");
+    EXPECT_EQ(list(), "a.txt=5");
+    EXPECT_EQ(run('t'), ArcSomeFailed);
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_EQ(failures(), archive.string() + ": 後ろに続く別の書庫は読み込めません。\n");
+    EXPECT_EQ(read(out / "a.txt"), "first");
+    EXPECT_EQ(run('x', {{"a.txt"}}), ArcDone) << failures();
+}
+
 TEST_F(OtherFormats, XarKeepsHardLinksAndNames) {
     write(source / "a&b.txt", "one file");
     write(source / "書類/一覧.txt", "list");

@@ -120,7 +120,7 @@ private:
         });
         if (!whole && m_run.cancelled()) return false;
         if (left) {
-            m_run.refused({" Changed: ", source.item.name}, SourceChangedText);
+            m_run.refused({m_trouble ? " Failed: " : " Changed: ", source.item.name}, whyCut());
             const std::string zeros(pieceSize, '\0');
             for (; left && !m_run.cancelled(); left -= std::min<int64_t>(left, pieceSize)) {
                 if (!writer.write(std::string_view(zeros).substr(0, static_cast<size_t>(left)))) return false;
@@ -130,6 +130,9 @@ private:
         }
         return writer.fillBlock();
     }
+
+    // Why reading a source ended before its end.
+    std::string whyCut() const { return m_trouble ? SystemErrorText(m_trouble) : SourceChangedText; }
 
     void tellChange(const TarSource& source) {
         const TarItem& item = source.item;
@@ -144,12 +147,14 @@ private:
             m_run.advance(source.contents.size());
             return take(std::string_view(source.contents));
         }
+        m_trouble.clear();
         m_buffer.resize(pieceSize);
         auto left = static_cast<uint64_t>(source.item.size);
         for (uint64_t at = 0; left;) {
             const ssize_t got =
                 pread(source.file.get(), m_buffer.data(), std::min<uint64_t>(left, pieceSize), static_cast<off_t>(at));
             if (got < 0 && errno == EINTR) continue;
+            if (got < 0) m_trouble = {errno, std::generic_category()};
             if (got <= 0 || m_run.cancelled() || !take(std::string_view(m_buffer.data(), static_cast<size_t>(got)))) {
                 return false;
             }
@@ -178,7 +183,7 @@ private:
         how.writeTime = m_newest = item.writeTime;
         const std::unique_ptr<ByteSink> encoder = MakeEncoder(*StreamCodingOf(m_kind), sink, how);
         if (!read(*source, [&](std::string_view bytes) { return encoder->write(bytes); }) || !encoder->finish()) {
-            if (!m_run.cancelled()) m_run.refused({"Compressing  ", item.name, "  *error!!"}, SourceChangedText);
+            if (!m_run.cancelled()) m_run.refused({"Compressing  ", item.name, "  *error!!"}, whyCut());
             return false;
         }
         m_run.done({"Compressing  ", item.name}, EngineRun::Kind::File, static_cast<uint64_t>(item.size));
@@ -193,6 +198,7 @@ private:
     std::map<std::pair<uint64_t, uint64_t>, std::string> m_linked;  // the first name of each file that has several
     FileTime m_newest = NoTime;
     std::vector<char> m_buffer;
+    std::error_code m_trouble;  // of the source that is read
 };
 
 }  // namespace

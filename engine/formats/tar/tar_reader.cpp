@@ -253,6 +253,10 @@ TarReader::Found TarReader::find(TarEntry& entry) {
             if (!block.empty() || afterExtra) cut();
             return Found::Nothing;
         }
+        if (hasEnded && m_stream.repeatsRecord(m_stream.position() - TarBlockSize)) {
+            m_stream.skip(UINT64_MAX);
+            return Found::Nothing;
+        }
         m_broken |= hasEnded;
         if (!TarChecksumIsRight(block)) return Found::Damage;
         const std::string header(block);

@@ -38,8 +38,9 @@ public:
 
     // The next entry; what is left of the one before is skipped. False at the end.
     //
-    // An archive ends with blocks of zeros or where its file does. Whatever follows the zeros is damage, and so is a
-    // block that is no header where one is due. The search for the next header goes on behind both.
+    // An archive ends with blocks of zeros or where its file does. Whatever follows the zeros is damage, but for what
+    // is left of the record before, and so is a block that is no header where one is due. The search for the next
+    // header goes on behind both.
     bool next(TarEntry& entry);
     // The next stored bytes of the entry; nothing at their end or when the archive breaks off.
     std::string_view contents();

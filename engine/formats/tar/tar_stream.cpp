@@ -40,6 +40,12 @@ bool TarStream::skip(uint64_t length) {
 namespace {
 
 constexpr size_t least = 4 * 1024, mostAtOnce = 1024 * 1024;
+constexpr size_t recordSize = 20 * TarBlockSize;
+
+// How much of its record stands behind a place; 0 when that cannot repeat an earlier one.
+size_t restOfRecord(uint64_t at) {
+    return at < recordSize || at % recordSize == 0 ? 0 : recordSize - at % recordSize;
+}
 
 }  // namespace
 
@@ -70,6 +76,14 @@ std::string_view TarFileStream::more() {
     return {m_buffer.get(), done};
 }
 
+bool TarFileStream::repeatsRecord(uint64_t at) const {
+    const size_t length = restOfRecord(at);
+    if (length == 0 || at + length != m_size) return false;
+    std::string rest(length, 0), earlier(length, 0);
+    return ReadAt(m_file->get(), at, rest.data(), length) &&
+           ReadAt(m_file->get(), at - recordSize, earlier.data(), length) && rest == earlier;
+}
+
 // Twice as far each time: a disk that is gone must not be asked for every sector.
 bool TarFileStream::passUnreadable() {
     constexpr uint64_t sector = 4096;
@@ -85,4 +99,21 @@ uint64_t TarFileStream::jump(uint64_t length) {
     if (unread) m_wanted = std::max(m_wanted / 4, least);
     m_next += unread;
     return unread;
+}
+
+std::string_view TarDecodedStream::more() {
+    m_before = m_piece.substr(m_piece.size() - std::min(m_piece.size(), recordSize));
+    m_piece = m_ahead.next();
+    m_pieceEnd += m_piece.size();
+    return m_piece;
+}
+
+bool TarDecodedStream::repeatsRecord(uint64_t at) const {
+    const size_t length = restOfRecord(at);
+    const bool isLast = m_piece.size() < ReadAhead::PieceSize;
+    if (length == 0 || !isLast || at + length != m_pieceEnd) return false;
+    const std::string known = m_before + std::string(m_piece);
+    if (known.size() < length + recordSize) return false;
+    const std::string_view rest = std::string_view(known).substr(known.size() - length);
+    return rest == std::string_view(known).substr(known.size() - length - recordSize, length);
 }

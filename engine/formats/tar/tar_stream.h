@@ -23,6 +23,9 @@ public:
     uint64_t position() const { return m_at; }
     virtual bool failed() const = 0;                    // the end came from damage, also when more was found behind it
     virtual std::string trouble() const { return {}; }  // why, when the disk is the reason
+    // Some programs do not clear their buffer: what stands behind the archive's end in its last record of 10,240 bytes
+    // is what stood at the same places of the record before. True when that holds from `at` to the end.
+    virtual bool repeatsRecord(uint64_t at) const = 0;
     // At the end: goes on behind a place that cannot be read. False: there is nothing more.
     virtual bool passUnreadable() { return false; }
 
@@ -41,6 +44,7 @@ public:
     TarFileStream(std::shared_ptr<const Descriptor> file, uint64_t size);
     bool failed() const override { return m_reason.has_value(); }
     std::string trouble() const override { return m_reason.value_or(""); }
+    bool repeatsRecord(uint64_t at) const override;
     bool passUnreadable() override;
 
 protected:
@@ -62,11 +66,15 @@ public:
     explicit TarDecodedStream(std::unique_ptr<ByteSource> source)
         : m_source(std::move(source)), m_ahead(*this->m_source) {}
     bool failed() const override { return m_ahead.failed(); }
+    bool repeatsRecord(uint64_t at) const override;
 
 protected:
-    std::string_view more() override { return m_ahead.next(); }
+    std::string_view more() override;
 
 private:
     std::unique_ptr<ByteSource> m_source;
     ReadAhead m_ahead;
+    std::string m_before;      // the last bytes of the piece before this one
+    std::string_view m_piece;  // of the decoded bytes
+    uint64_t m_pieceEnd = 0;
 };

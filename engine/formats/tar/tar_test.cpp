@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -10,7 +11,9 @@
 
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
+#include "common/testing/refused_call.h"
 #include "common/text/coding.h"
+#include "common/text/texts.h"
 #include "engine/api/commands.h"
 #include "engine/formats/tar/known_tars.h"
 #include "engine/formats/tar/tar_header.h"
@@ -264,6 +267,34 @@ TEST_F(Tar, EntriesBehindADamagedPlaceComeOut) {
         std::ofstream(folder / "a.tar", std::ios::binary) << bytes;
         EXPECT_EQ(run('t', folder / "a.tar"), ArcDamaged) << what;
         EXPECT_EQ(result.files, files) << what;
+    }
+}
+
+TEST_F(Tar, AFileThatCannotBeReadHasNotChanged) {
+    shell("head -c 3000000 /dev/urandom >source/big");
+    ASSERT_EQ(run('a', folder / "before.tar", {{"big"}}), ArcDone);  // reads the settings
+    for (const TarArchiveKind kind : {TarArchiveKind::Tar, TarArchiveKind::Gz}) {
+        RunWithRefusedCall(SYS_pread64, EIO, [&] { run('a', folder / "a.packed", {{"big"}}, kind); });
+        ASSERT_EQ(result.failures.size(), 1u);
+        EXPECT_EQ(result.failures[0].reason, SystemErrorText(std::make_error_code(std::errc::io_error)));
+        fs::remove(folder / "a.packed");
+    }
+}
+
+// As Java's build tool once wrote them.
+TEST_F(Tar, WhatIsLeftOfTheRecordBeforeIsNoDamage) {
+    constexpr size_t recordSize = 20 * TarBlockSize;
+    std::string bytes = header('0', "a", 7168) + data(std::string(7168, 'a')) + header('0', "b", 3000) +
+                        data(std::string(3000, 'b')) + std::string(2 * TarBlockSize, '\0');
+    bytes += bytes.substr(bytes.size() - recordSize, recordSize - bytes.size() % recordSize);
+    for (const bool isWhole : {true, false}) {
+        if (!isWhole) bytes[bytes.size() - 1] ^= 1;  // then it may be anything
+        std::ofstream(folder / "a.tar", std::ios::binary) << bytes;
+        shell("gzip -kf a.tar");
+        for (const char* name : {"a.tar", "a.tar.gz"}) {
+            EXPECT_EQ(run('t', folder / name), isWhole ? ArcDone : ArcDamaged) << name;
+            EXPECT_EQ(result.files, 2u) << name;
+        }
     }
 }
 
