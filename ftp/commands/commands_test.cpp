@@ -352,6 +352,17 @@ TEST_F(Sites, AFileThatIsWrittenToDuringItsUploadIsNamed) {
     EXPECT_EQ(result.failures[0].path, server->path("log"));
 }
 
+TEST_F(Sites, OfTwoFilesThatGetOneNameHereTheFirstStaysAndTheOtherIsNamed) {
+    start("sshd");
+    server->put("a/x", "first");
+    server->put("b/x", "second");
+    const ArcResult result = run(DownloadItems, {"a/", "b/"}, {.switches = {"-j"}, .overwrite = Overwrite::All});
+    EXPECT_EQ(result.code, ArcSomeFailed);
+    ASSERT_EQ(result.failures.size(), 1u);
+    EXPECT_EQ(result.failures[0].path, server->path("b/x"));
+    EXPECT_EQ(read(folder / "x"), "first");
+}
+
 TEST_F(Sites, AFolderThatAnotherProgramMakesAtTheSameMomentIsUsed) {
     start("pyftpdlib", {"rivals"});
     fs::create_directories(folder / "tree/deep");

@@ -1,11 +1,13 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <map>
 
 #include "common/archives/ftp.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/open_below.h"
+#include "common/text/names.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "ftp/client/transfer.h"
@@ -64,8 +66,16 @@ private:
             return {};
         }
         m_result.log += (m_site.login().sftp ? "get " : "RETR ") + one.path;
-        const SiteError error = fetchFile(one, fs::path(m_command.outputFolder) / *relative);
-        if (error) m_result.log += "\terror.\r\n";
+        const std::string key = m_diskRules == DiskRules::Windows ? FoldCase(*relative) : *relative;
+        const auto owner = m_owners.find(key);
+        const SiteError error =
+            owner != m_owners.end() && owner->second != one.path && !m_overwrite.asks()
+                ? SiteError{SiteError::Other, "同じ名前の別のファイルを、すでにダウンロードしています。"}
+                : fetchFile(one, fs::path(m_command.outputFolder) / *relative);
+        if (error)
+            m_result.log += "\terror.\r\n";
+        else
+            m_owners.try_emplace(key, one.path);
         return error;
     }
 
@@ -110,6 +120,8 @@ private:
     OverwriteRule m_overwrite;
     const TransferRules m_rules = TransferRules::stored(m_command);
     const DiskRules m_diskRules = DiskRulesOf(m_command.outputFolder);
+    // By the name here: the file on the site. Without folders, and on some disks, two files may want one name.
+    std::map<std::string, std::string> m_owners;
     Descriptor m_folder;
     SiteProgress m_progress;
 };
