@@ -11,6 +11,7 @@ struct WalkedItem {
     RemoteItem item;  // a link that was followed into a folder is a Folder
 };
 
+// With Leave nothing is walked that is a folder where a file was named, or a file where a folder was.
 enum class FolderLinks { Follow, Leave };
 
 // The named items and all that is in them, each folder before its contents. What cannot be listed is noted in the
