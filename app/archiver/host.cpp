@@ -256,7 +256,7 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
             what = ZelborYes;
         } else if (!typedWrong) {
             tellUnasked(name, "パスワードが必要です。");
-        } else if ((m_accepted || ++m_itemsLeft <= mostItemsLeft) &&
+        } else if (!isOver && (m_accepted || ++m_itemsLeft <= mostItemsLeft) &&
                    canLeaveOutOne(m_operation.kind, orEmpty(archive))) {
             what = ZelborNo;
         }
