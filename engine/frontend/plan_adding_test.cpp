@@ -22,6 +22,7 @@ protected:
         command.overwrite = Overwrite::Rename;
         for (int copy = 0; copy < 2; ++copy) EXPECT_EQ(run('a', {{name}}), ArcDone) << failures();
         EXPECT_EQ(list(), "が.txt が (1).txt が (2).txt");
+        DeleteProfileValue({"Option", "NfdToNfc"});
     }
 };
 using AddingToCab = Adding<ArchiveTypeCode::Cab>;
