@@ -39,6 +39,15 @@ void tellUnasked(const std::string& name, const char* what) {
     std::cerr << name + ": " + what + "\n";
 }
 
+// Each entry of a ZIP archive is encrypted by itself. When the password fits one of them no more, that one may be
+// damaged, and the others still open.
+bool canLeaveOutOne(OperationKind kind, const std::string& archive) {
+    using enum OperationKind;
+    std::error_code ignored;
+    return (kind == Extract || kind == ExtractAll || kind == Test) &&
+           probeArchive(archive, ProbeDepth::Quick, ignored).type == ArchiveTypeCode::Zip;
+}
+
 // Of several entries with one name all give way to the file that takes it. Empty: there is only one.
 std::string warningAboutNamesakes(const ArcOperation& operation, const std::string& path) {
     if (!operation.tab || !operation.tab->entries) return {};
@@ -239,7 +248,7 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
     } else {
         if (typedWrong) tellUnasked(name, GetText(Str::WrongPassword).c_str());
         // A script may go on with wrong answers for ever.
-        constexpr int mostAnswers = 3;
+        constexpr int mostAnswers = 3, mostItemsLeft = 3;
         const bool isOver = ++m_asksWithoutWindow[name] > mostAnswers && !isatty(STDIN_FILENO);
         const auto line = isOver ? std::nullopt : ReadPassword(name, &m_operation.cancel);
         if (line) {
@@ -247,6 +256,9 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
             what = ZelborYes;
         } else if (!typedWrong) {
             tellUnasked(name, "パスワードが必要です。");
+        } else if (!isOver && (m_accepted || ++m_itemsLeft <= mostItemsLeft) &&
+                   canLeaveOutOne(m_operation.kind, orEmpty(archive))) {
+            what = ZelborNo;
         }
     }
     if (what != ZelborYes) return what;

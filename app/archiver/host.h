@@ -63,5 +63,6 @@ private:
     bool m_askedOthers = false;  // the other running programs, for its password
     std::string m_typedPassword;
     std::map<std::string, int> m_asksWithoutWindow;  // how often, for each item
+    int m_itemsLeft = 0;                             // that no answer fitted, before one had fitted anything
     bool m_accepted = false;                         // it opened something: the rest of a batch tries it first
 };

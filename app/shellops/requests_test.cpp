@@ -367,6 +367,16 @@ TEST_F(Requests, OnePasswordServesAllAndAChangeNeverLeavesThemOpen) {
     EXPECT_EQ(said, std::vector{Tr(Str::NotEncrypted, (folder / "notes.zip").string())});
 }
 
+TEST_F(Requests, WhereOneEntryIsDamagedThePasswordStillOpensTheOthers) {
+    ASSERT_EQ(tool({"7z", "a", "-psecret", "-mem=AES256", "a.zip", "notes.txt", "README.TXT", "x.doc"}), 0);
+    std::string bytes = read("a.zip");
+    constexpr size_t localHeader = 30, salt = 16;
+    bytes[localHeader + static_cast<uint8_t>(bytes[26]) + static_cast<uint8_t>(bytes[28]) + salt] ^= 1;
+    write(folder / "a.zip", bytes);
+    EXPECT_EQ(asScript({"-x", "a.zip", "out"}, "secret\n"), exitFailed);
+    EXPECT_EQ(namesIn("out").size(), 2u) << printed;
+}
+
 TEST_F(Requests, ATestReadsTheDataAndGivesEachArchiveALine) {
     ASSERT_EQ(tool({"zip", "-q0", "good.zip", "notes.txt"}), 0);
     std::string bytes = read("good.zip");

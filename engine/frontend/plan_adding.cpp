@@ -19,8 +19,18 @@
 
 namespace {
 
+// Local time has one hour twice when summer time ends. An entry of that hour counts as one of the first: a file that
+// changed in the second is then no longer taken for an older one.
+FileTime earliestTimeOf(const ArcEntry& entry) {
+    constexpr FileTime hour = 3600 * int64_t{1'000'000'000};
+    const bool isFromSecond = entry.timeKind == TimeDos && entry.writeTime != NoTime &&
+                              ToDosTime(entry.writeTime - hour) == ToDosTime(entry.writeTime);
+    return isFromSecond ? entry.writeTime - hour : entry.writeTime;
+}
+
 bool isNewer(FileTime coming, const ArcEntry& there) {
-    return there.writeTime == NoTime || IsLater(coming, there.writeTime, there.writeTime, there.timeKind);
+    const FileTime known = earliestTimeOf(there);
+    return known == NoTime || IsLater(coming, known, known, there.timeKind);
 }
 
 // What the entry that goes had, when it had any. A file that takes a link's place is none, and the other way round.

@@ -1,3 +1,4 @@
+#include "common/files/times.h"
 #include "common/settings/profile.h"
 #include "engine/frontend/archive_test.h"
 
@@ -21,12 +22,32 @@ protected:
         command.overwrite = Overwrite::Rename;
         for (int copy = 0; copy < 2; ++copy) EXPECT_EQ(run('a', {{name}}), ArcDone) << failures();
         EXPECT_EQ(list(), "が.txt が (1).txt が (2).txt");
+        DeleteProfileValue({"Option", "NfdToNfc"});
     }
 };
+using AddingToCab = Adding<ArchiveTypeCode::Cab>;
 using AddingToLzh = Adding<ArchiveTypeCode::Lzh>;
 using AddingToZip = Adding<ArchiveTypeCode::Zip>;
 
 }  // namespace
+
+// Cabinets keep local time, and the hour after midnight comes twice on the night when this zone's summer time ends.
+TEST_F(AddingToCab, KnowsWhatChangedAsSummerTimeEnded) {
+    setenv("TZ", "EST5EDT,M3.2.0,M11.1.0", 1);
+    tzset();
+    constexpr int64_t secondHour = 1'762'063'200;  // 2025-11-02 01:00 EST
+    std::error_code trouble;
+    for (const auto& [text, written] : {std::pair("old", secondHour - 600), std::pair("new", secondHour + 600)}) {
+        put("a", text);
+        EXPECT_TRUE(SetFileTimes(source / "a", FromUnixTime(written), NoTime, trouble));
+        command.overwrite = Overwrite::Newer;
+        EXPECT_EQ(run('a', {{"a"}}), ArcDone) << failures();
+    }
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "a"), "new");
+    setenv("TZ", "Asia/Tokyo", 1);
+    tzset();
+}
 
 TEST_F(AddingToLzh, ReplacesDecomposedNames) {
     replacesDecomposedNames();

@@ -126,7 +126,11 @@ std::string ScanLocalHeaders(const ZipVolumes& archive, const std::function<bool
             next = findDataEnd(archive, window, cancelled, header);
         }
         const bool cut = next > archive.size() || next < header.dataAt;
-        if (cut && header.record.packedSize == 0) header.record.packedSize = archive.size() - header.dataAt;
+        if (cut && header.record.packedSize == 0) {
+            header.record.packedSize = archive.size() - header.dataAt;
+            // Its size and check stood behind the data. With the zeros in their place an empty file would pass for it.
+            header.record.crc = UINT32_MAX;
+        }
         fillCentralFields(header.record, at);
         AppendCentralHeader(directory, header.record);
         if (cut) break;

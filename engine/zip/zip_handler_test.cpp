@@ -293,12 +293,16 @@ TEST_F(Zip, FindsTheDirectoryWhereverItStands) {
 
 TEST_F(Zip, CutFilesGiveWhatIsThere) {
     const std::string text = "some text that takes its room in the archive";
-    const std::string whole = makeZip({{"a", text}, {"b", text, 8}, {"c", text}}).local;
-    for (size_t length = 0; length < whole.size(); length += 7) {
-        write(whole.substr(0, length));
-        const int code = run('x');
-        EXPECT_NE(code, ArcDone) << length;
-        for (const auto& file : fs::recursive_directory_iterator(out)) EXPECT_EQ(read(file), text);
+    for (const bool sizesFollow : {false, true}) {
+        std::vector<MadeEntry> entries = {{"a", text}, {"b", text, 8}, {"c", text}};
+        for (MadeEntry& entry : entries) entry.sizesFollow = sizesFollow;
+        const std::string whole = makeZip(entries).local;
+        for (size_t length = 0; length < whole.size(); length += 7) {
+            write(whole.substr(0, length));
+            const int code = run('x');
+            EXPECT_NE(code, ArcDone) << length;
+            for (const auto& file : fs::recursive_directory_iterator(out)) EXPECT_EQ(read(file), text);
+        }
     }
 }
 

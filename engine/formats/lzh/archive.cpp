@@ -23,6 +23,11 @@ bool looksLikeHeader(std::string_view head) {
     return head.size() >= shortestHeader && head[2] == '-' && head[6] == '-' && static_cast<uint8_t>(head[20]) <= 3;
 }
 
+// The last bytes of a file that ends within a header, as far as they tell its method.
+bool looksLikeCutHeader(std::string_view rest) {
+    return rest.size() > 2 && rest[2] == '-' && (rest.size() <= 6 || rest[6] == '-');
+}
+
 }  // namespace
 
 bool LzhArchive::open(const std::string& path, std::error_code& reason) {
@@ -119,7 +124,7 @@ std::optional<LzhArchive::End> LzhArchive::endAt(uint64_t place) {
     if (looksLikeHeader(rest)) return std::nullopt;
     const bool isMarked = rest[0] == 0;
     const End end = isMarked ? End::Marked : End::Unmarked;
-    if (m_length - place <= shortestHeader) return end;
+    if (m_length - place <= shortestHeader) return looksLikeCutHeader(rest) ? End::Cut : end;
     const char filler = rest[isMarked];
     for (place += isMarked; place < m_length; place += rest.size()) {
         rest = bytesAt(place, largeBlock);

@@ -144,6 +144,7 @@ TEST_F(Lzh, TestsTellWhatIsWrong) {
         {badHeader, ArcDamaged, "ヘッダが壊れています。"},
         {lying, ArcDamaged, "ヘッダが壊れています。"},
         {whole.substr(0, whole.size() - 5), ArcDamaged, "書庫ファイルは壊れています。"},
+        {whole.substr(0, whole.rfind("-lh0-") + 1), ArcDamaged, "書庫ファイルは壊れています。"},
     };
     for (const auto& [bytes, code, text] : cases) {
         write(bytes);
