@@ -144,6 +144,14 @@ TEST_F(ChangeCommands, ATypedNameCountsAlsoWhenTheNextStepLeavesTheKeyboardThere
     EXPECT_EQ(&document.current(), &tab) << "where the user types another one";
 }
 
+TEST_F(ChangeCommands, ATypedNameCountsAlsoWhenTheWindowIsClosed) {
+    window.list().selectEntry(entries().find("docs/b.txt"));
+    run(Cmd::RenameEntry);
+    window.list().findChild<QLineEdit*>("name")->setText("last.txt");
+    EXPECT_TRUE(window.close());
+    EXPECT_NE(entries().find("docs/last.txt"), ArcEntryMap::None);
+}
+
 // The click that brings the user back from the editor may be on a tool button.
 TEST_F(ChangeCommands, EditedEntriesGoBackBeforeACommandHandsThemOn) {
     const auto edit = [&](const char* text) {

@@ -16,6 +16,7 @@
 #include "app/frame/window_title.h"
 #include "app/operations/moved_copies.h"
 #include "app/operations/secret_copies.h"
+#include "app/views/name_field.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
@@ -98,13 +99,14 @@ void CMainFrame::resizeEvent(QResizeEvent* event) {
 void CMainFrame::closeEvent(QCloseEvent* event) {
     // A minimised window could hardly ask its questions.
     if (isMinimized()) showNormal();
+    const bool isNamed = AtWork::isHandler() || NameField::finishTyping();
     const std::vector<std::string> open = openPaths(m_document);
     const bool awaitsWindow = m_tabDrags->isHandingOver();
     if (awaitsWindow)
         connect(
             m_tabDrags, &TabDrags::handedOver, this, &QWidget::close,
             static_cast<Qt::ConnectionType>(Qt::QueuedConnection | Qt::UniqueConnection | Qt::SingleShotConnection));
-    if (awaitsWindow || !m_document.mayClose()) {
+    if (!isNamed || awaitsWindow || !m_document.mayClose()) {
         if (m_document.operation() && m_document.operation()->cancel) m_outcome = Tr(Str::OperationStopped);
         event->ignore();
         return;
