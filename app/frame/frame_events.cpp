@@ -99,14 +99,14 @@ void CMainFrame::resizeEvent(QResizeEvent* event) {
 void CMainFrame::closeEvent(QCloseEvent* event) {
     // A minimised window could hardly ask its questions.
     if (isMinimized()) showNormal();
-    const bool isNamed = AtWork::isHandler() || NameField::finishTyping();
+    if (!NameField::finishTyping()) return event->ignore();
     const std::vector<std::string> open = openPaths(m_document);
     const bool awaitsWindow = m_tabDrags->isHandingOver();
     if (awaitsWindow)
         connect(
             m_tabDrags, &TabDrags::handedOver, this, &QWidget::close,
             static_cast<Qt::ConnectionType>(Qt::QueuedConnection | Qt::UniqueConnection | Qt::SingleShotConnection));
-    if (!isNamed || awaitsWindow || !m_document.mayClose()) {
+    if (awaitsWindow || !m_document.mayClose()) {
         if (m_document.operation() && m_document.operation()->cancel) m_outcome = Tr(Str::OperationStopped);
         event->ignore();
         return;
