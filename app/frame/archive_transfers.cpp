@@ -7,6 +7,7 @@
 #include <QMenu>
 #include <algorithm>
 
+#include "app/frame/lost_archives.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tab_bar.h"
 #include "app/frame/tab_drags.h"
@@ -16,6 +17,7 @@
 #include "app/operations/named_question.h"
 #include "app/operations/take_transfer.h"
 #include "app/operations/transfer_data.h"
+#include "app/operations/write_back.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/look/message_box.h"
@@ -33,6 +35,13 @@ bool mayArrive(const Transfer& transfer, const std::string& folder) {
            });
 }
 
+// The question about an edited entry waits for the mouse button; until then others would get the old contents.
+bool mayDrag(CMainFrame& window) {
+    if (window.document().operation() || !AwaitsWriteBack(window.document().current())) return true;
+    CheckShownArchive(window);
+    return false;
+}
+
 }  // namespace
 
 ArchiveTransfers::ArchiveTransfers(CMainFrame& window, const CMyTabCtrl& tabs)
@@ -42,15 +51,18 @@ ArchiveTransfers::ArchiveTransfers(CMainFrame& window, const CMyTabCtrl& tabs)
     window.installEventFilter(this);
     window.list().takeDrops(*this);
     window.tree().takeDrops(*this);
-    connect(&window.list(), &CKAVOROView::dragStarted, this,
-            [this] { DragEntries(m_window.document(), &m_window.list(), m_window.list().selectedEntries()); });
+    connect(&window.list(), &CKAVOROView::dragStarted, this, [this] {
+        if (mayDrag(m_window)) DragEntries(m_window.document(), &m_window.list(), m_window.list().selectedEntries());
+    });
     connect(&window.tree(), &CKAVOROTree::dragStarted, this, [this](uint32_t folder) {
         const bool isAll = folder == ArcEntryMap::None;
-        DragEntries(m_window.document(), &m_window.tree(), isAll ? std::vector<uint32_t>() : std::vector{folder});
+        if (mayDrag(m_window))
+            DragEntries(m_window.document(), &m_window.tree(), isAll ? std::vector<uint32_t>() : std::vector{folder});
         m_window.tree().showFolder(shownFolder());  // which has stayed in the list
     });
     connect(&window.tree(), &CKAVOROTree::archiveDragStarted, this, [this] {
-        if (!m_window.document().operation()) DragArchiveFile(&m_window.tree(), m_window.document().current());
+        if (!m_window.document().operation() && mayDrag(m_window))
+            DragArchiveFile(&m_window.tree(), m_window.document().current());
     });
     connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, [this] {
         m_clipboardFormats.reset();

@@ -1,12 +1,16 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QClipboard>
 #include <QDrag>
+#include <QGuiApplication>
 #include <QLineEdit>
 #include <QMenu>
+#include <QMimeData>
 #include <QMouseEvent>
 #include <QThreadPool>
 #include <QTimer>
+#include <QUrl>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -16,12 +20,15 @@
 #include "app/core/scripted_user.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tab_bar.h"
+#include "app/operations/open_entry.h"
 #include "app/operations/store_files.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
+#include "common/files/whole_file.h"
 #include "common/look/message_box.h"
+#include "common/look/text.h"
 #include "common/testing/window_tests.h"
 
 namespace fs = std::filesystem;
@@ -151,6 +158,31 @@ TEST_F(ChangeCommands, ATypedNameCountsAlsoWhenTheNextStepLeavesTheKeyboardThere
     window.list().findChild<QLineEdit*>("name")->setText("last");
     EXPECT_TRUE(window.close());
     EXPECT_NE(tab.entries->find("docs/last"), ArcEntryMap::None);
+}
+
+// The click that brings the user back from the editor may be on a tool button.
+TEST_F(ChangeCommands, EditedEntriesGoBackBeforeACommandHandsThemOn) {
+    const auto edit = [&](const char* text) {
+        const std::vector<uint32_t> entry = {entries().find("docs/b.txt")};
+        std::ofstream(TakeOutForOpening(window.document(), &window, entry, OpenFor::Showing).at(0)) << text;
+    };
+    edit("edited");
+    window.list().selectPaths({"docs/a.txt", "docs/b.txt"});
+    ScriptedUser user({{Button::Yes}, {Button::Cancel}, {Button::Yes}});
+    run(Cmd::CopyEntries);
+    const QList<QUrl> copied = QGuiApplication::clipboard()->mimeData()->urls();
+    ASSERT_EQ(copied.size(), 2);
+    EXPECT_EQ(ReadWhatIsThere(FromQString(copied[1].toLocalFile())), "edited");
+    EXPECT_EQ(selected(), "docs/a.txt|docs/b.txt|");
+
+    edit("edited again");
+    run(Cmd::DeleteEntries);
+    EXPECT_EQ(user.said.size(), 2u) << "nothing follows a Cancel";
+
+    edit("edited last");
+    emit window.list().dragStarted();
+    EXPECT_EQ(user.said.size(), 2u) << "the mouse button is still held";
+    EXPECT_TRUE(WaitFor([&] { return user.said.size() == 3; }));
 }
 
 TEST_F(ChangeCommands, NoTwoItemsOfAContextMenuShareALetter) {

@@ -66,11 +66,16 @@ void CommandTable::bind(Cmd command, Handler handler) {
             [this, command, handler = std::move(handler), isRunning = false]() mutable {
                 if (isRunning) return;
                 const QScopedValueRollback once(isRunning, true);
-                if (!NameField::finishTyping() || !action(command)->isEnabled()) return;
+                const bool isWork = m_bindings.at(static_cast<int>(command)).conditions.contains("not busy");
+                if (!(isWork ? beginWork() : NameField::finishTyping()) || !action(command)->isEnabled()) return;
                 handler();
                 update();
             });
     m_bindings.at(static_cast<int>(command)).isBound = true;
+}
+
+bool CommandTable::beginWork() const {
+    return NameField::finishTyping() && m_firstStep();
 }
 
 void CommandTable::bindChecked(Cmd command, Handler handler, Rule checked) {

@@ -26,12 +26,17 @@ public:
     // Before the first update(), and with an answer for every condition of the bound commands.
     void setConditions(Conditions conditions) { m_conditions = std::move(conditions); }
 
+    // What comes before every command that works with the archive. False: the command is off.
+    void setFirstStep(Rule step) { m_firstStep = std::move(step); }
+
     void bind(Cmd command, Handler handler);
     void bindChecked(Cmd command, Handler handler, Rule checked);
     bool isBound(Cmd command) const { return m_bindings.at(static_cast<int>(command)).isBound; }
     QAction* action(Cmd command) const { return m_actions.at(static_cast<int>(command)); }
     QAction* find(int command) const;  // null: no command of this window
     void update();                     // asks all rules again
+    // The user is done with what he was at. For the items of menus that are no commands of the table; others do it.
+    bool beginWork() const;
     // While one lives, update() waits for its end: the window changes in steps, and no rule may see half a change.
     class Pause {
     public:
@@ -67,5 +72,6 @@ private:
     std::map<int, QAction*> m_actions;
     std::map<int, Binding> m_bindings;
     Conditions m_conditions;
+    Rule m_firstStep = [] { return true; };
     int m_pauses = 0;
 };

@@ -145,8 +145,9 @@ void showSpaceMenu(CMainFrame& window, const QPoint& place) {
         special[Cmd::ToggleTreeBranch] = special[Cmd::OpenWithMenu] = special[Cmd::Extract] = noItem;
     } else {  // everything, whichever folder the tree has chosen
         special[Cmd::Extract] = [&](QMenu& own) {
-            addLike(own, *commands.action(Cmd::Extract), textOf(Str::ExtractAllMenu),
-                    [&] { ExtractTo(window, MakeDestPath(window), {}, ExtractWay::Dialog); });
+            addLike(own, *commands.action(Cmd::Extract), textOf(Str::ExtractAllMenu), [&] {
+                if (commands.beginWork()) ExtractTo(window, MakeDestPath(window), {}, ExtractWay::Dialog);
+            });
         };
     }
     if (inTree && tab.currentFolder.empty() && !tab.isSite()) {  // of all entries together

@@ -157,7 +157,9 @@ void fillDestinations(CMainFrame& window, QMenu& menu) {
         // Queued, since the item is deleted when the menu is shown again meanwhile.
         QObject::connect(
             item, &QAction::triggered, &window,
-            [&, folder] { ExtractTo(window, folder, MeantSelection(window), ExtractWay::AtOnce); },
+            [&, folder] {
+                if (commands.beginWork()) ExtractTo(window, folder, MeantSelection(window), ExtractWay::AtOnce);
+            },
             Qt::QueuedConnection);
     }
     menu.addSeparator();

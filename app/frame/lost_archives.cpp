@@ -66,6 +66,12 @@ void CheckShownArchive(CMainFrame& window) {
         &window, [path = shown.path] { return lookAt(path); }, take);
 }
 
+bool PutBackBeforeWork(CMainFrame& window) {
+    TabData& tab = window.document().current();
+    if (!AwaitsWriteBack(tab) || (!tab.isSite() && !IsThere(tab.path))) return true;
+    return WriteBackOpenedItems(window.document(), tab, WriteBackWhen::Working);
+}
+
 void CloseLostArchives(CMainFrame& window) {
     CKAVORODoc& document = window.document();
     const std::vector<std::shared_ptr<TabData>> lost = document.lostTabs();

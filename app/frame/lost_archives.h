@@ -6,5 +6,9 @@ class CMainFrame;
 // the window.
 void CheckShownArchive(CMainFrame& window);
 
+// The first step of a command that works with the archive: it may have been chosen with the very click that brought the
+// user back from an editor. False: he cancelled.
+bool PutBackBeforeWork(CMainFrame& window);
+
 // With a disk all its archives go, and are told of together.
 void CloseLostArchives(CMainFrame& window);

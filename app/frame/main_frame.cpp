@@ -136,6 +136,7 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
       m_transfers(new ArchiveTransfers(*this, *m_tabs)),
       m_tabDrags(new TabDrags(*this, *m_tabs, *m_transfers)) {
     m_commands.setConditions(ConditionsOf(*this));
+    m_commands.setFirstStep([this] { return PutBackBeforeWork(*this); });
     arrange();
     bindBarCommands();
     BindFrameCommands(*this);

@@ -74,7 +74,8 @@ void AddOpenWithMenu(QMenu& menu, CMainFrame& window, const std::vector<uint32_t
         const auto open = [&window, entries, program, isSame = sameListing(window)] {
             if (!isSame()) return;
             if (!entries.empty()) return OpenWithProgram(window.document(), &window, entries, program);
-            const TabData* archive = SaveArchiveIfNew(window.document(), &window);
+            const TabData* archive =
+                window.commands().beginWork() ? SaveArchiveIfNew(window.document(), &window) : nullptr;
             std::error_code trouble;
             if (archive && !program.open({archive->path}, trouble)) ShowSystemErrorBox(trouble, program.name, &window);
         };
@@ -89,7 +90,10 @@ void AddSendToMenu(QMenu& menu, CMainFrame& window, const std::vector<uint32_t>&
     list->menuAction()->setIconVisibleInMenu(command->isIconVisibleInMenu());
     list->setEnabled(hasSomethingToHand(window.document().current(), entries));
     FillSendToMenu(*list, [&window, entries, isSame = sameListing(window)](const std::filesystem::path& target) {
-        if (isSame()) SendToTarget(window.document(), &window, entries, target);
+        if (!isSame() || !window.commands().beginWork()) return;
+        // The listing may be a new one now, in which the same entries are selected.
+        const std::vector<uint32_t> meant = entries.empty() ? entries : MeantEntries(window);
+        if (meant.empty() == entries.empty()) SendToTarget(window.document(), &window, meant, target);
     });
 }
 

@@ -41,7 +41,7 @@ std::vector<OpenedItem*> toOffer(TabData& tab, WriteBackWhen when) {
     std::erase_if(items, [&](const OpenedItem* item) {
         if (isHardLink(tab, *item)) return true;
         // The program that is being tried may write beside itself all the time.
-        return when == WriteBackWhen::Returning &&
+        return when != WriteBackWhen::Closing &&
                (item->way == OpenedItem::Beside || ChangeTimeOf(item->file) == item->offered);
     });
     return items;
@@ -215,11 +215,15 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
     return true;
 }
 
-bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab) {
-    if (document.operation() || !TakesBack(tab) || toOffer(tab, WriteBackWhen::Returning).empty()) return true;
+bool AwaitsWriteBack(TabData& tab) {
+    return TakesBack(tab) && !toOffer(tab, WriteBackWhen::Returning).empty();
+}
+
+bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when) {
+    if (document.operation() || !AwaitsWriteBack(tab)) return true;
     RunningOperation running(document, OperationKind::WriteBack);
     running.tab = &tab;
-    const bool goesOn = WriteBackOpenedItems(tab, WriteBackWhen::Returning, running);
+    const bool goesOn = WriteBackOpenedItems(tab, when, running);
     running.finish();
     for (OpenedItem& item : tab.openedItems) {
         if (tab.isSite())

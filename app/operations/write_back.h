@@ -12,12 +12,15 @@ struct ArcOperation;
 // a No holds until the file is edited again. What somebody else has changed in the archive meanwhile is never replaced;
 // the user may save the edited file elsewhere. What fails stays edited and is offered again when the archive is about
 // to be closed. False: the user cancelled, and what was to follow is off.
-enum class WriteBackWhen { Returning, Closing };
+enum class WriteBackWhen { Returning, Working, Closing };
 bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operation);
 
-// The same for the user who comes back to the window, refreshes it or leaves the tab; the list shows what came of it.
-// Does nothing while an operation runs.
-bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab);
+// The same for the user who comes back to the window, refreshes it or leaves the tab; the list shows what came of it,
+// unless he is working with what is selected there. Does nothing while an operation runs.
+bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when = WriteBackWhen::Returning);
+
+// Whether the user who comes back to the window has still to be asked.
+bool AwaitsWriteBack(TabData& tab);
 
 // Into other formats nothing is ever put back; closing asks about saving elsewhere.
 bool TakesBack(const TabData& tab);
