@@ -10,6 +10,7 @@
 
 #include "common/archives/disk_mode.h"
 #include "common/archives/volumes.h"
+#include "common/files/folded_names.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/modules/version_info.h"
@@ -83,7 +84,7 @@ Extraction::Extraction(EngineRun& run, const EntryWords& words, SamePath meaning
         m_rules = DiskRulesOf(destination);
     else
         run.abort(destination, SystemErrorText(reason));
-    if (m_rules == DiskRules::Windows) m_written.ignoreCase();
+    if (m_root && (m_rules == DiskRules::Windows || FoldsCase(destination))) m_written.ignoreCase();
 }
 
 bool Extraction::hasRoom(uint64_t bytes) {

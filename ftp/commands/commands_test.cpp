@@ -186,6 +186,14 @@ TEST_P(EveryServer, AMoveOffTheSiteLeavesWhatOthersAddOrChangeMeanwhile) {
     EXPECT_EQ(read(server->folder / "top/sub/b") + read(server->folder / "top/new/c"), "behind2");
 }
 
+TEST_P(EveryServer, OfTwoFilesWithOnePlaceTheSecondIsNamed) {
+    server->put("one/same", "1");
+    server->put("two/same", "2");
+    const ArcResult fetched = run(DownloadItems, {"one/", "two/"}, {.switches = {"-j"}, .overwrite = Overwrite::All});
+    EXPECT_EQ(fetched.failures.size(), 1u) << fetched.log;
+    EXPECT_EQ(read(folder / "same"), "1");
+}
+
 TEST_P(EveryServer, CancellingLeavesTheOldFilesAndTheNextCommandConnectsAgain) {
     server->put("big", noise(4'000'000));
     write(folder / "big", "old");

@@ -1,11 +1,15 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <string>
+#include <unordered_map>
 
 #include "common/archives/ftp.h"
 #include "common/files/disk_names.h"
+#include "common/files/folded_names.h"
 #include "common/files/folders.h"
 #include "common/files/open_below.h"
+#include "common/text/names.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "ftp/client/transfer.h"
@@ -32,6 +36,7 @@ public:
             NoteFailure(m_result, m_command.outputFolder, LocalError(reason));
             return items.size();
         }
+        m_foldsCase = m_diskRules == DiskRules::Windows || FoldsCase(m_command.outputFolder);
         m_progress = ProgressFor(items);
         for (const WalkedItem& one : items) {
             ++m_progress.item;
@@ -63,6 +68,9 @@ private:
             ++m_result.folders;
             return {};
         }
+        const auto [place, isFree] = m_places.try_emplace(m_foldsCase ? FoldCase(*relative) : *relative, one.path);
+        if (!isFree && place->second != one.path)
+            return {SiteError::Other, "同じ名前の項目がほかにもあるため、ダウンロードしませんでした。"};
         m_result.log += (m_site.login().sftp ? "get " : "RETR ") + one.path;
         const SiteError error = fetchFile(one, fs::path(m_command.outputFolder) / *relative);
         if (error) m_result.log += "\terror.\r\n";
@@ -111,6 +119,8 @@ private:
     const TransferRules m_rules = TransferRules::stored(m_command);
     const DiskRules m_diskRules = DiskRulesOf(m_command.outputFolder);
     Descriptor m_folder;
+    bool m_foldsCase = false;
+    std::unordered_map<std::string, std::string> m_places;  // below the folder, with the file that got each
     SiteProgress m_progress;
 };
 
