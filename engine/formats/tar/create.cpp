@@ -2,6 +2,7 @@
 #include <map>
 #include <optional>
 
+#include "common/base/last_error.h"
 #include "common/process/parallel.h"
 #include "common/settings/profile.h"
 #include "common/text/path_words.h"
@@ -120,7 +121,7 @@ private:
         });
         if (!whole && m_run.cancelled()) return false;
         if (left) {
-            m_run.refused({" Changed: ", source.item.name}, SourceChangedText);
+            m_run.refused({" Changed: ", source.item.name}, whyShorter());
             const std::string zeros(pieceSize, '\0');
             for (; left && !m_run.cancelled(); left -= std::min<int64_t>(left, pieceSize)) {
                 if (!writer.write(std::string_view(zeros).substr(0, static_cast<size_t>(left)))) return false;
@@ -137,9 +138,13 @@ private:
             m_run.failed(item.name, SourceChangedText);
     }
 
-    // At most the size that the file had when it was opened. False: it has become shorter, or `take` refused.
+    std::string whyShorter() const { return m_unreadable ? SystemErrorText(m_unreadable) : SourceChangedText; }
+
+    // At most the size that the file had when it was opened. False: it has become shorter, its disk cannot read on, or
+    // `take` refused.
     template <typename Take>
     bool read(const TarSource& source, Take take) {
+        m_unreadable.clear();
         if (!source.file) {
             m_run.advance(source.contents.size());
             return take(std::string_view(source.contents));
@@ -150,6 +155,7 @@ private:
             const ssize_t got =
                 pread(source.file.get(), m_buffer.data(), std::min<uint64_t>(left, pieceSize), static_cast<off_t>(at));
             if (got < 0 && errno == EINTR) continue;
+            if (got < 0) m_unreadable = lastError();
             if (got <= 0 || m_run.cancelled() || !take(std::string_view(m_buffer.data(), static_cast<size_t>(got)))) {
                 return false;
             }
@@ -178,7 +184,7 @@ private:
         how.writeTime = m_newest = item.writeTime;
         const std::unique_ptr<ByteSink> encoder = MakeEncoder(*StreamCodingOf(m_kind), sink, how);
         if (!read(*source, [&](std::string_view bytes) { return encoder->write(bytes); }) || !encoder->finish()) {
-            if (!m_run.cancelled()) m_run.refused({"Compressing  ", item.name, "  *error!!"}, SourceChangedText);
+            if (!m_run.cancelled()) m_run.refused({"Compressing  ", item.name, "  *error!!"}, whyShorter());
             return false;
         }
         m_run.done({"Compressing  ", item.name}, EngineRun::Kind::File, static_cast<uint64_t>(item.size));
@@ -193,6 +199,7 @@ private:
     std::map<std::pair<uint64_t, uint64_t>, std::string> m_linked;  // the first name of each file that has several
     FileTime m_newest = NoTime;
     std::vector<char> m_buffer;
+    std::error_code m_unreadable;  // of the last source
 };
 
 }  // namespace
