@@ -49,9 +49,11 @@ struct TabData : ArcFile, std::enable_shared_from_this<TabData> {
     std::string currentFolder;  // "/"-separated, empty at the top
     ArcName selectAfterLoad;
     std::vector<std::string> selectNext;  // paths in the shown folder: selected once the list shows them
-    std::vector<OpenedItem> openedItems;  // in the LaidFolders of workFolder
+    std::vector<OpenedItem> openedItems;  // in the LaidFolders of workFolder, and of one that came with a moved tab
     std::string workFolder;               // what other programs get; CloseOpenedFolder ends it
     bool officeWarned = false;            // the user knows that a changed document may stop being one
+    // The disk is being asked about the archive's file, which a dead network folder never answers.
+    enum class FileLook { None, Running, RunningAndWantedAgain } fileLook = FileLook::None;
 
     bool isFree() const { return path.empty() && !isNew; }
     bool isSite() const { return type == ArchiveTypeCode::Ftp; }

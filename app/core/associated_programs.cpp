@@ -7,8 +7,11 @@
 #include <sys/stat.h>
 
 #include <QFile>
+#include <QMimeDatabase>
+#include <QStandardPaths>
 #include <QStringList>
 #include <algorithm>
+#include <cstdlib>
 #include <filesystem>
 #include <memory>
 #include <mutex>
@@ -27,6 +30,7 @@ struct Unref {
 struct Free {
     void operator()(gpointer memory) const { g_free(memory); }
     void operator()(GBookmarkFile* list) const { g_bookmark_file_free(list); }
+    void operator()(GKeyFile* list) const { g_key_file_free(list); }
 };
 template <typename Object>
 using Owned = std::unique_ptr<Object, Unref>;
@@ -48,6 +52,54 @@ QIcon iconOf(GAppInfo* program) {
     const QString name = QString::fromUtf8(text);
     g_free(text);
     return name.startsWith('/') ? QIcon(name) : QIcon::fromTheme(name);
+}
+
+bool isKde() {
+    return qEnvironmentVariable("XDG_CURRENT_DESKTOP").split(':').contains("KDE");
+}
+
+// Whether the user or the desktop has chosen the program for that type, or for one that it is a kind of, in one of the
+// lists that KDE reads.
+bool isChosen(const std::string& program, const std::string& type) {
+    const QString name = QString::fromStdString(type);
+    const QStringList types = QMimeDatabase().mimeTypeForName(name).allAncestors() << name;
+    QStringList lists;
+    for (const char* file : {"kde-mimeapps.list", "mimeapps.list"}) {
+        lists += QStandardPaths::locateAll(QStandardPaths::GenericConfigLocation, file);
+        lists += QStandardPaths::locateAll(QStandardPaths::ApplicationsLocation, file);
+    }
+    for (const QString& path : lists) {
+        const std::unique_ptr<GKeyFile, Free> list(g_key_file_new());
+        g_key_file_load_from_file(list.get(), QFile::encodeName(path), G_KEY_FILE_NONE, nullptr);
+        for (const char* group : {"Default Applications", "Added Associations"}) {
+            for (const QString& one : types) {
+                const std::unique_ptr<gchar, Free> chosen(
+                    g_key_file_get_value(list.get(), group, one.toUtf8(), nullptr));
+                if (QString(chosen.get()).split(';').contains(QString::fromStdString(program))) return true;
+            }
+        }
+    }
+    return false;
+}
+
+// The program that KDE prefers for a type for which nobody has chosen one. GIO does not know these preferences: the
+// first in its order is an office program for most texts.
+std::string preferredByKde(const std::string& type) {
+    GList* all = g_app_info_get_recommended_for_type(type.c_str());
+    if (!all) all = g_app_info_get_all_for_type(type.c_str());  // for types that this one is a kind of
+    std::string preferred;
+    int highest = 0;
+    for (GList* one = all; one; one = one->next) {
+        const std::unique_ptr<gchar, Free> text(
+            g_desktop_app_info_get_string(G_DESKTOP_APP_INFO(one->data), "InitialPreference"));
+        const int preference = text ? atoi(text.get()) : 1;
+        const char* id = g_app_info_get_id(G_APP_INFO(one->data));
+        if (!id || preference <= highest) continue;
+        highest = preference;
+        preferred = id;
+    }
+    g_list_free_full(all, g_object_unref);
+    return preferred;
 }
 
 Owned<GDesktopAppInfo> load(const std::string& id) {
@@ -88,6 +140,10 @@ std::vector<AssociatedProgram> FindAssociatedProgram(const std::string& nameOrTy
     GList* all = g_app_info_get_all_for_type(type.c_str());
     for (GList* one = all; one; one = one->next) add(G_APP_INFO(one->data));
     g_list_free_full(all, g_object_unref);
+    if (isKde() && programs.size() > 1 && !isChosen(programs.front().id, type)) {
+        const auto preferred = std::ranges::find(programs, preferredByKde(type), &AssociatedProgram::id);
+        if (preferred != programs.end()) std::rotate(programs.begin(), preferred, preferred + 1);
+    }
     return programs;
 }
 

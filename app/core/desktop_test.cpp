@@ -42,6 +42,29 @@ TEST(Desktop, ProgramsForAFileTypeOpenFilesOfAnyName) {
     EXPECT_NE(SystemErrorText(reason).find("端末"), std::string::npos) << SystemErrorText(reason);
 }
 
+TEST(Desktop, KdePrefersItsEditorUntilTheUserChoosesAProgram) {
+    const fs::path applications = UserFolder(UserPlace::Data).parent_path() / "applications";
+    fs::create_directories(applications);
+    const auto write = [&](const std::string& id, const char* preference) {
+        std::ofstream(applications / id) << "[Desktop Entry]\nType=Application\nName=" << id
+                                         << "\nExec=/bin/cat %f\nMimeType=text/x-kde-test;\n"
+                                         << preference;
+    };
+    write("a-office.desktop", "InitialPreference=5\n");
+    write("b-editor.desktop", "InitialPreference=9\n");
+    write("c-reader.desktop", "");
+    std::ofstream(applications / "mimeinfo.cache")
+        << "[MIME Cache]\ntext/x-kde-test=a-office.desktop;b-editor.desktop;c-reader.desktop;\n";
+    const auto first = [] { return FindAssociatedProgram("text/x-kde-test").front().id; };
+    setenv("XDG_CURRENT_DESKTOP", "GNOME", 1);
+    EXPECT_EQ(first(), "a-office.desktop");
+    setenv("XDG_CURRENT_DESKTOP", "KDE", 1);
+    EXPECT_EQ(first(), "b-editor.desktop");
+    std::ofstream(applications / "mimeapps.list") << "[Default Applications]\ntext/x-kde-test=a-office.desktop;\n";
+    EXPECT_EQ(first(), "a-office.desktop");
+    unsetenv("XDG_CURRENT_DESKTOP");
+}
+
 TEST(Desktop, ArchivesEnterTheListOfRecentDocuments) {
     const fs::path list = UserFolder(UserPlace::Data).parent_path() / "recently-used.xbel";
     const auto text = [&] {

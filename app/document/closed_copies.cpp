@@ -1,15 +1,29 @@
 #include "app/document/closed_copies.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <utility>
 
+#include "app/core/volumes.h"
 #include "common/files/folders.h"
+#include "common/files/laid_folder.h"
 #include "common/files/work_folders.h"
+
+namespace fs = std::filesystem;
+
+std::set<std::string> ClosedCopies::Left::folders() const {
+    std::set<std::string> all = {folder};
+    for (const OpenedItem& item : items) {
+        const fs::path laid = IsBelow(item.file, folder) ? fs::path() : LaidFolder::around(item.file).path;
+        if (!laid.empty()) all.insert(laid.parent_path());
+    }
+    return all;
+}
 
 void ClosedCopies::leave(TabData& tab) {
     Left left{tab.path, std::exchange(tab.workFolder, {}), std::exchange(tab.openedItems, {})};
     if (left.folder.empty()) return;
-    CloseOpenedFolder(left.folder);
+    for (const std::string& folder : left.folders()) CloseOpenedFolder(folder);
     if (!left.archive.empty() && IsThere(left.folder)) m_left.push_back(std::move(left));
 }
 
@@ -19,6 +33,7 @@ void ClosedCopies::takeBack(TabData& tab) {
     Left left = std::move(*found);
     m_left.erase(found);
     if (!tab.workFolder.empty() || !AdoptOpenedFolder(left.folder)) return;
+    for (const std::string& folder : left.folders()) AdoptOpenedFolder(folder);
     std::erase_if(left.items, [](const OpenedItem& item) { return !IsThere(item.file); });
     tab.workFolder = std::move(left.folder);
     tab.openedItems = std::move(left.items);

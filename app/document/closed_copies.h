@@ -1,5 +1,6 @@
 #pragma once
 
+#include <set>
 #include <string>
 #include <vector>
 
@@ -18,6 +19,7 @@ private:
     struct Left {
         std::string archive, folder;
         std::vector<OpenedItem> items;
+        std::set<std::string> folders() const;  // of all of them
     };
     std::vector<Left> m_left;
 };

@@ -290,12 +290,12 @@ bool CKAVORODoc::openArchive(const std::string& path, TabData& tab) {
     return true;
 }
 
-void CKAVORODoc::whenAtRest(std::function<void()> arrival) {
-    wait({AtWork::User, std::move(arrival)});
+void CKAVORODoc::whenAtRest(std::function<void()> arrival, std::function<void()> ifClosed) {
+    wait({AtWork::User, std::move(arrival), std::move(ifClosed)});
 }
 
 void CKAVORODoc::whenIdle(std::function<void()> step) {
-    wait({AtWork::Handler, std::move(step)});
+    wait({AtWork::Handler, std::move(step), {}});
 }
 
 void CKAVORODoc::openWhenIdle(const std::string& path, const std::string& inside) {
@@ -316,9 +316,11 @@ bool CKAVORODoc::refresh(TabData& tab, ArcOperation& running) {
 }
 
 bool CKAVORODoc::refreshIfChanged(TabData& tab) {
-    if (m_operation || tab.isFree() || tab.isSite()) return false;
-    const FileStamp now = fileStamp(tab.path);
-    if (now == tab.stamp) return false;
+    return refreshIfChanged(tab, fileStamp(tab.path));
+}
+
+bool CKAVORODoc::refreshIfChanged(TabData& tab, const FileStamp& now) {
+    if (m_operation || tab.isFree() || tab.isSite() || now == tab.stamp) return false;
     const bool listed = refresh(tab);
     if (!listed) tab.stamp = now;  // told once; looked at again when it changes again
     return listed;
@@ -417,6 +419,13 @@ bool CKAVORODoc::mayClose() {
     return closeAll(std::move(asking));
 }
 
+void CKAVORODoc::noteClosed() {
+    m_closed = true;
+    for (const Waiting& one : std::exchange(m_waiting, {})) {
+        if (one.ifClosed) one.ifClosed();
+    }
+}
+
 void CKAVORODoc::begin(ArcOperation& operation) {
     m_operation = &operation;
     operation.tab = m_current;
@@ -430,6 +439,7 @@ void CKAVORODoc::end() {
 }
 
 void CKAVORODoc::wait(Waiting one) {
+    if (m_closed && one.ifClosed) return one.ifClosed();
     m_waiting.push_back(std::move(one));
     goOn();
 }

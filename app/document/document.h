@@ -53,14 +53,15 @@ public:
     bool openArchive(const std::string& path, TabData& tab);
     bool openArchive(const std::string& path) { return openArchive(path, *m_current); }
     // Whatever comes from outside changes the window only while nobody is at work in it (AtWork): at once, or as soon
-    // as the last one is done, in the order in which it came.
-    void whenAtRest(std::function<void()> arrival);
+    // as the last one is done, in the order in which it came. `ifClosed` takes its place when the window closes first.
+    void whenAtRest(std::function<void()> arrival, std::function<void()> ifClosed = {});
     // The user's own next step, which may end what he was typing. It waits for handlers only.
     void whenIdle(std::function<void()> step);
     void openWhenIdle(const std::string& path, const std::string& inside = {});  // openWanted follows
     bool refresh(TabData& tab);  // reads the same archive again; selection and open folders stay
     bool refresh(TabData& tab, ArcOperation& running);
     bool refreshIfChanged(TabData& tab);  // false: the archive's file is as it was, or cannot be read now
+    bool refreshIfChanged(TabData& tab, const FileStamp& now);  // for who has looked at the file already
     // What every operation that may have changed an archive ends with: the tab shows what came of it, and has no
     // archive any more when the file went with its last entry.
     void RefreshAfterChange(TabData& tab, ArcOperation& running);
@@ -79,7 +80,7 @@ public:
     bool mayClose();
     // The window is closed. Nothing that waits is begun now: an operation would keep the program from ending, and
     // nobody could see it any more.
-    void noteClosed() { m_closed = true; }
+    void noteClosed();
     // What arrives now belongs into another window.
     bool isClosing() const { return m_askingToClose || m_closed; }
 
@@ -98,6 +99,7 @@ private:
     struct Waiting {
         AtWork::Who whom;  // User: for everybody; Handler: for handlers only
         std::function<void()> next;
+        std::function<void()> ifClosed;
         bool mayGoOn() const { return whom == AtWork::User ? !AtWork::isAnybody() : !AtWork::isHandler(); }
     };
     bool closeAll(std::vector<std::shared_ptr<TabData>> closing);

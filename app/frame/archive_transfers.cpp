@@ -9,6 +9,7 @@
 
 #include "app/frame/main_frame.h"
 #include "app/frame/tab_bar.h"
+#include "app/frame/tab_drags.h"
 #include "app/operations/clipboard_entries.h"
 #include "app/operations/drag_entries.h"
 #include "app/operations/drop_files.h"
@@ -135,6 +136,7 @@ void ArchiveTransfers::take(QDropEvent& event, uint32_t folder) {
 void ArchiveTransfers::take(QDropEvent& event, TabData& tab) {
     const Transfer transfer = transferOf(event, {Transfer::Target::InArchive, &tab, tab.currentFolder});
     afterDrop(transfer, [this, transfer] {
+        if (transfer.tabOwner) return use(transfer);
         if (SwitchToTab(m_window.document(), *transfer.target.tab))
             TakeTransfer(m_window.document(), &m_window, transfer);
     });
@@ -200,7 +202,8 @@ void ArchiveTransfers::carryOut(const Transfer& transfer) {
 }
 
 void ArchiveTransfers::use(const Transfer& transfer) {
-    switch (UseOfDrop(transfer)) {
+    const DropUse use = UseOfDrop(transfer);
+    switch (transfer.tabOwner && use == DropUse::Add ? DropUse::Open : use) {
         case DropUse::Add:
             TakeTransfer(m_window.document(), &m_window, transfer);
             break;
@@ -215,7 +218,10 @@ void ArchiveTransfers::use(const Transfer& transfer) {
             break;
         }
         case DropUse::Open:
-            m_window.openArchives(transfer.files);
+            if (transfer.tabOwner)
+                m_window.tabDrags().receive(transfer.files.front(), transfer.tabOwner);
+            else
+                m_window.openArchives(transfer.files);
             break;
         case DropUse::Join:
             JoinArchives(m_window.document(), &m_window, transfer);

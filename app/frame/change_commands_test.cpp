@@ -13,6 +13,7 @@
 #include "app/core/application.h"
 #include "app/core/scripted_user.h"
 #include "app/frame/main_frame.h"
+#include "app/frame/tab_bar.h"
 #include "app/operations/store_files.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
@@ -102,6 +103,38 @@ TEST_F(ChangeCommands, NamesAreTypedInTheirPlace) {
     QThreadPool::globalInstance()->waitForDone();
     std::ifstream recent(UserFolder(UserPlace::Data).parent_path() / "recently-used.xbel");
     EXPECT_NE(std::string(std::istreambuf_iterator<char>(recent), {}).find("commands/b.zip"), std::string::npos);
+}
+
+TEST_F(ChangeCommands, ATypedNameCountsAlsoWhenTheNextStepLeavesTheKeyboardThere) {
+    CKAVORODoc& document = window.document();
+    TabData& tab = document.current();
+    const std::pair<const char*, std::function<void()>> steps[] = {
+        {"another tab", [&] { window.tabBar().step(1); }},
+        {"a new tab", [&] { run(Cmd::AddTab); }},
+        {"refresh", [&] { run(Cmd::Refresh); }},
+        {"an archive of the search", [&] { window.openArchives({folder / "other.zip"}); }},
+    };
+    fs::copy_file(folder / "a.zip", folder / "other.zip");
+    document.addTab();
+    std::string name = "docs/b.txt";
+    const auto type = [&](const char* typed) {
+        document.selectTab(tab);
+        window.list().selectEntry(entries().find(name));
+        run(Cmd::RenameEntry);
+        window.list().findChild<QLineEdit*>("name")->setText(typed);
+    };
+    for (const auto& [step, take] : steps) {
+        type(step);
+        take();
+        settle();
+        name = std::string("docs/") + step;
+        EXPECT_NE(tab.entries->find(name), ArcEntryMap::None) << step;
+    }
+    ScriptedUser user({ScriptedUser::Answer{Button::Ok}});
+    type("a.txt");
+    window.tabBar().step(1);
+    EXPECT_EQ(user.said, std::vector{Tr(Str::CannotRenameNameExists)});
+    EXPECT_EQ(&document.current(), &tab) << "where the user types another one";
 }
 
 TEST_F(ChangeCommands, NoTwoItemsOfAContextMenuShareALetter) {

@@ -5,6 +5,7 @@
 #include <QScopedValueRollback>
 #include <algorithm>
 
+#include "app/views/name_field.h"
 #include "common/settings/profile.h"
 
 namespace {
@@ -62,9 +63,10 @@ QAction* CommandTable::find(int command) const {
 void CommandTable::bind(Cmd command, Handler handler) {
     // A key that comes twice before a command has shown its dialog must not open two.
     connect(action(command), &QAction::triggered, this,
-            [this, handler = std::move(handler), isRunning = false]() mutable {
+            [this, command, handler = std::move(handler), isRunning = false]() mutable {
                 if (isRunning) return;
                 const QScopedValueRollback once(isRunning, true);
+                if (!NameField::finishTyping() || !action(command)->isEnabled()) return;
                 handler();
                 update();
             });

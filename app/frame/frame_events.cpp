@@ -22,6 +22,7 @@
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
 #include "common/look/message_box.h"
+#include "common/process/process.h"
 #include "common/text/names.h"
 
 namespace {
@@ -133,6 +134,10 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
         return {{"answer", AtWork::isHandler() ? "refused" : "done"}};
     }
     if (wanted == "detach") return {{"answer", m_document.detachInnerArchives(bytes("folder")) ? "done" : "refused"}};
+    if (wanted == "give") {
+        const bool isGiven = m_tabDrags->give(bytes("archive"), request[QLatin1String("process")].toInteger());
+        return {{"answer", isGiven ? "done" : "refused"}};
+    }
     if (wanted != "open") return {{"answer", "failed"}, {"reason", "unknown request"}};
 
     if (m_document.isClosing()) return {{"answer", "failed"}, {"reason", "the window closes"}};
@@ -157,13 +162,21 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
         openArchive(archive, inside, place);
         if (!hasCopies) return;
         TabData* const tab = m_document.findTab(archive);
-        if (tab && !wasOpen) LeaveCopies(*tab);  // of the archive when it was closed here before
-        if (tab && tab->workFolder.empty())
+        if (tab && !wasOpen) tab->workFolder.clear();  // of the archive when it was closed here before
+        if (tab)
             TakeOverCopies(*tab, copies);
         else
             CloseOpenedFolder(copies);
     };
+    // The other side has been told that it is taken.
+    const auto openElsewhere = [archive, inside = bytes("inside"), copies, hasCopies] {
+        std::error_code trouble;
+        if (hasCopies) CloseOpenedFolder(copies);
+        std::vector<std::string> call = {GetProgramFolder() / "kavoro", archive};
+        if (!inside.empty()) call = {call.front(), "/select", archive, inside};
+        if (!StartProgram(call, {}, trouble)) ShowSystemErrorBox(trouble, ToQString(archive));
+    };
     QMetaObject::invokeMethod(
-        this, [this, open] { m_document.whenAtRest(open); }, Qt::QueuedConnection);
+        this, [this, open, openElsewhere] { m_document.whenAtRest(open, openElsewhere); }, Qt::QueuedConnection);
     return {{"answer", mustWait ? "waiting" : "opened"}};
 }

@@ -98,9 +98,17 @@ void during(const std::string& use, CMainFrame& window, const std::function<void
     }
 }
 
+class FrameEvents : public testing::Test {
+protected:
+    FrameEvents() { window.show(); }
+
+    CKAVOROApp application;
+    CMainFrame window{application};
+};
+
 }  // namespace
 
-TEST(FrameEvents, WhatArrivesWhileTheWindowIsInUseWaits) {
+TEST(WindowInUse, WhatArrivesWhileTheWindowIsInUseWaits) {
     struct Arrival {
         const char* name;
         std::function<void(CMainFrame&)> comes;
@@ -151,10 +159,7 @@ TEST(FrameEvents, WhatArrivesWhileTheWindowIsInUseWaits) {
     }
 }
 
-TEST(FrameEvents, OthersCloseTheWindowOnlyWhenTheUserIsInNoDialogOrMenu) {
-    CKAVOROApp application;
-    CMainFrame window(application);
-    window.show();
+TEST_F(FrameEvents, OthersCloseTheWindowOnlyWhenTheUserIsInNoDialogOrMenu) {
     for (const char* use : {"dialog", "menu"}) {
         during(use, window, [&] { EXPECT_EQ(ask(window, {{"request", "close"}}), "refused") << use; });
         settle();
@@ -164,10 +169,7 @@ TEST(FrameEvents, OthersCloseTheWindowOnlyWhenTheUserIsInNoDialogOrMenu) {
     EXPECT_FALSE(window.isVisible());
 }
 
-TEST(FrameEvents, TheProgramEndsWithItsWindowAlsoWhenAnArchiveArrivesThen) {
-    CKAVOROApp application;
-    CMainFrame window(application);
-    window.show();
+TEST_F(FrameEvents, TheProgramEndsWithItsWindowAlsoWhenAnArchiveArrivesThen) {
     const QByteArray other = QByteArray::fromStdString(archive("other.zip"));
     QTimer::singleShot(0, &window, [&] {
         EXPECT_EQ(window.answerInstance({{"request", "open"}, {"archive", other}})[QLatin1String("answer")], "opened");
@@ -179,10 +181,7 @@ TEST(FrameEvents, TheProgramEndsWithItsWindowAlsoWhenAnArchiveArrivesThen) {
     EXPECT_EQ(QApplication::exec(), 0) << "nobody could close it any more";
 }
 
-TEST(FrameEvents, AWindowThatClosesOpensNoMoreArchives) {
-    CKAVOROApp application;
-    CMainFrame window(application);
-    window.show();
+TEST_F(FrameEvents, AWindowThatClosesOpensNoMoreArchives) {
     QObject::connect(&window.document(), &CKAVORODoc::listingChanged, [&] { window.close(); });
     window.openArchives({archive("first.zip"), archive("second.zip"), archive("third.zip")});
     EXPECT_EQ(window.document().tabs().size(), 1u);
@@ -192,10 +191,7 @@ TEST(FrameEvents, AWindowThatClosesOpensNoMoreArchives) {
 }
 
 // Whoever opens one then would lose it with the window, without a word.
-TEST(FrameEvents, AWindowThatAsksBeforeItClosesTakesNoMoreArchives) {
-    CKAVOROApp application;
-    CMainFrame window(application);
-    window.show();
+TEST_F(FrameEvents, AWindowThatAsksBeforeItClosesTakesNoMoreArchives) {
     TabData& unsaved = window.document().current();
     ASSERT_TRUE(window.document().startNewArchive(unsaved, ArchiveTypeCode::Zip));
     fs::copy_file(archive("new.zip"), unsaved.path);
@@ -208,9 +204,7 @@ TEST(FrameEvents, AWindowThatAsksBeforeItClosesTakesNoMoreArchives) {
     EXPECT_EQ(handOver(window, "plain"), "opened") << "the user has kept it";
 }
 
-TEST(FrameEvents, AnArchiveFromInsideAnotherOutlivesThatOnesWindow) {
-    CKAVOROApp application;
-    CMainFrame window(application);
+TEST_F(FrameEvents, AnArchiveFromInsideAnotherOutlivesThatOnesWindow) {
     std::error_code trouble;
     const fs::path parents = CreateTempWorkFolder("opened", trouble);
     const fs::path inner = parents / "item/inner.zip";

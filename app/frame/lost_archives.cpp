@@ -1,6 +1,7 @@
 #include "app/frame/lost_archives.h"
 
 #include "app/core/application.h"
+#include "app/core/look_up.h"
 #include "app/document/work_archives.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/window_title.h"
@@ -10,18 +11,27 @@
 
 namespace {
 
-void check(CMainFrame& window) {
+struct FileNow {
+    bool isThere = false;
+    FileStamp stamp;
+    Access access = Access::Changeable;
+};
+
+FileNow lookAt(const std::string& path) {
+    std::error_code ignored;
+    return {IsThere(path), fileStamp(path), CheckFileWritable(path, ignored)};
+}
+
+void check(CMainFrame& window, TabData& tab, const FileNow& file) {
     CKAVORODoc& document = window.document();
-    TabData& tab = document.current();
-    if (tab.path.empty()) return;
-    if (tab.isSite() || IsThere(tab.path)) {
+    if (tab.isSite() || file.isThere) {
+        const FileStamp before = tab.stamp;
         WriteBackOpenedItems(document, tab);
-        if (document.refreshIfChanged(tab)) return;
-        std::error_code ignored;
-        tab.access = CheckFileWritable(tab.path, ignored);
+        if (tab.stamp != before || document.refreshIfChanged(tab, file.stamp)) return;
+        tab.access = file.access;
         ShowTitle(document, window);
         window.commands().update();
-    } else if (tab.stamp != fileStamp(tab.path)) {
+    } else if (tab.stamp != file.stamp) {
         CloseLostArchives(window);
     }
 }
@@ -29,7 +39,31 @@ void check(CMainFrame& window) {
 }  // namespace
 
 void CheckShownArchive(CMainFrame& window) {
-    window.document().whenAtRest([&] { check(window); });
+    CKAVORODoc& document = window.document();
+    TabData& shown = document.current();
+    if (shown.path.empty()) return;
+    if (shown.fileLook != TabData::FileLook::None) {
+        shown.fileLook = TabData::FileLook::RunningAndWantedAgain;
+        return;
+    }
+    shown.fileLook = TabData::FileLook::Running;
+    const auto take = [&window, &document, asked = shown.weak_from_this(), path = shown.path,
+                       stamp = shown.stamp](const FileNow& file) {
+        TabData* const tab = document.findTab(asked);
+        if (!tab) return;
+        const auto look = std::exchange(tab->fileLook, TabData::FileLook::None);
+        const bool isOld = look == TabData::FileLook::RunningAndWantedAgain || AtWork::isAnybody() ||
+                           tab->path != path || tab->stamp != stamp;
+        document.whenAtRest([&window, asked, file, isOld] {
+            TabData& current = window.document().current();
+            if (isOld)
+                CheckShownArchive(window);
+            else if (window.document().findTab(asked) == &current)
+                check(window, current, file);
+        });
+    };
+    LookUp(
+        &window, [path = shown.path] { return lookAt(path); }, take);
 }
 
 void CloseLostArchives(CMainFrame& window) {

@@ -45,6 +45,7 @@
 #include "app/operations/write_back.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "app/views/name_field.h"
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
@@ -107,6 +108,12 @@ void showPlaceholder(const CKAVORODoc& document, CKAVOROView& list) {
                         : tab.path.empty() ? "書庫ファイルをここへドロップするか、[開く] で選んでください。"
                         : tab.entries->size() > 0 || tab.isSite() ? "このフォルダには何も入っていません。"
                                                                   : "この書庫には何も入っていません。");
+}
+
+// What the status bar tells while there is nothing else: of the selection, and without one in which folder the user is.
+QString textAtRest(const CKAVORODoc& document, const QString& selected) {
+    const std::string& folder = document.current().currentFolder;
+    return selected.isEmpty() && !folder.empty() ? ToQString(folder) + "/" : selected;
 }
 
 }  // namespace
@@ -235,7 +242,6 @@ void CMainFrame::readSettings() {
     m_commands.update();
 }
 
-// Whether it can be shown without the loss of something unsaved, or of the tabs that came before it at the same time.
 bool CMainFrame::hasRoomFor(const std::string& archive, size_t cameBefore) const {
     return !m_tabMode || m_document.current().isFree() || m_document.findTab(archiveOfPart(archive)) ||
            m_document.mayAddTab(cameBefore);
@@ -257,12 +263,13 @@ void CMainFrame::openArchives(const std::vector<std::string>& archives, const Ar
             ++opened;
         }
         const QString count = "\n\n開かなかった書庫の数: " + QString::number(refused);
-        if (refused > 0) AppMessageBox(Tr(Str::TooManyTabs) + count, Box::Warning, this);
+        if (refused > 0) AppMessageBox(TabLimitText(m_document) + count, Box::Warning, this);
     });
 }
 
 void CMainFrame::openArchive(const std::string& given, const ArcName& inside, OpenPlace place) {
     const std::string archive = archiveOfPart(given);
+    if (place != OpenPlace::Behind && !NameField::finishTyping()) return;
     if (TabData* open = m_document.findTab(archive)) {
         if (place != OpenPlace::Behind && !SwitchToTab(m_document, *open)) return;
         m_document.refreshIfChanged(*open);
@@ -326,7 +333,8 @@ void CMainFrame::showTab() {
 void CMainFrame::showBusy() {
     if (!isIdle()) {
         m_outcome.clear();
-        m_list->storeSelection();  // a new listing takes it over
+        m_list->storeSelection();                                // a new listing takes it over
+        m_status->showText(textAtRest(m_document, m_selected));  // the last operation's text is none of this one's
     }
     m_status->showProgress(m_document.operation());
     m_tabs->refill();
@@ -340,12 +348,9 @@ void CMainFrame::showBusy() {
     m_commands.update();
 }
 
-// Without an outcome the status bar tells of the selection, and without that in which folder the user is.
 void CMainFrame::showOutcome(const QString& text) {
     if (!isIdle() || !text.isEmpty())
         m_outcome = text;  // the end of the operation, which is still to be told, keeps it
     if (!isIdle()) return;
-    const std::string& folder = m_document.current().currentFolder;
-    const QString place = folder.empty() ? QString() : ToQString(folder) + "/";
-    m_status->showText(!text.isEmpty() ? text : !m_selected.isEmpty() ? m_selected : place);
+    m_status->showText(text.isEmpty() ? textAtRest(m_document, m_selected) : text);
 }

@@ -50,6 +50,9 @@ public:
     // tabs each takes the place of the last. An archive that is open already is shown. All of them wait for the end of
     // an operation, a dialog or a menu.
     void openArchives(const std::vector<std::string>& archives, const ArcName& inside = {});
+    // Whether it can be shown without the loss of something unsaved, or of the tabs that came before it at the same
+    // time.
+    bool hasRoomFor(const std::string& archive, size_t cameBefore = 0) const;
     void openFolder(uint32_t folder);  // ArcEntryMap::None: the top
     // In the status bar, until something is selected. While an operation runs, at its end.
     void showOutcome(const QString& text);
@@ -69,7 +72,6 @@ private:
     void showBusy();
     enum class OpenPlace { OwnTab, Behind, Here };  // Behind: a tab that is not shown; Here: in place of what is shown
     void openArchive(const std::string& given, const ArcName& inside, OpenPlace place = OpenPlace::OwnTab);
-    bool hasRoomFor(const std::string& archive, size_t cameBefore = 0) const;
     bool isIdle() const { return !m_document.operation(); }
 
     // bars.cpp: what comes back at the next start

@@ -12,13 +12,16 @@
 #include <filesystem>
 #include <fstream>
 #include <memory>
+#include <optional>
 
 #include "app/core/application.h"
+#include "app/core/look_up.h"
 #include "app/core/scripted_user.h"
 #include "app/frame/address_bar.h"
 #include "app/frame/menu_checks.h"
 #include "app/frame/notification_icon.h"
 #include "app/frame/tab_bar.h"
+#include "app/frame/tab_commands.h"
 #include "app/frame/tool_bar.h"
 #include "app/operations/moved_copies.h"
 #include "app/operations/open_entry.h"
@@ -34,7 +37,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-class MainFrame : public testing::Test {
+class FrameTest : public testing::Test {
 protected:
     // Archives without entries need no engine.
     std::string archive(const char* name) const {
@@ -52,7 +55,10 @@ protected:
         return file.path;
     }
     static void settle() {
-        for (int turn = 0; turn < 10; ++turn) QCoreApplication::processEvents();
+        for (int turn = 0; turn < 10; ++turn) {
+            QCoreApplication::processEvents();
+            LookUpThreads().waitForDone();
+        }
     }
     static QString ask(CMainFrame& window, const char* mode, const std::string& path) {
         const QCborMap answer = window.answerInstance(
@@ -71,16 +77,20 @@ protected:
     CKAVOROApp application;
 };
 
+class MainFrame : public FrameTest {
+protected:
+    CMainFrame window{application};
+    CKAVORODoc& document = window.document();
+};
+
 }  // namespace
 
 TEST_F(MainFrame, CommandsThatNeedAWebSiteAreHiddenWithoutOne) {
-    CMainFrame window(application);
     EXPECT_FALSE(window.commands().action(Cmd::CheckForUpdate)->isVisible());
     EXPECT_FALSE(window.commands().action(Cmd::OpenHomePage)->isVisible());
 }
 
 TEST_F(MainFrame, EveryCommandHasItsHandler) {
-    CMainFrame window(application);
     for (const CommandRow& row : commandRows) {
         const Cmd command{row.number};
         if (!window.commands().action(command)->isVisible()) continue;  // those that need a web site
@@ -90,8 +100,6 @@ TEST_F(MainFrame, EveryCommandHasItsHandler) {
 }
 
 TEST_F(MainFrame, LeavingATabOffersItsEditedEntries) {
-    CMainFrame window(application);
-    CKAVORODoc& document = window.document();
     const std::string other = archive("other.zip");
     const fs::path copy = folder / "note.txt";
     std::ofstream(copy) << "packed";
@@ -116,8 +124,6 @@ TEST_F(MainFrame, LeavingATabOffersItsEditedEntries) {
 }
 
 TEST_F(MainFrame, WhatAnEditorSavesAfterTheArchiveWasClosedIsOfferedWhenItComesBack) {
-    CMainFrame window(application);
-    CKAVORODoc& document = window.document();
     const std::string path = archiveToEdit("late.zip");
     window.openArchives({path});
     settle();
@@ -133,13 +139,27 @@ TEST_F(MainFrame, WhatAnEditorSavesAfterTheArchiveWasClosedIsOfferedWhenItComesB
     EXPECT_TRUE(document.closeTab(document.current())) << "and nothing is left to ask";
 }
 
+TEST_F(MainFrame, WhileAQuestionStandsTheStatusBarTellsOfNoListing) {
+    window.openArchives({archiveToEdit("late.zip")});
+    std::ofstream(TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0)) << "saved late";
+    const auto* status = window.statusBar()->findChild<QLabel*>("1");
+    ASSERT_TRUE(status);
+    std::optional<QString> shown;
+    WhenDialogOpens([&](QWidget* question) {
+        shown = status->text();
+        question->close();
+    });
+    ask(window, "here", archive("other.zip"));  // listed before the one whose place it takes may go
+    ASSERT_TRUE(shown);
+    EXPECT_FALSE(shown->contains(Tr(Str::FetchingFileList))) << shown->toStdString();
+}
+
 TEST_F(MainFrame, WhatComesWithATabIsOfferedAlsoWhereItsArchiveWasClosedBefore) {
-    CMainFrame window(application);
     const std::string path = archiveToEdit("moved.zip");
     window.openArchives({path});
     settle();
-    TakeOutForOpening(window.document(), &window, {0}, OpenFor::Showing);
-    ASSERT_TRUE(window.document().closeTab(window.document().current()));
+    const std::string older = TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0);
+    ASSERT_TRUE(document.closeTab(document.current()));
 
     CKAVORODoc other{AskBeforeRelease};
     ASSERT_TRUE(other.openArchive(path, other.current()));
@@ -155,13 +175,16 @@ TEST_F(MainFrame, WhatComesWithATabIsOfferedAlsoWhereItsArchiveWasClosedBefore) 
     std::ofstream(lent) << "saved late";
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     activate(window);
-    EXPECT_EQ(user.said, std::vector{Tr(Str::OpenedFileChangedUpdateQuestion, "late.txt")});
-    EXPECT_EQ((*window.document().current().entries)[0].size, 10);
+    const QString question = Tr(Str::OpenedFileChangedUpdateQuestion, "late.txt");
+    EXPECT_EQ(user.said, std::vector{question});
+    EXPECT_EQ((*document.current().entries)[0].size, 10);
+    std::ofstream(older) << "saved in the copy from before";
+    activate(window);
+    ASSERT_EQ(user.said.size(), 2u);
+    EXPECT_EQ(user.said[1], question);
 }
 
 TEST_F(MainFrame, OtherProgramsChooseTheTab) {
-    CMainFrame window(application);
-    CKAVORODoc& document = window.document();
     window.openArchives({archive("one.zip")});
     EXPECT_EQ(ask(window, "tab", archive("two.zip")), "opened");
     ASSERT_EQ(document.tabs().size(), 2u);
@@ -178,6 +201,10 @@ TEST_F(MainFrame, OtherProgramsChooseTheTab) {
     unsaved.isNew = true;
     EXPECT_EQ(ask(window, "plain", archive("five.zip")), "full");
     EXPECT_EQ(ask(window, "plain", archive("three.zip")), "opened") << "it has a tab already";
+    EXPECT_EQ(TabLimitText(document), Tr(Str::TooManyTabs));
+    unsaved.isNew = false;
+    EXPECT_NE(TabLimitText(document), Tr(Str::TooManyTabs)) << "there is no untitled archive to save";
+    unsaved.isNew = true;
     document.findTab(archive("four.zip"))->isNew = true;
     ScriptedUser user;
     window.openArchives({archive("five.zip"), archive("three.zip"), archive("six.zip")});
@@ -190,8 +217,6 @@ TEST_F(MainFrame, OtherProgramsChooseTheTab) {
 
 TEST_F(MainFrame, ArchivesThatComeTogetherDoNotCloseOneAnother) {
     WriteProfileInt({"Option", "MaxTab"}, 3);
-    CMainFrame window(application);
-    const CKAVORODoc& document = window.document();
     window.openArchives({archive("old.zip")});
     ScriptedUser user;
     window.openArchives({archive("one.zip"), archive("two.zip"), archive("three.zip"), archive("four.zip")});
@@ -207,11 +232,10 @@ TEST_F(MainFrame, ArchivesThatComeTogetherDoNotCloseOneAnother) {
 }
 
 TEST_F(MainFrame, ComingBackNoticesWhatOthersDidToTheArchive) {
-    CMainFrame window(application);
     const std::string path = archive("changing.zip");
     window.openArchives({path});
     int listings = 0;
-    QObject::connect(&window.document(), &CKAVORODoc::listingChanged, [&] { ++listings; });
+    QObject::connect(&document, &CKAVORODoc::listingChanged, [&] { ++listings; });
     activate(window);
     EXPECT_EQ(listings, 0);
     fs::last_write_time(path, fs::last_write_time(path) + std::chrono::seconds(5));
@@ -228,12 +252,10 @@ TEST_F(MainFrame, ComingBackNoticesWhatOthersDidToTheArchive) {
     ScriptedUser user;
     activate(window);
     EXPECT_EQ(user.said, std::vector{Tr(Str::NamedItemNotFound, path)});
-    EXPECT_TRUE(window.document().current().isFree());
+    EXPECT_TRUE(document.current().isFree());
 }
 
 TEST_F(MainFrame, ALostDiskIsToldOfOnce) {
-    CMainFrame window(application);
-    CKAVORODoc& document = window.document();
     window.openArchives({archive("a.zip"), archive("b.zip"), archive("edited.zip"), archive("c.zip")});
     const fs::path copy = fs::temp_directory_path() / "edited.txt";
     std::ofstream(copy) << "edited";
@@ -251,7 +273,7 @@ TEST_F(MainFrame, ALostDiskIsToldOfOnce) {
     EXPECT_EQ(user.said.size(), 3u) << "the user keeps it, and is not asked for ever";
 }
 
-TEST_F(MainFrame, BarsComeBackAsTheyWereLeft) {
+TEST_F(FrameTest, BarsComeBackAsTheyWereLeft) {
     const std::vector<int> buttons = {static_cast<int>(Cmd::Extract), 0, static_cast<int>(Cmd::ShowOptions)};
     {
         CMainFrame window(application);
@@ -285,7 +307,6 @@ TEST_F(MainFrame, BarsComeBackAsTheyWereLeft) {
 }
 
 TEST_F(MainFrame, RecentArchivesStandInTheFileMenu) {
-    CMainFrame window(application);
     const std::string path = archive("a & b.zip");
     window.openArchives({path});
     QMenu* file = window.menuBar()->actions().front()->menu();
@@ -302,12 +323,11 @@ TEST_F(MainFrame, RecentArchivesStandInTheFileMenu) {
     const fs::path copy = GetUniqueTempPath("opened", "inner.zip", trouble);
     fs::copy(path, copy);
     window.openArchives({copy});
-    EXPECT_EQ(window.document().current().path, copy);
+    EXPECT_EQ(document.current().path, copy);
     EXPECT_EQ(application.recentFiles().archives(), std::vector{path}) << "it goes with the archive it came from";
 }
 
 TEST_F(MainFrame, TheFolderOfTheAddressBarIsTheUsers) {
-    CMainFrame window(application);
     CMyDlgBar& bar = window.addressBar();
     bar.setFolder("/data/in");
     window.commands().action(Cmd::AddressUp)->trigger();
@@ -332,8 +352,6 @@ protected:
         window.show();
         window.openArchives({folder / "a.tar"}, {"docs/a.txt"});
     }
-
-    CMainFrame window{application};
 };
 
 TEST_F(FrameWithTar, TheCountsFollowTheShownFolder) {
@@ -348,20 +366,21 @@ TEST_F(FrameWithTar, TheCountsFollowTheShownFolder) {
 
 // The keyboard moves while the window changes, and every command looks at what is selected then.
 TEST_F(FrameWithTar, ListAndTabChangeTogether) {
+    const char* name = "a.tar";
     for (const bool hidesTree : {false, true}) {
         WriteProfileInt({"Settings", "AutoShowView"}, hidesTree);
         QApplication::setActiveWindow(&window);
-        window.openArchives({folder / "a.tar"}, {"docs/b.txt"});
+        window.openArchives({folder / name}, {"docs/b.txt"});
         ASSERT_EQ(window.list().selectedCount(), 1);
         window.tree().setCurrentIndex(window.tree().model()->index(0, 0));
         window.tree().setFocus();
-        if (!hidesTree) window.tree().editName(ArcEntryMap::None, "new");
+        if (!hidesTree) window.tree().editName(ArcEntryMap::None, name = "new.tar");
         window.commands().action(Cmd::NewWindow)->trigger();
         settle();
         EXPECT_TRUE(window.document().current().isFree());
         EXPECT_EQ(window.list().selectedCount(), 0);
         EXPECT_FALSE(window.commands().action(Cmd::DeleteEntries)->isEnabled());
-        EXPECT_TRUE(fs::exists(folder / "a.tar")) << "the name was typed for what is not shown any more";
+        EXPECT_TRUE(fs::exists(folder / name)) << "the name was typed for what was shown then";
     }
     DeleteProfileValue({"Settings", "AutoShowView"});
 }

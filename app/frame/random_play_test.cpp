@@ -29,6 +29,7 @@
 #include "app/frame/main_frame.h"
 #include "app/frame/tab_bar.h"
 #include "app/frame/tab_drags.h"
+#include "app/operations/open_entry.h"
 #include "app/operations/store_files.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
@@ -61,7 +62,7 @@ int numberFrom(const char* variable, int usual) {
 class Works {
 public:
     std::string make(const std::string& by) {
-        const std::string text = "<work " + std::to_string(m_makers.size()) + ">";
+        const std::string text = "<work " + std::to_string(m_made++) + ">";
         m_makers[text] = by;
         return text;
     }
@@ -72,12 +73,21 @@ public:
         static const std::regex work("<work \\d+>");
         return {std::sregex_token_iterator(text.begin(), text.end(), work), {}};
     }
-    // A file's text, and that of an archive's entries, as an independent tool reads them.
+    // A file's text, and that of an archive's entries, as an independent tool reads them. Archives may lie in it.
     static std::string textOf(const fs::path& file) {
         std::ifstream stream(file, std::ios::binary);
         std::string text{std::istreambuf_iterator(stream), {}};
         std::error_code reason;
-        return text + RunConsoleTool({"bsdtar", "-xOf", file}, {}, reason).output;
+        const std::string entries = RunConsoleTool({"bsdtar", "-xOf", file}, {}, reason).output;
+        if (entries.find("PK\3\4") == entries.npos) return text + entries;
+        const fs::path folder = file.string() + " apart";
+        fs::create_directory(folder);
+        RunConsoleTool({"bsdtar", "-xf", file, "-C", folder}, {}, reason);
+        for (const auto& inside : fs::recursive_directory_iterator(folder)) {
+            if (inside.path().extension() == ".zip") text += textOf(inside);
+        }
+        fs::remove_all(folder);
+        return text + entries;
     }
     std::string missingBelow(const std::vector<fs::path>& folders) const {
         std::set<std::string> found;
@@ -94,6 +104,7 @@ public:
     }
 
 private:
+    int m_made = 0;  // also those that were given up: each text means one work
     std::map<std::string, std::string> m_makers;
 };
 
@@ -111,6 +122,12 @@ public:
             }
             files.push_back(m_disk / "in/docs");
             ArcOperation operation;
+            const fs::path deep = m_disk / "in/deep.txt", inner = m_disk / "in/inner.zip";
+            write(deep, m_works.make(std::string("deep in ") + name));
+            const fs::path outer = m_disk / "in/outer.zip";
+            EXPECT_TRUE(StoreFiles({.path = inner, .type = ArchiveTypeCode::Zip}, {deep}, {}, operation).done());
+            EXPECT_TRUE(StoreFiles({.path = outer, .type = ArchiveTypeCode::Zip}, {inner}, {}, operation).done());
+            files.push_back(outer);
             const bool isLzh = std::string_view(name).ends_with(".lzh");
             const ArcFile archive{.path = m_disk / name, .type = isLzh ? ArchiveTypeCode::Lzh : ArchiveTypeCode::Zip};
             EXPECT_TRUE(StoreFiles(archive, files, {}, operation).done());
@@ -233,7 +250,8 @@ private:
         const TabData& tab = document().current();
         if (isAbout(Str::SaveNewArchiveQuestion)) {
             if (wish == Button::No) m_works.giveUp(Works::textOf(tab.path));
-        } else if (isAbout(Str::OpenedFileChangedUpdateQuestion) || question.contains("書庫から開いたファイル")) {
+        } else if (isAbout(Str::OpenedFileChangedUpdateQuestion) || question.contains("書庫から開いたファイル") ||
+                   question.contains("編集したファイル")) {
             for (const auto& one : document().tabs()) {
                 for (const OpenedItem& item : one->openedItems) {
                     if (wish == Button::No && question.contains(ToQString(item.entry)))
@@ -317,8 +335,9 @@ private:
         };
         static constexpr Way ways[] = {{20, &Game::command},       {20, &Game::type},       {10, &Game::clickSomewhere},
                                        {15, &Game::dragSomething}, {8, &Game::secondStart}, {8, &Game::edit},
-                                       {5, &Game::dropFile},       {5, &Game::comeBack},    {2, &Game::closeWindow}};
-        int left = pick(93);
+                                       {5, &Game::dropFile},       {5, &Game::comeBack},    {2, &Game::closeWindow},
+                                       {3, &Game::outside},        {6, &Game::openInner}};
+        int left = pick(102);
         for (const Way& way : ways) {
             if ((left -= way.weight) < 0) return (this->*way.go)();
         }
@@ -331,7 +350,8 @@ private:
             Cmd::TestArchive,     Cmd::ToggleFolderTree, Cmd::NextViewMode,        Cmd::SaveArchiveAs,
             Cmd::Escape,          Cmd::CloseOtherTabs,   Cmd::DeleteEntries,       Cmd::OpenSelectedEntries,
             Cmd::FocusAddressBar, Cmd::Extract,          Cmd::AddressQuickExtract, Cmd::OpenArchive,
-            Cmd::ShowProperties};
+            Cmd::ShowProperties,  Cmd::CloseAllTabs,     Cmd::SetArchiveTime,      Cmd::AddArchiveComment,
+            Cmd::TrialRun,        Cmd::CloseArchive,     Cmd::InvertSelection,     Cmd::ConvertToUtf8Names};
         QAction* const action = m_window->commands().action(anyOf(commands));
         if (action->isEnabled()) action->trigger();
     }
@@ -358,13 +378,12 @@ private:
     }
     // Other programs save what was opened in them, some by renaming a new file.
     void edit() {
-        std::vector<std::string> files;
         for (const auto& tab : document().tabs()) {
-            for (const OpenedItem& item : tab->openedItems) files.push_back(item.file);
+            for (const OpenedItem& item : tab->openedItems) m_lent.insert(item.file);
         }
-        if (files.empty()) return;
-        const fs::path file = anyOf(files);
-        if (!IsThere(file)) return;
+        std::erase_if(m_lent, [](const std::string& file) { return !IsThere(file) || file.ends_with(".zip"); });
+        if (m_lent.empty()) return;
+        const fs::path file = anyOf(std::vector(m_lent.begin(), m_lent.end()));
         std::ifstream stream(file, std::ios::binary);
         const std::string text{std::istreambuf_iterator(stream), {}};
         const fs::path written = chance(50) ? file : fs::path(file.string() + "~");
@@ -389,6 +408,28 @@ private:
         else
             m_hands.push_back([=] { send(QDropEvent(place.at, all, data.get(), Qt::NoButton, keys)); });
     }
+    void openInner() {
+        const TabData& tab = document().current();
+        const uint32_t entry = tab.entries->find(chance(50) ? "outer.zip" : "inner.zip");
+        if (!AtWork::isAnybody() && entry != ArcEntryMap::None) RunItem(document(), m_window.get(), entry);
+    }
+    // Somebody else renames an archive for a while, or edits an entry of it.
+    void outside() {
+        const fs::path archive = anyOf(m_archives), away = archive.string() + ".away", folder = m_disk / "others";
+        if (AtWork::isHandler()) return;
+        if (IsThere(away) || chance(40)) {
+            std::error_code reason;  // it may have gone with its last entry, or be saved anew
+            if (!IsThere(away) || !IsThere(archive))
+                fs::rename(IsThere(away) ? away : archive, IsThere(away) ? archive : away, reason);
+        } else if (IsThere(archive) && archive.extension() == ".zip") {
+            std::error_code reason;
+            write(folder / "two.txt", "");
+            RunConsoleTool({"unzip", "-qo", archive, "two.txt", "-d", folder}, {}, reason);
+            std::ofstream(folder / "two.txt", std::ios::app) << m_works.make("another program, in " + archive.string());
+            RunConsoleTool({"zip", "-qj", archive, folder / "two.txt"}, {}, reason);
+            fs::remove_all(folder);
+        }
+    }
     void comeBack() {
         QEvent event(QEvent::WindowActivate);
         QCoreApplication::sendEvent(m_window.get(), &event);
@@ -401,6 +442,7 @@ private:
     const fs::path m_disk = fs::temp_directory_path() / "disk";
     Works m_works;
     std::vector<std::string> m_archives;
+    std::set<std::string> m_lent;               // what editors have, also of archives that were closed
     std::deque<std::function<void()>> m_hands;  // what they are about to do
     Qt::MouseButton m_held = Qt::NoButton;
     Place m_at;  // the mouse

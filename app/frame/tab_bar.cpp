@@ -12,6 +12,7 @@
 #include "app/frame/close_button.h"
 #include "app/operations/write_back.h"
 #include "app/views/entry_texts.h"
+#include "app/views/name_field.h"
 #include "app/widgets/file_types.h"
 #include "common/look/look.h"
 #include "common/look/text.h"
@@ -51,9 +52,9 @@ void squeeze(std::vector<QRect>& places, int width, int shown) {
 bool SwitchToTab(CKAVORODoc& document, TabData& tab) {
     if (&tab == &document.current()) return true;
     const std::weak_ptr<TabData> wanted = tab.weak_from_this();
-    if (!WriteBackOpenedItems(document, document.current())) return false;
+    if (!NameField::finishTyping() || !WriteBackOpenedItems(document, document.current())) return false;
     TabData* const open = document.findTab(wanted);
-    if (open) document.selectTab(*open);  // else closed while the entries were put back
+    if (open) document.selectTab(*open);  // else closed meanwhile
     return open;
 }
 

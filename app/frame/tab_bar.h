@@ -69,8 +69,8 @@ private:
     int m_turned = 0;                    // by the wheel, until it is enough for a step
 };
 
-// Shows that tab once the entries edited in the one that is left have been offered for putting back. False: the user
-// cancelled that question, and the shown tab stays.
+// Shows that tab once the name that is being typed has been taken and the entries edited in the one that is left have
+// been offered for putting back. False: the user stays with one of these, and the shown tab stays, too.
 bool SwitchToTab(CKAVORODoc& document, TabData& tab);
 
 QIcon TabIcon(const TabData& tab);

@@ -3,6 +3,7 @@
 #include <QMenu>
 #include <QShortcut>
 #include <QToolButton>
+#include <algorithm>
 #include <memory>
 #include <utility>
 
@@ -12,7 +13,9 @@
 #include "app/frame/tab_bar.h"
 #include "app/frame/tab_drags.h"
 #include "app/operations/write_back.h"
+#include "app/views/name_field.h"
 #include "common/base/places.h"
+#include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/look/run_menu.h"
 #include "common/look/text.h"
@@ -24,7 +27,7 @@ void onAddTab(CMainFrame& window) {
     CKAVORODoc& document = window.document();
     if (document.operation()) return;
     if (!document.mayAddTab()) {
-        AppMessageBox(Str::TooManyTabs, Box::Warning, &window);
+        AppMessageBox(TabLimitText(document), Box::Warning, &window);
         return;
     }
     const TabData* const left = &document.current();
@@ -73,6 +76,12 @@ void showTabMenu(CMainFrame& window, const QPoint& place, std::weak_ptr<TabData>
 
 }  // namespace
 
+QString TabLimitText(const CKAVORODoc& document) {
+    const bool hasUntitled =
+        std::ranges::any_of(document.tabs(), [](const auto& tab) { return tab->isNew && IsThere(tab->path); });
+    return hasUntitled ? Tr(Str::TooManyTabs) : "表示できるタブの制限数を超えました。\n不要なタブを閉じてください。";
+}
+
 void BindTabCommands(CMainFrame& window) {
     CKAVORODoc& document = window.document();
     CommandTable& commands = window.commands();
@@ -96,8 +105,11 @@ void BindTabCommands(CMainFrame& window) {
     commands.bind(Cmd::MoveTabToNewWindow, [&, meant] { window.tabDrags().tearOff(meant(), QCursor::pos()); });
     commands.bind(Cmd::CloseAllTabs, [&] { document.closeOtherTabs(nullptr); });
     commands.bind(Cmd::ShowTabList, [&] { showTabList(window); });
-    QObject::connect(&tabs, &CMyTabCtrl::tabCloseRequested, &window,
-                     [&](int index) { document.closeTab(*document.tabs()[static_cast<size_t>(index)]); });
+    QObject::connect(&tabs, &CMyTabCtrl::tabCloseRequested, &window, [&](int index) {
+        const std::weak_ptr<TabData> wanted = document.tabs()[static_cast<size_t>(index)];
+        TabData* const open = NameField::finishTyping() ? document.findTab(wanted) : nullptr;
+        if (open) document.closeTab(*open);
+    });
     QObject::connect(&tabs, &QWidget::customContextMenuRequested, &window,
                      [&, menuTab](const QPoint& place) { showTabMenu(window, place, *menuTab); });
     const std::pair<const char*, int> keys[] = {

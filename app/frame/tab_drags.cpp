@@ -1,5 +1,7 @@
 #include "app/frame/tab_drags.h"
 
+#include <unistd.h>
+
 #include <QApplication>
 #include <QDropEvent>
 #include <QElapsedTimer>
@@ -19,6 +21,7 @@
 #include "app/operations/drag_run.h"
 #include "app/operations/moved_copies.h"
 #include "app/operations/save_as.h"
+#include "app/operations/transfer_data.h"
 #include "app/operations/write_back.h"
 #include "app/views/columns.h"
 #include "app/views/entry_view.h"
@@ -57,6 +60,12 @@ std::string insideOf(const TabData& tab) {
         std::find_if(shown.begin(), shown.end(), [&](uint32_t entry) { return entries.marks[entry] & MarkSelected; });
     if (selected != shown.end()) return entries.path(*selected);
     return shown.empty() || folder == ArcEntryMap::None ? tab.currentFolder : entries.path(shown.front());
+}
+
+std::optional<Instance> instanceOf(int64_t process) {
+    const std::vector<Instance> others = OtherInstances();
+    const auto found = std::ranges::find(others, process, &Instance::process);
+    return found == others.end() ? std::nullopt : std::optional(*found);
 }
 
 // Tells where a drag ended under Wayland, which reports neither the mouse's place nor its release. Every drag leaves
@@ -123,7 +132,7 @@ void TabDrags::dragOut(TabData& tab) {
     CKAVORODoc& document = m_window.document();
     if (AtWork::isHandler()) return;
     auto* data = new QMimeData;
-    data->setData("application/x-kavoro-tab", "1");
+    data->setData(tabFormat, QByteArray::number(getpid()));
     const bool hasFile = !tab.isNew && !tab.isSite() && IsThere(tab.path);
     if (hasFile) data->setUrls({FileUrl(tab.path)});
     const std::weak_ptr<TabData> dragged = m_dragged = tab.weak_from_this();
@@ -200,25 +209,23 @@ void TabDrags::awaitWindow(TabData& tab, int64_t process) {
     const auto look = [this, timer, process, leaving = tab.weak_from_this(), inside = insideOf(tab),
                        waited = 0]() mutable {
         waited += pause;
-        const std::vector<Instance> others = OtherInstances();
-        const auto started = std::ranges::find(others, process, &Instance::process);
-        const bool isThere = started != others.end();
-        if (!isThere && waited < longest) return;
+        const std::optional<Instance> window = instanceOf(process);
+        if (!window && waited < longest) return;
         timer->stop();
         timer->deleteLater();
-        const auto window = isThere ? std::optional(*started) : std::nullopt;
-        m_window.document().whenIdle([this, leaving, inside, window] { handOver(leaving, inside, window); });
+        m_window.document().whenIdle(
+            [this, leaving, inside, window] { handOver(leaving, inside, window, HandOverMode::Here); });
     };
     connect(timer, &QTimer::timeout, this, look);
     timer->start(pause);
 }
 
 void TabDrags::handOver(const std::weak_ptr<TabData>& leaving, const std::string& inside,
-                        const std::optional<Instance>& window) {
+                        const std::optional<Instance>& window, HandOverMode mode) {
     CKAVORODoc& document = m_window.document();
     if (TabData* const tab = document.findTab(leaving); tab && window) {
         const MovedCopies copies = LeaveCopies(*tab);
-        const std::optional<QCborMap> answer = HandOver(*window, tab->path, inside, HandOverMode::Here, copies.folder);
+        const std::optional<QCborMap> answer = HandOver(*window, tab->path, inside, mode, copies.folder);
         const QString taken = answer ? (*answer)[QLatin1String("answer")].toString() : QString();
         if (taken == "opened" || taken == "waiting")
             document.closeTab(*tab);
@@ -227,4 +234,30 @@ void TabDrags::handOver(const std::weak_ptr<TabData>& leaving, const std::string
     }
     std::erase(m_leaving, leaving.lock());
     if (m_leaving.empty()) emit handedOver();
+}
+
+void TabDrags::receive(const std::string& archive, int64_t owner) {
+    const auto openHere = [this, archive] { m_window.openArchives({archive}); };
+    const std::optional<Instance> other = instanceOf(owner);
+    if (!other || !m_window.hasRoomFor(archive)) return openHere();  // which tells that there is no room
+    const QCborMap request = {
+        {"request", "give"}, {"archive", QByteArray::fromStdString(archive)}, {"process", getpid()}};
+    AskInstance(*other, request, [window = QPointer(this), openHere](const std::optional<QCborMap>& answer) {
+        const bool isComing = answer && answer->value(QLatin1String("answer")).toString() == "done";
+        if (window && !isComing) openHere();
+    });
+}
+
+bool TabDrags::give(const std::string& archive, int64_t receiver) {
+    CKAVORODoc& document = m_window.document();
+    TabData* const tab = document.findTab(archive);
+    const std::optional<Instance> window = instanceOf(receiver);
+    if (!tab || tab->isNew || !window || document.isClosing()) return false;
+    document.whenAtRest([this, &document, leaving = tab->weak_from_this(), window] {
+        TabData* const given = document.findTab(leaving);
+        if (!given || !WriteBackOpenedItems(document, *given) || !document.findTab(leaving)) return;
+        m_window.list().storeSelection();
+        handOver(leaving, insideOf(*given), window, HandOverMode::Plain);
+    });
+    return true;
 }

@@ -29,6 +29,11 @@ public:
     // Whether a new window is still waiting for its tab. It stays empty when this one closes before.
     bool isHandingOver() const { return !m_leaving.empty(); }
 
+    // A tab of another window was dropped on this one: asks that window to hand it over.
+    void receive(const std::string& archive, int64_t owner);
+    // For the other window: the tab goes there once the drag is over. False: it cannot.
+    bool give(const std::string& archive, int64_t receiver);
+
 signals:
     void handedOver();  // no window waits any more
 
@@ -39,7 +44,7 @@ private:
     void dragOut(TabData& tab);
     void awaitWindow(TabData& tab, int64_t process);
     void handOver(const std::weak_ptr<TabData>& leaving, const std::string& inside,
-                  const std::optional<Instance>& window);
+                  const std::optional<Instance>& window, HandOverMode mode);
     void follow(QDropEvent& event) override;
     void leave() override { m_frame->hide(); }
     void drop(QDropEvent& event) override;

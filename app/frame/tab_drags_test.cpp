@@ -92,6 +92,33 @@ TEST_F(TabDragging, AWindowThatClosesHandsItsTabOverFirst) {
     EXPECT_TRUE(eventually([&] { return shownElsewhere() == std::multiset<std::string>{"b.zip "}; }));
 }
 
+TEST_F(TabDragging, ATabThatIsDroppedOnAnotherWindowGoesThere) {
+    drags.tearOff(tab(0), {});
+    ASSERT_TRUE(eventually([&] { return shownElsewhere() == std::multiset<std::string>{"a.zip "}; }));
+    const auto give = [&](const std::string& archive) {
+        const QCborMap request = {{"request", "give"},
+                                  {"archive", QByteArray::fromStdString(archive)},
+                                  {"process", qint64{OtherInstances().front().process}}};
+        return window.answerInstance(request)[QLatin1String("answer")].toString();
+    };
+    ASSERT_TRUE(eventually([&] { return window.document().tabs().size() == 3; }));
+    EXPECT_EQ(give(tab(0).path), "done");
+    EXPECT_TRUE(eventually([&] { return shownElsewhere() == std::multiset<std::string>{"b.zip a.zip "}; }));
+    EXPECT_TRUE(eventually([&] { return window.document().tabs().size() == 2; }));
+    EXPECT_EQ(give("/closed/meanwhile.zip"), "refused");
+}
+
+TEST_F(TabDragging, AnArchiveThatWaitsForAWindowThatClosesOpensInAnother) {
+    const AtWork typing(AtWork::User);
+    const std::string waiting = fs::temp_directory_path() / "waiting.zip";
+    fs::copy_file(window.document().current().path, waiting);
+    const QCborMap request = {{"request", "open"}, {"archive", QByteArray::fromStdString(waiting)}};
+    EXPECT_EQ(window.answerInstance(request)[QLatin1String("answer")], "waiting");
+    QCoreApplication::processEvents();
+    EXPECT_TRUE(window.close());
+    EXPECT_TRUE(eventually([&] { return shownElsewhere() == std::multiset<std::string>{"waiting.zip "}; }));
+}
+
 TEST_F(TabDragging, ACrossThatIsHeldMovesNoTab) {
     auto& bar = *window.findChild<CMyTabCtrl*>();
     const auto mouse = [&](QEvent::Type type, const QPoint& place, Qt::MouseButtons held) {

@@ -62,8 +62,8 @@ MovedCopies LeaveCopies(TabData& tab) {
 }
 
 void TakeOverCopies(TabData& tab, const std::string& folder) {
-    if (folder.empty() || !tab.workFolder.empty() || !AdoptOpenedFolder(folder)) return;
-    tab.workFolder = folder;
+    if (folder.empty() || !AdoptOpenedFolder(folder)) return;
+    if (tab.workFolder.empty()) tab.workFolder = folder;
     std::error_code ignored;  // without the list everything counts as made beside the entries
     const std::string list = ReadWholeFile(folder + listName, SIZE_MAX, ignored).value_or("");
     QDataStream stream(QByteArray::fromStdString(list));

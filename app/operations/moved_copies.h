@@ -16,5 +16,6 @@ struct MovedCopies {
     Descriptor held;
 };
 MovedCopies LeaveCopies(TabData& tab);
-// The tab shows that archive now. Where its copies cannot be had, work in them is rescued at the next start.
+// The tab shows that archive now. The copies that it has already stay noted beside those that come. Where these cannot
+// be had, work in them is rescued at the next start.
 void TakeOverCopies(TabData& tab, const std::string& folder);

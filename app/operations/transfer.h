@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -15,6 +16,7 @@ struct Transfer {
     std::string archive;
     std::vector<ArcName> entries;
     std::vector<std::string> files;  // full paths, folders among them
+    int64_t tabOwner = 0;            // the process of another window whose tab the file is; 0: it is none
 
     bool move = false;  // the originals go when the target is seen to hold them whole
     enum Gesture { Clipboard, Drag, RightDrag, AddCommand } gesture = Clipboard;

@@ -121,6 +121,7 @@ Transfer ReadTransfer(const QMimeData& data) {
     for (const QUrl& url : urlsIn(data)) {
         if (std::string path = LocalPath(url); !path.empty()) transfer.files.push_back(std::move(path));
     }
+    if (transfer.files.size() == 1) transfer.tabOwner = data.data(tabFormat).toLongLong();
     transfer.move = data.data(kdeCut).startsWith('1') || linesIn(data).startsWith("cut");
     return transfer;
 }

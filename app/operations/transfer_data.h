@@ -63,6 +63,9 @@ private:
     mutable std::function<void()> m_make;
 };
 
+// A tab under the mouse carries the number of its process in this format, beside its file.
+constexpr auto tabFormat = "application/x-kavoro-tab";
+
 // What was dropped or lies on the clipboard: entries of ours or files of the disk. Neither: nothing for an archive.
 Transfer ReadTransfer(const QMimeData& data);
 bool HoldsTransfer(const QMimeData* data);

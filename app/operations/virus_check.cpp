@@ -11,13 +11,13 @@
 #include <memory>
 
 #include "app/archiver/missing.h"
+#include "app/core/stage_folder.h"
 #include "app/dialogs/log_window.h"
 #include "app/dialogs/virus_report.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/operations/work_copies.h"
 #include "common/base/descriptor.h"
-#include "common/files/private_folder.h"
 #include "common/look/message_box.h"
 #include "common/process/launch.h"
 #include "common/process/process.h"
@@ -48,7 +48,7 @@ void tellResult(QWidget* owner, const std::string& scanner, int status, const st
 
 // `contents` stays as long as the window: a scanner may have handed its work to another program when it ends.
 bool StartVirusScanner(QWidget* owner, const std::vector<std::string>& arguments,
-                       const std::shared_ptr<PrivateFolder>& contents) {
+                       const std::shared_ptr<StageFolder>& contents) {
     constexpr int pause = 200;  // milliseconds
     const auto output = std::make_shared<Descriptor>(memfd_create("scanner", MFD_CLOEXEC));
     std::error_code trouble;
@@ -70,7 +70,7 @@ bool StartVirusScanner(QWidget* owner, const std::vector<std::string>& arguments
 }
 
 // Empty when the user has cancelled or been told why not.
-std::string takeOutAll(CKAVORODoc& document, const PrivateFolder& folder) {
+std::string takeOutAll(CKAVORODoc& document, const StageFolder& folder) {
     ShowSystemErrorBox(folder.reason, Tr(Str::CannotCreateFolder));
     if (folder.reason) return {};
     RunningOperation running(document, OperationKind::ToWorkFolder);
@@ -98,9 +98,9 @@ bool CheckForVirus(CKAVORODoc& document, QWidget* owner) {
         return false;
     }
 
-    std::shared_ptr<PrivateFolder> contents;
+    std::shared_ptr<StageFolder> contents;
     if (GetProfileInt({"Editor", "ScanMode"}) != 0) {
-        contents = std::make_shared<PrivateFolder>("scan");
+        contents = std::make_shared<StageFolder>("scan");
         target = takeOutAll(document, *contents);
         if (target.empty()) return false;
         // Left to itself it would pass the sub-folders by and call them clean.

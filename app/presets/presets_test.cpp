@@ -148,6 +148,11 @@ TEST_F(Presets, OfTwoFilesWithOneNameTheFirstStaysEveryNight) {
             tool({"bsdtar", "xOf", job.arcName});
             EXPECT_EQ(printed, "a.txt");
         }
+        fs::remove(folder / "in/a.txt");
+        EXPECT_EQ(run("-r:1"), 1);
+        tool({"bsdtar", "xOf", job.arcName});
+        EXPECT_EQ(printed, "a.txt") << "the last backup of the one that is missing tonight";
+        write(folder / "in/a.txt", "a.txt");
     }
 }
 

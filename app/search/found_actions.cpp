@@ -23,7 +23,7 @@ namespace {
 // The archive as it is now; it may have gone since the search.
 std::optional<ArcFile> archiveOf(const CData& hit) {
     std::error_code trouble;
-    const ArcFile file = GetArc().GetArcType(hit.archive->path, trouble);
+    const ArcFile file = RunOnWorker([&] { return GetArc().GetArcType(hit.archive->path, trouble); });
     if (!trouble) return file;
     TellUnreadable(hit.archive->path, trouble);
     return std::nullopt;
@@ -43,7 +43,7 @@ struct DraggedFrom : TabData {
 
 std::optional<ArcName> FindHitAgain(QWidget* owner, const CData& hit) {
     ArcFile file{.path = hit.archive->path};
-    if (fileStamp(file.path) == hit.archive->stamp) return hit.entry();
+    if (RunOnWorker([&] { return fileStamp(file.path); }) == hit.archive->stamp) return hit.entry();
     ArcOperation operation;
     operation.kind = OperationKind::List;
     std::shared_ptr<ArcEntryMap> entries;
@@ -78,7 +78,8 @@ bool DeleteFoundEntry(QWidget* owner, const CData& hit) {
 void DragFoundEntry(QWidget* source, const CData& hit) {
     const std::optional<ArcName> entry = FindHitAgain(source, hit);
     const std::optional<ArcFile> file = entry ? archiveOf(hit) : std::nullopt;
-    if (!file) return;
+    const bool isMouseHeld = IsWayland() || QGuiApplication::mouseButtons() != Qt::NoButton;
+    if (!file || !isMouseHeld) return;  // a slow disk took longer than the user
     // A listing of just this entry takes it out the way that a window's list does.
     const auto archive = std::make_shared<DraggedFrom>(*file);
     ArcEntry facts{};

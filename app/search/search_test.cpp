@@ -4,6 +4,7 @@
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QListWidget>
+#include <QScreen>
 #include <QScrollBar>
 #include <cstdlib>
 #include <set>
@@ -185,6 +186,15 @@ TEST_F(Search, EscapeStopsTheSearchAndKeepsTheWindow) {
     ASSERT_TRUE(WaitFor([&] { return !window.isSearching(); }));
     EXPECT_EQ(user.said, std::vector{Tr(Str::OperationStopped)});
     EXPECT_TRUE(window.isVisible());
+}
+
+TEST_F(Search, ItsWindowFitsASmallScreenAlsoWithALargeFont) {
+    QFont large = QApplication::font();
+    large.setPointSizeF(large.pointSizeF() * 1.5);
+    QApplication::setFont(large);
+    const CLzhFind window(request.folder, nullptr, {});
+    ASSERT_EQ(window.screen()->availableSize().width(), 800);
+    EXPECT_LE(window.minimumSizeHint().width(), 800);
 }
 
 TEST(SearchResults, FitTheWindowHoweverManyTheyAre) {

@@ -4,6 +4,7 @@
 #include <QListWidget>
 #include <QProgressBar>
 #include <QScopedValueRollback>
+#include <QScreen>
 #include <QShortcut>
 #include <QVBoxLayout>
 #include <algorithm>
@@ -84,8 +85,8 @@ CLzhFind::~CLzhFind() {
 
 void CLzhFind::arrange() {
     auto* help = Numbered(new QPushButton("ヘルプ(&H)"), Help);
-    auto* buttons = new QVBoxLayout;
-    auto* top = new QHBoxLayout;
+    auto* buttons = new QBoxLayout(QBoxLayout::TopToBottom);
+    auto* top = new QBoxLayout(QBoxLayout::LeftToRight);
     auto* progress = new QHBoxLayout;
     auto* layout = new QVBoxLayout(this);
     layout->addLayout(top);
@@ -115,6 +116,10 @@ void CLzhFind::arrange() {
     m_notSearchedTitle->setBuddy(m_notSearched);
     m_notSearchedTitle->hide();
     m_notSearched->hide();
+    if (minimumSizeHint().width() > screen()->availableSize().width()) {  // the buttons find room below the form
+        top->setDirection(QBoxLayout::TopToBottom);
+        buttons->setDirection(QBoxLayout::LeftToRight);
+    }
     ResizeWithinScreen(this, {linesWide * line, linesHigh * line});
 
     const auto showHelp = [] { ShowOnlineHelp("SEEK.htm"); };

@@ -10,10 +10,9 @@
 
 NameField::NameField(QAbstractItemView& view, std::function<QRect()> place, const QString& name, Selected selected)
     : QLineEdit(name, view.viewport()), m_view(view), m_place(std::move(place)) {
-    // One name at a time. While a message is still in front, an earlier field does not notice that the keyboard goes.
-    for (NameField* earlier : view.window()->findChildren<NameField*>()) {
-        if (earlier != this) earlier->end(false);
-    }
+    // While a message is still in front, an earlier field does not notice that the keyboard goes.
+    if (s_open) s_open->end(false);
+    s_open = this;
     setObjectName("name");
     setAccessibleName("名前");
     setFont(view.font());
@@ -53,13 +52,23 @@ void NameField::end(bool taken) {
     const bool hadFocus = hasFocus();
     hide();
     if (hadFocus) m_view.setFocus();
-    if (!taken) return deleteLater();
+    if (!taken) return handOver();
     // When the key or click that ended it is done: whoever gets the name may ask a question.
-    const auto handOver = [this] {
-        deleteLater();
-        if (m_taken) emit entered(text());
-    };
-    QMetaObject::invokeMethod(this, handOver, Qt::QueuedConnection);
+    QMetaObject::invokeMethod(this, &NameField::handOver, Qt::QueuedConnection);
+}
+
+void NameField::handOver() {
+    if (s_open == this) s_open.clear();
+    deleteLater();
+    if (std::exchange(m_taken, false)) emit entered(text());
+}
+
+bool NameField::finishTyping() {
+    if (s_open) {
+        s_open->end(true);
+        s_open->handOver();
+    }
+    return !s_open;  // a refused name is typed again
 }
 
 // The window has commands on these keys.

@@ -3,6 +3,7 @@
 #include <QAbstractItemView>
 #include <QElapsedTimer>
 #include <QLineEdit>
+#include <QPointer>
 #include <QTimer>
 #include <functional>
 
@@ -19,8 +20,12 @@ public:
     // `place` tells where the name stands in the viewport now; nowhere: it is gone.
     NameField(QAbstractItemView& view, std::function<QRect()> place, const QString& name, Selected selected);
 
+    // For a step of the user's that may change what the view shows, and does not move the keyboard: the name that is
+    // being typed counts first. False: it cannot be, and the user goes on typing.
+    static bool finishTyping();
+
 signals:
-    void entered(const QString& name);  // from the event loop, because messages may follow
+    void entered(const QString& name);  // from the event loop or finishTyping(), because messages may follow
 
 protected:
     bool event(QEvent* event) override;
@@ -30,6 +35,9 @@ protected:
 private:
     void follow();
     void end(bool taken);
+    void handOver();
+
+    inline static QPointer<NameField> s_open;  // one name at a time
 
     QAbstractItemView& m_view;
     std::function<QRect()> m_place;

@@ -29,6 +29,8 @@ bool countUp(std::string& path, size_t begin, size_t end) {
     return false;
 }
 
+constexpr std::string_view wimMark("MSWIM\0\0\0", 8);
+
 bool isNumber(std::string_view text) {
     return !text.empty() && text.find_first_not_of("0123456789") == text.npos;
 }
@@ -118,6 +120,23 @@ std::string beginningOfArjSet(const std::string& volume, const std::string& stem
     return volume;
 }
 
+// a2.swm belongs to a.swm. All parts of a set have one identifier.
+std::string beginningOfWimSet(const std::string& volume, std::string_view bytes) {
+    constexpr size_t identifierAt = 24, partNumberAt = 40;
+    const fs::path path = volume;
+    const std::string stem = fs::path(path).replace_extension();
+    const unsigned part = static_cast<uint8_t>(bytes[partNumberAt]) | static_cast<uint8_t>(bytes[partNumberAt + 1])
+                                                                          << 8;
+    const std::string number = std::to_string(part);
+    if (part < 2 || !stem.ends_with(number)) return volume;
+    const std::string first = stem.substr(0, stem.size() - number.size()) + path.extension().string();
+    const size_t length = partNumberAt - identifierAt;
+    const std::string other = beginningOf(first);
+    const bool isSameSet = other.starts_with(wimMark) &&
+                           bytes.substr(identifierAt, length) == std::string_view(other).substr(identifierAt, length);
+    return isSameSet ? first : volume;
+}
+
 }  // namespace
 
 std::string ArjVolumePath(const std::string& archive, size_t number) {
@@ -193,6 +212,7 @@ std::string BeginningOfSet(const std::string& volume) {
     const std::string bytes = beginningOf(volume);
     const std::string stem = fs::path(volume).replace_extension();
     if (bytes.starts_with("\x60\xEA")) return beginningOfArjSet(volume, stem);
+    if (bytes.starts_with(wimMark)) return beginningOfWimSet(volume, bytes);
     if (!readRarVolume(bytes).isLater) return volume;
     const size_t number = beginOfNumber(stem, stem.size());
     std::vector<std::string> firsts = {stem};

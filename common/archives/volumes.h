@@ -28,7 +28,7 @@ VolumePlaces FindVolumePlaces(const std::string& archive, CompressFormat format)
 // volume has such a name.
 std::string FollowingVolume(std::string volume);
 
-// The first volume of the RAR or ARJ set that this one belongs to, when it lies beside; else this one itself.
+// The first volume of the RAR, ARJ or WIM set that this one belongs to, when it lies beside; else this one itself.
 std::string BeginningOfSet(const std::string& volume);
 
 // The file to open for a part of a split archive: "a.zip" for "a.z01", "a.7z.001" for "a.7z.002". Every other path, and

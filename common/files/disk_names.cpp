@@ -131,7 +131,8 @@ std::string MakeUniqueName(const fs::path& folder, const std::string& name) {
     return MakeUniqueName(name, [&](const std::string& candidate) { return IsThere(folder / candidate); });
 }
 
-std::string MakeUniqueName(const std::string& name, const std::function<bool(const std::string& name)>& isTaken) {
+std::string MakeUniqueName(const std::string& name, const std::function<bool(const std::string& name)>& isTaken,
+                           unsigned* lastNumber) {
     if (!isTaken(name)) return name;
     const size_t dot = extensionStart(name);
     const std::string extension = name.substr(dot);
@@ -141,8 +142,9 @@ std::string MakeUniqueName(const std::string& name, const std::function<bool(con
         base.find_first_not_of("0123456789", open + 2) == base.size() - 1) {
         base.resize(open);
     }
-    for (int number = 1;; ++number) {
-        const std::string digits = " (" + std::to_string(number) + ")";
+    unsigned first = 0;
+    for (unsigned& number = lastNumber ? *lastNumber : first;;) {
+        const std::string digits = " (" + std::to_string(++number) + ")";
         const std::string candidate = NameWithEnding(base, digits + extension);
         if (!isTaken(candidate)) return candidate;
     }

@@ -23,8 +23,10 @@ std::string NameWithEnding(const std::string& name, const std::string& ending);
 // Unchanged when free, else the first free of "name (1).ext", "name (2).ext" ... Whoever creates the file does so
 // exclusively and asks again when someone was faster.
 std::string MakeUniqueName(const std::filesystem::path& folder, const std::string& name);
-// The same for a caller who knows better what is in the way.
-std::string MakeUniqueName(const std::string& name, const std::function<bool(const std::string& name)>& isTaken);
+// The same for a caller who knows better what is in the way. One who needs many names for the same wanted one keeps the
+// last number, and the row goes on behind it.
+std::string MakeUniqueName(const std::string& name, const std::function<bool(const std::string& name)>& isTaken,
+                           unsigned* lastNumber = nullptr);
 
 // folder/name with the archive's name without extension: "data.tar.gz" gives "data". Without its number "data_01.zip"
 // does, too.

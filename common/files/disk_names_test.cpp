@@ -67,6 +67,11 @@ TEST(DiskNames, FreeNames) {
                                                          {"link", "link (1)"},
                                                          {longest, std::string(247, 'x') + " (1).txt"}};
     for (const auto& [name, wanted] : cases) EXPECT_EQ(MakeUniqueName(folder, name), wanted);
+    unsigned last = 41;
+    EXPECT_EQ(MakeUniqueName(
+                  "a", [](const std::string& name) { return name != "a (43)"; }, &last),
+              "a (43)");
+    EXPECT_EQ(last, 43u);
 
     const std::string in = folder.string();
     const std::pair<std::string, std::string> folders[] = {

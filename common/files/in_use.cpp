@@ -3,22 +3,16 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <fstream>
-#include <iterator>
 #include <vector>
 
 #include "common/base/places.h"
+#include "common/files/whole_file.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
 // Errors are those of programs that end meanwhile, or belong to somebody else.
-std::string contentsOf(const fs::path& file) {
-    std::ifstream stream(file, std::ios::binary);
-    return {std::istreambuf_iterator<char>(stream), {}};
-}
-
 std::string targetOf(const fs::path& link) {
     std::error_code ignored;
     return fs::read_symlink(link, ignored).native() + "/";
@@ -35,7 +29,7 @@ std::vector<fs::path> entriesOf(const fs::path& folder) {
 
 bool isUsing(const fs::path& process, const std::string& mark) {
     const auto leadsThere = [&](const fs::path& link) { return targetOf(link).find(mark) != std::string::npos; };
-    if (contentsOf(process / "cmdline").find(mark) != std::string::npos) return true;
+    if (ReadWhatIsThere(process / "cmdline").find(mark) != std::string::npos) return true;
     if (leadsThere(process / "cwd") || leadsThere(process / "exe")) return true;
     return std::ranges::any_of(entriesOf(process / "fd"), leadsThere);
 }
@@ -51,7 +45,7 @@ std::set<std::string> ProgramsUsing(const fs::path& workFolder) {
         const std::string number = process.filename();
         if (number.find_first_not_of("0123456789") != number.npos || number == std::to_string(getpid())) continue;
         if (!isUsing(process, mark)) continue;
-        std::string name = contentsOf(process / "comm");
+        std::string name = ReadWhatIsThere(process / "comm");
         if (name.ends_with('\n')) name.pop_back();
         names.insert(name);
     }

@@ -4,8 +4,6 @@
 #include <sys/stat.h>
 
 #include <charconv>
-#include <fstream>
-#include <sstream>
 #include <string_view>
 
 #include "common/base/descriptor.h"
@@ -13,6 +11,7 @@
 #include "common/files/folders.h"
 #include "common/files/hash.h"
 #include "common/files/safe_file.h"
+#include "common/files/whole_file.h"
 #include "common/text/names.h"
 
 namespace fs = std::filesystem;
@@ -60,12 +59,6 @@ LaidState fromText(std::string_view text) {
 
 std::string row(const std::string& path, const LaidState& state) {
     return path + '\0' + toText(state) + '\0';
-}
-
-std::string readRecord(const fs::path& record) {
-    std::ostringstream text;
-    text << std::ifstream(record, std::ios::binary).rdbuf();
-    return std::move(text).str();
 }
 
 // What was not written to its end, as before a power cut, is not known.
@@ -173,7 +166,7 @@ void LaidFolder::settle(const std::string& file, const LaidState& state) const {
 std::vector<fs::path> LaidFolder::work() const {
     std::vector<fs::path> work;
     if (!isNoted()) return work;
-    States states = statesIn(readRecord(record()), path);
+    States states = statesIn(ReadWhatIsThere(record()), path);
     forEachFile(path, [&](const std::string& file, const struct stat& status) {
         const auto laid = states.find(file);
         const bool isWork = laid == states.end() ? !MatchAnyPattern(fs::path(file).filename().native(), leftBesideFiles)

@@ -1,16 +1,11 @@
 #include "common/files/open_below.h"
 
 #include <gtest/gtest.h>
-#include <linux/filter.h>
-#include <linux/seccomp.h>
-#include <sys/prctl.h>
 #include <sys/syscall.h>
-#include <sys/wait.h>
-
-#include <cstddef>
 
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
+#include "common/testing/refused_call.h"
 
 namespace fs = std::filesystem;
 
@@ -40,30 +35,12 @@ void staysInside() {
     EXPECT_TRUE(fs::is_directory(folder / "new/er"));
 }
 
-bool refuseOpenat2() {
-    sock_filter rules[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
-                           BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_openat2, 0, 1),
-                           BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | ENOSYS),
-                           BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
-    const sock_fprog program{std::size(rules), rules};
-    return prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0 && prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program) == 0;
-}
-
 TEST(OpenBelow, StaysInside) {
     staysInside();
 }
 
 TEST(OpenBelow, StaysInsideInASandboxWithoutTheCall) {
-    const pid_t child = fork();
-    if (child == 0) {
-        if (!refuseOpenat2()) _exit(2);
-        staysInside();
-        _exit(testing::Test::HasFailure());
-    }
-    int status = 0;
-    waitpid(child, &status, 0);
-    EXPECT_TRUE(WIFEXITED(status));
-    EXPECT_EQ(WEXITSTATUS(status), 0);
+    RunWithRefusedCall(SYS_openat2, ENOSYS, staysInside);
 }
 
 }  // namespace

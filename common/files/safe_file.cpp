@@ -19,6 +19,7 @@
 
 #include "common/base/last_error.h"
 #include "common/files/folders.h"
+#include "common/files/full_disk.h"
 #include "common/files/hash.h"
 #include "common/text/path_words.h"
 
@@ -249,6 +250,7 @@ bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush, con
         if (old) takeOver(old.get(), m_file.get());
     }
     if (flush == ToDisk && fsync(m_file.get()) != 0) return fail(reason);
+    if (!HasTakenAll(m_file.get(), reason)) return false;
     if (!IsNamed(m_file.get(), m_part)) {  // somebody took it away; what has its name now is not ours
         reason = std::make_error_code(std::errc::device_or_resource_busy);
         return false;

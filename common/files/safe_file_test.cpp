@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <sys/xattr.h>
 
@@ -15,6 +16,7 @@
 
 #include "common/files/folders.h"
 #include "common/testing/folder_test.h"
+#include "common/testing/refused_call.h"
 
 namespace fs = std::filesystem;
 
@@ -120,6 +122,17 @@ TEST_F(SafeFiles, FullDiskKeepsTheOldFile) {
     setrlimit(RLIMIT_FSIZE, &old);
     EXPECT_TRUE(reason);
     EXPECT_EQ(read(target), "old");
+    EXPECT_EQ(count(), 1u);
+}
+
+TEST_F(SafeFiles, ADiskThatTellsOnlyAtTheCloseThatItIsFull) {
+    for (const SafeFile::Flush flush : {SafeFile::ToDisk, SafeFile::Later}) {
+        SafeFile file(target, reason);
+        ASSERT_TRUE(file.write("new", reason));
+        RunWithRefusedCall(SYS_close, ENOSPC, [&] { EXPECT_FALSE(file.commit(reason, SafeFile::Replace, flush)); });
+        EXPECT_EQ(reason, std::errc::no_space_on_device);
+        EXPECT_EQ(read(target), "old");
+    }
     EXPECT_EQ(count(), 1u);
 }
 

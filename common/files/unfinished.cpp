@@ -4,10 +4,14 @@
 #include <sys/file.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
+#include <cstdio>
 #include <fstream>
 #include <mutex>
 #include <string>
+#include <unordered_set>
+#include <utility>
 
 #include "common/base/descriptor.h"
 #include "common/files/folders.h"
@@ -21,8 +25,8 @@ namespace {
 constexpr const char* notesName = "names";
 std::atomic<bool> isOff = false;
 
-// One file for this process, in which each name ends with a zero byte. What is finished stays in it until nothing is
-// unfinished and it has grown long: its name leads nowhere any more.
+// One file for this process, in which each name ends with a zero byte. What is finished stays in it until it has grown
+// long: its name leads nowhere any more.
 class Notes {
 public:
     Notes() { begin(); }  // so that the work folders, which it needs at its end, outlive it
@@ -37,15 +41,16 @@ public:
         std::error_code ignored;
         if (!m_file || !WriteAll(m_file.get(), {name.c_str(), name.size() + 1}, ignored)) return false;
         m_written += name.size() + 1;
-        ++m_unfinished;
+        m_unfinished.insert(name);
         return true;
     }
 
-    void finish() {
-        constexpr size_t longest = 1 << 16;
+    void finish(const std::string& name) {
         const std::lock_guard hold(m_guard);
-        if (m_process != getpid() || m_unfinished == 0 || --m_unfinished > 0 || m_written < longest) return;
-        if (ftruncate(m_file.get(), 0) == 0) m_written = 0;
+        const auto known = m_unfinished.find(name);
+        if (m_process != getpid() || known == m_unfinished.end()) return;
+        m_unfinished.erase(known);
+        if (m_written >= m_longest) shorten();
     }
 
 private:
@@ -55,14 +60,32 @@ private:
         const fs::path place = m_folder / notesName;
         m_file.reset(reason ? -1 : open(place.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_APPEND | O_CLOEXEC, 0600));
         m_process = getpid();
-        m_unfinished = m_written = 0;
+        m_unfinished.clear();
+        m_written = 0;
     }
+
+    // Only what is unfinished goes on into a new file, which takes the old one's place when it is whole.
+    void shorten() {
+        std::string names;
+        for (const std::string& name : m_unfinished) names.append(name).append(1, '\0');
+        m_longest = std::max(usualLength, 2 * names.size());
+        const fs::path next = m_folder / "next";
+        Descriptor file(open(next.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_APPEND | O_CLOEXEC, 0600));
+        std::error_code ignored;
+        if (!file || !WriteAll(file.get(), names, ignored) || rename(next.c_str(), (m_folder / notesName).c_str()) != 0)
+            return;
+        m_file = std::move(file);
+        m_written = names.size();
+    }
+
+    static constexpr size_t usualLength = 1 << 16;
 
     std::mutex m_guard;
     fs::path m_folder;
     Descriptor m_file;
     pid_t m_process = 0;
-    size_t m_unfinished = 0, m_written = 0;
+    std::unordered_multiset<std::string> m_unfinished;
+    size_t m_written = 0, m_longest = usualLength;
 };
 
 Notes& notes() {
@@ -75,11 +98,11 @@ Notes& notes() {
 UnfinishedNote::UnfinishedNote(const fs::path& part) {
     std::error_code reason;
     const fs::path full = isOff ? fs::path() : fs::absolute(part, reason);
-    m_isNoted = !full.empty() && notes().add(full);
+    if (!full.empty() && notes().add(full)) m_name = full;
 }
 
 UnfinishedNote::~UnfinishedNote() {
-    if (m_isNoted) notes().finish();
+    if (!m_name.empty()) notes().finish(m_name);
 }
 
 void UnfinishedNote::turnOff() {

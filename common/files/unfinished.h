@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <string>
 
 // Notes the hidden name under which a new file or folder grows beside the user's, from before it is made until it is
 // finished. When this run is killed, the next start finds the note and removes what has that name.
@@ -16,7 +17,7 @@ public:
     static void turnOff();
 
 private:
-    bool m_isNoted = false;
+    std::string m_name;  // as it is noted
 };
 
 // Removes what the notes in a dead run's folder name, except what somebody works on now.

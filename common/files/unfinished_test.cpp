@@ -33,6 +33,26 @@ TEST_F(Unfinished, TheNextStartRemovesWhatAKilledRunLeftBesideTheUsersFiles) {
     EXPECT_EQ(count(), 2);
 }
 
+TEST_F(Unfinished, TheNotesStayShortWhileWorkGoesOn) {
+    const pid_t writer = fork();
+    if (writer == 0) {
+        std::error_code reason;
+        SafeFile file(folder / "file", reason);
+        for (int i = 0; i < 5000; ++i) UnfinishedNote(folder / PartPath(std::to_string(i)));
+        size_t longest = 0;
+        const fs::path own = CreateTempWorkFolder("test", reason).parent_path();
+        for (const auto& place : fs::recursive_directory_iterator(own))
+            if (place.is_regular_file()) longest = std::max<size_t>(longest, place.file_size());
+        if (longest > 0 && longest < 100'000) raise(SIGKILL);
+        _exit(0);
+    }
+    int status = 0;
+    waitpid(writer, &status, 0);
+    EXPECT_TRUE(WIFSIGNALED(status)) << "the notes grew";
+    CleanTempWorkFolders({.unsaved = Unsaved::Stays});
+    EXPECT_TRUE(fs::is_empty(folder)) << "what was unfinished all the time is still known";
+}
+
 TEST_F(Unfinished, AnotherUsersFileBlocksNoName) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can make another user's file";
     fs::permissions(folder, fs::perms::all | fs::perms::sticky_bit);  // as /tmp is

@@ -5,6 +5,8 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <fstream>
+#include <sstream>
 
 #include "common/base/descriptor.h"
 
@@ -26,4 +28,10 @@ std::optional<std::string> ReadWholeFile(const std::filesystem::path& path, size
         filled += static_cast<size_t>(count);
     }
     return bytes;
+}
+
+std::string ReadWhatIsThere(const std::filesystem::path& path) {
+    std::ostringstream text;
+    text << std::ifstream(path, std::ios::binary).rdbuf();
+    return std::move(text).str();
 }

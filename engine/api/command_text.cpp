@@ -1,10 +1,11 @@
 #include "engine/api/command_text.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 
+#include "common/files/whole_file.h"
 #include "common/text/coding.h"
 #include "common/text/names.h"
 #include "common/text/path_words.h"
@@ -301,9 +302,9 @@ std::optional<TextCommand> parseCommandText(std::string_view text, ArchiveTypeCo
 }
 
 bool readNameList(const std::string& path, std::vector<ArcName>& names) {
-    std::ifstream file(path, std::ios::binary);
-    if (!file) return false;
-    std::string text{std::istreambuf_iterator<char>(file), {}};
+    std::error_code ignored;
+    if (access(path.c_str(), R_OK) != 0 || std::filesystem::is_directory(path, ignored)) return false;
+    std::string text = ReadWhatIsThere(path);  // a shell may give a pipe
     if (text.starts_with("\xFF\xFE")) {
         std::u16string wide((text.size() - 2) / 2, 0);
         std::copy_n(text.data() + 2, wide.size() * 2, reinterpret_cast<char*>(wide.data()));

@@ -132,6 +132,7 @@ TEST(CommandText, ListFiles) {
         EXPECT_EQ(joined(parsed->command.names), "*.txt?|quoted \"name\"E|folder/N|docs/*?|-xE");
     }
     EXPECT_EQ(parseCommandText(R"(x "/a.zip" "/out" "@/not/there")", Zip)->missingList, "/not/there");
+    EXPECT_EQ(parseCommandText(R"(x "/a.zip" "/out" "@/usr")", Zip)->missingList, "/usr") << "a folder";
 }
 
 TEST(CommandText, AddedNamesAreFoundOnDisk) {

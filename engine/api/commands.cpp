@@ -94,7 +94,8 @@ int runHandler(const ArcCommand& command, const ZelborHost* host, ArcResult& res
         if (IsThere(command.archive)) {
             std::error_code trouble;
             // Sets of volumes are read from their beginning, whatever was opened.
-            const bool mayBeSet = command.type == ArchiveTypeCode::Rar || command.type == ArchiveTypeCode::Arj;
+            const bool mayBeSet = command.type == ArchiveTypeCode::Rar || command.type == ArchiveTypeCode::Arj ||
+                                  command.type == ArchiveTypeCode::SevenZip;
             file =
                 probeArchive(mayBeSet ? BeginningOfSet(command.archive) : command.archive, ProbeDepth::Full, trouble);
             if (trouble) return refuse(result, ArcFailed, command.archive, SystemErrorText(trouble));

@@ -157,6 +157,7 @@ private:
         m_stream.next_out = reinterpret_cast<uint8_t*>(m_output.data());
         m_stream.avail_out = m_output.size();
         const lzma_ret answer = lzma_code(&m_stream, action);
+        if (answer == LZMA_MEM_ERROR) throw std::bad_alloc();  // its threads get their memory late
         m_ended = answer == LZMA_STREAM_END;
         return (answer == LZMA_OK || m_ended) &&
                m_packed.write({m_output.data(), m_output.size() - m_stream.avail_out});

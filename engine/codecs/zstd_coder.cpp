@@ -1,4 +1,5 @@
 #include <zstd.h>
+#include <zstd_errors.h>
 
 #include <algorithm>
 #include <new>
@@ -107,6 +108,7 @@ private:
         do {
             ZSTD_outBuffer out{m_output.data(), m_output.size(), 0};
             waiting = ZSTD_compressStream2(m_encoder, &out, &in, directive);
+            if (ZSTD_getErrorCode(waiting) == ZSTD_error_memory_allocation) throw std::bad_alloc();
             if (ZSTD_isError(waiting)) {
                 m_reason = ZSTD_getErrorName(waiting);
                 return false;

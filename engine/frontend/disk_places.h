@@ -21,6 +21,12 @@ inline std::string pathOf(const Descriptor& folder) {
     return "/proc/self/fd/" + std::to_string(folder.get());
 }
 
+// Gives a file that was opened without a name (O_TMPFILE) one that is free. Through /proc, because naming the open file
+// itself takes rights that no usual user has.
+inline bool NameOpenFile(const Descriptor& file, const Descriptor& folder, const std::string& name) {
+    return linkat(AT_FDCWD, pathOf(file).c_str(), folder.get(), name.c_str(), AT_SYMLINK_FOLLOW) == 0;
+}
+
 // Within an open folder. Like renameat(), but it fails with EEXIST where something has the new name.
 inline int RenameToFreeName(int folder, const char* from, const char* to) {
     const int moved = renameat2(folder, from, folder, to, RENAME_NOREPLACE);

@@ -24,14 +24,6 @@
 
 namespace {
 
-constexpr int64_t largeFile = 1 << 20;  // from here on a sudden end is likely enough to write under a hidden name
-
-// A file without a name gets one through this folder.
-bool canNameLater() {
-    static const bool can = access("/proc/self/fd", X_OK) == 0;
-    return can;
-}
-
 Overwrite ruleFor(Overwrite wanted) {
     const bool neverAsks = wanted == Overwrite::Ask && GetProfileInt({"Zelbor\\Settings", "AutoRename"}) != 0;
     return neverAsks ? Overwrite::Rename : wanted;
@@ -69,7 +61,8 @@ Extraction::Extraction(EngineRun& run, const EntryWords& words, SamePath meaning
       m_plainAttributes(run.has("-g")),
       m_guardedPrograms(ListedWindowsApps()),
       m_archive(filesOf(run)),
-      m_overwrite(ruleFor(run.command.overwrite)) {
+      m_overwrite(ruleFor(run.command.overwrite)),
+      m_hasNameless(access("/proc/self/fd", X_OK) == 0) {
     if (run.contentsTaker) return;
     if (run.has("-ol")) m_linksOutside = true;
     const std::string& destination = run.command.outputFolder;
@@ -158,8 +151,13 @@ Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& fol
 Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& folder, const struct stat& there,
                                         std::string& path, std::string& name) {
     const auto rename = [&](const std::string& wanted) {
-        name = MakeUniqueName(pathOf(*folder), wanted);
-        path = PathIn(FolderOf(path), name);
+        const auto isTaken = [&](const std::string& candidate) {
+            struct stat other {};
+            return fstatat(folder->get(), candidate.c_str(), &other, AT_SYMLINK_NOFOLLOW) == 0;
+        };
+        const std::string above = FolderOf(path);
+        name = MakeUniqueName(wanted, isTaken, &m_lastNumbers[PathIn(above, wanted)]);
+        path = PathIn(above, name);
         return Existing::OtherName;
     };
     const auto skip = [&] {
@@ -225,82 +223,88 @@ bool Extraction::isEarlierState(const OutputItem& item, const std::string& path)
     return file && file->isThere && m_written.isOf(*file, item.ownName());
 }
 
-// Small new files get their name at once and lose it when they fail; all others are renamed when they are complete.
+// Every file is written without its name, which it gets when it is complete: whatever ends the program, what stands on
+// the disk is whole.
 bool Extraction::open(OutputFile& output, mode_t mode) {
-    constexpr int flags = O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
-    const OutputItem& item = output.m_item;
-    const bool isLarge = item.size < 0 || item.size >= largeFile;
-    for (bool replace = item.comesAgain;;) {
-        if (isLarge && !replace) {
-            struct stat there {};
-            if (fstatat(output.m_folder->get(), output.m_name.c_str(), &there, AT_SYMLINK_NOFOLLOW) == 0)
-                errno = EEXIST;
-            else
-                replace = true;
-        }
-        if (replace) {
-            output.m_partName = nextPartName();
-            if (canNameLater())
-                output.m_file.reset(openat(output.m_folder->get(), ".", O_TMPFILE | O_RDWR | O_CLOEXEC, mode));
-            output.m_isNameless = static_cast<bool>(output.m_file);
-            while (!output.m_file) {  // not every disk has files without a name
-                noteName(output);
-                output.m_file.reset(openat(output.m_folder->get(), output.m_partName.c_str(), flags, mode));
-                if (output.m_file || errno != EEXIST) break;
-                output.m_partName = nextPartName();
-            }
-        } else if (!isLarge) {
-            output.m_file.reset(openat(output.m_folder->get(), output.m_name.c_str(), flags, mode));
-        }
-        if (output.m_file) break;
-        if (replace || errno != EEXIST) {
-            report(item.path, lastError());
-            return false;
-        }
-        const Existing existing = judge(item, output.m_folder, output.m_path, output.m_name);
+    while (!output.m_item.comesAgain && !output.m_replaces && !isOwnFolder(FolderOf(output.m_path))) {
+        struct stat there {};
+        if (fstatat(output.m_folder->get(), output.m_name.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0) break;
+        const Existing existing = judge(output.m_item, output.m_folder, output.m_path, output.m_name);
         if (existing == Existing::Skip) return false;
-        replace = output.m_replaces = existing == Existing::Replace;
+        output.m_replaces = existing == Existing::Replace;
     }
-    if (item.comesAgain) return true;
-    const std::lock_guard hold(m_lock);
-    m_written.put(output.m_path, item.index, item.ownName(), output.m_partName.empty());
-    if (output.m_path != output.m_planned) m_otherNames[output.m_planned] = output.m_name;
-    return true;
+    if (m_hasNameless) {
+        output.m_file.reset(openat(output.m_folder->get(), ".", O_TMPFILE | O_RDWR | O_CLOEXEC, mode));
+        if (output.m_file) return true;
+    }
+    do {  // not every disk has files without a name
+        takePartName(output);
+        output.m_file.reset(openat(output.m_folder->get(), output.m_partName.c_str(),
+                                   O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, mode));
+    } while (!output.m_file && errno == EEXIST);
+    if (output.m_file) {
+        m_hasNameless = false;
+        return true;
+    }
+    report(output.m_item.path, lastError());
+    output.m_partName.clear();
+    return false;
+}
+
+void Extraction::takePartName(OutputFile& output) {
+    const std::filesystem::path folder = std::filesystem::path(m_run.command.outputFolder) / FolderOf(output.m_path);
+    output.m_partName = nextPartName();
+    output.m_note = std::make_unique<UnfinishedNote>(folder / output.m_partName);
 }
 
 std::string Extraction::nextPartName() {
     return PartPath(std::to_string(getpid()) + "-" + std::to_string(++m_partNumber));
 }
 
-void Extraction::noteName(OutputFile& output) const {
-    const std::filesystem::path folder = std::filesystem::path(m_run.command.outputFolder) / FolderOf(output.m_path);
-    output.m_note = std::make_unique<UnfinishedNote>(folder / output.m_partName);
-}
-
-// Through /proc, because linking an open file itself takes rights that no usual user has.
-bool Extraction::giveName(OutputFile& output) {
-    const std::string source = "/proc/self/fd/" + std::to_string(output.m_file.get());
-    noteName(output);
-    while (linkat(AT_FDCWD, source.c_str(), output.m_folder->get(), output.m_partName.c_str(), AT_SYMLINK_FOLLOW) !=
-           0) {
+// Gives a hidden name to a file that has none.
+bool Extraction::givePartName(OutputFile& output) {
+    while (output.m_partName.empty()) {
+        takePartName(output);
+        if (NameOpenFile(output.m_file, *output.m_folder, output.m_partName)) break;
+        output.m_partName.clear();
         if (errno != EEXIST) return false;
-        output.m_partName = nextPartName();
-        noteName(output);
     }
-    output.m_isNameless = false;
     return true;
 }
 
-// A file that somebody else made meanwhile stays.
-bool Extraction::moveIntoPlace(OutputFile& output) {
-    if (output.m_isNameless && !giveName(output)) return false;
-    const int folder = output.m_folder->get();
-    const char *from = output.m_partName.c_str(), *to = output.m_name.c_str();
-    if ((output.m_replaces ? renameat(folder, from, folder, to) : RenameToFreeName(folder, from, to)) != 0)
+// A complete file goes straight to its name when that is free. Else it has a hidden one until its place is settled.
+bool Extraction::moveIntoPlace(OutputFile& output, std::error_code& reason) {
+    const OutputItem& item = output.m_item;
+    const bool isFree = !item.comesAgain && !output.m_replaces && output.m_partName.empty() &&
+                        NameOpenFile(output.m_file, *output.m_folder, output.m_name);
+    const bool hasName = isFree || givePartName(output);
+    if (!hasName || (::close(output.m_file.release()) != 0 && errno != EINTR)) {
+        reason = lastError();  // some disks tell only now that they are full
+        if (isFree) unlinkat(output.m_folder->get(), output.m_name.c_str(), 0);
         return false;
-    const std::lock_guard hold(m_lock);
-    m_written.put(output.m_path, output.m_item.index, output.m_item.ownName(), true);
+    }
+    if (item.comesAgain) {
+        wait(output);
+        return true;
+    }
+    if (isFree) {
+        nowThere(item, output.m_path);
+    } else if (!place(item, output.m_partName, output.m_folder, output.m_path, output.m_replaces, reason)) {
+        if (!reason && !m_run.cancelled()) m_run.told({m_words.skipped, item.path, "", item.index});
+        return false;
+    }
+    output.m_partName.clear();
+    if (output.m_path != output.m_planned) {
+        const std::lock_guard hold(m_lock);
+        m_otherNames[output.m_planned] = LastPart(output.m_path);
+    }
+    arrived(item, output.m_planned, output.m_path, output.m_written);
     return true;
+}
+
+void Extraction::nowThere(const OutputItem& item, const std::string& path) {
+    const std::lock_guard hold(m_lock);
+    m_written.put(path, item.index, item.ownName(), true);
 }
 
 void Extraction::arrived(const OutputItem& item, const std::string& planned, const std::string& path, uint64_t bytes) {
@@ -323,11 +327,10 @@ bool Extraction::isGenuine(OutputFile& output) {
     const auto isIt = [&](const std::string& name) { return EqualNoCase(name, output.m_name); };
     if (std::ranges::none_of(m_guardedPrograms, isIt)) return true;
     // The tool that looks at it needs a real path: other programs may not see our open files below /proc.
-    if (!output.m_isNameless || giveName(output)) {
+    if (givePartName(output)) {
         std::error_code ignored;
         const std::filesystem::path folder = std::filesystem::read_symlink(pathOf(*output.m_folder), ignored);
-        const std::string& name = output.m_partName.empty() ? output.m_name : output.m_partName;
-        if (CheckSignature(folder / name) == Signature::Valid) return true;
+        if (CheckSignature(folder / output.m_partName) == Signature::Valid) return true;
     }
     if (m_run.confirm(FormatText(Str::NotAWindowsApplicationStopQuestion, output.m_name), EngineRun::StandsOn::Yes))
         m_run.cancel();

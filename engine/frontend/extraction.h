@@ -75,8 +75,8 @@ private:
     std::unique_ptr<ArcContentsReader> m_reader;  // in place of the file, when the run has a taker
     OutputItem m_item;
     std::string m_planned, m_path;           // place below the destination
-    std::string m_name, m_partName;          // last part; hidden name until it is complete
-    bool m_isNameless = false;               // gets partName only then: the disk forgets it when the program dies
+    std::string m_name;                      // its last part, which the file gets when it is complete
+    std::string m_partName;                  // hidden name until then; most need none, and go when the program dies
     std::unique_ptr<UnfinishedNote> m_note;  // of partName
     bool m_replaces = false;                 // an older file, with the user's consent
     uint64_t m_written = 0;
@@ -140,6 +140,7 @@ private:
     bool isGenuine(OutputFile& output);
     Folder openFolder(const std::string& path, std::error_code& reason);
     bool removeEarlierFile(const Folder& above, const std::string& path);
+    bool isOwnFolder(const std::string& path);
     mode_t modeOf(const std::string& folder);
     mode_t usualMode(const Folder& folder);
     Existing judge(const OutputItem& item, const Folder& folder, std::string& path, std::string& name);
@@ -151,12 +152,14 @@ private:
     std::optional<OutputFile> make(const OutputItem& item);
     bool open(OutputFile& output, mode_t mode);
     std::string nextPartName();
-    void noteName(OutputFile& output) const;
-    bool giveName(OutputFile& output);
-    bool moveIntoPlace(OutputFile& output);
-    bool wait(OutputFile& output, std::error_code& reason);
+    void takePartName(OutputFile& output);
+    bool givePartName(OutputFile& output);
+    bool moveIntoPlace(OutputFile& output, std::error_code& reason);
+    void nowThere(const OutputItem& item, const std::string& path);
+    void wait(OutputFile& output);
     void placeWaiting();
-    bool place(const Waiting& file, const Folder& folder, std::string& path, std::error_code& reason);
+    bool place(const OutputItem& item, const std::string& partName, const Folder& folder, std::string& path,
+               bool replaces, std::error_code& reason);
     void arrived(const OutputItem& item, const std::string& planned, const std::string& path, uint64_t bytes);
     bool place(const Deferred& wanted, const Folder& folder, const std::string& name, std::error_code& reason);
     void addLink(Deferred link);
@@ -180,10 +183,12 @@ private:
     const std::vector<std::string> m_guardedPrograms;
     const std::vector<FileId> m_archive;  // its files, and a link that leads to it
     std::atomic<Overwrite> m_overwrite;   // an answer for all changes it
+    std::atomic<bool> m_hasNameless;      // the disk has files without a name
     std::atomic<uint32_t> m_partNumber = 0;
     std::atomic<bool> m_warned = false;
     std::mutex m_question;  // held while one is asked, so that its answer serves the others
-    std::mutex m_lock;      // for all below
+    std::unordered_map<std::string, unsigned> m_lastNumbers;  // in new names for what has this one; under m_question
+    std::mutex m_lock;                                        // for all below
     std::unordered_map<std::string, Folder> m_folders;
     std::unordered_set<std::string> m_ownFolders;               // made by this run
     std::unordered_map<std::string, FolderMode> m_folderModes;  // of those with an entry

@@ -23,23 +23,13 @@ Extraction::~Extraction() {
 }
 
 // A complete file whose place another entry has, or will have.
-bool Extraction::wait(OutputFile& output, std::error_code& reason) {
-    if (output.m_isNameless && !giveName(output)) {
-        reason = lastError();
-        return false;
-    }
-    if (::close(output.m_file.release()) != 0 && errno != EINTR) {
-        reason = lastError();
-        unlinkat(output.m_folder->get(), output.m_partName.c_str(), 0);
-        return false;
-    }
+void Extraction::wait(OutputFile& output) {
     {
         const std::lock_guard hold(m_lock);
-        m_waiting.push_back(
-            {output.m_item, output.m_path, output.m_partName, output.m_written, std::move(output.m_note)});
+        m_waiting.push_back({output.m_item, output.m_path, std::exchange(output.m_partName, {}), output.m_written,
+                             std::move(output.m_note)});
     }
     if (m_meaning == SamePath::NewerState) placeWaiting();
-    return true;
 }
 
 // In the archive's order, whichever thread was faster.
@@ -49,7 +39,11 @@ void Extraction::placeWaiting() {
         std::error_code reason;
         const Folder folder = openFolder(FolderOf(file.path), reason);
         std::string path = file.path;
-        if (folder && !m_run.cancelledLately() && place(file, folder, path, reason)) {
+        if (const auto other = m_otherNames.find(path); other != m_otherNames.end()) {
+            const std::string earlier = PathIn(FolderOf(path), other->second);
+            if (isEarlierState(file.item, earlier)) path = earlier;
+        }
+        if (folder && !m_run.cancelledLately() && place(file.item, file.partName, folder, path, false, reason)) {
             arrived(file.item, file.path, path, file.written);
             continue;
         }
@@ -61,26 +55,22 @@ void Extraction::placeWaiting() {
     m_waiting.clear();
 }
 
-bool Extraction::place(const Waiting& file, const Folder& folder, std::string& path, std::error_code& reason) {
-    const char* const from = file.partName.c_str();
-    if (const auto other = m_otherNames.find(path); other != m_otherNames.end()) {
-        const std::string place = PathIn(FolderOf(path), other->second);
-        if (isEarlierState(file.item, place)) path = place;
-    }
+// Gives a complete file its name. What has that already is judged: somebody may have made it meanwhile.
+bool Extraction::place(const OutputItem& item, const std::string& partName, const Folder& folder, std::string& path,
+                       bool replaces, std::error_code& reason) {
+    const char* const from = partName.c_str();
     std::string name = LastPart(path);
-    while (RenameToFreeName(folder->get(), from, name.c_str()) != 0) {
-        if (errno != EEXIST) {
+    while ((replaces ? renameat(folder->get(), from, folder->get(), name.c_str())
+                     : RenameToFreeName(folder->get(), from, name.c_str())) != 0) {
+        if (replaces || errno != EEXIST) {
             reason = lastError();
             return false;
         }
-        const Existing existing = judge(file.item, folder, path, name);
+        const Existing existing = judge(item, folder, path, name);
         if (existing == Existing::Skip) return false;
-        if (existing == Existing::OtherName) continue;
-        if (renameat(folder->get(), from, folder->get(), name.c_str()) == 0) break;
-        reason = lastError();
-        return false;
+        replaces = existing == Existing::Replace;
     }
-    m_written.put(path, file.item.index, file.item.ownName(), true);
+    nowThere(item, path);
     return true;
 }
 

@@ -39,6 +39,11 @@ void Extraction::expectFolder(std::string_view entryPath, uint32_t index, uint32
     if (!isNew && index >= known.index) known = {index, wanted, known.isWider || wanted & ~known.mode};
 }
 
+bool Extraction::isOwnFolder(const std::string& path) {
+    const std::lock_guard hold(m_lock);
+    return m_ownFolders.contains(path);
+}
+
 mode_t Extraction::modeOf(const std::string& folder) {
     const std::lock_guard hold(m_lock);
     const auto known = m_folderModes.find(folder);
@@ -102,13 +107,12 @@ void Extraction::folder(const OutputItem& item) {
     if (!made) return report(item.path, reason);
     const char* const end = item.path.ends_with('/') ? "" : "/";
     m_run.done({m_words.folder, item.path, *item.remark ? item.remark : end, item.index}, EngineRun::Kind::Folder, 0);
-    bool isOwn = false;
     {
         const std::lock_guard hold(m_lock);
         m_folderEntries.push_back({Kind::Folder, item, *path});
-        isOwn = m_ownFolders.contains(*path);
     }
-    if (isOwn) takeRights(*made, modeOf(*path) | S_IRWXU);  // a file below it may have come before its own entry
+    if (isOwnFolder(*path))
+        takeRights(*made, modeOf(*path) | S_IRWXU);  // a file below it may have come before its own entry
 }
 
 // What a new folder gets here of all permissions: the user's mask or the folder's own rules for new ones decide.

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <sys/xattr.h>
 
@@ -14,6 +15,7 @@
 
 #include "common/files/work_folders.h"
 #include "common/settings/profile.h"
+#include "common/testing/refused_call.h"
 #include "common/text/texts.h"
 
 namespace fs = std::filesystem;
@@ -160,6 +162,27 @@ TEST_F(ExtractionTest, AnEntryGivesWayOnlyToASoundOne) {
     damaged.reset();
     extraction.finish();
     EXPECT_EQ(contents("same"), "sound");
+    EXPECT_EQ(filesBelow(folder), 1u);
+}
+
+// Shares in a network may tell only when a file is closed that they are full.
+TEST_F(ExtractionTest, AnOlderFileStaysWhenTheDiskHasNoRoomForTheNewOne) {
+    command.overwrite = Overwrite::All;
+    put("old", "old");
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    uint32_t index = 0;
+    for (const char* name : {"old", "new", "twice"}) {
+        OutputItem item{.path = name, .index = index++};
+        item.comesAgain = extraction.expect(item.path) || item.path == "twice";
+        std::optional<OutputFile> file = extraction.create(item);
+        std::error_code reason;
+        ASSERT_TRUE(file && file->write("changed", reason));
+        RunWithRefusedCall(SYS_close, ENOSPC, [&] { EXPECT_FALSE(file->keep(reason)); });
+        EXPECT_EQ(reason, std::errc::no_space_on_device) << name;
+    }
+    extraction.finish();
+    EXPECT_EQ(contents("old"), "old");
     EXPECT_EQ(filesBelow(folder), 1u);
 }
 
@@ -335,7 +358,7 @@ TEST_F(ExtractionTest, UnfinishedFilesLeaveNothing) {
         EXPECT_TRUE(small->write("new", reason) && fresh->write("new", reason) && large->write("new", reason));
         // A program that dies now leaves nothing either, where the disk has files without a name.
         const Descriptor nameless(::open(folder.c_str(), O_TMPFILE | O_RDWR, 0600));
-        EXPECT_EQ(filesBelow(folder), nameless ? 2u : 4u);
+        EXPECT_EQ(filesBelow(folder), nameless ? 1u : 4u);
         run.cancel();
         EXPECT_FALSE(extraction.create({.path = "after"}));
     }
@@ -475,18 +498,24 @@ TEST_F(ExtractionTest, SameNamesFromSeveralFoldersAreNotLostSilently) {
     EXPECT_EQ(contents("photo (1).jpg"), "2020/photo.jpg");
 }
 
-TEST_F(ExtractionTest, AFileThatAppearsMeanwhileStays) {
-    EngineRun run(command, &host, result);
-    Extraction extraction(run);
-    auto output = extraction.create({.path = "large"});
-    ASSERT_TRUE(output);
-    put("large", "of the user");
-    std::error_code reason;
-    EXPECT_FALSE(output->keep(reason));
-    EXPECT_EQ(reason, std::errc::file_exists);
-    output.reset();
-    EXPECT_EQ(contents("large"), "of the user");
-    EXPECT_EQ(filesBelow(folder), 1u);
+TEST_F(ExtractionTest, AFileThatAppearsMeanwhileIsJudgedLikeAnOlderOne) {
+    for (const Overwrite rule : {Overwrite::Ask, Overwrite::Skip, Overwrite::Rename}) {
+        command.overwrite = rule;
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        auto output = extraction.create({.path = "large"});
+        ASSERT_TRUE(output);
+        put("large", "of the user");
+        std::error_code reason;
+        EXPECT_EQ(output->keep(reason), rule == Overwrite::Rename);
+        EXPECT_FALSE(reason);
+        output.reset();
+        EXPECT_EQ(contents("large"), "of the user");
+        EXPECT_EQ(fs::remove(folder / "large (1)"), rule == Overwrite::Rename);
+        EXPECT_EQ(filesBelow(folder), 1u);
+        fs::remove(folder / "large");
+    }
+    EXPECT_EQ(answers.asked, 1);
 }
 
 TEST_F(ExtractionTest, WarnsOnceOfDisguisedExtensions) {

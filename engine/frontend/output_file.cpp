@@ -9,18 +9,7 @@
 #include "engine/frontend/extraction.h"
 
 OutputFile::~OutputFile() {
-    if (!m_file) return;
-    if (!m_partName.empty()) {
-        if (!m_isNameless) unlinkat(m_folder->get(), m_partName.c_str(), 0);
-        return;
-    }
-    // Somebody else may have taken the name meanwhile.
-    struct stat own {};
-    struct stat there {};
-    if (fstat(m_file.get(), &own) == 0 && fstatat(m_folder->get(), m_name.c_str(), &there, AT_SYMLINK_NOFOLLOW) == 0 &&
-        own.st_ino == there.st_ino && own.st_dev == there.st_dev) {
-        unlinkat(m_folder->get(), m_name.c_str(), 0);
-    }
+    if (m_folder && !m_partName.empty()) unlinkat(m_folder->get(), m_partName.c_str(), 0);
 }
 
 bool OutputFile::write(std::string_view bytes, std::error_code& reason) {
@@ -58,17 +47,5 @@ bool OutputFile::keep(std::error_code& reason) {
         const timespec times[2] = {ToTimespec(NoTime), ToTimespec(m_item.writeTime)};
         futimens(m_file.get(), times);  // a time that the disk cannot keep is no reason to lose the file
     }
-    if (m_item.comesAgain) return m_extraction->wait(*this, reason);
-    if (!m_partName.empty() && !m_extraction->moveIntoPlace(*this)) {
-        reason = lastError();
-        return false;
-    }
-    m_partName.clear();
-    if (::close(m_file.release()) != 0 && errno != EINTR) {  // some disks tell only now that they are full
-        reason = lastError();
-        unlinkat(m_folder->get(), m_name.c_str(), 0);
-        return false;
-    }
-    m_extraction->arrived(m_item, m_planned, m_path, m_written);
-    return true;
+    return m_extraction->moveIntoPlace(*this, reason);
 }

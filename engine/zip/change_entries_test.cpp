@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <iterator>
 
 #include "common/testing/folder_test.h"
 #include "common/text/coding.h"
@@ -181,6 +182,22 @@ TEST_F(ZipChange, DecryptsWhatOnlyClaimsToBeEncrypted) {
         EXPECT_NE(result.log.find(GetText(Str::NoErrors)), std::string::npos);
         EXPECT_EQ(seen(), "f=text");
         EXPECT_EQ(std::system(("7z t '" + command.archive + "' >/dev/null").c_str()), 0);
+    }
+}
+
+TEST_F(ZipChange, KeepsWhatStandsBehindTheArchive) {
+    host.comment = [](void*, const char*, char* room, size_t size) -> int {
+        return room[1] = 0, *room = 'c', size > 0;
+    };
+    write({{"x", "1"}, {"y", "2"}}, "old");
+    std::ofstream(command.archive, std::ios::app) << "of another program";
+    command.names = {{.path = "x"}};
+    for (const char letter : {'d', 'c'}) {
+        EXPECT_EQ(run(letter), ArcDone);
+        std::ifstream file(command.archive, std::ios::binary);
+        const std::string bytes(std::istreambuf_iterator<char>(file), {});
+        EXPECT_TRUE(bytes.ends_with("of another program")) << letter;
+        EXPECT_EQ(seen(), "y=2");
     }
 }
 

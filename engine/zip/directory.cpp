@@ -188,6 +188,7 @@ bool ZipDirectory::readEnd(uint64_t at, std::string_view bytes) {
     if (!placeEntries()) return false;
     m_isStored = true;
     m_remark.resize(std::min<uint64_t>(commentLength, fileSize() - at - ZipEndSize));
+    m_fileEnd = at + ZipEndSize + m_remark.size();
     if (!readAt(at + ZipEndSize, m_remark.data(), m_remark.size())) m_remark.clear();
     return true;
 }

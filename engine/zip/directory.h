@@ -57,6 +57,7 @@ public:
     const NameCoding& names() const { return m_coding; }       // also for comments
 
     uint64_t dataEnd() const { return m_end; }        // no entry's data goes beyond this
+    uint64_t end() const { return m_fileEnd; }        // of all that belongs to the archive
     bool hasDirectory() const { return m_isStored; }  // else it was made from the local headers
     uint32_t volumes() const { return std::max(m_lastDisk + 1, static_cast<uint32_t>(m_archive.count())); }
     // macOS writes long archives without long numbers. Where an entry stands is found again, but of its size only the
@@ -80,7 +81,7 @@ private:
     bool restoreNumbers();
 
     ZipVolumes m_archive;
-    uint64_t m_entries = 0, m_end = 0, m_shift = 0;
+    uint64_t m_entries = 0, m_end = 0, m_fileEnd = 0, m_shift = 0;
     uint32_t m_lastDisk = 0;
     bool m_isStored = false, m_whole = true, m_joined = false, m_cutNumbers = false;
     NameCoding m_coding;

@@ -75,7 +75,9 @@ bool NewZip::readOld() {
     const bool hasForeignPrefix = first != m_places.end() && first->headerAt > largestPrefixByOthers &&
                                   m_run.file().container != ArcFile::SelfExtractor;
     if (isSplit || hasForeignPrefix) {
-        m_run.failed(path, FormatText(Str::ArchiveIsWriteProtected, path));
+        m_run.failed(path, isSplit ? "分割された書庫は変更できません。"
+                                   : "書庫の前に別のデータ (結合された別の書庫など) があります。変更すると"
+                                     "失われるため、この書庫は変更できません。");
         return false;
     }
     return true;
@@ -233,7 +235,11 @@ int NewZip::commit() {
     const uint64_t directoryAt = m_file.position(), directorySize = m_records.size();
     AppendEndRecords(m_records, m_entries, directoryAt, directorySize, m_comment.value_or(m_directory.comment()),
                      package());
-    return m_file.write(m_records) ? m_file.commit(m_newest) : m_run.outcome();
+    if (!m_file.write(m_records)) return m_run.outcome();
+    // What somebody put behind the archive stays there. Behind a program that is its signature, which counts no longer.
+    const bool hasMore = m_directory.hasDirectory() && m_run.file().container != ArcFile::SelfExtractor;
+    if (hasMore && !m_file.copy(m_directory.file(), m_directory.end(), m_directory.fileSize())) return m_run.outcome();
+    return m_file.commit(m_newest);
 }
 
 OldEntries ZipOldEntries(const NewZip& zip) {

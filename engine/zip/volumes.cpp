@@ -13,6 +13,8 @@
 
 namespace {
 
+constexpr size_t mostOpen = 200;  // pieces; a program may have some thousand files open, and has others
+
 Descriptor openFile(const std::string& path, uint64_t& size, std::error_code& reason) {
     struct stat status {};
     Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
@@ -42,7 +44,7 @@ bool ZipVolumes::open(const std::string& archive, std::error_code& reason) {
 }
 
 void ZipVolumes::openPieces() {
-    for (size_t number = 2; m_path.ends_with(".001") && m_missingPiece.empty() && number < 1000; ++number) {
+    for (size_t number = 2; m_path.ends_with(".001") && m_missingPiece.empty(); ++number) {
         const std::string piece = SplitPiecePath(m_path, number);
         std::error_code noMore;
         uint64_t size = 0;
@@ -50,6 +52,7 @@ void ZipVolumes::openPieces() {
         if (!next) {
             m_missingPiece = piece;
         } else {
+            if (number > mostOpen) next.reset();
             m_files.push_back(std::move(next));
             m_ends.push_back(m_ends.back() + size);
         }
@@ -93,7 +96,10 @@ bool ZipVolumes::readAt(uint64_t at, char* buffer, size_t length) const {
         if (volume == m_files.size()) return false;
         const uint64_t start = volume ? m_ends[volume - 1] : 0;
         const size_t part = std::min<uint64_t>(length, m_ends[volume] - at);
-        if (!ReadAt(m_files[volume].get(), at - start, buffer, part)) return false;
+        Descriptor again;
+        if (!m_files[volume]) again.reset(::open(SplitPiecePath(m_path, volume + 1).c_str(), O_RDONLY | O_CLOEXEC));
+        const Descriptor& from = again ? again : m_files[volume];
+        if (!from || !ReadAt(from.get(), at - start, buffer, part)) return false;
         at += part;
         buffer += part;
         length -= part;

@@ -285,6 +285,7 @@ TEST_F(Zip, FindsTheDirectoryWhereverItStands) {
     EXPECT_EQ(list().size(), 3u) << "of archives that were joined the last one counts";
     EXPECT_NE(run('d', {{"a"}}), ArcDone);
     EXPECT_TRUE(read(archive) == joined) << "the other one would be lost";
+    EXPECT_NE(result.failures.at(0).reason.find("結合"), std::string::npos);
     write("no archive at all");
     EXPECT_TRUE(list(ArcFailed).empty());
     EXPECT_EQ(result.failures.size(), 1u);
@@ -527,6 +528,14 @@ TEST_F(ForeignZip, ReadsPieces) {
 
     write(makeZip({{.name = "yesterday"}}).all());
     EXPECT_EQ(list().size(), 1u) << "a whole archive with a number is no piece";
+
+    const std::string many = makeZip({{"far", std::string(12'000, 'x')}, {"last", "x"}}).all();
+    for (size_t number = 1, at = 0; at < many.size(); ++number, at += 10)
+        std::ofstream(SplitPiecePath(archive, number), std::ios::binary) << many.substr(at, 10);
+    EXPECT_TRUE(fs::exists(folder / "a.zip.1000"));
+    EXPECT_EQ(list().size(), 2u);
+    EXPECT_EQ(run('x'), ArcDone);
+    EXPECT_EQ(read(out / "far"), std::string(12'000, 'x'));
     make("rm a.zip.* && 7z a -tzip -mx=0 -v1m a.zip");
 
     fs::remove_all(out);

@@ -47,6 +47,7 @@ class OverwriteRule {
 public:
     explicit OverwriteRule(Overwrite rule) : m_rule(rule) {}
 
+    bool asks() const { return m_rule == Overwrite::Ask; }
     // Whether decide() needs the items' exact times.
     bool comparesTimes() const { return m_rule == Overwrite::Ask || m_rule == Overwrite::Newer; }
 

@@ -186,14 +186,6 @@ TEST_P(EveryServer, AMoveOffTheSiteLeavesWhatOthersAddOrChangeMeanwhile) {
     EXPECT_EQ(read(server->folder / "top/sub/b") + read(server->folder / "top/new/c"), "behind2");
 }
 
-TEST_P(EveryServer, OfTwoFilesWithOnePlaceTheSecondIsNamed) {
-    server->put("one/same", "1");
-    server->put("two/same", "2");
-    const ArcResult fetched = run(DownloadItems, {"one/", "two/"}, {.switches = {"-j"}, .overwrite = Overwrite::All});
-    EXPECT_EQ(fetched.failures.size(), 1u) << fetched.log;
-    EXPECT_EQ(read(folder / "same"), "1");
-}
-
 TEST_P(EveryServer, CancellingLeavesTheOldFilesAndTheNextCommandConnectsAgain) {
     server->put("big", noise(4'000'000));
     write(folder / "big", "old");
@@ -358,6 +350,17 @@ TEST_F(Sites, AFileThatIsWrittenToDuringItsUploadIsNamed) {
     EXPECT_EQ(result.files, 1u);
     ASSERT_EQ(result.failures.size(), 1u) << result.log;
     EXPECT_EQ(result.failures[0].path, server->path("log"));
+}
+
+TEST_F(Sites, OfTwoFilesThatGetOneNameHereTheFirstStaysAndTheOtherIsNamed) {
+    start("sshd");
+    server->put("a/x", "first");
+    server->put("b/x", "second");
+    const ArcResult result = run(DownloadItems, {"a/", "b/"}, {.switches = {"-j"}, .overwrite = Overwrite::All});
+    EXPECT_EQ(result.code, ArcSomeFailed);
+    ASSERT_EQ(result.failures.size(), 1u);
+    EXPECT_EQ(result.failures[0].path, server->path("b/x"));
+    EXPECT_EQ(read(folder / "x"), "first");
 }
 
 TEST_F(Sites, AFolderThatAnotherProgramMakesAtTheSameMomentIsUsed) {

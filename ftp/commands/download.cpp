@@ -1,8 +1,7 @@
 #include <fcntl.h>
 
 #include <algorithm>
-#include <string>
-#include <unordered_map>
+#include <map>
 
 #include "common/archives/ftp.h"
 #include "common/files/disk_names.h"
@@ -68,12 +67,17 @@ private:
             ++m_result.folders;
             return {};
         }
-        const auto [place, isFree] = m_places.try_emplace(m_foldsCase ? FoldCase(*relative) : *relative, one.path);
-        if (!isFree && place->second != one.path)
-            return {SiteError::Other, "同じ名前の項目がほかにもあるため、ダウンロードしませんでした。"};
         m_result.log += (m_site.login().sftp ? "get " : "RETR ") + one.path;
-        const SiteError error = fetchFile(one, fs::path(m_command.outputFolder) / *relative);
-        if (error) m_result.log += "\terror.\r\n";
+        const std::string key = m_foldsCase ? FoldCase(*relative) : *relative;
+        const auto owner = m_owners.find(key);
+        const SiteError error =
+            owner != m_owners.end() && owner->second != one.path && !m_overwrite.asks()
+                ? SiteError{SiteError::Other, "同じ名前の別のファイルを、すでにダウンロードしています。"}
+                : fetchFile(one, fs::path(m_command.outputFolder) / *relative);
+        if (error)
+            m_result.log += "\terror.\r\n";
+        else
+            m_owners.try_emplace(key, one.path);
         return error;
     }
 
@@ -118,9 +122,10 @@ private:
     OverwriteRule m_overwrite;
     const TransferRules m_rules = TransferRules::stored(m_command);
     const DiskRules m_diskRules = DiskRulesOf(m_command.outputFolder);
-    Descriptor m_folder;
+    // By the name here: the file on the site. Without folders, and on some disks, two files may want one name.
+    std::map<std::string, std::string> m_owners;
     bool m_foldsCase = false;
-    std::unordered_map<std::string, std::string> m_places;  // below the folder, with the file that got each
+    Descriptor m_folder;
     SiteProgress m_progress;
 };
 

@@ -8,6 +8,7 @@
 #include <functional>
 
 #include "app/core/file_jobs.h"
+#include "common/files/full_disk.h"
 #include "common/files/safe_file.h"
 #include "common/look/worker.h"
 #include "common/text/texts.h"
@@ -52,7 +53,7 @@ std::error_code WriteProgramFile(QWidget* owner, const std::filesystem::path& pa
     };
     std::error_code reason;
     if (append(front, reason)) reason = readPieces(owner, Str::CreatingSelfExtractor, archive, append);
-    if (!reason) append(tail, reason);
+    if (!reason && append(tail, reason)) HasTakenAll(file.get(), reason);
     return reason;
 }
 

@@ -1,5 +1,7 @@
 #include "engine/formats/rar/rar_handler.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <climits>
 
@@ -182,8 +184,24 @@ static int readDirectory(EngineRun& run, std::vector<RarItem>& items, std::optio
     return ArcFailed;
 }
 
+// Before version 5 the target of a link is its contents, and these the UnRAR library keeps to itself. libarchive tells
+// them, unless they are encrypted.
+static void readLinkTargets(const EngineRun& run, std::vector<RarItem>& items) {
+    const auto lacksTarget = [](const RarItem& item) {
+        return S_ISLNK(item.facts.mode) && item.link.empty() && !item.isEncrypted();
+    };
+    if (!UnrarLibrary::find() || std::ranges::none_of(items, lacksTarget)) return;
+    const auto reader = OpenRarByLibarchive(run.file().path, run.file().dataOffset);
+    RarItem found;
+    for (RarItem& item : items) {
+        if (!reader || run.cancelled() || reader->next(found) != RarStep::Good) return;
+        if (lacksTarget(item)) item.link = found.link;
+    }
+}
+
 int ReadRarDirectory(EngineRun& run, std::vector<RarItem>& items, std::optional<std::string>& password) {
     const int code = readDirectory(run, items, password);
     readNames(run, items);
+    readLinkTargets(run, items);
     return code;
 }

@@ -14,6 +14,7 @@ namespace {
 struct Stored {
     std::wstring name;
     std::string data, password;
+    bool isLink = false;
 };
 struct Unrar {
     std::vector<Stored> items;
@@ -49,11 +50,16 @@ const UnrarLibrary standIn = {
         header->system = 2;
         header->method = 0x33;
         header->dosTime = 0x5C216000;
+        if (item.isLink) {  // as of an archive before version 5: where it leads is not told
+            header->linkKind = 1;
+            header->system = 3;
+            header->attributes = 0120777;
+        }
         return UnrarGood;
     },
     [](void*, int operation, wchar_t*, wchar_t*) -> int {
         const Stored& item = unrar.items[unrar.at++];
-        if (operation == UnrarSkip) return UnrarGood;
+        if (operation == UnrarSkip || item.isLink) return UnrarGood;
         if (!item.password.empty() && !unrar.unlocks({item.password.begin(), item.password.end()}) &&
             !item.data.empty())  // the older encryption shows a wrong password only by what comes out
             return UnrarBadPassword;
@@ -253,6 +259,27 @@ TEST_F(Rar, PasswordsThroughTheLibrary) {
     EXPECT_EQ(code, ArcPasswordWrong);
     asked.answers = {"wrong", "names"};
     EXPECT_EQ(list(), "open.txt=4 docs/a.txt=12 b=5") << failures();
+}
+
+TEST_F(Rar, LinksOfOlderArchivesLeadOnWithTheLibrary) {
+    UnrarLibrary::replace(&standIn);
+    constexpr uint32_t link = 0120777;
+    write(rar4::begin() + rar4::item({.name = "a.txt", .data = "hello"}) +
+          rar4::item({.name = "locked", .data = "0123456789ABCDEF", .mode = link, .flags = rar4::Encrypted}) +
+          rar4::item({.name = "日本", .data = "a.txt", .mode = link}) + rar4::end());
+    unrar = {.items = {{L"a.txt", "hello"}, {L"locked", "", "secret", true}, {L"日本", "a.txt", "", true}}};
+    EXPECT_TRUE(list().ends_with(" 日本>a.txt")) << list();
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_TRUE(failures().starts_with("locked: ")) << failures();
+    EXPECT_EQ(result.failures.size(), 1u) << failures();
+    EXPECT_EQ(read(out / "日本"), "hello");
+
+    UnrarLibrary::replace(nullptr);
+    fs::remove_all(out);
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_FALSE(fs::is_symlink(out / "locked")) << "a link to encrypted bytes";
+    EXPECT_EQ(fs::read_symlink(out / "日本"), "a.txt");
 }
 
 TEST_F(Rar, AnEmptyItemProvesNoPassword) {

@@ -1,3 +1,5 @@
+#include <sys/stat.h>
+
 #include <algorithm>
 
 #include "common/process/parallel.h"
@@ -163,8 +165,12 @@ private:
             m_sink.folder(described);
             return RarStep::Good;
         }
-        // Links of older archives are known by only one of the two.
-        const RarItem& link = item.link.empty() ? found : item;
+        // Links of older archives are known by only one of the two, and an encrypted target by none.
+        const RarItem& link = item.link.empty() && !item.isEncrypted() ? found : item;
+        if (link.link.empty() && S_ISLNK(item.facts.mode) && reader.checksContents() && !m_testing) {
+            refuse(item.path, "リンク先を読み取れませんでした。");
+            return RarStep::Good;
+        }
         if (link.link.empty()) return takeContents(reader, item, described);
         if (link.isHardLink)
             m_sink.hardLink(described, link.link);

@@ -115,6 +115,19 @@ TEST_F(OtherFormats, AShiftedDiskCopyIsNotSound) {
     EXPECT_NE(run('t'), ArcDone);
 }
 
+TEST_F(OtherFormats, AnyPartOfASplitWimOpensTheSet) {
+    write(source / "a.txt", "text");
+    make(ArchiveTypeCode::SevenZip, "a2.swm",
+         "head -c 1500000 /dev/urandom > b; head -c 1500000 /dev/urandom > c; wimlib-imagex capture . ../all.wim && "
+         "wimlib-imagex split ../all.wim ${A%2.swm}.swm 1");
+    ASSERT_TRUE(fs::exists(archive));
+    EXPECT_EQ(list(), "a.txt=4 b=1500000 c=1500000");
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "c"), read(source / "c"));
+    fs::copy_file(archive, folder / "b2.swm");
+    EXPECT_NE(list(), "") << "without the first it is shown as it is";
+}
+
 TEST_F(OtherFormats, MissingPieceOfA7zIsNamed) {
     write(source / "a.txt", std::string(3000, 'a'));
     make(ArchiveTypeCode::SevenZip, "a.7z.001", "7z a -mx=0 -v1000b ${A%.001} a.txt");

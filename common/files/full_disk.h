@@ -1,0 +1,17 @@
+#pragma once
+
+#include <unistd.h>
+
+#include <cerrno>
+#include <system_error>
+
+#include "common/base/last_error.h"
+
+// Whether the disk has taken all that was written. Shares in a network and disks with a quota may tell only when a file
+// is closed that they are full; here it stays open.
+inline bool HasTakenAll(int descriptor, std::error_code& reason) {
+    const int second = dup(descriptor);
+    if (second >= 0 && (close(second) == 0 || errno == EINTR)) return true;
+    reason = lastError();
+    return false;
+}
