@@ -17,8 +17,9 @@ void DownloadItems(Site& site, const ArcCommand& command, ArcResult& result);
 void UploadItems(Site& site, const ArcCommand& command, ArcResult& result);
 // `names` with the files that a download would have written, byte for byte. Those that differ or lack are failures.
 void CompareItems(Site& site, const ArcCommand& command, ArcResult& result);
-// A link is removed, never what it leads to. With FtpMoveSwitch whatever a download with the same fields has not
-// brought, or what was changed since, stays and is a failure.
+// A link is removed, never what it leads to, and no folder that stands where a file was named, nor the other way round.
+// With FtpMoveSwitch whatever a download with the same fields has not brought, or what was changed since, stays and is
+// a failure.
 void DeleteItems(Site& site, const ArcCommand& command, ArcResult& result);
 // `names` to `targets`. With Overwrite::All files in the way are replaced and folders merged.
 void MoveItems(Site& site, const ArcCommand& command, ArcResult& result);

@@ -46,6 +46,12 @@ struct Person : SiteUser {
     Names questions;
 };
 
+// Copies of what stood in pages that are written in their place; their folder is made with the first one.
+bool hasRescuedFiles() {
+    const fs::path rescued = UserFolder(UserPlace::Data) / "rescued";
+    return fs::exists(rescued) && !fs::is_empty(rescued);
+}
+
 class Sites : public FolderTest {
 protected:
     void start(const std::string& kind, const Names& quirks = {}) {
@@ -169,6 +175,17 @@ TEST_P(EveryServer, LinksLeadNoDownloadInCirclesAndNoDeletionElsewhere) {
     EXPECT_EQ(server->names("keep"), Names{"precious"});
 }
 
+TEST_P(EveryServer, WhatOthersPutInThePlaceOfADeletedItemStays) {
+    server->put("was-a-file/theirs", "1");
+    server->put("was-a-folder", "2");
+    server->put("still-a-file", "3");
+    const ArcResult deleted = run(DeleteItems, {"was-a-file", "was-a-folder/", "still-a-file"});
+    EXPECT_EQ(deleted.files + deleted.folders, 1u) << deleted.log;
+    EXPECT_EQ(deleted.failures.size(), 2u);
+    EXPECT_EQ(server->names(), (Names{"was-a-file", "was-a-folder"}));
+    EXPECT_EQ(server->names("was-a-file"), Names{"theirs"});
+}
+
 TEST_P(EveryServer, AMoveOffTheSiteLeavesWhatOthersAddOrChangeMeanwhile) {
     const ArcCommand move{.switches = {std::string(FtpMoveSwitch)}};
     server->put("top/gone/a", "1");
@@ -248,7 +265,7 @@ TEST_P(EveryServer, AReplacedFileKeepsItsOwnerGroupAndMode) {
         EXPECT_EQ(read(server->folder / name) + notKept, "new");
     }
     EXPECT_EQ(server->names(), (Names{"config.php", "run.cgi"}));
-    EXPECT_TRUE(fs::is_empty(UserFolder(UserPlace::Data) / "rescued"));
+    EXPECT_FALSE(hasRescuedFiles());
 }
 
 TEST_P(EveryServer, OfTwoPagesTheNewerStaysWhateverZoneTheListingIsIn) {
@@ -310,6 +327,19 @@ TEST_F(Sites, OnlyTextIsEverConvertedAndOnItsOwnOnlyBetweenDifferentSystems) {
         EXPECT_EQ(run(CompareItems, {name}).code, ArcDone) << quirk << name;
         EXPECT_EQ(upload("up-" + name, bytes).line(), "");
         EXPECT_TRUE(read(server->folder / ("up-" + name)) == expected) << quirk << name;
+    }
+}
+
+TEST_F(Sites, AFileThatCannotBeReadIsNeitherTheSameNorAnother) {
+    start("pyftpdlib");
+    WriteProfileInt({"FtpSite", "TransferType"}, TransferRules::Text);
+    for (const char* bytes : {"", "text"}) {
+        server->put("a.txt", bytes);
+        fs::remove(folder / "a.txt");
+        fs::create_symlink("/proc/self/mem", folder / "a.txt");  // has a size of 0, and its beginning is unreadable
+        const ArcResult compared = run(CompareItems, {"a.txt"});
+        ASSERT_EQ(compared.failures.size(), 1u) << compared.log;
+        EXPECT_EQ(compared.failures[0].reason, LocalError(std::make_error_code(std::errc::io_error)).line());
     }
 }
 
@@ -422,8 +452,7 @@ TEST_F(Sites, WhatABrokenLineLeavesOfAReplacedFileIsPutInOrder) {
         EXPECT_EQ(connect().line(), "");
         EXPECT_EQ(contents(), wanted) << quirks.back();
         EXPECT_EQ(server->names(), Names{"index.html"});
-        EXPECT_TRUE(!fs::exists(UserFolder(UserPlace::Data) / "rescued") ||
-                    fs::is_empty(UserFolder(UserPlace::Data) / "rescued"));
+        EXPECT_FALSE(hasRescuedFiles());
     }
 }
 
@@ -445,7 +474,7 @@ TEST_F(Sites, AKilledProgramsHalfPageGetsBackWhatItHeldButNoLivingOnes) {
     waitpid(writer, nullptr, 0);
     EXPECT_EQ(connect().line(), "");
     EXPECT_EQ(read(page).substr(0, 10), "old");
-    EXPECT_TRUE(fs::is_empty(UserFolder(UserPlace::Data) / "rescued"));
+    EXPECT_FALSE(hasRescuedFiles());
 }
 
 TEST_F(Sites, ASlowLineHasAllTheTimeItNeeds) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "common/text/path_words.h"
-#include "ftp/client/transfer.h"
 
 namespace {
 
@@ -22,6 +21,10 @@ public:
         // What a server does not list may still be there. It may be a link too, so it is only entered to be read.
         const bool mayEnter = isFolder && m_links == FolderLinks::Follow;
         if (isFolder && !entry && !mayEnter) return NoteFailure(m_result, path, LocalError(missing()));
+        if (entry && m_links == FolderLinks::Leave && isOther(entry->item, isFolder)) {
+            const auto found = isFolder ? std::errc::not_a_directory : std::errc::is_a_directory;
+            return NoteFailure(m_result, path, LocalError(std::make_error_code(found)));
+        }
         m_places = {RemoteParent(path)};
         return visit(path, entry ? RemoteItem(entry->item)
                                  : RemoteItem{.kind = mayEnter ? RemoteItem::Folder : RemoteItem::File});
@@ -29,6 +32,12 @@ public:
 
 private:
     static std::error_code missing() { return std::make_error_code(std::errc::no_such_file_or_directory); }
+
+    // Others may have put a folder in the place of the file that was named, or a file in that of the folder. A link may
+    // have been named as either.
+    static bool isOther(const RemoteItem& there, bool isFolder) {
+        return there.kind != RemoteItem::Link && isFolder != (there.kind == RemoteItem::Folder);
+    }
 
     bool visit(const std::string& path, RemoteItem item) {
         std::string place = RemoteChild(m_places.back(), LastPart(path));
@@ -89,10 +98,7 @@ bool WalkSite(Site& site, const std::vector<ArcName>& names, FolderLinks links, 
 
 SiteProgress ProgressFor(const std::vector<WalkedItem>& items) {
     SiteProgress progress{.items = static_cast<uint32_t>(items.size())};
-    for (const WalkedItem& one : items) {
-        if (one.item.kind == RemoteItem::File && one.item.size > 0)
-            progress.total += static_cast<uint64_t>(one.item.size);
-    }
+    for (const WalkedItem& one : items) progress.total += one.bytes();
     return progress;
 }
 

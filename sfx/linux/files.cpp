@@ -51,6 +51,14 @@ std::string userFolder(const std::string& key, const std::string& home) {
     return value.starts_with("$HOME") ? home + value.substr(5) : value.starts_with('/') ? value : "";
 }
 
+bool renameToFreeName(const std::string& from, const std::string& to) {
+    if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
+    if (errno != EINVAL && errno != ENOSYS) return false;
+    if (KindOfPath(to) == PathKind::Nothing) return rename(from.c_str(), to.c_str()) == 0;  // the disk lacks the flag
+    errno = EEXIST;
+    return false;
+}
+
 }  // namespace
 
 const bool OnWindows = false;
@@ -85,13 +93,20 @@ std::unique_ptr<Input> OpenInput(const std::string& path) {
 // Set-id bits are dropped, and the user's mask holds.
 NewFile::NewFile(const std::string& path, const FileFacts& facts) : m_path(path), m_facts(facts) {
     const mode_t mode = FileModeOnDisk(facts.mode, facts.attributes & DosReadOnly);
-    m_handle = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
-    m_unfinished = m_handle != -1;
+    const std::string folder = path.substr(0, path.rfind('/') + 1);
+    const bool canBeNamed = access("/proc/self/fd", X_OK) == 0;
+    if (canBeNamed) m_handle = open((folder + ".").c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, mode);
+    // Not every disk has files without a name.
+    for (int number = 1; !*this && (number == 1 || errno == EEXIST); ++number) {
+        m_unfinished = folder + ".extracting-" + std::to_string(getpid()) + "-" + std::to_string(number);
+        m_handle = open(m_unfinished.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+    }
+    if (!*this) m_unfinished.clear();
 }
 
 NewFile::~NewFile() {
-    if (m_handle != -1) close(static_cast<int>(m_handle));
-    if (m_unfinished) unlink(m_path.c_str());
+    if (*this) close(static_cast<int>(m_handle));
+    if (!m_unfinished.empty()) unlink(m_unfinished.c_str());
 }
 
 bool NewFile::write(std::string_view bytes) {
@@ -106,8 +121,16 @@ bool NewFile::write(std::string_view bytes) {
 bool NewFile::finish() {
     const timespec times[2] = {{0, UTIME_OMIT}, {m_facts.written, 0}};
     if (m_facts.written != NoSeconds) futimens(static_cast<int>(m_handle), times);
-    m_unfinished = close(static_cast<int>(std::exchange(m_handle, -1))) != 0;
-    return !m_unfinished;
+    const bool wasNameless = m_unfinished.empty();
+    if (wasNameless) {
+        const std::string open = "/proc/self/fd/" + std::to_string(m_handle);
+        if (linkat(AT_FDCWD, open.c_str(), AT_FDCWD, m_path.c_str(), AT_SYMLINK_FOLLOW) != 0) return false;
+        m_unfinished = m_path;
+    }
+    if (close(static_cast<int>(std::exchange(m_handle, -1))) != 0) return false;  // some disks tell only now: full
+    if (!wasNameless && !renameToFreeName(m_unfinished, m_path)) return false;
+    m_unfinished.clear();
+    return true;
 }
 
 PathKind KindOfPath(const std::string& path) {

@@ -199,6 +199,19 @@ TEST_F(StubTest, AFailedWriteKeepsTheOldFile) {
     EXPECT_EQ(read(out / "noise.bin"), "old");
 }
 
+TEST_F(StubTest, AKilledProgramLeavesNoHalfFileUnderItsName) {
+    constexpr uintmax_t size = 300'000'000;
+    fs::create_directories(folder / "large");
+    write(folder / "large/file", "");
+    fs::resize_file(folder / "large/file", size);
+    build({.format = Zip}, packedBy("zip -qj1 ../made ../large/file"));
+    emptyOut();
+    start({"sh", "-c",
+           "\"$0\" -y & while [ -e /proc/$!/exe ] && ! ls -l /proc/$!/fd | grep -q \"$PWD/\"; do :; done; kill -9 $!",
+           program});
+    EXPECT_TRUE(!fs::exists(out / "file") || fs::file_size(out / "file") == size) << fs::file_size(out / "file");
+}
+
 TEST_F(StubTest, AnInstallerRunsItsProgramAndRemovesOnlyItsOwnFiles) {
     fs::permissions(in / "setup.sh", fs::perms(0644));
     SfxSettingsBlock settings{.folder = "%temp%\\作業", .program = "setup.sh \"two words\"", .cleansUp = true};

@@ -39,11 +39,12 @@ struct FileFacts {
     uint32_t attributes = 0;      // DOS
 };
 
-// A file that did not exist before; no link is followed to make it.
+// A file that did not exist before; no link is followed to make it. On Linux it has its name only when it is complete,
+// so that nobody takes for whole what a killed program leaves.
 class NewFile {
 public:
     NewFile(const std::string& path, const FileFacts& facts);
-    ~NewFile();  // removes it unless finish() succeeded
+    ~NewFile();  // nothing stays of it unless finish() succeeded
     NewFile(const NewFile&) = delete;
     NewFile& operator=(const NewFile&) = delete;
 
@@ -55,7 +56,7 @@ private:
     std::string m_path;
     FileFacts m_facts;
     intptr_t m_handle = -1;
-    bool m_unfinished = false;
+    std::string m_unfinished;  // the path that is to be removed should it not get complete
 };
 
 enum class PathKind { Nothing, File, Folder, Link };

@@ -64,12 +64,12 @@ NewFile::NewFile(const std::string& path, const FileFacts& facts) : m_path(path)
     const DWORD flags = (facts.attributes & keptAttributes) | DosArchive | FILE_FLAG_OPEN_REPARSE_POINT;
     m_handle = reinterpret_cast<intptr_t>(
         CreateFileW(LongPath(path).c_str(), GENERIC_WRITE, 0, nullptr, CREATE_NEW, flags, nullptr));
-    m_unfinished = m_handle != -1;
+    if (*this) m_unfinished = path;
 }
 
 NewFile::~NewFile() {
     if (m_handle != -1) CloseHandle(handleOf(m_handle));
-    if (m_unfinished) RemoveEntry(m_path);
+    if (!m_unfinished.empty()) RemoveEntry(m_unfinished);
 }
 
 bool NewFile::write(std::string_view bytes) {
@@ -82,8 +82,9 @@ bool NewFile::write(std::string_view bytes) {
 
 bool NewFile::finish() {
     setWriteTime(handleOf(m_handle), m_facts.written);
-    m_unfinished = !CloseHandle(handleOf(std::exchange(m_handle, -1)));
-    return !m_unfinished;
+    if (!CloseHandle(handleOf(std::exchange(m_handle, -1)))) return false;
+    m_unfinished.clear();
+    return true;
 }
 
 // Folders that a cloud service keeps are reparse points too, but lead nowhere else.
