@@ -15,6 +15,7 @@
 #include "common/archives/probe.h"
 #include "common/files/change_lock.h"
 #include "common/files/folders.h"
+#include "common/files/fresh_stamp.h"
 #include "common/files/nearby_folder.h"
 #include "common/files/safe_file.h"
 #include "common/look/message_box.h"
@@ -345,7 +346,7 @@ private:
     }
 
     bool isUnchanged() {
-        if (fileStamp(m_command.archive) == m_before) return true;
+        if (FreshFileStamp(m_command.archive) == m_before) return true;
         refuse(m_command.archive, "処理中に書庫が他のプログラムによって変更されたため、中止しました。");
         return false;
     }

@@ -2,13 +2,17 @@
 
 #include <fcntl.h>
 #include <linux/fs.h>
+#include <linux/magic.h>
 #include <sys/file.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
+#include <sys/vfs.h>
 #include <sys/xattr.h>
 
 #include <cerrno>
 #include <cstdio>
+#include <fstream>
 #include <memory>
 #include <string>
 #include <vector>
@@ -40,6 +44,20 @@ fs::path behindLinks(fs::path path) {
 }
 
 constexpr std::string_view partBegin = ".kavoro-", partEnd = ".part";
+
+// Shares that are mounted outside the kernel, as by SSHFS or a file manager, know only the locks of their own mount.
+// There another machine's part file would pass for a leftover, so each mount has names of its own.
+std::string ownMount(const fs::path& folder, const struct stat& status) {
+    struct statfs disk = {};
+    const bool isDevice = major(status.st_dev) != 0;
+    if (isDevice || statfs(folder.c_str(), &disk) != 0 || disk.f_type != FUSE_SUPER_MAGIC) return {};
+    static const std::string machine = [] {
+        std::string id;
+        std::ifstream("/proc/sys/kernel/random/boot_id") >> id;
+        return id;
+    }();
+    return "/" + machine + "/" + std::to_string(status.st_dev);
+}
 
 bool isLockedElsewhere(int file) {
     return flock(file, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
@@ -188,15 +206,16 @@ bool FlushFile(const fs::path& path, std::error_code& reason) {
 
 fs::path PartPath(const fs::path& target) {
     constexpr unsigned mostNames = 1000;
-    const fs::path folder = target.parent_path();
-    struct stat above = {}, there = {};
-    const bool isShared = stat(folder.empty() ? "." : folder.c_str(), &above) == 0 && above.st_mode & S_ISVTX;
-    std::string source = target.filename();
+    const fs::path folder = target.parent_path(), there = folder.empty() ? "." : folder;
+    struct stat above = {}, taken = {};
+    const bool isKnown = stat(there.c_str(), &above) == 0, isShared = isKnown && above.st_mode & S_ISVTX;
+    const std::string name = target.filename().native() + (isKnown ? ownMount(there, above) : "");
+    std::string source = name;
     for (unsigned number = 1;; ++number) {
         fs::path part = folder / std::string(partBegin).append(Xxh64Text(source)).append(partEnd);
-        const bool isTaken = isShared && lstat(part.c_str(), &there) == 0 && there.st_uid != geteuid();
+        const bool isTaken = isShared && lstat(part.c_str(), &taken) == 0 && taken.st_uid != geteuid();
         if (!isTaken || number == mostNames) return part;
-        source = target.filename().native() + "/" + std::to_string(number);  // no other target is called so
+        source = name + "/" + std::to_string(number);  // no other target is called so
     }
 }
 

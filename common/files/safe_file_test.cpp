@@ -12,8 +12,10 @@
 
 #include <cerrno>
 #include <csignal>
+#include <cstdlib>
 #include <fstream>
 #include <iterator>
+#include <set>
 
 #include "common/files/folders.h"
 #include "common/testing/folder_test.h"
@@ -98,6 +100,24 @@ TEST_F(SafeFiles, OneWriterAtATimeAndNoneForever) {
     ASSERT_TRUE(file.write("new", reason) && file.commit(reason));
     EXPECT_EQ(read(target), "new");
     EXPECT_EQ(count(), 1u);
+}
+
+// Two machines that write into one folder of a share do not see each other's locks.
+TEST_F(SafeFiles, MountsOutsideTheKernelHaveNamesOfTheirOwn) {
+    std::set<fs::path> names = {PartPath(target).filename()};
+    for (const fs::path& machine : {folder / "one", folder / "two"}) {
+        fs::create_directory(machine);
+        EXPECT_EQ(PartPath(machine / "archive.zip").filename(), *names.begin()) << "here locks are seen by all";
+        const std::string image = "'" + machine.string() + ".img'", mounted = "'" + machine.string() + "'";
+        const std::string mount = "exec >/dev/null 2>&1; truncate -s 8M " + image + " && mkfs.ntfs -FQq " + image +
+                                  " && ntfs-3g " + image + " " + mounted;
+        if (std::system(mount.c_str()) != 0) GTEST_SKIP() << "only root can mount a disk";
+    }
+    for (const char* machine : {"one", "two"}) {
+        names.insert(PartPath(folder / machine / "archive.zip").filename());
+        EXPECT_EQ(std::system(("umount '" + (folder / machine).string() + "'").c_str()), 0);
+    }
+    EXPECT_EQ(names.size(), 3u);
 }
 
 TEST_F(SafeFiles, NeverWritesIntoWhatLiesInTheWay) {

@@ -10,6 +10,7 @@
 
 #include "common/archives/disk_mode.h"
 #include "common/archives/volumes.h"
+#include "common/files/folded_names.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/modules/version_info.h"
@@ -74,10 +75,10 @@ Extraction::Extraction(EngineRun& run, const EntryWords& words, SamePath meaning
     if (m_root) {
         m_rules = DiskRulesOf(destination);
         m_hasNameless = canNameLater();
+        if (m_rules == DiskRules::Windows || FoldsCase(destination)) m_written.ignoreCase();
     } else {
         run.abort(destination, SystemErrorText(reason));
     }
-    if (m_rules == DiskRules::Windows) m_written.ignoreCase();
 }
 
 // Some disks have files without a name, but give them none afterwards: a share whose server knows no second names.

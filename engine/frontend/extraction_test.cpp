@@ -197,12 +197,17 @@ TEST_F(ExtractionTest, AnOlderFileStaysWhenTheDiskHasNoRoomForTheNewOne) {
     EXPECT_EQ(filesBelow(folder), 1u);
 }
 
-// On disks of Windows "A" is "a", so there two entries may have one place that would have two elsewhere.
-TEST_F(ExtractionTest, NamesThatDifferOnlyInCaseOnADiskOfWindows) {
+// On disks of Windows "A" is "a", and on some others, so there two entries may have one place that would have two
+// elsewhere. Mounted without a device, the disk is not known as one of Windows.
+class FoldingDisks : public ExtractionTest, public testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(, FoldingDisks, testing::Bool());
+
+TEST_P(FoldingDisks, NamesThatDifferOnlyInCase) {
     const std::string image = "'" + (world / "disk").string() + "'", mounted = "'" + folder.string() + "'";
-    const std::string mount = "exec >/dev/null 2>&1; truncate -s 8M " + image + "; loop=$(losetup -f --show " + image +
-                              ") || exit; mkfs.ntfs -FQq $loop && lowntfs-3g -o ignore_case $loop " + mounted +
-                              "; state=$?; losetup -d $loop; exit $state";  // the disk keeps it as long as it is there
+    const std::string device = GetParam() ? "$(losetup -f --show " + image + ")" : image;
+    const std::string mount = "exec >/dev/null 2>&1; truncate -s 8M " + image + "; disk=" + device +
+                              " || exit; mkfs.ntfs -FQq $disk && lowntfs-3g -o ignore_case $disk " + mounted +
+                              "; state=$?; losetup -d $disk; exit $state";  // the disk keeps it as long as it is there
     if (std::system(mount.c_str()) != 0) GTEST_SKIP() << "only root can mount a disk";
 
     command.overwrite = Overwrite::All;

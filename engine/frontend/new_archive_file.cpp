@@ -11,6 +11,7 @@
 #include "common/archives/program_file.h"
 #include "common/archives/repaired_path.h"
 #include "common/files/folders.h"
+#include "common/files/fresh_stamp.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
@@ -188,7 +189,7 @@ int CutProgramOff(EngineRun& run, const std::function<bool(const std::string& pa
 
 bool IsArchiveUnchanged(EngineRun& run) {
     const bool wasProbed = !run.file().path.empty();
-    if (!wasProbed || fileStamp(run.command.archive) == run.file().stamp) return true;
+    if (!wasProbed || FreshFileStamp(run.command.archive) == run.file().stamp) return true;
     run.abort(run.command.archive, "処理中に書庫が他のプログラムによって変更されたため、中止しました。");
     return false;
 }

@@ -5,6 +5,7 @@
 
 #include "common/archives/ftp.h"
 #include "common/files/disk_names.h"
+#include "common/files/folded_names.h"
 #include "common/files/folders.h"
 #include "common/files/open_below.h"
 #include "common/text/names.h"
@@ -34,6 +35,7 @@ public:
             NoteFailure(m_result, m_command.outputFolder, LocalError(reason));
             return items.size();
         }
+        m_foldsCase = m_diskRules == DiskRules::Windows || FoldsCase(m_command.outputFolder);
         m_progress = ProgressFor(items);
         return TransferEach(m_site, items, m_progress, m_result, [&](const WalkedItem& one) { return fetch(one); });
     }
@@ -57,7 +59,7 @@ private:
             return {};
         }
         m_result.log += (m_site.login().sftp ? "get " : "RETR ") + one.path;
-        const std::string key = m_diskRules == DiskRules::Windows ? FoldCase(*relative) : *relative;
+        const std::string key = m_foldsCase ? FoldCase(*relative) : *relative;
         const auto owner = m_owners.find(key);
         const SiteError error =
             owner != m_owners.end() && owner->second != one.path && !m_overwrite.asks()
@@ -113,6 +115,7 @@ private:
     const DiskRules m_diskRules = DiskRulesOf(m_command.outputFolder);
     // By the name here: the file on the site. Without folders, and on some disks, two files may want one name.
     std::map<std::string, std::string> m_owners;
+    bool m_foldsCase = false;
     Descriptor m_folder;
     SiteProgress m_progress;
 };

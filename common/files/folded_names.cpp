@@ -1,0 +1,37 @@
+#include "common/files/folded_names.h"
+
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <linux/magic.h>
+#include <sys/ioctl.h>
+#include <sys/stat.h>
+#include <sys/vfs.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cctype>
+#include <string>
+
+#include "common/base/descriptor.h"
+#include "common/files/folders.h"
+#include "common/files/safe_file.h"
+#include "common/files/unfinished.h"
+
+namespace fs = std::filesystem;
+
+// The kernel's own disks tell it. All others are tried with a folder that is there for a moment.
+bool FoldsCase(const fs::path& folder) {
+    const Descriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    struct statfs disk = {};
+    int flags = 0;
+    const bool isKernels = fstatfs(opened.get(), &disk) == 0 && disk.f_type != FUSE_SUPER_MAGIC;
+    if (isKernels && ioctl(opened.get(), FS_IOC_GETFLAGS, &flags) == 0) return flags & FS_CASEFOLD_FL;
+    const fs::path part = PartPath(folder / ("case-" + std::to_string(getpid())));
+    std::string inCapitals = part.filename();
+    std::ranges::transform(inCapitals, inCapitals.begin(), [](unsigned char c) { return std::toupper(c); });
+    const UnfinishedNote note(part);
+    if (mkdir(part.c_str(), S_IRWXU) != 0) return false;
+    const bool folds = IsThere(folder / inCapitals);
+    rmdir(part.c_str());
+    return folds;
+}
