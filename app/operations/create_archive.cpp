@@ -15,6 +15,7 @@
 #include "common/files/change_lock.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
+#include "common/files/fresh_stamp.h"
 #include "common/files/nearby_folder.h"
 #include "common/files/safe_file.h"
 #include "common/look/look.h"
@@ -147,7 +148,7 @@ private:
         return RunOnWorker([&] { return lock.take(place, [&] { return !m_running.cancel; }); }, &m_running.cancel);
     }
     bool isOldUnchanged() const {
-        return std::ranges::all_of(m_replaced, [](const auto& old) { return fileStamp(old.first) == old.second; });
+        return std::ranges::all_of(m_replaced, [](const auto& old) { return FreshFileStamp(old.first) == old.second; });
     }
 
     // `place` becomes the one that it has got. What the new archive did not know of stays: an incomplete one replaces
