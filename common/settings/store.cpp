@@ -245,15 +245,16 @@ bool SettingsStore::openFile(const std::string& path) {
 // the former one, and would damage it. A copy takes its place, into which programs that have the former one open
 // write nothing.
 bool SettingsStore::openAlone(const std::string& path) {
-    const std::string former = path + ".former";
     std::error_code reason;
-    std::filesystem::copy_file(path, former, std::filesystem::copy_options::overwrite_existing, reason);
+    const std::string file = std::filesystem::canonical(path, reason), former = file + ".former";
+    if (reason) return false;
+    std::filesystem::copy_file(file, former, std::filesystem::copy_options::overwrite_existing, reason);
     bool isOpen = false;
     if (!reason) {
-        renameBeside(path, former);
-        std::filesystem::rename(former, path, reason);
+        renameBeside(file, former);
+        std::filesystem::rename(former, file, reason);
         isOpen = openFile(path);
-        if (!isOpen) renameBeside(former, path);
+        if (!isOpen) renameBeside(former, file);
     }
     unlink(former.c_str());
     for (const char* part : besideFile) unlink((former + part).c_str());
