@@ -108,13 +108,7 @@ private:
                 const VolumePlaces places = FindVolumePlaces(folder / name, *m_plan.choices.format);
                 return !places.set.empty() || !places.others.empty();
             };
-            if (isThere()) return true;
-            privately.emplace(folder / name, trouble);
-            const bool isClaimed = trouble == std::errc::device_or_resource_busy;
-            if (!isClaimed && !isThere()) return false;
-            privately.reset();
-            trouble.clear();
-            return true;
+            return !ClaimFreeName(folder / name, isThere, privately, trouble);
         };
         if (m_replaces) privately.emplace(m_plan.archive(), trouble);
         const bool joins = m_plan.existing == CompressPlan::Add && !m_isSet;  // what another run makes meanwhile

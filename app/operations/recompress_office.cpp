@@ -2,12 +2,15 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <optional>
 
 #include "app/core/file_jobs.h"
 #include "app/operations/store_files.h"
 #include "app/tools/office/package.h"
 #include "common/files/disk_names.h"
+#include "common/files/nearby_folder.h"
 #include "common/files/private_folder.h"
+#include "common/files/safe_file.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
@@ -63,16 +66,17 @@ bool pack(const fs::path& folder, const std::vector<std::string>& parts, const s
     return done;
 }
 
-}  // namespace
-
-std::string RecompressedPath(const std::string& document, const std::string& folder) {
+std::string copyName(const std::string& document) {
     const std::string prefix = "[recomp] ";
     std::string name = fs::path(document).filename();
     while (name.starts_with(prefix)) name.erase(0, prefix.size());
-    return fs::path(folder) / MakeUniqueName(folder, prefix + name);
+    return prefix + name;
 }
 
-bool RecompressDocument(QWidget* owner, const std::string& document, const std::string& copy, ArcOperation& operation) {
+}  // namespace
+
+std::string RecompressDocument(QWidget* owner, const std::string& document, const std::string& folder,
+                               ArcOperation& operation, const std::function<void(const std::string& copy)>& appears) {
     std::error_code reason;
     ArcFile file = GetArc().GetArcType(document, reason);
     operation.kind = OperationKind::List;
@@ -80,20 +84,30 @@ bool RecompressDocument(QWidget* owner, const std::string& document, const std::
         reason = std::make_error_code(std::errc::no_such_file_or_directory);
     } else if (!reason && !isOfficePackage(file, operation)) {
         if (!operation.cancel) AppMessageBox(Tr(Str::NotAnOfficeFile, document), Box::Warning, owner);
-        return false;
+        return {};
     }
     const PrivateFolder work("convert");
-    const fs::path folder = work.path / "package";
+    const fs::path package = work.path / "package";
     if (!reason) reason = work.reason;
-    if (!reason && MakeFolderTree(folder, reason) && unpack(file, folder, operation)) {
-        const std::vector<std::string> parts = shrinkPictures(owner, document, folder, operation, reason);
-        // The copy's folder is made only now, when there is something to put into it.
-        if (!parts.empty() && MakeFolderTree(fs::path(copy).parent_path(), reason) &&
-            pack(folder, parts, copy, operation))
-            return true;
+    if (!reason && MakeFolderTree(package, reason) && unpack(file, package, operation)) {
+        const std::vector<std::string> parts = shrinkPictures(owner, document, package, operation, reason);
+        // The copy's folder is made only now, when there is something to put into it. What others put there meanwhile
+        // keeps its name.
+        if (!parts.empty() && MakeFolderTree(folder, reason)) {
+            std::optional<NearbyFolder> privately;
+            const auto isTaken = [&](const std::string& name) {
+                const auto isThere = [&] { return IsThere(fs::path(folder) / name); };
+                return !ClaimFreeName(fs::path(folder) / name, isThere, privately, reason);
+            };
+            const std::string name = MakeUniqueName(copyName(document), isTaken), copy = fs::path(folder) / name;
+            if (!reason && pack(package, parts, privately->path / name, operation)) {
+                if (appears) appears(copy);
+                if (MoveFile(privately->path / name, copy, false, reason)) return copy;
+            }
+        }
     }
     const QString why = reason ? "\n" + ToQString(SystemErrorText(reason)) : QString();
     if (!operation.cancel)
         AppMessageBox(ToQString("'" + document + "'\n\n") + Tr(Str::CouldNotCompress) + why, Box::Warning, owner);
-    return false;
+    return {};
 }

@@ -6,6 +6,7 @@
 #include "app/core/scripted_user.h"
 #include "app/tools/office/convert_picture.h"
 #include "app/tools/office/shown_sizes.h"
+#include "common/files/nearby_folder.h"
 #include "common/look/message_box.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
@@ -55,9 +56,9 @@ protected:
         std::error_code trouble;
         return RunConsoleTool({"/usr/bin/python3", "-c", script}, {.folder = folder}, trouble).output;
     }
-    bool recompress(const char* name) const {
+    std::string recompress(const char* name) const {
         ArcOperation operation;
-        return RecompressDocument(nullptr, folder / name, RecompressedPath(folder / name, folder), operation);
+        return RecompressDocument(nullptr, folder / name, folder, operation);
     }
 };
 
@@ -68,16 +69,20 @@ TEST_F(OfficeDocuments, KeepEveryPictureInItsPlace) {
     WriteProfileInt({"Zip32", "Encrypt"}, 1);
     ASSERT_EQ(python(makeDocuments), "");
     const std::string before = read(folder / "a.docx");
-    EXPECT_TRUE(recompress("a.docx"));
-    EXPECT_TRUE(recompress("b.xlsx"));
+    EXPECT_EQ(recompress("a.docx"), folder / "[recomp] a.docx");
+    EXPECT_EQ(recompress("b.xlsx"), folder / "[recomp] b.xlsx");
     EXPECT_EQ(python(describeCopies),
               "JPEG 96 1 image/jpeg\nJPEG 192 6 image/jpeg\nPNG 96 1 image/png\n"
               "JPEG 192 1 image/jpeg\nJPEG 192 1 image/jpeg\nJPEG 100 1\n[Content_Types].xml\n");
     EXPECT_EQ(read(folder / "a.docx"), before);
-    EXPECT_EQ(RecompressedPath("/[recomp] a.docx", folder), folder / "[recomp] a (1).docx");
+    {
+        std::error_code reason;
+        const NearbyFolder another(folder / "[recomp] a (1).docx", reason);  // that another run is making
+        EXPECT_EQ(recompress("[recomp] a.docx"), folder / "[recomp] a (2).docx");
+    }
 
     const ScriptedUser user;
-    EXPECT_FALSE(recompress("photo.png"));
+    EXPECT_EQ(recompress("photo.png"), "");
     EXPECT_EQ(user.said, std::vector{Tr(Str::NotAnOfficeFile, (folder / "photo.png").string())});
     DeleteProfileValue({"Option", "use zopfli"});
     DeleteProfileValue({"Zip32", "Encrypt"});

@@ -31,9 +31,10 @@ int RecompressOffice(CFromExt& job) {
     std::vector<std::string> made;
     for (const std::string& name : job.names) {
         if (!GoesOnWithRemaining(nullptr, operation)) break;
-        const std::string document = FullPath(name), copy = RecompressedPath(document, folder);
-        job.placeIcon(copy);
-        if (!RecompressDocument(nullptr, document, copy, operation)) continue;
+        const std::string document = FullPath(name);
+        const std::string copy = RecompressDocument(nullptr, document, folder, operation,
+                                                    [&](const std::string& path) { job.placeIcon(path); });
+        if (copy.empty()) continue;
         made.push_back(copy);
         TellRequest(copy + ": " + std::to_string(std::filesystem::file_size(document, trouble)) + " → " +
                     std::to_string(std::filesystem::file_size(copy, trouble)) + " バイト");

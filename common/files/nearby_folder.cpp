@@ -35,3 +35,14 @@ NearbyFolder::~NearbyFolder() {
     std::error_code ignored;
     if (m_lock) RemoveFolderTree(path, ignored);
 }
+
+bool ClaimFreeName(const fs::path& target, const std::function<bool()>& isThere, std::optional<NearbyFolder>& folder,
+                   std::error_code& reason) {
+    if (isThere()) return false;
+    folder.emplace(target, reason);
+    const bool isClaimed = reason == std::errc::device_or_resource_busy;
+    if (!isClaimed && !isThere()) return true;
+    folder.reset();
+    reason.clear();
+    return false;
+}

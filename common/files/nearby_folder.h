@@ -1,6 +1,8 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
+#include <optional>
 #include <system_error>
 
 #include "common/base/descriptor.h"
@@ -23,3 +25,8 @@ private:
     const UnfinishedNote m_note;
     Descriptor m_lock;
 };
+
+// For a new file whose name is looked for: takes the name together with the folder. False: something has it, or another
+// run is making it. With a reason there is no folder for any name.
+bool ClaimFreeName(const std::filesystem::path& target, const std::function<bool()>& isThere,
+                   std::optional<NearbyFolder>& folder, std::error_code& reason);

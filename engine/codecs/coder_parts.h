@@ -1,5 +1,7 @@
 #pragma once
 
+#include <filesystem>
+#include <string_view>
 #include <vector>
 
 #include "engine/codecs/coders.h"
@@ -12,8 +14,13 @@ inline const char* const EarlyEndText = "Unexpected end of data.";
 inline const char* const DamagedDataText = "Data Error";
 inline const char* const UnreadableEndText = "末尾に読み取れないデータがあります。";
 
-// What the threads of an encoder may take together. At the highest levels each needs more than a gigabyte.
+uint64_t MachineMemory();
+// What the threads of an encoder may take together: a part of what this program may have. At the highest levels each
+// needs more than a gigabyte.
 uint64_t EncoderMemory();
+// What the innermost of the control groups, one of those that hold it, or the whole machine allows. `own` is a text
+// like /proc/self/cgroup, and `root` the folder of the groups' tree.
+uint64_t GroupMemory(std::string_view own, const std::filesystem::path& root);
 
 // A decoder's packed bytes, read in pieces. Keeps why it cannot go on.
 //

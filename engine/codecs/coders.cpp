@@ -1,8 +1,13 @@
 #include "engine/codecs/coders.h"
 
+#include <sys/resource.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <charconv>
+
 #include "common/archives/small_decoders.h"
+#include "common/files/whole_file.h"
 #include "engine/codecs/coder_parts.h"
 #include "engine/codecs/parallel_inflate.h"
 
@@ -36,8 +41,30 @@ private:
 
 }  // namespace
 
+uint64_t MachineMemory() {
+    return static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
+}
+
+uint64_t GroupMemory(std::string_view own, const std::filesystem::path& root) {
+    constexpr std::string_view mark = "0::/";  // of the one tree that limits memory; older ones have other numbers
+    uint64_t least = MachineMemory();
+    const size_t line = own.starts_with(mark) ? 0 : own.find("\n0::/") + 1;
+    if (!own.substr(line).starts_with(mark)) return least;
+    const std::string_view path = own.substr(line + mark.size());
+    for (std::filesystem::path group = path.substr(0, path.find('\n'));; group = group.parent_path()) {
+        const std::string limit = ReadWhatIsThere(root / group / "memory.max");  // "max" where there is none
+        uint64_t bytes = 0;
+        if (std::from_chars(limit.data(), limit.data() + limit.size(), bytes).ec == std::errc())
+            least = std::min(least, bytes);
+        if (group.empty()) return least;
+    }
+}
+
 uint64_t EncoderMemory() {
-    return static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(sysconf(_SC_PAGESIZE)) / 4;
+    rlimit addresses{};
+    getrlimit(RLIMIT_AS, &addresses);  // RLIM_INFINITY is the largest number
+    return std::min<uint64_t>(addresses.rlim_cur, GroupMemory(ReadWhatIsThere("/proc/self/cgroup"), "/sys/fs/cgroup")) /
+           4;
 }
 
 std::unique_ptr<ByteSource> MakeDecoder(StreamCoding coding, ByteSource& packed, unsigned threads) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <isa-l/crc.h>
+#include <sys/resource.h>
 
 #include <cstdlib>
 #include <fstream>
@@ -143,6 +144,29 @@ TEST(Coders, ReadXzWithALargeDictionary) {
     sum.u32(Crc32(0, std::string_view(packed).substr(headerAt, length)));
     packed.replace(headerAt + length, sum.bytes.size(), sum.bytes);
     for (const unsigned threads : {1, 4}) EXPECT_EQ(unpack(StreamCoding::Xz, packed, 5000, 70'000, threads), "text");
+}
+
+TEST(Coders, TakeAPartOfTheMemoryThatTheProgramMayHave) {
+    std::error_code reason;
+    const fs::path groups = CreateTempWorkFolder("test", reason);
+    fs::create_directories(groups / "user.slice/own");
+    std::ofstream(groups / "user.slice/memory.max") << "400000000\n";
+    std::ofstream(groups / "user.slice/own/memory.max") << "max\n";
+    for (const auto& [own, memory] : {std::pair<const char*, uint64_t>{"0::/user.slice/own\n", 400'000'000},
+                                      {"1:name=systemd:/\n0::/user.slice\n", 400'000'000},
+                                      {"0::/\n", MachineMemory()},
+                                      {"4:memory:/user.slice\n", MachineMemory()},
+                                      {"", MachineMemory()}})
+        EXPECT_EQ(GroupMemory(own, groups), memory) << own;
+    RemoveFolderTree(groups, reason);
+
+    rlimit old{};
+    getrlimit(RLIMIT_AS, &old);
+    const rlimit small{1'000'000'000, old.rlim_max};
+    setrlimit(RLIMIT_AS, &small);
+    const uint64_t memory = EncoderMemory();
+    setrlimit(RLIMIT_AS, &old);
+    EXPECT_LE(memory, small.rlim_cur / 4);
 }
 
 TEST(Coders, GiveWhatIsSoundBeforeDamage) {

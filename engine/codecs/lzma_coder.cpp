@@ -54,7 +54,7 @@ private:
         options.flags = LZMA_TELL_UNSUPPORTED_CHECK;
         options.threads = m_threads;
         // Dictionaries have up to 4 GiB, of which only what is written takes memory.
-        const uint64_t mostMemory = std::max(memoryForThreads, 2 * EncoderMemory());
+        const uint64_t mostMemory = std::max(memoryForThreads, MachineMemory() / 2);
         options.memlimit_threading = memoryForThreads;
         options.memlimit_stop = mostMemory;
         const lzma_ret answer = !m_xz           ? lzma_alone_decoder(&m_stream, mostMemory)
@@ -138,7 +138,11 @@ private:
         const uint64_t share =
             options.expected > 0 ? static_cast<uint64_t>(options.expected) / settings.threads + 1 : 3 * smallest;
         settings.block_size = std::clamp(share, smallest, 3 * smallest);
-        while (settings.threads > 1 && lzma_stream_encoder_mt_memusage(&settings) > EncoderMemory()) --settings.threads;
+        const uint64_t mostMemory = EncoderMemory();
+        while (settings.threads > 1 && lzma_stream_encoder_mt_memusage(&settings) > mostMemory) --settings.threads;
+        // Even a single one keeps whole blocks, which doubles what it takes.
+        if (lzma_stream_encoder_mt_memusage(&settings) > 2 * mostMemory)
+            return lzma_stream_encoder(&m_stream, filters, settings.check);
         return lzma_stream_encoder_mt(&m_stream, &settings);
     }
 

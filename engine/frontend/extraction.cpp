@@ -60,8 +60,7 @@ Extraction::Extraction(EngineRun& run, const EntryWords& words, SamePath meaning
       m_plainAttributes(run.has("-g")),
       m_guardedPrograms(ListedWindowsApps()),
       m_archive(filesOf(run)),
-      m_overwrite(ruleFor(run.command.overwrite)),
-      m_hasNameless(access("/proc/self/fd", X_OK) == 0) {
+      m_overwrite(ruleFor(run.command.overwrite)) {
     if (run.contentsTaker) return;
     if (run.has("-ol")) m_linksOutside = true;
     const std::string& destination = run.command.outputFolder;
@@ -72,11 +71,21 @@ Extraction::Extraction(EngineRun& run, const EntryWords& words, SamePath meaning
         m_root.reset(::open(destination.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
         if (!m_root) reason = lastError();
     }
-    if (m_root)
+    if (m_root) {
         m_rules = DiskRulesOf(destination);
-    else
+        m_hasNameless = canNameLater();
+    } else {
         run.abort(destination, SystemErrorText(reason));
+    }
     if (m_rules == DiskRules::Windows) m_written.ignoreCase();
+}
+
+// Some disks have files without a name, but give them none afterwards: a share whose server knows no second names.
+bool Extraction::canNameLater() {
+    const Descriptor file(openat(m_root.get(), ".", O_TMPFILE | O_RDWR | O_CLOEXEC, S_IRUSR | S_IWUSR));
+    const std::string name = nextPartName();
+    const UnfinishedNote note(std::filesystem::path(m_run.command.outputFolder) / name);
+    return file && NameOpenFile(file, m_root, name) && unlinkat(m_root.get(), name.c_str(), 0) == 0;
 }
 
 bool Extraction::hasRoom(uint64_t bytes) {

@@ -151,6 +151,7 @@ private:
     bool isEarlierState(const OutputItem& item, const std::string& path);
     std::optional<OutputFile> make(const OutputItem& item);
     bool open(OutputFile& output, mode_t mode);
+    bool canNameLater();
     std::string nextPartName();
     void takePartName(OutputFile& output);
     bool givePartName(OutputFile& output);
@@ -181,9 +182,9 @@ private:
     DiskRules m_rules = DiskRules::Unix;
     const bool m_withoutFolders, m_plainAttributes;
     const std::vector<std::string> m_guardedPrograms;
-    const std::vector<FileId> m_archive;  // its files, and a link that leads to it
-    std::atomic<Overwrite> m_overwrite;   // an answer for all changes it
-    std::atomic<bool> m_hasNameless;      // the disk has files without a name
+    const std::vector<FileId> m_archive;      // its files, and a link that leads to it
+    std::atomic<Overwrite> m_overwrite;       // an answer for all changes it
+    std::atomic<bool> m_hasNameless = false;  // the disk has files without a name, and gives them one later
     std::atomic<uint32_t> m_partNumber = 0;
     std::atomic<bool> m_warned = false;
     std::mutex m_question;  // held while one is asked, so that its answer serves the others

@@ -165,6 +165,17 @@ TEST_F(ExtractionTest, AnEntryGivesWayOnlyToASoundOne) {
     EXPECT_EQ(filesBelow(folder), 1u);
 }
 
+TEST_F(ExtractionTest, ADiskThatGivesNoNameToAFileWithoutOne) {
+    RunWithRefusedCall(SYS_linkat, EOPNOTSUPP, [&] {
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        EXPECT_TRUE(extraction.store({.path = "new"}, "contents"));
+        extraction.finish();
+    });
+    EXPECT_EQ(contents("new"), "contents");
+    EXPECT_EQ(filesBelow(folder), 1u);
+}
+
 // Shares in a network may tell only when a file is closed that they are full.
 TEST_F(ExtractionTest, AnOlderFileStaysWhenTheDiskHasNoRoomForTheNewOne) {
     command.overwrite = Overwrite::All;

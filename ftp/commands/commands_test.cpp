@@ -330,6 +330,19 @@ TEST_F(Sites, OnlyTextIsEverConvertedAndOnItsOwnOnlyBetweenDifferentSystems) {
     }
 }
 
+TEST_F(Sites, AFileThatCannotBeReadIsNeitherTheSameNorAnother) {
+    start("pyftpdlib");
+    WriteProfileInt({"FtpSite", "TransferType"}, TransferRules::Text);
+    for (const char* bytes : {"", "text"}) {
+        server->put("a.txt", bytes);
+        fs::remove(folder / "a.txt");
+        fs::create_symlink("/proc/self/mem", folder / "a.txt");  // has a size of 0, and its beginning is unreadable
+        const ArcResult compared = run(CompareItems, {"a.txt"});
+        ASSERT_EQ(compared.failures.size(), 1u) << compared.log;
+        EXPECT_EQ(compared.failures[0].reason, LocalError(std::make_error_code(std::errc::io_error)).line());
+    }
+}
+
 TEST_F(Sites, ABrokenDownloadEndsInWordsAndKeepsTheOldFile) {
     for (const char* quirk : {"hang", "drop", "short"}) {
         start("pyftpdlib", {quirk});

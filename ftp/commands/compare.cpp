@@ -1,3 +1,4 @@
+#include <array>
 #include <fstream>
 
 #include "common/files/private_folder.h"
@@ -28,6 +29,10 @@ std::string dateAndSize(FileTime time, int64_t size) {
            FormatThousands((static_cast<uint64_t>(std::max<int64_t>(size, 0)) + 1023) / 1024) + "KB";
 }
 
+SiteError unreadable() {
+    return LocalError(std::make_error_code(std::errc::io_error));
+}
+
 SiteError compareBytes(Site& site, const WalkedItem& one, std::ifstream& local, SiteProgress& progress, bool& same) {
     std::string piece;
     const SiteError error = site.download(one.path, false, one.item.size, [&](std::string_view bytes) {
@@ -37,6 +42,7 @@ SiteError compareBytes(Site& site, const WalkedItem& one, std::ifstream& local, 
         return local.read(piece.data(), static_cast<std::streamsize>(piece.size())) && piece == bytes;
     });
     same = !error && local.peek() == std::ifstream::traits_type::eof();
+    if (local.bad()) return unreadable();
     return error.code == SiteError::Stopped ? SiteError{} : error;
 }
 
@@ -48,9 +54,14 @@ SiteError compareAsDownloaded(Site& site, const WalkedItem& one, const std::stri
     const std::filesystem::path copy = folder.path / "copy";
     if (SiteError error = DownloadFile(site, one.path, one.item, copy, 0, watch)) return error;
     std::ifstream local(file, std::ios::binary), remote(copy, std::ios::binary);
-    using Bytes = std::istreambuf_iterator<char>;
-    same = std::equal(Bytes(local), Bytes(), Bytes(remote), Bytes());
-    return {};
+    std::array<char, 65536> here, there;
+    do {
+        local.read(here.data(), here.size());
+        remote.read(there.data(), there.size());
+        same = std::string_view(here.data(), static_cast<size_t>(local.gcount())) ==
+               std::string_view(there.data(), static_cast<size_t>(remote.gcount()));
+    } while (same && local);
+    return local.bad() || remote.bad() ? unreadable() : SiteError{};
 }
 
 SiteError compareFile(Site& site, const WalkedItem& one, const ArcCommand& command, SiteProgress& progress,
@@ -94,17 +105,9 @@ void CompareItems(Site& site, const ArcCommand& command, ArcResult& result) {
     std::erase_if(items, [](const WalkedItem& one) { return one.item.kind == RemoteItem::Folder; });
     SiteProgress progress = ProgressFor(items);
     progress.mode = "Binary Transfer Mode";
-    for (const WalkedItem& one : items) {
-        ++progress.item;
-        progress.name = one.path;
-        site.user().progress(progress);
-        const uint64_t before = progress.done;
-        const SiteError error = site.user().cancelled() ? SiteError{SiteError::Cancelled}
-                                                        : compareFile(site, one, command, progress, result);
-        if (error && !NoteFailure(result, one.path, error)) break;
-        progress.done = before + ProgressFor({one}).total;
-    }
-    FinishResult(result, items.size() - progress.item);
+    FinishResult(result, TransferEach(site, items, progress, result, [&](const WalkedItem& one) {
+                     return compareFile(site, one, command, progress, result);
+                 }));
     if (result.code == ArcCancelled)
         result.log += "\r\n\r\naborted.\r\n";
     else if (result.files)

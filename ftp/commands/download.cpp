@@ -35,16 +35,7 @@ public:
             return items.size();
         }
         m_progress = ProgressFor(items);
-        for (const WalkedItem& one : items) {
-            ++m_progress.item;
-            m_progress.name = one.path;
-            m_site.user().progress(m_progress);
-            const uint64_t before = m_progress.done;
-            const SiteError error = m_site.user().cancelled() ? SiteError{SiteError::Cancelled} : fetch(one);
-            if (error && !NoteFailure(m_result, one.path, error)) break;
-            m_progress.done = before + ProgressFor({one}).total;
-        }
-        return items.size() - m_progress.item;
+        return TransferEach(m_site, items, m_progress, m_result, [&](const WalkedItem& one) { return fetch(one); });
     }
 
 private:

@@ -5,6 +5,7 @@
 #include "common/text/texts.h"
 #include "ftp/client/transfer.h"
 #include "ftp/commands/commands.h"
+#include "ftp/commands/walk.h"
 
 namespace fs = std::filesystem;
 
@@ -16,6 +17,8 @@ struct Source {
     std::string path;  // on the site
     struct stat status = {};
     SiteError trouble = {};
+
+    uint64_t bytes() const { return S_ISREG(status.st_mode) ? static_cast<uint64_t>(status.st_size) : 0; }
 };
 
 std::string codingNote(const std::string& path, TextCoding coding) {
@@ -47,26 +50,12 @@ public:
             NoteFailure(m_result, target, error);
             return 0;
         }
-        const std::vector<Source> sources = sourcesFor(target);
-        for (const Source& source : sources) {
-            ++m_progress.item;
-            m_progress.name = source.path;
-            m_site.user().progress(m_progress);
-            const uint64_t before = m_progress.done;
-            const SiteError error = m_site.user().cancelled()        ? SiteError{SiteError::Cancelled}
-                                    : S_ISDIR(source.status.st_mode) ? sendFolder(source.path)
-                                                                     : sendFile(source);
-            if (error && !NoteFailure(m_result, source.path, error)) break;
-            m_progress.done = before + sizeOf(source);
-        }
-        return sources.size() - m_progress.item;
+        return TransferEach(m_site, sourcesFor(target), m_progress, m_result, [&](const Source& source) {
+            return S_ISDIR(source.status.st_mode) ? sendFolder(source.path) : sendFile(source);
+        });
     }
 
 private:
-    static uint64_t sizeOf(const Source& source) {
-        return S_ISREG(source.status.st_mode) ? static_cast<uint64_t>(source.status.st_size) : 0;
-    }
-
     std::vector<Source> sourcesFor(const std::string& target) {
         std::vector<Source> sources;
         for (const ArcName& name : m_command.names) {
@@ -77,7 +66,7 @@ private:
                 source.trouble = LocalError({errno, std::generic_category()});
             else if (!S_ISREG(source.status.st_mode) && !S_ISDIR(source.status.st_mode))
                 source.trouble = {SiteError::Other, "通常のファイルではありません。"};
-            m_progress.total += sizeOf(source);
+            m_progress.total += source.bytes();
         }
         m_progress.items = static_cast<uint32_t>(sources.size());
         return sources;
@@ -175,7 +164,7 @@ private:
             }
             const OverwriteRule::Verdict verdict = m_overwrite.decide(
                 m_site, {path.c_str(), static_cast<uint64_t>(std::max<int64_t>(old->size, 0)), old->time},
-                {source.file.c_str(), sizeOf(source), FromUnixTime(source.status.st_mtime)});
+                {source.file.c_str(), source.bytes(), FromUnixTime(source.status.st_mtime)});
             if (verdict == OverwriteRule::Cancel) return {SiteError::Cancelled};
             if (verdict != OverwriteRule::Replace) {
                 m_result.log += verdict == OverwriteRule::KeepNewer ? GetText(Str::SkippedNewerExists) : "skipped.\r\n";
@@ -194,7 +183,7 @@ private:
         if (!lost.empty()) remarks.push_back({path, lost});
         if (sent != fileStamp(source.file)) remarks.push_back({path, "読み込み中にファイルが変更されました。"});
         ++m_result.files;
-        m_result.bytes += sizeOf(source);
+        m_result.bytes += source.bytes();
         m_result.log += "ok." + codingNote(LastPart(path), m_site.names().codingOfNewNames()) + "\r\n";
         return {};
     }

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "common/text/path_words.h"
-#include "ftp/client/transfer.h"
 
 namespace {
 
@@ -99,10 +98,7 @@ bool WalkSite(Site& site, const std::vector<ArcName>& names, FolderLinks links, 
 
 SiteProgress ProgressFor(const std::vector<WalkedItem>& items) {
     SiteProgress progress{.items = static_cast<uint32_t>(items.size())};
-    for (const WalkedItem& one : items) {
-        if (one.item.kind == RemoteItem::File && one.item.size > 0)
-            progress.total += static_cast<uint64_t>(one.item.size);
-    }
+    for (const WalkedItem& one : items) progress.total += one.bytes();
     return progress;
 }
 

@@ -51,6 +51,18 @@ std::string userFolder(const std::string& key, const std::string& home) {
     return value.starts_with("$HOME") ? home + value.substr(5) : value.starts_with('/') ? value : "";
 }
 
+bool giveName(intptr_t file, const std::string& path) {
+    const std::string open = "/proc/self/fd/" + std::to_string(file);
+    return linkat(AT_FDCWD, open.c_str(), AT_FDCWD, path.c_str(), AT_SYMLINK_FOLLOW) == 0;
+}
+
+// Some disks have files without a name, but give them none afterwards: a share whose server knows no second names.
+bool canNameLater(const std::string& folder) {
+    const Descriptor file(open((folder + ".").c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, S_IRUSR | S_IWUSR));
+    const std::string name = folder + ".extracting-" + std::to_string(getpid());
+    return file && giveName(file.get(), name) && unlink(name.c_str()) == 0;
+}
+
 bool renameToFreeName(const std::string& from, const std::string& to) {
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
     if (errno != EINVAL && errno != ENOSYS) return false;
@@ -94,7 +106,7 @@ std::unique_ptr<Input> OpenInput(const std::string& path) {
 NewFile::NewFile(const std::string& path, const FileFacts& facts) : m_path(path), m_facts(facts) {
     const mode_t mode = FileModeOnDisk(facts.mode, facts.attributes & DosReadOnly);
     const std::string folder = path.substr(0, path.rfind('/') + 1);
-    const bool canBeNamed = access("/proc/self/fd", X_OK) == 0;
+    static const bool canBeNamed = canNameLater(folder);
     if (canBeNamed) m_handle = open((folder + ".").c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, mode);
     // Not every disk has files without a name.
     for (int number = 1; !*this && (number == 1 || errno == EEXIST); ++number) {
@@ -123,8 +135,7 @@ bool NewFile::finish() {
     if (m_facts.written != NoSeconds) futimens(static_cast<int>(m_handle), times);
     const bool wasNameless = m_unfinished.empty();
     if (wasNameless) {
-        const std::string open = "/proc/self/fd/" + std::to_string(m_handle);
-        if (linkat(AT_FDCWD, open.c_str(), AT_FDCWD, m_path.c_str(), AT_SYMLINK_FOLLOW) != 0) return false;
+        if (!giveName(m_handle, m_path)) return false;
         m_unfinished = m_path;
     }
     if (close(static_cast<int>(std::exchange(m_handle, -1))) != 0) return false;  // some disks tell only now: full

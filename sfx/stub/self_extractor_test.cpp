@@ -1,10 +1,12 @@
 // The Linux stub as this build's flags make it, in front of archives by others and by the engine.
 
+#include <sys/syscall.h>
 #include <zlib.h>
 
 #include "common/archives/sfx_settings.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
+#include "common/testing/refused_call.h"
 #include "common/text/coding.h"
 #include "engine/api/commands.h"
 #include "sfx/testing/sample_tree.h"
@@ -197,6 +199,14 @@ TEST_F(StubTest, AFailedWriteKeepsTheOldFile) {
     EXPECT_TRUE(ends(start({"sh", "-c", "ulimit -f 20; exec \"$0\" -y", program}), 1, "空き容量"));
     EXPECT_EQ(treeOf(out).size(), 1u);
     EXPECT_EQ(read(out / "noise.bin"), "old");
+}
+
+// As a share in the network whose server knows no hard links.
+TEST_F(StubTest, ADiskThatGivesNoNameToAFileWithoutOne) {
+    build({}, packedBy("zip -q ../made noise.bin"));
+    RunWithRefusedCall(SYS_linkat, EOPNOTSUPP, [&] { EXPECT_TRUE(ends(start({program, "-y"}), 0)); });
+    EXPECT_TRUE(read(out / "noise.bin") == read(in / "noise.bin"));
+    EXPECT_EQ(treeOf(out).size(), 1u);
 }
 
 TEST_F(StubTest, AKilledProgramLeavesNoHalfFileUnderItsName) {

@@ -1,11 +1,9 @@
 #include "app/tools/split/joiners.h"
 
-#include <fstream>
-#include <iterator>
-
 #include "common/archives/bytes.h"
 #include "common/archives/entry.h"
 #include "common/base/places.h"
+#include "common/files/whole_file.h"
 #include "common/modules/modules.h"
 #include "common/modules/version_info.h"
 #include "common/text/coding.h"
@@ -92,8 +90,9 @@ std::string SplitJoinHeader(const SplitPlan& plan, const struct stat& source, ui
 
 JoinerProgram ReadJoinerProgram() {
     const std::filesystem::path path = GetProgramFolder() / JoinerFileName;
-    std::ifstream file(path, std::ios::binary);
-    if (!file) return {};
+    std::error_code ignored;
+    std::optional<std::string> bytes = ReadWholeFile(path, SIZE_MAX, ignored);
+    if (!bytes) return {};
     if (CompareVersions(GetFileVersionText(path, true).value_or("0"), "1.2") < 0) return {.outdated = true};
-    return {std::string(std::istreambuf_iterator(file), {})};
+    return {std::move(*bytes)};
 }
