@@ -203,6 +203,12 @@ void ArchiveTransfers::carryOut(const Transfer& transfer) {
 
 void ArchiveTransfers::use(const Transfer& transfer) {
     const DropUse use = UseOfDrop(transfer);
+    const auto open = [&] {
+        if (transfer.tabOwner)
+            m_window.tabDrags().receive(transfer.files.front(), transfer.tabOwner);
+        else
+            m_window.openArchives(transfer.files);
+    };
     switch (transfer.tabOwner && use == DropUse::Add ? DropUse::Open : use) {
         case DropUse::Add:
             TakeTransfer(m_window.document(), &m_window, transfer);
@@ -214,14 +220,11 @@ void ArchiveTransfers::use(const Transfer& transfer) {
                                                    *transfer.target.tab, transfer.target.folder);
             const int answer = AppMessageBox(question, Box::YesNoCancel | Box::Question, &m_window);
             if (answer == Button::Yes) TakeTransfer(m_window.document(), &m_window, upload);
-            if (answer == Button::No) m_window.openArchives(transfer.files);
+            if (answer == Button::No) open();
             break;
         }
         case DropUse::Open:
-            if (transfer.tabOwner)
-                m_window.tabDrags().receive(transfer.files.front(), transfer.tabOwner);
-            else
-                m_window.openArchives(transfer.files);
+            open();
             break;
         case DropUse::Join:
             JoinArchives(m_window.document(), &m_window, transfer);

@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QDrag>
 #include <QLineEdit>
 #include <QMenu>
+#include <QMouseEvent>
 #include <QThreadPool>
 #include <QTimer>
 #include <filesystem>
@@ -108,11 +110,21 @@ TEST_F(ChangeCommands, NamesAreTypedInTheirPlace) {
 TEST_F(ChangeCommands, ATypedNameCountsAlsoWhenTheNextStepLeavesTheKeyboardThere) {
     CKAVORODoc& document = window.document();
     TabData& tab = document.current();
+    const auto dragTab = [&] {
+        QTimer::singleShot(0, &QDrag::cancel);
+        const QPoint place = window.tabBar().tabRect(0).center();
+        for (const auto& [type, way] : {std::pair(QEvent::MouseButtonPress, 0), {QEvent::MouseMove, 300}}) {
+            const QPoint at = place + QPoint(0, way);
+            QMouseEvent event(type, at, window.tabBar().mapToGlobal(at), Qt::LeftButton, Qt::LeftButton, {});
+            QCoreApplication::sendEvent(&window.tabBar(), &event);
+        }
+    };
     const std::pair<const char*, std::function<void()>> steps[] = {
         {"another tab", [&] { window.tabBar().step(1); }},
         {"a new tab", [&] { run(Cmd::AddTab); }},
         {"refresh", [&] { run(Cmd::Refresh); }},
         {"an archive of the search", [&] { window.openArchives({folder / "other.zip"}); }},
+        {"its tab is torn off", dragTab},
     };
     fs::copy_file(folder / "a.zip", folder / "other.zip");
     document.addTab();
@@ -135,6 +147,10 @@ TEST_F(ChangeCommands, ATypedNameCountsAlsoWhenTheNextStepLeavesTheKeyboardThere
     window.tabBar().step(1);
     EXPECT_EQ(user.said, std::vector{Tr(Str::CannotRenameNameExists)});
     EXPECT_EQ(&document.current(), &tab) << "where the user types another one";
+    settle();
+    window.list().findChild<QLineEdit*>("name")->setText("last");
+    EXPECT_TRUE(window.close());
+    EXPECT_NE(tab.entries->find("docs/last"), ArcEntryMap::None);
 }
 
 TEST_F(ChangeCommands, NoTwoItemsOfAContextMenuShareALetter) {

@@ -16,6 +16,7 @@
 #include "app/frame/window_title.h"
 #include "app/operations/moved_copies.h"
 #include "app/operations/secret_copies.h"
+#include "app/views/name_field.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
@@ -98,6 +99,7 @@ void CMainFrame::resizeEvent(QResizeEvent* event) {
 void CMainFrame::closeEvent(QCloseEvent* event) {
     // A minimised window could hardly ask its questions.
     if (isMinimized()) showNormal();
+    if (!NameField::finishTyping()) return event->ignore();
     const std::vector<std::string> open = openPaths(m_document);
     const bool awaitsWindow = m_tabDrags->isHandingOver();
     if (awaitsWindow)

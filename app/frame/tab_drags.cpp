@@ -25,6 +25,7 @@
 #include "app/operations/write_back.h"
 #include "app/views/columns.h"
 #include "app/views/entry_view.h"
+#include "app/views/name_field.h"
 #include "app/views/right_drag.h"
 #include "app/widgets/file_types.h"
 #include "common/base/places.h"
@@ -143,6 +144,7 @@ void TabDrags::dragOut(TabData& tab) {
     const QPoint place = QCursor::pos();
     const bool isOutside =
         IsWayland() ? watch.endedOutside() : end.isReleased && !m_window.frameGeometry().contains(place);
+    if (!NameField::finishTyping()) return;  // the tab may leave with what the name is for
     TabData* const left = document.findTab(dragged);
     if (left && end.action == Qt::IgnoreAction && isOutside) tearOff(*left, place);
 }

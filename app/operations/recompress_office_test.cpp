@@ -1,7 +1,10 @@
 #include "app/operations/recompress_office.h"
 
+#include <QImage>
+
 #include "app/archiver/operation.h"
 #include "app/core/scripted_user.h"
+#include "app/tools/office/convert_picture.h"
 #include "app/tools/office/shown_sizes.h"
 #include "common/look/message_box.h"
 #include "common/process/process.h"
@@ -90,4 +93,16 @@ TEST(OfficePictures, NeedTheirPixelsWhereTheShownSizeIsNotAll) {
                        "<bg><blip r:embed='both'/></bg></slide>");
     EXPECT_EQ(sizes,
               (std::map<QString, QSize>{{"cut", {200, 50}}, {"grouped", {}}, {"both", {}}, {"plain", {100, 50}}}));
+}
+
+TEST_F(OfficeDocuments, ScannedTextsGetGreyWhenTheyShrink) {
+    QImage scan(400, 400, QImage::Format_Mono);
+    for (int y = 0; y < scan.height(); ++y) {
+        for (int x = 0; x < scan.width(); ++x) scan.setPixel(x, y, (x + y) % 2);
+    }
+    const std::string source = folder / "scan.png", small = folder / "small";
+    ASSERT_TRUE(scan.save(source.c_str(), "png"));
+    constexpr int quality = 90, percent = 25;
+    ASSERT_NE(ConvertPicture(source, small, quality, percent, {}), PictureResult::Nothing);
+    EXPECT_NEAR(QImage(small.c_str()).pixelColor(50, 50).lightness(), 128, 30);
 }

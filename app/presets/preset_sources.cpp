@@ -111,7 +111,7 @@ ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archiv
     if (!found.wholeItems.empty()) sources = GetArc().CollectFiles(found.wholeItems, archive, operation);
     std::erase_if(sources.left, [](const ArcFailure& failure) { return holdsNoData(failure.path); });
     sources.left.insert(sources.left.begin(), found.left.begin(), found.left.end());
-    if (!job.storesFolders) keepPlacesOfMissing(found, sources);
+    if (!job.storesFolders && IsThere(archive.path)) keepPlacesOfMissing(found, sources);
     operation.left = sources.left;
 
     const Setting listsFolders =

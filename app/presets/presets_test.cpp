@@ -152,6 +152,10 @@ TEST_F(Presets, OfTwoFilesWithOneNameTheFirstStaysEveryNight) {
         EXPECT_EQ(run("-r:1"), 1);
         tool({"bsdtar", "xOf", job.arcName});
         EXPECT_EQ(printed, "a.txt") << "the last backup of the one that is missing tonight";
+        fs::remove(job.arcName);
+        EXPECT_EQ(run("-r:1"), 1);
+        tool({"bsdtar", "xOf", job.arcName});
+        EXPECT_EQ(printed, "another file") << "a new archive has none";
         write(folder / "in/a.txt", "a.txt");
     }
 }

@@ -5,6 +5,7 @@
 
 #include <stddef.h>
 #include <stdint.h>
+#include <uchar.h>
 
 #include "common/archives/host.h"
 
@@ -48,8 +49,9 @@ struct ArcEntryPlace {
 struct CompZipOptions {
     const char *dateText, *baseFolder, *workFolder; /* date: 2024-05-06 or 05062024 */
     int32_t useWorkFolder;
-    uint32_t encryption; /* 1 traditional, 2 AES-128, 3 AES-256; 0x10000 encrypts the archive's
-                            entries, 0x20000 decrypts them */
+    /* 1 traditional, 2 AES-128, 3 AES-256, but nothing is encrypted without a password; 0x10000 encrypts the archive's
+       entries, 0x20000 decrypts them */
+    uint32_t encryption;
     int32_t systemFiles, dollar, noExtraFields, noFolders;
     int32_t beforeDate, afterDate; /* only files older, or not older, than the date */
     int32_t verbose, quiet, crlfTwice, crlf, junkPaths, grow, utf8Names;

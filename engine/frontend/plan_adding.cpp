@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "common/files/folders.h"
 #include "common/process/parallel.h"
@@ -55,10 +56,10 @@ public:
             m_folders.add(path, false);
             m_spellings.add(path);
         }
+        nameAsKnown();
         for (NewItem& item : m_plan.fresh) {
             if (m_run.cancelled()) break;
             if (item.path.empty() || (item.isFolder && m_run.has("-j"))) continue;
-            if (!IsAscii(item.path)) item.path = asKnown(asListed(item));
             const auto known = m_places.find(item.path);
             if (meansOne(item))
                 meet(item, item.meant);
@@ -122,6 +123,22 @@ private:
             path, [this](std::string_view known) { return m_places.contains(known) || m_folders.contains(known); });
     }
 
+    // Gives files the names of the entries that they replace. Of two files whose names only look alike neither is the
+    // other's newer state, so both keep their own.
+    void nameAsKnown() {
+        std::unordered_set<std::string_view> own;
+        for (const NewItem& item : m_plan.fresh) {
+            if (!IsAscii(item.path)) own.insert(item.path);
+        }
+        std::vector<std::pair<NewItem*, std::string>> others;
+        for (NewItem& item : m_plan.fresh) {
+            if (IsAscii(item.path)) continue;
+            std::string known = asKnown(asListed(item));
+            if (!own.contains(known)) others.emplace_back(&item, std::move(known));
+        }
+        for (auto& [item, known] : others) item->path = std::move(known);
+    }
+
     // What goes in moves up in `fresh`, over what does not, and stays there.
     uint32_t take(NewItem& item) {
         if (&item != &m_plan.fresh[m_taken]) m_plan.fresh[m_taken] = std::move(item);
@@ -147,7 +164,6 @@ private:
         const std::string& path = m_plan.fresh[fresh].path;
         m_places.emplace(path, static_cast<uint32_t>(m_plan.items.size()));
         m_folders.add(path, m_plan.fresh[fresh].isFolder);
-        m_spellings.add(path);
         m_plan.items.push_back({.fresh = fresh});
     }
 

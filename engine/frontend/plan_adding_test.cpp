@@ -35,3 +35,13 @@ TEST_F(AddingToLzh, ReplacesDecomposedNames) {
 TEST_F(AddingToZip, ReplacesDecomposedNames) {
     replacesDecomposedNames();
 }
+
+TEST_F(AddingToZip, KeepsTwoFilesWhoseNamesLookAlike) {
+    const std::string names[] = {"か\u3099.txt", "が.txt"};
+    for (const char* state : {"old ", "new "}) {
+        for (const std::string& name : names) put(name, state + name);
+        ASSERT_EQ(run('a', {{names[0]}, {names[1]}}), ArcDone) << failures();
+        ASSERT_EQ(run('x'), ArcDone) << failures();
+        for (const std::string& name : names) EXPECT_EQ(read(out / name), state + name);
+    }
+}

@@ -46,6 +46,12 @@ struct Person : SiteUser {
     Names questions;
 };
 
+// Copies of what stood in pages that are written in their place; their folder is made with the first one.
+bool hasRescuedFiles() {
+    const fs::path rescued = UserFolder(UserPlace::Data) / "rescued";
+    return fs::exists(rescued) && !fs::is_empty(rescued);
+}
+
 class Sites : public FolderTest {
 protected:
     void start(const std::string& kind, const Names& quirks = {}) {
@@ -259,7 +265,7 @@ TEST_P(EveryServer, AReplacedFileKeepsItsOwnerGroupAndMode) {
         EXPECT_EQ(read(server->folder / name) + notKept, "new");
     }
     EXPECT_EQ(server->names(), (Names{"config.php", "run.cgi"}));
-    EXPECT_TRUE(fs::is_empty(UserFolder(UserPlace::Data) / "rescued"));
+    EXPECT_FALSE(hasRescuedFiles());
 }
 
 TEST_P(EveryServer, OfTwoPagesTheNewerStaysWhateverZoneTheListingIsIn) {
@@ -446,8 +452,7 @@ TEST_F(Sites, WhatABrokenLineLeavesOfAReplacedFileIsPutInOrder) {
         EXPECT_EQ(connect().line(), "");
         EXPECT_EQ(contents(), wanted) << quirks.back();
         EXPECT_EQ(server->names(), Names{"index.html"});
-        EXPECT_TRUE(!fs::exists(UserFolder(UserPlace::Data) / "rescued") ||
-                    fs::is_empty(UserFolder(UserPlace::Data) / "rescued"));
+        EXPECT_FALSE(hasRescuedFiles());
     }
 }
 
@@ -469,7 +474,7 @@ TEST_F(Sites, AKilledProgramsHalfPageGetsBackWhatItHeldButNoLivingOnes) {
     waitpid(writer, nullptr, 0);
     EXPECT_EQ(connect().line(), "");
     EXPECT_EQ(read(page).substr(0, 10), "old");
-    EXPECT_TRUE(fs::is_empty(UserFolder(UserPlace::Data) / "rescued"));
+    EXPECT_FALSE(hasRescuedFiles());
 }
 
 TEST_F(Sites, ASlowLineHasAllTheTimeItNeeds) {

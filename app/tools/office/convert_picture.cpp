@@ -26,11 +26,18 @@ double factorToFill(QSize size, QSize shown) {
     return std::max(double(shown.width()) / size.width(), double(shown.height()) / size.height());
 }
 
+// Pixels that are joined need the colours between theirs: with its two colours alone a scanned text cannot be read.
+QImage withAllColours(const QImage& picture) {
+    if (picture.colorCount() == 0) return picture;
+    if (picture.hasAlphaChannel()) return picture.convertToFormat(QImage::Format_ARGB32);
+    return picture.convertToFormat(picture.allGray() ? QImage::Format_Grayscale8 : QImage::Format_RGB32);
+}
+
 // Its size on paper stays, for the documents that go by it.
 QImage shrunk(const QImage& picture, double factor) {
     if (factor >= 1) return picture;
     const QSize size = (picture.size() * factor).expandedTo({1, 1});
-    QImage small = picture.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+    QImage small = withAllColours(picture).scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
     small.setDotsPerMeterX(qRound(picture.dotsPerMeterX() * factor));
     small.setDotsPerMeterY(qRound(picture.dotsPerMeterY() * factor));
     return small;
