@@ -123,7 +123,7 @@ TEST_F(Creations, ASetWhosePredecessorIsChangedMeanwhileGetsAFolder) {
     const ScriptedUser user;
     EXPECT_FALSE(CreateArchives(nullptr, plan, operation, steps).done);
     ASSERT_EQ(user.said.size(), 1u);
-    EXPECT_TRUE(user.said[0].contains(ToQString(path("made/made001.CAB"))));
+    EXPECT_TRUE(user.said[0].contains(QString::fromStdString(path("made/made001.CAB"))));
     EXPECT_EQ(fs::file_size(path("made002.CAB")), 10u);
     std::error_code trouble;
     const ArcFile kept = GetArc().GetArcType(path("made/made001.CAB"), trouble);
