@@ -157,10 +157,7 @@ private:
         ChangeLock lock;
         if (m_replaces && (!FlushFile(made, trouble) || !takeTurn(lock, place))) return false;
         const bool isUnchanged = isOldUnchanged();
-        if (m_isSet) {
-            if (!isUnchanged) trouble = std::make_error_code(std::errc::file_exists);
-            return !trouble && moveSet(made, place, trouble);
-        }
+        if (m_isSet) return moveSet(made, isUnchanged, place, trouble);
         if (m_replaces && isWhole && isUnchanged) return MoveFile(made, place, trouble);
         const fs::path folder = fs::path(place).parent_path();
         // Another program may have made a file of that name meanwhile.
@@ -170,29 +167,50 @@ private:
         const std::string wanted = place;
         place = folder / MakeUniqueName(fs::path(place).filename(), isTaken);
         if (trouble || place == wanted || (isWhole && !m_replaces)) return !trouble;
+        tellOtherPlace(wanted, place, isWhole);
+        return true;
+    }
+
+    void tellOtherPlace(const std::string& wanted, const std::string& place, bool isWhole) const {
         const char* reason = isWhole ? "作成中に変更されたため、この書庫は元のまま残しました。\n新しい書庫"
                                      : "格納できなかった項目があるため、この書庫は元のまま残しました。"
                                        "\n格納できた項目";
         AppMessageBox(ToQString("'" + wanted + "'\n\n" + reason + "は、次の場所にあります。\n\n'" + place + "'"),
                       Box::Warning, m_owner);
-        return true;
     }
 
-    // All volumes. Those that the old set had more would be taken for the new one's end.
-    bool moveSet(std::string made, std::string place, std::error_code& trouble) const {
+    // All volumes. Where others have changed something, the new set gets a folder of its own: volumes know one another
+    // by name.
+    bool moveSet(std::string made, bool isOldUnchanged, std::string& place, std::error_code& trouble) const {
         std::set<std::string> old;
         for (const auto& [file, stamp] : m_replaced) old.insert(file);
-        std::vector<std::pair<std::string, std::string>> moves;
-        do {
-            moves.emplace_back(made, place);
-            if (!old.contains(place) && IsThere(place)) trouble = std::make_error_code(std::errc::file_exists);
+        std::vector<std::pair<std::string, fs::path>> moves;
+        bool mayLieThere = isOldUnchanged;
+        for (std::string wanted = place; moves.empty() || IsThere(made); wanted = FollowingVolume(wanted)) {
+            moves.emplace_back(made, wanted);
+            mayLieThere = mayLieThere && (old.contains(wanted) || !IsThere(wanted));
             made = FollowingVolume(made);
-            place = FollowingVolume(place);
-        } while (IsThere(made));
+        }
+        if (!mayLieThere) {
+            const fs::path folder = makeFolderBeside(place, trouble);
+            for (auto& [from, to] : moves) to = folder / to.filename();
+            old.clear();
+        }
         for (const auto& [from, to] : moves) {
             if (trouble || !MoveFile(from, to, old.erase(to) > 0, trouble)) return false;
         }
+        if (!mayLieThere) tellOtherPlace(std::exchange(place, moves.front().second), moves.front().second, true);
+        // Those that the old set had more would be taken for the new one's end.
         return std::ranges::all_of(old, [&](const std::string& left) { return fs::remove(left, trouble); });
+    }
+
+    // A new one with the archive's name.
+    fs::path makeFolderBeside(const fs::path& place, std::error_code& trouble) const {
+        const fs::path above = place.parent_path();
+        const auto isTaken = [&](const std::string& name) {
+            return IsThere(above / name) || (!fs::create_directory(above / name, trouble) && !trouble);
+        };
+        return above / MakeUniqueName(fs::path(m_plan.name).stem(), isTaken);
     }
 
     bool finish(const ArcFile& archive, const std::vector<std::string>& sources, const StoredFiles& stored) {

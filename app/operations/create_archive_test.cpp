@@ -109,6 +109,27 @@ TEST_F(Creations, AnArchiveThatIsChangedMeanwhileStays) {
     EXPECT_TRUE(IsThere(path("in/note.txt")));
 }
 
+TEST_F(Creations, ASetWhosePredecessorIsChangedMeanwhileGetsAFolder) {
+    plan.choices.volumeKiB = 100;
+    plan.existing = CompressPlan::Replace;
+    ASSERT_TRUE(create(CompressFormat::CabVolumes, "made.cab").done);
+    CreationSteps steps;
+    steps.collect = [&](const ArcFile& archive) {
+        write("made002.CAB", 10);
+        ArcOperation collecting;
+        return GetArc().CollectFiles(plan.sources, archive, collecting);
+    };
+    ArcOperation operation;
+    const ScriptedUser user;
+    EXPECT_FALSE(CreateArchives(nullptr, plan, operation, steps).done);
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said[0].contains(QString::fromStdString(path("made/made001.CAB"))));
+    EXPECT_EQ(fs::file_size(path("made002.CAB")), 10u);
+    std::error_code trouble;
+    const ArcFile kept = GetArc().GetArcType(path("made/made001.CAB"), trouble);
+    EXPECT_EQ(GetArc().Command(GetArc().MakeCommand(OperationKind::Test, kept), operation).code, ArcDone);
+}
+
 // While the first is made, another run wants the same name, and another program takes it.
 TEST_F(Creations, ANewOneNeverJoinsWhatAppearsMeanwhile) {
     plan.choices.format = CompressFormat::Zip;

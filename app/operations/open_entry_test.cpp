@@ -273,6 +273,19 @@ TEST_F(Opening, AnInnerArchiveOutlivesItsParentAsAnUnsavedOne) {
     EXPECT_TRUE(inner.isNew);
 }
 
+TEST_F(Opening, AVolumeComesWithTheOthersOfItsSet) {
+    const std::string make = "cd '" + (folder / "in").string() +
+                             "' && head -c 250000 /dev/urandom >noise && 7z a -bd -v100k set.7z noise >/dev/null && "
+                             "zip -q0 ../sets.zip set.7z.* noise";
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    ASSERT_TRUE(document.openArchive(folder / "sets.zip"));
+    const std::vector<std::string> files = TakeOutForOpening(document, nullptr, {find("set.7z.001")}, OpenFor::Showing);
+    ASSERT_EQ(files.size(), 1u);
+    ASSERT_TRUE(document.openArchive(files[0]));
+    EXPECT_NE(find("noise"), ArcEntryMap::None);
+    EXPECT_FALSE(IsThere(fs::path(files[0]).parent_path() / "noise"));
+}
+
 TEST_F(Opening, ACancelledPasswordLeavesNothing) {
     ASSERT_TRUE(document.openArchive(folder / "locked.zip"));
     ScriptedUser user;

@@ -252,6 +252,22 @@ bool hasMoreParts(const std::string& archive) {
     return !IsThere(archive) || readRarVolume(beginningOf(archive)).isVolume;
 }
 
+std::string SetNameOf(const std::string& volume) {
+    constexpr size_t digitsOfCabinet = 3;
+    const std::string name = FoldCase(volume), extension = fs::path(name).extension();
+    const std::string stem = name.substr(0, name.size() - extension.size());
+    const size_t number = beginOfNumber(stem, stem.size());
+    const bool isPart = isPartNumber(stem, number, stem.size());
+    if (isPart && (extension == ".rar" || extension == ".exe" || extension == ".sfx")) return stem.substr(0, number);
+    if (extension == ".swm" || (extension == ".cab" && stem.size() - number >= digitsOfCabinet))
+        return stem.substr(0, number) + extension;
+    if (extension == ".rar" || extension == ".zip" || extension == ".arj") return name;
+    if (!pieceNumber(name).empty()) return stem + ".001";
+    if (extension.size() != 4 || !isNumber(std::string_view(extension).substr(2))) return {};
+    const char kind = extension[1];
+    return kind == 'z' ? stem + ".zip" : kind == 'a' ? stem + ".arj" : kind >= 'r' ? stem + ".rar" : std::string();
+}
+
 std::string SplitPiecePath(const std::string& first, size_t number) {
     return first.substr(0, first.size() - 3) + threeDigits(number);
 }

@@ -42,6 +42,10 @@ bool hasMoreParts(const std::string& archive);
 // All files of the set that the archive belongs to; its own alone when it is whole.
 std::vector<std::string> FilesOfSet(const ArcFile& archive);
 
+// What the names of all volumes of one set have in common, where none of them can be looked into yet: the same text for
+// "a.part1.rar" and "a.part2.rar", and for "a.zip" and "a.z01". Empty when no volume is named like that.
+std::string SetNameOf(const std::string& volume);
+
 // "a.002" for piece 2 of the file that was cut into "a.001" and so on.
 std::string SplitPiecePath(const std::string& first, size_t number);
 

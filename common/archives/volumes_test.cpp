@@ -5,6 +5,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <map>
 
 TEST(Volumes, EachNameLeadsToTheNext) {
     const std::pair<const char*, const char*> cases[] = {
@@ -59,6 +60,26 @@ TEST(Volumes, ASetIsAllItsFiles) {
 }
 
 // It would wait for a program that writes into the pipe.
+TEST(Volumes, TheNamesOfASetTellThatTheyBelongTogether) {
+    const std::vector<std::vector<const char*>> sets = {
+        {"a.part1.rar", "a.part2.rar", "A.PART10.RAR", "a.part1.exe"},
+        {"a.rar", "a.r00", "a.s01"},
+        {"a.zip", "a.z01", "a.z10"},
+        {"a.7z.001", "a.7z.002"},
+        {"a.arj", "a.a01"},
+        {"a.swm", "a2.swm"},
+        {"a001.CAB", "a002.CAB"},
+        {"b.zip"},
+        {"dir.z01/a.zip"},
+    };
+    std::map<std::string, size_t> setOf;
+    for (size_t at = 0; at < sets.size(); ++at) {
+        for (const char* name : sets[at]) EXPECT_EQ(setOf.emplace(SetNameOf(name), at).first->second, at) << name;
+    }
+    EXPECT_EQ(setOf.size(), sets.size());
+    for (const char* alone : {"a.txt", "a1.cab", "a.exe", "a", "", "a.mp3", "a.h264"}) EXPECT_EQ(SetNameOf(alone), "");
+}
+
 TEST(Volumes, ANamedPipeIsNotOpened) {
     const std::string pipe = std::filesystem::temp_directory_path() / "volumes_test.pipe";
     std::filesystem::remove(pipe);
