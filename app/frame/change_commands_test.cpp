@@ -185,6 +185,24 @@ TEST_F(ChangeCommands, EditedEntriesGoBackBeforeACommandHandsThemOn) {
     EXPECT_TRUE(WaitFor([&] { return user.said.size() == 3; }));
 }
 
+TEST_F(ChangeCommands, WhatTheUserSelectsDuringAChangeStaysSelected) {
+    CKAVORODoc& document = window.document();
+    QObject::connect(&document, &CKAVORODoc::busyChanged, &window, [&] {
+        if (document.operation())
+            QTimer::singleShot(0, &window, [&] { window.list().selectEntry(entries().find("docs/c.txt")); });
+    });
+    window.list().selectEntry(entries().find("docs/b.txt"));
+    run(Cmd::RenameEntry);
+    type(window.list(), "z.txt", Qt::Key_Return);
+    EXPECT_EQ(selected(), "docs/c.txt|") << "and gets the next name";
+
+    window.list().selectEntry(entries().find("docs/z.txt"));
+    ScriptedUser user({{Button::Yes}});
+    run(Cmd::DeleteEntries);
+    EXPECT_EQ(entries().find("docs/z.txt"), ArcEntryMap::None);
+    EXPECT_EQ(selected(), "docs/c.txt|");
+}
+
 TEST_F(ChangeCommands, NoTwoItemsOfAContextMenuShareALetter) {
     const auto check = [](QWidget& pane, const QPoint& place, const char* expected) {
         QStringList texts;

@@ -219,6 +219,7 @@ void CMainFrame::connectDocument() {
     connect(m_tree, &CKAVOROTree::statusTextWanted, m_status, &ArchiveStatusBar::showText);
     connect(m_list, &CKAVOROView::selectionTextChanged, this, [this](const QString& text) {
         m_selected = text;
+        if (!isIdle()) m_list->storeSelection();  // the listing that the operation ends with takes it over
         if (isIdle()) showOutcome({});
         m_commands.update();
     });

@@ -6,6 +6,7 @@
 #include "app/archiver/arc.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/operations/selection_stays.h"
 #include "app/views/columns.h"
 #include "common/look/message_box.h"
 
@@ -43,6 +44,7 @@ bool DeleteEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std
     RunningOperation running(document, OperationKind::Delete);
     if (!running) return false;
     running.tab = &tab;
+    const SelectionStays selectionStays(tab);
     if (!GetArc().MayChange(tab, running)) return false;
     ArcCommand command = GetArc().MakeCommand(running.kind, tab);
     command.names = entries;
@@ -50,7 +52,7 @@ bool DeleteEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std
     const QString more = archiveGoes ? "\n\n書庫が空になるため、書庫ファイルも削除します。" : "";
     if (AppMessageBox(question + more, Box::YesNo | Box::Warning, owner) != Button::Yes) return false;
     const bool done = GetArc().Command(command, running).code == ArcDone;
-    if (done && next < tab.entries->size()) {  // the next listing takes the marks over
+    if (done && selectionStays && next < tab.entries->size()) {  // the next listing takes the marks over
         std::vector<uint8_t>& marks = tab.entries->marks;
         for (uint8_t& mark : marks) mark &= static_cast<uint8_t>(~(MarkSelected | MarkFocused));
         marks[next] |= MarkSelected | MarkFocused;

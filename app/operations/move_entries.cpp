@@ -9,6 +9,7 @@
 #include "app/document/running.h"
 #include "app/operations/named_entries.h"
 #include "app/operations/named_question.h"
+#include "app/operations/selection_stays.h"
 #include "app/operations/work_copies.h"
 #include "app/views/entry_names.h"
 #include "common/look/message_box.h"
@@ -191,6 +192,7 @@ bool RenameEntry(CKAVORODoc& document, TabData& tab, const ArcName& entry, const
     RunningOperation running(document, OperationKind::Rename);
     if (!running) return false;
     running.tab = &tab;
+    const SelectionStays selectionStays(tab);
     if (!GetArc().MayChange(tab, running)) return false;
     ArcCommand command = GetArc().MakeCommand(running.kind, tab);
     command.names = {entry};
@@ -200,7 +202,7 @@ bool RenameEntry(CKAVORODoc& document, TabData& tab, const ArcName& entry, const
         // The user may have been inside the folder: the tree renames the one whose contents are shown.
         if (IsWithin(tab.currentFolder, entry.path))
             tab.currentFolder = command.targets.front() + tab.currentFolder.substr(entry.path.size());
-        else
+        else if (selectionStays)
             tab.selectNext = command.targets;
     }
     running.finish();

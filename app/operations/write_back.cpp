@@ -11,6 +11,7 @@
 #include "app/core/file_jobs.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/operations/selection_stays.h"
 #include "common/archives/meant_entry.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
@@ -198,6 +199,7 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
     if (!TakesBack(tab)) return true;
     if (when == WriteBackWhen::Closing && ReasonAgainstChange(tab)) return true;
     const std::vector<OpenedItem*> offered = toOffer(tab, when);
+    const SelectionStays selectionStays(tab);
     std::optional<int> answerForAll;
     if (offered.size() > mostQuestions) answerForAll = askAboutAll(offered);
     for (OpenedItem* item : offered) {
@@ -208,7 +210,7 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
         } else if (answer != Button::Yes) {  // no more questions for now: neither about the others
             for (OpenedItem& other : tab.openedItems) other.offered = ChangeTimeOf(other.file);
             return false;
-        } else if (putBack(tab, *item, operation) && when == WriteBackWhen::Returning) {
+        } else if (putBack(tab, *item, operation) && when == WriteBackWhen::Returning && selectionStays) {
             tab.selectAfterLoad = nameOf(*item);
         }
     }
