@@ -120,7 +120,8 @@ void markRecoveryRecord(CompressPlan& plan) {
 // What a script reads of one archive.
 int tellStored(const std::string& archive, const StoredFiles& stored) {
     const ArcResult& result = stored.result;
-    if (stored.sources.names.empty()) return exitFailed;
+    const bool isTold = stored.sources.names.empty() && result.code != ArcCancelled;  // that there was nothing to add
+    if (isTold) return exitFailed;
     if (result.code == ArcPasswordWrong && result.failures.empty())
         return FailRequest(archive, "パスワードが必要です。");
     const bool nothingNew = result.code == ArcNothingToDo;

@@ -184,6 +184,16 @@ TEST_F(Requests, ASignalEndsTheWaitForAPassword) {
     EXPECT_EQ(tool({"sh", "-c", script, GetProgramFolder() / "kavoro"}), 124) << printed;
 }
 
+TEST_F(Requests, ASignalWhileFilesAreCollectedIsTold) {
+    for (int number = 0; number < 3000; ++number) write(folder / "many" / std::to_string(number), "");
+    QMetaObject::invokeMethod(
+        qApp, [] { QCoreApplication::exit(1); }, Qt::QueuedConnection);
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(RunRequests({"-a", "made.zip", "many"}).exitCode, exitFailed);
+    EXPECT_NE(testing::internal::GetCapturedStderr().find("処理を中止しました。"), std::string::npos);
+    EXPECT_FALSE(fs::exists(folder / "made.zip"));
+}
+
 TEST_F(Requests, ScriptsSayWhatHappensToThingsThatAreThere) {
     const fs::path source = folder / "notes.txt", extracted = folder / "out/notes.txt";
     ASSERT_EQ(asScript({"-a", "a.zip", "notes.txt"}), exitDone) << printed;
