@@ -197,7 +197,7 @@ TEST_F(ChangeCommands, WhatTheUserSelectsDuringAChangeStaysSelected) {
     EXPECT_EQ(selected(), "docs/c.txt|") << "and gets the next name";
 
     window.list().selectEntry(entries().find("docs/z.txt"));
-    ScriptedUser user({{Button::Yes}});
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     run(Cmd::DeleteEntries);
     EXPECT_EQ(entries().find("docs/z.txt"), ArcEntryMap::None);
     EXPECT_EQ(selected(), "docs/c.txt|");
