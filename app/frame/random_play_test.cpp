@@ -58,6 +58,9 @@ int numberFrom(const char* variable, int usual) {
     return given ? atoi(given) : usual;
 }
 
+constexpr const char* Password = "secret";
+constexpr const char* PasswordSwitch = "-psecret";
+
 // The texts that must not get lost, and who has given one up.
 class Works {
 public:
@@ -78,11 +81,11 @@ public:
         std::ifstream stream(file, std::ios::binary);
         std::string text{std::istreambuf_iterator(stream), {}};
         std::error_code reason;
-        const std::string entries = RunConsoleTool({"bsdtar", "-xOf", file}, {}, reason).output;
+        const std::string entries = RunConsoleTool({"7z", "x", "-so", PasswordSwitch, file}, {}, reason).output;
         if (entries.find("PK\3\4") == entries.npos) return text + entries;
         const fs::path folder = file.string() + " apart";
         fs::create_directory(folder);
-        RunConsoleTool({"bsdtar", "-xf", file, "-C", folder}, {}, reason);
+        RunConsoleTool({"7z", "x", "-aou", PasswordSwitch, "-o" + folder.string(), file}, {}, reason);
         for (const auto& inside : fs::recursive_directory_iterator(folder)) {
             if (inside.path().extension() == ".zip") text += textOf(inside);
         }
@@ -162,6 +165,7 @@ public:
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
         EXPECT_FALSE(AtWork::isAnybody()) << "somebody was forgotten";
         m_isOver = true;
+        for (const char* section : {"Option", "Zip32", "7-Zip"}) DeleteProfileSection(section);
         RemoveOwnWorkFolders();  // the end of the program, which keeps what was saved after the last question
         EXPECT_EQ(m_works.missingBelow(
                       {m_disk, UserFolder(UserPlace::Home), getenv("XDG_DATA_HOME"), getenv("XDG_CACHE_HOME")}),
@@ -228,15 +232,23 @@ private:
             const fs::path folder = m_disk / "saved" / freshName();  // where nothing is in the way
             fs::create_directories(folder);
             dialog->setDirectory(ToQString(folder));
-            if (dialog->acceptMode() == QFileDialog::AcceptSave) dialog->selectFile(ToQString(freshName() + ".zip"));
+            if (dialog->acceptMode() == QFileDialog::AcceptSave)
+                dialog->selectFile(ToQString(freshName() + anyOf(std::array{".zip", ".zip", ".7z", ".lzh", ".tgz"})));
             QMetaObject::invokeMethod(dialog, "accept");
             return;
+        }
+        bool wantsPassword = false;
+        for (auto* field : asking.findChildren<QLineEdit*>()) {
+            if (field->echoMode() == QLineEdit::Normal) continue;
+            field->setText(Password);
+            wantsPassword = true;
         }
         const auto press = [&](int number) {
             auto* button = asking.findChild<QAbstractButton*>(QString::number(number));
             if (button && button->isEnabled()) button->click();
             return button != nullptr;
         };
+        if (wantsPassword && chance(80) && press(Button::Ok)) return;
         const QString text = asking.accessibleDescription();
         const int wish = answerTo(text.isEmpty() ? asking.windowTitle() : text);
         if (!press(wish) && !press(Button::Cancel) && !press(Button::Ok)) asking.close();
@@ -336,22 +348,27 @@ private:
         static constexpr Way ways[] = {{20, &Game::command},       {20, &Game::type},       {10, &Game::clickSomewhere},
                                        {15, &Game::dragSomething}, {8, &Game::secondStart}, {8, &Game::edit},
                                        {5, &Game::dropFile},       {5, &Game::comeBack},    {2, &Game::closeWindow},
-                                       {3, &Game::outside},        {6, &Game::openInner}};
-        int left = pick(102);
+                                       {3, &Game::outside},        {6, &Game::openInner},   {3, &Game::changeSetting}};
+        int left = pick(105);
         for (const Way& way : ways) {
             if ((left -= way.weight) < 0) return (this->*way.go)();
         }
     }
     void command() {
         static constexpr Cmd commands[] = {
-            Cmd::NewWindow,       Cmd::CloseTab,         Cmd::RenameEntry,         Cmd::RenameEntry,
-            Cmd::NewFolder,       Cmd::NewFile,          Cmd::CutEntries,          Cmd::CopyEntries,
-            Cmd::PasteFiles,      Cmd::Refresh,          Cmd::SelectAll,           Cmd::FolderUp,
-            Cmd::TestArchive,     Cmd::ToggleFolderTree, Cmd::NextViewMode,        Cmd::SaveArchiveAs,
-            Cmd::Escape,          Cmd::CloseOtherTabs,   Cmd::DeleteEntries,       Cmd::OpenSelectedEntries,
-            Cmd::FocusAddressBar, Cmd::Extract,          Cmd::AddressQuickExtract, Cmd::OpenArchive,
-            Cmd::ShowProperties,  Cmd::CloseAllTabs,     Cmd::SetArchiveTime,      Cmd::AddArchiveComment,
-            Cmd::TrialRun,        Cmd::CloseArchive,     Cmd::InvertSelection,     Cmd::ConvertToUtf8Names};
+            Cmd::NewWindow,        Cmd::CloseTab,         Cmd::RenameEntry,         Cmd::RenameEntry,
+            Cmd::NewFolder,        Cmd::NewFile,          Cmd::CutEntries,          Cmd::CopyEntries,
+            Cmd::PasteFiles,       Cmd::Refresh,          Cmd::SelectAll,           Cmd::FolderUp,
+            Cmd::TestArchive,      Cmd::ToggleFolderTree, Cmd::NextViewMode,        Cmd::SaveArchiveAs,
+            Cmd::Escape,           Cmd::CloseOtherTabs,   Cmd::DeleteEntries,       Cmd::OpenSelectedEntries,
+            Cmd::FocusAddressBar,  Cmd::Extract,          Cmd::AddressQuickExtract, Cmd::OpenArchive,
+            Cmd::ShowProperties,   Cmd::CloseAllTabs,     Cmd::SetArchiveTime,      Cmd::AddArchiveComment,
+            Cmd::TrialRun,         Cmd::CloseArchive,     Cmd::InvertSelection,     Cmd::ConvertToUtf8Names,
+            Cmd::EncryptZip,       Cmd::EncryptZip,       Cmd::DecryptZip,          Cmd::SplitFile,
+            Cmd::SortByName,       Cmd::SortBySize,       Cmd::SortDescending,      Cmd::SortNone,
+            Cmd::FindInArchives,   Cmd::RepairArchive,    Cmd::ToggleThumbnails,    Cmd::CreateSelfExtractor,
+            Cmd::AddFiles,         Cmd::ListSha256,       Cmd::ShowOptions,         Cmd::PasteAsDrop,
+            Cmd::ToggleMakeFolder, Cmd::CheckForVirus,    Cmd::PresetCompression};
         QAction* const action = m_window->commands().action(anyOf(commands));
         if (action->isEnabled()) action->trigger();
     }
@@ -408,6 +425,15 @@ private:
         else
             m_hands.push_back([=] { send(QDropEvent(place.at, all, data.get(), Qt::NoButton, keys)); });
     }
+    // Whatever the options may be, nothing gets lost.
+    void changeSetting() {
+        static constexpr Setting settings[] = {{"Option", "ArcDlgBox"},       {"Option", "Backup"},
+                                               {"Option", "OpenSingleClick"}, {"Option", "CompSort"},
+                                               {"Option", "SaveArcName"},     {"Option", "PreserveModifiedDate"},
+                                               {"Zip32", "Encrypt"},          {"Zip32", "SetExtraTime"},
+                                               {"7-Zip", "Encrypt"},          {"7-Zip", "HeaderEncrypt"}};
+        WriteProfileInt(anyOf(settings), pick(2));
+    }
     void openInner() {
         const TabData& tab = document().current();
         const uint32_t entry = tab.entries->find(chance(50) ? "outer.zip" : "inner.zip");
@@ -424,7 +450,7 @@ private:
         } else if (IsThere(archive) && archive.extension() == ".zip") {
             std::error_code reason;
             write(folder / "two.txt", "");
-            RunConsoleTool({"unzip", "-qo", archive, "two.txt", "-d", folder}, {}, reason);
+            RunConsoleTool({"7z", "x", "-y", PasswordSwitch, "-o" + folder.string(), archive, "two.txt"}, {}, reason);
             std::ofstream(folder / "two.txt", std::ios::app) << m_works.make("another program, in " + archive.string());
             RunConsoleTool({"zip", "-qj", archive, folder / "two.txt"}, {}, reason);
             fs::remove_all(folder);
