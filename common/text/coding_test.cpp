@@ -5,6 +5,8 @@
 
 #include <thread>
 
+#include "common/settings/profile.h"
+
 namespace {
 
 using namespace std::string_literals;
@@ -32,6 +34,7 @@ TEST(Coding, ConvertsJapaneseBothWays) {
 TEST(Coding, ConvertsAgainAfterTooManyFilesWereOpen) {
     std::string later;
     DecodeText("\x82", 437);  // the system lists its converters only once
+    ListProfileSections("");  // opens the settings, which name the old coding
     std::thread([&later] {    // each thread opens its own
         rlimit usual{};
         getrlimit(RLIMIT_NOFILE, &usual);
