@@ -76,7 +76,9 @@ class BuiltProgramTest : public SampleTreeTest {
 protected:
     BuiltProgramTest() { WriteProfileInt({"Option", "ShowBudSfxCfg"}, 0); }
     ~BuiltProgramTest() override {
-        if (m_wineLock) start({"wineserver", "-k"}, {.environment = {{"WINEPREFIX", m_winePrefix}}});
+        // The next test must not meet a server that is about to end.
+        if (m_wineLock)
+            start({"sh", "-c", "wineserver -k; wineserver -w"}, {.environment = {{"WINEPREFIX", m_winePrefix}}});
     }
 
     // As the creation dialog and the command line do it.
