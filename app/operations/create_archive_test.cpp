@@ -46,6 +46,17 @@ protected:
         ArcOperation operation;
         return CreateArchives(nullptr, plan, operation);
     }
+    // They do so once the archives that are to be replaced have been looked at.
+    bool isDoneWhileOthersWrite(const char* file) {
+        CreationSteps steps;
+        steps.collect = [&](const ArcFile& archive) {
+            write(file, 10);
+            ArcOperation collecting;
+            return GetArc().CollectFiles(plan.sources, archive, collecting);
+        };
+        ArcOperation operation;
+        return CreateArchives(nullptr, plan, operation, steps).done;
+    }
 
     static constexpr int64_t noteSize = 10;
     CompressPlan plan;
@@ -94,15 +105,8 @@ TEST_F(Creations, AnArchiveThatIsChangedMeanwhileStays) {
     ASSERT_TRUE(create(CompressFormat::Zip, "made.zip").done);
     plan.existing = CompressPlan::Replace;
     plan.sourcesGo = CompressPlan::Delete;
-    CreationSteps steps;
-    steps.collect = [&](const ArcFile& archive) {
-        write("made.zip", 10);
-        ArcOperation collecting;
-        return GetArc().CollectFiles(plan.sources, archive, collecting);
-    };
-    ArcOperation operation;
     const ScriptedUser user;
-    EXPECT_FALSE(CreateArchives(nullptr, plan, operation, steps).done);
+    EXPECT_FALSE(isDoneWhileOthersWrite("made.zip"));
     EXPECT_EQ(user.said.size(), 1u);
     EXPECT_EQ(fs::file_size(path("made.zip")), 10u);
     EXPECT_GT(fs::file_size(path("made (1).zip")), 200'000u);
@@ -113,20 +117,14 @@ TEST_F(Creations, ASetWhosePredecessorIsChangedMeanwhileGetsAFolder) {
     plan.choices.volumeKiB = 100;
     plan.existing = CompressPlan::Replace;
     ASSERT_TRUE(create(CompressFormat::CabVolumes, "made.cab").done);
-    CreationSteps steps;
-    steps.collect = [&](const ArcFile& archive) {
-        write("made002.CAB", 10);
-        ArcOperation collecting;
-        return GetArc().CollectFiles(plan.sources, archive, collecting);
-    };
-    ArcOperation operation;
     const ScriptedUser user;
-    EXPECT_FALSE(CreateArchives(nullptr, plan, operation, steps).done);
+    EXPECT_FALSE(isDoneWhileOthersWrite("made002.CAB"));
     ASSERT_EQ(user.said.size(), 1u);
     EXPECT_TRUE(user.said[0].contains(QString::fromStdString(path("made/made001.CAB"))));
     EXPECT_EQ(fs::file_size(path("made002.CAB")), 10u);
     std::error_code trouble;
     const ArcFile kept = GetArc().GetArcType(path("made/made001.CAB"), trouble);
+    ArcOperation operation;
     EXPECT_EQ(GetArc().Command(GetArc().MakeCommand(OperationKind::Test, kept), operation).code, ArcDone);
 }
 
