@@ -143,6 +143,7 @@ TEST_F(ZipWriting, OthersRestoreEverything) {
     ASSERT_EQ(run('x'), ArcDone);
     ASSERT_EQ(stat((out / "script.sh").c_str(), &status), 0);
     EXPECT_EQ(status.st_mtim.tv_nsec, 123'456'700);
+    DeleteProfileValue({"Zip32", "Symlnk"});
 }
 
 // The first entry is a hole in the file, so that this takes no time.
