@@ -19,7 +19,7 @@ public:
 
 private:
     const QDrag& m_drag;
-    // atoms
+    // Atoms.
     uint32_t m_selection = 0, m_fileList = 0;
     std::array<uint32_t, 2> m_portalFormats = {};
 };
