@@ -370,6 +370,19 @@ TEST_F(SevenZip, PasswordsOfContents) {
     }
 }
 
+TEST_F(SevenZip, TheBlockThatLosesAFileDecidesThePassword) {
+    const std::string sevenZip = "cd '" + source.string() + "' && 7z a '" + archive.string() + "' >/dev/null ";
+    ASSERT_EQ(std::system((sevenZip + "-pfirst docs/b.txt").c_str()), 0);
+    ASSERT_EQ(std::system((sevenZip + "-psecond docs/a.txt run.sh").c_str()), 0);
+    answers = {"first", "second"};
+    ASSERT_EQ(run('d', {{"run.sh"}}), ArcDone) << failures();
+    EXPECT_EQ(questions, 2u);
+    for (const char* kept : {"-pfirst docs/b.txt", "-psecond docs/a.txt"}) {
+        const std::string test = "7z t '" + archive.string() + "' " + kept + " >/dev/null";
+        EXPECT_EQ(std::system(test.c_str()), 0) << kept;
+    }
+}
+
 TEST_F(SevenZip, FailureAndCancelLeaveTheOldFile) {
     ASSERT_EQ(create(), ArcDone);
     const std::string before = read(archive);
