@@ -383,6 +383,29 @@ TEST_F(SevenZip, TheBlockThatLosesAFileDecidesThePassword) {
     }
 }
 
+TEST_F(SevenZip, WhatADifferentialArchiveCallsDeletedIsNoEmptyFile) {
+    ASSERT_EQ(create(), ArcDone);
+    fs::remove_all(source / "docs/deep");
+    fs::remove(source / "run.sh");
+    put("readme.txt", "newer text");
+    const fs::path changes = folder / "changes.7z";
+    const std::string line = "cd '" + source.string() + "' && 7z u '" + archive.string() +
+                             "' -snl -u- '-up0q3r2x2y2z0w2!" + changes.string() + "' . >/dev/null";
+    ASSERT_EQ(std::system(line.c_str()), 0);
+    ASSERT_EQ(run('x'), ArcDone) << failures();
+    archive = changes;
+    EXPECT_EQ(namesOf(list()), "docs readme.txt");
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_NE(failures().find("run.sh: "), std::string::npos) << "nobody takes it for a whole restore";
+    EXPECT_EQ(read(out / "run.sh"), "#!/bin/sh\n");
+    EXPECT_EQ(read(out / "readme.txt"), "newer text");
+
+    // The marks outlive a change, also under another name.
+    ASSERT_EQ(run('n', {{"docs", ArcName::Tree}}, {}, {"texts"}), ArcDone) << failures();
+    const std::string marks = "test $(7z l -slt '" + archive.string() + "' | grep -c 'Anti = +') = 3";
+    EXPECT_EQ(std::system(marks.c_str()), 0);
+}
+
 TEST_F(SevenZip, FailureAndCancelLeaveTheOldFile) {
     ASSERT_EQ(create(), ArcDone);
     const std::string before = read(archive);
