@@ -150,11 +150,14 @@ Wish ask(const TabData& tab, QWidget* owner) {
     return wish;
 }
 
-bool copyOrMove(const TabData& tab, const std::string& target, QWidget* owner) {
-    const FileJob job = tab.isNew ? FileJob::Move : FileJob::Copy;
-    const FileJobResult result =
-        CopyFileWithProgress(owner, {tab.path}, target, job, {.existing = FileJobOptions::All});
-    if (result.done) return true;
+bool copyOrMove(const std::string& archive, const std::string& target, FileJob job, QWidget* owner) {
+    const FileJobOptions options{.existing = FileJobOptions::All, .followLinks = true};
+    const FileJobResult result = CopyFileWithProgress(owner, {archive}, target, job, options);
+    if (result.done) {
+        std::error_code ignored;  // a disk without modes
+        fs::permissions(target, fs::perms::owner_write, fs::perm_options::add, ignored);
+        return true;
+    }
     if (result.cancelled) return false;
     const std::error_code reason = result.failures.empty() ? std::error_code() : result.failures.front().reason;
     AppMessageBox(Tr(Str::CouldNotCopyFile) + "\n\n" + ToQString(SystemErrorText(reason)), Box::Warning, owner);
@@ -234,10 +237,7 @@ bool convert(const TabData& tab, const Wish& wish, ArcOperation& operation, QWid
     if (isEncrypted) operation.choices.encrypt = canEncrypt(made.type);
     made.path = workshop.path / fs::path(wish.path).filename();
     if (!StoreFiles(made, items, {}, operation).done()) return false;
-    if (!MoveFile(made.path, wish.path, trouble)) {
-        ShowSystemErrorBox(trouble, ToQString(wish.path), owner);
-        return false;
-    }
+    if (!copyOrMove(made.path, wish.path, FileJob::Move, owner)) return false;
     QString text = "この形式では次のリンクを保存できないため、除いて保存しました。\n";
     for (const std::string& link : left) text += "\n" + ToQString(link);
     if (!left.empty()) AppMessageBox(text, Box::Information, owner);
@@ -260,8 +260,9 @@ std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* ow
         AppMessageBox("書庫は既にその名前で保存されています。", Box::Information, owner);
         return {};
     }
+    const FileJob job = tab.isNew ? FileJob::Move : FileJob::Copy;
     const bool saved =
-        wish.format == KeepFormat ? copyOrMove(tab, wish.path, owner) : convert(tab, wish, operation, owner);
+        wish.format == KeepFormat ? copyOrMove(tab.path, wish.path, job, owner) : convert(tab, wish, operation, owner);
     if (!saved) return {};
     ArcPasswords().FindArcPassword(wish.path);  // a password that its contents are known by is stored for this path
     if (tab.isNew) RemoveUnsavedArchive(tab.path);

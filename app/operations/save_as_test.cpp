@@ -131,3 +131,14 @@ TEST_F(SavingAs, ASplitArchiveBecomesAWholeOne) {
         EXPECT_TRUE(run(test)) << archive;
     }
 }
+
+// Whoever changes the copy must neither change the original nor find it read-only.
+TEST_F(SavingAs, ALinkedArchiveIsSavedAsAFileOfItsOwn) {
+    ASSERT_TRUE(
+        run("mkdir -p backups && echo text > doc && zip -q backups/new.zip doc && chmod 444 backups/new.zip && "
+            "ln -s backups/new.zip last.zip"));
+    ASSERT_TRUE(document.openArchive(folder / "last.zip"));
+    saveAs("現在の形式");
+    EXPECT_EQ(tab().title, "last (1).zip");
+    EXPECT_TRUE(run("cmp 'last (1).zip' backups/new.zip && find 'last (1).zip' -type f -perm -200 | grep -q ."));
+}
