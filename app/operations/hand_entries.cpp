@@ -71,5 +71,5 @@ void SendToTarget(CKAVORODoc& document, QWidget* owner, const std::vector<uint32
     if (files.empty()) return;
     RunningOperation running(document, OperationKind::Other);
     running.tab = archive;  // it and its copies stay meanwhile
-    if (running) SendFilesTo(owner, target, files);
+    if (running) SendFilesTo(owner, target, files, entries.empty());
 }

@@ -213,3 +213,12 @@ TEST_F(OutsidePrograms, ViewerAndEditorGetEachFileAndEditsComeBack) {
     EXPECT_EQ(read(folder / "box/docs/b.txt"), "edited\n");
     EXPECT_EQ(read(folder / "box/a.zip"), read(folder / "a.zip"));
 }
+
+TEST_F(OutsidePrograms, ALinkedArchiveIsSentAsAFile) {
+    fs::create_symlink("a.zip", folder / "link.zip");
+    fs::create_directories(folder / "box");
+    ASSERT_TRUE(document.openArchive(folder / "link.zip"));
+    SendToTarget(document, nullptr, {}, folder / "box");
+    EXPECT_FALSE(fs::is_symlink(folder / "box/link.zip"));
+    EXPECT_TRUE(read(folder / "box/link.zip") == read(folder / "a.zip"));
+}
