@@ -283,6 +283,13 @@ fs::path GetUniqueTempPath(std::string_view purpose, const std::string& name, st
     return reason ? fs::path() : folder / name;
 }
 
+bool LiesInWorkFolder(std::string_view purpose, const fs::path& file) {
+    const fs::path inside = file.lexically_relative(defaultPlace());
+    if (inside.empty() || *inside.begin() == "..") return false;
+    const auto folder = std::next(inside.begin());  // below the folder of the run
+    return folder != inside.end() && folder->native().starts_with(std::string(purpose) + "-");
+}
+
 std::vector<fs::path> WorkIn(const fs::path& folder) {
     if (isFor("new", folder)) return unsavedArchives(folder);
     std::vector<fs::path> work;
