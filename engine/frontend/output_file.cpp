@@ -5,6 +5,7 @@
 #include <cerrno>
 
 #include "common/files/safe_file.h"
+#include "common/files/written_at.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/extraction.h"
 
@@ -43,9 +44,7 @@ bool OutputFile::keep(std::error_code& reason) {
     }
     if (!m_extraction->isGenuine(*this)) return false;
     m_extraction->m_origin.put(m_file.get());
-    if (m_item.writeTime != NoTime) {
-        const timespec times[2] = {ToTimespec(NoTime), ToTimespec(m_item.writeTime)};
-        futimens(m_file.get(), times);  // a time that the disk cannot keep is no reason to lose the file
-    }
+    // A time that the disk cannot keep is no reason to lose the file.
+    if (m_item.writeTime != NoTime) futimens(m_file.get(), WrittenAt(m_item.writeTime).data());
     return m_extraction->moveIntoPlace(*this, reason);
 }
