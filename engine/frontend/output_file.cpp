@@ -7,6 +7,7 @@
 #include "common/files/safe_file.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/extraction.h"
+#include "engine/frontend/passing_comment.h"
 
 OutputFile::~OutputFile() {
     if (m_folder && !m_partName.empty()) unlinkat(m_folder->get(), m_partName.c_str(), 0);
@@ -43,6 +44,7 @@ bool OutputFile::keep(std::error_code& reason) {
     }
     if (!m_extraction->isGenuine(*this)) return false;
     m_extraction->m_origin.put(m_file.get());
+    if (!m_item.comment.empty()) PutPassingComment(m_file.get(), m_item.comment);
     if (m_item.writeTime != NoTime) {
         const timespec times[2] = {ToTimespec(NoTime), ToTimespec(m_item.writeTime)};
         futimens(m_file.get(), times);  // a time that the disk cannot keep is no reason to lose the file
