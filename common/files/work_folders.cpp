@@ -238,20 +238,19 @@ std::vector<fs::path> unsavedArchives(const fs::path& folder) {
     return files;
 }
 
-// False when it could not be brought to safety. What another program has may be saved once more, so it stays there,
+// Gives where the file is safe now, or nothing. What another program has may be saved once more, so it stays there,
 // too.
-bool rescue(const fs::path& file, std::vector<fs::path>& rescued) {
+std::optional<fs::path> rescue(const fs::path& file) {
     std::error_code reason;
     const fs::path folder = UserFolder(UserPlace::Data) / "rescued";
-    if (!MakeFolderTree(folder, reason)) return false;
+    if (!MakeFolderTree(folder, reason)) return std::nullopt;
     const fs::path target = folder / MakeUniqueName(folder, file.filename().string());
     const LaidFolder laid = LaidFolder::around(file);
     const bool isLaid = laid.isNoted();
     const LaidState state = isLaid ? StateNow(file) : LaidState();
-    if (!(isLaid ? CopyFile(file, target, false, reason) : MoveFile(file, target, false, reason))) return false;
+    if (!(isLaid ? CopyFile(file, target, false, reason) : MoveFile(file, target, false, reason))) return std::nullopt;
     if (isLaid) laid.settle(file, state);
-    rescued.push_back(target);
-    return true;
+    return target;
 }
 
 bool isPasteable(const fs::path& folder, const Cleaning& cleaning) {
@@ -266,9 +265,13 @@ bool mayGo(const fs::path& folder, const Cleaning& cleaning, std::vector<fs::pat
     if (isFor("unfinished", folder)) RemoveUnfinished(folder);
     const std::vector<fs::path> files = WorkIn(folder);
     if (!files.empty() && cleaning.unsaved == Unsaved::Stays) return false;
+    bool isSafe = true;
     for (const fs::path& file : files) {
-        if (!rescue(file, rescued)) return false;
+        const std::optional<fs::path> place = rescue(file);
+        rescued.push_back(place.value_or(file));
+        isSafe &= place.has_value();
     }
+    if (!isSafe) return false;
     if (!isFor("opened", folder) || foldersIn(folder).empty()) return true;
     const std::optional<FileTime> closed = closedAt(folder);
     if (closed && files.empty()) {

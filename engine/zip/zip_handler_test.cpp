@@ -324,7 +324,6 @@ TEST_F(Zip, ReadsLongArchives) {
     EXPECT_EQ(read(out / "long"), "long");
 }
 
-// As macOS writes them: everything behind the first entry stands 4 GiB further than the numbers can say.
 TEST_F(Zip, ADiskThatCannotBeReadIsNoDamage) {
     write(makeZip({{"a", "hello"}}).all());
     ZipDirectory directory;
@@ -348,6 +347,7 @@ TEST_F(Zip, ADiskThatCannotBeReadIsNoDamage) {
     EXPECT_EQ(ZipStateText(ZipState::Unreadable, entry), SystemErrorText(std::make_error_code(std::errc::io_error)));
 }
 
+// As macOS writes them: everything behind the first entry stands 4 GiB further than the numbers can say.
 TEST_F(Zip, FindsEntriesBehindNumbersThatAreCut) {
     const std::string first(100, 'x');
     const std::string bytes = makeZip({{"a", first}, {"b", "second"}, {"c", "third", 8}}).all();
