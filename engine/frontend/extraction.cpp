@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 
 #include "common/archives/disk_mode.h"
 #include "common/archives/volumes.h"

@@ -35,6 +35,7 @@ struct OutputItem {
     bool comesAgain = false;      // an earlier entry goes to the same place: see Extraction::expect
     bool isCopy = false;          // where it would be a hard link: a file of its own with the other's contents
     const char* remark = "";      // for the log, behind the path
+    std::string comment = {};     // set only when it shall go on into another archive
 
     const std::string& ownName() const { return stored.empty() ? path : stored; }
 };
