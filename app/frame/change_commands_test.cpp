@@ -23,6 +23,7 @@
 #include "app/frame/tab_bar.h"
 #include "app/operations/open_entry.h"
 #include "app/operations/store_files.h"
+#include "app/operations/take_transfer.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/base/places.h"
@@ -231,6 +232,17 @@ TEST_F(ChangeCommands, WhatTheUserSelectsDuringAChangeStaysSelected) {
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     run(Cmd::DeleteEntries);
     EXPECT_EQ(entries().find("docs/z.txt"), ArcEntryMap::None);
+    EXPECT_EQ(selected(), "docs/c.txt|");
+
+    window.list().selectEntry(entries().find("docs/a.txt"));
+    std::ofstream(folder / "more.txt") << "more";
+    Transfer transfer;
+    transfer.files = {folder / "more.txt"};
+    transfer.gesture = Transfer::AddCommand;
+    transfer.target = {Transfer::Target::InArchive, &document.current(), "docs"};
+    ASSERT_TRUE(TakeTransfer(document, &window, transfer));
+    settle();
+    EXPECT_NE(entries().find("docs/more.txt"), ArcEntryMap::None);
     EXPECT_EQ(selected(), "docs/c.txt|");
 }
 
