@@ -18,6 +18,7 @@
 #include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/look/text.h"
+#include "common/look/wayland.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
 
@@ -273,6 +274,8 @@ void CMyIncSerchListBox::showMenu(const QPoint& place) {
         menu.addAction("'" + name + "' をサーチ(&S)", [&] { list(folder); });
         menu.addSeparator();
     }
-    menu.addAction(Tr(Str::CancelMenu));
-    menu.exec(onScreen);
+    const QAction* const cancel = menu.addAction(Tr(Str::CancelMenu));
+    if (IsWayland()) m_list->hide();  // some desktops would draw it above the menu
+    const QAction* const chosen = menu.exec(onScreen);
+    if ((!chosen || chosen == cancel) && m_field->isVisible()) m_list->show();
 }

@@ -54,6 +54,6 @@ private:
     QWidget* m_typedInto;  // has the keyboard for the field: a combo box for its own
     QStringListModel* m_folders;
     QListView* m_list;
-    QCompleter* m_completer;  // places the list and lets the field have the keys
+    QCompleter* m_completer;  // places the list
     int m_search = 0;         // only the answer to the last one counts
 };
