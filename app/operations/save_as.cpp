@@ -178,6 +178,24 @@ bool hasEmptyFolder(const ArcEntryMap& entries) {
     return false;
 }
 
+bool canHideNames(ArchiveTypeCode type) {
+    return type == ArchiveTypeCode::SevenZip || type == ArchiveTypeCode::Rar;
+}
+
+// Asks about what an archive of that type cannot hold.
+bool acceptsLosses(const TabData& tab, ArchiveTypeCode type, bool isEncrypted, bool hidesNames, QWidget* owner) {
+    const auto accepts = [owner](const QString& question) {
+        return AppMessageBox(question, Box::OkCancel | Box::Warning | Box::SecondDefault, owner) == Button::Ok;
+    };
+    const bool isOpen = isEncrypted && !canEncrypt(type);
+    if (isOpen && !accepts("この形式では暗号化できません。暗号化せずに保存しますか？")) return false;
+    if (hidesNames && !isOpen && !canHideNames(type) &&
+        !accepts("この形式ではファイル名を暗号化できません。ファイル名が見える状態で保存しますか？"))
+        return false;
+    return type != ArchiveTypeCode::Cab || !hasEmptyFolder(*tab.entries) ||
+           accepts("この形式では空のフォルダを保存できません。空のフォルダを除いて保存しますか？");
+}
+
 bool extractAll(const TabData& tab, const fs::path& folder, ArcOperation& operation) {
     ArcChoices choices;
     choices.overwrite = Overwrite::Rename;  // so that of several entries with one name all arrive
@@ -212,14 +230,9 @@ bool convert(const TabData& tab, const Wish& wish, ArcOperation& operation, QWid
     ArcFile made{.type = static_cast<ArchiveTypeCode>(wish.format & 0xFFFF)};
     if (made.type == ArchiveTypeCode::Tar) made.tarKind = TarKindOf(wish.format);
     const bool isEncrypted = SelectionEncryption(*tab.entries, {}) != EncryptState::None;
-    const auto accepts = [owner](const QString& question) {
-        return AppMessageBox(question, Box::OkCancel | Box::Warning | Box::SecondDefault, owner) == Button::Ok;
-    };
-    if (isEncrypted && !canEncrypt(made.type) && !accepts("この形式では暗号化できません。暗号化せずに保存しますか？"))
-        return false;
-    if (made.type == ArchiveTypeCode::Cab && hasEmptyFolder(*tab.entries) &&
-        !accepts("この形式では空のフォルダを保存できません。空のフォルダを除いて保存しますか？"))
-        return false;
+    constexpr int namesToo = 2;
+    const bool hidesNames = isEncrypted && RunOnWorker([&] { return GetArc().IsEncrypted(tab); }) == namesToo;
+    if (!acceptsLosses(tab, made.type, isEncrypted, hidesNames, owner)) return false;
     if (isEncrypted && QueryArcPassword(tab, operation).cancelled) return false;
 
     const StageFolder workshop("convert");
@@ -241,6 +254,7 @@ bool convert(const TabData& tab, const Wish& wish, ArcOperation& operation, QWid
     for (const fs::directory_entry& item : fs::directory_iterator(files, trouble)) items.push_back(item.path());
     operation.choices = {.faithful = true, .filter = {0, 0}};
     if (isEncrypted) operation.choices.encrypt = canEncrypt(made.type);
+    if (hidesNames) operation.choices.encryptNames = canHideNames(made.type);
     made.path = workshop.path / fs::path(wish.path).filename();
     if (!StoreFiles(made, items, {}, operation).done()) return false;
     if (!copyOrMove(made.path, wish.path, FileJob::Move, owner)) return false;
