@@ -186,3 +186,14 @@ TEST_F(SavingAs, HiddenNamesStayHiddenOrTheUserIsAsked) {
     EXPECT_TRUE(question.contains("ファイル名")) << question.toStdString();
     EXPECT_EQ(tab().title, "a.7z");
 }
+
+TEST_F(SavingAs, WhatOthersMakeMeanwhileUnderTheNameStays) {
+    ASSERT_TRUE(run("echo text > doc && zip -q a.zip doc"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    QObject::connect(&document, &CKAVORODoc::operationChanged, [&] { std::ofstream(folder / "b.7z") << "other"; });
+    ChooseInSaveDialog("7Z", "b.7z");  // nobody has made that one yet
+    SaveArchiveAs(document, nullptr);
+    document.disconnect();
+    EXPECT_EQ(tab().title, "b (1).7z");
+    EXPECT_TRUE(run("test $(cat b.7z) = other && 7z t 'b (1).7z' >/dev/null"));
+}
