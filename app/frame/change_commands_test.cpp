@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QClipboard>
 #include <QDrag>
@@ -159,6 +160,36 @@ TEST_F(ChangeCommands, ATypedNameCountsAlsoWhenTheNextStepLeavesTheKeyboardThere
     window.list().findChild<QLineEdit*>("name")->setText("last");
     EXPECT_TRUE(window.close());
     EXPECT_NE(tab.entries->find("docs/last"), ArcEntryMap::None);
+}
+
+// A tap on a touchpad is a press and a release at once, before a name that it ends has arrived.
+TEST_F(ChangeCommands, ATypedNameCountsAlsoWhenAFolderIsTapped) {
+    const auto tap = [&](QAbstractItemView& view, const QModelIndex& index, std::vector<QEvent::Type> events) {
+        const QPointF place = view.visualRect(index).center();
+        view.setFocus(Qt::MouseFocusReason);
+        for (const QEvent::Type type : events) {
+            QMouseEvent event(type, place, view.viewport()->mapToGlobal(place), Qt::LeftButton,
+                              type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton, Qt::NoModifier);
+            QCoreApplication::sendEvent(view.viewport(), &event);
+        }
+        settle();
+    };
+    const QPersistentModelIndex top = window.tree().model()->index(0, 0);
+    window.list().selectEntry(entries().find("docs/b.txt"));
+    run(Cmd::RenameEntry);
+    window.list().findChild<QLineEdit*>("name")->setText("z.txt");
+    tap(window.tree(), top, {QEvent::MouseButtonPress, QEvent::MouseButtonRelease});
+    EXPECT_NE(entries().find("docs/z.txt"), ArcEntryMap::None);
+    EXPECT_EQ(window.document().current().currentFolder, "");
+
+    run(Cmd::NewFolder);
+    window.list().findChild<QLineEdit*>("name")->setText("new");
+    auto& list = dynamic_cast<QAbstractItemView&>(*window.list().currentWidget());
+    tap(list, list.model()->index(0, 0),
+        {QEvent::MouseButtonPress, QEvent::MouseButtonRelease, QEvent::MouseButtonDblClick,
+         QEvent::MouseButtonRelease});
+    EXPECT_NE(entries().find("new"), ArcEntryMap::None);
+    EXPECT_EQ(window.document().current().currentFolder, "docs");
 }
 
 // The click that brings the user back from the editor may be on a tool button.
