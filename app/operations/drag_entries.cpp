@@ -56,7 +56,7 @@ void deleteWhenTaken(CKAVORODoc& document, QWidget* owner, const std::string& ar
         document.refreshIfChanged(*tab);
         const std::vector<ArcName> taken = StillThere(*tab->entries, entries);
         DeleteEntries(document, owner, *tab, taken, ArcEntryMap::None,
-                      NamedQuestion(Str::SourceEntriesWillBeDeleted, taken, document, *tab));
+                      NamedQuestion(GetText(Str::SourceEntriesWillBeDeleted), taken, document, *tab));
     };
     QObject::connect(timer, &QTimer::timeout, owner, look);
     timer->start(pause);

@@ -167,7 +167,8 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
     }
     if (!GetArc().MayChange(tab, running)) return false;
     const auto mayMove = [&] {
-        const QString question = NamedQuestion(Str::FilesWillBeMovedToDropTarget, entries, document, tab, folder);
+        const QString question =
+            NamedQuestion(GetText(Str::FilesWillBeMovedToDropTarget), entries, document, tab, folder);
         return AppMessageBox(question, Box::OkCancel | Box::Question, owner) == Button::Ok;
     };
     if (asks && !mayMove()) return false;
