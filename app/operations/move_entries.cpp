@@ -39,8 +39,8 @@ public:
         }
         if (entry.kind != ArcName::Tree || !m_entries.isFolder(there) || m_rule == ZelborAll)
             return settle(entry, target);
-        const int answer =
-            AppMessageBox(Tr(Str::MoveOverExistingFolderQuestion, target), Box::YesNoCancel | Box::Question, m_owner);
+        const int answer = AppMessageBox(Tr(Str::MoveOverExistingFolderQuestion, target),
+                                         Box::YesNoCancel | Box::Question, m_owner, {.isSeenFirst = true});
         return answer == Button::No || (answer == Button::Yes && settle(entry, target));
     }
 

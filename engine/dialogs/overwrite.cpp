@@ -3,6 +3,7 @@
 
 #include "common/files/times.h"
 #include "common/look/message_box.h"
+#include "common/look/seen_first.h"
 #include "common/text/sizes.h"
 #include "engine/dialogs/control_numbers.h"
 #include "engine/dialogs/dialog.h"
@@ -40,6 +41,7 @@ public:
                 OverwriteControl::ComingFacts);
         addButtons();
         column->setSizeConstraint(QLayout::SetFixedSize);
+        LetBeSeenFirst(this);
     }
 
 private:

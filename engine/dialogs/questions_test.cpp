@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <QApplication>
 #include <QComboBox>
 #include <QLineEdit>
 #include <QPlainTextEdit>
+#include <QWindow>
 #include <cstring>
 
 #include "common/archives/key_file.h"
@@ -92,7 +94,10 @@ TEST(EngineDialogs, OverwriteAnswers) {
         WhenDialogOpens([button = button](QWidget* dialog) { Press(dialog, button); });
         EXPECT_EQ(AskOverwrite(nullptr, there, coming, &name), answer) << button;
     }
+    QApplication::setDoubleClickInterval(1'000'000);
     WhenDialogOpens([](QWidget* dialog) {
+        PressKey(dialog->windowHandle(), Qt::Key_Return);
+        EXPECT_TRUE(dialog->isVisible()) << "a second Enter for the dialog before";
         EXPECT_FALSE(dialog->findChild<QWidget*>(QString::number(OverwriteControl::Rename)) ||
                      dialog->findChild<QWidget*>(QString::number(OverwriteControl::RenameAll)));
         dialog->close();
