@@ -148,7 +148,9 @@ TEST_F(InstallerRun, RemovalKeepsWhatIsNotOursOrNotAskedFor) {
     ASSERT_TRUE(says("printf 'n\\n' | .local/lib/kavoro/install /d; ls .local/lib/kavoro", "zelbor.so"));
     ASSERT_TRUE(says("printf 'y\\nn\\n' | .local/lib/kavoro/install /d", "アンインストールしました"));
 
-    EXPECT_EQ(shell("ls .local/lib/kavoro .local/share/kavoro .config/kavoro | grep -v ^$ | tr '\\n' ' '").output,
+    EXPECT_EQ(shell("ls -I '*-shm' -I '*-wal' .local/lib/kavoro .local/share/kavoro .config/kavoro |"
+                    " grep -v ^$ | tr '\\n' ' '")
+                  .output,
               ".config/kavoro: settings.sqlite .local/lib/kavoro: notes.txt .local/share/kavoro: password.dat ");
     shell("rm -r .local/lib .local/share/kavoro .config");
     EXPECT_EQ(snapshot(), before);

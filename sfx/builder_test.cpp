@@ -171,6 +171,20 @@ TEST_F(SfxBuilder, OnWindowsPasswordsProgramsAndHostileNames) {
     EXPECT_EQ(made, "to/.._/blank to/Z_/drive to/_nul.txt to/file_stream ");
 }
 
+TEST_F(SfxBuilder, OnWindowsAKilledProgramLeavesNoHalfFile) {
+    constexpr uintmax_t size = 500'000'000;
+    const fs::path program = folder / "a.exe";
+    fs::remove_all(in);
+    write(in / "file", "");
+    fs::resize_file(in / "file", size);
+    ASSERT_EQ(create(ZipSfx, "budzip64w.exe", program), ArcDone);
+    besideWine({"sh", "-c",
+                "wine \"$0\" -y & while [ -e /proc/$!/exe ] && ! [ -s file ]; do :; done; kill -9 $!;"
+                "wineserver -k; wineserver -w",
+                program});
+    EXPECT_TRUE(!fs::exists(out / "file") || fs::file_size(out / "file") == size) << fs::file_size(out / "file");
+}
+
 TEST_F(SfxBuilder, TheSheetLeadsToWhatIsWrongAndKeepsTheSetting) {
     constexpr int browseProgram = 1293, entryList = 1284, checksCrc = 1627, signs = 1873, cleansUp = 1534;
     WriteProfileInt({"Option", "ShowBudSfxCfg"}, 1);

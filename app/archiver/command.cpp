@@ -126,9 +126,11 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
         result = RunSiteCommand(wanted, operation);
     } else {
         ArcCommand command;
+        std::string before;
         RunOnWorker([&] {
             command = wanted;  // it may have hundreds of thousands of names
             command.password = passwordFor(wanted, operation);
+            if (changes && !command.password) before = ArcPasswords().digestToFollow(command.archive);
         });
         OperationHost host(operation, command.password);
         result.code = RunOnWorker(
@@ -151,6 +153,8 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
                 const bool isSet = choices.format && choices.volumeKiB && !IsThere(command.archive);
                 ArcPasswords().RememberArcPassword(
                     isSet ? FirstVolume(command.archive, *choices.format) : command.archive, fitting);
+            } else if (!hadPassword) {
+                ArcPasswords().followChange(before, command.archive);
             }
         }
         // Whoever tests shows the result, and so does whoever has repaired a part.

@@ -326,6 +326,13 @@ bool CKAVORODoc::refreshIfChanged(TabData& tab, const FileStamp& now) {
     return listed;
 }
 
+FileStamp CKAVORODoc::lookAtFile(TabData& tab) {
+    if (m_operation || tab.isFree() || tab.isSite()) return tab.stamp;
+    RunningOperation looking(*this, OperationKind::List);
+    looking.tab = &tab;
+    return RunOnWorker([path = tab.path] { return fileStamp(path); });
+}
+
 void CKAVORODoc::RefreshAfterChange(TabData& tab, ArcOperation& running) {
     if (tab.path.empty()) return;
     if (tab.isSite() || IsThere(tab.path)) {

@@ -62,6 +62,8 @@ public:
     bool refresh(TabData& tab, ArcOperation& running);
     bool refreshIfChanged(TabData& tab);  // false: the archive's file is as it was, or cannot be read now
     bool refreshIfChanged(TabData& tab, const FileStamp& now);  // for who has looked at the file already
+    // Looks at the archive's file, whose disk may sleep or be gone: the window lives on meanwhile, and the tab stays.
+    FileStamp lookAtFile(TabData& tab);
     // What every operation that may have changed an archive ends with: the tab shows what came of it, and has no
     // archive any more when the file went with its last entry.
     void RefreshAfterChange(TabData& tab, ArcOperation& running);

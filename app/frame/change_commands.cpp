@@ -156,7 +156,8 @@ void BindChangeCommands(CMainFrame& window) {
     // Also for an archive that was empty: somebody may have filled it.
     commands.bind(Cmd::Refresh, [&] {
         TabData& tab = document.current();
-        if (!tab.isSite() && !IsThere(tab.path)) return CloseLostArchives(window);
+        const bool mayBeLost = !tab.isSite() && document.lookAtFile(tab) == FileStamp{};
+        if (mayBeLost && !IsThere(tab.path)) return CloseLostArchives(window);
         WriteBackOpenedItems(document, tab);
         document.refresh(tab);
     });

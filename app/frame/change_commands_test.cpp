@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QClipboard>
 #include <QDrag>
@@ -22,6 +23,7 @@
 #include "app/frame/tab_bar.h"
 #include "app/operations/open_entry.h"
 #include "app/operations/store_files.h"
+#include "app/operations/take_transfer.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/base/places.h"
@@ -160,6 +162,36 @@ TEST_F(ChangeCommands, ATypedNameCountsAlsoWhenTheNextStepLeavesTheKeyboardThere
     EXPECT_NE(tab.entries->find("docs/last"), ArcEntryMap::None);
 }
 
+// A tap on a touchpad is a press and a release at once, before a name that it ends has arrived.
+TEST_F(ChangeCommands, ATypedNameCountsAlsoWhenAFolderIsTapped) {
+    const auto tap = [&](QAbstractItemView& view, const QModelIndex& index, std::vector<QEvent::Type> events) {
+        const QPointF place = view.visualRect(index).center();
+        view.setFocus(Qt::MouseFocusReason);
+        for (const QEvent::Type type : events) {
+            QMouseEvent event(type, place, view.viewport()->mapToGlobal(place), Qt::LeftButton,
+                              type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton, Qt::NoModifier);
+            QCoreApplication::sendEvent(view.viewport(), &event);
+        }
+        settle();
+    };
+    const QPersistentModelIndex top = window.tree().model()->index(0, 0);
+    window.list().selectEntry(entries().find("docs/b.txt"));
+    run(Cmd::RenameEntry);
+    window.list().findChild<QLineEdit*>("name")->setText("z.txt");
+    tap(window.tree(), top, {QEvent::MouseButtonPress, QEvent::MouseButtonRelease});
+    EXPECT_NE(entries().find("docs/z.txt"), ArcEntryMap::None);
+    EXPECT_EQ(window.document().current().currentFolder, "");
+
+    run(Cmd::NewFolder);
+    window.list().findChild<QLineEdit*>("name")->setText("new");
+    auto& list = dynamic_cast<QAbstractItemView&>(*window.list().currentWidget());
+    tap(list, list.model()->index(0, 0),
+        {QEvent::MouseButtonPress, QEvent::MouseButtonRelease, QEvent::MouseButtonDblClick,
+         QEvent::MouseButtonRelease});
+    EXPECT_NE(entries().find("new"), ArcEntryMap::None);
+    EXPECT_EQ(window.document().current().currentFolder, "docs");
+}
+
 // The click that brings the user back from the editor may be on a tool button.
 TEST_F(ChangeCommands, EditedEntriesGoBackBeforeACommandHandsThemOn) {
     const auto edit = [&](const char* text) {
@@ -200,6 +232,17 @@ TEST_F(ChangeCommands, WhatTheUserSelectsDuringAChangeStaysSelected) {
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     run(Cmd::DeleteEntries);
     EXPECT_EQ(entries().find("docs/z.txt"), ArcEntryMap::None);
+    EXPECT_EQ(selected(), "docs/c.txt|");
+
+    window.list().selectEntry(entries().find("docs/a.txt"));
+    std::ofstream(folder / "more.txt") << "more";
+    Transfer transfer;
+    transfer.files = {folder / "more.txt"};
+    transfer.gesture = Transfer::AddCommand;
+    transfer.target = {Transfer::Target::InArchive, &document.current(), "docs"};
+    ASSERT_TRUE(TakeTransfer(document, &window, transfer));
+    settle();
+    EXPECT_NE(entries().find("docs/more.txt"), ArcEntryMap::None);
     EXPECT_EQ(selected(), "docs/c.txt|");
 }
 

@@ -274,7 +274,7 @@ void CMainFrame::openArchive(const std::string& given, const ArcName& inside, Op
     if (place != OpenPlace::Behind && !NameField::finishTyping()) return;
     if (TabData* open = m_document.findTab(archive)) {
         if (place != OpenPlace::Behind && !SwitchToTab(m_document, *open)) return;
-        m_document.refreshIfChanged(*open);
+        m_document.refreshIfChanged(*open, m_document.lookAtFile(*open));
         if (!inside.path.empty() && place != OpenPlace::Behind) showInside(*this, inside);
         return;
     }

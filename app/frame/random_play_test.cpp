@@ -87,7 +87,9 @@ public:
         fs::create_directory(folder);
         RunConsoleTool({"7z", "x", "-aou", PasswordSwitch, "-o" + folder.string(), file}, {}, reason);
         for (const auto& inside : fs::recursive_directory_iterator(folder)) {
-            if (inside.path().extension() == ".zip") text += textOf(inside);
+            std::string start(4, '\0');  // archives are renamed, too
+            std::ifstream(inside.path(), std::ios::binary).read(start.data(), 4);
+            if (start == "PK\3\4") text += textOf(inside);
         }
         fs::remove_all(folder);
         return text + entries;

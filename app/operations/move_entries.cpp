@@ -159,6 +159,7 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
     RunningOperation running(document, OperationKind::Rename);
     if (!running) return false;
     running.tab = &tab;
+    const SelectionStays selectionStays(tab);
     for (const ArcName& entry : entries) {
         const std::string target = PathIn(folder, LastPart(entry.path));
         if (target != entry.path && !(entry.kind == ArcName::Tree && IsWithin(folder, entry.path))) continue;
@@ -184,7 +185,7 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
         running.finish();
         return false;
     }
-    SelectArrived(tab, folder, entries);
+    SelectArrived(tab, folder, entries, selectionStays);
     running.finish();
     return true;
 }
@@ -210,8 +211,10 @@ bool RenameEntry(CKAVORODoc& document, TabData& tab, const ArcName& entry, const
     return done;
 }
 
-void SelectArrived(TabData& tab, const std::string& folder, const std::vector<ArcName>& names) {
+void SelectArrived(TabData& tab, const std::string& folder, const std::vector<ArcName>& names,
+                   const SelectionStays& selectionStays) {
     tab.selectNext.clear();
+    if (!selectionStays) return;
     if (folder == tab.currentFolder) {
         for (const ArcName& name : names) tab.selectNext.push_back(PathIn(folder, LastPart(name.path)));
     } else if (!folder.empty() && FolderOf(folder) == tab.currentFolder) {

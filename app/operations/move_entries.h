@@ -7,6 +7,7 @@
 
 class CKAVORODoc;
 class QWidget;
+class SelectionStays;
 struct TabData;
 
 // Moves entries, which lie side by side, to another folder of their archive by new names alone; nothing is packed
@@ -18,5 +19,6 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
 bool RenameEntry(CKAVORODoc& document, TabData& tab, const ArcName& entry, const std::string& name);
 
 // After the next listing, what has arrived in the shown folder is selected there, or else the folder that took it. Of
-// each name the last part counts.
-void SelectArrived(TabData& tab, const std::string& folder, const std::vector<ArcName>& names);
+// each name the last part counts. What the user has selected meanwhile stays selected.
+void SelectArrived(TabData& tab, const std::string& folder, const std::vector<ArcName>& names,
+                   const SelectionStays& selectionStays);

@@ -6,6 +6,7 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/operations/new_archive.h"
+#include "app/operations/selection_stays.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
 
@@ -25,12 +26,13 @@ bool CreateNewItem(CKAVORODoc& document, TabData& tab, bool isFolder, const std:
     RunningOperation running(document, isFolder ? OperationKind::NewFolder : OperationKind::NewFile);
     if (!running) return false;
     running.tab = &tab;
+    const SelectionStays selectionStays(tab);
     if (tab.isFree() ? !StartUsualArchive(document, tab) : !GetArc().MayChange(tab, running)) return false;
     ArcCommand command = GetArc().MakeCommand(running.kind, tab);
     command.names = {{.path = name, .kind = isFolder ? ArcName::NewFolder : ArcName::NewFile}};
     command.outputFolder = tab.currentFolder;
     const bool done = GetArc().Command(command, running).code == ArcDone;
-    if (done) tab.selectNext = {PathIn(tab.currentFolder, name)};
+    if (done && selectionStays) tab.selectNext = {PathIn(tab.currentFolder, name)};
     running.finish();
     return done;
 }

@@ -12,7 +12,6 @@
 #include "app/document/running.h"
 #include "app/operations/run_guard.h"
 #include "app/operations/work_copies.h"
-#include "common/archives/volumes.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
@@ -104,21 +103,6 @@ bool isThere(QWidget* owner, const std::string& file) {
     return false;
 }
 
-// The other files of the sets to which these volumes belong by their names. An archive opens only with all of them.
-std::vector<uint32_t> otherVolumes(const ArcEntryMap& table, const std::vector<uint32_t>& files) {
-    std::vector<uint32_t> others;
-    for (const uint32_t file : files) {
-        const std::string set = SetNameOf(std::string(table.name(file)));
-        if (set.empty()) continue;
-        for (const uint32_t beside : table.children(table[file].parent)) {
-            const bool isTaken = std::ranges::count(files, beside) + std::ranges::count(others, beside) > 0;
-            if (!isTaken && !table.isFolder(beside) && SetNameOf(std::string(table.name(beside))) == set)
-                others.push_back(beside);
-        }
-    }
-    return others;
-}
-
 std::vector<std::string> takeOut(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries,
                                  OpenFor purpose) {
     const std::weak_ptr<TabData> source = document.current().weak_from_this();
@@ -131,15 +115,9 @@ std::vector<std::string> takeOut(CKAVORODoc& document, QWidget* owner, const std
     std::erase_if(trusted, [&](uint32_t entry) { return !allowed.contains(table->path(entry)); });
     // The archive may have been read again during a question; the numbers then mean other entries.
     if (trusted.empty() || table != document.current().entries) return {};
-    std::vector<std::string> files;
-    if (purpose == OpenFor::Trial) {
-        files = {OpenedCopyAmongAll(document, trusted.front())};
-    } else {
-        std::vector<uint32_t> wanted = trusted;
-        std::ranges::copy(otherVolumes(*table, trusted), std::back_inserter(wanted));
-        files = OpenedCopies(document, wanted);
-        files.resize(std::min(files.size(), trusted.size()));
-    }
+    std::vector<std::string> files = purpose == OpenFor::Trial
+                                         ? std::vector{OpenedCopyAmongAll(document, trusted.front())}
+                                         : OpenedCopies(document, trusted);
     std::erase_if(files, [&](const std::string& file) { return file.empty() || !isThere(owner, file); });
     if (purpose == OpenFor::Showing || files.empty()) return files;
     // Signatures take a while to check, and the copies go with their tab.

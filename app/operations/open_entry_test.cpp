@@ -279,11 +279,11 @@ TEST_F(Opening, AVolumeComesWithTheOthersOfItsSet) {
                              "zip -q0 ../sets.zip set.7z.* noise";
     ASSERT_EQ(std::system(make.c_str()), 0);
     ASSERT_TRUE(document.openArchive(folder / "sets.zip"));
+    OpenedCopies(document, {find("set.7z.001"), find("noise")});  // as when both are opened at once
     const std::vector<std::string> files = TakeOutForOpening(document, nullptr, {find("set.7z.001")}, OpenFor::Showing);
     ASSERT_EQ(files.size(), 1u);
     ASSERT_TRUE(document.openArchive(files[0]));
     EXPECT_NE(find("noise"), ArcEntryMap::None);
-    EXPECT_FALSE(IsThere(fs::path(files[0]).parent_path() / "noise"));
 }
 
 TEST_F(Opening, ACancelledPasswordLeavesNothing) {

@@ -17,6 +17,7 @@
 #include "app/operations/named_question.h"
 #include "app/operations/new_archive.h"
 #include "app/operations/save_as.h"
+#include "app/operations/selection_stays.h"
 #include "app/operations/store_files.h"
 #include "app/views/entry_names.h"
 #include "common/archives/ftp.h"
@@ -87,6 +88,7 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     if (!running) return false;
     TabData& tab = *transfer.target.tab;
     running.tab = &tab;
+    const SelectionStays selectionStays(tab);
     if (!tab.isFree() && !GetArc().MayChange(tab, running)) return false;
     if (!confirmFiles(document, owner, transfer, running)) return false;
     std::error_code ignored;
@@ -112,7 +114,7 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
             const fs::path path = fs::path(file).lexically_normal();
             names.push_back({path.has_filename() ? path : path.parent_path()});
         }
-        SelectArrived(tab, folder, names);
+        SelectArrived(tab, folder, names, selectionStays);
     }
     running.changesArchive = true;
     running.finish();
@@ -152,7 +154,7 @@ public:
                 for (const std::string& file : m_files) names.push_back({LastPart(file)});
                 return names;
             });
-            SelectArrived(m_target, m_transfer.target.folder, arrived);
+            SelectArrived(m_target, m_transfer.target.folder, arrived, m_selectionStays);
         }
         return stored.done();
     }
@@ -270,6 +272,7 @@ private:
     const ArcFile m_source;
     const ArcEntryMap& m_entries;
     TabData& m_target;
+    const SelectionStays m_selectionStays{m_target};
     RunningOperation& m_running;
     std::vector<ArcName> m_names;
     const StageFolder m_stage{"stage"};

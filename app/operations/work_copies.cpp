@@ -14,6 +14,7 @@
 #include "app/document/running.h"
 #include "app/operations/batch.h"
 #include "common/archives/meant_entry.h"
+#include "common/archives/volumes.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/hash.h"
@@ -259,6 +260,24 @@ TakenOut takeOut(const TabData& tab, const std::vector<uint32_t>& wanted, const 
     return {GetArc().Command(command, operation).code, std::move(places)};
 }
 
+// The other files of the sets to which these volumes belong by their names. An archive opens only with all of them.
+std::vector<uint32_t> otherVolumes(const ArcEntryMap& table, const std::vector<uint32_t>& files) {
+    std::map<uint32_t, std::unordered_set<std::string>> setsIn;  // each folder
+    for (const uint32_t file : files) {
+        if (std::string set = SetNameOf(std::string(table.name(file))); !set.empty())
+            setsIn[table[file].parent].insert(std::move(set));
+    }
+    std::unordered_set<uint32_t> taken(files.begin(), files.end());
+    std::vector<uint32_t> others;
+    for (const auto& [folder, sets] : setsIn) {
+        for (const uint32_t beside : table.children(folder)) {
+            const bool isOfSet = !table.isFolder(beside) && sets.contains(SetNameOf(std::string(table.name(beside))));
+            if (isOfSet && taken.insert(beside).second) others.push_back(beside);
+        }
+    }
+    return others;
+}
+
 }  // namespace
 
 std::vector<std::string> PlacesInTemp(const TabData& tab, const std::vector<uint32_t>& entries,
@@ -292,12 +311,14 @@ std::vector<std::string> ExtractForTransfer(TabData& tab, const std::vector<uint
 
 std::vector<std::string> OpenedCopies(CKAVORODoc& document, const std::vector<uint32_t>& entries) {
     std::vector<std::string> copies;
-    std::vector<uint32_t> missing;
-    for (uint32_t entry : entries) {
+    std::vector<uint32_t> missing, wanted = entries;
+    std::ranges::copy(otherVolumes(*document.current().entries, entries), std::back_inserter(wanted));
+    for (uint32_t entry : wanted) {
         const OpenedItem* known = findOpened(document.current(), entry, document.current().entries->path(entry));
         copies.push_back(known ? known->file : std::string());
         if (!known) missing.push_back(entry);
     }
+    copies.resize(entries.size());
     if (missing.empty()) return copies;
     RunningOperation running(document, OperationKind::ToWorkFolder);
     if (!running) return {};

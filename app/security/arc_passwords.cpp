@@ -49,7 +49,18 @@ void CMemArcPassData::forgetAll() {
     for (auto& [path, record] : m_known) Cleanse(record.password);
     m_known.clear();
     m_changed.clear();
+    m_followed.clear();
     Cleanse(m_masterKey);
+}
+
+void CMemArcPassData::takeFollowed(const PasswordRecords& stored) {
+    const auto followed = std::exchange(m_followed, {});
+    for (const auto& [path, record] : stored) {
+        const auto now = followed.find(record.digest);
+        if (now == followed.end()) continue;
+        if (m_known.try_emplace(path, CArcPass{record.password, now->second, record.kind}).second)
+            m_changed.insert(path);
+    }
 }
 
 void CMemArcPassData::applyChanges(PasswordRecords& stored) const {
@@ -81,6 +92,7 @@ StoreResult CMemArcPassData::synchronize() {
     StoreResult result = file.read(m_masterKey, stored);
     if (result.code == StoreResult::WrongKey || result.code == StoreResult::Damaged) Cleanse(m_masterKey);
     if (!result) return result;
+    takeFollowed(stored);
     if (!m_changed.empty()) {
         applyChanges(stored);
         TidyPasswordRecords(stored);
@@ -135,6 +147,21 @@ std::optional<std::string> CMemArcPassData::FindArcPassword(const std::string& a
 
 void CMemArcPassData::ForgetArcPassword(const std::string& archive) {
     TellStoreResult(removeRecords({keyOf(archive)}));
+}
+
+std::string CMemArcPassData::digestToFollow(const std::string& archive) {
+    return GetMasterKeyState() == MasterKeyState::None || HasMasterKey() ? std::string() : ArchiveDigest(archive);
+}
+
+void CMemArcPassData::followChange(const std::string& before, const std::string& archive) {
+    const std::string now = before.empty() ? std::string() : ArchiveDigest(archive);
+    if (now.empty() || now == before) return;
+    const std::lock_guard guard(m_lock);
+    const auto former = std::ranges::find(m_followed, before, [](const auto& one) { return one.second; });
+    if (former != m_followed.end())
+        former->second = now;
+    else
+        m_followed.emplace(before, now);
 }
 
 void CMemArcPassData::followMove(const std::string& from, const std::string& to) {

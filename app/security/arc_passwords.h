@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QCborMap>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <set>
@@ -30,6 +31,10 @@ public:
     void RememberArcPassword(const std::string& archive, const std::string& password);
     std::optional<std::string> FindArcPassword(const std::string& archive);
     void ForgetArcPassword(const std::string& archive);
+    // A change that needed no password may meet a file that cannot be read yet, for want of the key: its record follows
+    // once it can. `before` was given before the change, and is empty when nothing has to wait.
+    std::string digestToFollow(const std::string& archive);
+    void followChange(const std::string& before, const std::string& archive);
     // The archive was made in a private place and has been moved to where the user will look for it.
     void followMove(const std::string& from, const std::string& to);
 
@@ -60,12 +65,14 @@ private:
 
     // These need `m_lock` to be held.
     StoreResult synchronize();
+    void takeFollowed(const PasswordRecords& stored);
     void applyChanges(PasswordRecords& stored) const;
     void mirror(PasswordRecords stored);
 
     std::mutex m_lock;  // for all below
     PasswordRecords m_known;
-    std::set<std::string> m_changed;  // paths whose record, or lack of one, the file does not have yet
+    std::set<std::string> m_changed;                // paths whose record, or lack of one, the file does not have yet
+    std::map<std::string, std::string> m_followed;  // digests in the file, each with the one of the archive now
     std::string m_masterKey;
     std::optional<FileStamp> m_stamp;  // of the file that m_known mirrors
 };

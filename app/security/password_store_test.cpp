@@ -124,6 +124,22 @@ TEST_F(PasswordStore, AnArchiveSavedInThePlaceOfAnotherKeepsItsPasswordBeyondThe
     EXPECT_EQ(later.FindArcPassword(folder / "backup.zip"), "generated again");
 }
 
+TEST_F(PasswordStore, AnArchiveThatWasChangedWithoutTheKeyAndRenamedIsStillKnown) {
+    store({});
+    write(folder / "a.zip", "contents");
+    passwords.RememberArcPassword(folder / "a.zip", "generated once");
+    CMemArcPassData locked;
+    for (const char* contents : {"changed", "changed again"}) {
+        const std::string before = locked.digestToFollow(folder / "a.zip");
+        write(folder / "a.zip", contents);
+        locked.followChange(before, folder / "a.zip");
+    }
+    fs::rename(folder / "a.zip", folder / "b.zip");
+    ASSERT_TRUE(locked.unlock("old"));
+    EXPECT_EQ(locked.FindArcPassword(folder / "b.zip"), "generated once");
+    EXPECT_EQ(passwords.FindArcPassword(folder / "b.zip"), "generated once") << "the file has it, too";
+}
+
 TEST_F(PasswordStore, TenThousandRecordsSurviveANewKeySetByAProgramThatNeverListedThem) {
     store(numbered("/archives/", 10'000));
     CMemArcPassData other;

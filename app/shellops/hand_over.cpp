@@ -53,7 +53,8 @@ bool SortGivenPaths(StartWishes& wishes) {
     if (std::ranges::all_of(paths, isArchive)) {
         if (!several) return true;
         const bool inTabs = GetProfileInt({"Option", "ManyInstance"}) == tabs;
-        if (inTabs && AppMessageBox(Str::OpenAllInTabsQuestion, question) == Button::Yes) return true;
+        const int answer = inTabs ? AppMessageBox(Str::OpenAllInTabsQuestion, question) : Button::No;
+        if (answer != Button::No) return answer == Button::Yes;  // Esc packs nothing
     } else if (!several && !isFolder(paths.front())) {
         if (AppMessageBox(Str::NotAnArchiveCompressQuestion, question) != Button::Yes) return false;
     }

@@ -33,6 +33,7 @@ TEST(HandOver, SortsGivenPathsIntoArchivesAndFilesForANewOne) {
         {{"set.7z.002"}, tabs, {}, 0, 1, 0},
         {{"a.zip", "b.zip"}, tabs, {tabsQuestion}, Button::Yes, 2, 0},
         {{"a.zip", "b.zip"}, tabs, {tabsQuestion}, Button::No, 0, 2},
+        {{"a.zip", "b.zip"}, tabs, {tabsQuestion}, Button::Closed, 2, 0},  // the program ends
         {{"a.zip", "b.zip"}, oneWindow, {}, 0, 0, 2},
         {{"a.zip", "text.txt"}, tabs, {}, 0, 0, 2},
         {{"text.txt"}, tabs, {packQuestion}, Button::Yes, 0, 1},
@@ -46,7 +47,7 @@ TEST(HandOver, SortsGivenPathsIntoArchivesAndFilesForANewOne) {
         ScriptedUser user(std::deque<ScriptedUser::Answer>{{one.answer}});
         const bool goesOn = SortGivenPaths(wishes);
         EXPECT_EQ(user.said, one.asked) << testing::PrintToString(one.given);
-        EXPECT_EQ(goesOn, one.answer != Button::No || one.given.size() > 1);
+        EXPECT_EQ(goesOn, one.answer != Button::Closed && (one.answer != Button::No || one.given.size() > 1));
         EXPECT_EQ(wishes.archives.size(), one.archives) << testing::PrintToString(one.given);
         EXPECT_EQ(wishes.files.size(), one.files) << testing::PrintToString(one.given);
     }

@@ -186,12 +186,17 @@ TEST_F(Requests, ASignalEndsTheWaitForAPassword) {
 
 TEST_F(Requests, ASignalWhileFilesAreCollectedIsTold) {
     for (int number = 0; number < 3000; ++number) write(folder / "many" / std::to_string(number), "");
-    QMetaObject::invokeMethod(
-        qApp, [] { QCoreApplication::exit(1); }, Qt::QueuedConnection);
+    const auto endSoon = [] {
+        QMetaObject::invokeMethod(
+            qApp, [] { QCoreApplication::exit(1); }, Qt::QueuedConnection);
+    };
+    endSoon();
     testing::internal::CaptureStderr();
     EXPECT_EQ(RunRequests({"-a", "made.zip", "many"}).exitCode, exitFailed);
     EXPECT_NE(testing::internal::GetCapturedStderr().find("処理を中止しました。"), std::string::npos);
     EXPECT_FALSE(fs::exists(folder / "made.zip"));
+    endSoon();  // once more, in the main loop: only there Qt forgets it, and lets others run again
+    QCoreApplication::exec();
 }
 
 TEST_F(Requests, ScriptsSayWhatHappensToThingsThatAreThere) {

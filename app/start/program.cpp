@@ -62,8 +62,14 @@ void tellRescued(const std::vector<std::filesystem::path>& files) {
     QString names;
     for (size_t i = 0; i < std::min(files.size(), mostNames); ++i) names += "\n" + ToQString(files[i]);
     if (files.size() > mostNames) names += "\n...";
+    const std::filesystem::path safe = UserFolder(UserPlace::Data) / "rescued";
+    const bool areSafe = std::ranges::all_of(files, [&](const auto& file) { return file.parent_path() == safe; });
+    if (!areSafe) {
+        names += "\n\n空き容量の不足などで移動できなかったファイルは、一時フォルダ「" +
+                 ToQString(UserFolder(UserPlace::Cache) / "work") + "」に残っています。";
+    }
     AppMessageBox("前回の終了時に保存されていなかったファイルがあります。次の場所に残しました。\n" + names,
-                  Box::Information);
+                  areSafe ? Box::Information : Box::Warning);
 }
 
 // Archives that were open when an update closed the window, each closed by a zero byte. The list is taken away first,

@@ -126,7 +126,7 @@ void CKAVOROView::connectView(QAbstractItemView* view) {
         emit customContextMenuRequested(mapFromGlobal(view->viewport()->mapToGlobal(place)));
     });
     connect(view, &QAbstractItemView::activated, this, [this](const QModelIndex& index) {
-        if (!m_openOnClick && selectedCount() < 2) emit entryOpened(m_rows.entry(index.row()));
+        if (!m_openOnClick && selectedCount() < 2) openRow(index);
     });
     connect(view, &QAbstractItemView::clicked, this, [this](const QModelIndex& index) {
         // Ctrl and Shift only select, else nobody could take several entries.
@@ -135,7 +135,7 @@ void CKAVOROView::connectView(QAbstractItemView* view) {
         if (keys & Qt::AltModifier)
             emit propertiesWanted();
         else
-            emit entryOpened(m_rows.entry(index.row()));
+            openRow(index);
     });
     connect(view, &QAbstractItemView::entered, this, [this](const QModelIndex& index) {
         if (m_selectOnPoint && !QApplication::mouseButtons()) selectSoon(m_rows.entry(index.row()));
@@ -146,6 +146,12 @@ void CKAVOROView::connectView(QAbstractItemView* view) {
     });
     connect(view->verticalScrollBar(), &QScrollBar::valueChanged, this, [this] {
         if (m_autoFit == AutoFit::Always) m_fitLater.start(afterScrolling);
+    });
+}
+
+void CKAVOROView::openRow(const QModelIndex& index) {
+    NameField::afterTyping(*this, [this, row = QPersistentModelIndex(index)] {
+        if (row.isValid()) emit entryOpened(m_rows.entry(row.row()));
     });
 }
 

@@ -100,6 +100,7 @@ private:
     void connectRows();
     void connectView(QAbstractItemView* view);
     void connectHeader(EntryHeader& header);
+    void openRow(const QModelIndex& index);
     void selectSoon(uint32_t entry);
     QAbstractItemView* view() const;
     void restoreSelection();

@@ -266,7 +266,7 @@ void CKAVOROTree::mousePressEvent(QMouseEvent* event) {
 
 void CKAVOROTree::mouseReleaseEvent(QMouseEvent* event) {
     QTreeView::mouseReleaseEvent(event);
-    if (std::exchange(m_pressed, false)) openCurrent();
+    if (std::exchange(m_pressed, false)) NameField::afterTyping(*this, [this] { openCurrent(); });
 }
 
 // A message that comes up while the mouse is held takes its release: the folder was clicked all the same.

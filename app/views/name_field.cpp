@@ -71,6 +71,13 @@ bool NameField::finishTyping() {
     return !s_open;  // a refused name is typed again
 }
 
+void NameField::afterTyping(QObject& context, const std::function<void()>& step) {
+    if (s_open)
+        QMetaObject::invokeMethod(&context, step, Qt::QueuedConnection);
+    else
+        step();
+}
+
 // The window has commands on these keys.
 bool NameField::event(QEvent* event) {
     if (event->type() == QEvent::ShortcutOverride) {

@@ -24,6 +24,10 @@ public:
     // being typed counts first. False: it cannot be, and the user goes on typing.
     static bool finishTyping();
 
+    // For a click that may change what the view shows, and has just ended the typing: first the name is handed over.
+    // Without a name it counts at once.
+    static void afterTyping(QObject& context, const std::function<void()>& step);
+
 signals:
     void entered(const QString& name);  // from the event loop or finishTyping(), because messages may follow
 

@@ -25,6 +25,7 @@
 #include "common/files/safe_file.h"
 #include "common/files/times.h"
 #include "common/files/unfinished.h"
+#include "common/files/whole_file.h"
 #include "common/settings/profile.h"
 
 namespace fs = std::filesystem;
@@ -69,12 +70,35 @@ OwnRuns& ownRuns() {
     return runs;
 }
 
+FileTime now() {
+    return std::chrono::duration_cast<std::chrono::nanoseconds>(SystemClock::now().time_since_epoch()).count();
+}
+
 std::string randomName() {
     unsigned char bytes[12];
     if (getrandom(bytes, sizeof bytes, 0) != static_cast<ssize_t>(sizeof bytes)) return std::to_string(getpid());
     std::string name;
     for (const unsigned char byte : bytes) name += "abcdefghijklmnopqrstuvwxyz012345"[byte & 31];
     return name;
+}
+
+// The end of a run folder's name; empty where the machine has no id.
+std::string machineMark() {
+    constexpr size_t length = 12, longestId = 100;
+    std::error_code missing;
+    const std::string id = ReadWholeFile("/etc/machine-id", longestId, missing).value_or("");
+    return id.size() < length ? "" : "-" + id.substr(0, length);
+}
+
+// Machines may share a home folder on a disk that locks for each of them alone. A run of another one cannot be seen to
+// be over then. What it has left is looked at when nothing has come for a month: that machine may be gone.
+bool isOfOtherMachine(const fs::path& run) {
+    constexpr FileTime month = 30 * 24 * 3600 * 1'000'000'000LL;
+    const std::string name = run.filename();
+    const size_t mark = name.find('-');
+    struct stat status = {};
+    return mark != name.npos && name.substr(mark) != machineMark() && lstat(run.c_str(), &status) == 0 &&
+           now() - WriteTimeOf(status) < month;
 }
 
 // Held while a run folder is made or looked at, so that a fresh one is never taken for a dead one.
@@ -102,7 +126,7 @@ Run makeRun(const fs::path& work, std::error_code& reason) {
     Run run{work};
     if (!makePrivate(work, reason)) return run;
     const Descriptor guard = lockFolder(work);
-    run.folder = work / randomName();
+    run.folder = work / (randomName() + machineMark());
     if (mkdir(run.folder.c_str(), 0700) == 0) {
         run.lock.reset(open((run.folder / lockName).c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     }
@@ -134,6 +158,13 @@ std::vector<fs::path> foldersIn(const fs::path& folder) {
     return found;
 }
 
+// Those that this machine may look after.
+std::vector<fs::path> runsIn(const fs::path& place) {
+    std::vector<fs::path> runs = foldersIn(place);
+    std::erase_if(runs, isOfOtherMachine);
+    return runs;
+}
+
 fs::path runFolder(const fs::path& place, std::error_code& reason) {
     OwnRuns& runs = ownRuns();
     const std::lock_guard guard(runs.guard);
@@ -145,10 +176,6 @@ fs::path runFolder(const fs::path& place, std::error_code& reason) {
     Run run = makeRun(place, reason);
     if (reason) return {};
     return runs.all.emplace_back(std::move(run)).folder;
-}
-
-FileTime now() {
-    return std::chrono::duration_cast<std::chrono::nanoseconds>(SystemClock::now().time_since_epoch()).count();
 }
 
 bool isFor(const char* purpose, const fs::path& folder) {
@@ -211,20 +238,19 @@ std::vector<fs::path> unsavedArchives(const fs::path& folder) {
     return files;
 }
 
-// False when it could not be brought to safety. What another program has may be saved once more, so it stays there,
+// Gives where the file is safe now, or nothing. What another program has may be saved once more, so it stays there,
 // too.
-bool rescue(const fs::path& file, std::vector<fs::path>& rescued) {
+std::optional<fs::path> rescue(const fs::path& file) {
     std::error_code reason;
     const fs::path folder = UserFolder(UserPlace::Data) / "rescued";
-    if (!MakeFolderTree(folder, reason)) return false;
+    if (!MakeFolderTree(folder, reason)) return std::nullopt;
     const fs::path target = folder / MakeUniqueName(folder, file.filename().string());
     const LaidFolder laid = LaidFolder::around(file);
     const bool isLaid = laid.isNoted();
     const LaidState state = isLaid ? StateNow(file) : LaidState();
-    if (!(isLaid ? CopyFile(file, target, false, reason) : MoveFile(file, target, false, reason))) return false;
+    if (!(isLaid ? CopyFile(file, target, false, reason) : MoveFile(file, target, false, reason))) return std::nullopt;
     if (isLaid) laid.settle(file, state);
-    rescued.push_back(target);
-    return true;
+    return target;
 }
 
 bool isPasteable(const fs::path& folder, const Cleaning& cleaning) {
@@ -239,9 +265,13 @@ bool mayGo(const fs::path& folder, const Cleaning& cleaning, std::vector<fs::pat
     if (isFor("unfinished", folder)) RemoveUnfinished(folder);
     const std::vector<fs::path> files = WorkIn(folder);
     if (!files.empty() && cleaning.unsaved == Unsaved::Stays) return false;
+    bool isSafe = true;
     for (const fs::path& file : files) {
-        if (!rescue(file, rescued)) return false;
+        const std::optional<fs::path> place = rescue(file);
+        rescued.push_back(place.value_or(file));
+        isSafe &= place.has_value();
     }
+    if (!isSafe) return false;
     if (!isFor("opened", folder) || foldersIn(folder).empty()) return true;
     const std::optional<FileTime> closed = closedAt(folder);
     if (closed && files.empty()) {
@@ -334,7 +364,7 @@ std::vector<fs::path> CleanTempWorkFolders(const Cleaning& cleaning) {
         const Descriptor turn(open((place / cleaningName).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
         const bool waits = cleaning.unsaved == Unsaved::IsRescued;
         if (turn && flock(turn.get(), waits ? LOCK_EX : LOCK_EX | LOCK_NB) != 0) continue;
-        for (const fs::path& run : foldersIn(place)) {
+        for (const fs::path& run : runsIn(place)) {
             Descriptor lock;
             std::error_code ignored;
             const bool isDead = isOver(run, lock);
@@ -368,7 +398,7 @@ void RemoveOwnWorkFolders() {
 
 std::vector<fs::path> SecretFolders(Runs runs) {
     std::vector<fs::path> secret;
-    for (const fs::path& run : foldersIn(defaultPlace())) {
+    for (const fs::path& run : runsIn(defaultPlace())) {
         Descriptor lock;
         if (!isOver(run, lock) && (runs == Runs::Dead || !isOwn(run))) continue;
         for (const fs::path& folder : foldersIn(run)) {

@@ -30,8 +30,9 @@ void CloseOpenedFolder(const std::filesystem::path& folder);
 bool AdoptOpenedFolder(const std::filesystem::path& folder);
 
 // Removes what lies in the work folders of runs that are gone, what they left unfinished beside the user's files, and
-// "opened" folders after their day. Work is put into Data/rescued first. Gives what was rescued; where nobody reads
-// that, Unsaved::Stays leaves it for the next time. What can still be pasted stays, and what programs work with.
+// "opened" folders after their day. Work is put into Data/rescued first. Gives where it lies now: what could not be
+// moved, as on a full disk, is still in its work folder and waits there for the next time. Where nobody reads that,
+// Unsaved::Stays leaves all of it. What can still be pasted stays, and what programs work with.
 enum class Unsaved { IsRescued, Stays };
 struct Cleaning {
     Unsaved unsaved = Unsaved::IsRescued;

@@ -95,6 +95,32 @@ TEST(WorkFolders, DeadRunsAreCleanedAndEditsRescued) {
     RemoveOwnWorkFolders();
 }
 
+TEST(WorkFolders, AnotherMachineLooksAfterItsOwn) {
+    inKilledRun(leaveWork);
+    const fs::path others = workPlace() / "run-anothermachine";
+    for (const auto& entry : fs::directory_iterator(workPlace())) {
+        if (entry.is_directory()) fs::rename(entry.path(), others);
+    }
+    EXPECT_EQ(rescuedNow(), std::vector<std::string>()) << "it may be at work there";
+    EXPECT_TRUE(IsThere(others));
+    fs::last_write_time(others, fs::file_time_type::clock::now() - std::chrono::hours(31 * 24));
+    EXPECT_EQ(rescuedNow().size(), 2u) << "it may be gone for good";
+}
+
+TEST(WorkFolders, WorkThatCannotBeRescuedIsNamedWhereItLies) {
+    const fs::path rescued = UserFolder(UserPlace::Data) / "rescued";
+    fs::remove_all(rescued);
+    std::ofstream(rescued) << "in the way, as a full disk is";
+    inKilledRun(leaveWork);
+    for (int start = 0; start < 2; ++start) {
+        const std::vector<fs::path> left = CleanTempWorkFolders();
+        EXPECT_EQ(left.size(), 2u);
+        for (const fs::path& file : left) EXPECT_TRUE(IsThere(file) && file.native().starts_with(workPlace().native()));
+    }
+    fs::remove(rescued);
+    EXPECT_EQ(rescuedNow(), (std::vector<std::string>{"$NEWARCHIVE$.TMP", "edited.txt"}));
+}
+
 // As if the archive had been closed that long ago.
 void closeEarlier(const fs::path& folder, int hours) {
     CloseOpenedFolder(folder);

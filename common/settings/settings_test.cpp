@@ -6,6 +6,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <ctime>
 #include <filesystem>
 #include <fstream>
@@ -241,6 +242,39 @@ TEST(Settings, AFileThatTakesTheFormerOnesPlaceCountsForAllPrograms) {
         EXPECT_EQ(store.takeDamagedFile(), "");
         for (const int descriptor : {question[0], question[1], answer[0], answer[1]}) close(descriptor);
     }
+}
+
+// The system then drops all locks that the program has on the file, and others take themselves for alone.
+TEST(Settings, AWindowThatPacksItsOwnSettingsLosesNoLaterOnes) {
+    constexpr int turns = 4, valuesEach = 5;
+    const std::string file = freshFile("packed");
+    const auto fill = [](SettingsStore& store, const char* section, int turn) {
+        bool isStored = true;
+        for (int number = turn * valuesEach; number < (turn + 1) * valuesEach; ++number)
+            isStored = isStored && store.write(section, std::to_string(number), std::string(300, 'x'));
+        return isStored;
+    };
+    const pid_t window = otherProgram([&] {
+        SettingsStore store(file);
+        for (int turn = 0; turn < turns; ++turn) {
+            if (!fill(store, "window", turn)) return false;
+            std::ifstream(file).get();
+            raise(SIGSTOP);
+        }
+        return true;
+    });
+    for (int turn = 0, state = 0; turn < turns; ++turn) {
+        waitpid(window, &state, WUNTRACED);
+        EXPECT_TRUE(succeeded(otherProgram([&] {
+            SettingsStore store(file);
+            return fill(store, "other", turn);
+        })));
+        kill(window, SIGCONT);
+    }
+    EXPECT_TRUE(succeeded(window));
+    SettingsStore store(file);
+    EXPECT_EQ(store.values("window").size(), size_t{turns * valuesEach});
+    EXPECT_EQ(store.values("other").size(), size_t{turns * valuesEach});
 }
 
 TEST(Settings, ADiskThatDoesNotAnswerForAMomentLosesNothing) {

@@ -110,9 +110,14 @@ bool SettingsStore::Connection::open(const char* path) {
     if (sqlite3_open(path, &handle) != SQLITE_OK) return false;
     sqlite3_busy_timeout(handle, static_cast<int>(waitForOthers.count()));
     // A file that comes from another disk is changed to the other journal without the memory that it lacks here.
-    const char* const journal = sharesMemory() ? "PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL"
+    const char* const journal = sharesMemory() ? "PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL;"
+                                                 " PRAGMA journal_size_limit=0"  // what stays is empty
                                                : "PRAGMA locking_mode=EXCLUSIVE; PRAGMA journal_mode=DELETE;"
                                                  " PRAGMA locking_mode=NORMAL; PRAGMA synchronous=FULL";
+    // The files beside it stay when a program takes itself for the last one: the others may only have lost their locks,
+    // as by packing this file, and would go on with what is deleted.
+    int stay = 1;
+    sqlite3_file_control(handle, "main", SQLITE_FCNTL_PERSIST_WAL, &stay);
     // While another program makes the file, SQLite refuses some steps at once instead of waiting.
     const auto last = std::chrono::steady_clock::now() + waitForOthers;
     while (!run(journal) || !run(schema)) {

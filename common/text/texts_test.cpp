@@ -29,6 +29,8 @@ TEST(Texts, Reasons) {
     const auto known = SystemErrorText(std::make_error_code(std::errc::no_space_on_device));
     EXPECT_EQ(known, "ディスクの空き容量が足りません。");
     EXPECT_EQ(SystemErrorText({ENOSPC, std::system_category()}), known);
+    for (const int error : {ENOSYS, ENOTCONN, ESTALE, EHOSTDOWN, ENODEV})
+        EXPECT_TRUE(SystemErrorText({error, std::generic_category()}).ends_with("。")) << error;
     EXPECT_EQ(SystemErrorText({99999, std::system_category()}), "Unknown error 99999");
 }
 

@@ -1,3 +1,6 @@
+#include <thread>
+
+#include "common/files/file_stamp.h"
 #include "common/files/times.h"
 #include "common/settings/profile.h"
 #include "engine/frontend/archive_test.h"
@@ -42,6 +45,27 @@ TEST_F(AddingToCab, KnowsWhatChangedAsSummerTimeEnded) {
         EXPECT_TRUE(SetFileTimes(source / "a", FromUnixTime(written), NoTime, trouble));
         command.overwrite = Overwrite::Newer;
         EXPECT_EQ(run('a', {{"a"}}), ArcDone) << failures();
+    }
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "a"), "new");
+    setenv("TZ", "Asia/Tokyo", 1);
+    tzset();
+}
+
+TEST_F(AddingToCab, KnowsWhatChangedAfterAFlightToTheWest) {
+    command.overwrite = Overwrite::Newer;
+    put("a", "old");
+    // Each thread remembers the days that it has met, so this one begins with the new zone.
+    std::thread([&] { EXPECT_EQ(run('a', {{"a"}}), ArcDone) << failures(); }).join();
+    setenv("TZ", "Europe/Berlin", 1);
+    tzset();
+    const FileTime written = fileStamp(archive).writeTime;
+    constexpr FileTime hour = 3600 * int64_t{1'000'000'000};
+    std::error_code trouble;
+    for (const auto& [text, time] : {std::pair("new", written + hour), std::pair("older", written - hour)}) {
+        put("a", text);
+        EXPECT_TRUE(SetFileTimes(source / "a", time, NoTime, trouble));
+        run('a', {{"a"}});
     }
     EXPECT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / "a"), "new");

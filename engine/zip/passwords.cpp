@@ -19,7 +19,12 @@ std::vector<std::string> formsOf(const std::string& password) {
 
 }  // namespace
 
-ZipState ZipPasswords::read(const ZipEntry& entry, const std::string& path, const std::function<ZipState()>& attempt) {
+ZipState ZipPasswords::read(const ZipEntry& entry, const std::string& path, const std::function<ZipState()>& contents) {
+    const auto attempt = [&] {
+        const ZipState state = contents();
+        const bool isRead = state == ZipState::Good || state == ZipState::Stopped || !m_reader.isUnreadable();
+        return isRead ? state : ZipState::Unreadable;
+    };
     ZipState state = attempt();
     if (!entry.encrypted()) return state;
     std::optional<std::string> tried;

@@ -12,9 +12,9 @@ class ZipPasswords {
 public:
     ZipPasswords(EngineRun& run, ZipReader& reader) : m_run(run), m_reader(reader) {}
 
-    // `attempt` reads the entry and is called again for each password. Stopped: the entry is left out, and the result
+    // `contents` reads the entry and is called again for each password. Stopped: the entry is left out, and the result
     // says so already.
-    ZipState read(const ZipEntry& entry, const std::string& path, const std::function<ZipState()>& attempt);
+    ZipState read(const ZipEntry& entry, const std::string& path, const std::function<ZipState()>& contents);
 
     const std::string& accepted() const { return m_current; }  // as bytes; what opened the last encrypted entry
 

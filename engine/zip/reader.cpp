@@ -1,6 +1,7 @@
 #include "engine/zip/reader.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <memory>
 #include <utility>
 
@@ -34,6 +35,8 @@ std::string ZipStateText(ZipState state, const ZipEntry& entry) {
             return GetText(Str::ArchiveIsBroken);
         case ZipState::BadData:
             return "CRC error!!";
+        case ZipState::Unreadable:
+            return SystemErrorText(std::make_error_code(std::errc::io_error));
         case ZipState::Good:
         case ZipState::Stopped:
             break;
@@ -48,7 +51,7 @@ public:
     ptrdiff_t read(char* buffer, size_t room) override {
         const size_t length = std::min<uint64_t>(room, m_data.size);
         if (m_reader.m_cancelled && m_reader.m_cancelled()) return -1;
-        if (!m_reader.m_directory.readAt(m_data.at, buffer, length)) return -1;
+        if (!m_reader.readAt(m_data.at, buffer, length)) return -1;
         if (m_data.encrypted) m_reader.decipher(buffer, length);
         m_data.at += length;
         m_data.size -= length;
@@ -67,6 +70,13 @@ void ZipReader::prepare(uint64_t from, uint64_t to) {
                                                                  : std::string_view();
 }
 
+bool ZipReader::readAt(uint64_t at, char* buffer, size_t length) {
+    errno = 0;  // stays so where the file only ends
+    if (m_directory.readAt(at, buffer, length)) return true;
+    if (errno != 0) m_isUnreadable = true;
+    return false;
+}
+
 bool ZipReader::bytesAt(uint64_t at, size_t length, std::string_view& bytes) {
     if (at >= m_blockAt && at - m_blockAt <= m_block.size() && length <= m_block.size() - (at - m_blockAt)) {
         bytes = m_block.substr(at - m_blockAt, length);
@@ -74,7 +84,7 @@ bool ZipReader::bytesAt(uint64_t at, size_t length, std::string_view& bytes) {
     }
     if (m_single.size() < length) m_single.resize(length);
     bytes = std::string_view(m_single).substr(0, length);
-    return m_directory.readAt(at, m_single.data(), length);
+    return readAt(at, m_single.data(), length);
 }
 
 ZipState ZipReader::findData(const ZipEntry& entry, uint64_t& at) {
@@ -95,6 +105,7 @@ ZipState ZipReader::findData(const ZipEntry& entry, uint64_t& at) {
 }
 
 ZipState ZipReader::locate(const ZipEntry& entry, uint64_t limit, Data& data) {
+    m_isUnreadable = false;
     if (!ZipMethodIsKnown(entry.method)) return ZipState::UnknownMethod;
     data = {entry.dataAt, entry.packedSize};
     if (const ZipState state = data.at ? ZipState::Good : findData(entry, data.at); state != ZipState::Good)

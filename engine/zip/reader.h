@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -18,6 +19,7 @@ enum class ZipState {
     Overlapping,
     Cut,
     BadData,
+    Unreadable,  // the disk gives no more
     Stopped
 };
 
@@ -57,6 +59,7 @@ public:
         m_isStrong ? m_strong.run(bytes, length) : m_decryption.run(bytes, length);
     }
 
+    bool isUnreadable() const { return m_isUnreadable; }  // the disk has failed in the last entry
     bool sawOtherName() const { return m_otherName; }  // the two headers of the last entry differ in its name's length
     bool sawPlainSecret() const {
         return m_plainSecret;
@@ -69,6 +72,7 @@ private:
     ZipState findData(const ZipEntry& entry, uint64_t& at);
     bool isPlain(const ZipEntry& entry, Data& data);
     bool proves(const ZipEntry& entry, const Data& data);
+    bool readAt(uint64_t at, char* buffer, size_t length);
     bool bytesAt(uint64_t at, size_t length, std::string_view& bytes);
     bool unpackSmall(const ZipEntry& entry, std::string_view packed);
 
@@ -83,4 +87,5 @@ private:
     std::string_view m_block;                           // what prepare() read
     uint64_t m_blockAt = 0;
     bool m_plainSecret = false, m_otherName = false;
+    std::atomic<bool> m_isUnreadable = false;  // decoders may read on threads of their own
 };

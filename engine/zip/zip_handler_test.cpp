@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -12,8 +13,11 @@
 #include "common/files/folders.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
+#include "common/testing/refused_call.h"
 #include "common/text/coding.h"
+#include "common/text/texts.h"
 #include "engine/codecs/zip_crypto.h"
+#include "engine/zip/passwords.h"
 #include "engine/zip/zip_maker.h"
 
 namespace fs = std::filesystem;
@@ -318,6 +322,29 @@ TEST_F(Zip, ReadsLongArchives) {
     EXPECT_EQ(result.files, 701u);
     EXPECT_EQ(read(out / "42/69942"), "69942");
     EXPECT_EQ(read(out / "long"), "long");
+}
+
+TEST_F(Zip, ADiskThatCannotBeReadIsNoDamage) {
+    write(makeZip({{"a", "hello"}}).all());
+    ZipDirectory directory;
+    std::error_code reason;
+    ASSERT_TRUE(directory.open(archive, reason) && directory.read([] { return false; }));
+    std::string_view headers = directory.headers(), contents;
+    ZipEntry entry;
+    ASSERT_TRUE(directory.next(headers, entry));
+    const ArcCommand command;
+    EngineRun run(command, &host, result);
+    ZipReader reader(directory);
+    ZipPasswords passwords(run, reader);
+    const std::function<ZipState()> roads[] = {
+        [&] { return reader.contents(entry, directory.dataEnd(), contents); },
+        [&] { return reader.stream(entry, directory.dataEnd(), [](std::string_view) { return true; }); }};
+    for (const auto& read : roads) {
+        RunWithRefusedCall(SYS_pread64, EIO,
+                           [&] { EXPECT_EQ(passwords.read(entry, "a", read), ZipState::Unreadable); });
+        EXPECT_EQ(passwords.read(entry, "a", read), ZipState::Good);
+    }
+    EXPECT_EQ(ZipStateText(ZipState::Unreadable, entry), SystemErrorText(std::make_error_code(std::errc::io_error)));
 }
 
 // As macOS writes them: everything behind the first entry stands 4 GiB further than the numbers can say.

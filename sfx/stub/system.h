@@ -39,8 +39,8 @@ struct FileFacts {
     uint32_t attributes = 0;      // DOS
 };
 
-// A file that did not exist before; no link is followed to make it. On Linux it has its name only when it is complete,
-// so that nobody takes for whole what a killed program leaves.
+// A file that did not exist before; no link is followed to make it. Nobody takes for whole what a killed program
+// leaves: on Linux it has its name only when it is complete, and Windows removes it.
 class NewFile {
 public:
     NewFile(const std::string& path, const FileFacts& facts);

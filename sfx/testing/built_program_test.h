@@ -99,6 +99,11 @@ protected:
 
     // All tests share one prefix in the build folder, one after another: it is large and slow to make.
     ConsoleResult wine(std::vector<std::string> words, const std::string& input = {}) {
+        words.insert(words.begin(), "wine");
+        return besideWine(words, input);
+    }
+    // For what starts wine itself.
+    ConsoleResult besideWine(const std::vector<std::string>& words, const std::string& input = {}) {
         if (!m_wineLock) {
             m_wineLock.reset(open((m_winePrefix + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
             flock(m_wineLock.get(), LOCK_EX);
@@ -106,7 +111,6 @@ protected:
             start({"sh", "-c", "mkdir -p \"$WINEPREFIX\"; (wineserver -p60; wine wineboot) >/dev/null 2>&1"},
                   wineOptions({}));
         }
-        words.insert(words.begin(), "wine");
         return start(words, wineOptions(input));
     }
 

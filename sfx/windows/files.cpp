@@ -21,6 +21,12 @@ void setWriteTime(HANDLE file, int64_t seconds) {
     SetFileTime(file, nullptr, nullptr, &time);
 }
 
+// Whether Windows removes the file when its handle is closed, also because the program was killed.
+bool setGoesWhenClosed(HANDLE file, bool goes) {
+    FILE_DISPOSITION_INFO disposition{goes};
+    return SetFileInformationByHandle(file, FileDispositionInfo, &disposition, sizeof disposition);
+}
+
 class FileInput : public Input {
 public:
     explicit FileInput(HANDLE file) : m_file(file) {}
@@ -61,10 +67,12 @@ std::unique_ptr<Input> OpenInput(const std::string& path) {
 }
 
 NewFile::NewFile(const std::string& path, const FileFacts& facts) : m_path(path), m_facts(facts) {
-    const DWORD flags = (facts.attributes & keptAttributes) | DosArchive | FILE_FLAG_OPEN_REPARSE_POINT;
+    const DWORD flags = DosArchive | FILE_FLAG_OPEN_REPARSE_POINT;
     m_handle = reinterpret_cast<intptr_t>(
-        CreateFileW(LongPath(path).c_str(), GENERIC_WRITE, 0, nullptr, CREATE_NEW, flags, nullptr));
-    if (*this) m_unfinished = path;
+        CreateFileW(LongPath(path).c_str(), GENERIC_WRITE | DELETE, 0, nullptr, CREATE_NEW, flags, nullptr));
+    if (!*this) return;
+    m_unfinished = path;
+    setGoesWhenClosed(handleOf(m_handle), true);
 }
 
 NewFile::~NewFile() {
@@ -82,8 +90,13 @@ bool NewFile::write(std::string_view bytes) {
 
 bool NewFile::finish() {
     setWriteTime(handleOf(m_handle), m_facts.written);
+    const bool stays = setGoesWhenClosed(handleOf(m_handle), false);
     if (!CloseHandle(handleOf(std::exchange(m_handle, -1)))) return false;
+    if (!stays && KindOfPath(m_path) == PathKind::Nothing) return false;  // some disks never let it go by itself
     m_unfinished.clear();
+    // Not before: a read-only file would not go.
+    if (const DWORD kept = m_facts.attributes & keptAttributes)
+        SetFileAttributesW(LongPath(m_path).c_str(), kept | DosArchive);
     return true;
 }
 

@@ -118,7 +118,7 @@ size_t LzhArchive::headerLength(uint64_t place) {
 
 std::optional<LzhArchive::End> LzhArchive::endAt(uint64_t place) {
     if (place > m_length) return End::Cut;
-    if (place == m_length) return End::Marked;
+    if (place == m_length) return End::Unmarked;
     std::string_view rest = bytesAt(place, largeBlock);
     if (rest.empty()) return End::Damaged;
     if (looksLikeHeader(rest)) return std::nullopt;

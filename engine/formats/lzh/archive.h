@@ -15,8 +15,8 @@
 // Whatever else stands where a header is due is damage, and the walk goes on with the next sound header.
 class LzhArchive {
 public:
-    // How the walk ended: soundly, or the first damage that it met. Marked: the zero byte is there, or the file ends
-    // right behind the last member.
+    // How the walk ended: soundly, or the first damage that it met. Unmarked: without the zero byte. All known programs
+    // write it, so members may be missing, but nothing says that there were any.
     enum class End { Marked, Unmarked, Damaged, Unsupported, Suspicious, Cut };
 
     bool open(const std::string& path, std::error_code& reason);

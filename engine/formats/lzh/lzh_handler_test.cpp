@@ -138,7 +138,8 @@ TEST_F(Lzh, TestsTellWhatIsWrong) {
         const char* text;
     } cases[] = {
         {whole, ArcDone, "CRC エラーはありません。"},
-        {whole.substr(0, whole.size() - 1), ArcDone, "CRC エラーはありません。"},
+        {whole.substr(0, whole.size() - 1), ArcEndMarkMissing, "エンドマークが存在しません。"},
+        {whole.substr(0, whole.rfind("-lh0-") - 2), ArcEndMarkMissing, "エンドマークが存在しません。"},
         {whole.substr(0, whole.size() - 1) + "x", ArcEndMarkMissing, "エンドマークが存在しません。"},
         {damaged, ArcHeaderError, "1 個の CRCエラーが見つかりました。"},
         {badHeader, ArcDamaged, "ヘッダが壊れています。"},

@@ -125,6 +125,8 @@ private:
         if (outcome == ArcCancelled) m_run.log("\naborted.");
         if (!whole)
             m_run.log("\n" + (m_archive.endText().empty() ? GetText(Str::ArchiveIsBroken) : m_archive.endText()));
+        else if (m_archive.end() == LzhArchive::End::Unmarked)
+            m_run.log("\n" + GetText(Str::EndMarkMissing));
         return outcome;
     }
 

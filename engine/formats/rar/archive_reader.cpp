@@ -10,6 +10,7 @@
 #include "common/archives/volumes.h"
 #include "common/base/descriptor.h"
 #include "common/text/coding.h"
+#include "engine/codecs/inflate.h"
 #include "engine/formats/rar/rar_reader.h"
 #include "engine/frontend/utf8_names.h"
 
@@ -112,6 +113,10 @@ private:
         item = {};
         item.path = textOf(archive_entry_pathname_utf8(entry), archive_entry_pathname(entry));
         item.link = textOf(archive_entry_symlink_utf8(entry), archive_entry_symlink(entry));
+        if (const char* target = archive_entry_symlink(entry)) {
+            item.facts.size = static_cast<int64_t>(std::string_view(target).size());
+            item.facts.crc = Crc32(0, target);
+        }
         if (item.link.empty()) {
             item.link = textOf(archive_entry_hardlink_utf8(entry), archive_entry_hardlink(entry));
             item.isHardLink = !item.link.empty();

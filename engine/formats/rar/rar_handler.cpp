@@ -195,7 +195,7 @@ static void readLinkTargets(const EngineRun& run, std::vector<RarItem>& items) {
     RarItem found;
     for (RarItem& item : items) {
         if (!reader || run.cancelled() || reader->next(found) != RarStep::Good) return;
-        if (lacksTarget(item)) item.link = found.link;
+        if (lacksTarget(item) && found.isTargetOf(item)) item.link = found.link;
     }
 }
 

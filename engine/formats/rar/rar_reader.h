@@ -34,6 +34,10 @@ struct RarItem {
     void restoreBytes();  // of names that were no UTF-8 where the archive was made
     bool isFolder() const { return facts.kind & EntryFolder; }
     bool isEncrypted() const { return facts.encryption != EncryptState::None; }
+    // Before version 5 a link's target is its contents, which libarchive does not check. It may have recoded them.
+    bool isTargetOf(const RarItem& listed) const {
+        return listed.facts.crc == 0 || facts.crc == listed.facts.crc || facts.size != listed.facts.size;
+    }
 };
 
 std::string_view RarMethodText(unsigned level);  // 3: "normal"
@@ -68,5 +72,6 @@ enum class RarWalk { Headers, Contents };
 // Null: the file cannot be opened as such an archive.
 std::unique_ptr<RarReader> OpenRarByUnrar(const UnrarLibrary& library, EngineRun& run,
                                           const std::optional<std::string>& password, RarWalk walk);
-// Knows no encryption, and tells no more of an item than its name, its link and whether it is encrypted.
+// Knows no encryption, and tells no more of an item than its name, its link and whether it is encrypted. Size and CRC
+// are those of a link's target as it stands in the archive.
 std::unique_ptr<RarReader> OpenRarByLibarchive(const std::string& path, uint64_t begin);

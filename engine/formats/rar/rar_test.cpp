@@ -282,6 +282,17 @@ TEST_F(Rar, LinksOfOlderArchivesLeadOnWithTheLibrary) {
     EXPECT_EQ(fs::read_symlink(out / "日本"), "a.txt");
 }
 
+TEST_F(Rar, ADamagedLinkOfAnOlderArchiveLeadsNowhere) {
+    std::string damaged = version4;
+    damaged[damaged.rfind("docs/a.txt")] = 'D';
+    write(damaged);
+    EXPECT_EQ(run('t'), ArcDamaged) << failures();
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_TRUE(failures().starts_with("link: ")) << failures();
+    EXPECT_FALSE(fs::is_symlink(out / "link"));
+    EXPECT_EQ(read(out / "docs/a.txt"), "hello");
+}
+
 TEST_F(Rar, AnEmptyItemProvesNoPassword) {
     UnrarLibrary::replace(&standIn);
     write(version4);

@@ -172,6 +172,8 @@ private:
             return RarStep::Good;
         }
         if (link.link.empty()) return takeContents(reader, item, described);
+        if (&link == &found && !reader.checksContents() && !found.isHardLink && !found.isTargetOf(item))
+            return RarStep::Damaged;
         if (link.isHardLink)
             m_sink.hardLink(described, link.link);
         else
