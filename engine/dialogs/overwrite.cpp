@@ -37,8 +37,10 @@ public:
         addQuestion(Numbered(IconLabel("dialog-question"), OverwriteControl::Icon),
                     Numbered(new TextPane(question, 8), OverwriteControl::Question));
         addFile("現在のファイル", name, there, OverwriteControl::ThereIcon, OverwriteControl::ThereFacts);
-        addFile("に新しい次のファイルを上書きしますか？", name, coming, OverwriteControl::ComingIcon,
-                OverwriteControl::ComingFacts);
+        const bool isOlder =
+            coming.writeTime != NoTime && there.writeTime != NoTime && coming.writeTime < there.writeTime;
+        addFile(isOlder ? "に古い次のファイルを上書きしますか？" : "に新しい次のファイルを上書きしますか？", name,
+                coming, OverwriteControl::ComingIcon, OverwriteControl::ComingFacts);
         addButtons();
         column->setSizeConstraint(QLayout::SetFixedSize);
         LetBeSeenFirst(this);

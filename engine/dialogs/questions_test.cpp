@@ -4,9 +4,11 @@
 
 #include <QApplication>
 #include <QComboBox>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QWindow>
+#include <algorithm>
 #include <cstring>
 
 #include "common/archives/key_file.h"
@@ -103,6 +105,22 @@ TEST(EngineDialogs, OverwriteAnswers) {
         dialog->close();
     });
     EXPECT_EQ(AskOverwrite(nullptr, there, coming, nullptr), ZelborCancel);
+}
+
+TEST(EngineDialogs, AnOlderFileIsNotCalledNew) {
+    const ZelborItem older{"a.txt", 1, FromUnixTime(0)}, newer{"a.txt", 1, FromUnixTime(86400)};
+    for (const bool isOlder : {false, true}) {
+        WhenDialogOpens([=](QWidget* dialog) {
+            const QList<QLabel*> labels = dialog->findChildren<QLabel*>();
+            const auto says = [&](const char* word) {
+                return std::ranges::any_of(labels, [=](const QLabel* label) { return label->text().contains(word); });
+            };
+            EXPECT_EQ(says("古い次のファイル"), isOlder);
+            EXPECT_EQ(says("新しい次のファイル"), !isOlder);
+            dialog->close();
+        });
+        AskOverwrite(nullptr, isOlder ? newer : older, isOlder ? older : newer, nullptr);
+    }
 }
 
 TEST(EngineDialogs, ANewNameIsNoPathAndDiffers) {
