@@ -158,6 +158,7 @@ TEST_F(ArcTest, FindsTheFolderOfAWholeArchive) {
         table.finish();
         ScriptedUser user(std::deque<ScriptedUser::Answer>{{answer}});
         target = folder / "out";
+        operation.received.clear();
         return GetArc().ResolveExtractFolder({.path = archive}, &table, target, operation);
     };
     std::string target;

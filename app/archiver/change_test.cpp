@@ -150,6 +150,27 @@ TEST_P(Changing, EncryptsNewArchivesAndStaysWithTheirPassword) {
     EXPECT_TRUE(QueryArcPassword({.path = archive}, another).cancelled);
 }
 
+TEST_F(ArcChange, ALockedPasswordStaysWithAnArchiveThatIsChangedAndRenamed) {
+    operation.choices.format = CompressFormat::Zip;
+    operation.choices.encrypt = true;
+    operation.password = "one";
+    ArcCommand create = GetArc().MakeCommand(OperationKind::Create, {.path = archive}, operation.choices);
+    create.baseFolder = folder / "in/docs";
+    create.names = {{.path = "a.txt"}, {.path = "b [1].txt"}};
+    ASSERT_EQ(GetArc().Command(create, operation).code, ArcDone);
+    ASSERT_TRUE(ArcPasswords().SetMasterPassword("master", Authentication::MasterPassword));
+    ArcPasswords().forgetAll();  // as after the next start
+
+    ArcOperation later;
+    ArcCommand remove = GetArc().MakeCommand(OperationKind::Delete, probed());
+    remove.names = {{.path = "a.txt"}};
+    ASSERT_EQ(GetArc().Command(remove, later).code, ArcDone);
+    fs::rename(archive, folder / "renamed");
+    ASSERT_TRUE(ArcPasswords().unlock("master"));
+    EXPECT_EQ(ArcPasswords().FindArcPassword(folder / "renamed"), "one");
+    EXPECT_TRUE(ArcPasswords().reset());
+}
+
 TEST_F(ArcChange, RefusesWhatCannotBeChanged) {
     ScriptedUser user;
     const std::string make =

@@ -1,3 +1,5 @@
+#include <filesystem>
+
 #include "app/archiver/arc.h"
 #include "common/files/disk_names.h"
 #include "common/look/look.h"
@@ -29,7 +31,9 @@ bool CArc::ResolveExtractFolder(const ArcFile& file, const ArcEntryMap* entries,
         const std::string name(entries->name(only));
         const bool doubled = exceptions & NoDoubledFolder && entries->isFolder(only) && name == LastPart(own);
         const bool one = exceptions & NoFolderForOne;
-        if (doubled || one) {
+        // Without folders, the only items of two archives of one run could take each other's place.
+        const std::string item = std::filesystem::path(folder) / SanitizeExtractPath(name, folder).value_or("");
+        if ((doubled || one) && !operation.received.contains(item)) {
             const int64_t unasked = GetProfileInt({"Option", "NotAskMkDblDirMsg"});
             int answer = Button::Yes;
             if (HasDisplay() && !(unasked & (doubled ? DoubledUnasked : OneUnasked))) {
@@ -37,7 +41,10 @@ bool CArc::ResolveExtractFolder(const ArcFile& file, const ArcEntryMap* entries,
                     ToQString("'" + LastPart(own) + "'\n\nフォルダを作成せずに、書庫の内容をそのまま展開しますか？"),
                     Box::YesNoCancel | Box::Question);
             }
-            if (answer == Button::Yes) return true;
+            if (answer == Button::Yes) {
+                operation.received.insert(item);
+                return true;
+            }
             if (answer != Button::No) return false;
         }
     }

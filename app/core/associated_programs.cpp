@@ -11,13 +11,13 @@
 #include <QStandardPaths>
 #include <QStringList>
 #include <algorithm>
-#include <cstdlib>
 #include <filesystem>
 #include <memory>
 #include <mutex>
 
 #include "app/core/desktop.h"
 #include "common/base/places.h"
+#include "common/desktop/default_programs.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/look/text.h"
@@ -54,10 +54,6 @@ QIcon iconOf(GAppInfo* program) {
     return name.startsWith('/') ? QIcon(name) : QIcon::fromTheme(name);
 }
 
-bool isKde() {
-    return qEnvironmentVariable("XDG_CURRENT_DESKTOP").split(':').contains("KDE");
-}
-
 // Whether the user or the desktop has chosen the program for that type, or for one that it is a kind of, in one of the
 // lists that KDE reads.
 bool isChosen(const std::string& program, const std::string& type) {
@@ -80,26 +76,6 @@ bool isChosen(const std::string& program, const std::string& type) {
         }
     }
     return false;
-}
-
-// The program that KDE prefers for a type for which nobody has chosen one. GIO does not know these preferences: the
-// first in its order is an office program for most texts.
-std::string preferredByKde(const std::string& type) {
-    GList* all = g_app_info_get_recommended_for_type(type.c_str());
-    if (!all) all = g_app_info_get_all_for_type(type.c_str());  // for types that this one is a kind of
-    std::string preferred;
-    int highest = 0;
-    for (GList* one = all; one; one = one->next) {
-        const std::unique_ptr<gchar, Free> text(
-            g_desktop_app_info_get_string(G_DESKTOP_APP_INFO(one->data), "InitialPreference"));
-        const int preference = text ? atoi(text.get()) : 1;
-        const char* id = g_app_info_get_id(G_APP_INFO(one->data));
-        if (!id || preference <= highest) continue;
-        highest = preference;
-        preferred = id;
-    }
-    g_list_free_full(all, g_object_unref);
-    return preferred;
 }
 
 Owned<GDesktopAppInfo> load(const std::string& id) {
@@ -140,8 +116,8 @@ std::vector<AssociatedProgram> FindAssociatedProgram(const std::string& nameOrTy
     GList* all = g_app_info_get_all_for_type(type.c_str());
     for (GList* one = all; one; one = one->next) add(G_APP_INFO(one->data));
     g_list_free_full(all, g_object_unref);
-    if (isKde() && programs.size() > 1 && !isChosen(programs.front().id, type)) {
-        const auto preferred = std::ranges::find(programs, preferredByKde(type), &AssociatedProgram::id);
+    if (IsKde() && programs.size() > 1 && !isChosen(programs.front().id, type)) {
+        const auto preferred = std::ranges::find(programs, PreferredByKde(type), &AssociatedProgram::id);
         if (preferred != programs.end()) std::rotate(programs.begin(), preferred, preferred + 1);
     }
     return programs;

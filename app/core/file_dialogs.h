@@ -62,6 +62,9 @@ constexpr int KeepFormat = -1;
 constexpr int FormatValue(ArchiveTypeCode type, TarArchiveKind kind = TarArchiveKind::NotTar) {
     return static_cast<int>(type) | (kind == TarArchiveKind::NotTar ? 0 : static_cast<int>(kind) << 16);
 }
+constexpr TarArchiveKind TarKindOf(int formatValue) {
+    return static_cast<TarArchiveKind>(static_cast<uint32_t>(formatValue) >> 16);  // TarZst needs all 16 bits
+}
 std::vector<FormatChoice> ArchiveFormatChoices(ArchiveTypeCode current, TarArchiveKind kind, const QString& extension);
 
 // Histories of combo boxes. Loading adds what the box does not hold yet; saving puts the text first and drops its older

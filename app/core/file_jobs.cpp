@@ -119,7 +119,8 @@ private:
             return !m_progress.cancelled();
         };
         if (m_moves) return MoveFile(source, target, true, trouble, watch);
-        if (!fs::is_symlink(status)) return CopyFile(source, target, true, trouble, watch);
+        const bool isFollowed = m_options.followLinks && fs::is_regular_file(source, trouble);
+        if (!fs::is_symlink(status) || isFollowed) return CopyFile(source, target, true, trouble, watch);
         if (fs::symlink_status(target, trouble).type() != fs::file_type::not_found) fs::remove(target, trouble);
         trouble.clear();
         fs::copy_symlink(source, target, trouble);

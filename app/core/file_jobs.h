@@ -39,6 +39,7 @@ struct FileJobOptions {
     Existing existing = Ask;
     bool flat = false;         // only the files, without their folders
     bool noQuestions = false;  // what would need one fails
+    bool followLinks = false;  // to files: a copied link would be the same file under another name, or lead nowhere
 };
 struct FileJobResult {
     struct Failure {

@@ -17,7 +17,7 @@ constexpr TarFormat tarFormats[] = {
     {"TAR-BZ2", "tbz", "tar.bz2", TarArchiveKind::TarBz2},
     {"TAR-LZMA", "tlz", "tar.lzma", TarArchiveKind::TarLzma},
     {"TAR-XZ", "txz", "tar.xz", TarArchiveKind::TarXz},
-    {"TAR-ZST", "tar.zst", "tar.zst", TarArchiveKind::Zst},
+    {"TAR-ZST", "tar.zst", "tar.zst", TarArchiveKind::TarZst},
 };
 
 }  // namespace
@@ -34,9 +34,7 @@ std::vector<FormatChoice> ArchiveFormatChoices(ArchiveTypeCode current, TarArchi
     }
     const bool longNames = GetProfileInt({"Tar32", "TarExt"}) != 0;
     for (const TarFormat& format : tarFormats) {
-        const bool same =
-            isTar && (format.kind == kind || (format.kind == TarArchiveKind::Zst && kind == TarArchiveKind::TarZst));
-        if (same) continue;
+        if (isTar && format.kind == kind) continue;
         choices.push_back({format.title, longNames ? format.longExtension : format.shortExtension,
                            FormatValue(ArchiveTypeCode::Tar, format.kind)});
     }

@@ -1,8 +1,14 @@
 #include "app/core/look_up.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <QCoreApplication>
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
 #include <future>
+#include <thread>
 
 #include "common/testing/window_tests.h"
 
@@ -22,4 +28,24 @@ TEST(LookUp, ADeadDiskHoldsUpNeitherOthersNorTheEndOfTheProgram) {
     EXPECT_FALSE(isAnswered);
     answers.set_value();
     EXPECT_TRUE(WaitFor([&] { return isAnswered; }));
+}
+
+// What the work uses would else be taken apart under it. Only the end of this test's own process can tell.
+TEST(LookUp, TheProgramEndsAfterWorkThatIsUnderWay) {
+    static std::promise<void> ending;
+    static std::atomic<bool> foundAllWhole = false;
+    QObject asker;
+    const auto work = [] {
+        ending.get_future().wait();
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));  // as a disk takes
+        foundAllWhole = QCoreApplication::instance() != nullptr;
+        return true;
+    };
+    LookUp(&asker, work, [](bool) {});
+    qAddPostRoutine([] { ending.set_value(); });
+    std::atexit([] {
+        if (foundAllWhole) return;
+        std::fputs("the program ended under its own work\n", stderr);
+        _exit(1);
+    });
 }

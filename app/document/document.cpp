@@ -418,9 +418,10 @@ bool CKAVORODoc::mayClose() {
     if (m_closed) return true;
     if (!isUserAsked()) cancelOperation();
     if (AtWork::isHandler()) return false;
-    std::vector<std::shared_ptr<TabData>> asking;  // the others go without a word
+    // The others go without a word. An archive from inside another one goes before it, or it would count as unsaved.
+    std::vector<std::shared_ptr<TabData>> asking;
     for (const auto& tab : m_tabs) {
-        if (tab->isNew || !tab->openedItems.empty()) asking.push_back(tab);
+        if (tab->isNew || !tab->openedItems.empty() || ParentTab(*this, *tab)) asking.push_back(tab);
     }
     const QScopedValueRollback isAsking(m_askingToClose, true);
     return closeAll(std::move(asking));

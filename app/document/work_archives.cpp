@@ -16,23 +16,16 @@ bool IsWorkCopy(const std::string& archive) {
     return !inside.empty() && *inside.begin() != "..";
 }
 
-static bool liesIn(const std::string& purpose, const std::string& archive) {
-    if (!IsWorkCopy(archive)) return false;
-    const fs::path inside = fs::path(archive).lexically_relative(UserFolder(UserPlace::Cache) / "work");
-    const auto folder = std::next(inside.begin());  // below the folder of the run
-    return folder != inside.end() && folder->native().starts_with(purpose + "-");
-}
-
 bool IsOpenedCopy(const std::string& archive) {
-    return liesIn("opened", archive);
+    return LiesInWorkFolder("opened", archive);
 }
 
 bool IsUnsavedArchive(const std::string& archive) {
-    return liesIn("new", archive);
+    return LiesInWorkFolder("new", archive);
 }
 
 bool HasNoOwnPlace(const std::string& archive) {
-    return IsOpenedCopy(archive) || IsUnsavedArchive(archive) || liesIn("copy", archive);
+    return IsOpenedCopy(archive) || IsUnsavedArchive(archive) || LiesInWorkFolder("copy", archive);
 }
 
 const char* PurposeOf(const ArcFile& archive) {

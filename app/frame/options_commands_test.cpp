@@ -96,6 +96,17 @@ TEST_F(OptionsInWindow, ExportsSettingsAndDataForTheUserAlone) {
     EXPECT_EQ(SettingsStore(folder / "out.sqlite").read("Option", "MaxTab"), StoredValue(7));
 }
 
+TEST_F(OptionsInWindow, ASecondExportKeepsTheDataOfTheFirst) {
+    for (const char* name : {"before", "after"}) {
+        write(UserFolder(UserPlace::Data) / "mine.log", name);
+        const ScriptedUser user({{Button::Ok, ToQString(folder / name) + ".sqlite"}});
+        window.commands().action(Cmd::ExportSettings)->trigger();
+    }
+    EXPECT_TRUE(
+        run("test \"$(for one in Kavoro-APPDATA-*; do unzip -p \"$one\" kavoro/mine.log; done)\" = "
+            "afterbefore"));
+}
+
 TEST_F(OptionsInWindow, RestoresWhatWasExported) {
     WriteProfileInt({"Option", "MaxTab"}, 7);
     write(folder / "saved.sqlite", SettingsStore::get().snapshot().value());

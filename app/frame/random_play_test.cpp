@@ -35,6 +35,7 @@
 #include "app/views/folder_tree.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
+#include "common/files/whole_file.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/process/process.h"
@@ -87,9 +88,8 @@ public:
         fs::create_directory(folder);
         RunConsoleTool({"7z", "x", "-aou", PasswordSwitch, "-o" + folder.string(), file}, {}, reason);
         for (const auto& inside : fs::recursive_directory_iterator(folder)) {
-            std::string start(4, '\0');  // archives are renamed, too
-            std::ifstream(inside.path(), std::ios::binary).read(start.data(), 4);
-            if (start == "PK\3\4") text += textOf(inside);
+            const bool isZip = ReadWhatIsThere(inside.path()).starts_with("PK\3\4");  // it may have got any name
+            if (isZip || inside.path().extension() == ".tar") text += textOf(inside);
         }
         fs::remove_all(folder);
         return text + entries;
@@ -262,13 +262,14 @@ private:
         const int any = anyOf(std::array{Button::Yes, Button::Yes, Button::Ok, Button::No, Button::Cancel});
         const int wish = m_isGoingHome ? Button::Yes : any;
         const TabData& tab = document().current();
+        const bool isAboutAll = question.contains("個のファイルは変更されています");  // it does not name each
         if (isAbout(Str::SaveNewArchiveQuestion)) {
             if (wish == Button::No) m_works.giveUp(Works::textOf(tab.path));
-        } else if (isAbout(Str::OpenedFileChangedUpdateQuestion) || question.contains("書庫から開いたファイル") ||
-                   question.contains("編集したファイル")) {
+        } else if (isAboutAll || isAbout(Str::OpenedFileChangedUpdateQuestion) ||
+                   question.contains("書庫から開いたファイル") || question.contains("編集したファイル")) {
             for (const auto& one : document().tabs()) {
                 for (const OpenedItem& item : one->openedItems) {
-                    if (wish == Button::No && question.contains(ToQString(item.entry)))
+                    if (wish == Button::No && (isAboutAll ? item.isEdited() : question.contains(ToQString(item.entry))))
                         m_works.giveUp(Works::textOf(item.file));
                 }
             }

@@ -20,6 +20,7 @@
 #include "app/widgets/file_types.h"
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
+#include "common/files/laid_folder.h"
 #include "common/look/message_box.h"
 #include "common/look/wayland.h"
 
@@ -55,8 +56,9 @@ void deleteWhenTaken(CKAVORODoc& document, QWidget* owner, const std::string& ar
         if (!tab) return;
         document.refreshIfChanged(*tab);
         const std::vector<ArcName> taken = StillThere(*tab->entries, entries);
-        DeleteEntries(document, owner, *tab, taken, ArcEntryMap::None,
-                      NamedQuestion(GetText(Str::SourceEntriesWillBeDeleted), taken, document, *tab));
+        const QString question = NamedQuestion(GetText(Str::SourceEntriesWillBeDeleted), taken, document, *tab);
+        if (DeleteEntries(document, owner, *tab, taken, ArcEntryMap::None, question))
+            LaidFolder::around(files.front()).disown();
     };
     QObject::connect(timer, &QTimer::timeout, owner, look);
     timer->start(pause);

@@ -1,10 +1,13 @@
 #include "app/operations/hand_entries.h"
 
+#include <filesystem>
 #include <functional>
 
 #include "app/archiver/missing.h"
+#include "app/dialogs/extract_dialog.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/operations/extract_command.h"
 #include "app/operations/open_entry.h"
 #include "app/operations/save_as.h"
 #include "app/tools/send_to/send_to.h"
@@ -36,6 +39,20 @@ void showEach(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>&
     });
 }
 
+// What is sent to a folder stays there, so it is extracted, with its rights. Programs get copies.
+void extractInto(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries,
+                 const std::string& folder) {
+    RunningOperation running(document, OperationKind::Extract);
+    if (!running) return;
+    const ArcFile archive = *running.tab;
+    const std::shared_ptr<ArcEntryMap> table = running.tab->entries;
+    ExtractPlan plan;
+    plan.folder = folder;
+    plan.choices.overwrite = Overwrite::Ask;
+    ExtractByPlan(owner, archive, table.get(), MakeExtractList(*table, entries), plan, running);
+    running.finish();
+}
+
 }  // namespace
 
 void OpenInViewer(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries) {
@@ -60,10 +77,13 @@ void OpenInEditor(CKAVORODoc& document, QWidget* owner, const std::vector<uint32
 
 void SendToTarget(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries,
                   const std::filesystem::path& target) {
+    std::error_code ignored;
+    const bool isFolder = std::filesystem::is_directory(target, ignored);
+    if (isFolder && !entries.empty() && document.current().type != ArchiveTypeCode::Dgca)  // that gives all or nothing
+        return extractInto(document, owner, entries, std::filesystem::canonical(target, ignored));
     TabData* const archive = entries.empty() ? SaveArchiveIfNew(document, owner) : &document.current();
     if (!archive) return;
-    std::error_code ignored;
-    const OpenFor purpose = std::filesystem::is_directory(target, ignored) ? OpenFor::Showing : OpenFor::Running;
+    const OpenFor purpose = isFolder ? OpenFor::Showing : OpenFor::Running;
     // A program finds the other volumes itself.
     const std::vector<std::string> files = !entries.empty()     ? TakeOutForOpening(document, owner, entries, purpose)
                                            : OpensFiles(target) ? std::vector{archive->path}
@@ -71,5 +91,5 @@ void SendToTarget(CKAVORODoc& document, QWidget* owner, const std::vector<uint32
     if (files.empty()) return;
     RunningOperation running(document, OperationKind::Other);
     running.tab = archive;  // it and its copies stay meanwhile
-    if (running) SendFilesTo(owner, target, files);
+    if (running) SendFilesTo(owner, target, files, entries.empty());
 }

@@ -20,6 +20,7 @@
 #include "app/operations/secret_copies.h"
 #include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/files/in_use.h"
 #include "common/files/work_folders.h"
@@ -69,6 +70,13 @@ protected:
         ASSERT_TRUE(document.openArchive(folder / "a.zip"));
     }
     uint32_t find(const char* path) { return document.current().entries->find(path); }
+    TabData& openInner() {
+        EXPECT_EQ(std::system(("cd '" + folder.string() + "' && zip -q outer.zip a.zip").c_str()), 0);
+        EXPECT_TRUE(document.openArchive(folder / "outer.zip"));
+        TabData& inner = document.addTab();
+        EXPECT_TRUE(document.openArchive(OpenedCopies(document, {find("a.zip")}).at(0), inner));
+        return inner;
+    }
 
     const fs::path folder = fs::temp_directory_path() / "opening";
     CKAVORODoc document{AskBeforeRelease};
@@ -260,10 +268,7 @@ TEST_F(Opening, AnArchiveInsideAnotherGivesItsChangesToItsParent) {
 }
 
 TEST_F(Opening, AnInnerArchiveOutlivesItsParentAsAnUnsavedOne) {
-    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && zip -q outer.zip a.zip").c_str()), 0);
-    ASSERT_TRUE(document.openArchive(folder / "outer.zip"));
-    TabData& inner = document.addTab();
-    ASSERT_TRUE(document.openArchive(OpenedCopies(document, {find("a.zip")}).at(0), inner));
+    const TabData& inner = openInner();
     WriteProfileInt({"Folders", "EAddress"}, 1);
     EXPECT_EQ(DefaultExtractFolder(document.current()), folder);
     EXPECT_EQ(DefaultExtractFolder(inner), GetProfileString({"Folders", "ExtractDir"})) << "not in the work folder";
@@ -271,6 +276,13 @@ TEST_F(Opening, AnInnerArchiveOutlivesItsParentAsAnUnsavedOne) {
     EXPECT_TRUE(document.closeTab(document.current()));
     EXPECT_TRUE(IsThere(inner.path));
     EXPECT_TRUE(inner.isNew);
+}
+
+TEST_F(Opening, AnInnerArchiveIsNotRescuedAfterBothWereClosedWithTheWindow) {
+    openInner();
+    EXPECT_TRUE(document.mayClose());
+    for (const auto& left : fs::recursive_directory_iterator(UserFolder(UserPlace::Cache) / "work"))
+        EXPECT_FALSE(left.is_regular_file() && left.path().extension() == ".zip") << left.path();
 }
 
 TEST_F(Opening, AVolumeComesWithTheOthersOfItsSet) {

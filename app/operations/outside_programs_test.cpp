@@ -208,8 +208,18 @@ TEST_F(OutsidePrograms, ViewerAndEditorGetEachFileAndEditsComeBack) {
     EXPECT_EQ(tab.selectAfterLoad.path, "docs/b.txt");
 
     fs::create_directories(folder / "box");
-    SendToTarget(document, nullptr, {find("docs")}, folder / "box");
+    for (const char* entry : {"docs", "bin"}) SendToTarget(document, nullptr, {find(entry)}, folder / "box");
+    EXPECT_EQ(fs::status(folder / "box/bin/helper").permissions(), fs::perms::owner_all);
     SendToTarget(document, nullptr, {}, folder / "box");
     EXPECT_EQ(read(folder / "box/docs/b.txt"), "edited\n");
     EXPECT_EQ(read(folder / "box/a.zip"), read(folder / "a.zip"));
+}
+
+TEST_F(OutsidePrograms, ALinkedArchiveIsSentAsAFile) {
+    fs::create_symlink("a.zip", folder / "link.zip");
+    fs::create_directories(folder / "box");
+    ASSERT_TRUE(document.openArchive(folder / "link.zip"));
+    SendToTarget(document, nullptr, {}, folder / "box");
+    EXPECT_FALSE(fs::is_symlink(folder / "box/link.zip"));
+    EXPECT_TRUE(read(folder / "box/link.zip") == read(folder / "a.zip"));
 }

@@ -108,24 +108,33 @@ struct Wish {
 };
 
 int formatValue(ArchiveTypeCode type, TarArchiveKind kind) {
-    if (type != ArchiveTypeCode::Tar) return FormatValue(type);
-    return FormatValue(type, kind == TarArchiveKind::TarZst ? TarArchiveKind::Zst : kind);
+    return type == ArchiveTypeCode::Tar ? FormatValue(type, kind) : FormatValue(type);
+}
+
+// The format whose extension the file itself could have. A self-extractor is a program, and most of what the 7-Zip
+// engine opens is no 7z archive: they have to be converted for that.
+ArchiveTypeCode plainType(const ArcFile& file) {
+    using enum SevenZipFormatId;
+    const bool isOther =
+        file.type == ArchiveTypeCode::SevenZip && file.headerKind != None && file.headerKind != SevenZip;
+    return isOther || file.container == ArcFile::SelfExtractor ? ArchiveTypeCode::Unknown : file.type;
+}
+
+// Jar, docx, cbz and their like.
+bool tellsKindOfZip(const std::string& name) {
+    return QMimeDatabase().mimeTypeForFile(ToQString(name), QMimeDatabase::MatchExtension).inherits("application/zip");
 }
 
 // The offered format that a name tells; nothing when it tells none of them.
 std::optional<int> formatByName(const TabData& tab, const std::string& name, const std::vector<FormatChoice>& choices) {
-    const Finding named = byExtension(name);
+    Finding named = byExtension(name);
+    if (named.type == ArchiveTypeCode::Unknown && tellsKindOfZip(name)) named.type = ArchiveTypeCode::Zip;
     const bool onlyRead = named.type == ArchiveTypeCode::SevenZip && named.format != SevenZipFormatId::SevenZip;
     if (named.type == ArchiveTypeCode::Unknown || onlyRead) return std::nullopt;
     const int told = formatValue(named.type, named.tarKind);
-    if (told == formatValue(tab.type, tab.tarKind)) return KeepFormat;
+    if (told == formatValue(plainType(tab), tab.tarKind)) return KeepFormat;
     const bool isOffered = std::ranges::any_of(choices, [&](const FormatChoice& one) { return one.value == told; });
     return isOffered ? std::optional(told) : std::nullopt;
-}
-
-// Jar, docx, epub and their like.
-bool tellsKindOfZip(const std::string& name) {
-    return QMimeDatabase().mimeTypeForFile(ToQString(name), QMimeDatabase::MatchExtension).inherits("application/zip");
 }
 
 Wish ask(const TabData& tab, QWidget* owner) {
@@ -136,10 +145,8 @@ Wish ask(const TabData& tab, QWidget* owner) {
     request.mode = FileRequest::Save;
     request.start = proposedFolder(tab);
     request.name = MakeUniqueName(request.start, name.stem + name.extension);
-    request.choices = ArchiveFormatChoices(tab.type, tab.tarKind, ToQString(name.extension).mid(1));
-    request.hasEnding = [&](const std::string& typed) {
-        return formatByName(tab, typed, request.choices) || tellsKindOfZip(typed);
-    };
+    request.choices = ArchiveFormatChoices(plainType(tab), tab.tarKind, ToQString(name.extension).mid(1));
+    request.hasEnding = [&](const std::string& typed) { return formatByName(tab, typed, request.choices).has_value(); };
     const std::vector<std::string> chosen = ShowFileDialog(request);
     if (chosen.empty()) return {};
     const int format = request.choices[static_cast<size_t>(request.choice)].value;
@@ -150,11 +157,14 @@ Wish ask(const TabData& tab, QWidget* owner) {
     return wish;
 }
 
-bool copyOrMove(const TabData& tab, const std::string& target, QWidget* owner) {
-    const FileJob job = tab.isNew ? FileJob::Move : FileJob::Copy;
-    const FileJobResult result =
-        CopyFileWithProgress(owner, {tab.path}, target, job, {.existing = FileJobOptions::All});
-    if (result.done) return true;
+bool copyOrMove(const std::string& archive, const std::string& target, FileJob job, QWidget* owner) {
+    const FileJobOptions options{.existing = FileJobOptions::All, .followLinks = true};
+    const FileJobResult result = CopyFileWithProgress(owner, {archive}, target, job, options);
+    if (result.done) {
+        std::error_code ignored;  // a disk without modes
+        fs::permissions(target, fs::perms::owner_write, fs::perm_options::add, ignored);
+        return true;
+    }
     if (result.cancelled) return false;
     const std::error_code reason = result.failures.empty() ? std::error_code() : result.failures.front().reason;
     AppMessageBox(Tr(Str::CouldNotCopyFile) + "\n\n" + ToQString(SystemErrorText(reason)), Box::Warning, owner);
@@ -200,8 +210,7 @@ std::vector<std::string> leaveOutStrayLinks(const fs::path& files) {
 // The old file stays until the new archive is whole.
 bool convert(const TabData& tab, const Wish& wish, ArcOperation& operation, QWidget* owner) {
     ArcFile made{.type = static_cast<ArchiveTypeCode>(wish.format & 0xFFFF)};
-    if (made.type == ArchiveTypeCode::Tar) made.tarKind = static_cast<TarArchiveKind>(wish.format >> 16);
-    if (made.tarKind == TarArchiveKind::Zst) made.tarKind = TarArchiveKind::TarZst;
+    if (made.type == ArchiveTypeCode::Tar) made.tarKind = TarKindOf(wish.format);
     const bool isEncrypted = SelectionEncryption(*tab.entries, {}) != EncryptState::None;
     const auto accepts = [owner](const QString& question) {
         return AppMessageBox(question, Box::OkCancel | Box::Warning | Box::SecondDefault, owner) == Button::Ok;
@@ -234,10 +243,7 @@ bool convert(const TabData& tab, const Wish& wish, ArcOperation& operation, QWid
     if (isEncrypted) operation.choices.encrypt = canEncrypt(made.type);
     made.path = workshop.path / fs::path(wish.path).filename();
     if (!StoreFiles(made, items, {}, operation).done()) return false;
-    if (!MoveFile(made.path, wish.path, trouble)) {
-        ShowSystemErrorBox(trouble, ToQString(wish.path), owner);
-        return false;
-    }
+    if (!copyOrMove(made.path, wish.path, FileJob::Move, owner)) return false;
     QString text = "この形式では次のリンクを保存できないため、除いて保存しました。\n";
     for (const std::string& link : left) text += "\n" + ToQString(link);
     if (!left.empty()) AppMessageBox(text, Box::Information, owner);
@@ -260,8 +266,9 @@ std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* ow
         AppMessageBox("書庫は既にその名前で保存されています。", Box::Information, owner);
         return {};
     }
+    const FileJob job = tab.isNew ? FileJob::Move : FileJob::Copy;
     const bool saved =
-        wish.format == KeepFormat ? copyOrMove(tab, wish.path, owner) : convert(tab, wish, operation, owner);
+        wish.format == KeepFormat ? copyOrMove(tab.path, wish.path, job, owner) : convert(tab, wish, operation, owner);
     if (!saved) return {};
     ArcPasswords().FindArcPassword(wish.path);  // a password that its contents are known by is stored for this path
     if (tab.isNew) RemoveUnsavedArchive(tab.path);

@@ -131,3 +131,34 @@ TEST_F(SavingAs, ASplitArchiveBecomesAWholeOne) {
         EXPECT_TRUE(run(test)) << archive;
     }
 }
+
+// Whoever changes the copy must neither change the original nor find it read-only.
+TEST_F(SavingAs, ALinkedArchiveIsSavedAsAFileOfItsOwn) {
+    ASSERT_TRUE(
+        run("mkdir -p backups && echo text > doc && zip -q backups/new.zip doc && chmod 444 backups/new.zip && "
+            "ln -s backups/new.zip last.zip"));
+    ASSERT_TRUE(document.openArchive(folder / "last.zip"));
+    saveAs("現在の形式");
+    EXPECT_EQ(tab().title, "last (1).zip");
+    EXPECT_TRUE(run("cmp 'last (1).zip' backups/new.zip && find 'last (1).zip' -type f -perm -200 | grep -q ."));
+}
+
+TEST_F(SavingAs, AnExtensionIsGivenOnlyToItsOwnFormat) {
+    ASSERT_TRUE(
+        run("echo text > doc && zip -q a.zip doc && cat /bin/true a.zip > program.run && chmod 755 program.run && "
+            "7z a comic.7z doc >/dev/null && 7z a -twim image.wim doc >/dev/null && zstd -q doc"));
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"program.run", "b.zip", "test $(head -c 2 b.zip) = PK"},
+        {"comic.7z", "b.cbz", "test $(head -c 2 b.cbz) = PK"},
+        {"image.wim", "b.7z", "test $(head -c 2 b.7z) = 7z"},
+        {"doc.zst", "b.tar.zst",
+         "zstd -dc b.tar.zst | tar t doc >/dev/null && od -tx1 -N4 b.tar.zst | grep -q '28 b5 2f fd'"},
+    };
+    for (const auto& [archive, saved, test] : cases) {
+        ASSERT_TRUE(document.openArchive(folder / archive));
+        ChooseInSaveDialog("現在の形式", saved);
+        SaveArchiveAs(document, nullptr);
+        EXPECT_EQ(tab().title, saved);
+        EXPECT_TRUE(run(test)) << archive;
+    }
+}

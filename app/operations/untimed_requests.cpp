@@ -5,6 +5,7 @@
 #include <QDrag>
 #include <QGuiApplication>
 #include <QMimeData>
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -26,16 +27,15 @@ xcb_atom_t atomOf(const char* name) {
     return atom;
 }
 
-void answer(const xcb_selection_request_event_t& request, const QByteArray& data) {
-    xcb_change_property(connection(), XCB_PROP_MODE_REPLACE, request.requestor, request.property, request.target,
-                        bitsOfByte, static_cast<uint32_t>(data.size()), data.constData());
+// A property of 0 means that there is nothing in that format.
+void notify(const xcb_selection_request_event_t& request, xcb_atom_t property) {
     xcb_selection_notify_event_t notice{};
     notice.response_type = XCB_SELECTION_NOTIFY;
     notice.time = request.time;
     notice.requestor = request.requestor;
     notice.selection = request.selection;
     notice.target = request.target;
-    notice.property = request.property;
+    notice.property = property;
     char event[sizeof(xcb_raw_generic_event_t)] = {};  // every event is sent with the same length
     std::memcpy(event, &notice, sizeof notice);
     xcb_send_event(connection(), false, request.requestor, XCB_EVENT_MASK_NO_EVENT, event);
@@ -48,6 +48,7 @@ UntimedRequests::UntimedRequests(QDrag& drag) : QObject(&drag), m_drag(drag) {
     if (!connection()) return;
     m_selection = atomOf("XdndSelection");
     m_fileList = atomOf(fileListType);
+    m_portalFormats = {atomOf("application/vnd.portal.filetransfer"), atomOf("application/vnd.portal.files")};
     qGuiApp->installNativeEventFilter(this);  // the newest drag's is asked first
 }
 
@@ -55,12 +56,17 @@ bool UntimedRequests::nativeEventFilter(const QByteArray& eventType, void* messa
     if (eventType != "xcb_generic_event_t") return false;
     const auto& request = *static_cast<const xcb_selection_request_event_t*>(message);
     if ((request.response_type & ~sentByClient) != XCB_SELECTION_REQUEST || request.time != XCB_CURRENT_TIME ||
-        request.selection != m_selection || request.target != m_fileList || request.property == XCB_NONE)
+        request.selection != m_selection || request.property == XCB_NONE)
         return false;
+    // Where a desktop portal runs, GTK 4 first asks for the portal's formats, and goes on only after a clear no.
+    if (std::ranges::count(m_portalFormats, request.target)) return notify(request, XCB_NONE), true;
+    if (request.target != m_fileList) return false;
     // A longer list would end the connection; Qt can send it in pieces.
     constexpr qsizetype bytesOfUnit = 4, header = 64;
     const QByteArray files = m_drag.mimeData()->data(fileListType);
     if (files.size() + header > xcb_get_maximum_request_length(connection()) * bytesOfUnit) return false;
-    answer(request, files);
+    xcb_change_property(connection(), XCB_PROP_MODE_REPLACE, request.requestor, request.property, request.target,
+                        bitsOfByte, static_cast<uint32_t>(files.size()), files.constData());
+    notify(request, request.property);
     return true;
 }

@@ -2,13 +2,15 @@
 
 #include <QAbstractNativeEventFilter>
 #include <QObject>
+#include <array>
 #include <cstdint>
 
 class QDrag;
 
 // Under X11, programs made with GTK 4, GNOME's file manager among them, ask for dragged files without a time and from a
-// window that is not the drop's target. Qt cannot tell which drag they mean and refuses, so the drop does nothing. This
-// answers such requests with the files of the drag that owns it. Elsewhere it does nothing.
+// window that is not the drop's target. Qt cannot tell which drag they mean and refuses in words that GTK does not
+// understand, so the drop does nothing. This answers such requests with the files of the drag that owns it. Elsewhere
+// it does nothing.
 class UntimedRequests : public QObject, public QAbstractNativeEventFilter {
 public:
     explicit UntimedRequests(QDrag& drag);
@@ -17,5 +19,7 @@ public:
 
 private:
     const QDrag& m_drag;
-    uint32_t m_selection = 0, m_fileList = 0;  // atoms
+    // Atoms.
+    uint32_t m_selection = 0, m_fileList = 0;
+    std::array<uint32_t, 2> m_portalFormats = {};
 };

@@ -10,6 +10,7 @@
 #include "app/core/file_dialogs.h"
 #include "app/document/running.h"
 #include "common/base/places.h"
+#include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/nearby_folder.h"
 #include "common/files/safe_file.h"
@@ -159,7 +160,9 @@ QString askAndExport(CKAVORODoc& document, QWidget* owner) {
     if (answer == Restore) restoreSettings(owner);
     if (answer != QDialog::Accepted) return {};
 
-    const fs::path target = dialog->target(), data = target.parent_path() / ("Kavoro-APPDATA-" + today + ".zip");
+    const fs::path target = dialog->target(), beside = target.parent_path();
+    // Only the user's own file was asked about; the data of an earlier export stay.
+    const fs::path data = beside / MakeUniqueName(beside, "Kavoro-APPDATA-" + today + ".zip");
     if (!copySettings(target, trouble)) {
         ShowSystemErrorBox(trouble, ToQString(target), owner);
         return {};

@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "app/widgets/browse.h"
+#include "app/widgets/incremental_list.h"
 #include "app/widgets/parts.h"
 #include "app/widgets/settings_page.h"
 #include "common/base/places.h"
@@ -37,6 +38,12 @@ QLineEdit* shownField(SettingsPage& page, int number, const Setting& setting, co
     return field;
 }
 
+// Its whole path, since programs start in any folder. One that begins with a variable keeps it.
+std::string typedFolder(const QLineEdit* field) {
+    const std::string typed = FromQString(field->text().trimmed());
+    return typed.empty() || typed.starts_with('%') ? typed : TypedFolder(typed, UserFolder(UserPlace::Home));
+}
+
 // The box puts the archive's folder in the place of the typed one. An emptied field leaves the stored folder.
 void addDefaultFolder(SettingsPage& page, const FolderGroup& group, const std::string& fallback) {
     QVBoxLayout* inside = page.group(SettingsPage::Left, group.title);
@@ -49,7 +56,7 @@ void addDefaultFolder(SettingsPage& page, const FolderGroup& group, const std::s
     inside->addWidget(row);
     inside->addWidget(box);
     page.onStore([field, folder = group.folder] {
-        if (!field->text().isEmpty()) WriteProfileString(folder, FromQString(field->text()));
+        if (const std::string typed = typedFolder(field); !typed.empty()) WriteProfileString(folder, typed);
     });
 }
 
@@ -70,7 +77,7 @@ OptionalFolder addOptionalFolder(SettingsPage& page, const FolderGroup& group, c
     inside->addWidget(box);
     inside->addWidget(row);
     page.onCheck([=]() -> std::optional<SettingsPage::Refusal> {
-        const std::filesystem::path folder = ToPath(field->text());
+        const std::filesystem::path folder = typedFolder(field);
         std::error_code ignored;
         if (!box->isChecked() || (folder.is_absolute() && std::filesystem::is_directory(folder, ignored))) return {};
         const QString reason =
@@ -80,7 +87,7 @@ OptionalFolder addOptionalFolder(SettingsPage& page, const FolderGroup& group, c
         return {};
     });
     page.onStore([box, field, folder = group.folder] {
-        if (box->isChecked()) WriteProfileString(folder, FromQString(field->text()));
+        if (box->isChecked()) WriteProfileString(folder, typedFolder(field));
     });
     return {inside, box};
 }

@@ -283,6 +283,25 @@ TEST_F(Options, TellsWhenTheBackupGoesOffForAMissingFolder) {
     EXPECT_FALSE(Control<QCheckBox>(&dialog, backUp)->isChecked());
 }
 
+TEST_F(Options, TypedFoldersAreStoredWithTheirWholePath) {
+    constexpr int extractTo = 1007, saveTo = 1010, openFrom = 1018, backUp = 1093, backups = 1020;
+    const std::filesystem::path home = UserFolder(UserPlace::Home);
+    CPropOptDlg dialog(nullptr, DefaultFolders, All);
+    SettingsPage* page = dialog.showPage(DefaultFolders);
+    Control<QLineEdit>(page, extractTo)->setText("~/out");
+    Control<QLineEdit>(page, saveTo)->setText("archives/");
+    Control<QLineEdit>(page, openFrom)->setText("%HOME%/in");
+    page = dialog.showPage(WorkFolders);
+    Press(page, backUp);
+    Control<QLineEdit>(page, backups)->setText("~");
+    const ScriptedUser user;
+    ASSERT_TRUE(dialog.ApplyPages());
+    EXPECT_EQ(stored({"Folders", "ExtractDir"}), home / "out");
+    EXPECT_EQ(stored({"Folders", "SaveDir"}), home / "archives");
+    EXPECT_EQ(stored({"Option", "OpenDefaultDir"}), "%HOME%/in");
+    EXPECT_EQ(stored({"Folders", "Backup"}), home);
+}
+
 TEST_F(Options, TheCreationDialogTakesOverWhatItsCommonOptionsApplied) {
     constexpr int commonOptions = 1092, sortInOptions = 1618, sortInDialog = 1571;
     SetOptionsOpener(RunOptionsDialog);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <set>
 #include <span>
 
 #include "app/archiver/arc.h"
@@ -115,7 +114,7 @@ private:
         const ExtractPlan its = planOfItsOwn(*archive);
         placeIcons(*archive, its);
         const ExtractOutcome outcome = ExtractByPlan(nullptr, *archive, nullptr, {}, its, m_operation);
-        if (m_plan->folderPerArchive) m_received.insert(outcome.shown);
+        if (m_plan->folderPerArchive) m_operation.received.insert(outcome.shown);
         finish(*archive, outcome);
         if (outcome.done)
             return FinishExtractRequest(given, outcome.folder, m_operation) == exitDone ? Result::Done : Result::Failed;
@@ -130,7 +129,7 @@ private:
         if (!its.folderPerArchive) return its;
         const std::string own =
             MakeArchiveFolderPath(archive.path, its.folder, its.choices.withoutNumber.value_or(false));
-        if (!m_received.contains(own)) return its;
+        if (!m_operation.received.contains(own)) return its;
         its.folderPerArchive = false;
         for (int number = 1; IsThere(its.folder = own + " (" + std::to_string(number) + ")"); ++number) {
         }
@@ -176,7 +175,6 @@ private:
     std::optional<ExtractPlan> m_plan;
     const bool m_oneDestination, m_showsLogs;
     ArcOperation m_operation;
-    std::set<std::string> m_received;  // folders that belong to the archives before
     std::string m_summary, m_folderToOpen;
     int m_exitCode = exitDone;
 };

@@ -359,6 +359,20 @@ TEST_F(Requests, ArchivesThatDifferInTheirEndingsDoNotMeet) {
     EXPECT_EQ(asScript({"-weh", "out", "a.7z"}), exitFailed) << "the folder is there from before";
 }
 
+TEST_F(Requests, SingleItemsOfOneNameDoNotMeet) {
+    WriteProfileInt({"Option", "NotMakeDoubleDir"}, 2);           // no folder for a single item
+    WriteProfileString({"Option", "UserExtractOption"}, "-a1 ");  // replaces without a question
+    ASSERT_EQ(tool({"zip", "-q", "a.zip", "notes.txt"}) + tool({"zip", "-qr", "c.zip", "pics"}), 0);
+    ASSERT_EQ(tool({"zip", "-q", "pics.zip", "notes.txt", "x.doc"}), 0);
+    write(folder / "notes.txt", "of another month");
+    ASSERT_EQ(tool({"zip", "-q", "b.zip", "notes.txt"}), 0);
+    EXPECT_EQ(asScript({"-weh", "out", "a.zip", "b.zip", "c.zip", "pics.zip"}), exitDone) << printed;
+    EXPECT_EQ(namesIn("out"), (Names{"b", "notes.txt", "pics", "pics (1)"}));
+    EXPECT_EQ(read("out/notes.txt"), "notes.txt");
+    EXPECT_EQ(asScript({"-weh", "out", "b.zip"}), exitDone) << printed;
+    EXPECT_EQ(read("out/notes.txt"), "of another month") << "what is there from before gives way, as the settings say";
+}
+
 TEST_F(Requests, ASecondSetOfVolumesGetsAFreeName) {
     for (int run = 0; run < 2; ++run) EXPECT_EQ(withWindows({"-a", "/h", "/A:6", "out", "pics"}), exitDone);
     EXPECT_EQ(namesIn("out"), (Names{"pics (1)001.CAB", "pics001.CAB"}));

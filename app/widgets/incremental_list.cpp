@@ -1,11 +1,13 @@
 #include "app/widgets/incremental_list.h"
 
+#include <QApplication>
 #include <QCompleter>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QListView>
 #include <QMenu>
 #include <QStringListModel>
+#include <QStyledItemDelegate>
 #include <algorithm>
 #include <filesystem>
 
@@ -16,6 +18,7 @@
 #include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/look/text.h"
+#include "common/look/wayland.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
 
@@ -45,6 +48,18 @@ bool isSwitchedOff() {
 QString withSlash(const QString& folder) {
     return folder.endsWith('/') ? folder : folder + '/';
 }
+
+// The list never has the keyboard, and still shows which row the keys have reached.
+class ActiveRows : public QStyledItemDelegate {
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+
+protected:
+    void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override {
+        QStyledItemDelegate::initStyleOption(option, index);
+        option->state |= QStyle::State_Active;
+    }
+};
 
 QString above(const QString& folder) {
     const QString path = folder.endsWith('/') ? folder.chopped(1) : folder;
@@ -97,20 +112,25 @@ void NormalizeFolderEdit(QLineEdit* field) {
 CMyIncSerchListBox::CMyIncSerchListBox(QLineEdit* field)
     : QObject(field),
       m_field(field),
+      m_typedInto(field->focusProxy() ? field->focusProxy() : field),
       m_folders(new QStringListModel(this)),
       m_list(new QListView),
       m_completer(new QCompleter(m_folders, this)) {
     m_completer->setCompletionMode(QCompleter::UnfilteredPopupCompletion);
     m_completer->setMaxVisibleItems(mostRows);
     m_completer->setPopup(m_list);
+    // A popup would take the keyboard, and with it an input method's unfinished word. This one lets the field keep it.
+    m_list->setWindowFlags(Qt::ToolTip);
+    m_list->setAttribute(Qt::WA_ShowWithoutActivating);
+    m_list->setItemDelegate(new ActiveRows(m_list));
     m_completer->setWidget(field);
     m_list->setObjectName("1000");
     m_list->setUniformItemSizes(true);
     m_list->setTextElideMode(Qt::ElideMiddle);
     m_list->setMouseTracking(true);
     m_list->setContextMenuPolicy(Qt::CustomContextMenu);
-    m_list->installEventFilter(this);  // before the completer's own
     field->installEventFilter(this);
+    m_typedInto->installEventFilter(this);
     connect(m_list, &QListView::entered, m_list, &QListView::setCurrentIndex);
     connect(m_list, &QWidget::customContextMenuRequested, this, &CMyIncSerchListBox::showMenu);
     connect(m_completer, qOverload<const QString&>(&QCompleter::activated), this, &CMyIncSerchListBox::take);
@@ -125,6 +145,7 @@ bool CMyIncSerchListBox::isOpen() const {
 void CMyIncSerchListBox::close() {
     ++m_search;
     m_list->hide();
+    qApp->removeEventFilter(this);
 }
 
 void CMyIncSerchListBox::search() {
@@ -145,6 +166,25 @@ void CMyIncSerchListBox::show(const std::vector<std::string>& folders) {
     m_folders->setStringList(texts);
     m_completer->complete();
     m_list->setCurrentIndex({});
+    qApp->installEventFilter(this);  // while it is open: the user may go anywhere
+}
+
+bool CMyIncSerchListBox::isLeftBy(const QObject* watched, const QEvent& event) const {
+    const auto* widget = qobject_cast<const QWidget*>(watched);
+    if (!widget || QApplication::activePopupWidget()) return false;  // a menu of the list or the field
+    switch (event.type()) {
+        case QEvent::MouseButtonPress:
+        case QEvent::Wheel:
+            return widget->window() != m_list;
+        case QEvent::Move:
+        case QEvent::Resize:
+            return widget == m_field->window();
+        case QEvent::FocusOut:
+        case QEvent::Hide:
+            return widget == m_typedInto;
+        default:
+            return false;
+    }
 }
 
 void CMyIncSerchListBox::step(int row) {
@@ -191,7 +231,8 @@ void CMyIncSerchListBox::take(const QString& folder) {
 }
 
 bool CMyIncSerchListBox::eventFilter(QObject* watched, QEvent* event) {
-    if (event->type() == QEvent::ShortcutOverride && isOpen()) {
+    if (isLeftBy(watched, *event)) close();
+    if (watched == m_typedInto && event->type() == QEvent::ShortcutOverride && isOpen()) {
         const auto* press = static_cast<QKeyEvent*>(event);
         if (press->modifiers() & Qt::AltModifier && press->key() != Qt::Key_Alt) {
             close();  // Alt and a letter lead to another control, and the letter is no text
@@ -205,7 +246,7 @@ bool CMyIncSerchListBox::eventFilter(QObject* watched, QEvent* event) {
         search();
         return true;
     }
-    if (watched == m_list && event->type() == QEvent::KeyPress) {
+    if (watched == m_typedInto && event->type() == QEvent::KeyPress && isOpen()) {
         const auto* press = static_cast<QKeyEvent*>(event);
         return pressKey(press->key(), press->modifiers() & Qt::ShiftModifier);
     }
@@ -220,7 +261,7 @@ void CMyIncSerchListBox::showMenu(const QPoint& place) {
         m_field->setText(withSlash(of));
         search();
     };
-    QMenu menu(m_list);
+    QMenu menu(m_field);  // Wayland allows none above a window that is no popup
     menu.addAction(Tr(Str::OneFolderUp) + "(&U)", [&] { list(upper); })->setEnabled(!upper.isEmpty());
     menu.addSeparator();
     if (!folder.isEmpty()) {
@@ -233,6 +274,8 @@ void CMyIncSerchListBox::showMenu(const QPoint& place) {
         menu.addAction("'" + name + "' をサーチ(&S)", [&] { list(folder); });
         menu.addSeparator();
     }
-    menu.addAction(Tr(Str::CancelMenu));
-    menu.exec(onScreen);
+    const QAction* const cancel = menu.addAction(Tr(Str::CancelMenu));
+    if (IsWayland()) m_list->hide();  // some desktops would draw it above the menu
+    const QAction* const chosen = menu.exec(onScreen);
+    if ((!chosen || chosen == cancel) && m_field->isVisible()) m_list->show();
 }

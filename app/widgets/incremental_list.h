@@ -43,6 +43,7 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
+    bool isLeftBy(const QObject* watched, const QEvent& event) const;  // the user goes on elsewhere
     bool pressKey(int key, bool shift);
     void step(int row);
     void take(const QString& folder);
@@ -50,8 +51,9 @@ private:
     void showMenu(const QPoint& place);
 
     QLineEdit* m_field;
+    QWidget* m_typedInto;  // has the keyboard for the field: a combo box for its own
     QStringListModel* m_folders;
     QListView* m_list;
-    QCompleter* m_completer;  // places the list and lets the field have the keys
+    QCompleter* m_completer;  // places the list
     int m_search = 0;         // only the answer to the last one counts
 };

@@ -3,11 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QComboBox>
 #include <QDropEvent>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QListView>
 #include <QMimeData>
+#include <QMouseEvent>
 #include <filesystem>
 #include <fstream>
 
@@ -33,12 +35,6 @@ protected:
     static void type(QLineEdit& field, const std::string& text) {
         field.setText(ToQString(text));
         emit field.textEdited(field.text());
-    }
-    static void press(int key) {
-        QWidget* to = QApplication::activePopupWidget();
-        ASSERT_TRUE(to);
-        QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier);
-        QApplication::sendEvent(to, &event);
     }
 
     const fs::path folder = fs::temp_directory_path() / "candidates";
@@ -86,20 +82,23 @@ TEST_F(FolderCandidates, ADroppedFolderIsTakenAndNotItsAddress) {
 }
 
 TEST_F(FolderCandidates, AreChosenByKeys) {
-    QLineEdit field;
+    QComboBox box;  // which has the keyboard in place of its field
+    box.setEditable(true);
+    box.setCompleter(nullptr);
+    QLineEdit& field = *box.lineEdit();
     CMyIncSerchListBox list(&field);
     int entered = 0;
     QObject::connect(&field, &QLineEdit::returnPressed, [&] { ++entered; });
-    field.show();
+    box.show();
     type(field, base + "o");
     ASSERT_TRUE(WaitFor([&] { return list.isOpen(); }));
-    press(Qt::Key_Tab);
+    PressKey(&box, Qt::Key_Tab);
     EXPECT_EQ(FromQString(field.text()), base + "other");
-    press(Qt::Key_Up);
+    PressKey(&box, Qt::Key_Up);
     EXPECT_EQ(FromQString(field.text()), base + "Out 10") << "round the end";
-    press(Qt::Key_PageUp);
-    press(Qt::Key_Down);
-    press(Qt::Key_Return);
+    PressKey(&box, Qt::Key_PageUp);
+    PressKey(&box, Qt::Key_Down);
+    PressKey(&box, Qt::Key_Return);
     EXPECT_EQ(FromQString(field.text()), base + "out 2");
     EXPECT_FALSE(list.isOpen());
     EXPECT_EQ(entered, 0) << "Enter belonged to the list";
@@ -108,9 +107,9 @@ TEST_F(FolderCandidates, AreChosenByKeys) {
     ASSERT_TRUE(WaitFor([&] { return list.isOpen(); }));
     QKeyEvent offer(QEvent::ShortcutOverride, Qt::Key_Escape, Qt::NoModifier);
     offer.ignore();
-    QApplication::sendEvent(&field, &offer);
+    QApplication::sendEvent(&box, &offer);
     EXPECT_TRUE(offer.isAccepted()) << "no shortcut of the window";
-    press(Qt::Key_Escape);
+    PressKey(&box, Qt::Key_Escape);
     EXPECT_FALSE(list.isOpen());
     EXPECT_EQ(FromQString(field.text()), base + "out 2/");
 
@@ -118,7 +117,31 @@ TEST_F(FolderCandidates, AreChosenByKeys) {
     ASSERT_TRUE(WaitFor([&] { return list.isOpen(); }));
     QKeyEvent leave(QEvent::ShortcutOverride, Qt::Key_F, Qt::AltModifier);
     leave.ignore();
-    QApplication::sendEvent(QApplication::activePopupWidget(), &leave);
+    QApplication::sendEvent(&box, &leave);
     EXPECT_FALSE(leave.isAccepted()) << "Alt leads to another control";
+    EXPECT_FALSE(list.isOpen());
+}
+
+TEST_F(FolderCandidates, TakeTheKeyboardFromNobodyAndGoWithTheirField) {
+    QWidget window;
+    QLineEdit field(&window), other(&window);
+    CMyIncSerchListBox list(&field);
+    const auto open = [&] {
+        field.setFocus();
+        type(field, base + "o");
+        return WaitFor([&] { return list.isOpen(); });
+    };
+    window.show();
+    QApplication::setActiveWindow(&window);
+    ASSERT_TRUE(open());
+    EXPECT_FALSE(QApplication::activePopupWidget()) << "an input method would lose its unfinished word";
+    EXPECT_TRUE(field.hasFocus());
+    other.setFocus();
+    EXPECT_FALSE(list.isOpen());
+
+    ASSERT_TRUE(open());
+    QMouseEvent press(QEvent::MouseButtonPress, QPointF(1, 1), window.mapToGlobal(QPointF(1, 1)), Qt::LeftButton,
+                      Qt::LeftButton, Qt::NoModifier);
+    QApplication::sendEvent(&window, &press);
     EXPECT_FALSE(list.isOpen());
 }

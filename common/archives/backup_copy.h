@@ -7,6 +7,8 @@
 
 // To be called right before a changed archive takes the old one's place, or the old one goes: no other run may cost the
 // user his last backup. With Option/Backup 1 and a name that matches Folders/BackupFilter the old archive is copied to
-// the backup folder as its name and ".bak". False: that failed. The user has to hear of it, and the change goes on.
+// the backup folder as its name and ".bak"; one of the same name from another folder gets a number. What came out of
+// another archive, or is not saved yet, has no backup of its own. False: that failed. The user has to hear of it, and
+// the change goes on.
 bool MakeBackupCopy(const std::string& archive, std::error_code& reason, const CopyWatcher& watcher = {});
 inline constexpr const char* NoBackupText = "書庫のバックアップを作成できませんでした。";

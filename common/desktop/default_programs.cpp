@@ -1,8 +1,10 @@
 #include "common/desktop/default_programs.h"
 
+#include <gio/gdesktopappinfo.h>
 #include <gio/gio.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <memory>
 #include <vector>
 
@@ -193,8 +195,35 @@ bool DesktopOpensWithKavoro(const std::string& type) {
     return program && isOurs(launcherOf(program.get()));
 }
 
+bool IsKde() {
+    const char* desktops = std::getenv("XDG_CURRENT_DESKTOP");
+    return desktops && std::ranges::count(split(desktops, ':'), "KDE") > 0;
+}
+
+std::string PreferredByKde(const std::string& type, Ours ours) {
+    std::string preferred;
+    // The second list also has the programs for types that this one is a kind of.
+    for (const auto programsFor : {g_app_info_get_recommended_for_type, g_app_info_get_all_for_type}) {
+        GList* const programs = programsFor(type.c_str());
+        int highest = 0;
+        for (const GList* one = programs; one; one = one->next) {
+            gchar* const text = g_desktop_app_info_get_string(G_DESKTOP_APP_INFO(one->data), "InitialPreference");
+            const int preference = text ? std::atoi(text) : 1;
+            g_free(text);
+            const std::string launcher = launcherOf(G_APP_INFO(one->data));
+            if (preference <= highest || launcher.empty() || (ours == Ours::DoNotCount && isOurs(launcher))) continue;
+            highest = preference;
+            preferred = launcher;
+        }
+        g_list_free_full(programs, g_object_unref);
+        if (!preferred.empty()) break;
+    }
+    return preferred;
+}
+
 std::string ProgramBehindKavoro(const std::string& type) {
     if (!DesktopOpensWithKavoro(type)) return {};
+    if (IsKde()) return PreferredByKde(type, Ours::DoNotCount);
     std::string other;
     GList* const programs = g_app_info_get_all_for_type(type.c_str());
     for (const GList* program = programs; program && other.empty(); program = program->next) {

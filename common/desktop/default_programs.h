@@ -36,6 +36,12 @@ std::string WithoutOurLaunchers(std::string_view list);
 
 bool IsOurDefault(std::string_view list, std::string_view type);
 
+bool IsKde();
+// The launcher that KDE prefers for a type for which nobody has chosen one. GIO does not know these preferences: the
+// first in its order is an office program for most texts.
+enum class Ours { Count, DoNotCount };
+std::string PreferredByKde(const std::string& type, Ours ours = Ours::Count);
+
 // The launcher with which the desktop would open that type if ours were not there. Empty when there is none, or when it
 // prefers another one to ours anyway.
 std::string ProgramBehindKavoro(const std::string& type);

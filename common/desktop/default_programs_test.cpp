@@ -2,6 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <fstream>
+
+#include "common/desktop/desktop_places.h"
+
 namespace {
 
 const std::set<std::string> types = {"a/tar", "a/zip"};
@@ -46,6 +51,26 @@ TEST(DefaultPrograms, AnotherProgramStaysUntilItsTypeIsTaken) {
     EXPECT_TRUE(IsOurDefault(kept, "a/zip") && replaced.kept.empty()) << kept;
     kept = WithKeptPrograms(WithDefaultPrograms(kept, {}, mainLauncher, replaced), others, replaced);
     EXPECT_EQ(WithKeptPrograms(kept, {}, replaced), list);
+}
+
+TEST(DefaultPrograms, BehindKavoroStandsTheProgramThatTheDesktopPrefers) {
+    const std::filesystem::path applications = DataHome() / "applications";
+    std::filesystem::create_directories(applications);
+    const std::pair<const char*, const char*> launchers[] = {
+        {"kavoro.desktop", ""}, {"a-other.desktop", ""}, {"b-archiver.desktop", "InitialPreference=7\n"}};
+    std::string order;
+    for (const auto& [id, preference] : launchers) {
+        std::ofstream(applications / id) << "[Desktop Entry]\nType=Application\nName=x\nExec=/bin/cat %f\n"
+                                         << "MimeType=application/x-behind;\n"
+                                         << preference;
+        order += std::string(id) + ";";
+    }
+    std::ofstream(applications / "mimeinfo.cache") << "[MIME Cache]\napplication/x-behind=" << order << "\n";
+    setenv("XDG_CURRENT_DESKTOP", "GNOME", 1);
+    EXPECT_EQ(ProgramBehindKavoro("application/x-behind"), "a-other.desktop");
+    setenv("XDG_CURRENT_DESKTOP", "KDE", 1);
+    EXPECT_EQ(ProgramBehindKavoro("application/x-behind"), "b-archiver.desktop");
+    unsetenv("XDG_CURRENT_DESKTOP");
 }
 
 }  // namespace

@@ -163,6 +163,12 @@ void LaidFolder::settle(const std::string& file, const LaidState& state) const {
     if (opened) WriteAll(opened.get(), row(fs::path(file).lexically_relative(path), state), ignored);
 }
 
+void LaidFolder::disown() const {
+    constexpr uintmax_t marksOnly = MarkCount + 1;
+    std::error_code ignored;
+    if (isNoted()) fs::resize_file(record(), marksOnly, ignored);
+}
+
 std::vector<fs::path> LaidFolder::work() const {
     std::vector<fs::path> work;
     if (!isNoted()) return work;

@@ -53,6 +53,8 @@ public:
 
     // That state of the file is no work any more: it has found its place, or the user gave it up.
     void settle(const std::string& file, const LaidState& state) const;
+    // The originals of all that lay here are gone. What comes back, as when a file manager undoes its move, is work.
+    void disown() const;
     // What is somebody's work. Empty files, and what editors leave beside a file for themselves, are none.
     std::vector<std::filesystem::path> work() const;
 

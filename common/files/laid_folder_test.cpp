@@ -90,6 +90,9 @@ TEST_F(LaidFolders, IsFoundAroundAFileWithWhatIsKnownOfIt) {
     found.lend();
     EXPECT_TRUE(found.isLent());
     EXPECT_EQ(work(), std::vector<std::string>()) << "the marks leave the record as it is";
+    found.disown();
+    EXPECT_TRUE(found.isLent());
+    EXPECT_EQ(work(), std::vector<std::string>{"sub/a"}) << "the only one now";
     found.remove();
     EXPECT_TRUE(fs::is_empty(folder));
 }

@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstdio>
 
+#include "common/files/written_at.h"
 #include "common/text/texts.h"
 
 namespace {
@@ -121,9 +122,11 @@ uint32_t ToDosTime(FileTime time) {
 }
 
 bool SetFileTimes(const std::filesystem::path& path, FileTime written, FileTime read, std::error_code& reason) {
-    const timespec times[2] = {ToTimespec(read), ToTimespec(written)};
+    std::array times = WrittenAt(written);
+    if (read != NoTime || written == NoTime) times[0] = ToTimespec(read);
     reason.clear();
-    if (utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW) != 0) reason = {errno, std::generic_category()};
+    if (utimensat(AT_FDCWD, path.c_str(), times.data(), AT_SYMLINK_NOFOLLOW) != 0)
+        reason = {errno, std::generic_category()};
     return !reason;
 }
 

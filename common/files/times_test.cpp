@@ -1,9 +1,9 @@
 #include "common/files/times.h"
 
-#include <gtest/gtest.h>
-
 #include <cstdlib>
 #include <thread>
+
+#include "common/testing/folder_test.h"
 
 namespace {
 
@@ -45,6 +45,24 @@ TEST(Times, OtherUnitsAndTheirEnds) {
     EXPECT_EQ(ToTimespec(-1).tv_sec, -1);
     EXPECT_EQ(ToTimespec(-1).tv_nsec, 999'999'999);
     EXPECT_EQ(FormatDateTimeText(FromUnixTime(1709269198), "%Y-%m-%d %H:%M:%S %a %%"), "2024-03-01 13:59:58 金 %");
+}
+
+class FileTimes : public FolderTest {};
+
+// Many disks outside the kernel pass over a time of writing that comes without one of reading.
+TEST_F(FileTimes, AreGivenTogether) {
+    const FileTime old = FromUnixTime(1), written = FromUnixTime(2);
+    const std::filesystem::path file = folder / "file";
+    write(file, "");
+    std::error_code reason;
+    struct stat status = {};
+    ASSERT_TRUE(SetFileTimes(file, old, old, reason) && SetFileTimes(file, written, NoTime, reason));
+    ASSERT_EQ(stat(file.c_str(), &status), 0);
+    EXPECT_EQ(WriteTimeOf(status), written);
+    EXPECT_GT(status.st_atim.tv_sec, 2);
+    ASSERT_TRUE(SetFileTimes(file, NoTime, old, reason));
+    ASSERT_EQ(stat(file.c_str(), &status), 0);
+    EXPECT_EQ(WriteTimeOf(status), written);
 }
 
 }  // namespace

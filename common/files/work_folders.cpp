@@ -140,12 +140,14 @@ fs::path defaultPlace() {
     return UserFolder(UserPlace::Cache) / "work";
 }
 
-// What is packed may need more room than the home folder's disk has.
+// What is packed may need more room than the home folder's disk has. On a disk of Windows, entries that go on into
+// another archive would lose their names, links and rights.
 fs::path placeFor(std::string_view purpose) {
-    const bool packs = purpose == "stage" || purpose == "convert" || purpose == "sfx";
-    if (!packs || GetProfileInt({"Unlha32", "UseTemp"}) != 1) return defaultPlace();
+    const bool holdsEntries = purpose == "stage" || purpose == "convert";
+    if ((!holdsEntries && purpose != "sfx") || GetProfileInt({"Unlha32", "UseTemp"}) != 1) return defaultPlace();
     const std::string chosen = GetProfileString({"Unlha32", "LhaTempDir"});
-    return chosen.empty() ? defaultPlace() : fs::path(chosen) / ("kavoro-work-" + std::to_string(getuid()));
+    if (chosen.empty() || (holdsEntries && DiskRulesOf(chosen) == DiskRules::Windows)) return defaultPlace();
+    return fs::path(chosen) / ("kavoro-work-" + std::to_string(getuid()));
 }
 
 std::vector<fs::path> foldersIn(const fs::path& folder) {
@@ -313,6 +315,13 @@ fs::path GetUniqueTempPath(std::string_view purpose, const std::string& name, st
     return reason ? fs::path() : folder / name;
 }
 
+bool LiesInWorkFolder(std::string_view purpose, const fs::path& file) {
+    const fs::path inside = file.lexically_relative(defaultPlace());
+    if (inside.empty() || *inside.begin() == "..") return false;
+    const auto folder = std::next(inside.begin());  // below the folder of the run
+    return folder != inside.end() && folder->native().starts_with(std::string(purpose) + "-");
+}
+
 std::vector<fs::path> WorkIn(const fs::path& folder) {
     if (isFor("new", folder)) return unsavedArchives(folder);
     std::vector<fs::path> work;
@@ -358,7 +367,7 @@ bool AdoptOpenedFolder(const fs::path& folder) {
 
 std::vector<fs::path> CleanTempWorkFolders(const Cleaning& cleaning) {
     std::vector<fs::path> rescued;
-    for (const fs::path& place : std::set{defaultPlace(), placeFor("stage")}) {
+    for (const fs::path& place : std::set{defaultPlace(), placeFor("sfx")}) {
         if (!IsThere(place)) continue;
         // One at a time. Who only tidies up does not wait for somebody who rescues large files.
         const Descriptor turn(open((place / cleaningName).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));

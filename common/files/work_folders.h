@@ -18,6 +18,9 @@ std::filesystem::path CreateTempWorkFolder(std::string_view purpose, std::error_
 // A file that does not exist yet, in a folder of its own.
 std::filesystem::path GetUniqueTempPath(std::string_view purpose, const std::string& name, std::error_code& reason);
 
+// Whether a file lies in a folder for that purpose, of whichever run.
+bool LiesInWorkFolder(std::string_view purpose, const std::filesystem::path& file);
+
 // Everything in such a folder that must not be deleted unseen.
 std::vector<std::filesystem::path> WorkIn(const std::filesystem::path& folder);
 

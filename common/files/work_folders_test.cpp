@@ -211,6 +211,28 @@ TEST(WorkFolders, NobodyElseHasMadeThem) {
     DeleteProfileValue({"Unlha32", "LhaTempDir"});
 }
 
+// Their names, links and rights would not come back from there.
+TEST(WorkFolders, EntriesPassThroughNoDiskOfWindows) {
+    std::error_code reason;
+    const fs::path place = CreateTempWorkFolder("test", reason), disk = place / "disk";
+    fs::create_directory(disk);
+    const std::string image = "'" + (place / "image").native() + "'", mounted = "'" + disk.native() + "'";
+    const std::string mount = "exec >/dev/null 2>&1; truncate -s 8M " + image + "; disk=$(losetup -f --show " + image +
+                              ") || exit; mkfs.ntfs -FQq $disk && ntfs-3g $disk " + mounted +
+                              "; state=$?; losetup -d $disk; exit $state";  // the disk keeps it as long as it is there
+    if (std::system(mount.c_str()) != 0) GTEST_SKIP() << "only root can mount a disk";
+    WriteProfileInt({"Unlha32", "UseTemp"}, 1);
+    WriteProfileString({"Unlha32", "LhaTempDir"}, disk.native());
+    for (const char* purpose : {"stage", "convert", "sfx"}) {
+        const bool isThere = CreateTempWorkFolder(purpose, reason).native().starts_with(disk.native());
+        EXPECT_EQ(isThere, std::string_view(purpose) == "sfx") << purpose << ": " << reason.message();
+    }
+    DeleteProfileValue({"Unlha32", "UseTemp"});
+    DeleteProfileValue({"Unlha32", "LhaTempDir"});
+    RemoveOwnWorkFolders();
+    EXPECT_EQ(std::system(("umount -l " + mounted).c_str()), 0);  // the run's lock is still open there
+}
+
 TEST(WorkFolders, ArePrivateAndNeverShared) {
     std::error_code reason;
     const fs::path first = GetUniqueTempPath("decode", "a", reason), second = GetUniqueTempPath("decode", "a", reason);

@@ -16,6 +16,7 @@ struct NewItem {
     std::string path;    // in the archive
     std::string source;  // on disk
     std::string linkTarget;
+    std::string comment;  // the user's, from the archive out of which it was taken
     uint64_t size = 0;
     FileTime writeTime = NoTime, createTime = NoTime;
     uint32_t attributes = 0;  // as in 7z archives: DOS bits, with 0x8000 the Unix mode in the upper half, too

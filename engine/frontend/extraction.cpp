@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 
 #include "common/archives/disk_mode.h"
 #include "common/archives/volumes.h"
@@ -38,6 +39,11 @@ std::vector<std::pair<uint64_t, uint64_t>> filesOf(const EngineRun& run) {
     return files;
 }
 
+// A time that was set, as by an extraction, may be another zone's, too.
+bool hasOwnTime(const struct stat& file) {
+    return std::abs(file.st_ctim.tv_sec - file.st_mtim.tv_sec) <= 1;
+}
+
 ArcContentsItem contentsItem(const OutputItem& item) {
     return {item.path, item.index, item.size, item.writeTime};
 }
@@ -50,6 +56,11 @@ bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind)
     if (timeKind == TimeDos) return first - second > 2 * oneSecond;
     if (timeKind == TimeUnix && stored % oneSecond == 0) return first / oneSecond > second / oneSecond;
     return first / 100 > second / 100;
+}
+
+bool IsSinceArchive(FileTime time, const ArcFile& archive, uint8_t timeKind) {
+    return timeKind == TimeDos && archive.stamp.writeTime != NoTime && time > archive.stamp.writeTime &&
+           GetProfileInt({"Option", "PreserveModifiedDate"}) == 0;  // which leaves an archive older than its entries
 }
 
 Extraction::Extraction(EngineRun& run, const EntryWords& words, SamePath meaning)
@@ -208,8 +219,12 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
         m_overwrite = rule;
     }
     if (rule == Overwrite::All) return Existing::Replace;
-    if (rule == Overwrite::Newer)
-        return IsLater(item.writeTime, WriteTimeOf(there), item.writeTime, item.timeKind) ? Existing::Replace : skip();
+    if (rule == Overwrite::Newer) {
+        const FileTime old = WriteTimeOf(there);
+        const bool isOlder = IsLater(item.writeTime, old, item.writeTime, item.timeKind) &&
+                             !(hasOwnTime(there) && IsSinceArchive(old, m_run.file(), item.timeKind));
+        return isOlder ? Existing::Replace : skip();
+    }
     if (rule == Overwrite::Rename) return rename(name);
     return skip();
 }

@@ -35,6 +35,7 @@ struct OutputItem {
     bool comesAgain = false;      // an earlier entry goes to the same place: see Extraction::expect
     bool isCopy = false;          // where it would be a hard link: a file of its own with the other's contents
     const char* remark = "";      // for the log, behind the path
+    std::string comment = {};     // set only when it shall go on into another archive
 
     const std::string& ownName() const { return stored.empty() ? path : stored; }
 };
@@ -47,6 +48,9 @@ struct EntryWords {
 
 // Whether `first` is later, told as exactly as an archive keeps `stored`, which is one of the two.
 bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind);
+// Whether a file of that time is newer than all entries of that kind, though these may look later: local times of a
+// zone further east do, but nothing in an archive is newer than its file.
+bool IsSinceArchive(FileTime time, const ArcFile& archive, uint8_t timeKind);
 
 constexpr const char* SameNameText = "同じ名前の項目がほかにもあるため、そのうちの一つだけを残しました。";
 

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "common/files/safe_file.h"
+#include "common/files/written_at.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/frontend/disk_places.h"
@@ -146,10 +147,8 @@ std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
             return refuse(lastError());
         }
     }
-    if (wanted.kind == Kind::Link && wanted.item.writeTime != NoTime) {
-        const timespec times[2] = {ToTimespec(NoTime), ToTimespec(wanted.item.writeTime)};
-        utimensat(folder->get(), name.c_str(), times, AT_SYMLINK_NOFOLLOW);
-    }
+    if (wanted.kind == Kind::Link && wanted.item.writeTime != NoTime)
+        utimensat(folder->get(), name.c_str(), WrittenAt(wanted.item.writeTime).data(), AT_SYMLINK_NOFOLLOW);
     m_written.put(path, wanted.item.index, wanted.item.ownName(), true);
     return path;
 }

@@ -7,6 +7,7 @@
 #include <climits>
 
 #include "common/archives/disk_mode.h"
+#include "common/files/written_at.h"
 #include "common/text/path_words.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/extraction.h"
@@ -138,8 +139,7 @@ void Extraction::finishFolder(const Deferred& wanted) {
             takeRights(*folder, mode);
         m_folderModes.erase(known);
     }
-    const timespec times[2] = {ToTimespec(NoTime), ToTimespec(wanted.item.writeTime)};
-    if (wanted.item.writeTime != NoTime) futimens(folder->get(), times);
+    if (wanted.item.writeTime != NoTime) futimens(folder->get(), WrittenAt(wanted.item.writeTime).data());
 }
 
 void Extraction::removeEmptyFolders() {

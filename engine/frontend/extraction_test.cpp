@@ -355,6 +355,22 @@ TEST_F(ExtractionTest, NewerComparesAsExactlyAsTheCoarserTime) {
     }
 }
 
+TEST_F(ExtractionTest, NewerSparesWhatWasEditedAfterAFlightToTheWest) {
+    constexpr FileTime hour = 3600 * int64_t{1'000'000'000};
+    command.overwrite = Overwrite::Newer;
+    put("edited", "edited");
+    put("extracted", "extracted");
+    const FileTime now = fileStamp(folder / "edited").writeTime;
+    std::error_code reason;
+    SetFileTimes(folder / "extracted", now + hour, NoTime, reason);
+    EngineRun run(command, &host, result, {.stamp = {.writeTime = now - hour}});
+    Extraction extraction(run);
+    for (const char* name : {"edited", "extracted"})
+        extraction.store({.path = name, .writeTime = now + 8 * hour, .timeKind = TimeDos}, "packed");
+    EXPECT_EQ(contents("edited"), "edited");
+    EXPECT_EQ(contents("extracted"), "packed");
+}
+
 TEST_F(ExtractionTest, UnfinishedFilesLeaveNothing) {
     put("large", "old");
     command.overwrite = Overwrite::All;

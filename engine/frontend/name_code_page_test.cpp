@@ -69,4 +69,5 @@ TEST_F(NameCodePage, WithoutAnAnswerTheUsualOneHolds) {
         answer(0);
         EXPECT_EQ(list(), "가나.txt=0 한국어.txt=0");
     }
+    DeleteProfileValue({"Option", "OldCodePage"});
 }

@@ -12,6 +12,7 @@
 #include "common/archives/repaired_path.h"
 #include "common/files/folders.h"
 #include "common/files/fresh_stamp.h"
+#include "common/files/written_at.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
@@ -138,8 +139,7 @@ int NewArchiveFile::commit(FileTime newest) {
     if (m_run.cancelledNow() || !IsArchiveUnchanged(m_run)) return m_run.outcome();
     const bool keepsOld = m_exists && GetProfileInt({"Option", "PreserveModifiedDate"}) != 0;
     const FileTime time = m_run.has("-stl") ? newest : keepsOld ? m_run.file().stamp.writeTime : NoTime;
-    const timespec times[2] = {ToTimespec(NoTime), ToTimespec(time)};
-    if (time != NoTime) futimens(descriptor(), times);
+    if (time != NoTime) futimens(descriptor(), WrittenAt(time).data());
     m_run.status(GetText(Str::WritingWorkFileBack), false);
     std::error_code reason;
     bool isUnchanged = true;

@@ -13,6 +13,7 @@
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/frontend/disk_places.h"
+#include "engine/frontend/passing_comment.h"
 
 namespace {
 
@@ -75,6 +76,7 @@ std::optional<NewItem> findSource(const EngineRun& run, const ArcName& name, Lin
         item.size = status.stx_size;
     }
     item.attributes = attributesOf(status.stx_mode, run.has("-g"));
+    if (run.has("-ol")) item.comment = PassingComment(item.source);
     item.writeTime = FromStatxTime(status.stx_mtime);
     if (run.has("-mtc=on")) item.createTime = BirthTimeOf(status);
     return item;

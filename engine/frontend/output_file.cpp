@@ -5,8 +5,10 @@
 #include <cerrno>
 
 #include "common/files/safe_file.h"
+#include "common/files/written_at.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/extraction.h"
+#include "engine/frontend/passing_comment.h"
 
 OutputFile::~OutputFile() {
     if (m_folder && !m_partName.empty()) unlinkat(m_folder->get(), m_partName.c_str(), 0);
@@ -43,9 +45,8 @@ bool OutputFile::keep(std::error_code& reason) {
     }
     if (!m_extraction->isGenuine(*this)) return false;
     m_extraction->m_origin.put(m_file.get());
-    if (m_item.writeTime != NoTime) {
-        const timespec times[2] = {ToTimespec(NoTime), ToTimespec(m_item.writeTime)};
-        futimens(m_file.get(), times);  // a time that the disk cannot keep is no reason to lose the file
-    }
+    if (!m_item.comment.empty()) PutPassingComment(m_file.get(), m_item.comment);
+    // A time that the disk cannot keep is no reason to lose the file.
+    if (m_item.writeTime != NoTime) futimens(m_file.get(), WrittenAt(m_item.writeTime).data());
     return m_extraction->moveIntoPlace(*this, reason);
 }

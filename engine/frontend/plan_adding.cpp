@@ -6,7 +6,6 @@
 
 #include "common/files/folders.h"
 #include "common/process/parallel.h"
-#include "common/settings/profile.h"
 #include "common/text/coding.h"
 #include "common/text/path_words.h"
 #include "common/text/spellings.h"
@@ -29,19 +28,10 @@ FileTime earliestTimeOf(const ArcEntry& entry) {
     return isFromSecond ? entry.writeTime - hour : entry.writeTime;
 }
 
-// Local times of a zone further east look later than they are. Nothing in an archive is newer than its file, so what
-// changed after that was written is newer than every entry.
-bool changedSinceArchive(FileTime coming, const ArcEntry& there, const ArcFile& archive) {
-    const FileTime written = archive.stamp.writeTime;
-    return there.timeKind == TimeDos && written != NoTime && coming > written &&
-           IsLater(there.writeTime, coming, coming, TimeDos) &&
-           GetProfileInt({"Option", "PreserveModifiedDate"}) == 0;  // which leaves an archive older than its entries
-}
-
 bool isNewer(FileTime coming, const ArcEntry& there, const ArcFile& archive) {
     const FileTime known = earliestTimeOf(there);
-    return known == NoTime || IsLater(coming, known, known, there.timeKind) ||
-           changedSinceArchive(coming, there, archive);
+    if (known == NoTime || IsLater(coming, known, known, there.timeKind)) return true;
+    return IsLater(there.writeTime, coming, coming, there.timeKind) && IsSinceArchive(coming, archive, there.timeKind);
 }
 
 // What the entry that goes had, when it had any. A file that takes a link's place is none, and the other way round.

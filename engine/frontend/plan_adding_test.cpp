@@ -53,24 +53,24 @@ TEST_F(AddingToCab, KnowsWhatChangedAsSummerTimeEnded) {
 }
 
 TEST_F(AddingToCab, KnowsWhatChangedAfterAFlightToTheWest) {
-    command.overwrite = Overwrite::Newer;
-    put("a", "old");
-    // Each thread remembers the days that it has met, so this one begins with the new zone.
-    std::thread([&] { EXPECT_EQ(run('a', {{"a"}}), ArcDone) << failures(); }).join();
-    setenv("TZ", "Europe/Berlin", 1);
-    tzset();
-    const FileTime written = fileStamp(archive).writeTime;
-    constexpr FileTime hour = 3600 * int64_t{1'000'000'000};
-    std::error_code trouble;
-    for (const auto& [text, time] : {std::pair("new", written + hour), std::pair("older", written - hour)}) {
+    const auto addIn = [this](const char* zone, const char* text, FileTime time) {
+        std::error_code trouble;
         put("a", text);
         EXPECT_TRUE(SetFileTimes(source / "a", time, NoTime, trouble));
-        run('a', {{"a"}});
-    }
+        setenv("TZ", zone, 1);
+        tzset();
+        std::thread([this] { run('a', {{"a"}}); }).join();  // each thread remembers the days that it has met
+        setenv("TZ", "Asia/Tokyo", 1);
+        tzset();
+    };
+    constexpr FileTime hour = 3600 * int64_t{1'000'000'000};
+    command.overwrite = Overwrite::Newer;
+    addIn("Asia/Tokyo", "old", fileStamp(source / "readme.txt").writeTime);
+    const FileTime written = fileStamp(archive).writeTime;
+    addIn("Europe/Berlin", "new", written + hour);
+    addIn("Europe/Berlin", "older", written - hour);
     EXPECT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / "a"), "new");
-    setenv("TZ", "Asia/Tokyo", 1);
-    tzset();
 }
 
 TEST_F(AddingToLzh, ReplacesDecomposedNames) {

@@ -44,7 +44,8 @@ private:
         source.isLink = !item.linkTarget.empty();
         source.folder = item.isFolder;
         source.replaces = replaced;
-        if (replaced != ChangePlan::None) source.comment = m_zip.oldComment(replaced);
+        source.comment = std::move(item.comment);
+        if (source.comment.empty() && replaced != ChangePlan::None) source.comment = m_zip.oldComment(replaced);
         // An entry that is only written back keeps its own.
         if (!m_packing.attributes && item.attributes & hasUnixMode) source.external = item.attributes & ~hasUnixMode;
         return source;

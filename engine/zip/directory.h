@@ -53,8 +53,9 @@ public:
     std::string_view headers() const { return m_memory; }
     // The next entry of `rest`, which begins as headers(). False at the end.
     bool next(std::string_view& rest, ZipEntry& entry) const;
-    void judgeNames(const std::string& path, EngineRun* run);  // see JudgeNames
-    const NameCoding& names() const { return m_coding; }       // also for comments
+    void judgeNames(const std::string& path, EngineRun* run);                     // see JudgeNames
+    const NameCoding& names() const { return m_coding; }                          // also for comments
+    std::string commentOn(const ZipEntry& entry, std::string_view record) const;  // in UTF-8
 
     uint64_t dataEnd() const { return m_end; }        // no entry's data goes beyond this
     uint64_t end() const { return m_fileEnd; }        // of all that belongs to the archive

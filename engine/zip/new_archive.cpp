@@ -144,12 +144,6 @@ bool NewZip::keep(uint32_t index) {
     return true;
 }
 
-std::string NewZip::oldComment(uint32_t index) const {
-    const ZipRecord record = ZipRecordOf(oldEntry(index), oldRecord(index));
-    if (record.flags & ZipFlagUtf8) return record.comment;
-    return m_directory.names().text(record.comment).substr(0, UINT16_MAX);
-}
-
 bool NewZip::readLocal(uint32_t index, LocalHeader& header) const {
     const uint64_t headerAt = m_places[index].headerAt;
     header.fixed.resize(ZipLocalSize);

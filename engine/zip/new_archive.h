@@ -36,7 +36,7 @@ public:
     uint32_t oldCount() const { return static_cast<uint32_t>(m_places.size()); }
     ZipEntry oldEntry(uint32_t index) const;  // texts lie in the old directory's memory
     std::string_view oldRecord(uint32_t index) const { return m_directory.headers().substr(m_places[index].recordAt); }
-    std::string oldComment(uint32_t index) const;  // on this entry, in UTF-8
+    std::string oldComment(uint32_t index) const { return m_directory.commentOn(oldEntry(index), oldRecord(index)); }
     // The local header's own words; they may differ from the directory's.
     struct LocalHeader {
         std::string fixed, name, extra;

@@ -179,6 +179,7 @@ private:
         item.mode = entry.isLink() ? 0 : entry.mode();
         item.attributes = static_cast<uint16_t>(entry.external & ZipDosBits);
         item.comesAgain = place.comesAgain;
+        if (m_keepsComments) item.comment = m_directory.commentOn(entry, m_directory.headers().substr(place.recordAt));
         item.remark = remark(worker.names.keepsDecomposed(item.path), false);
         m_run.item(item.path);
         if (entry.isFolder()) return m_sink.folder(item);
@@ -283,7 +284,7 @@ private:
     EngineRun& m_run;
     const ZipDirectory& m_directory;
     EntrySink m_sink;
-    const bool m_testing;
+    const bool m_testing, m_keepsComments = m_run.has("-ol");
     Plan m_plan;
     unsigned m_threads = 1;
     uint64_t m_found = 0;

@@ -5,6 +5,7 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -143,6 +144,7 @@ TEST_F(ZipWriting, OthersRestoreEverything) {
     ASSERT_EQ(run('x'), ArcDone);
     ASSERT_EQ(stat((out / "script.sh").c_str(), &status), 0);
     EXPECT_EQ(status.st_mtim.tv_nsec, 123'456'700);
+    DeleteProfileValue({"Zip32", "Symlnk"});
 }
 
 // The first entry is a hole in the file, so that this takes no time.
@@ -317,6 +319,29 @@ TEST_F(ZipWriting, WhatReplacesAnEntryKeepsItsComment) {
               0);
     EXPECT_EQ(read(folder / "log"), "['plain', '注釈']\n");
     EXPECT_EQ(shell("unzip -tq a.zip && 7z t a.zip"), 0) << read(folder / "log");
+}
+
+TEST_F(ZipWriting, CommentsGoWithEntriesIntoOtherArchives) {
+    if (setxattr(disk.c_str(), "user.test", "x", 1, 0) != 0) GTEST_SKIP() << "this disk keeps no attributes";
+    put("a", "small");
+    put("large", numbers(5 << 20));
+    ASSERT_EQ(shell("cd disk; printf 'plain\\n注釈\\n' | zip -qc ../a.zip a large"), 0) << read(folder / "log");
+    const std::pair<ArchiveTypeCode, const char*> stations[] = {{ArchiveTypeCode::Lzh, "b.lzh"},
+                                                                {ArchiveTypeCode::Zip, "c.zip"}};
+    ArcCommand reading = command('x', {});
+    reading.switches = {"-ol"};
+    for (const auto& [type, name] : stations) {
+        fs::remove_all(out);
+        ASSERT_EQ(run(reading), ArcDone);
+        ArcCommand adding = command('a', {{"a"}, {"large"}});
+        adding.type = reading.type = type;
+        adding.archive = reading.archive = folder / name;
+        adding.baseFolder = out;
+        adding.switches = {"-ol"};
+        ASSERT_EQ(run(adding), ArcDone);
+    }
+    shell("python3 -c \"import zipfile; print([i.comment.decode() for i in zipfile.ZipFile('c.zip').infolist()])\"");
+    EXPECT_EQ(read(folder / "log"), "['plain', '注釈']\n");
 }
 
 TEST_F(ZipWriting, AnEpubIsKnownByItsFirstBytesAlsoAfterAChange) {

@@ -131,7 +131,8 @@ bool NewFile::write(std::string_view bytes) {
 }
 
 bool NewFile::finish() {
-    const timespec times[2] = {{0, UTIME_OMIT}, {m_facts.written, 0}};
+    // Many disks outside the kernel pass over a time that comes alone.
+    const timespec times[2] = {{0, UTIME_NOW}, {m_facts.written, 0}};
     if (m_facts.written != NoSeconds) futimens(static_cast<int>(m_handle), times);
     const bool wasNameless = m_unfinished.empty();
     if (wasNameless) {
@@ -161,7 +162,7 @@ bool CreateFolder(const std::string& path, const FileFacts& facts) {
 
 void SetFolderFacts(const std::string& path, const FileFacts& facts) {
     const Descriptor folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    const timespec times[2] = {{0, UTIME_OMIT}, {facts.written, 0}};
+    const timespec times[2] = {{0, UTIME_NOW}, {facts.written, 0}};
     struct stat status {};
     if (fstat(folder.get(), &status) != 0) return;
     if (facts.written != NoSeconds) futimens(folder.get(), times);

@@ -69,6 +69,27 @@ TEST_F(FileManagers, NautilusExtracts) {
                          extracted));
 }
 
+// Where the portal for documents runs, as on every GNOME desktop, GTK first asks for a format that Kavoro does not
+// have.
+TEST_F(FileManagers, NautilusTakesAnEntryThatIsDragged) {
+    startBus();
+    start(
+        "python3 -c \"from gi.repository import Gio, GLib; "
+        "Gio.bus_own_name(Gio.BusType.SESSION, 'org.freedesktop.portal.Documents', 0, None, None, None); "
+        "GLib.MainLoop().run()\"");
+    open("nautilus");
+    start(".local/lib/kavoro/kavoro 'files/a b.zip'");
+    const std::string kavoro = "xdotool search --onlyvisible --name 'a b.zip.*Kavoro' ";
+    ASSERT_TRUE(waitFor(kavoro + "windowsize 900 500 windowmove 50 650"));
+    const std::string from = "mousemove --window %1 350 180 ", step = "sleep 0.1 mousemove_relative -- 10 ";
+    EXPECT_TRUE(eventually([&] {
+        shell("xdotool search --onlyvisible --name '^files' windowmove 0 0 windowactivate --sync; " + kavoro +
+              "windowactivate --sync " + from + "mousedown 1 " + step + "-10 " + step + "-10 mousemove 500 350 " +
+              step + "10 " + step + "10 sleep 0.5 mouseup 1");
+        return waitFor("grep -q inside files/packed.txt", 8s);
+    }));
+}
+
 TEST_F(FileManagers, PcManFmShowsTheMenuAsAPopUp) {
     startBus();
     shell(".local/lib/kavoro/install /commands:0");

@@ -133,11 +133,12 @@ bool OpensFiles(const fs::path& target) {
     return !fs::is_directory(target, ignored) && target.filename() != mailProgram;
 }
 
-bool SendFilesTo(QWidget* owner, const fs::path& target, const std::vector<std::string>& files) {
+bool SendFilesTo(QWidget* owner, const fs::path& target, const std::vector<std::string>& files, bool followLinks) {
     std::error_code trouble;
     if (fs::is_directory(target, trouble)) {
-        const FileJobResult copied = CopyFileWithProgress(owner, files, fs::canonical(target, trouble) / "",
-                                                          FileJob::Copy, {.title = Tr(Str::SendingFiles)});
+        const FileJobOptions options{.title = Tr(Str::SendingFiles), .followLinks = followLinks};
+        const FileJobResult copied =
+            CopyFileWithProgress(owner, files, fs::canonical(target, trouble) / "", FileJob::Copy, options);
         if (!copied.failures.empty())
             ShowSystemErrorBox(copied.failures.front().reason, ToQString(copied.failures.front().path), owner);
         return copied.done;

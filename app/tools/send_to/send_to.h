@@ -19,5 +19,7 @@ void FillSendToMenu(QMenu& menu, const std::function<void(const std::filesystem:
 
 bool OpensFiles(const std::filesystem::path& target);  // a program; a folder and a message take them as they are
 
-// Copies the files into a folder, or starts a program with them. False: the user has cancelled or been told why not.
-bool SendFilesTo(QWidget* owner, const std::filesystem::path& target, const std::vector<std::string>& files);
+// Copies the files into a folder, or starts a program with them. With `followLinks` a link arrives as the file that it
+// leads to. False: the user has cancelled or been told why not.
+bool SendFilesTo(QWidget* owner, const std::filesystem::path& target, const std::vector<std::string>& files,
+                 bool followLinks = false);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <system_error>
 
@@ -11,14 +12,18 @@ constexpr uint64_t SectorSize = 2048;
 // An image as a stretch of bytes.
 class DiscFile {
 public:
-    bool open(const std::string& path, std::error_code& reason);
+    // Without a session it is the last one of a disc in its drive, and the first one of an image.
+    bool open(const std::string& path, std::error_code& reason, std::optional<uint64_t> session = {});
     // Exactly that stretch; false when some of it lies outside the image or cannot be read.
     bool read(uint64_t at, uint64_t length, std::string& bytes) const;
     bool holds(uint64_t at, uint64_t length) const { return at <= m_total && length <= m_total - at; }
     uint64_t size() const { return m_total; }
     int descriptor() const { return m_file.get(); }
+    // A disc can be written to again. Each such session describes all files anew, also those that stay where they are.
+    // This is the sector where the one that is read begins.
+    uint64_t session() const { return m_session; }
 
 private:
     Descriptor m_file;
-    uint64_t m_total = 0;
+    uint64_t m_total = 0, m_session = 0;
 };

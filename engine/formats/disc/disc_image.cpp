@@ -47,7 +47,9 @@ bool DiscImage::read(const std::function<bool()>& stopped, const NameCoding& cod
     };
     const IsoVolumes volumes = FindIsoVolumes(m_file);
     m_tree = emptyTree();
-    if (IsUdf(m_file)) {
+    // Some writers join a later session's files with the older ones only in the folders of ISO 9660.
+    const bool mayLackOlderFiles = m_file.session() > 0 && volumes.primary;
+    if (!mayLackOlderFiles && IsUdf(m_file)) {
         if (!ReadUdfFolders(m_file, m_tree)) return false;
         m_names = "Udf";
     } else if (volumes.joliet) {

@@ -15,7 +15,9 @@
 // those of ISO 9660.
 class DiscImage {
 public:
-    bool open(const std::string& path, std::error_code& reason) { return m_file.open(path, reason); }
+    bool open(const std::string& path, std::error_code& reason, std::optional<uint64_t> session = {}) {
+        return m_file.open(path, reason, session);
+    }
     // False for a kind of image that this reader does not know. `stopped` is asked now and then.
     bool read(const std::function<bool()>& stopped, const NameCoding& coding = NameCoding());
     const std::vector<std::string>& unmarkedNames() const {

@@ -4,9 +4,11 @@
 #include <sys/stat.h>
 
 #include <cstdlib>
+#include <set>
 
 #include "common/archives/probe.h"
 #include "common/base/descriptor.h"
+#include "engine/formats/disc/disc_image.h"
 #include "engine/frontend/tried_archive.h"
 
 namespace fs = std::filesystem;
@@ -201,6 +203,44 @@ TEST_F(Disc, PackedContentsAreRefusedUnderJolietNamesToo) {
     EXPECT_EQ(run('x'), ArcSomeFailed);
     EXPECT_FALSE(fs::exists(out / "docs/deep/numbers.txt"));
     EXPECT_EQ(read(out / "docs/長い名前のファイル.txt"), "text");
+}
+
+TEST_F(Disc, ALaterSessionHasTheOlderFilesToo) {
+    constexpr uint64_t alignment = 16;
+    for (const std::string kinds : {"-R", "-J -R", "-udf -J -R"}) {
+        SCOPED_TRACE(kinds);
+        put("run.sh", "#!/bin/sh\n");
+        fs::remove(source / "later");
+        make(kinds);
+        const uint64_t next = (fs::file_size(archive) / SectorSize / alignment + 1) * alignment;
+        fs::resize_file(archive, next * SectorSize);
+        const std::string first = read(archive);
+        const fs::path older = folder / "older.iso";
+        fs::copy_file(archive, older, fs::copy_options::overwrite_existing);
+
+        fs::remove_all(source / "docs");
+        put("run.sh", "changed");
+        put("later", "1");
+        make(kinds + " -C 0," + std::to_string(next) + " -M '" + older.string() + "'");
+        write(first + read(archive));
+        for (const bool isLast : {false, true}) {
+            DiscImage image;
+            std::error_code reason;
+            ASSERT_TRUE(image.open(archive, reason, isLast ? next : 0));
+            ASSERT_TRUE(image.read([] { return false; }));
+            std::set<std::string> files;
+            for (const DiscEntry& entry : image.contents().entries) {
+                const std::string path = image.contents().path(entry);
+                if (!entry.isFolder) files.insert(path + "=" + std::to_string(entry.size));
+                EXPECT_TRUE(image.isSound(entry)) << path;
+            }
+            EXPECT_TRUE(files.contains("docs/deep/numbers.txt=3000000"));
+            EXPECT_EQ(files.contains("later=1"), isLast);
+            EXPECT_TRUE(files.contains(isLast ? "run.sh=7" : "run.sh=10"));
+        }
+        fs::create_directories(source / "docs/deep");
+        put("docs/deep/numbers.txt", std::string(3'000'000, '7'));
+    }
 }
 
 TEST_F(Disc, InItsDriveOpensLikeItsImage) {

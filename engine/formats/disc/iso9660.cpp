@@ -178,7 +178,9 @@ IsoVolumes FindIsoVolumes(const DiscFile& file) {
     IsoVolumes found;
     std::string sector;
     for (uint64_t number = firstDescriptor; number < lastDescriptor; ++number) {
-        if (!file.read(number * SectorSize, SectorSize, sector) || sector.compare(1, 5, "CD001") != 0) break;
+        if (!file.read((file.session() + number) * SectorSize, SectorSize, sector) ||
+            sector.compare(1, 5, "CD001") != 0)
+            break;
         const auto kind = static_cast<uint8_t>(sector[0]);
         if (kind > Partition) break;
         Record top;

@@ -86,7 +86,7 @@ public:
 private:
     std::vector<uint64_t> anchors() const {
         const uint64_t sectors = m_file.size() / SectorSize;
-        std::vector<uint64_t> places = {256};
+        std::vector<uint64_t> places = {m_file.session() + 256};
         if (sectors > 257) places.insert(places.end(), {sectors - 1, sectors - 257});
         return places;
     }
@@ -320,7 +320,8 @@ private:
 
 bool IsUdf(const DiscFile& file) {
     std::string sector;
-    for (uint64_t number = 16; number < 80 && file.read(number * SectorSize, SectorSize, sector); ++number) {
+    const uint64_t first = file.session() + 16, end = file.session() + 80;
+    for (uint64_t number = first; number < end && file.read(number * SectorSize, SectorSize, sector); ++number) {
         const std::string_view mark = std::string_view(sector).substr(1, 5);
         if (mark == "NSR02" || mark == "NSR03") return true;
         if (mark != "CD001" && mark != "BEA01" && mark != "BOOT2" && mark != "CDW02") return false;

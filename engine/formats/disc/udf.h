@@ -3,8 +3,8 @@
 // UDF leads to its files from one descriptor to the next. Each begins with 16 bytes: 0 its kind, 8 a CRC, 10 the length
 // of what that covers, 12 its own sector. Numbers are little-endian. By their kinds they are
 //
-//     2  anchor, in sector 256, the last one or 256 in front of that: 16 size and 20 first sector of the list of the
-//        next two, 24 and 28 of its copy
+//     2  anchor, in sector 256 of the session, the last one or 256 in front of that: 16 size and 20 first sector of
+//        the list of the next two, 24 and 28 of its copy
 //     5  partition: 22 its number; 188 first sector
 //     6  volume: 212 size of a sector; 248 place of the file set; 268 number of partitions, 440 their numbers
 //   256  file set: 400 place of the top folder

@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr size_t longestComment = 2047;
-
 class Change {
 public:
     explicit Change(EngineRun& run) : m_run(run), m_letter(run.command.letter) {}
@@ -111,7 +109,7 @@ private:
         LzhHeader changed = header;
         if (m_letter == 'c') {
             m_run.item(header.path);
-            const auto comment = m_run.editComment(header.comment, longestComment, header.path);
+            const auto comment = m_run.editComment(header.comment, LongestLzhComment, header.path);
             if (!comment || *comment == header.comment) return std::nullopt;
             changed.comment = *comment;
             return changed;

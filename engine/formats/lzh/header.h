@@ -33,6 +33,8 @@
 enum class LzhMethod : uint8_t { Stored, Lh1, Lh2, Lh3, Lh4, Lh5, Lh6, Lh7, Lzs, Lz4, Lz5, Folder, Unknown };
 LzhMethod LzhMethodOf(std::string_view id);  // "-lh5-"
 
+constexpr size_t LongestLzhComment = 2047;
+
 // One member of an LZH archive: its header, and where it stands.
 struct LzhHeader {
     std::string method = "-lh0-";

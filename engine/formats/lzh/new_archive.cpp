@@ -112,7 +112,11 @@ private:
         header.writeTime = item.writeTime;
         header.createTime = item.createTime == NoTime ? item.writeTime : item.createTime;
         header.readTime = item.writeTime;
-        if (member.old) header.comment = member.old->comment;  // the user's words on it, not on its old contents
+        // The user's words on it, not on its old contents.
+        if (!item.comment.empty() && item.comment.size() <= LongestLzhComment)
+            header.comment = item.comment;
+        else if (member.old)
+            header.comment = member.old->comment;
         return header;
     }
 

@@ -78,6 +78,7 @@ private:
         item.mode = header.mode;
         item.attributes = header.attributes & DosAttributes;
         item.comesAgain = member.comesAgain;
+        if (m_keepsComments) item.comment = header.comment;
         m_run.item(item.path);
         const LzhMethod method = LzhMethodOf(header.method);
         if (method == LzhMethod::Unknown) return refuse(item, "Unkown method");
@@ -158,7 +159,7 @@ private:
     EngineRun& m_run;
     LzhArchive& m_archive;
     EntrySink m_sink;
-    const bool m_testing;
+    const bool m_testing, m_keepsComments = m_run.has("-ol");
     std::vector<Member> m_members;
     uint64_t m_bytes = 0;
     std::atomic<int> m_crcErrors = 0, m_damaged = 0;

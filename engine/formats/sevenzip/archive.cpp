@@ -271,11 +271,21 @@ int Archive::open(EngineRun& run) {
     return ArcFailed;
 }
 
-// Items that go on in that volume are told by themselves; whoever wants everything also misses those behind them.
+// Items that go on in that volume are told by themselves; whoever wants everything also misses those behind them. What
+// is to go from the disk stays there.
 void Archive::tellWhatIsMissing(EngineRun& run) const {
     const bool wantsAll = run.command.letter != 'l' && run.command.names.empty();
     if (wantsAll && !m_missing.empty()) run.failed(m_missing, NextVolumeMissingText);
     if (wantsAll && m_isFollowed && !m_damaged) run.failed(m_file.path, "後ろに続く別の書庫は読み込めません。");
+    if (!wantsAll || run.command.letter != 'x') return;
+    for (uint32_t index = 0; index < m_items; ++index) {
+        if (isDeletion(index))
+            run.failed(path(index), "差分書庫の削除の印です。展開先に同じ名前のものがあれば、そのまま残ります。");
+    }
+}
+
+bool Archive::isDeletion(uint32_t index) const {
+    return m_kind == SevenZipFormatId::SevenZip && value(index, IsAnti).asTruth();
 }
 
 int Archive::probe(const ArcFile& from) {
@@ -314,7 +324,7 @@ bool Archive::isListed(uint32_t index, std::string_view path) const {
     constexpr auto isSecondStream = static_cast<Property>(63);
     if ((m_kind == Format::Ntfs || m_kind == Format::Wim) && value(index, isSecondStream).asTruth()) return false;
     const bool isIndex = m_kind == Format::Ar && !value(index, UnixMode).asNumber();  // the engine makes a text of it
-    if (path == topFolder || isIndex) return false;
+    if (path == topFolder || isIndex || isDeletion(index)) return false;
     return !m_withoutMac || !(IsMacCompanion(path) || (MayBeMacCompanion(path) && isBesideItsFile(path)));
 }
 

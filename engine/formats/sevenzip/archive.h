@@ -48,8 +48,8 @@ public:
     SevenZipFormatId format() const { return m_kind; }
     std::string comment() const;  // of the whole archive
 
-    // Not the top folder itself, a second stream of a file, nor one for the Mac that nobody wants. `path` is the item's
-    // own.
+    // Not the top folder itself, a second stream of a file, a mark of something deleted, nor one for the Mac that
+    // nobody wants. `path` is the item's own.
     bool isListed(uint32_t index, std::string_view path) const;
     std::string path(uint32_t index) const;
     std::string method(uint32_t index) const;
@@ -77,6 +77,7 @@ private:
     void take(Ref<InArchive> opened, SevenZipFormatId format);
     bool isCut(FileReader& stream);
     bool isBesideItsFile(std::string_view companion) const;  // "._name", when "name" is there, too
+    bool isDeletion(uint32_t index) const;  // a differential archive says that this is gone since the full one
     void tellWhatIsMissing(EngineRun& run) const;
     Ref<InStream> mainItem(EngineRun& run) const;
     std::string name(uint32_t index, Property property) const;

@@ -1,5 +1,6 @@
 #include "engine/formats/sevenzip/password_proof.h"
 
+#include <tuple>
 #include <unordered_map>
 
 namespace sz {
@@ -38,8 +39,10 @@ private:
 };
 
 struct Blocks {
-    std::optional<uint32_t> cheapest;  // the encrypted entry that is reached with the least decoding
-    bool losesPart = false;            // an encrypted block that has to be packed again
+    // The encrypted entry that is reached with the least decoding. Each block may have a password of its own, so it is
+    // one of a block that has to be packed again, when there is any.
+    std::optional<uint32_t> cheapest;
+    bool losesPart = false;  // an encrypted block that has to be packed again
 };
 
 Blocks lookAtBlocks(const Archive& archive, const ChangePlan& plan) {
@@ -48,23 +51,26 @@ Blocks lookAtBlocks(const Archive& archive, const ChangePlan& plan) {
         if (item.old != ChangePlan::None) stays[item.old] = true;
     }
     struct Block {
-        uint64_t bytes = 0;
+        uint32_t first;
+        uint64_t bytes;  // of the first entry
         bool keeps = false, loses = false;
+        bool losesPart() const { return keeps && loses; }
     };
     std::unordered_map<uint64_t, Block> blocks;
-    Blocks found;
-    uint64_t least = UINT64_MAX;
     for (uint32_t index = 0; index < archive.count(); ++index) {
         if (!archive.value(index, Encrypted).asTruth()) continue;
-        Block& block = blocks[archive.value(index, sz::Block).asNumber().value_or(UINT64_MAX)];
-        block.bytes += archive.value(index, Size).asNumber().value_or(0);
-        (stays[index] ? block.keeps : block.loses) = true;
-        found.losesPart |= block.keeps && block.loses;
-        if (block.bytes < least) {
-            least = block.bytes;
-            found.cheapest = index;
-        }
+        const uint64_t number = archive.value(index, sz::Block).asNumber().value_or(UINT64_MAX);
+        const auto [block, isNew] = blocks.try_emplace(number);
+        if (isNew) block->second = {index, archive.value(index, Size).asNumber().value_or(0)};
+        (stays[index] ? block->second.keeps : block->second.loses) = true;
     }
+    Blocks found;
+    const Block* best = nullptr;
+    for (const auto& [number, block] : blocks) {
+        const auto cost = [](const Block& block) { return std::tuple(!block.losesPart(), block.bytes, block.first); };
+        if (!best || cost(block) < cost(*best)) best = &block;
+    }
+    if (best) found = {best->first, best->losesPart()};
     return found;
 }
 

@@ -370,6 +370,42 @@ TEST_F(SevenZip, PasswordsOfContents) {
     }
 }
 
+TEST_F(SevenZip, TheBlockThatLosesAFileDecidesThePassword) {
+    const std::string sevenZip = "cd '" + source.string() + "' && 7z a '" + archive.string() + "' >/dev/null ";
+    ASSERT_EQ(std::system((sevenZip + "-pfirst docs/b.txt").c_str()), 0);
+    ASSERT_EQ(std::system((sevenZip + "-psecond docs/a.txt run.sh").c_str()), 0);
+    answers = {"first", "second"};
+    ASSERT_EQ(run('d', {{"run.sh"}}), ArcDone) << failures();
+    EXPECT_EQ(questions, 2u);
+    for (const char* kept : {"-pfirst docs/b.txt", "-psecond docs/a.txt"}) {
+        const std::string test = "7z t '" + archive.string() + "' " + kept + " >/dev/null";
+        EXPECT_EQ(std::system(test.c_str()), 0) << kept;
+    }
+}
+
+TEST_F(SevenZip, WhatADifferentialArchiveCallsDeletedIsNoEmptyFile) {
+    ASSERT_EQ(create(), ArcDone);
+    fs::remove_all(source / "docs/deep");
+    fs::remove(source / "run.sh");
+    put("readme.txt", "newer text");
+    const fs::path changes = folder / "changes.7z";
+    const std::string line = "cd '" + source.string() + "' && 7z u '" + archive.string() +
+                             "' -snl -u- '-up0q3r2x2y2z0w2!" + changes.string() + "' . >/dev/null";
+    ASSERT_EQ(std::system(line.c_str()), 0);
+    ASSERT_EQ(run('x'), ArcDone) << failures();
+    archive = changes;
+    EXPECT_EQ(namesOf(list()), "docs readme.txt");
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_NE(failures().find("run.sh: "), std::string::npos) << "nobody takes it for a whole restore";
+    EXPECT_EQ(read(out / "run.sh"), "#!/bin/sh\n");
+    EXPECT_EQ(read(out / "readme.txt"), "newer text");
+
+    // The marks outlive a change, also under another name.
+    ASSERT_EQ(run('n', {{"docs", ArcName::Tree}}, {}, {"texts"}), ArcDone) << failures();
+    const std::string marks = "test $(7z l -slt '" + archive.string() + "' | grep -c 'Anti = +') = 3";
+    EXPECT_EQ(std::system(marks.c_str()), 0);
+}
+
 TEST_F(SevenZip, FailureAndCancelLeaveTheOldFile) {
     ASSERT_EQ(create(), ArcDone);
     const std::string before = read(archive);

@@ -30,9 +30,7 @@ public:
     Result GetProperty(uint32_t index, uint32_t property, Value* value) override {
         return guarded([&] {
             const ChangePlan::Item& item = m_plan.items[index];
-            if (property == IsAnti)
-                OwnValue::set(*value, false);
-            else if (item.fresh != ChangePlan::None)
+            if (item.fresh != ChangePlan::None)
                 give(m_plan.fresh[item.fresh], property, *value);
             else if (property == Path && item.renamed != ChangePlan::None)
                 OwnValue::set(*value, std::string_view(m_plan.paths[item.renamed]));
@@ -120,6 +118,8 @@ private:
         switch (property) {
             case Path:
                 return OwnValue::set(value, std::string_view(item.path));
+            case IsAnti:
+                return OwnValue::set(value, false);
             case IsFolder:
                 return OwnValue::set(value, item.isFolder);
             case Size:

@@ -49,7 +49,11 @@ public:
         m_sink.finish();
         if (!sound) return TarDamaged(m_run, m_archive, m_reader.endsEarly());
         ReportNotFound(m_run, m_selection.notFound());
-        return m_run.outcome();
+        const int outcome = m_run.outcome();
+        // The check of a packed one has shown that nothing is missing.
+        if (outcome != ArcDone || !m_reader.lacksEnd() || m_archive.kind() != TarArchiveKind::Tar) return outcome;
+        m_run.log("\n" + GetText(Str::EndMarkMissing));
+        return m_sink.isTesting() ? ArcEndMarkMissing : ArcDone;
     }
 
 private:

@@ -251,6 +251,7 @@ TarReader::Found TarReader::find(TarEntry& entry) {
         }
         if (block.size() < TarBlockSize) {
             if (!block.empty() || afterExtra) cut();
+            m_lacksEnd = !hasEnded;
             return Found::Nothing;
         }
         if (hasEnded && m_stream.repeatsRecord(m_stream.position() - TarBlockSize)) {

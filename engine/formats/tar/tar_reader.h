@@ -53,6 +53,8 @@ public:
     // Something was unreadable, or the archive ends too early.
     bool damaged() const { return m_broken || m_stream.failed(); }
     bool endsEarly() const { return m_isCut; }
+    // The file ends right behind an entry. Some programs leave it so, but others may have been cut off.
+    bool lacksEnd() const { return m_lacksEnd; }
 
 private:
     // What extended headers say of an entry.
@@ -87,7 +89,7 @@ private:
     std::vector<std::string> m_specialFiles;
     int64_t m_left = 0, m_padding = 0;  // of the entry's data
     uint32_t m_count = 0;
-    bool m_broken = false, m_ended = false, m_isCut = false;
+    bool m_broken = false, m_ended = false, m_isCut = false, m_lacksEnd = false;
 };
 
 template <typename Write, typename Hole>

@@ -270,6 +270,14 @@ TEST_F(Tar, EntriesBehindADamagedPlaceComeOut) {
     }
 }
 
+TEST_F(Tar, AnEndBehindAnEntryIsToldUnlessItIsProved) {
+    std::ofstream(folder / "a.tar", std::ios::binary) << header('0', "a", 3) << data("abc");
+    shell("gzip -k a.tar");
+    EXPECT_EQ(run('t', folder / "a.tar"), ArcEndMarkMissing);
+    EXPECT_EQ(run('x', folder / "a.tar"), ArcDone);
+    EXPECT_EQ(run('t', folder / "a.tar.gz"), ArcDone);
+}
+
 TEST_F(Tar, AFileThatCannotBeReadHasNotChanged) {
     shell("head -c 3000000 /dev/urandom >source/big");
     ASSERT_EQ(run('a', folder / "before.tar", {{"big"}}), ArcDone);  // reads the settings
