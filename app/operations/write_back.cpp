@@ -132,9 +132,10 @@ int ask(const QString& question, const std::vector<OpenedItem*>& items) {
     return AppMessageBox(question, Box::YesNoCancel | Box::Question);
 }
 
-int askAboutAll(const std::vector<OpenedItem*>& items) {
+int askAboutAll(const std::vector<OpenedItem*>& items, const QString& note) {
     const QString count = QString::number(items.size());
-    return ask("書庫内の " + count + " 個のファイルは変更されています。\n書庫を更新しますか？\n" + EntryLines(items),
+    return ask("書庫内の " + count + " 個のファイルは変更されています。\n書庫を更新しますか？\n" + EntryLines(items) +
+                   "\n" + note,
                items);
 }
 
@@ -199,14 +200,18 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
     if (!TakesBack(tab)) return true;
     if (when == WriteBackWhen::Closing && ReasonAgainstChange(tab)) return true;
     const std::vector<OpenedItem*> offered = toOffer(tab, when);
+    for (OpenedItem* item : offered) item->isRefused = false;  // which was said of an earlier state
     const SelectionStays selectionStays(tab);
+    const QString note = when == WriteBackWhen::Closing ? "\n※ [いいえ]を選択すると、編集した内容は失われます。" : "";
     std::optional<int> answerForAll;
-    if (offered.size() > mostQuestions) answerForAll = askAboutAll(offered);
+    if (offered.size() > mostQuestions) answerForAll = askAboutAll(offered, note);
     for (OpenedItem* item : offered) {
         const int answer =
-            answerForAll ? *answerForAll : ask(Tr(Str::OpenedFileChangedUpdateQuestion, item->entry), {item});
+            answerForAll ? *answerForAll : ask(Tr(Str::OpenedFileChangedUpdateQuestion, item->entry) + note, {item});
         if (answer == Button::No) {
-            giveUp(*item);
+            // Who goes on writing means "not yet", and a letter typed for the list may be the one of this button.
+            if (when == WriteBackWhen::Closing) giveUp(*item);
+            item->isRefused = true;
         } else if (answer != Button::Yes) {  // no more questions for now: neither about the others
             for (OpenedItem& other : tab.openedItems) other.offered = ChangeTimeOf(other.file);
             return false;
