@@ -132,10 +132,9 @@ int ask(const QString& question, const std::vector<OpenedItem*>& items) {
     return AppMessageBox(question, Box::YesNoCancel | Box::Question);
 }
 
-int askAboutAll(const std::vector<OpenedItem*>& items, const QString& note) {
+int askAboutAll(const std::vector<OpenedItem*>& items) {
     const QString count = QString::number(items.size());
-    return ask("書庫内の " + count + " 個のファイルは変更されています。\n書庫を更新しますか？\n" + EntryLines(items) +
-                   "\n" + note,
+    return ask("書庫内の " + count + " 個のファイルは変更されています。\n書庫を更新しますか？\n" + EntryLines(items),
                items);
 }
 
@@ -202,12 +201,11 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
     const std::vector<OpenedItem*> offered = toOffer(tab, when);
     for (OpenedItem* item : offered) item->isRefused = false;  // which was said of an earlier state
     const SelectionStays selectionStays(tab);
-    const QString note = when == WriteBackWhen::Closing ? "\n※ [いいえ]を選択すると、編集した内容は失われます。" : "";
     std::optional<int> answerForAll;
-    if (offered.size() > mostQuestions) answerForAll = askAboutAll(offered, note);
+    if (offered.size() > mostQuestions) answerForAll = askAboutAll(offered);
     for (OpenedItem* item : offered) {
         const int answer =
-            answerForAll ? *answerForAll : ask(Tr(Str::OpenedFileChangedUpdateQuestion, item->entry) + note, {item});
+            answerForAll ? *answerForAll : ask(Tr(Str::OpenedFileChangedUpdateQuestion, item->entry), {item});
         if (answer == Button::No) {
             // Who goes on writing means "not yet", and a letter typed for the list may be the one of this button.
             if (when == WriteBackWhen::Closing) giveUp(*item);
