@@ -21,9 +21,8 @@ struct OpenedItem {
         Lent,   // dragged or copied out, to be used by anybody
         Beside  // a neighbour of what was tried, which its program may write at any time
     } way = Opened;
-    bool isRefused = false;  // the user did not want the offered state in the archive
+    bool isRefused = false;  // the user did not want its last edit in the archive
     bool isEdited() const { return IsChanged(file, stamp); }
-    bool isRefusedNow() const { return isRefused && ChangeTimeOf(file) == offered; }  // not edited since
     // That state has found its place, or the user gave it up.
     void settle(const LaidState& state) {
         stamp = state;

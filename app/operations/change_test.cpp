@@ -325,7 +325,7 @@ TEST_F(Changes, EditedCopiesGoBackOrStay) {
         WriteBackOpenedItems(document, tab);
         WriteBackOpenedItems(document, tab);
         EXPECT_EQ(user.said.size(), 1u) << "declined: not asked again for the same";
-        EXPECT_TRUE(tab.openedItems.front().isEdited()) << "but when the archive is closed";
+        EXPECT_FALSE(tab.openedItems.front().isEdited()) << "neither when the archive is closed";
         fs::rename(write("opened/docs/.a.swp", "second"), copy);
         WriteBackOpenedItems(document, tab);
         EXPECT_EQ(user.said.size(), 2u);

@@ -38,7 +38,7 @@ std::string newFolder(TabData& tab) {
 }
 
 // An edited copy is the user's work; any other one is as good as new while the entry is the same. A second copy would
-// let him edit the entry in two windows, of which only one can go back. Who refused an edit wants what is packed.
+// let him edit the entry in two windows, of which only one can go back.
 const OpenedItem* findOpened(const TabData& tab, uint32_t entry, const std::string& path) {
     const ArcEntryMap& entries = *tab.entries;
     const bool isOnly = entries.find(path) == entry && entries.findNext(entry) == ArcEntryMap::None;
@@ -47,8 +47,7 @@ const OpenedItem* findOpened(const TabData& tab, uint32_t entry, const std::stri
         const bool isFound = entries.findNamed(NameOfEntry(path, item->packed, item->archive)) == entry;
         const bool isSameEntry = item->archive == tab.stamp || (isFound && item->packed.crc && entries[entry].crc);
         const bool isAsPacked = isSameEntry && !item->isRefused && item->way == OpenedItem::Opened;
-        const bool isWork = item->isEdited() && !item->isRefusedNow();
-        if ((isOnly || isFound) && (isWork || isAsPacked)) return &*item;
+        if ((isOnly || isFound) && (item->isEdited() || isAsPacked)) return &*item;
     }
     return nullptr;
 }

@@ -199,7 +199,6 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
     if (!TakesBack(tab)) return true;
     if (when == WriteBackWhen::Closing && ReasonAgainstChange(tab)) return true;
     const std::vector<OpenedItem*> offered = toOffer(tab, when);
-    for (OpenedItem* item : offered) item->isRefused = false;  // which was said of an earlier state
     const SelectionStays selectionStays(tab);
     std::optional<int> answerForAll;
     if (offered.size() > mostQuestions) answerForAll = askAboutAll(offered);
@@ -207,9 +206,7 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
         const int answer =
             answerForAll ? *answerForAll : ask(Tr(Str::OpenedFileChangedUpdateQuestion, item->entry), {item});
         if (answer == Button::No) {
-            // Who goes on writing means "not yet", and a letter typed for the list may be the one of this button.
-            if (when == WriteBackWhen::Closing) giveUp(*item);
-            item->isRefused = true;
+            giveUp(*item);
         } else if (answer != Button::Yes) {  // no more questions for now: neither about the others
             for (OpenedItem& other : tab.openedItems) other.offered = ChangeTimeOf(other.file);
             return false;

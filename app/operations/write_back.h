@@ -8,10 +8,10 @@
 class CKAVORODoc;
 struct ArcOperation;
 
-// Offers entries that were edited in other programs for putting back into the tab's archive, each state of a file once,
-// and what is not there by then once more when the archive is about to be closed: only that No is the last word. What
-// somebody else has changed in the archive meanwhile is never replaced; the user may save the edited file elsewhere.
-// False: the user cancelled, and what was to follow is off.
+// Offers entries that were edited in other programs for putting back into the tab's archive, each state of a file once:
+// a No holds until the file is edited again. What somebody else has changed in the archive meanwhile is never replaced;
+// the user may save the edited file elsewhere. What fails stays edited and is offered again when the archive is about
+// to be closed. False: the user cancelled, and what was to follow is off.
 enum class WriteBackWhen { Returning, Working, Closing };
 bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operation);
 

@@ -146,34 +146,20 @@ TEST_F(WriteBack, AnEntryHasOneCopyHoweverTheArchiveChangesAroundIt) {
     EXPECT_EQ(read(open()), "news");
 }
 
-TEST_F(WriteBack, ARefusedEditIsOfferedOnceMoreWhenTheArchiveIsClosed) {
-    const std::string archive = makeZip({{"doc", "text"}});
-    ASSERT_TRUE(document.openArchive(archive));
-    const auto open = [&] { return OpenedCopies(document, {document.current().entries->find("doc")}).at(0); };
+TEST_F(WriteBack, AnEditThatWasRefusedIsNotShownAgain) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
+    TabData& tab = document.current();
+    const auto open = [&] { return OpenedCopies(document, {tab.entries->find("doc")}).at(0); };
     const std::string first = open();
     std::ofstream(first) << "edited";
-    ScriptedUser user({{Button::No}, {Button::Yes}, {Button::No}, {Button::No}, {Button::No}, {Button::Yes}});
-    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    ScriptedUser user({{Button::No}, {Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab));
     EXPECT_EQ(std::ifstream(open()).get(), 't') << "what the archive holds";
-    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab));
     EXPECT_EQ(user.said.size(), 1u);
     std::ofstream(first) << "saved once more";  // the editor still has it
-    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab));
     EXPECT_EQ(texts(), "saved once more");
-
-    const auto refuseAndClose = [&] {
-        std::ofstream(open()) << "the last word";
-        EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
-        EXPECT_TRUE(document.closeTab(document.current()));
-        const std::string left = texts();
-        EXPECT_TRUE(document.openArchive(archive));
-        return left;
-    };
-    EXPECT_EQ(refuseAndClose(), "saved once more");
-    EXPECT_TRUE(document.closeTab(document.current()));
-    EXPECT_EQ(user.said.size(), 4u) << "given up";
-    ASSERT_TRUE(document.openArchive(archive));
-    EXPECT_EQ(refuseAndClose(), "the last word");
 }
 
 TEST_F(WriteBack, AnEditThatGaveWayToAnotherFileIsNotSaved) {
