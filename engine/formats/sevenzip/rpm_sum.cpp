@@ -33,7 +33,7 @@ std::string toldSum(const std::string& header) {
 
 }  // namespace
 
-bool HasRpmSum(FileReader& package, const EngineRun& run) {
+bool HasRpmSum(FileReader& package, EngineRun& run) {
     constexpr uint64_t firstHeader = 96, longest = 1 << 26, filling = 8;
     const auto sizeOfHeader = [&](uint64_t place) {
         const std::string start = package.bytesAt(place, startSize);
@@ -46,7 +46,7 @@ bool HasRpmSum(FileReader& package, const EngineRun& run) {
     CCalcHash hash;
     constexpr size_t piece = 1 << 18;
     at += size;
-    for (std::string bytes; !run.cancelled() && !(bytes = package.bytesAt(at, piece)).empty(); at += bytes.size())
+    for (std::string bytes; !run.cancelledLately() && !(bytes = package.bytesAt(at, piece)).empty(); at += bytes.size())
         hash.Update(bytes);
     return run.cancelled() || hash.FinalHex() == sum;
 }
