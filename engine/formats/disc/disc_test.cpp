@@ -217,6 +217,7 @@ TEST_F(Disc, PackedContentsAreRefusedUnderJolietNamesToo) {
 
 TEST_F(Disc, ALaterSessionHasTheOlderFilesToo) {
     constexpr uint64_t alignment = 16;
+    fs::permissions(source / "run.sh", fs::perms::owner_all);
     for (const std::string kinds : {"-R", "-J -R", "-udf -J -R"}) {
         SCOPED_TRACE(kinds);
         put("run.sh", "#!/bin/sh\n");
