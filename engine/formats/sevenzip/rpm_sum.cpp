@@ -17,7 +17,7 @@ uint32_t numberAt(const std::string& bytes, size_t place) {
 
 // Empty when the header tells no SHA-256.
 std::string toldSum(const std::string& header) {
-    constexpr uint32_t sumField = 5092, kindField = 5093, sha256 = 8;
+    constexpr uint32_t formatField = 1124, sumField = 5092, kindField = 5093, sha256 = 8;
     constexpr size_t digits = 64;
     const uint32_t count = numberAt(header, 8);
     const size_t data = startSize + size_t{count} * fieldSize;
@@ -25,6 +25,8 @@ std::string toldSum(const std::string& header) {
     bool isSha256 = false;
     for (size_t field = startSize; field < data && field < header.size(); field += fieldSize) {
         const size_t place = data + numberAt(header, field + 8);
+        // A package of differences has the header of the whole one.
+        if (numberAt(header, field) == formatField && Bytes(header).has(place, "drpm")) return {};
         if (numberAt(header, field) == sumField) sum = Bytes(header).part(place, digits);
         if (numberAt(header, field) == kindField) isSha256 = numberAt(header, place) == sha256;
     }
