@@ -1,7 +1,8 @@
 #pragma once
 
 /* The engine's exports. Other hosts use the C functions and records alone; all text is UTF-8 unless it is char16_t.
-   Only one archive is open and one command runs at a time. */
+   Only one archive is open and one command runs at a time. A callback may read archives meanwhile, but not change the
+   one that is being changed: that would wait for itself. */
 
 #include <stddef.h>
 #include <stdint.h>
