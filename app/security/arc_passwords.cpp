@@ -23,12 +23,16 @@ bool isNameless(const std::string& path) {
     return path.find(hidden) != path.npos;
 }
 
+std::string ownName(const std::string& path, const std::string& digest) {
+    return path + " (" + digest + ")";
+}
+
 // The archive that had this path before may have been moved away, and nobody may know its password but we. So its
 // record stays under a name of its own, until the archive is met again or the user deletes it.
 void replaceRecord(PasswordRecords& records, const std::string& path, const CArcPass& record) {
     const CArcPass former = std::exchange(records[path], record);
     if (!former.digest.empty() && former.digest != record.digest && former.password != record.password)
-        records[path + " (" + former.digest + ")"] = former;
+        records[ownName(path, former.digest)] = former;
 }
 
 }  // namespace
@@ -58,8 +62,10 @@ void CMemArcPassData::takeFollowed(const PasswordRecords& stored) {
     for (const auto& [path, record] : stored) {
         const auto now = followed.find(record.digest);
         if (now == followed.end()) continue;
-        if (m_known.try_emplace(path, CArcPass{record.password, now->second, record.kind}).second)
-            m_changed.insert(path);
+        // It may have been a copy that was changed. Then this record's own archive is still known by what it was.
+        const std::string name = ArchiveDigest(path) == now->second ? path : ownName(path, now->second);
+        if (m_known.try_emplace(name, CArcPass{record.password, now->second, record.kind}).second)
+            m_changed.insert(name);
     }
 }
 

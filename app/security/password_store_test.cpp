@@ -140,6 +140,21 @@ TEST_F(PasswordStore, AnArchiveThatWasChangedWithoutTheKeyAndRenamedIsStillKnown
     EXPECT_EQ(passwords.FindArcPassword(folder / "b.zip"), "generated once") << "the file has it, too";
 }
 
+TEST_F(PasswordStore, ACopyThatWasChangedWithoutTheKeyCostsTheOriginalNothing) {
+    store({});
+    write(folder / "a.zip", "contents");
+    passwords.RememberArcPassword(folder / "a.zip", "generated once");
+    fs::copy_file(folder / "a.zip", folder / "copy.zip");
+    CMemArcPassData locked;
+    const std::string before = locked.digestToFollow(folder / "copy.zip");
+    write(folder / "copy.zip", "changed");
+    locked.followChange(before, folder / "copy.zip");
+    ASSERT_TRUE(locked.unlock("old"));
+    fs::rename(folder / "a.zip", folder / "b.zip");
+    EXPECT_EQ(locked.FindArcPassword(folder / "b.zip"), "generated once");
+    EXPECT_EQ(locked.FindArcPassword(folder / "copy.zip"), "generated once");
+}
+
 TEST_F(PasswordStore, TenThousandRecordsSurviveANewKeySetByAProgramThatNeverListedThem) {
     store(numbered("/archives/", 10'000));
     CMemArcPassData other;
