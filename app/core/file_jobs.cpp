@@ -1,14 +1,16 @@
-#include "app/core/file_jobs.h"
+// GIO and Qt both use the word "signals", so this file does without Qt's.
+#undef signals
+#include <gio/gio.h>
+#define signals Q_SIGNALS
 
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <QFile>
-#include <QStandardPaths>
 #include <filesystem>
 #include <optional>
 
+#include "app/core/file_jobs.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/files/times.h"
@@ -119,8 +121,7 @@ private:
             return !m_progress.cancelled();
         };
         if (m_moves) return MoveFile(source, target, true, trouble, watch);
-        const bool isFollowed = m_options.followLinks && fs::is_regular_file(source, trouble);
-        if (!fs::is_symlink(status) || isFollowed) return CopyFile(source, target, true, trouble, watch);
+        if (!fs::is_symlink(status) || m_options.followLinks) return CopyFile(source, target, true, trouble, watch);
         if (fs::symlink_status(target, trouble).type() != fs::file_type::not_found) fs::remove(target, trouble);
         trouble.clear();
         fs::copy_symlink(source, target, trouble);
@@ -157,13 +158,11 @@ private:
     uint64_t m_done = 0;
 };
 
-// Where the user's trash cannot be made, Qt takes the current folder for it.
-bool hasTrash() {
-    const fs::path trash =
-        fs::path(FromQString(QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation))) / "Trash";
-    std::error_code trouble;
-    return fs::is_directory(trash, trouble) ||
-           (MakeFolderTree(trash.parent_path(), trouble) && mkdir(trash.c_str(), 0700) == 0);
+// With GIO the file managers bring everything back, whatever its name. Qt notes the old place without the encoding that
+// they expect.
+bool moveToTrash(const std::string& path) {
+    g_autoptr(GFile) file = g_vfs_get_file_for_path(g_vfs_get_local(), path.c_str());
+    return g_file_trash(file, nullptr, nullptr);
 }
 
 class Removal {
@@ -176,10 +175,8 @@ public:
     // False when the user has stopped it; of a folder a part may be gone then.
     bool remove(const std::string& path, bool isLast) {
         std::error_code trouble;
-        // Qt's trash takes only names that it can hold.
         if (m_usesTrash) {
-            const QString name = QString::fromStdString(path);
-            if (name.toStdString() == path && hasTrash() && QFile::moveToTrash(name)) return true;
+            if (moveToTrash(path)) return true;
             if (!IsThere(path)) {
                 m_run.fail(path, std::make_error_code(std::errc::no_such_file_or_directory));
                 return true;

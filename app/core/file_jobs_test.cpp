@@ -115,16 +115,21 @@ TEST_F(FileJobs, DeletingAFolderStopsWhenItIsTold) {
     QApplication::exec();  // after it loops start again
 }
 
-TEST_F(FileJobs, AHomeWithoutTrashGetsOne) {
-    write(folder / "here/old", "old");
-    const QByteArray before = qgetenv("XDG_DATA_HOME");
-    qputenv("XDG_DATA_HOME", (folder / "new/data").c_str());
-    fs::current_path(folder / "here");
-    EXPECT_TRUE(CopyFileWithProgress(nullptr, {folder / "here/old"}, {}, FileJob::Trash).done);
-    EXPECT_EQ(read(folder / "new/data/Trash/files/old"), "old");
-    EXPECT_TRUE(fs::is_empty(folder / "here"));
-    fs::current_path(fs::temp_directory_path());
-    qputenv("XDG_DATA_HOME", before);
+TEST_F(FileJobs, TheTrashKnowsWhereEverythingBelongs) {
+    const fs::path trash = fs::path(getenv("XDG_DATA_HOME")) / "Trash";
+    const std::pair<std::string, std::string> names[] = {
+        {"old", "old"}, {"50% off\n1", "50%25%20off%0A1"}, {"\x83\x65", "%83e"}, {"leads nowhere", "leads%20nowhere"}};
+    for (const auto& [name, noted] : names) {
+        if (noted.starts_with("leads"))
+            fs::create_symlink("nowhere", folder / name);
+        else
+            write(folder / name, name);
+        EXPECT_TRUE(CopyFileWithProgress(nullptr, {folder / name}, {}, FileJob::Trash).done);
+        EXPECT_TRUE(IsThere(trash / "files" / name));
+        const std::string note = read(trash / "info" / (name + ".trashinfo"));
+        EXPECT_NE(note.find("Path=" + folder.string() + "/" + noted + "\n"), note.npos) << note;
+    }
+    EXPECT_TRUE(fs::is_empty(folder));
 }
 
 TEST_F(FileJobs, JoinedFilesStandOneBehindTheOther) {

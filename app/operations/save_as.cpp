@@ -105,6 +105,7 @@ ProposedName proposedName(const TabData& tab) {
 struct Wish {
     std::string path;
     int format = KeepFormat;
+    bool replaces = false;  // what is there, and the user has agreed
 };
 
 int formatValue(ArchiveTypeCode type, TarArchiveKind kind) {
@@ -151,7 +152,8 @@ Wish ask(const TabData& tab, QWidget* owner) {
     if (chosen.empty()) return {};
     const int format = request.choices[static_cast<size_t>(request.choice)].value;
     // A typed extension chooses the format that it belongs to, so that no ZIP is called ".7z".
-    Wish wish{chosen.front(), formatByName(tab, chosen.front(), request.choices).value_or(format)};
+    Wish wish{chosen.front(), formatByName(tab, chosen.front(), request.choices).value_or(format),
+              IsThere(chosen.front())};
     // A copy of its first part would be no archive.
     if (wish.format == KeepFormat && IsSplitArchive(tab)) wish.format = formatValue(tab.type, tab.tarKind);
     return wish;
@@ -176,6 +178,24 @@ bool hasEmptyFolder(const ArcEntryMap& entries) {
         if (entries.isFolder(entry) && entries.children(entry).empty()) return true;
     }
     return false;
+}
+
+bool canHideNames(ArchiveTypeCode type) {
+    return type == ArchiveTypeCode::SevenZip || type == ArchiveTypeCode::Rar;
+}
+
+// Asks about what an archive of that type cannot hold.
+bool acceptsLosses(const TabData& tab, ArchiveTypeCode type, bool isEncrypted, bool hidesNames, QWidget* owner) {
+    const auto accepts = [owner](const QString& question) {
+        return AppMessageBox(question, Box::OkCancel | Box::Warning | Box::SecondDefault, owner) == Button::Ok;
+    };
+    const bool isOpen = isEncrypted && !canEncrypt(type);
+    if (isOpen && !accepts("この形式では暗号化できません。暗号化せずに保存しますか？")) return false;
+    if (hidesNames && !isOpen && !canHideNames(type) &&
+        !accepts("この形式ではファイル名を暗号化できません。ファイル名が見える状態で保存しますか？"))
+        return false;
+    return type != ArchiveTypeCode::Cab || !hasEmptyFolder(*tab.entries) ||
+           accepts("この形式では空のフォルダを保存できません。空のフォルダを除いて保存しますか？");
 }
 
 bool extractAll(const TabData& tab, const fs::path& folder, ArcOperation& operation) {
@@ -207,19 +227,15 @@ std::vector<std::string> leaveOutStrayLinks(const fs::path& files) {
     return names;
 }
 
-// The old file stays until the new archive is whole.
-bool convert(const TabData& tab, const Wish& wish, ArcOperation& operation, QWidget* owner) {
+// The old file stays until the new archive is whole. One that somebody else has made there meanwhile stays, too: then
+// the wish gets the next free name.
+bool convert(const TabData& tab, Wish& wish, ArcOperation& operation, QWidget* owner) {
     ArcFile made{.type = static_cast<ArchiveTypeCode>(wish.format & 0xFFFF)};
     if (made.type == ArchiveTypeCode::Tar) made.tarKind = TarKindOf(wish.format);
     const bool isEncrypted = SelectionEncryption(*tab.entries, {}) != EncryptState::None;
-    const auto accepts = [owner](const QString& question) {
-        return AppMessageBox(question, Box::OkCancel | Box::Warning | Box::SecondDefault, owner) == Button::Ok;
-    };
-    if (isEncrypted && !canEncrypt(made.type) && !accepts("この形式では暗号化できません。暗号化せずに保存しますか？"))
-        return false;
-    if (made.type == ArchiveTypeCode::Cab && hasEmptyFolder(*tab.entries) &&
-        !accepts("この形式では空のフォルダを保存できません。空のフォルダを除いて保存しますか？"))
-        return false;
+    constexpr int namesToo = 2;
+    const bool hidesNames = isEncrypted && RunOnWorker([&] { return GetArc().IsEncrypted(tab); }) == namesToo;
+    if (!acceptsLosses(tab, made.type, isEncrypted, hidesNames, owner)) return false;
     if (isEncrypted && QueryArcPassword(tab, operation).cancelled) return false;
 
     const StageFolder workshop("convert");
@@ -241,8 +257,11 @@ bool convert(const TabData& tab, const Wish& wish, ArcOperation& operation, QWid
     for (const fs::directory_entry& item : fs::directory_iterator(files, trouble)) items.push_back(item.path());
     operation.choices = {.faithful = true, .filter = {0, 0}};
     if (isEncrypted) operation.choices.encrypt = canEncrypt(made.type);
+    if (hidesNames) operation.choices.encryptNames = canHideNames(made.type);
     made.path = workshop.path / fs::path(wish.path).filename();
     if (!StoreFiles(made, items, {}, operation).done()) return false;
+    if (const fs::path place = wish.path; !wish.replaces && IsThere(place))
+        wish.path = place.parent_path() / MakeUniqueName(place.parent_path(), place.filename());
     if (!copyOrMove(made.path, wish.path, FileJob::Move, owner)) return false;
     QString text = "この形式では次のリンクを保存できないため、除いて保存しました。\n";
     for (const std::string& link : left) text += "\n" + ToQString(link);
@@ -259,7 +278,7 @@ void RemoveUnsavedArchive(const std::string& archive) {
 }
 
 std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* owner) {
-    const Wish wish = ask(tab, owner);
+    Wish wish = ask(tab, owner);
     if (wish.path.empty()) return {};
     std::error_code ignored;
     if (fs::equivalent(wish.path, tab.path, ignored)) {

@@ -162,3 +162,38 @@ TEST_F(SavingAs, AnExtensionIsGivenOnlyToItsOwnFormat) {
         EXPECT_TRUE(run(test)) << archive;
     }
 }
+
+TEST_F(SavingAs, HiddenNamesStayHiddenOrTheUserIsAsked) {
+    ASSERT_TRUE(run("head -c 300000 /dev/urandom > noise && 7z a -v200k -psecret -mhe=on a.7z noise >/dev/null"));
+    {
+        ScriptedUser user({{Button::Ok, "secret"}});
+        ASSERT_TRUE(document.openArchive(folder / "a.7z.001"));
+    }
+    saveAs("現在の形式");
+    EXPECT_EQ(tab().title, "a.7z");
+    EXPECT_TRUE(run("7z t -psecret a.7z >/dev/null && ! 7z l -pwrong a.7z >/dev/null 2>&1"));
+
+    QString question;
+    WhenDialogOpens([&](QWidget* dialog) {
+        ChooseFileType(*qobject_cast<QFileDialog*>(dialog), "ZIP");
+        WhenDialogOpens([&](QWidget* box) {
+            question = box->accessibleDescription();
+            box->close();
+        });
+        dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
+    });
+    SaveArchiveAs(document, nullptr);
+    EXPECT_TRUE(question.contains("ファイル名")) << question.toStdString();
+    EXPECT_EQ(tab().title, "a.7z");
+}
+
+TEST_F(SavingAs, WhatOthersMakeMeanwhileUnderTheNameStays) {
+    ASSERT_TRUE(run("echo text > doc && zip -q a.zip doc"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    QObject::connect(&document, &CKAVORODoc::operationChanged, [&] { std::ofstream(folder / "b.7z") << "other"; });
+    ChooseInSaveDialog("7Z", "b.7z");  // nobody has made that one yet
+    SaveArchiveAs(document, nullptr);
+    document.disconnect();
+    EXPECT_EQ(tab().title, "b (1).7z");
+    EXPECT_TRUE(run("test $(cat b.7z) = other && 7z t 'b (1).7z' >/dev/null"));
+}

@@ -244,6 +244,20 @@ TEST(Settings, AFileThatTakesTheFormerOnesPlaceCountsForAllPrograms) {
     }
 }
 
+TEST(Settings, AFileThatTakesTheFormerOnesPlaceCountsAlsoWhenBothAreMuchAlike) {
+    const std::string file = freshFile("alike"), saved = file + ".saved";
+    EXPECT_TRUE(SettingsStore(file).write("a", "b", std::string("saved")));
+    fs::copy_file(file, saved);
+    SettingsStore store(file), ofALibrary(file);
+    EXPECT_TRUE(store.write("a", "b", std::string("newer")));
+    fs::rename(saved, file);
+    EXPECT_TRUE(store.write("a", "c", int64_t{1}) && ofALibrary.write("a", "d", int64_t{1}));
+    for (SettingsStore* each : {&store, &ofALibrary}) {
+        EXPECT_EQ(each->read("a", "b"), StoredValue(std::string("saved")));
+        EXPECT_EQ(each->values("a"), (std::vector<std::string>{"b", "c", "d"}));
+    }
+}
+
 // The system then drops all locks that the program has on the file, and others take themselves for alone.
 TEST(Settings, AWindowThatPacksItsOwnSettingsLosesNoLaterOnes) {
     constexpr int turns = 4, valuesEach = 5;

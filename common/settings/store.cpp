@@ -85,6 +85,12 @@ std::array<int64_t, 5> stampOf(const std::string& path) {
             status.st_mtim.tv_sec, status.st_mtim.tv_nsec};
 }
 
+// The number of the journal's file; 0: there is none. It stays the same as long as the settings' file does.
+int64_t journalOf(const std::string& path) {
+    struct stat status = {};
+    return stat((path + "-wal").c_str(), &status) == 0 ? static_cast<int64_t>(status.st_ino) : 0;
+}
+
 constexpr const char* besideFile[] = {"-wal", "-shm", "-journal"};
 
 void renameBeside(const std::string& from, const std::string& to) {
@@ -211,18 +217,22 @@ SettingsStore& SettingsStore::get() {
     return store;
 }
 
-SettingsStore::SettingsStore(const std::string& path) : m_path(path) {
+SettingsStore::SettingsStore(const std::string& path) : SettingsStore(path, 0) {}
+
+SettingsStore::SettingsStore(const std::string& path, int64_t formerJournal) : m_path(path) {
     // While one program gives a damaged file another name, no other may be opening it: SQLite finds the two files
     // beside it by its name.
     const std::string folder = std::filesystem::path(path).parent_path();
     const Descriptor lock(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (lock) flock(lock.get(), LOCK_SH);
     makePrivateFile(path);
-    bool isOpen = openFile(path);
-    if (!isOpen && m_damaged) {
+    bool isOpen = formerJournal == 0 && openFile(path);
+    if (!isOpen && (m_damaged || formerJournal != 0)) {
         if (lock) flock(lock.get(), LOCK_EX);
         // Another program may have done it meanwhile.
-        isOpen = openFile(path) || (m_damaged && (openAlone(path) || beginAnew(path)));
+        const bool isBesideFormer = formerJournal != 0 && journalOf(path) == formerJournal;
+        isOpen = (isBesideFormer && openAlone(path)) || openFile(path) ||
+                 (m_damaged && (openAlone(path) || beginAnew(path)));
     }
     m_memory = !isOpen;
     if (m_memory) {
@@ -239,6 +249,7 @@ bool SettingsStore::openFile(const std::string& path) {
     m_damaged = m_writer.isDamaged();
     if (isOpen && !m_damaged && m_reader.open(path.c_str())) {
         m_stamp = stampOf(path);
+        m_journal = journalOf(path);
         return true;
     }
     m_reader.leave();
@@ -270,7 +281,9 @@ bool SettingsStore::openAlone(const std::string& path) {
 void SettingsStore::followFile() {
     const std::array<int64_t, 5> stamp = m_memory || m_depth > 0 ? m_stamp : stampOf(m_path);
     if (stamp == m_stamp || stamp == decltype(stamp)()) return;
-    SettingsStore now(m_path);
+    constexpr size_t inode = 1;
+    const bool isAnother = m_stamp[inode] != 0 && stamp[inode] != m_stamp[inode];  // 0: it was away for a moment
+    SettingsStore now(m_path, isAnother ? m_journal : 0);
     if (now.inMemory()) return;
     const std::lock_guard guard(m_reading);
     std::swap(m_reader, now.m_reader);
@@ -281,6 +294,7 @@ void SettingsStore::followFile() {
     m_knownHeader = {};
     m_known.clear();
     m_stamp = now.m_stamp;
+    m_journal = now.m_journal;
 }
 
 bool SettingsStore::beginAnew(const std::string& path) {

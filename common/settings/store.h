@@ -75,6 +75,8 @@ private:
     };
     using WriteLock = std::unique_lock<std::recursive_mutex>;
 
+    // `formerJournal` belongs to the file in whose place this one was put; 0: to none.
+    SettingsStore(const std::string& path, int64_t formerJournal);
     bool openFile(const std::string& path);
     bool openAlone(const std::string& path);  // without what SQLite left beside it
     bool beginAnew(const std::string& path);  // when the file was found damaged
@@ -91,6 +93,7 @@ private:
     bool m_memory = false, m_damaged = false;
     // As the file was after the last change. Users and sync programs put others in its place while we run.
     std::array<int64_t, 5> m_stamp{};
+    int64_t m_journal = 0;
 
     // Who holds the first may take the second, never the other way round.
     std::recursive_mutex m_writing;
