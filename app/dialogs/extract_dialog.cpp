@@ -136,6 +136,7 @@ void CMeltDlg::makeParts(Mode mode, const ArcFile& archive) {
     m_sync = box(ExtractControl::TreeFollows, "ネットワーク・ツリーを同期する(&T)",
                  GetProfileInt({"Option", "ExtractDlgTree"}) != 0);
     m_tree = Numbered(new CSpecialBrowseFolder, ExtractControl::Tree);
+    m_tree->setAccessibleName("フォルダ");
     m_moveArchive = box(ExtractControl::MoveArchive, "書庫を以下のフォルダへ移動(&M)",
                         mode == Request && GetProfileInt({"Option", "MoveArc"}));
     m_moveTo = Numbered(new QComboBox, ExtractControl::MoveTo);

@@ -80,6 +80,7 @@ void CloseLostArchives(CMainFrame& window) {
     AppMessageBox(Tr(Str::NamedItemNotFound, names), Box::Error, &window);
     for (const auto& tab : lost) {
         if (!document.findTab(tab)) continue;  // closed by the user while another one was closing
+        if (IsThere(tab->path)) continue;      // its disk is back, as after a suspend, or it was made anew
         window.application().recentFiles().remove(tab->path);
         tab->stamp = fileStamp(tab->path);  // told once, also when the user keeps the tab for its edited entries
         document.closeTab(*tab);

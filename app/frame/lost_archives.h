@@ -10,5 +10,5 @@ void CheckShownArchive(CMainFrame& window);
 // user back from an editor. False: he cancelled.
 bool PutBackBeforeWork(CMainFrame& window);
 
-// With a disk all its archives go, and are told of together.
+// With a disk all its archives go, and are told of together. What is back when the user has read it stays open.
 void CloseLostArchives(CMainFrame& window);

@@ -273,6 +273,22 @@ TEST_F(MainFrame, ALostDiskIsToldOfOnce) {
     EXPECT_EQ(user.said.size(), 3u) << "the user keeps it, and is not asked for ever";
 }
 
+TEST_F(MainFrame, ALostArchiveThatIsBackStaysOpen) {
+    const std::string path = archive("a.zip");
+    const fs::path away = folder / "away";
+    window.openArchives({path});
+    fs::rename(path, away);
+    bool isTold = false;
+    WhenDialogOpens([&](QWidget* box) {
+        isTold = true;
+        fs::rename(away, path);  // as after a suspend, when the disks come back one by one
+        box->close();
+    });
+    activate(window);
+    EXPECT_TRUE(isTold);
+    EXPECT_TRUE(document.findTab(path));
+}
+
 TEST_F(FrameTest, BarsComeBackAsTheyWereLeft) {
     const std::vector<int> buttons = {static_cast<int>(Cmd::Extract), 0, static_cast<int>(Cmd::ShowOptions)};
     {
