@@ -5,6 +5,7 @@
 
 #include <QApplication>
 #include <QDesktopServices>
+#include <QKeyEvent>
 #include <QPushButton>
 #include <QTextBrowser>
 #include <QThread>
@@ -78,6 +79,23 @@ TEST(MessageBox, ASecondPressOfEnterDoesNotAnswerWhatNobodyHasSeen) {
         WhenDialogOpens([&](QWidget* box) { EXPECT_TRUE(WaitFor([&] { return pressEnter(box); })); });
         EXPECT_GT(AppMessageBox("?", one.flags, nullptr, extras), 0);
     }
+    QApplication::setDoubleClickInterval(usual);
+}
+
+TEST(MessageBox, AnEnterThatIsStillHeldDoesNotAnswerEither) {
+    const int usual = QApplication::doubleClickInterval();
+    QApplication::setDoubleClickInterval(0);
+    WhenDialogOpens([](QWidget* box) {
+        int repeats = 0;
+        WaitFor([&] {
+            QKeyEvent repeated(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier, "\r", true);
+            QApplication::sendEvent(box->windowHandle(), &repeated);
+            return ++repeats == 5 || !box->isVisible();
+        });
+        EXPECT_TRUE(box->isVisible());
+        box->close();
+    });
+    AppMessageBox("?", Box::YesNo, nullptr, {.isSeenFirst = true});
     QApplication::setDoubleClickInterval(usual);
 }
 
