@@ -5,6 +5,7 @@
 #include <optional>
 #include <set>
 
+#include "app/core/volumes.h"
 #include "app/dialogs/archive_name.h"
 #include "app/operations/batch.h"
 #include "app/operations/create_sfx.h"
@@ -294,6 +295,10 @@ CompressPlan ProposeArchive(const std::vector<std::string>& sources) {
 CreatedArchives CreateArchives(QWidget* owner, const CompressPlan& plan, ArcOperation& operation,
                                const CreationSteps& steps) {
     std::error_code trouble;
+    if (LacksItsDisk(plan.folder)) {
+        AppMessageBox(ToQString(plan.folder) + "\n\n" + Tr(Str::DeviceNotReady), Box::Error, owner);
+        return {};
+    }
     if (!plan.folder.empty() && !MakeFolderTree(plan.folder, trouble)) {
         ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder) + "\n" + ToQString(plan.folder), owner);
         return {};

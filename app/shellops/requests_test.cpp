@@ -256,6 +256,13 @@ TEST_F(Requests, OfSeveralItemsTheMissingOneIsNamed) {
     EXPECT_FALSE(fs::exists("b.zip"));
 }
 
+TEST_F(Requests, NoFolderTakesThePlaceOfAMissingDisk) {
+    const fs::path disk = "/mnt/no such disk";
+    EXPECT_EQ(asScript({"-a", disk / "backup.zip", "notes.txt"}), exitFailed);
+    EXPECT_FALSE(fs::exists(disk));
+    fs::remove_all(disk);
+}
+
 TEST_F(Requests, QuestionsTakeALineOfInput) {
     const std::string text(100, 'x');  // mscompress garbles very short ones
     write(folder / "notes.txt", text);
