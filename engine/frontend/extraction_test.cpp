@@ -289,6 +289,26 @@ TEST_F(ExtractionTest, LinksAreMadeLastAndStayInside) {
     EXPECT_NE(result.failures.at(0).reason.find("not/extracted"), std::string::npos);
 }
 
+TEST_F(ExtractionTest, NamesOfOneFileThatStayAreNoFailures) {
+    for (const Overwrite rule : {Overwrite::Newer, Overwrite::Skip}) {
+        put("file", "edited");
+        put("twin", "edited");
+        command.overwrite = rule;
+        result = {};
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        for (const char* path : {"file", "twin", "gone"}) extraction.expect(path);
+        extraction.store({.path = "file", .index = 0, .writeTime = 0}, "old");
+        extraction.hardLink({.path = "twin", .index = 1, .writeTime = 0}, "file");
+        extraction.hardLink({.path = "gone", .index = 2, .writeTime = 0}, "file");
+        extraction.finish();
+        EXPECT_EQ(contents("twin"), "edited");
+        EXPECT_EQ(result.skipped, 2u);
+        ASSERT_EQ(result.failures.size(), 1u);
+        EXPECT_EQ(result.failures[0].path, "gone");
+    }
+}
+
 TEST_F(ExtractionTest, LinksAreJudgedByWhereTheyReallyLead) {
     const struct {
         const char *path, *target;
