@@ -152,10 +152,10 @@ private:
         m_request.existing = CompressPlan::Replace;
         if (!canAddTo(path)) {
             const QString question = Tr(Str::ExistsOverwriteQuestion, chosen);
-            return AppMessageBox(question, Box::YesNo | Box::Question, this) == Button::Yes;
+            return AppMessageBox(question, Box::YesNo | Box::Question, this, {.isSeenFirst = true}) == Button::Yes;
         }
         const QString question = Tr(Str::AddToExistingArchiveQuestion, chosen);
-        const int answer = AppMessageBox(question, Box::YesNoCancel | Box::Question, this);
+        const int answer = AppMessageBox(question, Box::YesNoCancel | Box::Question, this, {.isSeenFirst = true});
         if (answer == Button::Yes) m_request.existing = CompressPlan::Add;
         if (answer == Button::Yes || answer == Button::No) return true;
         reject();

@@ -176,13 +176,13 @@ bool CMyCompressShExt::askAboutExisting() {
     }
     if (canAdd(*m_plan.choices.format)) {
         const QString question = Tr(Str::AddToExistingArchiveQuestion, name);
-        const int answer = AppMessageBox(question, Box::YesNoCancel | Box::Question, this);
+        const int answer = AppMessageBox(question, Box::YesNoCancel | Box::Question, this, {.isSeenFirst = true});
         m_plan.existing = answer == Button::Yes ? CompressPlan::Add : CompressPlan::Replace;
         return answer == Button::Yes || answer == Button::No;
     }
     m_plan.existing = CompressPlan::Replace;
     const QString question = Tr(Str::ExistsOverwriteQuestion, name);
-    return AppMessageBox(question, Box::YesNo | Box::Question, this) == Button::Yes;
+    return AppMessageBox(question, Box::YesNo | Box::Question, this, {.isSeenFirst = true}) == Button::Yes;
 }
 
 // Where files of other archives might be in the way, the set gets a free name.

@@ -14,6 +14,7 @@
 #include "app/operations/archive_time.h"
 #include "app/operations/delete_entries.h"
 #include "app/operations/move_entries.h"
+#include "app/operations/named_question.h"
 #include "app/operations/new_item.h"
 #include "app/operations/save_as.h"
 #include "app/operations/take_transfer.h"
@@ -27,6 +28,7 @@
 #include "common/look/message_box.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -47,12 +49,14 @@ void onDelete(CMainFrame& window) {
     CKAVORODoc& document = window.document();
     TabData& tab = document.current();
     const ArcEntryMap& entries = *tab.entries;
+    const auto deleteNamed = [&](const std::vector<uint32_t>& chosen, uint32_t selectNext) {
+        const std::vector<ArcName> names = SelectedNames(entries, chosen);
+        const std::string folder = FolderOf(names.front().path);
+        const QString question = NamedQuestion(DeleteQuestion, names, document, tab, folder);
+        DeleteEntries(document, &window, tab, names, selectNext, question);
+    };
     if (!document.listFocus()) {
-        const uint32_t folder = tab.shownFolder();
-        if (folder == ArcEntryMap::None) return;
-        // Nothing is selected in the list, which shows what the folder holds, so the question says what goes.
-        const QString question = DeleteQuestion + ("\n\n" + ToQString(tab.currentFolder) + "/");
-        DeleteEntries(document, &window, tab, SelectedNames(entries, {folder}), ArcEntryMap::None, question);
+        if (tab.shownFolder() != ArcEntryMap::None) deleteNamed({tab.shownFolder()}, ArcEntryMap::None);
         return;
     }
     const std::vector<uint32_t> selected = window.list().selectedEntries();
@@ -62,8 +66,7 @@ void onDelete(CMainFrame& window) {
     const int count = static_cast<int>(selected.size());
     if (next < 0) next = 0;  // then the first row that stays; selected entries come in the order of their rows
     while (next < count && rows.entry(next) == selected[static_cast<size_t>(next)]) ++next;
-    DeleteEntries(document, &window, tab, SelectedNames(entries, selected),
-                  next < rows.rowCount() ? rows.entry(next) : ArcEntryMap::None);
+    deleteNamed(selected, next < rows.rowCount() ? rows.entry(next) : ArcEntryMap::None);
 }
 
 void onSplitFile(CMainFrame& window) {

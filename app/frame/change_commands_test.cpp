@@ -286,13 +286,16 @@ TEST_F(ChangeCommands, TheEntryAboveADeletedOneIsSelected) {
     EXPECT_EQ(selected(), "docs/a.txt|");
 }
 
-TEST_F(ChangeCommands, DeletingTheFolderOfTheTreeNamesIt) {
-    ScriptedUser user({ScriptedUser::Answer{Button::No}});
+TEST_F(ChangeCommands, ADeletionNamesWhatGoes) {
+    ScriptedUser user({{Button::No}, {Button::No}});
     window.openFolder(entries().find("docs"));
+    window.list().selectPaths({"docs/a.txt", "docs/b.txt"});
+    run(Cmd::DeleteEntries);
     window.document().setListFocus(false);
     run(Cmd::DeleteEntries);
-    ASSERT_EQ(user.said.size(), 1u);
-    EXPECT_TRUE(user.said[0].contains("docs/"));
+    ASSERT_EQ(user.said.size(), 2u);
+    EXPECT_TRUE(user.said[0].contains("\na.txt\nb.txt\n") && user.said[0].endsWith("/docs")) << "more than is in sight";
+    EXPECT_TRUE(user.said[1].contains("\ndocs/\n")) << "where nothing is selected in the list";
 }
 
 // The tree's menu names a folder while the list shows another one, and so does whoever clicks there too early.

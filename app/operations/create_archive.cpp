@@ -234,7 +234,8 @@ private:
         question += m_plan.sourcesGo == CompressPlan::Delete ? "\n\n圧縮した元のファイルを完全に削除しますか？"
                                                              : "\n\n圧縮した元のファイルをごみ箱へ移動しますか？";
         if (m_plan.oneEach) question += "\n※ 残りの項目も同じように扱います。";
-        m_batch.mayRemove = AppMessageBox(question, Box::YesNo | Box::Question, m_owner) == Button::Yes;
+        m_batch.mayRemove =
+            AppMessageBox(question, Box::YesNo | Box::Question, m_owner, {.isSeenFirst = true}) == Button::Yes;
         return *m_batch.mayRemove;
     }
 

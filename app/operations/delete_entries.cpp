@@ -50,7 +50,9 @@ bool DeleteEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std
     command.names = entries;
     const bool archiveGoes = goesWithLastEntry(command) && coversEverything(entries, *tab.entries);
     const QString more = archiveGoes ? "\n\n書庫が空になるため、書庫ファイルも削除します。" : "";
-    if (AppMessageBox(question + more, Box::YesNo | Box::Warning, owner) != Button::Yes) return false;
+    // Delete and Enter may have been meant for the text editor.
+    const int answer = AppMessageBox(question + more, Box::YesNo | Box::Warning, owner, {.isSeenFirst = true});
+    if (answer != Button::Yes) return false;
     const bool done = GetArc().Command(command, running).code == ArcDone;
     if (done && selectionStays && next < tab.entries->size()) {  // the next listing takes the marks over
         std::vector<uint8_t>& marks = tab.entries->marks;

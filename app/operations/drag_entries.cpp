@@ -56,7 +56,7 @@ void deleteWhenTaken(CKAVORODoc& document, QWidget* owner, const std::string& ar
         if (!tab) return;
         document.refreshIfChanged(*tab);
         const std::vector<ArcName> taken = StillThere(*tab->entries, entries);
-        const QString question = NamedQuestion(Str::SourceEntriesWillBeDeleted, taken, document, *tab);
+        const QString question = NamedQuestion(GetText(Str::SourceEntriesWillBeDeleted), taken, document, *tab);
         if (DeleteEntries(document, owner, *tab, taken, ArcEntryMap::None, question))
             LaidFolder::around(files.front()).disown();
     };

@@ -60,6 +60,14 @@ bool settleFolder(const ArcFile& archive, const ArcEntryMap* entries, bool isAll
     return true;
 }
 
+// Whoever takes a part for the whole deletes the archive next.
+QString doneText(const ArcResult& result, const ArcSelection& what, const std::string& folder) {
+    QString text = Tr(Str::ExtractedTo, folder);
+    if (!what.isAll()) text.prepend(QString("選択した %1 個の項目だけを ").arg(what.names.size()));
+    if (result.skipped) text += QString(" (%1 個のファイルは展開していません)").arg(result.skipped);
+    return text;
+}
+
 QString downloadText(const ArcResult& result, const std::string& folder) {
     if (result.code == ArcDone) return QString("'%1' にダウンロードしました。").arg(ToQString(folder));
     return Tr(result.code == ArcCancelled ? Str::TransferStopped : Str::DownloadFailed).section('\n', 0, 0);
@@ -141,7 +149,7 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
     if (!outcome.done && !wasThere) std::filesystem::remove(outcome.folder, trouble);  // stays if anything has arrived
     outcome.shown = folderToShow(archive, entries, plan, outcome.folder);
     outcome.whole = outcome.done && result.skipped == 0;
-    outcome.text = outcome.done              ? Tr(Str::ExtractedTo, outcome.folder)
+    outcome.text = outcome.done              ? doneText(result, what, outcome.folder)
                    : WasCancelled(operation) ? "解凍を中止しました。"
                                              : Tr(Str::CouldNotExtract);
     if (archive.type == ArchiveTypeCode::Ftp) outcome.text = downloadText(result, outcome.folder);

@@ -121,6 +121,16 @@ TEST_F(Extract, ExistingFilesAreAskedAboutOnce) {
     EXPECT_EQ(textOf(out / "a/b/deeper.txt"), "no");
 }
 
+TEST_F(Extract, TheOutcomeTellsWhatIsLeftOut) {
+    write(out / "top.txt", "old");
+    ScriptedUser user({ScriptedUser::Answer{Button::No}});
+    const QString text = ExtractFiles(document, nullptr, select({"top.txt", "a"}), out, ExtractWay::AtOnce).text;
+    EXPECT_TRUE(text.contains("2 個の項目だけ") && text.contains("1 個のファイルは展開していません"))
+        << text.toStdString();
+    EXPECT_EQ(ExtractFiles(document, nullptr, {}, folder / "all", ExtractWay::AtOnce).text,
+              Tr(Str::ExtractedTo, (folder / "all").string()));
+}
+
 TEST_F(Extract, WithoutThePasswordItIsCancelledAndNotFailed) {
     pack("locked.zip", {"top.txt"}, {"-P", "secret"});
     ASSERT_TRUE(document.openArchive(folder / "locked.zip"));

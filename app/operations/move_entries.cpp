@@ -39,8 +39,8 @@ public:
         }
         if (entry.kind != ArcName::Tree || !m_entries.isFolder(there) || m_rule == ZelborAll)
             return settle(entry, target);
-        const int answer =
-            AppMessageBox(Tr(Str::MoveOverExistingFolderQuestion, target), Box::YesNoCancel | Box::Question, m_owner);
+        const int answer = AppMessageBox(Tr(Str::MoveOverExistingFolderQuestion, target),
+                                         Box::YesNoCancel | Box::Question, m_owner, {.isSeenFirst = true});
         return answer == Button::No || (answer == Button::Yes && settle(entry, target));
     }
 
@@ -168,7 +168,8 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
     }
     if (!GetArc().MayChange(tab, running)) return false;
     const auto mayMove = [&] {
-        const QString question = NamedQuestion(Str::FilesWillBeMovedToDropTarget, entries, document, tab, folder);
+        const QString question =
+            NamedQuestion(GetText(Str::FilesWillBeMovedToDropTarget), entries, document, tab, folder);
         return AppMessageBox(question, Box::OkCancel | Box::Question, owner) == Button::Ok;
     };
     if (asks && !mayMove()) return false;

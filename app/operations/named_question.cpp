@@ -15,10 +15,11 @@ std::string placeOf(const CKAVORODoc& document, const TabData& tab, const std::s
 }
 
 template <typename Item, typename NameOf>
-QString withNames(Str question, const std::vector<Item>& items, NameOf nameOf, const std::string& place) {
-    std::string text = GetText(question) + "\n";
+QString withNames(const std::string& question, const std::vector<Item>& items, NameOf nameOf,
+                  const std::string& place) {
+    std::string text = question + "\n";
     for (size_t at = 0; at < std::min(items.size(), mostNames); ++at) text += "\n" + nameOf(items[at]);
-    if (items.size() > mostNames) text += "\n...";
+    if (items.size() > mostNames) text += "\n... (全 " + std::to_string(items.size()) + " 個)";
     return ToQString(text + "\n\n書庫: " + place);
 }
 
@@ -30,11 +31,13 @@ QString NamedQuestion(Str question, const std::vector<std::string>& files, const
         const std::filesystem::path path = file;
         return (path.has_filename() ? path : path.parent_path()).filename().string();
     };
-    return withNames(question, files, nameOf, placeOf(document, tab, folder));
+    return withNames(GetText(question), files, nameOf, placeOf(document, tab, folder));
 }
 
-QString NamedQuestion(Str question, const std::vector<ArcName>& entries, const CKAVORODoc& document, const TabData& tab,
-                      const std::string& folder) {
-    const auto nameOf = [](const ArcName& entry) { return LastPart(entry.path); };
+QString NamedQuestion(const std::string& question, const std::vector<ArcName>& entries, const CKAVORODoc& document,
+                      const TabData& tab, const std::string& folder) {
+    const auto nameOf = [](const ArcName& entry) {
+        return LastPart(entry.path) + (entry.kind == ArcName::Tree ? "/" : "");
+    };
     return withNames(question, entries, nameOf, placeOf(document, tab, folder));
 }

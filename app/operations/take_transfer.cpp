@@ -306,7 +306,7 @@ bool carryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     if (transfer.move && !GetArc().MayChange(source, running)) return false;
     if (!tab.isFree() && !GetArc().MayChange(tab, running)) return false;
     const QString question =
-        NamedQuestion(transfer.move ? Str::FilesWillBeMovedToDropTarget : Str::FilesWillBeCopiedToDropTarget,
+        NamedQuestion(GetText(transfer.move ? Str::FilesWillBeMovedToDropTarget : Str::FilesWillBeCopiedToDropTarget),
                       transfer.entries, document, tab, transfer.target.folder);
     if (asksAboutDrags(transfer) && AppMessageBox(question, Box::OkCancel | Box::Question, owner) != Button::Ok)
         return false;

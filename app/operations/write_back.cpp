@@ -129,7 +129,8 @@ constexpr size_t mostQuestions = 5;  // beyond it there is one for all
 
 int ask(const QString& question, const std::vector<OpenedItem*>& items) {
     for (OpenedItem* item : items) item->offered = ChangeTimeOf(item->file);
-    return AppMessageBox(question, Box::YesNoCancel | Box::Question);
+    // A letter that was typed for the list may be the one of a button.
+    return AppMessageBox(question, Box::YesNoCancel | Box::Question, nullptr, {.isSeenFirst = true});
 }
 
 int askAboutAll(const std::vector<OpenedItem*>& items) {

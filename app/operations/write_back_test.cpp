@@ -4,8 +4,9 @@
 
 #include <gtest/gtest.h>
 
+#include <QApplication>
 #include <QClipboard>
-#include <QGuiApplication>
+#include <QWindow>
 #include <filesystem>
 #include <fstream>
 
@@ -22,6 +23,7 @@
 #include "common/look/text.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
+#include "common/testing/window_tests.h"
 #include "common/text/path_words.h"
 
 namespace fs = std::filesystem;
@@ -144,6 +146,20 @@ TEST_F(WriteBack, AnEntryHasOneCopyHoweverTheArchiveChangesAroundIt) {
     ASSERT_EQ(run("printf news > doc && zip -q a.zip doc"), 0);
     ASSERT_TRUE(document.refreshIfChanged(tab));
     EXPECT_EQ(read(open()), "news");
+}
+
+TEST_F(WriteBack, ALetterTypedForTheListRefusesNoEdit) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
+    std::ofstream(OpenedCopies(document, {document.current().entries->find("doc")}).at(0)) << "edited";
+    const int usual = QApplication::doubleClickInterval();
+    QApplication::setDoubleClickInterval(1'000'000);
+    WhenDialogOpens([](QWidget* question) {
+        PressKey(question->windowHandle(), Qt::Key_N);
+        EXPECT_TRUE(question->isVisible());
+        question->close();
+    });
+    EXPECT_FALSE(WriteBackOpenedItems(document, document.current()));
+    QApplication::setDoubleClickInterval(usual);
 }
 
 TEST_F(WriteBack, AnEditThatWasRefusedIsNotShownAgain) {

@@ -69,7 +69,8 @@ public:
             return;
         }
         const QString question = ToQString(target()) + "\n\nは既に存在します。上書きしますか。";
-        if (!IsThere(target()) || AppMessageBox(question, Box::YesNo | Box::Question, this) == Button::Yes)
+        if (!IsThere(target()) ||
+            AppMessageBox(question, Box::YesNo | Box::Question, this, {.isSeenFirst = true}) == Button::Yes)
             QDialog::accept();
     }
 

@@ -157,7 +157,8 @@ void CTeikei::OnEditJob() {
 
 void CTeikei::OnDeleteJobs() {
     const std::vector<PresetJobOptions> jobs = selectedJobs();
-    if (jobs.empty() || AppMessageBox(Str::DeleteSelectedQuestion, Box::YesNo | Box::Question, this) != Button::Yes)
+    if (jobs.empty() || AppMessageBox(Str::DeleteSelectedQuestion, Box::YesNo | Box::Question, this,
+                                      {.isSeenFirst = true}) != Button::Yes)
         return;
     bool areThere = false;
     const bool isStored = ChangePresetIni(this, [&](IniFile& file) {

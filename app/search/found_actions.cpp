@@ -68,8 +68,8 @@ bool DeleteFoundEntry(QWidget* owner, const CData& hit) {
     ArcOperation operation;
     operation.kind = OperationKind::Delete;
     if (!file || !GetArc().MayChange(*file, operation)) return false;
-    if (AppMessageBox(Tr(Str::DeleteNamedQuestion, hit.name), Box::YesNo | Box::Warning, owner) != Button::Yes)
-        return false;
+    const QString question = Tr(Str::DeleteNamedQuestion, hit.name);
+    if (AppMessageBox(question, Box::YesNo | Box::Warning, owner, {.isSeenFirst = true}) != Button::Yes) return false;
     ArcCommand command = GetArc().MakeCommand(operation.kind, *file);
     command.names = {*entry};
     return GetArc().Command(command, operation).code == ArcDone;

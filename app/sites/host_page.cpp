@@ -153,7 +153,8 @@ void FtpHostPage::copySite() {
 
 void FtpHostPage::deleteSite() {
     const Row row = selected();
-    if (AppMessageBox(Tr(Str::DeleteNamedQuestion, row.site.name), Box::YesNo | Box::Question, this) != Button::Yes)
+    if (AppMessageBox(Tr(Str::DeleteNamedQuestion, row.site.name), Box::YesNo | Box::Question, this,
+                      {.isSeenFirst = true}) != Button::Yes)
         return;
     const int place = m_sites->currentIndex();
     m_rows.erase(m_rows.begin() + place);

@@ -8,6 +8,7 @@
 #include <QMenu>
 #include <QStringListModel>
 #include <QStyledItemDelegate>
+#include <QWindow>
 #include <algorithm>
 #include <filesystem>
 
@@ -164,6 +165,8 @@ void CMyIncSerchListBox::show(const std::vector<std::string>& folders) {
     // The only folder is the typed one: nothing is left to offer.
     if (texts.isEmpty() || texts == QStringList(m_field->text()) || !m_field->isVisible()) return close();
     m_folders->setStringList(texts);
+    m_list->winId();                                                                // makes its window
+    m_list->windowHandle()->setTransientParent(m_field->window()->windowHandle());  // else a dialog keeps the mouse off
     m_completer->complete();
     m_list->setCurrentIndex({});
     qApp->installEventFilter(this);  // while it is open: the user may go anywhere

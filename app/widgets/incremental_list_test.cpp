@@ -4,12 +4,15 @@
 
 #include <QApplication>
 #include <QComboBox>
+#include <QDialog>
 #include <QDropEvent>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QListView>
 #include <QMimeData>
 #include <QMouseEvent>
+#include <QWindow>
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 
@@ -144,4 +147,18 @@ TEST_F(FolderCandidates, TakeTheKeyboardFromNobodyAndGoWithTheirField) {
                       Qt::LeftButton, Qt::NoModifier);
     QApplication::sendEvent(&window, &press);
     EXPECT_FALSE(list.isOpen());
+}
+
+TEST_F(FolderCandidates, AreOpenToTheMouseInADialog) {
+    QDialog dialog;
+    QLineEdit field(&dialog);
+    const CMyIncSerchListBox list(&field);
+    dialog.open();
+    type(field, base + "o");
+    ASSERT_TRUE(WaitFor([&] { return list.isOpen(); }));
+    const auto isSuggestions = [](const QWindow* window) { return window->type() == Qt::ToolTip; };
+    const QWindowList windows = QGuiApplication::topLevelWindows();
+    const auto suggestions = std::ranges::find_if(windows, isSuggestions);
+    ASSERT_NE(suggestions, windows.end());
+    EXPECT_EQ((*suggestions)->transientParent(), dialog.windowHandle()) << "what is not the dialog's gets no mouse";
 }

@@ -1,11 +1,14 @@
 #include "common/archives/backup_copy.h"
 
+#include <fcntl.h>
 #include <sys/xattr.h>
 
 #include <climits>
 #include <filesystem>
 
+#include "common/base/descriptor.h"
 #include "common/files/disk_names.h"
+#include "common/files/file_attribute.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/settings/profile.h"
@@ -36,6 +39,6 @@ bool MakeBackupCopy(const std::string& archive, std::error_code& reason, const C
     const fs::path backup =
         backupOf(MakeUniqueName(name, [&](const std::string& free) { return isOfAnother(backupOf(free), archive); }));
     if (!MakeFolderTree(folder, reason) || !CopyFile(archive, backup, true, reason, watcher)) return false;
-    setxattr(backup.c_str(), archiveAttribute, archive.data(), archive.size(), 0);
+    SetFileAttribute(Descriptor(open(backup.c_str(), O_RDONLY | O_CLOEXEC)).get(), archiveAttribute, archive);
     return true;
 }

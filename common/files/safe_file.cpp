@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "common/base/last_error.h"
+#include "common/files/file_attribute.h"
 #include "common/files/folders.h"
 #include "common/files/full_disk.h"
 #include "common/files/hash.h"
@@ -96,7 +97,7 @@ void copyAttributes(int from, int to) {
          name += std::string_view(name).size() + 1) {
         std::vector<char> value(65536);
         const ssize_t size = fgetxattr(from, name, value.data(), value.size());
-        if (size >= 0) fsetxattr(to, name, value.data(), size, 0);
+        if (size >= 0) SetFileAttribute(to, name, {value.data(), static_cast<size_t>(size)});
     }
 }
 

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "common/look/controls.h"
+#include "common/look/seen_first.h"
 #include "common/look/worker.h"
 #include "common/process/input.h"
 #include "common/settings/profile.h"
@@ -100,6 +101,7 @@ public:
         column->addLayout(addButtons(flags, extras));
         column->setSizeConstraint(QLayout::SetFixedSize);
         if (extras.timeOut) startCountdown();
+        if (extras.isSeenFirst || (flags & buttonMask) == Box::OkOnly) LetBeSeenFirst(this);
     }
 
 private:

@@ -18,10 +18,11 @@ constexpr int SecondDefault = 0x100, ThirdDefault = 0x200, Help = 0x4000;
 }  // namespace Box
 
 struct BoxExtras {
-    QString caption;       // else the program's title
-    QString helpTopic;     // with Box::Help: opens it and leaves the box open
-    QString yes, no;       // other texts for these buttons
-    bool timeOut = false;  // presses the default button after Settings/ErrorMsgTimeOut seconds
+    QString caption;           // else the program's title
+    QString helpTopic;         // with Box::Help: opens it and leaves the box open
+    QString yes, no;           // other texts for these buttons
+    bool timeOut = false;      // presses the default button after Settings/ErrorMsgTimeOut seconds
+    bool isSeenFirst = false;  // loses something at a stray press of Enter: LetBeSeenFirst
 };
 
 // Every message of every program. A call from a worker is handed to the window thread and waits. Without a display the

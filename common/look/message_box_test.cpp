@@ -8,6 +8,7 @@
 #include <QPushButton>
 #include <QTextBrowser>
 #include <QThread>
+#include <QWindow>
 
 #include "common/look/controls.h"
 #include "common/look/look.h"
@@ -53,6 +54,31 @@ TEST(MessageBox, TheUnderlinedLetterAnswers) {
         PressKey(box, Qt::Key_N);
     });
     EXPECT_EQ(AppMessageBox("?", Box::YesNoCancel), Button::No);
+}
+
+TEST(MessageBox, ASecondPressOfEnterDoesNotAnswerWhatNobodyHasSeen) {
+    const int usual = QApplication::doubleClickInterval();
+    const auto pressEnter = [](const QWidget* box) {
+        PressKey(box->windowHandle(), Qt::Key_Return);
+        return !box->isVisible();
+    };
+    const struct {
+        int flags;
+        bool isSeenFirst, isGuarded;
+    } cases[] = {{Box::OkOnly, false, true}, {Box::YesNo, true, true}, {Box::YesNo, false, false}};
+    for (const auto& one : cases) {
+        const BoxExtras extras{.isSeenFirst = one.isSeenFirst};
+        QApplication::setDoubleClickInterval(1'000'000);
+        WhenDialogOpens([&](QWidget* box) {
+            EXPECT_NE(pressEnter(box), one.isGuarded);
+            box->close();
+        });
+        AppMessageBox("?", one.flags, nullptr, extras);
+        QApplication::setDoubleClickInterval(0);
+        WhenDialogOpens([&](QWidget* box) { EXPECT_TRUE(WaitFor([&] { return pressEnter(box); })); });
+        EXPECT_GT(AppMessageBox("?", one.flags, nullptr, extras), 0);
+    }
+    QApplication::setDoubleClickInterval(usual);
 }
 
 TEST(MessageBox, HelpLeavesTheBoxOpen) {

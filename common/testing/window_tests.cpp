@@ -42,10 +42,10 @@ bool WaitFor(const std::function<bool()>& done) {
     return done();
 }
 
-void PressKey(QWidget* widget, int key) {
+void PressKey(QObject* widgetOrWindow, int key) {
     QKeyEvent press(QEvent::KeyPress, key, Qt::NoModifier), release(QEvent::KeyRelease, key, Qt::NoModifier);
-    QApplication::sendEvent(widget, &press);
-    QApplication::sendEvent(widget, &release);
+    QApplication::sendEvent(widgetOrWindow, &press);
+    QApplication::sendEvent(widgetOrWindow, &release);
 }
 
 std::string SharedAccessLetters(const QWidget* window) {

@@ -23,7 +23,7 @@ inline void Press(const QWidget* dialog, int number) {
 // Lets the windows live until that is so; false after five seconds.
 bool WaitFor(const std::function<bool()>& done);
 
-void PressKey(QWidget* widget, int key);
+void PressKey(QObject* widgetOrWindow, int key);  // a QWindow gets it as from the desktop
 
 // The visible controls that share an access letter, one below the other; empty when each has its own.
 std::string SharedAccessLetters(const QWidget* window);

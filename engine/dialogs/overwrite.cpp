@@ -3,6 +3,7 @@
 
 #include "common/files/times.h"
 #include "common/look/message_box.h"
+#include "common/look/seen_first.h"
 #include "common/text/sizes.h"
 #include "engine/dialogs/control_numbers.h"
 #include "engine/dialogs/dialog.h"
@@ -36,10 +37,13 @@ public:
         addQuestion(Numbered(IconLabel("dialog-question"), OverwriteControl::Icon),
                     Numbered(new TextPane(question, 8), OverwriteControl::Question));
         addFile("現在のファイル", name, there, OverwriteControl::ThereIcon, OverwriteControl::ThereFacts);
-        addFile("に新しい次のファイルを上書きしますか？", name, coming, OverwriteControl::ComingIcon,
-                OverwriteControl::ComingFacts);
+        const bool isOlder =
+            coming.writeTime != NoTime && there.writeTime != NoTime && coming.writeTime < there.writeTime;
+        addFile(isOlder ? "に古い次のファイルを上書きしますか？" : "に新しい次のファイルを上書きしますか？", name,
+                coming, OverwriteControl::ComingIcon, OverwriteControl::ComingFacts);
         addButtons();
         column->setSizeConstraint(QLayout::SetFixedSize);
+        LetBeSeenFirst(this);
     }
 
 private:

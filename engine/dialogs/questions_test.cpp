@@ -2,9 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <QApplication>
 #include <QComboBox>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPlainTextEdit>
+#include <QWindow>
+#include <algorithm>
 #include <cstring>
 
 #include "common/archives/key_file.h"
@@ -92,12 +96,31 @@ TEST(EngineDialogs, OverwriteAnswers) {
         WhenDialogOpens([button = button](QWidget* dialog) { Press(dialog, button); });
         EXPECT_EQ(AskOverwrite(nullptr, there, coming, &name), answer) << button;
     }
+    QApplication::setDoubleClickInterval(1'000'000);
     WhenDialogOpens([](QWidget* dialog) {
+        PressKey(dialog->windowHandle(), Qt::Key_Return);
+        EXPECT_TRUE(dialog->isVisible()) << "a second Enter for the dialog before";
         EXPECT_FALSE(dialog->findChild<QWidget*>(QString::number(OverwriteControl::Rename)) ||
                      dialog->findChild<QWidget*>(QString::number(OverwriteControl::RenameAll)));
         dialog->close();
     });
     EXPECT_EQ(AskOverwrite(nullptr, there, coming, nullptr), ZelborCancel);
+}
+
+TEST(EngineDialogs, AnOlderFileIsNotCalledNew) {
+    const ZelborItem older{"a.txt", 1, FromUnixTime(0)}, newer{"a.txt", 1, FromUnixTime(86400)};
+    for (const bool isOlder : {false, true}) {
+        WhenDialogOpens([=](QWidget* dialog) {
+            const QList<QLabel*> labels = dialog->findChildren<QLabel*>();
+            const auto says = [&](const char* word) {
+                return std::ranges::any_of(labels, [=](const QLabel* label) { return label->text().contains(word); });
+            };
+            EXPECT_EQ(says("古い次のファイル"), isOlder);
+            EXPECT_EQ(says("新しい次のファイル"), !isOlder);
+            dialog->close();
+        });
+        AskOverwrite(nullptr, isOlder ? newer : older, isOlder ? older : newer, nullptr);
+    }
 }
 
 TEST(EngineDialogs, ANewNameIsNoPathAndDiffers) {

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <optional>
 
+#include "common/files/file_attribute.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
 
@@ -43,5 +44,5 @@ OriginMark::OriginMark(EngineRun& run) {
 }
 
 void OriginMark::put(int file) const {
-    if (!m_origin.empty()) fsetxattr(file, attribute, m_origin.data(), m_origin.size(), 0);
+    if (!m_origin.empty()) SetFileAttribute(file, attribute, m_origin);
 }

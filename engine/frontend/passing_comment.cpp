@@ -2,10 +2,12 @@
 
 #include <sys/xattr.h>
 
+#include "common/files/file_attribute.h"
+
 static constexpr const char* attribute = "user.kavoro.comment";
 
 void PutPassingComment(int file, const std::string& comment) {
-    fsetxattr(file, attribute, comment.data(), comment.size(), 0);
+    SetFileAttribute(file, attribute, comment);
 }
 
 std::string PassingComment(const std::string& path) {

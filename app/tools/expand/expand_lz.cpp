@@ -103,7 +103,8 @@ ExpandedFiles ExpandLzFile(const std::vector<std::string>& packed, const std::st
         }
         const fs::path target = fs::path(folder) / *name;
         if (askOverwrite && IsThere(target)) {
-            const int answer = AppMessageBox(Tr(Str::ExistsOverwriteQuestion, *name), Box::YesNoCancel | Box::Question);
+            const int answer = AppMessageBox(Tr(Str::ExistsOverwriteQuestion, *name), Box::YesNoCancel | Box::Question,
+                                             nullptr, {.isSeenFirst = true});
             if (answer == Button::No) continue;
             if (answer != Button::Yes) {
                 result.cancelled = true;

@@ -85,6 +85,25 @@ TEST_F(Cab, CreatedCabinetsComeOutAgain) {
     EXPECT_NE(result.log.find("   3000046                            5 files\n"), std::string::npos) << result.log;
 }
 
+TEST_F(Cab, AnotherProgramMayReplaceItWhileItIsRead) {
+    ASSERT_EQ(create({"-mm=None"}), ArcDone) << failures();
+    const std::string whole = read(archive);
+    put("another", "another");
+    ASSERT_EQ(run('a', {{"another"}}), ArcDone) << failures();
+    const fs::path changed = archive.string() + ".changed";
+    fs::rename(archive, changed);
+    write(whole);
+    host.owner = &archive;
+    host.started = [](void* owner, char, uint64_t, uint32_t) {
+        const fs::path& path = *static_cast<fs::path*>(owner);
+        fs::rename(path.string() + ".changed", path);
+        return 0;
+    };
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    expectSame();
+    EXPECT_NE(read(archive), whole);
+}
+
 // Pieces of large files are packed side by side.
 TEST_F(Cab, LzxInPieces) {
     std::string text;

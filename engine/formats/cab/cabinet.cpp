@@ -59,6 +59,7 @@ struct Cabinet::Tables {
 };
 
 Descriptor CabVolume::open() const {
+    if (file && *file) return Descriptor(fcntl(file->get(), F_DUPFD_CLOEXEC, 0));
     return Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));  // a pipe must not stop us
 }
 
@@ -158,6 +159,7 @@ bool Cabinet::open(const std::string& path, uint64_t begin, std::error_code& rea
     CabVolume volume;
     volume.path = path;
     volume.begin = begin;
+    volume.file = std::make_shared<const Descriptor>(volume.open());
     auto tables = Tables::read(volume, reason);
     if (!tables) return false;
     for (const std::string& before : CabinetsBefore(path)) {

@@ -23,6 +23,7 @@
 // an attribute marks them as UTF-8.
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <system_error>
@@ -56,6 +57,9 @@ struct CabVolume {
     uint8_t folderReserve = 0, dataReserve = 0;  // bytes for other programs behind each folder entry and block header
     bool isDamaged = false;                      // the tables break off
     std::string previous, next;                  // names of the neighbours; empty at the ends of the set
+
+    // Of the cabinet that was asked for: another program may put a changed one in its place while it is read.
+    std::shared_ptr<const Descriptor> file;
 
     bool isCut() const { return fileSize < begin + size; }
     Descriptor open() const;

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <set>
 
+#include "common/archives/bytes.h"
 #include "common/archives/probe.h"
 #include "common/base/descriptor.h"
 #include "engine/formats/disc/disc_image.h"
@@ -173,6 +174,15 @@ TEST_F(Disc, DamageEndsInWords) {
     }
     write(whole.substr(0, 30 * 2048));
     EXPECT_NE(run('t'), ArcDone);
+
+    // A copy of a scratched disc has zeros where a folder could not be read.
+    write(whole);
+    const std::string docs = sectorOf("DOCS");
+    std::string copied = whole;
+    write(copied.replace(ByteReader(docs).u32() * size_t{2048}, 2048, 2048, '\0'));
+    EXPECT_NE(list().find("EMPTY=0"), std::string::npos);
+    EXPECT_EQ(code, ArcDamaged);
+    EXPECT_EQ(run('t'), ArcDamaged);
 }
 
 TEST_F(Disc, UdfFoldersThatLeadBack) {
@@ -207,6 +217,7 @@ TEST_F(Disc, PackedContentsAreRefusedUnderJolietNamesToo) {
 
 TEST_F(Disc, ALaterSessionHasTheOlderFilesToo) {
     constexpr uint64_t alignment = 16;
+    fs::permissions(source / "run.sh", fs::perms::owner_all);
     for (const std::string kinds : {"-R", "-J -R", "-udf -J -R"}) {
         SCOPED_TRACE(kinds);
         put("run.sh", "#!/bin/sh\n");

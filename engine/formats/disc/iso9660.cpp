@@ -71,6 +71,7 @@ private:
         if (length == 0 || !m_tree.enter(at, length, depth)) return;
         std::string bytes;
         bool goesOn = false;  // the last record's file has more parts
+        bool wasEmpty = false;
         for (uint64_t done = 0; done < length; done += block) {
             if (!m_file.read(at + done, std::min(block, length - done), bytes)) {
                 m_tree.damaged = true;
@@ -78,6 +79,11 @@ private:
             }
             for (size_t sector = 0; sector < bytes.size(); sector += SectorSize) {
                 if (m_tree.stopped()) return;
+                // A folder begins with itself, and only its end may be empty. Programs that copy a scratched disc put
+                // zeros where they could not read it.
+                const bool isEmpty = bytes[sector] == 0;
+                if (isEmpty ? done + sector == 0 : wasEmpty) m_tree.damaged = true;
+                wasEmpty = isEmpty;
                 readSector(std::string_view(bytes).substr(sector, SectorSize), folder, depth, goesOn);
             }
         }

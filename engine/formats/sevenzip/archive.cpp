@@ -13,6 +13,7 @@
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/formats/sevenzip/arj_set.h"
+#include "engine/formats/sevenzip/rpm_sum.h"
 #include "engine/formats/sevenzip/xar_contents.h"
 #include "engine/frontend/attributes.h"
 #include "engine/frontend/tidy_path.h"
@@ -123,28 +124,19 @@ std::string missingPiece(const std::string& path) {
     return isWhole ? "" : next;
 }
 
-std::string bytesAt(FileReader& stream, uint64_t place, size_t length) {
-    std::string bytes(length, 0);
-    uint32_t got = 0;
-    const bool isRead = stream.Seek(static_cast<int64_t>(place), SEEK_SET, nullptr) == Ok &&
-                        stream.Read(bytes.data(), static_cast<uint32_t>(length), &got) == Ok;
-    bytes.resize(isRead ? got : 0);
-    return bytes;
-}
-
 // The last entry of a cpio archive is only a mark, by its name. Other archives may follow, as those of a kernel's disk
 // do.
 bool endsWithTrailer(FileReader& stream, uint64_t end) {
     constexpr uint64_t longestFilling = 64 * 1024;
     const uint64_t from = end - std::min(end, longestFilling);
-    std::string last = bytesAt(stream, from, end - from);
+    std::string last = stream.bytesAt(from, end - from);
     last.resize(last.find_last_not_of('\0') + 1);
     return last.ends_with("TRAILER!!!");
 }
 
 bool onlyZerosFollow(FileReader& stream, uint64_t place) {
     constexpr size_t piece = 64 * 1024;
-    for (std::string bytes; !(bytes = bytesAt(stream, place, piece)).empty(); place += bytes.size()) {
+    for (std::string bytes; !(bytes = stream.bytesAt(place, piece)).empty(); place += bytes.size()) {
         if (bytes.find_first_not_of('\0') != bytes.npos) return false;
     }
     return true;
@@ -195,6 +187,8 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
     }
     take(std::move(opened), way.format);
     m_damaged = m_damaged || isCut(*stream.get());
+    if (way.format == SevenZipFormatId::Rpm && m_asker && m_asker->command.letter != 'l')
+        m_damaged = !HasRpmSum(*stream.get(), *m_asker) || m_damaged;
     return m_items > 0 || !m_damaged;
 }
 

@@ -22,6 +22,7 @@
 #include "common/archives/entry.h"
 #include "engine/bridge/library.h"
 #include "engine/bridge/values.h"
+#include "engine/codecs/coders.h"
 #include "engine/formats/sevenzip/streams.h"
 #include "engine/frontend/name_code_page.h"
 #include "engine/frontend/run.h"
@@ -59,6 +60,10 @@ public:
     std::string hardLinkTarget(uint32_t index) const;
     std::string text(uint32_t index, Property property) const { return value(index, property).asText(); }
     OwnValue value(uint32_t index, Property property) const;
+    // A package of Debian or one whose contents could not be opened: packed files without sums around them.
+    bool isPackage() const { return m_kind == SevenZipFormatId::Ar || m_kind == SevenZipFormatId::Rpm; }
+    // Unpacks an item that is a packed file itself, to its end.
+    bool isPackedSoundly(EngineRun& run, uint32_t index) const;
 
     InArchive* operator->() const { return m_archive.get(); }
     template <typename Interface>
@@ -79,7 +84,9 @@ private:
     bool isBesideItsFile(std::string_view companion) const;  // "._name", when "name" is there, too
     bool isDeletion(uint32_t index) const;  // a differential archive says that this is gone since the full one
     void tellWhatIsMissing(EngineRun& run) const;
-    Ref<InStream> mainItem(EngineRun& run) const;
+    Ref<SequentialInStream> contents(uint32_t index) const;
+    Ref<InStream> unpacked(EngineRun& run, const Ref<SequentialInStream>& packed, StreamCoding coding);
+    Ref<InStream> mainItem(EngineRun& run);
     std::string name(uint32_t index, Property property) const;
     bool goInside(const Library& library, EngineRun& run);
 

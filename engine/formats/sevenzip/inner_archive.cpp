@@ -33,38 +33,70 @@ private:
     const Ref<SequentialInStream> m_stream;
 };
 
-// Unpacked once, until the host forgets the archive. Null when that fails or takes too much room.
-Ref<InStream> unpacked(EngineRun& run, const Ref<SequentialInStream>& packed, StreamCoding coding) {
+// The engine calls a package's contents "lzma" when it does not know their compressor. Nothing for plain ones.
+std::optional<StreamCoding> codingOf(const Ref<SequentialInStream>& contents, std::string_view name) {
+    const auto stream = contents.as<InStream>();
+    char start[8] = {};
+    uint32_t got = 0;
+    if (!stream || stream->Read(start, sizeof start, &got) != Ok || stream->Seek(0, SEEK_SET, nullptr) != Ok) got = 0;
+    const std::string_view begin(start, got);
+    if (begin.starts_with("07070")) return std::nullopt;
+    if (begin.starts_with("\x28\xB5\x2F\xFD")) return StreamCoding::Zstd;
+    return StreamCodingOf(byExtension(name).tarKind);
+}
+
+}  // namespace
+
+Ref<SequentialInStream> Archive::contents(uint32_t index) const {
+    const auto streams = m_archive.as<ItemStreams>();
+    Ref<SequentialInStream> item;
+    if (!streams || streams->GetStream(index, reinterpret_cast<SequentialInStream**>(item.receive())) != Ok) return {};
+    return item;
+}
+
+// Unpacked once, until the host forgets the archive. Null when that takes too much room. Of damaged data it is what
+// stands before the damage.
+Ref<InStream> Archive::unpacked(EngineRun& run, const Ref<SequentialInStream>& packed, StreamCoding coding) {
     KnownTar known = FindKnownTar(run.file());
     if (!known.decoded) {
         ItemBytes bytes(run, packed);
         CopyingSource copy(MakeDecoder(coding, bytes, WorkerCount()));
         std::vector<char> piece(1 << 17);
-        while (copy.hasRoom() && copy.read(piece.data(), piece.size()) > 0) {
-        }
-        known.decoded = copy.copy();
+        ptrdiff_t got = 1;
+        while (copy.hasRoom() && got > 0) got = copy.read(piece.data(), piece.size());
+        known.decoded = copy.soFar();
         known.decodedSize = copy.size();
-        if (!known.decoded) return {};
-        RememberTar(run.file(), known);
+        if (!known.decoded || run.cancelled()) return {};
+        if (got < 0)
+            m_damaged = true;
+        else
+            RememberTar(run.file(), known);
     }
     std::error_code reason;
     return Ref<InStream>(FileReader::open("/proc/self/fd/" + std::to_string(known.decoded->get()), reason).get());
 }
 
-}  // namespace
+bool Archive::isPackedSoundly(EngineRun& run, uint32_t index) const {
+    const Ref<SequentialInStream> item = contents(index);
+    const auto coding = item ? codingOf(item, path(index)) : std::nullopt;
+    if (!coding) return true;
+    ItemBytes bytes(run, item);
+    const auto decoder = MakeDecoder(*coding, bytes, WorkerCount());
+    std::vector<char> piece(1 << 17);
+    ptrdiff_t got = 1;
+    while (got > 0) got = decoder->read(piece.data(), piece.size());
+    return got == 0 || run.cancelled();
+}
 
-Ref<InStream> Archive::mainItem(EngineRun& run) const {
+Ref<InStream> Archive::mainItem(EngineRun& run) {
     // Beside the only partition of a disk there may be room that nothing uses.
     const bool mayHaveOthers = m_kind == SevenZipFormatId::Mbr || m_kind == SevenZipFormatId::Gpt;
     OwnValue main;
-    const auto streams = m_archive.as<ItemStreams>();
-    if (!streams || (m_items != 1 && !mayHaveOthers) || m_archive->GetArchiveProperty(MainItem, &main) != Ok) return {};
+    if ((m_items != 1 && !mayHaveOthers) || m_archive->GetArchiveProperty(MainItem, &main) != Ok) return {};
     const auto index = static_cast<uint32_t>(main.asNumber().value_or(m_items));
-    Ref<SequentialInStream> item;
-    if (index >= m_items || streams->GetStream(index, reinterpret_cast<SequentialInStream**>(item.receive())) != Ok)
-        return {};
+    const Ref<SequentialInStream> item = index < m_items ? contents(index) : Ref<SequentialInStream>();
     if (!item) return {};
-    const auto coding = StreamCodingOf(byExtension(path(index)).tarKind);
+    const auto coding = codingOf(item, path(index));
     return coding ? unpacked(run, item, *coding) : item.as<InStream>();
 }
 

@@ -4,10 +4,12 @@
 #include <cstdlib>
 
 #include "common/archives/volumes.h"
+#include "common/files/hash.h"
 #include "common/text/texts.h"
 #include "engine/frontend/tried_archive.h"
 
 namespace fs = std::filesystem;
+using namespace std::string_literals;
 
 namespace {
 
@@ -33,6 +35,26 @@ protected:
 
     fs::path source;
 };
+
+std::string rpmPackage(const std::string& files, bool withSum) {
+    const auto numbers = [](std::initializer_list<uint32_t> values) {
+        std::string bytes;
+        for (const uint32_t value : values) {
+            for (const int bits : {24, 16, 8, 0}) bytes += static_cast<char>(value >> bits);
+        }
+        return bytes;
+    };
+    const auto header = [&](std::initializer_list<uint32_t> fields, const std::string& data) {
+        return numbers({0x8EADE801, 0, static_cast<uint32_t>(fields.size() / 4), static_cast<uint32_t>(data.size())}) +
+               numbers(fields) + data;
+    };
+    CCalcHash hash;
+    hash.Update(files);
+    const std::string lead = numbers({0xEDABEEDB, 0x03000000}) + std::string(70, 0) + "\0\5"s + std::string(16, 0);
+    const std::string told =
+        withSum ? header({5093, 4, 0, 1, 5092, 8, 4, 1}, numbers({8}) + hash.FinalHex() + "\0"s) : header({}, "");
+    return lead + header({}, "") + told + files;
+}
 
 }  // namespace
 
@@ -118,6 +140,38 @@ TEST_F(OtherFormats, IndexOfALibraryIsNoFile) {
     EXPECT_TRUE(list().starts_with("f.o=")) << list();
     EXPECT_EQ(run('x'), ArcDone) << failures();
     EXPECT_FALSE(fs::exists(out / "1.txt"));
+}
+
+TEST_F(OtherFormats, ADamagedPackageIsNotSound) {
+    std::string text;
+    for (unsigned number = 1; text.size() < 100'000; number = number * 1103515245 + 12345)
+        text += std::to_string(number);
+    write(source / "a.txt", "first");
+    write(source / "b.txt", text);
+    const struct {
+        const char *name, *line;
+        bool withSum = false;
+    } packages[] = {
+        {"a.deb",
+         "printf '2.0\\n' >../debian-binary && tar -czf ../data.tar.gz . && tar -czf ../control.tar.gz a.txt && cd .. "
+         "&& "
+         "ar rc $A debian-binary control.tar.gz data.tar.gz"},
+        {"sum.rpm", "bsdtar --format=newc -cf $A a.txt b.txt", true},
+        {"a.rpm", "bsdtar --format=newc -czf $A a.txt b.txt"},
+    };
+    for (const auto& [name, line, withSum] : packages) {
+        SCOPED_TRACE(name);
+        make(ArchiveTypeCode::SevenZip, name, line);
+        std::string bytes = read(archive);
+        if (archive.extension() == ".rpm") bytes = rpmPackage(bytes, withSum);
+        FolderTest::write(archive, bytes);
+        EXPECT_EQ(run('t'), ArcDone) << failures();
+        bytes[bytes.size() / 2] ^= 4;
+        FolderTest::write(archive, bytes);
+        EXPECT_NE(run('t'), ArcDone);
+    }
+    EXPECT_NE(run('x'), ArcDone);
+    EXPECT_EQ(read(out / "a.txt"), "first") << "what stands before the damage is saved";
 }
 
 TEST_F(OtherFormats, AShiftedDiskCopyIsNotSound) {

@@ -139,6 +139,9 @@ private:
     }
 
     void finish(int32_t outcome, const Ref<Destination>& written) {
+        if (outcome == Good && m_sink.isTesting() && m_archive.isPackage() &&
+            !m_archive.isPackedSoundly(m_run, m_item.index))
+            outcome = DataDamaged;
         if (outcome != Good) {
             m_sink.damaged(m_item, OutcomeReason(outcome, m_isEncrypted), written ? words.extracted : words.tested,
                            std::string("\t\tError : ") + OutcomeWords(outcome));

@@ -78,6 +78,15 @@ Result FileReader::GetSize(uint64_t* size) {
     return Ok;
 }
 
+std::string FileReader::bytesAt(uint64_t place, size_t length) {
+    std::string bytes(length, 0);
+    uint32_t got = 0;
+    const bool isRead = Seek(static_cast<int64_t>(place), SEEK_SET, nullptr) == Ok &&
+                        Read(bytes.data(), static_cast<uint32_t>(length), &got) == Ok;
+    bytes.resize(isRead ? got : 0);
+    return bytes;
+}
+
 Result TextReader::Read(void* data, uint32_t size, uint32_t* processed) {
     const size_t count = m_at < m_text.size() ? m_text.copy(static_cast<char*>(data), size, m_at) : 0;
     m_at += count;

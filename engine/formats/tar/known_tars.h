@@ -28,6 +28,7 @@ public:
     bool hasRoom() const { return m_file != nullptr; }
     // When the end has been read: everything. Null when there was no room.
     std::shared_ptr<const Descriptor> copy() const { return m_complete ? m_file : nullptr; }
+    std::shared_ptr<const Descriptor> soFar() const { return m_file; }  // also of data that breaks off
     uint64_t size() const { return m_written; }
 
 private:

@@ -1,0 +1,8 @@
+#pragma once
+
+#include <QDialog>
+
+// Keeps presses of keys and of the mouse from a dialog that nobody can have read yet. Who presses Enter twice in the
+// dialog before, or types on for the window below, would answer it unseen. A press counts as soon as there was none for
+// as long as a double click may take; the user's own setting for that fits his hand.
+void LetBeSeenFirst(QDialog* dialog);
