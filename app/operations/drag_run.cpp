@@ -10,6 +10,7 @@
 #include <algorithm>
 
 #include "app/operations/foreign_times.h"
+#include "app/operations/second_entry.h"
 #include "app/operations/untimed_requests.h"
 #include "common/look/at_work.h"
 #include "common/look/text.h"
@@ -41,6 +42,8 @@ protected:
         if (!m_run.prepare || m_action == Qt::IgnoreAction || takesEntries) return false;
         m_isPreparing = true;
         const bool isReady = m_run.prepare();
+        if (isReady && !m_hasEnded && m_drag && !m_drag->target())
+            m_secondEntry.make(*receiver, *static_cast<QMouseEvent*>(event));
         m_isPreparing = false;
         if (m_hasEnded) return m_end.isInterrupted = true;
         if (!isReady) cancel();
@@ -61,10 +64,11 @@ private:
                 return true;
             case QEvent::KeyRelease:
             case QEvent::ShortcutOverride:
-            case QEvent::MouseMove:
             case QEvent::MouseButtonPress:
             case QEvent::MouseButtonRelease:
                 return true;
+            case QEvent::MouseMove:
+                return event.spontaneous();  // the second entry's are not
             default:
                 return false;
         }
@@ -79,6 +83,7 @@ private:
     const QPointer<QDrag> m_drag;
     Qt::DropAction m_action = Qt::IgnoreAction;
     DragRun::End m_end;
+    SecondEntry m_secondEntry;
     bool m_isPreparing = false, m_hasEnded = false;
 };
 

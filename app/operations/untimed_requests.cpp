@@ -6,26 +6,14 @@
 #include <QGuiApplication>
 #include <QMimeData>
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
+
+#include "common/look/x11.h"
 
 namespace {
 
 constexpr const char* fileListType = "text/uri-list";
 constexpr uint8_t sentByClient = 0x80, bitsOfByte = 8;
-
-xcb_connection_t* connection() {
-    const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
-    return x11 ? x11->connection() : nullptr;
-}
-
-xcb_atom_t atomOf(const char* name) {
-    const auto asked = xcb_intern_atom(connection(), false, static_cast<uint16_t>(std::strlen(name)), name);
-    xcb_intern_atom_reply_t* reply = xcb_intern_atom_reply(connection(), asked, nullptr);
-    const xcb_atom_t atom = reply ? reply->atom : xcb_atom_t{XCB_NONE};
-    std::free(reply);
-    return atom;
-}
 
 // A property of 0 means that there is nothing in that format.
 void notify(const xcb_selection_request_event_t& request, xcb_atom_t property) {
@@ -38,17 +26,17 @@ void notify(const xcb_selection_request_event_t& request, xcb_atom_t property) {
     notice.property = property;
     char event[sizeof(xcb_raw_generic_event_t)] = {};  // every event is sent with the same length
     std::memcpy(event, &notice, sizeof notice);
-    xcb_send_event(connection(), false, request.requestor, XCB_EVENT_MASK_NO_EVENT, event);
-    xcb_flush(connection());
+    xcb_send_event(X11Connection(), false, request.requestor, XCB_EVENT_MASK_NO_EVENT, event);
+    xcb_flush(X11Connection());
 }
 
 }  // namespace
 
 UntimedRequests::UntimedRequests(QDrag& drag) : QObject(&drag), m_drag(drag) {
-    if (!connection()) return;
-    m_selection = atomOf("XdndSelection");
-    m_fileList = atomOf(fileListType);
-    m_portalFormats = {atomOf("application/vnd.portal.filetransfer"), atomOf("application/vnd.portal.files")};
+    if (!X11Connection()) return;
+    m_selection = X11Atom("XdndSelection");
+    m_fileList = X11Atom(fileListType);
+    m_portalFormats = {X11Atom("application/vnd.portal.filetransfer"), X11Atom("application/vnd.portal.files")};
     qGuiApp->installNativeEventFilter(this);  // the newest drag's is asked first
 }
 
@@ -64,8 +52,8 @@ bool UntimedRequests::nativeEventFilter(const QByteArray& eventType, void* messa
     // A longer list would end the connection; Qt can send it in pieces.
     constexpr qsizetype bytesOfUnit = 4, header = 64;
     const QByteArray files = m_drag.mimeData()->data(fileListType);
-    if (files.size() + header > xcb_get_maximum_request_length(connection()) * bytesOfUnit) return false;
-    xcb_change_property(connection(), XCB_PROP_MODE_REPLACE, request.requestor, request.property, request.target,
+    if (files.size() + header > xcb_get_maximum_request_length(X11Connection()) * bytesOfUnit) return false;
+    xcb_change_property(X11Connection(), XCB_PROP_MODE_REPLACE, request.requestor, request.property, request.target,
                         bitsOfByte, static_cast<uint32_t>(files.size()), files.constData());
     notify(request, request.property);
     return true;

@@ -30,9 +30,11 @@ std::atomic<bool> isOff = false;
 class Notes {
 public:
     Notes() { begin(); }  // so that the work folders, which it needs at its end, outlive it
+    // The program may end in the middle of its work, as when the display is gone: then the next start needs the notes.
     ~Notes() {
+        const std::lock_guard hold(m_guard);
         std::error_code ignored;
-        if (m_process == getpid() && !m_folder.empty()) RemoveFolderTree(m_folder, ignored);
+        if (m_process == getpid() && !m_folder.empty() && m_unfinished.empty()) RemoveFolderTree(m_folder, ignored);
     }
 
     bool add(const std::string& name) {

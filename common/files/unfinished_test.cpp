@@ -33,6 +33,20 @@ TEST_F(Unfinished, TheNextStartRemovesWhatAKilledRunLeftBesideTheUsersFiles) {
     EXPECT_EQ(count(), 2);
 }
 
+TEST_F(Unfinished, AProgramThatExitsInTheMiddleOfItsWorkLeavesItsNotes) {
+    const pid_t writer = fork();
+    if (writer == 0) {
+        std::error_code reason;
+        auto* const busy = new SafeFile(folder / "file", reason);  // as one on another thread, which never comes back
+        busy->write("half", reason);
+        exit(1);  // what libraries do when the display is gone
+    }
+    waitpid(writer, nullptr, 0);
+    ASSERT_FALSE(fs::is_empty(folder));
+    CleanTempWorkFolders({.unsaved = Unsaved::Stays});
+    EXPECT_TRUE(fs::is_empty(folder));
+}
+
 TEST_F(Unfinished, TheNotesStayShortWhileWorkGoesOn) {
     const pid_t writer = fork();
     if (writer == 0) {

@@ -1,3 +1,5 @@
+#include <fstream>
+
 #include "shell/testing/desktop_session.h"
 
 using namespace std::chrono_literals;
@@ -28,6 +30,20 @@ protected:
             return waitFor(result, 15s);
         };
         return eventually([&] { return succeeds(result) || attempt(); }, 3min);
+    }
+
+    // From the archive in a window of Kavoro below the other one.
+    bool dragEntryTo(const std::string& window, const std::string& result) {
+        start(".local/lib/kavoro/kavoro 'files/a b.zip'");
+        const std::string kavoro = "xdotool search --onlyvisible --name 'a b.zip.*Kavoro' ";
+        if (!waitFor(kavoro + "windowsize 900 500 windowmove 50 650")) return false;
+        const std::string from = "mousemove --window %1 350 180 ", step = "sleep 0.1 mousemove_relative -- 10 ";
+        return eventually([&] {
+            shell("xdotool search --onlyvisible --name '" + window + "' windowmove 0 0 windowactivate --sync; " +
+                  kavoro + "windowactivate --sync " + from + "mousedown 1 " + step + "-10 " + step +
+                  "-10 mousemove 500 350 " + step + "10 " + step + "10 sleep 0.5 mouseup 1");
+            return waitFor(result, 8s);
+        });
     }
 
     const std::string extracted = "grep -q inside 'files/a b/packed.txt'";
@@ -78,16 +94,47 @@ TEST_F(FileManagers, NautilusTakesAnEntryThatIsDragged) {
         "Gio.bus_own_name(Gio.BusType.SESSION, 'org.freedesktop.portal.Documents', 0, None, None, None); "
         "GLib.MainLoop().run()\"");
     open("nautilus");
-    start(".local/lib/kavoro/kavoro 'files/a b.zip'");
-    const std::string kavoro = "xdotool search --onlyvisible --name 'a b.zip.*Kavoro' ";
-    ASSERT_TRUE(waitFor(kavoro + "windowsize 900 500 windowmove 50 650"));
-    const std::string from = "mousemove --window %1 350 180 ", step = "sleep 0.1 mousemove_relative -- 10 ";
-    EXPECT_TRUE(eventually([&] {
-        shell("xdotool search --onlyvisible --name '^files' windowmove 0 0 windowactivate --sync; " + kavoro +
-              "windowactivate --sync " + from + "mousedown 1 " + step + "-10 " + step + "-10 mousemove 500 350 " +
-              step + "10 " + step + "10 sleep 0.5 mouseup 1");
-        return waitFor("grep -q inside files/packed.txt", 8s);
-    }));
+    EXPECT_TRUE(dragEntryTo("^files", "grep -q inside files/packed.txt"));
+}
+
+// Firefox looks at a file when the mouse enters its window, and at its drop no more. So does this.
+TEST_F(FileManagers, AWebPageGetsAnEntryThatIsDragged) {
+    shell("echo inside >packed.txt; zip -qm 'files/a b.zip' packed.txt");
+    std::ofstream(root / "browser.py") << R"(
+import gi, os, shutil
+gi.require_version('Gtk', '3.0')
+from gi.repository import Gdk, GLib, Gtk
+GLib.set_prgname('Navigator')
+window = Gtk.Window(title='page', default_width=600, default_height=500)
+window.drag_dest_set(0, None, Gdk.DragAction.COPY)
+seen = []
+
+def move(widget, drag, x, y, time):
+    Gdk.drag_status(drag, Gdk.DragAction.COPY, time)
+    if not seen:
+        seen.append(None)
+        widget.drag_get_data(drag, Gdk.Atom.intern('text/uri-list', False), time)
+    return True
+
+def look(widget, drag, x, y, data, info, time):
+    path = GLib.filename_from_uri(data.get_uris()[0])[0]
+    if seen and os.path.exists(path): seen[0] = path
+
+def drop(widget, drag, x, y, time):
+    if seen and seen[0]: shutil.copy(seen[0], 'files/uploaded')
+    Gtk.drag_finish(drag, True, False, time)
+    return True
+
+window.connect('drag-motion', move)
+window.connect('drag-data-received', look)
+window.connect('drag-leave', lambda *ignored: GLib.idle_add(seen.clear) and None)
+window.connect('drag-drop', drop)
+window.show_all()
+Gtk.main()
+)";
+    start("python3 ../browser.py");
+    ASSERT_TRUE(waitFor("xdotool search --onlyvisible --name '^page'"));
+    EXPECT_TRUE(dragEntryTo("^page", "grep -q inside files/uploaded"));
 }
 
 TEST_F(FileManagers, PcManFmShowsTheMenuAsAPopUp) {

@@ -213,7 +213,8 @@ void Archive::take(Ref<InArchive> opened, SevenZipFormatId format) {
 bool Archive::isCut(FileReader& stream) {
     using Format = SevenZipFormatId;
     constexpr uint32_t promisedSize = 44;
-    if (m_kind != Format::Ar && m_kind != Format::Cpio && m_kind != Format::Arj && m_kind != Format::Rpm) return false;
+    constexpr Format told[] = {Format::Ar, Format::Cpio, Format::Arj, Format::Rpm, Format::UefiVolume};
+    if (!std::ranges::count(told, m_kind)) return false;
     OwnValue value;
     uint64_t fileSize = 0;
     stream.GetSize(&fileSize);
@@ -222,6 +223,11 @@ bool Archive::isCut(FileReader& stream) {
     // An ar archive has no end mark; the byte that fills up its last member may be missing.
     if (m_kind == Format::Ar) return promised > fileSize + 1 || fileSize > promised + 1;
     if (promised > fileSize) return true;
+    if (m_kind == Format::UefiVolume) {
+        constexpr uint64_t markAt = 40;
+        m_isFollowed = stream.bytesAt(promised + markAt, 4) == "_FVH";
+        return false;
+    }
     if (m_kind == Format::Cpio) {
         m_isFollowed = !onlyZerosFollow(stream, promised);
         return !endsWithTrailer(stream, promised);

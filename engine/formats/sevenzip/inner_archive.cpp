@@ -25,7 +25,7 @@ public:
     ptrdiff_t read(char* buffer, size_t room) override {
         uint32_t got = 0;
         const auto wanted = static_cast<uint32_t>(std::min<size_t>(room, 1 << 30));
-        return m_run.cancelled() || m_stream->Read(buffer, wanted, &got) != Ok ? -1 : static_cast<ptrdiff_t>(got);
+        return m_run.cancelledLately() || m_stream->Read(buffer, wanted, &got) != Ok ? -1 : static_cast<ptrdiff_t>(got);
     }
 
 private:

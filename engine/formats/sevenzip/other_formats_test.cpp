@@ -3,6 +3,7 @@
 
 #include <cstdlib>
 
+#include "common/archives/bytes.h"
 #include "common/archives/volumes.h"
 #include "common/files/hash.h"
 #include "common/text/texts.h"
@@ -121,6 +122,25 @@ TEST_F(OtherFormats, AnArchiveBehindACpioArchiveIsNotPassedOverInSilence) {
     EXPECT_EQ(failures(), archive.string() + ": 後ろに続く別の書庫は読み込めません。\n");
     EXPECT_EQ(read(out / "a.txt"), "first");
     EXPECT_EQ(run('x', {{"a.txt"}}), ArcDone) << failures();
+}
+
+TEST_F(OtherFormats, AnotherVolumeOfFirmwareIsNotPassedOverInSilence) {
+    constexpr size_t length = 4096;
+    const uint8_t volumeId[] = {0x78, 0xE5, 0x8C, 0x8C, 0x3D, 0x8A, 0x1C, 0x4F,
+                                0x99, 0x35, 0x89, 0x61, 0x85, 0xC3, 0x2D, 0xD3};
+    ByteWriter volume;
+    volume.text(std::string(16, 0)).text({reinterpret_cast<const char*>(volumeId), 16}).u64(length).text("_FVH");
+    volume.u32(0x40800).u16(72).u16(0xCDCD).u32(0x2000000).u32(1).u32(length).u64(0);
+    volume.text("\0\1\2\3\4\5\6\7\x8\x9\xA\xB\xC\xD\xE\xF\x5F\xAA\1\0\x28\0\0\xF8"s).text("a file's content");
+    volume.bytes.resize(length, '\xFF');
+    command.type = ArchiveTypeCode::SevenZip;
+    archive = folder / "a.fd";
+    FolderTest::write(archive, volume.bytes);
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+    FolderTest::write(archive, volume.bytes + volume.bytes);
+    EXPECT_EQ(run('t'), ArcSomeFailed);
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_EQ(read(out / "03020100"), "a file's content");
 }
 
 TEST_F(OtherFormats, XarKeepsHardLinksAndNames) {

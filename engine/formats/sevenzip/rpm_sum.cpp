@@ -17,7 +17,7 @@ uint32_t numberAt(const std::string& bytes, size_t place) {
 
 // Empty when the header tells no SHA-256.
 std::string toldSum(const std::string& header) {
-    constexpr uint32_t sumField = 5092, kindField = 5093, sha256 = 8;
+    constexpr uint32_t formatField = 1124, sumField = 5092, kindField = 5093, sha256 = 8;
     constexpr size_t digits = 64;
     const uint32_t count = numberAt(header, 8);
     const size_t data = startSize + size_t{count} * fieldSize;
@@ -25,6 +25,8 @@ std::string toldSum(const std::string& header) {
     bool isSha256 = false;
     for (size_t field = startSize; field < data && field < header.size(); field += fieldSize) {
         const size_t place = data + numberAt(header, field + 8);
+        // A package of differences has the header of the whole one.
+        if (numberAt(header, field) == formatField && Bytes(header).has(place, "drpm")) return {};
         if (numberAt(header, field) == sumField) sum = Bytes(header).part(place, digits);
         if (numberAt(header, field) == kindField) isSha256 = numberAt(header, place) == sha256;
     }
@@ -33,7 +35,7 @@ std::string toldSum(const std::string& header) {
 
 }  // namespace
 
-bool HasRpmSum(FileReader& package, const EngineRun& run) {
+bool HasRpmSum(FileReader& package, EngineRun& run) {
     constexpr uint64_t firstHeader = 96, longest = 1 << 26, filling = 8;
     const auto sizeOfHeader = [&](uint64_t place) {
         const std::string start = package.bytesAt(place, startSize);
@@ -46,7 +48,7 @@ bool HasRpmSum(FileReader& package, const EngineRun& run) {
     CCalcHash hash;
     constexpr size_t piece = 1 << 18;
     at += size;
-    for (std::string bytes; !run.cancelled() && !(bytes = package.bytesAt(at, piece)).empty(); at += bytes.size())
+    for (std::string bytes; !run.cancelledLately() && !(bytes = package.bytesAt(at, piece)).empty(); at += bytes.size())
         hash.Update(bytes);
     return run.cancelled() || hash.FinalHex() == sum;
 }

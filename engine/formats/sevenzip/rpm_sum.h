@@ -15,6 +15,6 @@
 namespace sz {
 
 // False when the packed files have another SHA-256 than the package tells. Older ones tell none.
-bool HasRpmSum(FileReader& package, const EngineRun& run);
+bool HasRpmSum(FileReader& package, EngineRun& run);
 
 }  // namespace sz

@@ -1,0 +1,10 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+struct xcb_connection_t;
+
+// For what Qt leaves out. Null where the desktop is no X11 one.
+xcb_connection_t* X11Connection();
+uint32_t X11Atom(std::string_view name);
