@@ -66,6 +66,17 @@ bool IsOnRemovable(const std::string& path) {
     return IsRemovable(VolumeOf(MountedVolumes(), path));
 }
 
+bool LacksItsDisk(const std::string& folder) {
+    namespace fs = std::filesystem;
+    std::error_code ignored;
+    fs::path there = folder, missing;
+    while (there.has_relative_path() && !fs::exists(there, ignored)) there = (missing = there).parent_path();
+    if (missing.empty() || VolumeOf(MountedVolumes(), there).root != "/") return false;
+    // These hold disks, and the last two also folders of users with the disks of each.
+    const auto isPlace = [](const fs::path& path) { return path == "/media" || path == "/run/media"; };
+    return there == "/mnt" || isPlace(missing) || isPlace(there) || isPlace(there.parent_path());
+}
+
 bool IsBelow(const std::string& path, const std::string& folder) {
     return folder == "/" || path == folder || (path.starts_with(folder) && path[folder.size()] == '/');
 }

@@ -21,5 +21,8 @@ Volume VolumeOf(const std::vector<Volume>& volumes, const std::string& path);
 bool IsRemovable(const Volume& volume);
 bool IsOnRemovable(const std::string& path);
 
+// Whether the folder is missing because its disk is: it would be made on the computer's own, where disks are mounted.
+bool LacksItsDisk(const std::string& folder);
+
 // Whether the path is the folder or lies below it.
 bool IsBelow(const std::string& path, const std::string& folder);

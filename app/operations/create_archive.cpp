@@ -5,6 +5,7 @@
 #include <optional>
 #include <set>
 
+#include "app/core/volumes.h"
 #include "app/dialogs/archive_name.h"
 #include "app/operations/batch.h"
 #include "app/operations/create_sfx.h"
@@ -64,6 +65,7 @@ public:
     bool make() {
         const std::vector<std::string> items = m_plan.belowFolder ? contentsOf(m_plan.sources) : m_plan.sources;
         m_running.choices = m_plan.choices;
+        m_running.choices.foundItems |= m_plan.belowFolder;
         StoredFiles stored;
         ArcFile archive{.path = m_plan.archive()};
         const bool adds = m_plan.existing == CompressPlan::Add && IsThere(archive.path);
@@ -295,6 +297,10 @@ CompressPlan ProposeArchive(const std::vector<std::string>& sources) {
 CreatedArchives CreateArchives(QWidget* owner, const CompressPlan& plan, ArcOperation& operation,
                                const CreationSteps& steps) {
     std::error_code trouble;
+    if (LacksItsDisk(plan.folder)) {
+        AppMessageBox(ToQString(plan.folder) + "\n\n" + Tr(Str::DeviceNotReady), Box::Error, owner);
+        return {};
+    }
     if (!plan.folder.empty() && !MakeFolderTree(plan.folder, trouble)) {
         ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder) + "\n" + ToQString(plan.folder), owner);
         return {};

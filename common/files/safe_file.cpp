@@ -241,7 +241,9 @@ SafeFile::SafeFile(const fs::path& wanted, std::error_code& reason)
 }
 
 SafeFile::~SafeFile() {
-    if (m_file && IsNamed(m_file.get(), m_part)) unlink(m_part.c_str());
+    if (!m_file || !IsNamed(m_file.get(), m_part)) return;
+    m_file.reset();  // a full disk of Windows does not let go of an open one
+    unlink(m_part.c_str());
 }
 
 bool SafeFile::write(std::string_view bytes, std::error_code& reason) {

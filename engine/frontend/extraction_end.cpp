@@ -126,6 +126,10 @@ std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
     std::string path = *planned, name = LastPart(path);
     while (!place(wanted, folder, name, reason)) {
         if (wanted.kind == Kind::HardLink && reason == std::errc::no_such_file_or_directory) {
+            // The rule that has left the file alone may leave this name of it alone, too.
+            const bool asksNobody = m_overwrite == Overwrite::Newer || m_overwrite == Overwrite::Skip;
+            if (asksNobody && !hasArrived(path) && judge(wanted.item, folder, path, name) == Existing::Skip)
+                return std::nullopt;
             m_run.failed(wanted.item.path, FormatText(Str::ExtractTargetFirst, wanted.target));
             return std::nullopt;
         }

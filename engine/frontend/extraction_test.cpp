@@ -199,16 +199,43 @@ TEST_F(ExtractionTest, AnOlderFileStaysWhenTheDiskHasNoRoomForTheNewOne) {
 
 // On disks of Windows "A" is "a", and on some others, so there two entries may have one place that would have two
 // elsewhere. Mounted without a device, the disk is not known as one of Windows.
-class FoldingDisks : public ExtractionTest, public testing::WithParamInterface<bool> {};
+class FoldingDisks : public ExtractionTest, public testing::WithParamInterface<bool> {
+protected:
+    bool mount(const std::string& program) const {
+        const std::string image = "'" + (world / "disk").string() + "'";
+        const std::string device = GetParam() ? "$(losetup -f --show " + image + ")" : image;
+        const std::string steps = "exec >/dev/null 2>&1; truncate -s 8M " + image + "; disk=" + device +
+                                  " || exit; mkfs.ntfs -FQq $disk && " + program + " $disk " + mounted +
+                                  "; state=$?; losetup -d $disk; exit $state";  // stays as long as it is mounted
+        return std::system(steps.c_str()) == 0;
+    }
+    bool unmount() const { return std::system(("umount " + mounted).c_str()) == 0; }
+
+private:
+    const std::string mounted = "'" + folder.string() + "'";
+};
 INSTANTIATE_TEST_SUITE_P(, FoldingDisks, testing::Bool());
 
+// The driver gives an open file that goes another name first. In a folder of just this size that needs more room.
+TEST_P(FoldingDisks, HalfFilesGoAlsoWhenTheDiskIsFull) {
+    if (!mount("ntfs-3g")) GTEST_SKIP() << "only root can mount a disk";
+    {
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        for (const char* path : {"in/f0", "in/f1", "in/f2"}) EXPECT_TRUE(extraction.store({.path = path}, "x"));
+        auto large = extraction.create({.path = "in/large"});
+        ASSERT_TRUE(large);
+        const std::string piece(1 << 16, 'x');
+        std::error_code reason;
+        while (large->write(piece, reason)) continue;
+        EXPECT_EQ(reason, std::errc::no_space_on_device);
+    }
+    EXPECT_EQ(filesBelow(folder / "in"), 3u);
+    EXPECT_TRUE(unmount());
+}
+
 TEST_P(FoldingDisks, NamesThatDifferOnlyInCase) {
-    const std::string image = "'" + (world / "disk").string() + "'", mounted = "'" + folder.string() + "'";
-    const std::string device = GetParam() ? "$(losetup -f --show " + image + ")" : image;
-    const std::string mount = "exec >/dev/null 2>&1; truncate -s 8M " + image + "; disk=" + device +
-                              " || exit; mkfs.ntfs -FQq $disk && lowntfs-3g -o ignore_case $disk " + mounted +
-                              "; state=$?; losetup -d $disk; exit $state";  // the disk keeps it as long as it is there
-    if (std::system(mount.c_str()) != 0) GTEST_SKIP() << "only root can mount a disk";
+    if (!mount("lowntfs-3g -o ignore_case")) GTEST_SKIP() << "only root can mount a disk";
 
     command.overwrite = Overwrite::All;
     {
@@ -226,7 +253,7 @@ TEST_P(FoldingDisks, NamesThatDifferOnlyInCase) {
     EXPECT_EQ(contents("Makefile") + contents("b"), "MAKEFILEb");
     EXPECT_EQ(result.files, 2u);
     EXPECT_EQ(result.failures.size(), 2u) << "each that gave way is named";
-    EXPECT_EQ(std::system(("umount " + mounted).c_str()), 0);
+    EXPECT_TRUE(unmount());
 }
 
 TEST_F(ExtractionTest, NothingIsWrittenThroughLinks) {
@@ -260,6 +287,26 @@ TEST_F(ExtractionTest, LinksAreMadeLastAndStayInside) {
     for (const ArcFailure& failure : result.failures) refused.push_back(failure.path);
     EXPECT_EQ(refused, (std::vector<std::string>{"stranger", "data", "up", "sub/around"}));
     EXPECT_NE(result.failures.at(0).reason.find("not/extracted"), std::string::npos);
+}
+
+TEST_F(ExtractionTest, NamesOfOneFileThatStayAreNoFailures) {
+    for (const Overwrite rule : {Overwrite::Newer, Overwrite::Skip}) {
+        put("file", "edited");
+        put("twin", "edited");
+        command.overwrite = rule;
+        result = {};
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        for (const char* path : {"file", "twin", "gone"}) extraction.expect(path);
+        extraction.store({.path = "file", .index = 0, .writeTime = 0}, "old");
+        extraction.hardLink({.path = "twin", .index = 1, .writeTime = 0}, "file");
+        extraction.hardLink({.path = "gone", .index = 2, .writeTime = 0}, "file");
+        extraction.finish();
+        EXPECT_EQ(contents("twin"), "edited");
+        EXPECT_EQ(result.skipped, 2u);
+        ASSERT_EQ(result.failures.size(), 1u);
+        EXPECT_EQ(result.failures[0].path, "gone");
+    }
 }
 
 TEST_F(ExtractionTest, LinksAreJudgedByWhereTheyReallyLead) {

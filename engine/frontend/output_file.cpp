@@ -11,6 +11,7 @@
 #include "engine/frontend/passing_comment.h"
 
 OutputFile::~OutputFile() {
+    m_file.reset();  // a full disk of Windows does not let go of an open one
     if (m_folder && !m_partName.empty()) unlinkat(m_folder->get(), m_partName.c_str(), 0);
 }
 
