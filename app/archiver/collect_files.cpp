@@ -30,10 +30,6 @@ bool isMadeBySevenZip(const ArcFile& zip, const ArcChoices& choices) {
     return MakesZipBySevenZip(choices) && (zip.isEmpty || !IsThere(zip.path));
 }
 
-bool isRar(ArchiveTypeCode type) {
-    return type == ArchiveTypeCode::Rar || type == ArchiveTypeCode::RarConsole;
-}
-
 // Whether links stay links in this archive. Others get what the link leads to.
 bool keepsLinks(const ArcFile& target, const ArcChoices& choices) {
     const auto isOn = [&](const Setting& setting) { return choices.faithful || GetProfileInt(setting) != 0; };
@@ -83,8 +79,8 @@ struct Folder;
 
 // A file or folder that was given or found.
 struct Item {
-    std::string name;                          // in the archive
-    bool isTaken = false, isFollowed = false;  // a link whose target goes in
+    std::string name;  // in the archive
+    bool isTaken = false;
     uint64_t size = 0;
     std::unique_ptr<std::string> trouble = {};  // why it, or a part of it, cannot go in
     std::unique_ptr<Folder> inside = {};
@@ -125,7 +121,6 @@ public:
           m_cancel(cancel),
           m_isZip(target.type == ArchiveTypeCode::Zip || target.type == ArchiveTypeCode::ZipWrite),
           m_links(keepsLinks(target, choices)),
-          m_follows(m_links && !choices.faithful && !choices.foundItems && !isRar(target.type)),
           m_guarded(choices.faithful && !m_links),
           m_folders(choices.faithful || keepsFolders(target, choices)),
           m_sorted(choices.sorted.value_or(GetProfileInt({"Option", "CompSort"}) == 1)),
@@ -139,7 +134,6 @@ public:
             while (!isBelow(path, base)) base = base.parent_path();
         }
         if (!m_whole) m_sources.baseFolder = base;
-        if (m_follows) m_given = placesOf(paths);
         Folder top;
         for (const fs::path& path : paths) top.items.push_back({m_whole ? path : path.lexically_relative(base)});
         if (m_sorted) sortByName(top.items, 0);
@@ -178,19 +172,6 @@ private:
         return paths;
     }
 
-    static std::set<fs::path> placesOf(const std::vector<fs::path>& paths) {
-        std::set<fs::path> places;
-        fs::path folder, place;
-        for (const fs::path& path : paths) {
-            if (path.parent_path() != folder) {
-                folder = path.parent_path();
-                place = ResolveLinkTarget(folder).value_or(folder);
-            }
-            places.insert(place / path.filename());
-        }
-        return places;
-    }
-
     // The disk is slow to answer, so all processors ask it: about all that lies in the folders of one depth, and then
     // what lies in the folders among that.
     std::vector<Folder*> goDown(const std::vector<Folder*>& level, size_t& count) const {
@@ -219,7 +200,6 @@ private:
             // A link that leads nowhere has no contents; the ZIP writer keeps it as it is.
             if (!m_isZip || lstat(path.c_str(), &status) != 0) return item.leave(SystemErrorText(reason));
         }
-        if (S_ISLNK(status.st_mode) && !folder.above) item.isFollowed = follow(path, status);
         if (m_guarded && leadsOut(path)) return item.leave("リンク先が書庫の外を指しているため、格納できません。");
         const bool isFolder = S_ISDIR(status.st_mode), isLink = S_ISLNK(status.st_mode);
         if (m_filter.leavesOut(item.name, isFolder) || IsPartFile(path)) return;
@@ -241,20 +221,6 @@ private:
         if (!isLink && !isReadable(path, status)) return item.leave(SystemErrorText(lastError()));
         item.isTaken = true;
         item.size = static_cast<uint64_t>(status.st_size);
-    }
-
-    // An archive of nothing but a link would hold none of the user's data. So what was named itself goes in with its
-    // contents, unless these go in beside it or would hold it again.
-    bool follow(const std::string& link, struct stat& status) const {
-        const auto target = m_follows && !LeadsUp(link) ? ResolveLinkTarget(link) : std::nullopt;
-        if (!target) return false;
-        for (fs::path place = *target; place.has_relative_path(); place = place.parent_path()) {
-            if (m_given.contains(place)) return false;
-        }
-        struct stat behind {};
-        if (stat(link.c_str(), &behind) != 0 || !(S_ISDIR(behind.st_mode) || S_ISREG(behind.st_mode))) return false;
-        status = behind;
-        return true;
     }
 
     // Of the user's own files the mode tells all.
@@ -291,10 +257,7 @@ private:
     void takeAll(Folder& folder) {
         for (Item& item : folder.items) {
             if (item.trouble) m_sources.left.push_back({m_before + item.name, std::move(*item.trouble)});
-            if (item.isTaken) {
-                m_sources.names.push_back(
-                    {.path = std::move(item.name), .kind = item.isFollowed ? ArcName::LinkTarget : ArcName::Entry});
-            }
+            if (item.isTaken) m_sources.names.push_back({.path = std::move(item.name)});
             if (item.isTaken && !item.inside) ++m_sources.files;
             m_sources.bytes += item.size;
             if (item.inside) takeAll(*item.inside);
@@ -305,10 +268,9 @@ private:
     const std::vector<FileStamp> m_archives;  // the one to write, and what it replaces
     const FileFilter m_filter;
     const std::atomic<bool>& m_cancel;
-    const bool m_isZip, m_links, m_follows, m_guarded, m_folders, m_sorted, m_whole;
+    const bool m_isZip, m_links, m_guarded, m_folders, m_sorted, m_whole;
     const uid_t m_user = geteuid();
-    std::set<fs::path> m_given;  // where the given items really lie
-    std::string m_before;        // makes a path of a name
+    std::string m_before;  // makes a path of a name
 };
 
 }  // namespace

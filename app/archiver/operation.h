@@ -54,7 +54,6 @@ struct ArcChoices {  // a dialog's choices; what is not set, the settings decide
     bool wholePaths = false;                 // names keep their path from "/" on
     // From one archive into another: links, folders and modes stay as they are, whatever the settings say.
     bool faithful = false;
-    bool foundItems = false;  // the items are what a folder holds, not what the user named: links among them stay links
     std::vector<std::string> replaced;  // files that give way to the new archive: not packed
     ArcFilter filter;
 };

@@ -65,7 +65,6 @@ public:
     bool make() {
         const std::vector<std::string> items = m_plan.belowFolder ? contentsOf(m_plan.sources) : m_plan.sources;
         m_running.choices = m_plan.choices;
-        m_running.choices.foundItems |= m_plan.belowFolder;
         StoredFiles stored;
         ArcFile archive{.path = m_plan.archive()};
         const bool adds = m_plan.existing == CompressPlan::Add && IsThere(archive.path);

@@ -67,7 +67,6 @@ void addToArchive(const TabData& tab, const std::vector<OpenedItem*>& items, Arc
     for (OpenedItem* item : items) folders[FolderOf(item->entry)].push_back(item);
     operation.choices.overwrite = Overwrite::Rename;
     operation.choices.filter = {0, 0};  // the user chose these files
-    operation.choices.foundItems = true;
     for (const auto& [folder, made] : folders) {
         std::vector<std::string> files;
         std::vector<LaidState> states;

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <span>
-#include <tuple>
 
 #include "app/archiver/file_filter.h"
 #include "common/files/folders.h"
@@ -30,7 +30,7 @@ struct Expansion {
     const FileFilter filter;
     const std::atomic<bool>& cancel;
     std::vector<std::string> wholeItems = {};
-    std::map<std::string, ArcName::Kind> bareFolders = {};  // only their names go in
+    std::set<std::string> bareFolders = {};  // only their names go in
     std::vector<ArcFailure> left = {};
     std::map<std::string, size_t> missing = {};  // the names of single entries, and how many items stand before them
 
@@ -47,16 +47,16 @@ struct Expansion {
             missing.emplace(path.filename(), wholeItems.size());
         } else if (!fs::is_directory(path, ignored)) {
             wholeItems.push_back(path);
-        } else if (addFolder(path, ArcName::LinkTarget)) {
+        } else if (addFolder(path)) {
             AddMatchingFiles(path, "*");
         }
     }
 
     // False: the settings leave it out.
-    bool addFolder(const fs::path& folder, ArcName::Kind kind) {
+    bool addFolder(const fs::path& folder) {
         if ((folder / "").string() == base) return true;
         if (filter.leavesOut(folder.string(), true)) return false;
-        bareFolders.emplace(folder, kind);
+        bareFolders.insert(folder);
         return true;
     }
 
@@ -68,7 +68,7 @@ struct Expansion {
             if (!WildcardMatch(at->path().filename().string(), pattern)) continue;
             if (takesTrees || !at->is_directory(ignored))
                 wholeItems.push_back(at->path());
-            else if (addFolder(at->path(), ArcName::Entry) && job.recurses && !at->is_symlink(ignored))
+            else if (addFolder(at->path()) && job.recurses && !at->is_symlink(ignored))
                 AddMatchingFiles(at->path(), pattern);
         }
         if (reason) left.push_back({folder, SystemErrorText(reason)});
@@ -89,10 +89,10 @@ void keepPlacesOfMissing(const Expansion& found, ArcSources& sources) {
 }
 
 void sortByName(std::vector<ArcName>& names) {
-    std::vector<std::pair<std::string, ArcName>> keyed;
-    for (ArcName& name : names) keyed.emplace_back(LogicalSortKey(name.path), std::move(name));
-    std::ranges::sort(keyed, {}, [](const auto& one) { return std::tie(one.first, one.second.path); });
-    for (size_t index = 0; index < names.size(); ++index) names[index] = std::move(keyed[index].second);
+    std::vector<std::pair<std::string, std::string>> keyed;
+    for (ArcName& name : names) keyed.emplace_back(LogicalSortKey(name.path), name.path);
+    std::ranges::sort(keyed);
+    for (size_t index = 0; index < names.size(); ++index) names[index].path = std::move(keyed[index].second);
 }
 
 }  // namespace
@@ -106,7 +106,7 @@ ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archiv
     Expansion found{job, base, FileFilter(operation.choices.filter), operation.cancel};
     RunOnWorker([&] { std::ranges::for_each(job.files, [&](const std::string& entry) { found.addEntry(entry); }); },
                 &operation.cancel);
-    operation.choices.wholePaths = operation.choices.foundItems = true;
+    operation.choices.wholePaths = true;
     ArcSources sources;
     if (!found.wholeItems.empty()) sources = GetArc().CollectFiles(found.wholeItems, archive, operation);
     std::erase_if(sources.left, [](const ArcFailure& failure) { return holdsNoData(failure.path); });
@@ -119,7 +119,7 @@ ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archiv
     if (!job.storesFolders || !GetProfileInt(listsFolders)) found.bareFolders.clear();
     for (const ArcName& name : sources.names) found.bareFolders.erase(name.path);
     std::vector<ArcName> folders;
-    for (const auto& [folder, kind] : found.bareFolders) folders.push_back({folder, kind});
+    for (const std::string& folder : found.bareFolders) folders.push_back({folder});
     sources.names.insert(sources.names.begin(), folders.begin(), folders.end());
     if (GetProfileInt({"Option", "CompSort"})) RunOnWorker([&] { sortByName(sources.names); });
     if (base == "/") return sources;  // whole paths

@@ -98,16 +98,6 @@ TEST_F(Presets, EntriesNameFilesFoldersAndPatterns) {
         EXPECT_EQ(printed, "");
         EXPECT_EQ(entries(), one.entries);
     }
-
-    fs::create_directory_symlink("in/sub", folder / "linked");
-    WriteProfileInt({"Zip32", "Symlnk"}, 1);
-    job.files = {"linked"};
-    job.baseFolder = folder / "";
-    job.storesFolders = true;
-    store({job});
-    EXPECT_EQ(run("/r:1-hide-create"), 0) << printed;
-    EXPECT_EQ(entries(), "linked/\nlinked/c.txt\n");
-    DeleteProfileValue({"Zip32", "Symlnk"});
 }
 
 TEST_F(Presets, AMissingSourceFailsAndTheOthersAreStored) {

@@ -256,30 +256,6 @@ TEST_F(Requests, OfSeveralItemsTheMissingOneIsNamed) {
     EXPECT_FALSE(fs::exists("b.zip"));
 }
 
-// Documents often lie on another disk, and a link leads there: a backup of the link alone would hold nothing.
-TEST_F(Requests, ALinkThatIsNamedGoesInWithItsContents) {
-    write(folder / "disk/docs/a", "text");
-    write(folder / "disk/note", "more");
-    fs::create_symlink("a", folder / "disk/docs/inner");
-    fs::create_directory_symlink("disk/docs", folder / "docs");
-    fs::create_symlink("disk/note", folder / "note");
-    WriteProfileInt({"Zip32", "Symlnk"}, 1);
-    for (const std::string& archive : Names{"a.tar.gz", "a.7z", "a.zip"}) {
-        EXPECT_EQ(asScript({"-a", archive, "docs", "note"}), exitDone) << printed;
-        EXPECT_EQ(asScript({"-x", archive, archive + " out"}), exitDone) << printed;
-        EXPECT_FALSE(fs::is_symlink(folder / (archive + " out/docs")));
-        EXPECT_EQ(read(archive + " out/docs/a") + read(archive + " out/note"), "textmore");
-        EXPECT_TRUE(fs::is_symlink(folder / (archive + " out/docs/inner")));
-    }
-    DeleteProfileValue({"Zip32", "Symlnk"});
-    EXPECT_EQ(asScript({"-a", "b.7z", "docs", "disk"}), exitDone) << printed;
-    EXPECT_EQ(asScript({"-x", "b.7z", "both"}), exitDone) << printed;
-    EXPECT_TRUE(fs::is_symlink(folder / "both/docs")) << "what it leads to is there, too";
-    EXPECT_EQ(asScript({"-m", "c.7z", "docs"}), exitDone) << printed;
-    EXPECT_EQ(namesIn(folder / "disk/docs"), (Names{"a", "inner"}));
-    EXPECT_FALSE(fs::is_symlink(folder / "docs"));
-}
-
 TEST_F(Requests, NoFolderTakesThePlaceOfAMissingDisk) {
     const fs::path disk = "/mnt/no such disk";
     EXPECT_EQ(asScript({"-a", disk / "backup.zip", "notes.txt"}), exitFailed);

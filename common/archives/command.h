@@ -13,7 +13,7 @@
 // One command to an engine and what came of it. Names travel as names: no list files, no quotes, no escapes.
 
 struct ArcName {
-    enum Kind : uint8_t { Entry, Tree, Pattern, NewFile, NewFolder, LinkTarget };
+    enum Kind : uint8_t { Entry, Tree, Pattern, NewFile, NewFolder };
     std::string path;  // parts joined by '/'
     Kind kind = Entry;
     uint32_t index = UINT32_MAX;  // archive index: tells entries with the same path apart

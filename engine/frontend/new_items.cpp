@@ -52,7 +52,6 @@ std::optional<NewItem> findSource(const EngineRun& run, const ArcName& name, Lin
     }
     item.source =
         name.path.starts_with('/') || command.baseFolder.empty() ? name.path : command.baseFolder + "/" + name.path;
-    if (name.kind == ArcName::LinkTarget) links = LinksAs::Contents;
     struct statx status {};
     const char* const source = item.source.c_str();
     const auto isFound = [&](int flags) {

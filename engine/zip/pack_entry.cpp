@@ -97,7 +97,7 @@ std::string_view ZipEntryPacker::packContents(std::string_view contents, uint16_
 
 bool ZipEntryPacker::pack(const ZipSource& source, std::string& bytes, Packed& packed, std::error_code& reason) {
     std::string_view contents;
-    if (!m_file.open(source, reason) || !readContents(source, contents, packed.changed, reason)) {
+    if (!m_file.open(source, m_packing.links, reason) || !readContents(source, contents, packed.changed, reason)) {
         m_file.close();
         return false;
     }

@@ -34,7 +34,7 @@ struct ZipPacker::Large {
 
     void open(const ZipPacking& packing, ZipEntryPacker* packer) {
         std::call_once(opened, [&] {
-            if (!file.open(*source, trouble)) return;
+            if (!file.open(*source, packing.links, trouble)) return;
             method = ZipMethodFor(packing, *source, file);
             if (method == ZipMethodDeflate && !packing.zopfli && packer && !isWorthIt(*packer))
                 method = ZipMethodStored;

@@ -37,7 +37,7 @@ bool ZipSourceFile::takeLink(const ZipSource& source, std::error_code& reason) {
     return true;
 }
 
-bool ZipSourceFile::open(const ZipSource& source, std::error_code& reason) {
+bool ZipSourceFile::open(const ZipSource& source, bool links, std::error_code& reason) {
     target.clear();
     if (source.kind == ArcName::NewFile || source.kind == ArcName::NewFolder) {
         const bool folder = source.kind == ArcName::NewFolder;
@@ -49,11 +49,12 @@ bool ZipSourceFile::open(const ZipSource& source, std::error_code& reason) {
         written = lastRead = created = FromUnixTime(now.tv_sec, now.tv_nsec);
         return true;
     }
-    const int follow = source.isLink ? O_NOFOLLOW : 0;
+    links |= source.isLink;
+    const int follow = links ? O_NOFOLLOW : 0;
     m_file.reset(::open(source.path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY | follow));
     if (!m_file) {
         reason = lastError();
-        const bool mayBeLink = source.isLink ? errno == ELOOP : errno == ENOENT || errno == ELOOP;
+        const bool mayBeLink = links ? errno == ELOOP : errno == ENOENT || errno == ELOOP;
         std::error_code none;
         if (!mayBeLink || !takeLink(source, none)) return false;
         reason.clear();

@@ -26,8 +26,8 @@ class ZipSourceFile {
 public:
     enum Kind { File, Folder, Link };
 
-    // Of what should have contents, only a link that leads nowhere is taken as a link.
-    bool open(const ZipSource& source, std::error_code& reason);
+    // With `links`, links are stored as links; otherwise only those that lead nowhere.
+    bool open(const ZipSource& source, bool links, std::error_code& reason);
     // Fills the buffer from there on; fewer bytes at the end of the file.
     bool read(uint64_t at, char* buffer, size_t room, size_t& got, std::error_code& reason) const;
     bool isChanged(uint64_t stored) const;  // since it was opened, or longer than what went in
