@@ -142,6 +142,7 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
     }
     if (wanted != "open") return {{"answer", "failed"}, {"reason", "unknown request"}};
 
+    if (ComesFromOtherDisplay(request)) return {{"answer", "elsewhere"}};
     if (m_document.isClosing()) return {{"answer", "failed"}, {"reason", "the window closes"}};
     const OpenPlace place = text("mode") == "tab"    ? OpenPlace::Behind
                             : text("mode") == "here" ? OpenPlace::Here

@@ -231,6 +231,18 @@ TEST_F(MainFrame, ArchivesThatComeTogetherDoNotCloseOneAnother) {
     DeleteProfileValue({"Option", "MaxTab"});
 }
 
+TEST_F(MainFrame, AnArchiveFromAnotherDisplayIsLeftToTheWindowsThere) {
+    const QByteArray before = qgetenv("DISPLAY");
+    qputenv("DISPLAY", ":0");
+    const QCborMap answer = window.answerInstance({{"request", "open"},
+                                                   {"archive", QByteArray::fromStdString(archive("remote.zip"))},
+                                                   {"display", QByteArray("localhost:10.0")}});
+    before.isNull() ? qunsetenv("DISPLAY") : qputenv("DISPLAY", before);
+    settle();
+    EXPECT_EQ(answer[QLatin1String("answer")].toString(), "elsewhere");
+    EXPECT_TRUE(document.current().isFree());
+}
+
 TEST_F(MainFrame, ComingBackNoticesWhatOthersDidToTheArchive) {
     const std::string path = archive("changing.zip");
     window.openArchives({path});

@@ -31,9 +31,17 @@ bool isArchive(const std::string& given) {
            probeArchive(path, ProbeDepth::Full, trouble).type != ArchiveTypeCode::Unknown || trouble;
 }
 
+QString resultOf(const std::optional<QCborMap>& answer) {
+    return answer ? answer->value(QLatin1String("answer")).toString() : QString();
+}
+
 bool isTaken(const std::optional<QCborMap>& answer) {
-    const QString result = answer ? answer->value(QLatin1String("answer")).toString() : QString();
-    return result == "opened" || result == "waiting";
+    return resultOf(answer) == "opened" || resultOf(answer) == "waiting";
+}
+
+// That window stands on another display, where the user would not see it.
+bool isElsewhere(const std::optional<QCborMap>& answer) {
+    return resultOf(answer) == "elsewhere";
 }
 
 }  // namespace
@@ -68,16 +76,22 @@ bool HandOverArchives(StartWishes& wishes) {
     if (archives.empty() || wishes.ownWindow || mode == severalWindows) return false;
     if (archives.size() > 1 && mode != tabs) return false;
     const std::vector<Instance> others = OtherInstances();
-    if (others.empty()) return false;
+    auto window = others.begin();
     const bool several = archives.size() > 1;
     const std::string first = archives.front(), inside = wishes.inside;
     HandOverMode how = HandOverMode::Plain;
-    while (!archives.empty() && isTaken(HandOver(others.front(), archives.front(), wishes.inside, how))) {
+    while (!archives.empty() && window != others.end()) {
+        const std::optional<QCborMap> answer = HandOver(*window, archives.front(), wishes.inside, how);
+        if (isElsewhere(answer)) {
+            ++window;
+            continue;
+        }
+        if (!isTaken(answer)) break;
         archives.erase(archives.begin());
         wishes.inside.clear();
         how = HandOverMode::Tab;
     }
     // The first one is to be seen in the end, also when the window was busy and opens them one after another.
-    if (archives.empty() && several) HandOver(others.front(), first, inside, HandOverMode::Plain);
+    if (archives.empty() && several) HandOver(*window, first, inside, HandOverMode::Plain);
     return archives.empty();
 }

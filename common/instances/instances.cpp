@@ -242,7 +242,21 @@ std::optional<QCborMap> HandOver(const Instance& instance, const std::string& ar
                                   {"inside", QByteArray::fromStdString(inside)},
                                   {"mode", modes[static_cast<int>(mode)]},
                                   {"copies", QByteArray::fromStdString(copies)},
+                                  {"display", qgetenv("DISPLAY")},
+                                  {"wayland", qgetenv("WAYLAND_DISPLAY")},
                                   {"token", token}});
+}
+
+bool ComesFromOtherDisplay(const QCborMap& request) {
+    const auto withoutScreen = [](const QByteArray& display) {  // ":0.0" and ":0" are one
+        const qsizetype screen = display.indexOf('.', std::max<qsizetype>(display.lastIndexOf(':'), 0));
+        return screen < 0 ? display : display.left(screen);
+    };
+    const QByteArray wayland = request[QLatin1String("wayland")].toByteArray();
+    if (!wayland.isEmpty() && wayland == qgetenv("WAYLAND_DISPLAY")) return false;
+    const QByteArray theirs = withoutScreen(request[QLatin1String("display")].toByteArray());
+    const QByteArray own = withoutScreen(qgetenv("DISPLAY"));
+    return !theirs.isEmpty() && !own.isEmpty() && theirs != own;
 }
 
 std::vector<QCborMap> ExchangePasswordData(const QCborMap& payload) {

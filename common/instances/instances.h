@@ -44,9 +44,13 @@ void AskInstance(const Instance& instance, const QCborMap& request, std::functio
 enum class HandOverMode { Here, Tab, Plain };
 // The request "open": "archive" and "inside" as bytes, "mode" as "here", "tab" or "plain", and "token", with which the
 // desktop lets the other window come to the front. "copies" is the work folder with what other programs got from the
-// archive, when the window goes on with these, too.
+// archive, when the window goes on with these, too. "display" and "wayland" are where the caller's user sits.
 std::optional<QCborMap> HandOver(const Instance& instance, const std::string& archive, const std::string& inside,
                                  HandOverMode mode, const std::string& copies = {});
+
+// Whoever sent "open" would not see this program's window: one user may be at work on several displays, as on a remote
+// desktop while his screen at home is locked.
+bool ComesFromOtherDisplay(const QCborMap& request);
 
 std::vector<QCborMap> ExchangePasswordData(const QCborMap& payload);  // asks all others at once
 

@@ -64,6 +64,26 @@ TEST_F(Instances, HandOverKeepsEveryByteOfAName) {
     EXPECT_EQ(last.value("mode").toString(), "tab");
 }
 
+TEST(Displays, OfOneUserAreToldApart) {
+    const QByteArray before = qgetenv("DISPLAY"), waylandBefore = qgetenv("WAYLAND_DISPLAY");
+    struct Case {
+        const char *own, *ownWayland, *display, *wayland;
+        bool isOther;
+    };
+    for (const Case& one :
+         {Case{":0", "", ":0.0", "", false}, Case{":0", "", ":1", "", true}, Case{":0", "", "localhost:10.0", "", true},
+          Case{":0", "wayland-0", ":0", "", false}, Case{":0", "wayland-0", ":1", "wayland-0", false},
+          Case{":0", "wayland-0", "localhost:10.0", "", true}, Case{":0", "", "", "", false},
+          Case{"", "", ":0", "", false}}) {
+        qputenv("DISPLAY", one.own);
+        qputenv("WAYLAND_DISPLAY", one.ownWayland);
+        const QCborMap request = {{"display", QByteArray(one.display)}, {"wayland", QByteArray(one.wayland)}};
+        EXPECT_EQ(ComesFromOtherDisplay(request), one.isOther) << one.own << " and " << one.display;
+    }
+    before.isNull() ? qunsetenv("DISPLAY") : qputenv("DISPLAY", before);
+    waylandBefore.isNull() ? qunsetenv("WAYLAND_DISPLAY") : qputenv("WAYLAND_DISPLAY", waylandBefore);
+}
+
 TEST_F(Instances, AsksAllAndWithoutWaiting) {
     std::vector<QCborMap> answers;
     onWorker([&] { answers = ExchangePasswordData({{"x", QByteArray(500000, 'x')}}); });
