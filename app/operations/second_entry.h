@@ -5,6 +5,7 @@
 #include <semaphore>
 
 class QMouseEvent;
+class QObject;
 
 // Under X11, Firefox, Thunderbird and their kin look at dragged files when the mouse enters their window. One that is
 // not there yet is no file to them: a field for uploads stays empty, or the browser leaves the page and opens it there,
