@@ -4,6 +4,8 @@
 #include <cstdlib>
 #include <ctime>
 
+#include "common/look/x11.h"
+
 namespace {
 
 // As the X11 protocol has them: events of the mouse come through an extension and have their time elsewhere.
@@ -14,7 +16,7 @@ struct Event {
     uint16_t extensionType, device;
     uint32_t extensionTime;
 };
-constexpr uint8_t keyPress = 2, motion = 6, selectionRequest = 30, ofExtension = 35, sentByClient = 0x80;
+constexpr uint8_t keyPress = 2, motion = 6, selectionRequest = 30, ofExtension = 35;
 
 bool isTimeOfDay(uint32_t time) {
     constexpr int seconds = 60;
@@ -37,7 +39,7 @@ void ForeignTimes::dragEnded() {
 bool ForeignTimes::nativeEventFilter(const QByteArray& eventType, void* message, qintptr*) {
     if (eventType != "xcb_generic_event_t") return false;
     auto& event = *static_cast<Event*>(message);
-    const uint8_t type = event.type & static_cast<uint8_t>(~sentByClient);
+    const uint8_t type = event.type & static_cast<uint8_t>(~X11SentByClient);
     if (type == selectionRequest && isTimeOfDay(event.time)) m_wrong = event.time;
     const bool isMouse = type == ofExtension && event.extensionType == motion;
     if (!m_hasEnded || m_wrong == 0 || !(isMouse || type == keyPress || type == motion)) return false;

@@ -16,8 +16,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr uint8_t sentByClient = 0x80;
-
 // Who enters at once has never left. A letter shows the place for attachments once the mouse has been over it.
 constexpr auto leaving = 200ms, lookingAround = 100ms, longestAnswer = 2000ms;
 
@@ -63,7 +61,7 @@ void SecondEntry::make(QObject& window, const QMouseEvent& release) {
 bool SecondEntry::nativeEventFilter(const QByteArray& eventType, void* message, qintptr*) {
     if (eventType != "xcb_generic_event_t") return false;
     const auto& answer = *static_cast<const xcb_client_message_event_t*>(message);
-    if ((answer.response_type & ~sentByClient) != XCB_CLIENT_MESSAGE || answer.type != m_answer) return false;
+    if ((answer.response_type & ~X11SentByClient) != XCB_CLIENT_MESSAGE || answer.type != m_answer) return false;
     constexpr uint32_t accepts = 1;
     m_target = answer.data.data32[0];
     if (answer.data.data32[1] & accepts) m_welcomes.release();

@@ -13,7 +13,7 @@
 namespace {
 
 constexpr const char* fileListType = "text/uri-list";
-constexpr uint8_t sentByClient = 0x80, bitsOfByte = 8;
+constexpr uint8_t bitsOfByte = 8;
 
 // A property of 0 means that there is nothing in that format.
 void notify(const xcb_selection_request_event_t& request, xcb_atom_t property) {
@@ -43,7 +43,7 @@ UntimedRequests::UntimedRequests(QDrag& drag) : QObject(&drag), m_drag(drag) {
 bool UntimedRequests::nativeEventFilter(const QByteArray& eventType, void* message, qintptr*) {
     if (eventType != "xcb_generic_event_t") return false;
     const auto& request = *static_cast<const xcb_selection_request_event_t*>(message);
-    if ((request.response_type & ~sentByClient) != XCB_SELECTION_REQUEST || request.time != XCB_CURRENT_TIME ||
+    if ((request.response_type & ~X11SentByClient) != XCB_SELECTION_REQUEST || request.time != XCB_CURRENT_TIME ||
         request.selection != m_selection || request.property == XCB_NONE)
         return false;
     // Where a desktop portal runs, GTK 4 first asks for the portal's formats, and goes on only after a clear no.
