@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "app/dialogs/compress_plan.h"
+#include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/settings/profile.h"
@@ -118,4 +119,5 @@ TEST(ArchiveName, IsOneThatItsDiskTakes) {
         const ArchiveNaming naming{.format = CompressFormat::Zip, .folder = folder, .base = "na:me?"};
         EXPECT_EQ(ExpandArchiveNameDate(naming), name);
     }
+    EXPECT_EQ(MakeArchiveFolderPath("/home/na:me?.zip", "/media/stick"), "/media/stick/na_me_");
 }
