@@ -65,14 +65,13 @@ private:
 
     // These need `m_lock` to be held.
     StoreResult synchronize();
-    void takeFollowed(const PasswordRecords& stored);
+    void takeFollowed(const PasswordRecords& stored, const std::map<std::string, std::string>& followed);
     void applyChanges(PasswordRecords& stored) const;
     void mirror(PasswordRecords stored);
 
     std::mutex m_lock;  // for all below
     PasswordRecords m_known;
-    std::set<std::string> m_changed;                // paths whose record, or lack of one, the file does not have yet
-    std::map<std::string, std::string> m_followed;  // digests in the file, each with the one of the archive now
+    std::set<std::string> m_changed;  // paths whose record, or lack of one, the file does not have yet
     std::string m_masterKey;
     std::optional<FileStamp> m_stamp;  // of the file that m_known mirrors
 };

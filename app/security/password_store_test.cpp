@@ -128,16 +128,15 @@ TEST_F(PasswordStore, AnArchiveThatWasChangedWithoutTheKeyAndRenamedIsStillKnown
     store({});
     write(folder / "a.zip", "contents");
     passwords.RememberArcPassword(folder / "a.zip", "generated once");
-    CMemArcPassData locked;
     for (const char* contents : {"changed", "changed again"}) {
+        CMemArcPassData locked;  // of a program that ends before it gets the key
         const std::string before = locked.digestToFollow(folder / "a.zip");
         write(folder / "a.zip", contents);
         locked.followChange(before, folder / "a.zip");
     }
     fs::rename(folder / "a.zip", folder / "b.zip");
-    ASSERT_TRUE(locked.unlock("old"));
-    EXPECT_EQ(locked.FindArcPassword(folder / "b.zip"), "generated once");
-    EXPECT_EQ(passwords.FindArcPassword(folder / "b.zip"), "generated once") << "the file has it, too";
+    EXPECT_EQ(passwords.FindArcPassword(folder / "b.zip"), "generated once") << "by a program that has the key";
+    EXPECT_EQ(storedUnder("old")->count(folder / "b.zip"), 1u);
 }
 
 TEST_F(PasswordStore, ACopyThatWasChangedWithoutTheKeyCostsTheOriginalNothing) {
