@@ -237,8 +237,8 @@ StoreResult CMemArcPassData::SetMasterPassword(const std::string& key, Authentic
     const std::lock_guard guard(m_lock);
     PasswordFile file;
     PasswordRecords stored;
-    StoreResult result =
-        GetMasterKeyState() == MasterKeyState::None ? file.readOrphan(key, stored) : file.read(m_masterKey, stored);
+    const bool isNew = GetMasterKeyState() != MasterKeyState::None && !IsMasterKey(key);
+    StoreResult result = isNew ? file.read(m_masterKey, stored) : file.readOrphan(key, stored);
     if (!result) return result;
     applyChanges(stored);
     TidyPasswordRecords(stored);

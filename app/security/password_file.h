@@ -34,8 +34,8 @@ public:
     StoreResult write(const std::string& key, const PasswordRecords& records);  // after read()
     StoreResult writeWithNewKey(const std::string& key, Authentication way, const PasswordRecords& records);
 
-    // Before the first key is set. A file may be left from a key that the settings have lost: its records are given
-    // when the new key opens it. Otherwise writeWithNewKey() keeps it as
+    // Before the first key is set, or where the stored one does not open the file. It may be left from a key that the
+    // settings have lost: its records are given when the new key opens it. Otherwise writeWithNewKey() keeps it as
     // "password<time>.bak", which can be imported.
     StoreResult readOrphan(const std::string& key, PasswordRecords& records);
     StoreResult convertLegacyKey();  // into the protected form, with the same text
