@@ -273,7 +273,7 @@ TEST_F(Changes, SourcesGoOnlyWhenTheirEntriesAreThere) {
         } else {
             chmod(closed.c_str(), 0);
         }
-        EXPECT_FALSE(take(tab, "", {folder / "some"}, true));
+        EXPECT_FALSE(take(tab, "", {fine, closed}, true));
         EXPECT_TRUE(IsThere(fine));
         EXPECT_TRUE(IsThere(closed));
     }
