@@ -7,6 +7,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "app/archiver/messages.h"
 #include "app/core/stage_folder.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
@@ -322,6 +323,10 @@ bool carryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
 }
 
 }  // namespace
+
+void TellUnreached(QWidget* owner, const Transfer& transfer) {
+    if (!transfer.unreached.empty()) AppMessageBox(ToQString(FailuresToTell(transfer.unreached)), Box::Warning, owner);
+}
 
 bool TakeTransfer(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     if (!transfer.target.tab || (transfer.files.empty() && transfer.entries.empty())) return false;
