@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <map>
 
+#include "common/files/links.h"
 #include "common/files/safe_file.h"
 #include "common/files/written_at.h"
 #include "common/text/path_words.h"
@@ -77,28 +78,24 @@ bool Extraction::place(const OutputItem& item, const std::string& partName, cons
 
 // One attempt to make the link under a name that is still free.
 bool Extraction::place(const Deferred& wanted, const Folder& folder, const std::string& name, std::error_code& reason) {
-    int made = -1;
-    if (wanted.kind == Kind::Link) {
-        made = symlinkat(wanted.target.c_str(), folder->get(), name.c_str());
-    } else {
-        const std::optional<std::string> other = diskPath(wanted.target);
-        const auto renamed = other ? m_otherNames.find(*other) : m_otherNames.end();
-        // A file that was there before must not be changed through this name later.
-        const WrittenFiles::File* own = other ? m_written.find(*other) : nullptr;
-        if (renamed == m_otherNames.end() && !(own && own->isThere)) {
-            reason = std::make_error_code(std::errc::no_such_file_or_directory);
-            return false;
-        }
-        const Folder otherFolder = openFolder(FolderOf(*other), reason);
-        if (!otherFolder) return false;
-        const std::string otherName = renamed == m_otherNames.end() ? LastPart(*other) : renamed->second;
-        if (!wanted.item.isCopy) made = linkat(otherFolder->get(), otherName.c_str(), folder->get(), name.c_str(), 0);
-        if (wanted.item.isCopy || (made != 0 && (errno == EPERM || errno == EOPNOTSUPP || errno == EMLINK))) {
-            return CopyFile(pathOf(*otherFolder) + "/" + otherName, pathOf(*folder) + "/" + name, false, reason);
-        }
+    if (wanted.kind == Kind::Link) return MakeLinkAt(folder->get(), name, wanted.target, reason);
+    const std::optional<std::string> other = diskPath(wanted.target);
+    const auto renamed = other ? m_otherNames.find(*other) : m_otherNames.end();
+    // A file that was there before must not be changed through this name later.
+    const WrittenFiles::File* own = other ? m_written.find(*other) : nullptr;
+    if (renamed == m_otherNames.end() && !(own && own->isThere)) {
+        reason = std::make_error_code(std::errc::no_such_file_or_directory);
+        return false;
     }
-    if (made != 0) reason = lastError();
-    return made == 0;
+    const Folder otherFolder = openFolder(FolderOf(*other), reason);
+    if (!otherFolder) return false;
+    const std::string otherName = renamed == m_otherNames.end() ? LastPart(*other) : renamed->second;
+    const bool made =
+        !wanted.item.isCopy && linkat(otherFolder->get(), otherName.c_str(), folder->get(), name.c_str(), 0) == 0;
+    if (wanted.item.isCopy || (!made && (errno == EPERM || errno == EOPNOTSUPP || errno == EMLINK)))
+        return CopyFile(pathOf(*otherFolder) + "/" + otherName, pathOf(*folder) + "/" + name, false, reason);
+    if (!made) reason = lastError();
+    return made;
 }
 
 // Asked once for all links of the archive. Nothing is written through them, as they are made last.
