@@ -249,6 +249,21 @@ TEST_F(Cab, WhatIsReplacedStaysWhenItsSuccessorCannotBeRead) {
     EXPECT_EQ(read(out / "run.sh"), "new");
 }
 
+// Its data waits in a work file until it is packed again, and somebody may clean up there.
+TEST_F(Cab, WhatIsPackedAgainIsNotLostWithTheWorkFile) {
+    put("large", std::string(1'000'000, 'x'));
+    ASSERT_EQ(run('a', {{"readme.txt"}, {"run.sh"}, {"large"}, {"docs/a.txt"}}), ArcDone) << failures();
+    const std::string before = read(archive);
+    command.workFolder = folder / "work";
+    fs::create_directory(command.workFolder);
+    host.owner = &command.workFolder;
+    host.started = [](void* work, char, uint64_t, uint32_t) {
+        return fs::remove_all(*static_cast<std::string*>(work)), 0;
+    };
+    EXPECT_EQ(run('d', {{"run.sh"}}), ArcFailed);
+    EXPECT_TRUE(read(archive) == before);
+}
+
 TEST_F(Cab, DeletingRenamingAndEditing) {
     for (const char* method : {"-mm=None", "-mm=MSZIP"}) {
         fs::remove(archive);

@@ -120,6 +120,10 @@ private:
         if (piece.isFirst) m_starts[piece.folder] = m_file.position() - m_cabinetAt;
         for (const CabPiece::Trouble& trouble : piece.troubles) {
             CabPlan::File& lost = m_plan.files[trouble.file];
+            if (lost.writeTime == NoTime) {  // the old cabinet still has it
+                m_run.abort(m_run.command.archive, SystemErrorText(trouble.reason));
+                return false;
+            }
             if (!lost.isLost) m_run.failed(lost.source, SystemErrorText(trouble.reason));
             lost.isLost = true;
         }
