@@ -455,6 +455,19 @@ TEST_F(ZipWriting, SourcesMayChangeWhileTheyAreRead) {
     }
 }
 
+// Small files are packed in memory, and one may have become a large one by its turn.
+TEST_F(ZipWriting, ADownloadUnderWayDoesNotFillTheMemory) {
+    put("download", "begin");
+    put("other", "text");
+    fs::path download = disk / "download";
+    ZelborHost host{.size = sizeof host, .owner = &download};
+    host.started = [](void* owner, char, uint64_t, uint32_t) {
+        return fs::resize_file(*static_cast<fs::path*>(owner), 300 << 20), 0;
+    };
+    EXPECT_EQ(run(command('a', {{"download"}, {"other"}}), &host), ArcSomeFailed);
+    EXPECT_EQ(listed(), "other 4|");
+}
+
 TEST_F(ZipWriting, WindowsPackagesStayPackages) {
     // Written as packages are: as a stream, with long sizes behind the data.
     const std::string make =
