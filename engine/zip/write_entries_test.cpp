@@ -557,6 +557,23 @@ TEST_F(ZipWriting, Encrypts) {
     }
 }
 
+TEST_F(ZipWriting, EncryptionHidesNoDamage) {
+    for (const char* name : {"small", "large"}) {
+        put(name, noise(std::string_view(name) == "small" ? 5'000 : 5'000'000));
+        for (const char* method : {"ZipCrypto", "AES256"}) {
+            fs::remove(archive);
+            ASSERT_EQ(run('a', {{name}}), ArcDone);
+            std::fstream(archive).seekp(1000) << "damage";
+            ArcCommand whole = command('E', {});
+            whole.switches = {std::string("-mem=") + method};
+            whole.password = "pass";
+            run(whole);
+            whole.letter = 't';
+            EXPECT_NE(run(whole), ArcDone) << name << " " << method;
+        }
+    }
+}
+
 TEST_F(ZipWriting, DecryptedEntriesOfOthersOpenWithoutAes) {
     put("a", std::string(5000, 'a'));
     ASSERT_EQ(shell("7z a -mem=AES256 -ppass a.zip '" + (disk / "a").string() + "'"), 0);
