@@ -105,6 +105,13 @@ TEST_F(Cab, AnotherProgramMayReplaceItWhileItIsRead) {
 }
 
 // Pieces of large files are packed side by side.
+TEST_F(Cab, AFileWithTooManyBlocksIsRefused) {
+    put("large", "");
+    fs::resize_file(source / "large", 2'147'460'000);  // less than what a cabinet may hold
+    EXPECT_EQ(run('a', {{"large"}}), ArcFailed);
+    EXPECT_FALSE(fs::exists(archive));
+}
+
 TEST_F(Cab, LzxInPieces) {
     std::string text;
     for (uint32_t i = 0; text.size() < 5 * CabBlockSize + 100; ++i)
