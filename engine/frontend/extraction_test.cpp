@@ -442,6 +442,9 @@ TEST_F(ExtractionTest, NewerSparesWhatWasEditedAfterAFlightToTheWest) {
     Extraction extraction(run);
     for (const char* name : {"edited", "extracted"})
         extraction.store({.path = name, .writeTime = now + 8 * hour, .timeKind = TimeDos}, "packed");
+    put("older", "older");
+    extraction.store({.path = "older", .writeTime = now + 80 * hour, .timeKind = TimeDos}, "packed");
+    EXPECT_EQ(contents("older"), "packed") << "no zone is that far away: the archive has kept a former time";
     EXPECT_EQ(contents("edited"), "edited");
     EXPECT_EQ(contents("extracted"), "packed");
 }
