@@ -228,6 +228,19 @@ TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsNotDeletedUnseen) {
     EXPECT_TRUE(CleanTempWorkFolders().empty()) << "given up";
 }
 
+TEST_F(WriteBack, WhatIsSavedBesideSeveralEntriesJoinsThemInTheirFolder) {
+    ASSERT_EQ(run("mkdir docs && echo 1 > docs/one && echo 2 > docs/two && zip -qrD a.zip docs"), 0);
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    for (const std::string name : {"docs/one", "docs/two"}) {
+        const fs::path copy = OpenedCopies(document, {document.current().entries->find(name)}).at(0);
+        write(copy.parent_path() / "notes.txt", "beside " + name);
+        write(copy.string() + ".pdf", "exported");
+    }
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(document.closeTab(document.current()));
+    EXPECT_EQ(names(), "docs/notes (1).txt docs/notes.txt docs/one docs/one.pdf docs/two docs/two.pdf ");
+}
+
 TEST_F(WriteBack, NeighboursOfATriedEntryAreOfferedAtTheEnd) {
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text|"}, {"near", "by"}})));
     const std::string copy = OpenedCopyAmongAll(document, document.current().entries->find("doc"));
