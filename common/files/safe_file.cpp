@@ -138,18 +138,23 @@ bool copyContents(int from, int to, const CopyWatcher& watcher, std::error_code&
 }
 
 // Some file systems know no rename that keeps an existing target. There an empty file or folder, made only when nothing
-// of that name exists, holds the place.
+// of that name exists, holds the place. The file is made without opening it: mounted cloud storage would store it a
+// moment after it was closed, in place of what has come there. What cannot make files so leaves a small gap.
 bool renameWithoutReplacing(const fs::path& from, const fs::path& to, std::error_code& reason) {
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
     if (errno != EINVAL && errno != ENOSYS) return fail(reason);
     struct stat status = {};
     if (lstat(from.c_str(), &status) != 0) return fail(reason);
     const bool isFolder = S_ISDIR(status.st_mode);
-    const Descriptor place(isFolder ? -1 : open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-    if (isFolder ? mkdir(to.c_str(), 0700) != 0 : !place) return fail(reason);
+    const bool isHeld = (isFolder ? mkdir(to.c_str(), 0700) : mknod(to.c_str(), S_IFREG | 0600, 0)) == 0;
+    if (!isHeld && (isFolder || errno == EEXIST)) return fail(reason);
+    if (!isHeld && IsThere(to)) {
+        reason = std::make_error_code(std::errc::file_exists);
+        return false;
+    }
     if (rename(from.c_str(), to.c_str()) == 0) return true;
     fail(reason);
-    isFolder ? rmdir(to.c_str()) : unlink(to.c_str());
+    if (isHeld) isFolder ? rmdir(to.c_str()) : unlink(to.c_str());
     return false;
 }
 
