@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "common/base/last_error.h"
+#include "common/files/access_list.h"
 #include "common/files/file_attribute.h"
 #include "common/files/folders.h"
 #include "common/files/full_disk.h"
@@ -107,8 +108,10 @@ void takeOver(int from, int to) {
     if (fstat(from, &status) != 0) return;
     const bool sameOwner = fchown(to, status.st_uid, status.st_gid) == 0;
     if (!sameOwner && fchown(to, -1, status.st_gid) != 0) errno = 0;  // only root and members of the group may
+    TakeAccessList(from, to);
     fchmod(to, status.st_mode & (sameOwner ? 07777 : 0777));
     copyAttributes(from, to);
+    if (!sameOwner) KeepFormerOwners(to, status);
 }
 
 bool copyContents(int from, int to, const CopyWatcher& watcher, std::error_code& reason) {
@@ -243,6 +246,8 @@ SafeFile::SafeFile(const fs::path& wanted, std::error_code& reason)
     }
     // Nobody may read the new contents who may not read the old ones.
     m_file = makePart(m_part, exists ? (status.st_mode & 0777) | 0600 : 0666, reason);
+    const Descriptor old(m_file && exists ? open(m_target.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC) : -1);
+    if (old) TakeAccessList(old.get(), m_file.get());
 }
 
 SafeFile::~SafeFile() {
