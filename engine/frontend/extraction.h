@@ -167,6 +167,7 @@ private:
                bool replaces, std::error_code& reason);
     void arrived(const OutputItem& item, const std::string& planned, const std::string& path, uint64_t bytes);
     bool place(const Deferred& wanted, const Folder& folder, const std::string& name, std::error_code& reason);
+    bool replace(const Deferred& wanted, const Folder& folder, const std::string& name, std::error_code& reason);
     void addLink(Deferred link);
     void sortLinks();
     void replaceNamesOfLinks();

@@ -7,6 +7,7 @@
 #include <sys/wait.h>
 #include <sys/xattr.h>
 
+#include <cerrno>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -19,6 +20,15 @@
 #include "common/text/texts.h"
 
 namespace fs = std::filesystem;
+
+static bool isDiskWithoutLinks = false;
+
+// A disk as of Windows tells that it takes no links only where the name is free.
+extern "C" int symlinkat(const char* target, int folder, const char* name) noexcept {
+    if (!isDiskWithoutLinks) return static_cast<int>(syscall(SYS_symlinkat, target, folder, name));
+    errno = faccessat(folder, name, F_OK, AT_SYMLINK_NOFOLLOW) == 0 ? EEXIST : EPERM;
+    return -1;
+}
 
 namespace {
 
@@ -287,6 +297,24 @@ TEST_F(ExtractionTest, LinksAreMadeLastAndStayInside) {
     for (const ArcFailure& failure : result.failures) refused.push_back(failure.path);
     EXPECT_EQ(refused, (std::vector<std::string>{"stranger", "data", "up", "sub/around"}));
     EXPECT_NE(result.failures.at(0).reason.find("not/extracted"), std::string::npos);
+}
+
+TEST_F(ExtractionTest, AFileGivesWayOnlyToALinkThatCanBeMade) {
+    command.overwrite = Overwrite::All;
+    for (const bool takesLinks : {false, true}) {
+        put("copy", "old");
+        isDiskWithoutLinks = !takesLinks;
+        result = {};
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        EXPECT_TRUE(extraction.store({.path = "file"}, "new"));
+        extraction.link({.path = "copy"}, "file");
+        extraction.finish();
+        isDiskWithoutLinks = false;
+        EXPECT_EQ(run.outcome(), takesLinks ? ArcDone : ArcSomeFailed);
+        EXPECT_EQ(contents("copy"), takesLinks ? "new" : "old");
+        EXPECT_EQ(filesBelow(folder), 2u);
+    }
 }
 
 TEST_F(ExtractionTest, NamesOfOneFileThatStayAreNoFailures) {
