@@ -161,8 +161,7 @@ SiteError Site::list(const std::string& folder, const Folder*& entries) {
     const SiteError error = call(folder, [&](const std::string& bytes) {
         std::string text;
         const SiteError listing = m_session->list(bytes, items, text);
-        if (!listing.concernsItem() || listing.code == SiteError::Cut || bytes == m_home ||
-            !IsRemoteWithin(m_home, bytes))
+        if (!listing.concernsItem() || !items.empty() || bytes == m_home || !IsRemoteWithin(m_home, bytes))
             return listing;
         const std::string below = m_home.substr(RemoteChild(bytes, "").size());
         items = {{.name = below.substr(0, below.find('/')), .kind = RemoteItem::Folder}};

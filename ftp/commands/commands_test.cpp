@@ -516,6 +516,24 @@ TEST_F(Sites, WhatTheServerCutsFromAListingIsMissedAndNeverTakenAsFree) {
     }
 }
 
+TEST_F(Sites, WhatIsInAFolderThatCannotBeReadIsMissedAndNeverTakenAsFree) {
+    for (const char* kind : {"vsftpd", "proftpd", "sshd"}) {
+        start(kind);
+        server->put("top/box/there", "somebody's work");
+        server->put("top/empty/x", "");
+        fs::remove(server->folder / "top/empty/x");
+        fs::permissions(server->folder / "top/box", fs::perms::owner_write | fs::perms::owner_exec);
+        const ArcResult fetched = run(DownloadItems, {"top/"});
+        EXPECT_EQ(fetched.code, ArcSomeFailed) << kind;
+        ASSERT_EQ(fetched.failures.size(), 1u) << kind;
+        EXPECT_EQ(fetched.failures[0].path, server->path("top/box"));
+        write(folder / "top/box/there", "mine");
+        person.answer = ZelborNo;
+        EXPECT_EQ(uploadItems({"top/box/there"}, Overwrite::Ask).skipped, 1u) << kind;
+        EXPECT_EQ(read(server->folder / "top/box/there"), "somebody's work");
+    }
+}
+
 TEST_F(Sites, NewerOnlyIsAskedOnce) {
     start("pyftpdlib");
     for (const char* name : {"older", "newer"}) {
