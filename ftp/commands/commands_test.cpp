@@ -534,6 +534,20 @@ TEST_F(Sites, WhatIsInAFolderThatCannotBeReadIsMissedAndNeverTakenAsFree) {
     }
 }
 
+TEST_F(Sites, WhereLettersHaveNoCaseANameInAnotherCaseIsTaken) {
+    for (const bool folds : {true, false}) {
+        start("pyftpdlib", folds ? Names{"folds"} : Names{});
+        server->put("Read.txt", "somebody's work");
+        server->put("other", "2");
+        write(folder / "read.TXT", "mine");
+        person.answer = ZelborNo;
+        EXPECT_EQ(uploadItems({"read.TXT"}, Overwrite::Ask).skipped, folds);
+        EXPECT_EQ(run(MoveItems, {"other"}, {.targets = {"READ.txt"}, .overwrite = Overwrite::All}).files, !folds);
+        EXPECT_EQ(read(server->folder / "Read.txt"), "somebody's work");
+        EXPECT_EQ(run(MoveItems, {"Read.txt"}, {.targets = {"READ.TXT"}}).code, ArcDone) << "its own name";
+    }
+}
+
 TEST_F(Sites, NewerOnlyIsAskedOnce) {
     start("pyftpdlib");
     for (const char* name : {"older", "newer"}) {
