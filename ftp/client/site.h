@@ -69,8 +69,8 @@ public:
     // that; then mayAdopt() is false for every such file.
     SiteError adopt(const std::string& path, const RemoteItem& old);
     bool mayAdopt(const RemoteItem& old) const;
-    // Removes what a broken upload left, of which `sent` bytes can have arrived. Also after the user has cancelled.
-    void cleanUp(const std::string& path, uint64_t sent);
+    // Removes what a broken upload left, which has at most so many bytes. Also after the user has cancelled.
+    void cleanUp(const std::string& path, uint64_t most);
     // Before a file is written to, and when that has ended: should this program be killed meanwhile, the next
     // connection gives the file what it held, from a copy on this computer. The writer holds a lock on that copy, and
     // touches it while he writes. The new contents have `size` bytes.

@@ -421,14 +421,16 @@ TEST_F(Sites, WhatABrokenUploadLeavesHasNoFinalNameAndGoesWithTheNextConnection)
 
 TEST_F(Sites, AHalfNewFileGoesWithTheNextConnectionUnlessSomebodyHasPutAnotherThere) {
     start("pyftpdlib", {"drop", "away"});
-    for (const char* name : {"page.html", "taken.html"}) {
+    for (const char* name : {"page.html", "taken.html", "again.html"}) {
         server->put("there", "");
         EXPECT_TRUE(upload(name, "the new page"));
         EXPECT_EQ(read(server->folder / name), "half");
     }
     server->put("taken.html", "somebody's whole page");
+    server->put("again.html", "the new page");  // by a program that keeps the time of the file
+    fs::last_write_time(server->folder / "again.html", fs::file_time_type::clock::now() - std::chrono::hours(1));
     EXPECT_EQ(connect().line(), "");
-    EXPECT_EQ(server->names(), (Names{"taken.html", "there"}));
+    EXPECT_EQ(server->names(), (Names{"again.html", "taken.html", "there"}));
 }
 
 TEST_F(Sites, WhatABrokenLineLeavesOfAReplacedFileIsPutInOrder) {
