@@ -1,5 +1,7 @@
 #include "ftp/commands/commands.h"
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/wait.h>
 #include <csignal>
 #include "common/archives/ftp.h"
@@ -484,6 +486,18 @@ TEST_F(Sites, ASlowLineHasAllTheTimeItNeeds) {
     WriteProfileInt({"FtpSite", "TimeOut"}, 1500);
     EXPECT_EQ(upload("up", noise(600'000)).line(), "");
     EXPECT_EQ(server->names(), Names{"up"});
+}
+
+TEST_F(Sites, ASilentConnectionStaysKnownToRouters) {
+    start("pyftpdlib");
+    Descriptor socket;
+    ASSERT_FALSE(Connect(server->login.host, server->login.port, {&person, std::chrono::seconds(10)}, socket));
+    int isKept = 0, seconds = 0;
+    socklen_t size = sizeof isKept;
+    getsockopt(socket.get(), SOL_SOCKET, SO_KEEPALIVE, &isKept, &size);
+    getsockopt(socket.get(), IPPROTO_TCP, TCP_KEEPIDLE, &seconds, &size);
+    EXPECT_TRUE(isKept);
+    EXPECT_LT(seconds, 300) << "some forget after five minutes";
 }
 
 TEST_F(Sites, NothingLeavesTheDownloadFolder) {
