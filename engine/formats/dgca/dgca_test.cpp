@@ -138,6 +138,7 @@ TEST_F(Dgca, MadeListedTestedAndExtracted) {
     fs::remove(archive);
     EXPECT_EQ(create({"-r5"}), ArcDone) << failures();
     EXPECT_TRUE(fs::exists(archive.string() + "r"));
+    EXPECT_EQ(create({"-r5"}), ArcFailed) << "nobody has agreed to replace that one";
     write("DGCA .damaged");
     EXPECT_EQ(run('t'), ArcDgcaError);
     write("other");

@@ -98,7 +98,8 @@ int CreateDgca(EngineRun& run) {
     const ArcCommand& command = run.command;
     const fs::path archive = command.archive;
     if (!command.outputFolder.empty()) return ArcImpossible;
-    if (IsThere(archive) &&
+    const bool replaces = IsThere(archive);
+    if (replaces &&
         !run.confirm(FormatText(Str::ExistingArchiveOverwriteQuestion, command.archive), EngineRun::StandsOn::No))
         return ArcCancelled;
     std::error_code reason;
@@ -134,7 +135,7 @@ int CreateDgca(EngineRun& run) {
     std::error_code missing;
     if (const auto size = fs::file_size(result, missing); missing || size == 0)
         return refuse(run, archive, GetText(Str::CouldNotCompress));
-    if (!MoveFile(result, isLonger ? archive.string() + "r" : archive.string(), reason))
+    if (!MoveFile(result, isLonger ? archive.string() + "r" : archive.string(), replaces && !isLonger, reason))
         return refuse(run, archive, SystemErrorText(reason));
     countSources(run);
     return ArcDone;
