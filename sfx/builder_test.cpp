@@ -181,7 +181,7 @@ TEST_F(SfxBuilder, WhatAppearsUnderItsNameMeanwhileStays) {
     };
     const Steps steps({thinksLong, Steps::box("", Button::Ok)});
     EXPECT_EQ(create(ZipSfx, "budzip64w.exe", program), ArcFailed);
-    EXPECT_EQ(read(program), "other");
+    EXPECT_TRUE(read(program) == "other");
 }
 
 TEST_F(SfxBuilder, OnWindowsAKilledProgramLeavesNoHalfFile) {
