@@ -12,6 +12,7 @@
 
 #include "app/core/file_jobs.h"
 #include "common/files/folders.h"
+#include "common/files/links.h"
 #include "common/files/safe_file.h"
 #include "common/files/times.h"
 #include "common/files/work_folders.h"
@@ -129,8 +130,8 @@ private:
         if (!fs::is_symlink(status) || m_options.followLinks) return CopyFile(source, target, replace, trouble, watch);
         if (replace) fs::remove(target, trouble);
         trouble.clear();
-        fs::copy_symlink(source, target, trouble);
-        return !trouble;
+        const fs::path leadsTo = fs::read_symlink(source, trouble);
+        return !trouble && MakeLinkAt(AT_FDCWD, target, leadsTo, trouble);
     }
 
     bool mayReplace(const fs::path& source, const fs::path& target) {
