@@ -99,6 +99,17 @@ bool Extraction::place(const Deferred& wanted, const Folder& folder, const std::
     return made;
 }
 
+// The link stands before what had its name goes: not every disk takes links.
+bool Extraction::replace(const Deferred& wanted, const Folder& folder, const std::string& name,
+                         std::error_code& reason) {
+    const std::string part = nextPartName();
+    if (!place(wanted, folder, part, reason)) return false;
+    const bool isMoved = renameat(folder->get(), part.c_str(), folder->get(), name.c_str()) == 0;
+    if (!isMoved) reason = lastError();
+    unlinkat(folder->get(), part.c_str(), 0);  // still there, too, when both were names of one file
+    return isMoved;
+}
+
 // Asked once for all links of the archive. Nothing is written through them, as they are made last.
 bool Extraction::mayLeadOutside(const Deferred& link) {
     const std::string reason = "リンク先が展開先フォルダの外を指しています。";
@@ -145,8 +156,9 @@ std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
         }
         const Existing existing = judge(wanted.item, folder, path, name);
         if (existing == Existing::Skip) return std::nullopt;
-        if (existing == Existing::Replace && unlinkat(folder->get(), name.c_str(), 0) != 0 && errno != ENOENT) {
-            return refuse(lastError());
+        if (existing == Existing::Replace) {
+            if (!replace(wanted, folder, name, reason)) return refuse(reason);
+            break;
         }
     }
     if (wanted.kind == Kind::Link && wanted.item.writeTime != NoTime)
