@@ -167,17 +167,6 @@ bool renameTo(const fs::path& from, const fs::path& to, bool replace, std::error
     return rename(from.c_str(), to.c_str()) == 0 || fail(reason);
 }
 
-// The new link stands before the old target goes: not every file system takes links.
-bool copyLink(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason) {
-    const fs::path leadsTo = fs::read_symlink(source, reason), part = PartPath(target);
-    if (reason) return false;
-    unlink(part.c_str());
-    if (!MakeLinkAt(AT_FDCWD, part, leadsTo, reason)) return false;
-    if (renameTo(part, target, replace, reason)) return true;
-    unlink(part.c_str());
-    return false;
-}
-
 }  // namespace
 
 bool WriteAll(int descriptor, std::string_view bytes, std::error_code& reason) {
@@ -322,6 +311,17 @@ bool CopyFile(const fs::path& source, const fs::path& target, bool replace, std:
     return copyRegular(source, target, replace, false, reason, watcher);
 }
 
+// The new link stands before the old target goes: not every file system takes links.
+bool CopyLink(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason) {
+    const fs::path leadsTo = fs::read_symlink(source, reason), part = PartPath(target);
+    if (reason) return false;
+    unlink(part.c_str());
+    if (!MakeLinkAt(AT_FDCWD, part, leadsTo, reason)) return false;
+    if (renameTo(part, target, replace, reason)) return true;
+    unlink(part.c_str());
+    return false;
+}
+
 bool MoveFile(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason,
               const CopyWatcher& watcher) {
     reason.clear();
@@ -330,7 +330,7 @@ bool MoveFile(const fs::path& source, const fs::path& target, bool replace, std:
     struct stat status = {};
     if (lstat(source.c_str(), &status) != 0) return fail(reason);
     if (S_ISLNK(status.st_mode)) {
-        if (!copyLink(source, target, replace, reason)) return false;
+        if (!CopyLink(source, target, replace, reason)) return false;
     } else if (!copyRegular(source, target, replace, true, reason, watcher)) {
         return false;
     }

@@ -59,6 +59,10 @@ inline bool CopyFile(const std::filesystem::path& source, const std::filesystem:
     return CopyFile(source, target, true, reason);
 }
 
+// A symbolic link as itself.
+bool CopyLink(const std::filesystem::path& source, const std::filesystem::path& target, bool replace,
+              std::error_code& reason);
+
 // One rename; across file systems a copy and then the removal of the source.
 bool MoveFile(const std::filesystem::path& source, const std::filesystem::path& target, bool replace,
               std::error_code& reason, const CopyWatcher& watcher = {});
