@@ -120,7 +120,8 @@ private:
             m_progress.setDone(m_done + bytes);
             return !m_progress.cancelled();
         };
-        if (m_moves) return MoveFile(source, target, true, trouble, watch);
+        const bool keepsLink = m_options.followLinks;
+        if (m_moves) return MoveFile(source, keepsLink ? BehindLinks(target) : target, true, trouble, watch);
         if (!fs::is_symlink(status) || m_options.followLinks) return CopyFile(source, target, true, trouble, watch);
         if (fs::symlink_status(target, trouble).type() != fs::file_type::not_found) fs::remove(target, trouble);
         trouble.clear();

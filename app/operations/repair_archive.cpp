@@ -95,7 +95,7 @@ std::string broughtHome(const std::string& repaired, QWidget* owner) {
                         .name = MakeUniqueName(folder, name)});
     if (chosen.empty()) return repaired;
     std::error_code trouble;
-    if (RunOnWorker([&] { return MoveFile(repaired, chosen.front(), trouble); })) return chosen.front();
+    if (RunOnWorker([&] { return MoveFile(repaired, BehindLinks(chosen.front()), trouble); })) return chosen.front();
     ShowSystemErrorBox(trouble, ToQString(chosen.front()), owner);
     return repaired;
 }
