@@ -124,6 +124,18 @@ TEST_F(FileJobs, OneSourceTakesTheTargetsName) {
     EXPECT_FALSE(CopyFileWithProgress(nullptr, {folder / "missing"}, folder / "three", FileJob::Copy).done);
 }
 
+TEST_F(FileJobs, AnArchiveSavedUnderALinkReplacesTheFileBehindIt) {
+    write(folder / "disk/old.zip", "old");
+    fs::create_symlink("disk/old.zip", folder / "a.zip");
+    const FileJobOptions asArchives{.existing = FileJobOptions::All, .followLinks = true};
+    for (const FileJob job : {FileJob::Copy, FileJob::Move}) {
+        write(folder / "new", job == FileJob::Copy ? "copied" : "moved");
+        EXPECT_TRUE(CopyFileWithProgress(nullptr, {folder / "new"}, folder / "a.zip", job, asArchives).done);
+        EXPECT_TRUE(fs::is_symlink(folder / "a.zip"));
+        EXPECT_EQ(read(folder / "disk/old.zip"), job == FileJob::Copy ? "copied" : "moved");
+    }
+}
+
 TEST_F(FileJobs, DeletingAFolderStopsWhenItIsTold) {
     constexpr int count = 30'000;
     write(folder / "file", "");

@@ -96,7 +96,8 @@ std::string broughtHome(const std::string& repaired, QWidget* owner) {
     if (chosen.empty()) return repaired;
     const bool replaces = IsThere(chosen.front());  // which the user has agreed to
     std::error_code trouble;
-    if (RunOnWorker([&] { return MoveFile(repaired, chosen.front(), replaces, trouble); })) return chosen.front();
+    if (RunOnWorker([&] { return MoveFile(repaired, BehindLinks(chosen.front()), replaces, trouble); }))
+        return chosen.front();
     ShowSystemErrorBox(trouble, ToQString(chosen.front()), owner);
     return repaired;
 }

@@ -71,6 +71,10 @@ inline bool MoveFile(const std::filesystem::path& source, const std::filesystem:
     return MoveFile(source, target, true, reason);
 }
 
+// Where a link leads, also when nothing is there yet; any other path as it is. For a MoveFile that brings a file its
+// new contents: the user's link to a file on another disk keeps being one.
+std::filesystem::path BehindLinks(std::filesystem::path path);
+
 // Whether the descriptor still is the file or folder of that name.
 bool IsNamed(int descriptor, const std::filesystem::path& path);
 

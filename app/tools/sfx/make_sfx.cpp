@@ -218,7 +218,7 @@ int MakeSfx(QWidget* owner, const ArcFile& archive, const ArcEntryMap& entries, 
 
     const std::optional<std::string> password =
         RunOnWorker([&] { return ArcPasswords().FindArcPassword(archive.path); });
-    if (!MoveFile(program, output, replaces, reason)) return build.codeOf(reason);
+    if (!MoveFile(program, BehindLinks(output), replaces, reason)) return build.codeOf(reason);
     nearby.reset();  // signing needs that place too
     const bool isUnsigned = build.signs && !SignProgramFile(owner, output);
     if (password) RunOnWorker([&] { ArcPasswords().RememberArcPassword(output, *password); });
