@@ -1,5 +1,10 @@
 #include "app/tools/split/run_split.h"
 
+#include <linux/magic.h>
+#include <sys/vfs.h>
+
+#include <algorithm>
+
 #include "app/core/file_dialogs.h"
 #include "app/core/file_jobs.h"
 #include "app/core/volumes.h"
@@ -16,6 +21,12 @@ bool hasRoom(const fs::path& folder, uint64_t bytes, bool whenUnknown) {
     std::error_code trouble;
     const fs::space_info space = fs::space(folder, trouble);
     return trouble ? whenUnknown : space.available >= bytes;
+}
+
+// Most sticks have a file system that holds no file of 4 GB, which is just what they are split for.
+uint64_t largestFileIn(const fs::path& folder) {
+    struct statfs disk = {};
+    return statfs(folder.c_str(), &disk) == 0 && disk.f_type == MSDOS_SUPER_MAGIC ? UINT32_MAX : UINT64_MAX;
 }
 
 // Disks are used again: the one that was put in may still hold an older split.
@@ -55,7 +66,8 @@ bool refuse(QWidget* owner, const QString& text) {
 
 }  // namespace
 
-bool RunSplit(QWidget* owner, const SplitPlan& plan) {
+bool RunSplit(QWidget* owner, SplitPlan plan) {
+    plan.pieceSize = std::min(plan.pieceSize, largestFileIn(plan.folder));
     const bool removable = IsOnRemovable(plan.folder);
     if (plan.count() > SplitPlan::MostPieces) return refuse(owner, Tr(Str::TooManyPieces));
     if (!removable && !hasRoom(plan.folder, plan.pieceSize, true)) return refuse(owner, Tr(Str::NotEnoughDiskSpace));
