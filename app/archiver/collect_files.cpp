@@ -212,6 +212,8 @@ private:
                 item.leave("リンク先がそのリンクを含むフォルダのため、格納できません。");
             return;
         }
+        // They hold nothing that an archive could keep. Only one that was given by its name is told.
+        if (folder.above && (S_ISSOCK(status.st_mode) || S_ISFIFO(status.st_mode))) return;
         if (!isLink && !S_ISREG(status.st_mode)) return item.leave("通常のファイルではないため、格納できません。");
         const auto isThis = [&](const FileStamp& file) {
             return file.inode == status.st_ino && file.device == status.st_dev;

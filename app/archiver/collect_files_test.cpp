@@ -59,7 +59,10 @@ TEST_F(CollectFiles, WalksFoldersOnceAndNamesWhatCannotGoIn) {
     EXPECT_EQ(sources.baseFolder, folder);
     EXPECT_EQ(sources.files, 7u);
 
-    ASSERT_EQ(sources.left.size(), 1u);
+    EXPECT_TRUE(sources.left.empty()) << "a pipe holds nothing";
+
+    EXPECT_EQ(collect({"docs/9.txt", "docs/pipe"}), "9.txt|");
+    ASSERT_EQ(sources.left.size(), 1u) << "but this one was named";
     EXPECT_EQ(operation.left.size(), 1u);
 
     WriteProfileInt({"Zip32", "DirHeader"}, 0);

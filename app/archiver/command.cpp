@@ -153,8 +153,8 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
                 const bool isSet = choices.format && choices.volumeKiB && !IsThere(command.archive);
                 ArcPasswords().RememberArcPassword(
                     isSet ? FirstVolume(command.archive, *choices.format) : command.archive, fitting);
-            } else if (!hadPassword) {
-                ArcPasswords().followChange(before, command.archive);
+            } else if (!hadPassword && !before.empty()) {
+                RunOnWorker([&] { ArcPasswords().followChange(before, command.archive); });
             }
         }
         // Whoever tests shows the result, and so does whoever has repaired a part.

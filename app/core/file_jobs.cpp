@@ -12,6 +12,7 @@
 
 #include "app/core/file_jobs.h"
 #include "common/files/folders.h"
+#include "common/files/links.h"
 #include "common/files/safe_file.h"
 #include "common/files/times.h"
 #include "common/files/work_folders.h"
@@ -64,8 +65,13 @@ public:
         const fs::file_status status = fs::symlink_status(source, trouble);
         if (trouble) return fail(source, trouble);
         if (fs::is_directory(status)) return transferFolder(source, target);
-        if (!mayPut(source, target)) return false;
-        if (!put(source, target, status, trouble)) {
+        bool replaces = false, isPut = false;
+        do {  // what appears there while a long copy runs has to be asked about, too
+            replaces = IsThere(target);
+            if (replaces && !mayReplace(source, target)) return false;
+            isPut = put(source, target, replaces, status, trouble);
+        } while (!isPut && !replaces && trouble == std::errc::file_exists && !m_progress.cancelled());
+        if (!isPut) {
             const bool isStopped = m_progress.cancelled() && trouble == std::errc::operation_canceled;
             return !isStopped && fail(source, trouble);
         }
@@ -114,22 +120,21 @@ private:
         SetFileTimes(target, WriteTimeOf(status), NoTime, ignored);
     }
 
-    bool put(const fs::path& source, const fs::path& target, const fs::file_status& status,
+    bool put(const fs::path& source, const fs::path& target, bool replace, const fs::file_status& status,
              std::error_code& trouble) const {
         const auto watch = [this](uint64_t bytes) {
             m_progress.setDone(m_done + bytes);
             return !m_progress.cancelled();
         };
-        if (m_moves) return MoveFile(source, target, true, trouble, watch);
-        if (!fs::is_symlink(status) || m_options.followLinks) return CopyFile(source, target, true, trouble, watch);
-        if (fs::symlink_status(target, trouble).type() != fs::file_type::not_found) fs::remove(target, trouble);
+        if (m_moves) return MoveFile(source, target, replace, trouble, watch);
+        if (!fs::is_symlink(status) || m_options.followLinks) return CopyFile(source, target, replace, trouble, watch);
+        if (replace) fs::remove(target, trouble);
         trouble.clear();
-        fs::copy_symlink(source, target, trouble);
-        return !trouble;
+        const fs::path leadsTo = fs::read_symlink(source, trouble);
+        return !trouble && MakeLinkAt(AT_FDCWD, target, leadsTo, trouble);
     }
 
-    bool mayPut(const fs::path& source, const fs::path& target) {
-        if (!IsThere(target)) return true;
+    bool mayReplace(const fs::path& source, const fs::path& target) {
         std::error_code trouble;
         if (fs::equivalent(source, target, trouble)) return fail(source, std::make_error_code(std::errc::file_exists));
         const std::string there = target, coming = source;

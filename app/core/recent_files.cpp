@@ -1,8 +1,12 @@
 #include "app/core/recent_files.h"
 
+#include <QSemaphore>
 #include <algorithm>
 #include <filesystem>
+#include <memory>
+#include <mutex>
 
+#include "app/core/look_up.h"
 #include "app/core/volumes.h"
 #include "common/settings/history.h"
 #include "common/settings/profile.h"
@@ -61,12 +65,30 @@ void CMyRecent::remove(const std::string& archive) {
 }
 
 void CMyRecent::removeMissing() {
-    const std::vector<Volume> volumes = MountedVolumes();
-    for (const std::string& archive : archives()) {
-        if (archive.starts_with("//") || IsFtpUrl(archive) || VolumeOf(volumes, archive).isNetwork) continue;
-        std::error_code ignored;
-        if (!std::filesystem::is_regular_file(archive, ignored)) remove(archive);
-    }
+    constexpr int longest = 100;  // milliseconds: a menu waits, and the disk may sleep or have died
+    struct Look {
+        std::mutex lock;
+        std::vector<std::string> missing;
+        QSemaphore done;
+    };
+    static std::weak_ptr<Look> last;
+    if (!last.expired()) return;  // that one still waits for its disk
+    const auto look = std::make_shared<Look>();
+    last = look;
+    LookUpThreads().start([look, archives = archives()] {
+        const std::vector<Volume> volumes = MountedVolumes();
+        for (const std::string& archive : archives) {
+            if (archive.starts_with("//") || IsFtpUrl(archive) || VolumeOf(volumes, archive).isNetwork) continue;
+            std::error_code ignored;
+            if (std::filesystem::is_regular_file(archive, ignored)) continue;
+            const std::lock_guard hold(look->lock);
+            look->missing.push_back(archive);
+        }
+        look->done.release();
+    });
+    look->done.tryAcquire(1, longest);
+    const std::lock_guard hold(look->lock);
+    for (const std::string& archive : look->missing) remove(archive);
 }
 
 void CMyRecent::clear() {

@@ -10,7 +10,7 @@ public:
     std::vector<std::string> archives() const;
     void add(const std::string& archive);
     void remove(const std::string& archive);
-    void removeMissing();  // files that are gone; what lies on a network is not looked for
+    void removeMissing();  // files that are gone; what lies on a network or does not answer at once stays
     void clear();
     size_t most() const;
 

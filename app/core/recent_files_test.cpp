@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
+
 TEST(RecentFiles, LongPathsAreShortenedForTheMenu) {
     std::string longName, start;
     for (int i = 0; i < 60; ++i) longName += "書";
@@ -24,4 +27,14 @@ TEST(RecentFiles, WindowsKeepEachOthersArchives) {
     one.add("/c.zip");
     other.add("/a.zip");
     EXPECT_EQ(one.archives(), (std::vector<std::string>{"/a.zip", "/c.zip", "/b.zip"}));
+}
+
+TEST(RecentFiles, MissingArchivesGo) {
+    const std::string there = std::filesystem::temp_directory_path() / "there.zip";
+    std::ofstream(there).put('P');
+    CMyRecent recent;
+    recent.add(there);
+    recent.add("/gone.zip");
+    while (recent.archives().size() > 1) recent.removeMissing();
+    EXPECT_EQ(recent.archives(), std::vector{there});
 }

@@ -81,7 +81,8 @@ std::string ExpandArchiveNameDate(const ArchiveNaming& naming, const std::string
         name = WithoutArchiveExtension(name);
     }
     name = NameWithEnding(cased(name, naming.name), cased(ArchiveExtension(naming), naming.name));
-    return naming.folder.empty() ? name : MakeUniqueName(naming.folder, name);
+    if (naming.folder.empty()) return name;
+    return MakeUniqueName(naming.folder, SanitizeExtractPath(name, naming.folder).value_or(name));
 }
 
 std::string SourceArchiveName(const CompressPlan& plan, const std::string& source) {

@@ -1,11 +1,26 @@
 #include "app/dialogs/archive_name.h"
 
 #include <gtest/gtest.h>
+#include <linux/magic.h>
+#include <sys/syscall.h>
+#include <sys/vfs.h>
+#include <unistd.h>
+
+#include <string_view>
 
 #include "app/dialogs/compress_plan.h"
+#include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/settings/profile.h"
+
+// Takes the place of the system's function: a stick from Windows is plugged in.
+extern "C" int statfs(const char* path, struct statfs* status) noexcept {
+    const int result = static_cast<int>(syscall(SYS_statfs, path, status));
+    if (std::string_view(path) != "/media/stick") return result;
+    status->f_type = MSDOS_SUPER_MAGIC;
+    return 0;
+}
 
 TEST(ArchiveName, FollowsFormatAndCase) {
     const struct {
@@ -97,4 +112,12 @@ TEST(ArchiveName, DatesFitFileNames) {
     naming.mode = NameMenu::Date;
     EXPECT_EQ(ExpandArchiveNameDate(naming, "typed"), "typed.zip");
     DeleteProfileValue({"Option", "DayForm2"});
+}
+
+TEST(ArchiveName, IsOneThatItsDiskTakes) {
+    for (const auto& [folder, name] : {std::pair("/media/stick", "na_me_.zip"), {"/media", "na:me?.zip"}}) {
+        const ArchiveNaming naming{.format = CompressFormat::Zip, .folder = folder, .base = "na:me?"};
+        EXPECT_EQ(ExpandArchiveNameDate(naming), name);
+    }
+    EXPECT_EQ(MakeArchiveFolderPath("/home/na:me?.zip", "/media/stick"), "/media/stick/na_me_");
 }

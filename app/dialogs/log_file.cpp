@@ -20,8 +20,11 @@ constexpr char16_t byteOrderMark = 0xFEFF;
 constexpr int equalsSigns = 75;
 
 // A name's bytes that are no UTF-8 stand in a QString as halves of characters, which make no valid UTF-16.
-std::string littleEndian(const QString& text) {
-    const std::u16string units = Utf8ToUtf16(FromQString(text));
+std::u16string wholeLetters(const QString& text) {
+    return Utf8ToUtf16(FromQString(text));
+}
+
+std::string littleEndian(const std::u16string& units) {
     std::string bytes;
     bytes.reserve(units.size() * 2);
     for (const char16_t unit : units) {
@@ -29,6 +32,11 @@ std::string littleEndian(const QString& text) {
         bytes += static_cast<char>(unit >> 8);
     }
     return bytes;
+}
+
+// A text of the user's own, or a log that an editor has written anew.
+bool isUtf8Text(const std::string& bytes) {
+    return !bytes.empty() && bytes.find('\0') == bytes.npos && IsValidUtf8(bytes);
 }
 
 }  // namespace
@@ -53,10 +61,16 @@ bool WriteLogFile(const std::string& path, bool append, QString block, std::erro
     constexpr size_t longestLog = size_t{1} << 30;
     const std::optional<std::string> before = append ? ReadWholeFile(path, longestLog, reason) : std::string();
     if (!before) return false;
+    std::string bytes = *before;
+    if (isUtf8Text(*before)) {
+        if (before->find("\r\n") != before->npos) block.replace("\n", "\r\n");
+        bytes += Utf16ToUtf8(wholeLetters(block));
+    } else {
+        if (before->empty()) block.prepend(QChar(byteOrderMark));
+        bytes += littleEndian(wholeLetters(block.replace("\n", "\r\n")));
+    }
     SafeFile file(path, reason);
-    const std::string start = before->empty() ? littleEndian(QString(QChar(byteOrderMark))) : *before;
-    return !reason && file.write(start, reason) && file.write(littleEndian(block.replace("\n", "\r\n")), reason) &&
-           file.commit(reason);
+    return !reason && file.write(bytes, reason) && file.commit(reason);
 }
 
 void SaveLogToFile(QWidget* owner, const QString& text) {

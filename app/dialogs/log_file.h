@@ -9,7 +9,8 @@
 // in front and a line of equals signs behind it. Failures are told.
 void SaveLogToFile(QWidget* owner, const QString& text);
 
-// Its work without questions. A new file begins with a byte order mark, a block behind an old one has none.
+// Its work without questions. A new file begins with a byte order mark, a block behind an old one has none; behind a
+// text in UTF-8 it is in UTF-8, too.
 QString LogBlock(const QString& text, const QString& time);
 bool WriteLogFile(const std::string& path, bool append, QString block, std::error_code& reason);
 

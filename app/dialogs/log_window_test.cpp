@@ -99,6 +99,11 @@ TEST(LogFile, HasOneMarkAndABlockForEachTime) {
                                       "a\0\x3D\xD8\0\xDE",
                                       10))
         << "no half characters";
+    for (const std::string text : {"覚え書き\n", "notes\r\n"}) {
+        std::ofstream(path, std::ios::binary) << text;
+        EXPECT_TRUE(WriteLogFile(path, true, "あ\n", reason));
+        EXPECT_EQ(contents(), text + "あ" + (text.ends_with("\r\n") ? "\r\n" : "\n")) << "a text in UTF-8 stays one";
+    }
     EXPECT_FALSE(WriteLogFile("/nowhere/kavoro.log", false, LogBlock("", ""), reason));
     EXPECT_TRUE(reason);
 }

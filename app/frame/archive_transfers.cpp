@@ -79,6 +79,7 @@ void ArchiveTransfers::bindCommands() {
     commands.bind(Cmd::PasteFiles, [this, &document] { PasteFromClipboard(document, &m_window); });
     commands.bind(Cmd::PasteAsDrop, [this] {
         Transfer transfer = ReadTransfer(*QGuiApplication::clipboard()->mimeData());
+        TellUnreached(&m_window, transfer);
         transfer.gesture = Transfer::Drag;
         transfer.target = targetIn(shownFolder());
         carryOut(transfer);
@@ -156,9 +157,11 @@ void ArchiveTransfers::take(QDropEvent& event, TabData& tab) {
 
 // The other program waits until the drop has returned. Nothing may come in between: the user saw where he dropped it.
 void ArchiveTransfers::afterDrop(const Transfer& transfer, const std::function<void()>& act) {
-    const auto next = [this, act, target = transfer.target.tab->weak_from_this(),
+    const auto next = [this, act, transfer, target = transfer.target.tab->weak_from_this(),
                        dropping = std::make_shared<const AtWork>(AtWork::User)] {
-        if (m_window.document().findTab(target)) act();
+        TellUnreached(&m_window, transfer);
+        const bool holdsSome = !transfer.files.empty() || !transfer.entries.empty();
+        if (holdsSome && m_window.document().findTab(target)) act();
     };
     QMetaObject::invokeMethod(this, next, Qt::QueuedConnection);
 }

@@ -278,6 +278,22 @@ TEST_F(Transfers, FilesCutInAFileManagerGoWhenTheyAreStored) {
     }
 }
 
+TEST_F(Transfers, FilesThatCannotBeReachedAreNamed) {
+    const char* const far = "sftp://host/far.txt";
+    QMimeData files;
+    files.setUrls({QUrl(far)});
+    user.emplace();
+    drop(*listView().viewport(), placeInList("readme"), files);
+    ASSERT_EQ(user->said.size(), 1u);
+    EXPECT_TRUE(user->said[0].contains(far));
+
+    files.setUrls({QUrl(far), FileUrl(write("out/near.txt", "text"))});
+    user.emplace(std::deque<ScriptedUser::Answer>{{Button::Ok}, {Button::Ok}});
+    drop(*listView().viewport(), placeInList("readme"), files);
+    EXPECT_TRUE(user->said[0].contains(far));
+    EXPECT_TRUE(has("near.txt"));
+}
+
 TEST_F(Transfers, CtrlJoinsLzhArchivesAndCtrlShiftAnyFiles) {
     const std::string lzh = make("a.lzh", ArchiveTypeCode::Lzh);
     write("in/late", "late");

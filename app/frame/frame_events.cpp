@@ -24,6 +24,7 @@
 #include "common/instances/instances.h"
 #include "common/look/message_box.h"
 #include "common/process/process.h"
+#include "common/settings/store.h"
 #include "common/text/names.h"
 
 namespace {
@@ -77,6 +78,9 @@ void writeReopenList(const std::vector<std::string>& archives) {
 }  // namespace
 
 bool CMainFrame::event(QEvent* event) {
+    // The user may restore the settings while he is elsewhere.
+    if (event->type() == QEvent::WindowActivate || event->type() == QEvent::WindowDeactivate)
+        SettingsStore::get().follow();
     // Later, because a message box that closes brings us here too.
     if (event->type() == QEvent::WindowActivate) {
         QMetaObject::invokeMethod(

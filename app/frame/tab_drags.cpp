@@ -229,13 +229,25 @@ void TabDrags::handOver(const std::weak_ptr<TabData>& leaving, const std::string
         const MovedCopies copies = LeaveCopies(*tab);
         const std::optional<QCborMap> answer = HandOver(*window, tab->path, inside, mode, copies.folder);
         const QString taken = answer ? (*answer)[QLatin1String("answer")].toString() : QString();
-        if (taken == "opened" || taken == "waiting")
-            document.closeTab(*tab);
-        else
+        if (taken != "opened" && taken != "waiting")
             TakeOverCopies(*tab, copies.folder);
+        else if (const bool isLast = document.tabs().size() == 1; document.closeTab(*tab) && isLast)
+            QMetaObject::invokeMethod(this, &TabDrags::closeEmptyWindow, Qt::QueuedConnection);
     }
     std::erase(m_leaving, leaving.lock());
     if (m_leaving.empty()) emit handedOver();
+}
+
+// Its only tab has gone to another one. The search may still be at work, and something new may have been opened.
+void TabDrags::closeEmptyWindow() {
+    const auto isOther = [this](const QWidget* window) {
+        const bool isWindow = window->windowType() == Qt::Window || window->windowType() == Qt::Dialog;
+        return isWindow && window->isVisible() && window != &m_window;
+    };
+    const CKAVORODoc& document = m_window.document();
+    if (document.tabs().size() == 1 && document.tabs().front()->isFree() &&
+        std::ranges::none_of(QApplication::topLevelWidgets(), isOther))
+        m_window.close();
 }
 
 void TabDrags::receive(const std::string& archive, int64_t owner) {

@@ -45,6 +45,7 @@ private:
     void awaitWindow(TabData& tab, int64_t process);
     void handOver(const std::weak_ptr<TabData>& leaving, const std::string& inside,
                   const std::optional<Instance>& window, HandOverMode mode);
+    void closeEmptyWindow();
     void follow(QDropEvent& event) override;
     void leave() override { m_frame->hide(); }
     void drop(QDropEvent& event) override;

@@ -106,6 +106,11 @@ TEST_F(TabDragging, ATabThatIsDroppedOnAnotherWindowGoesThere) {
     EXPECT_TRUE(eventually([&] { return shownElsewhere() == std::multiset<std::string>{"b.zip a.zip "}; }));
     EXPECT_TRUE(eventually([&] { return window.document().tabs().size() == 2; }));
     EXPECT_EQ(give("/closed/meanwhile.zip"), "refused");
+    EXPECT_EQ(give(tab(1).path), "done");
+    EXPECT_TRUE(eventually([&] { return window.document().tabs().size() == 1; }));
+    EXPECT_TRUE(window.isVisible());
+    EXPECT_EQ(give(tab(0).path), "done");
+    EXPECT_TRUE(eventually([&] { return !window.isVisible(); })) << "a window without a tab is of no use";
 }
 
 TEST_F(TabDragging, AnArchiveThatWaitsForAWindowThatClosesOpensInAnother) {

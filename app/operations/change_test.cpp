@@ -202,6 +202,7 @@ TEST_P(ChangesIn, CutEntriesLeaveOnlyWhenTheyArrived) {
     EXPECT_EQ(listed(to), "docs|docs/a.txt|docs/sub|docs/sub/a.txt|docs/sub/c|docs/sub/sub|docs/sub/sub/c|readme|");
     EXPECT_TRUE(paste(to, {"readme"}, to, "", false)) << "a copy beside the first one";
     EXPECT_TRUE(listed(to).ends_with("readme|readme (1)|"));
+    EXPECT_EQ(to.selectNext, std::vector<std::string>{"readme (1)"});
     for (int times = 0; times < 2; ++times) EXPECT_TRUE(paste(from, {"docs"}, from, "", false));
     EXPECT_TRUE(paste(to, {"docs/sub/sub"}, to, "docs/sub", false));
     EXPECT_EQ(listed(from), "docs|docs (1)|docs (2)|readme|");
@@ -273,7 +274,7 @@ TEST_F(Changes, SourcesGoOnlyWhenTheirEntriesAreThere) {
         } else {
             chmod(closed.c_str(), 0);
         }
-        EXPECT_FALSE(take(tab, "", {folder / "some"}, true));
+        EXPECT_FALSE(take(tab, "", {fine, closed}, true));
         EXPECT_TRUE(IsThere(fine));
         EXPECT_TRUE(IsThere(closed));
     }

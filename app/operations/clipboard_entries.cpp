@@ -40,6 +40,7 @@ bool PasteFromClipboard(CKAVORODoc& document, QWidget* owner) {
     const QMimeData* data = QGuiApplication::clipboard()->mimeData();
     if (!HoldsTransfer(data)) return false;
     Transfer transfer = ReadTransfer(*data);
+    TellUnreached(owner, transfer);
     TabData& tab = document.current();
     transfer.gesture = Transfer::Clipboard;
     transfer.target = {Transfer::Target::InArchive, &tab, tab.currentFolder};

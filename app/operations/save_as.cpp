@@ -159,12 +159,21 @@ Wish ask(const TabData& tab, QWidget* owner) {
     return wish;
 }
 
-bool copyOrMove(const std::string& archive, const std::string& target, FileJob job, QWidget* owner) {
-    const FileJobOptions options{.existing = FileJobOptions::All, .followLinks = true};
-    const FileJobResult result = CopyFileWithProgress(owner, {archive}, target, job, options);
+// What somebody else has made there meanwhile stays: then the wish gets the next free name.
+bool copyOrMove(const std::string& archive, Wish& wish, FileJob job, QWidget* owner) {
+    const FileJobOptions options{.existing = wish.replaces ? FileJobOptions::All : FileJobOptions::Ask,
+                                 .noQuestions = true,
+                                 .followLinks = true};
+    const auto isTaken = [](const FileJobResult::Failure& failure) { return failure.reason == std::errc::file_exists; };
+    FileJobResult result;
+    do {
+        if (const fs::path place = wish.path; !wish.replaces && IsThere(place))
+            wish.path = place.parent_path() / MakeUniqueName(place.parent_path(), place.filename());
+        result = CopyFileWithProgress(owner, {archive}, wish.path, job, options);
+    } while (!wish.replaces && std::ranges::any_of(result.failures, isTaken));
     if (result.done) {
         std::error_code ignored;  // a disk without modes
-        fs::permissions(target, fs::perms::owner_write, fs::perm_options::add, ignored);
+        fs::permissions(wish.path, fs::perms::owner_write, fs::perm_options::add, ignored);
         return true;
     }
     if (result.cancelled) return false;
@@ -227,8 +236,7 @@ std::vector<std::string> leaveOutStrayLinks(const fs::path& files) {
     return names;
 }
 
-// The old file stays until the new archive is whole. One that somebody else has made there meanwhile stays, too: then
-// the wish gets the next free name.
+// The old file stays until the new archive is whole.
 bool convert(const TabData& tab, Wish& wish, ArcOperation& operation, QWidget* owner) {
     ArcFile made{.type = static_cast<ArchiveTypeCode>(wish.format & 0xFFFF)};
     if (made.type == ArchiveTypeCode::Tar) made.tarKind = TarKindOf(wish.format);
@@ -260,9 +268,7 @@ bool convert(const TabData& tab, Wish& wish, ArcOperation& operation, QWidget* o
     if (hidesNames) operation.choices.encryptNames = canHideNames(made.type);
     made.path = workshop.path / fs::path(wish.path).filename();
     if (!StoreFiles(made, items, {}, operation).done()) return false;
-    if (const fs::path place = wish.path; !wish.replaces && IsThere(place))
-        wish.path = place.parent_path() / MakeUniqueName(place.parent_path(), place.filename());
-    if (!copyOrMove(made.path, wish.path, FileJob::Move, owner)) return false;
+    if (!copyOrMove(made.path, wish, FileJob::Move, owner)) return false;
     QString text = "この形式では次のリンクを保存できないため、除いて保存しました。\n";
     for (const std::string& link : left) text += "\n" + ToQString(link);
     if (!left.empty()) AppMessageBox(text, Box::Information, owner);
@@ -287,7 +293,7 @@ std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* ow
     }
     const FileJob job = tab.isNew ? FileJob::Move : FileJob::Copy;
     const bool saved =
-        wish.format == KeepFormat ? copyOrMove(tab.path, wish.path, job, owner) : convert(tab, wish, operation, owner);
+        wish.format == KeepFormat ? copyOrMove(tab.path, wish, job, owner) : convert(tab, wish, operation, owner);
     if (!saved) return {};
     ArcPasswords().FindArcPassword(wish.path);  // a password that its contents are known by is stored for this path
     if (tab.isNew) RemoveUnsavedArchive(tab.path);

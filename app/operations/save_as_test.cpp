@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <QTimer>
+#include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <optional>
@@ -13,6 +15,7 @@
 #include "app/operations/work_copies.h"
 #include "app/operations/write_back.h"
 #include "common/files/folders.h"
+#include "common/files/safe_file.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
@@ -196,4 +199,27 @@ TEST_F(SavingAs, WhatOthersMakeMeanwhileUnderTheNameStays) {
     document.disconnect();
     EXPECT_EQ(tab().title, "b (1).7z");
     EXPECT_TRUE(run("test $(cat b.7z) = other && 7z t 'b (1).7z' >/dev/null"));
+}
+
+TEST_F(SavingAs, WhatAppearsUnderTheNameOfALongCopyStays) {
+    ASSERT_TRUE(run("truncate -s 200M doc && zip -0q a.zip doc"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    bool isInTime = false;
+    std::string name;
+    for (int number = 0; !isInTime; ++number) {  // again when the copy was faster
+        name = "copy" + std::to_string(number);
+        const fs::path target = folder / (name + ".zip");
+        QTimer other;
+        QObject::connect(&other, &QTimer::timeout, [&] {
+            FILE* file = !isInTime && IsThere(PartPath(target)) ? std::fopen(target.c_str(), "wx") : nullptr;
+            if (!file) return;
+            isInTime = std::fputs("other", file) >= 0;
+            std::fclose(file);
+        });
+        other.start(0);
+        ChooseInSaveDialog("", ToQString(target.filename()));
+        SaveArchiveAs(document, nullptr);
+    }
+    EXPECT_EQ(tab().title, name + " (1).zip");
+    EXPECT_TRUE(run("test $(cat " + name + ".zip) = other && cmp a.zip '" + name + " (1).zip'"));
 }

@@ -4,9 +4,11 @@
 #include <algorithm>
 #include <filesystem>
 #include <numeric>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
+#include "app/archiver/messages.h"
 #include "app/core/stage_folder.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
@@ -83,6 +85,24 @@ bool createByDialog(CKAVORODoc& document, QWidget* owner, const Transfer& transf
     return created.done;
 }
 
+// An entry that had a file's name already has given it another one.
+std::vector<ArcName> namesOfArrived(const std::vector<std::string>& files, const StoredFiles& stored) {
+    std::unordered_map<std::string, std::string> others;
+    for (const ArcRenamed& one : stored.result.renamed)
+        others.emplace(fs::path(one.source).lexically_normal(), one.path);
+    std::vector<ArcName> names;
+    names.reserve(files.size());
+    for (const std::string& file : files) {
+        const fs::path path = fs::path(file).lexically_normal();
+        const auto other = others.find(path);
+        if (other != others.end())
+            names.push_back({other->second});
+        else
+            names.push_back({path.has_filename() ? path : path.parent_path()});
+    }
+    return names;
+}
+
 bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     RunningOperation running(document, OperationKind::Add);
     if (!running) return false;
@@ -109,12 +129,8 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
         RemoveStoredSources(owner, tab, transfer.files, stored, folder, SourcesGo::ToTrash, running);
     }
     if (stored.result.files + stored.result.folders > 0) {
-        std::vector<ArcName> names;
-        for (const std::string& file : transfer.files) {
-            const fs::path path = fs::path(file).lexically_normal();
-            names.push_back({path.has_filename() ? path : path.parent_path()});
-        }
-        SelectArrived(tab, folder, names, selectionStays);
+        const std::vector<ArcName> arrived = RunOnWorker([&] { return namesOfArrived(transfer.files, stored); });
+        SelectArrived(tab, folder, arrived, selectionStays);
     }
     running.changesArchive = true;
     running.finish();
@@ -149,11 +165,7 @@ public:
             removeOriginals(stored);
         }
         if (stored.result.files + stored.result.folders > 0) {
-            const std::vector<ArcName> arrived = RunOnWorker([&] {
-                std::vector<ArcName> names;
-                for (const std::string& file : m_files) names.push_back({LastPart(file)});
-                return names;
-            });
+            const std::vector<ArcName> arrived = RunOnWorker([&] { return namesOfArrived(m_files, stored); });
             SelectArrived(m_target, m_transfer.target.folder, arrived, m_selectionStays);
         }
         return stored.done();
@@ -322,6 +334,10 @@ bool carryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
 }
 
 }  // namespace
+
+void TellUnreached(QWidget* owner, const Transfer& transfer) {
+    if (!transfer.unreached.empty()) AppMessageBox(ToQString(FailuresToTell(transfer.unreached)), Box::Warning, owner);
+}
 
 bool TakeTransfer(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     if (!transfer.target.tab || (transfer.files.empty() && transfer.entries.empty())) return false;

@@ -15,8 +15,9 @@ struct Transfer {
     // Entries of an archive that is open in this window, side by side in one of its folders; or files from outside.
     std::string archive;
     std::vector<ArcName> entries;
-    std::vector<std::string> files;  // full paths, folders among them
-    int64_t tabOwner = 0;            // the process of another window whose tab the file is; 0: it is none
+    std::vector<std::string> files;     // full paths, folders among them
+    std::vector<ArcFailure> unreached;  // files that no path leads to, as on another computer
+    int64_t tabOwner = 0;               // the process of another window whose tab the file is; 0: it is none
 
     bool move = false;  // the originals go when the target is seen to hold them whole
     enum Gesture { Clipboard, Drag, RightDrag, AddCommand } gesture = Clipboard;

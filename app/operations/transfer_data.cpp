@@ -13,6 +13,7 @@
 #include "app/operations/work_copies.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
+#include "common/look/text.h"
 #include "common/look/wayland.h"
 #include "common/text/names.h"
 
@@ -23,6 +24,9 @@ constexpr const char* lineFormats[] = {"x-special/gnome-copied-files", "x-specia
 constexpr auto urlList = "text/uri-list";
 constexpr auto kdeCut = "application/x-kde-cutselection";       // "1"
 constexpr auto entriesFormat = "application/x-kavoro-entries";  // for our other windows
+
+constexpr auto unreachedText =
+    "このコンピュータのファイルとして読めません。先にこのコンピュータのフォルダへコピーしてください。";
 
 constexpr auto keptFolder = "keptFolder";  // a widget's property
 
@@ -119,7 +123,10 @@ Transfer ReadTransfer(const QMimeData& data) {
         return *std::move(entries);
     Transfer transfer;
     for (const QUrl& url : urlsIn(data)) {
-        if (std::string path = LocalPath(url); !path.empty()) transfer.files.push_back(std::move(path));
+        if (std::string path = LocalPath(url); !path.empty())
+            transfer.files.push_back(std::move(path));
+        else if (!url.isEmpty())
+            transfer.unreached.push_back({FromQString(url.toDisplayString()), unreachedText});
     }
     if (transfer.files.size() == 1) transfer.tabOwner = data.data(tabFormat).toLongLong();
     transfer.move = data.data(kdeCut).startsWith('1') || linesIn(data).startsWith("cut");

@@ -17,6 +17,7 @@
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/settings/store.h"
 
 namespace {
 
@@ -218,6 +219,7 @@ bool CPropOptDlg::ApplyPages() {
     m_stored |= stored;
     if (stored & OptionsPage::Colours) ApplyLook();
     if (stored) {
+        SettingsStore::get().flush();  // a copy that the user makes of the file has them, too
         if (CKAVOROApp* application = CKAVOROApp::current()) emit application->settingsApplied();
         // One page may store what another one shows, and a page may store less than was typed.
         for (const Entry& entry : m_entries) {

@@ -53,19 +53,16 @@ void CMemArcPassData::forgetAll() {
     for (auto& [path, record] : m_known) Cleanse(record.password);
     m_known.clear();
     m_changed.clear();
-    m_followed.clear();
     Cleanse(m_masterKey);
 }
 
-void CMemArcPassData::takeFollowed(const PasswordRecords& stored) {
-    const auto followed = std::exchange(m_followed, {});
+void CMemArcPassData::takeFollowed(const PasswordRecords& stored, const std::map<std::string, std::string>& followed) {
     for (const auto& [path, record] : stored) {
         const auto now = followed.find(record.digest);
         if (now == followed.end()) continue;
         // It may have been a copy that was changed. Then this record's own archive is still known by what it was.
         const std::string name = ArchiveDigest(path) == now->second ? path : ownName(path, now->second);
-        if (m_known.try_emplace(name, CArcPass{record.password, now->second, record.kind}).second)
-            m_changed.insert(name);
+        if (m_changed.insert(name).second) m_known[name] = {record.password, now->second, record.kind};
     }
 }
 
@@ -92,19 +89,22 @@ void CMemArcPassData::mirror(PasswordRecords stored) {
 }
 
 StoreResult CMemArcPassData::synchronize() {
-    if (m_masterKey.empty() || (m_changed.empty() && m_stamp == fileStamp(GetPasswordFilePath()))) return {};
+    if (m_masterKey.empty()) return {};
+    const bool isWaiting = !m_changed.empty() || PasswordFile::hasChanges();
+    if (!isWaiting && m_stamp == fileStamp(GetPasswordFilePath())) return {};
     PasswordFile file;
     PasswordRecords stored;
     StoreResult result = file.read(m_masterKey, stored);
     if (result.code == StoreResult::WrongKey || result.code == StoreResult::Damaged) Cleanse(m_masterKey);
     if (!result) return result;
-    takeFollowed(stored);
+    takeFollowed(stored, file.changes());
     if (!m_changed.empty()) {
         applyChanges(stored);
         TidyPasswordRecords(stored);
         result = file.write(m_masterKey, stored);
         if (result) m_changed.clear();
     }
+    if (result) file.forgetChanges();
     mirror(std::move(stored));
     return result;
 }
@@ -162,12 +162,7 @@ std::string CMemArcPassData::digestToFollow(const std::string& archive) {
 void CMemArcPassData::followChange(const std::string& before, const std::string& archive) {
     const std::string now = before.empty() ? std::string() : ArchiveDigest(archive);
     if (now.empty() || now == before) return;
-    const std::lock_guard guard(m_lock);
-    const auto former = std::ranges::find(m_followed, before, [](const auto& one) { return one.second; });
-    if (former != m_followed.end())
-        former->second = now;
-    else
-        m_followed.emplace(before, now);
+    PasswordFile().noteChange(before, now);
 }
 
 void CMemArcPassData::followMove(const std::string& from, const std::string& to) {
@@ -242,8 +237,8 @@ StoreResult CMemArcPassData::SetMasterPassword(const std::string& key, Authentic
     const std::lock_guard guard(m_lock);
     PasswordFile file;
     PasswordRecords stored;
-    StoreResult result =
-        GetMasterKeyState() == MasterKeyState::None ? file.readOrphan(key, stored) : file.read(m_masterKey, stored);
+    const bool isNew = GetMasterKeyState() != MasterKeyState::None && !IsMasterKey(key);
+    StoreResult result = isNew ? file.read(m_masterKey, stored) : file.readOrphan(key, stored);
     if (!result) return result;
     applyChanges(stored);
     TidyPasswordRecords(stored);

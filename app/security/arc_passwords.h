@@ -48,7 +48,8 @@ public:
     bool HasMasterKey();
     std::string masterKey();                     // empty when none is held
     StoreResult unlock(const std::string& key);  // holds it when it is the stored one and opens the file
-    // The first key, or another one in place of the one that is held. A failure changes nothing.
+    // The first key, or another one in place of the one that is held. A failure changes nothing. With the stored one, a
+    // file that belongs to another key gives way: it is kept under the name that the result tells.
     StoreResult SetMasterPassword(const std::string& key, Authentication way);
     void forgetAll();     // wipes the memory, the key included; what is stored stays
     StoreResult reset();  // forgets every password, the stored key and the file
@@ -65,14 +66,13 @@ private:
 
     // These need `m_lock` to be held.
     StoreResult synchronize();
-    void takeFollowed(const PasswordRecords& stored);
+    void takeFollowed(const PasswordRecords& stored, const std::map<std::string, std::string>& followed);
     void applyChanges(PasswordRecords& stored) const;
     void mirror(PasswordRecords stored);
 
     std::mutex m_lock;  // for all below
     PasswordRecords m_known;
-    std::set<std::string> m_changed;                // paths whose record, or lack of one, the file does not have yet
-    std::map<std::string, std::string> m_followed;  // digests in the file, each with the one of the archive now
+    std::set<std::string> m_changed;  // paths whose record, or lack of one, the file does not have yet
     std::string m_masterKey;
     std::optional<FileStamp> m_stamp;  // of the file that m_known mirrors
 };

@@ -19,7 +19,7 @@ bool askForKey(QWidget* owner, bool* authenticateOnly) {
     if (GetAuthentication() == Authentication::MasterPassword) {
         ShowMasterPasswordDialog(owner, MasterPasswordMode::Unlock, authenticateOnly);
     } else if (const auto key = AuthenticateWithHello(owner)) {
-        TellStoreResult(ArcPasswords().unlock(*key), owner);
+        TellStoreResult(UnlockPasswords(*key), owner);
     }
     return ArcPasswords().HasMasterKey();
 }
@@ -32,6 +32,11 @@ bool LoadMasterKey(QWidget* owner, bool* authenticateOnly) {
         return false;
     ArcPasswords().BroadcastPasswordData();
     return true;
+}
+
+StoreResult UnlockPasswords(const std::string& key) {
+    const StoreResult result = ArcPasswords().unlock(key);
+    return result.code == StoreResult::Damaged ? ArcPasswords().SetMasterPassword(key, GetAuthentication()) : result;
 }
 
 bool ChangeMasterKey(QWidget* owner, const std::string& key, Authentication way) {

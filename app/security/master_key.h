@@ -15,6 +15,10 @@ class QWidget;
 // dialog shows the box of that name, and its state is given back when the dialog was answered with OK.
 bool LoadMasterKey(QWidget* owner, bool* authenticateOnly = nullptr);
 
+// With the key that the user gave. Settings that were restored may have an older one than the file, of which the user
+// is to be told the new name.
+StoreResult UnlockPasswords(const std::string& key);
+
 // Stores the first key, or another one in place of the one that is held, and enciphers password.dat with it.
 bool ChangeMasterKey(QWidget* owner, const std::string& key, Authentication way);
 

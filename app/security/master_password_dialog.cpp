@@ -42,7 +42,7 @@ private:
 
     // Typing again helps only against a wrong password.
     bool unlock(const std::string& password) {
-        const StoreResult result = ArcPasswords().unlock(password);
+        const StoreResult result = UnlockPasswords(password);
         if (result.code == StoreResult::WrongKey) return refusePassword(Str::WrongPassword);
         TellStoreResult(result, this);
         return true;

@@ -1,6 +1,8 @@
 #include "app/security/password_file.h"
 
+#include <algorithm>
 #include <ctime>
+#include <fstream>
 #include <utility>
 
 #include "common/base/places.h"
@@ -22,6 +24,10 @@ const Setting keySetting = {"Option", "PassManageMasterKey"}, waySetting = {"Opt
 
 fs::path waitingFile() {
     return GetPasswordFilePath() += ".new";
+}
+
+fs::path changesFile() {
+    return GetPasswordFilePath() += ".changes";
 }
 
 // A missing file holds no records.
@@ -133,11 +139,37 @@ StoreResult PasswordFile::convertLegacyKey() {
 }
 
 StoreResult PasswordFile::erase() {
-    for (const fs::path& path : {waitingFile(), GetPasswordFilePath()}) {
+    for (const fs::path& path : {changesFile(), waitingFile(), GetPasswordFilePath()}) {
         std::error_code reason;
         if (fs::remove(path, reason); reason) return {StoreResult::Unwritable, reason};
     }
     DeleteProfileValue(keySetting);
     WriteProfileInt(waySetting, static_cast<int>(Authentication::None));
     return {HasProfileValue(keySetting) ? StoreResult::KeyNotStored : StoreResult::Done};
+}
+
+bool PasswordFile::hasChanges() {
+    return IsThere(changesFile());
+}
+
+void PasswordFile::noteChange(const std::string& before, const std::string& now) {
+    std::ofstream(changesFile(), std::ios::app) << before + " " + now + "\n";
+}
+
+std::map<std::string, std::string> PasswordFile::changes() {
+    std::map<std::string, std::string> changes;
+    std::ifstream lines(changesFile());
+    for (std::string before, now; lines >> before >> now;) {
+        const auto former = std::ranges::find(changes, before, [](const auto& one) { return one.second; });
+        if (former != changes.end())
+            former->second = now;
+        else
+            changes.emplace(before, now);
+    }
+    return changes;
+}
+
+void PasswordFile::forgetChanges() {
+    std::error_code ignored;  // then they are looked at again
+    fs::remove(changesFile(), ignored);
 }

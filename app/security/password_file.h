@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <map>
 #include <string>
 #include <system_error>
 
@@ -33,11 +34,19 @@ public:
     StoreResult write(const std::string& key, const PasswordRecords& records);  // after read()
     StoreResult writeWithNewKey(const std::string& key, Authentication way, const PasswordRecords& records);
 
-    // Before the first key is set. A file may be left from a key that the settings have lost: its records are given
-    // when the new key opens it. Otherwise writeWithNewKey() keeps it as "password<time>.bak", which can be imported.
+    // Before the first key is set, or where the stored one does not open the file. It may be left from a key that the
+    // settings have lost: its records are given when the new key opens it. Otherwise writeWithNewKey() keeps it as
+    // "password<time>.bak", which can be imported.
     StoreResult readOrphan(const std::string& key, PasswordRecords& records);
     StoreResult convertLegacyKey();  // into the protected form, with the same text
     StoreResult erase();             // key and file
+
+    // What changes an archive while nobody has the key waits beside the file: each digest there with the archive's
+    // present one. They tell nothing of passwords or names.
+    static bool hasChanges();
+    void noteChange(const std::string& before, const std::string& now);
+    std::map<std::string, std::string> changes();
+    void forgetChanges();
 
 private:
     StoreResult writeTo(const std::filesystem::path& path, const std::string& key, const PasswordRecords& records);

@@ -5,9 +5,11 @@
 #include <thread>
 
 #include "app/security/arc_passwords.h"
+#include "app/security/master_key.h"
 #include "common/base/places.h"
 #include "common/secrets/cipher.h"
 #include "common/settings/profile.h"
+#include "common/settings/store.h"
 #include "common/testing/folder_test.h"
 
 namespace fs = std::filesystem;
@@ -128,16 +130,15 @@ TEST_F(PasswordStore, AnArchiveThatWasChangedWithoutTheKeyAndRenamedIsStillKnown
     store({});
     write(folder / "a.zip", "contents");
     passwords.RememberArcPassword(folder / "a.zip", "generated once");
-    CMemArcPassData locked;
     for (const char* contents : {"changed", "changed again"}) {
+        CMemArcPassData locked;  // of a program that ends before it gets the key
         const std::string before = locked.digestToFollow(folder / "a.zip");
         write(folder / "a.zip", contents);
         locked.followChange(before, folder / "a.zip");
     }
     fs::rename(folder / "a.zip", folder / "b.zip");
-    ASSERT_TRUE(locked.unlock("old"));
-    EXPECT_EQ(locked.FindArcPassword(folder / "b.zip"), "generated once");
-    EXPECT_EQ(passwords.FindArcPassword(folder / "b.zip"), "generated once") << "the file has it, too";
+    EXPECT_EQ(passwords.FindArcPassword(folder / "b.zip"), "generated once") << "by a program that has the key";
+    EXPECT_EQ(storedUnder("old")->count(folder / "b.zip"), 1u);
 }
 
 TEST_F(PasswordStore, ACopyThatWasChangedWithoutTheKeyCostsTheOriginalNothing) {
@@ -266,6 +267,22 @@ TEST_F(PasswordStore, AFileThatDoesNotOpenIsNeverOverwritten) {
     const StoreResult result = setKey();
     ASSERT_TRUE(result);
     EXPECT_EQ(read(result.aside), damaged);
+}
+
+TEST_F(PasswordStore, OfANewerKeyThanTheRestoredSettingsAreKeptForAnImport) {
+    store(numbered("/a", 3));
+    const std::string saved = SettingsStore::get().snapshot().value();
+    ASSERT_TRUE(passwords.SetMasterPassword("newer", typed));
+    const std::string ofNewerKey = read(file);
+    ASSERT_TRUE(SettingsStore::get().restore(saved));
+
+    EXPECT_EQ(UnlockPasswords("newer").code, StoreResult::WrongKey);
+    const StoreResult result = UnlockPasswords("old");
+    ASSERT_TRUE(result);
+    EXPECT_EQ(read(result.aside), ofNewerKey);
+    EXPECT_EQ(DecipherPasswordFile("newer", read(result.aside))->size(), 3u);
+    ASSERT_TRUE(ArcPasswords().addRecords({{"/b", {"b"}}}));
+    EXPECT_EQ(storedUnder("old")->size(), 1u);
 }
 
 TEST_F(PasswordStore, ALegacyKeyIsConvertedWithItsText) {

@@ -7,9 +7,12 @@
 #include <filesystem>
 
 #include "common/base/descriptor.h"
+#include "common/base/places.h"
 #include "common/files/disk_names.h"
 #include "common/files/file_attribute.h"
 #include "common/files/folders.h"
+#include "common/files/hash.h"
+#include "common/files/whole_file.h"
 #include "common/files/work_folders.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
@@ -20,11 +23,28 @@ namespace {
 
 constexpr const char* archiveAttribute = "user.kavoro.archive";  // of a backup: where its archive lies
 
-// Where the disk keeps no attributes, nobody knows.
+// What a disk without attributes cannot keep stands in the data folder. Such disks seldom tell letter cases apart.
+fs::path noteOf(const fs::path& backup) {
+    return UserFolder(UserPlace::Data) / "backups" / Xxh64Text(FoldCase(backup.native()));
+}
+
+void noteArchive(const fs::path& backup, const std::string& archive) {
+    const Descriptor file(open(backup.c_str(), O_RDONLY | O_CLOEXEC));
+    if (SetFileAttribute(file.get(), archiveAttribute, archive)) return;
+    std::error_code ignored;  // then the next archive of that name may take its place
+    MakeFolderTree(noteOf(backup).parent_path(), ignored);
+    SafeFile note(noteOf(backup), ignored);
+    if (note && note.write(Xxh64Text(archive), ignored)) note.commit(ignored, SafeFile::Replace, SafeFile::Later);
+}
+
 bool isOfAnother(const fs::path& backup, const std::string& archive) {
+    if (!IsThere(backup)) return false;
     char path[PATH_MAX];
     const ssize_t length = getxattr(backup.c_str(), archiveAttribute, path, sizeof path);
-    return length > 0 && std::string_view(path, static_cast<size_t>(length)) != archive;
+    if (length > 0) return std::string_view(path, static_cast<size_t>(length)) != archive;
+    const std::string own = Xxh64Text(archive);
+    std::error_code unknown;
+    return ReadWholeFile(noteOf(backup), own.size(), unknown).value_or(own) != own;
 }
 
 }  // namespace
@@ -35,10 +55,13 @@ bool MakeBackupCopy(const std::string& archive, std::error_code& reason, const C
                       folder = GetProfileString({"Folders", "Backup"});
     if (folder.empty() || (!filter.empty() && !MatchAnyPattern(name, filter))) return true;
     if (LiesInWorkFolder("opened", archive) || LiesInWorkFolder("new", archive)) return true;
-    const auto backupOf = [&](const std::string& free) { return fs::path(folder) / (free + ".bak"); };
+    const DiskRules rules = DiskRulesOf(folder);
+    const auto backupOf = [&](const std::string& free) {
+        return fs::path(folder) / SanitizeExtractPath(free + ".bak", rules).value_or(free);
+    };
     const fs::path backup =
         backupOf(MakeUniqueName(name, [&](const std::string& free) { return isOfAnother(backupOf(free), archive); }));
     if (!MakeFolderTree(folder, reason) || !CopyFile(archive, backup, true, reason, watcher)) return false;
-    SetFileAttribute(Descriptor(open(backup.c_str(), O_RDONLY | O_CLOEXEC)).get(), archiveAttribute, archive);
+    noteArchive(backup, archive);
     return true;
 }

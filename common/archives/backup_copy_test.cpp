@@ -1,9 +1,22 @@
 #include "common/archives/backup_copy.h"
 
+#include <sys/syscall.h>
 #include <sys/xattr.h>
+#include <unistd.h>
+
+#include <cerrno>
 
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
+
+static bool diskKeepsAttributes = true;
+
+// Takes the place of the system's function.
+extern "C" int fsetxattr(int file, const char* name, const void* value, size_t size, int flags) noexcept {
+    if (diskKeepsAttributes) return static_cast<int>(syscall(SYS_fsetxattr, file, name, value, size, flags));
+    errno = ENOTSUP;
+    return -1;
+}
 
 namespace {
 
@@ -26,15 +39,17 @@ protected:
 }  // namespace
 
 TEST_F(BackupCopies, ArchivesOfOneNameKeepABackupEach) {
-    write(folder / "probe", "");
-    if (setxattr((folder / "probe").c_str(), "user.note", "x", 1, 0) != 0)
-        GTEST_SKIP() << "this disk has no attributes";
-    for (const char* state : {"1", "2"}) {
-        change(folder / "here/data.zip", std::string("here ") + state);
-        change(folder / "there/data.zip", std::string("there ") + state);
+    for (const bool keepsAttributes : {true, false}) {
+        diskKeepsAttributes = keepsAttributes;
+        for (const char* state : {"1", "2"}) {
+            change(folder / "here/data.zip", std::string("here ") + state);
+            change(folder / "there/data.zip", std::string("there ") + state);
+        }
+        diskKeepsAttributes = true;
+        EXPECT_EQ(read(folder / "backups/data.zip.bak"), "here 2") << keepsAttributes;
+        EXPECT_EQ(read(folder / "backups/data (1).zip.bak"), "there 2") << keepsAttributes;
+        std::filesystem::remove_all(folder / "backups");
     }
-    EXPECT_EQ(read(folder / "backups/data.zip.bak"), "here 2");
-    EXPECT_EQ(read(folder / "backups/data (1).zip.bak"), "there 2");
 }
 
 TEST_F(BackupCopies, WhatLiesInsideAnotherArchiveOrIsNotSavedYetTakesNobodysPlace) {

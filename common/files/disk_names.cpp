@@ -163,7 +163,8 @@ std::string MakeArchiveFolderPath(const std::string& archive, const std::string&
     return MakeFolderPath(folder, name.empty() ? whole : name);
 }
 
-std::string MakeFolderPath(const fs::path& folder, const std::string& name) {
+std::string MakeFolderPath(const fs::path& folder, const std::string& wanted) {
+    const std::string name = SanitizeExtractPath(wanted, folder).value_or(wanted);
     std::error_code ignored;
     const bool inTheWay = IsThere(folder / name) && !fs::is_directory(folder / name, ignored);
     return folder / (inTheWay ? MakeUniqueName(folder, name) : name);

@@ -31,7 +31,8 @@ std::string MakeUniqueName(const std::string& name, const std::function<bool(con
 // folder/name with the archive's name without extension: "data.tar.gz" gives "data". Without its number "data_01.zip"
 // does, too.
 std::string MakeArchiveFolderPath(const std::string& archive, const std::string& folder, bool withoutNumber = false);
-// A folder for that name, which may be there. What is no folder keeps its name, and the folder gets a free one.
+// A folder for that name, which may be there. What is no folder keeps its name, and the folder gets a free one. What
+// the disk does not take in names is replaced.
 std::string MakeFolderPath(const std::filesystem::path& folder, const std::string& name);
 
 // A file name without its extension, a ".tar" before that, and the numbering at its end.

@@ -1,5 +1,10 @@
 #include "common/files/links.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "common/base/last_error.h"
 #include "common/files/folders.h"
 
 namespace fs = std::filesystem;
@@ -9,4 +14,17 @@ bool LeadsUp(const fs::path& path) {
     if (!fs::is_symlink(fs::symlink_status(path, ignored))) return false;
     const auto target = ResolveLinkTarget(path), place = ResolveLinkTarget(path.parent_path());
     return target && place && (*place / "").string().starts_with((*target / "").string());
+}
+
+bool MakeLinkAt(int folder, const std::string& name, const std::string& target, std::error_code& reason) {
+    reason.clear();
+    if (symlinkat(target.c_str(), folder, name.c_str()) == 0) return true;
+    reason = lastError();
+    // On a file manager's SFTP folders the link is made, but shown as what it leads to, which the kernel takes for a
+    // failure. A name that was there before would have been told as such.
+    struct stat made = {};
+    if (reason == std::errc::io_error && fstatat(folder, name.c_str(), &made, AT_SYMLINK_NOFOLLOW) == 0 &&
+        !S_ISLNK(made.st_mode))
+        reason.clear();
+    return !reason;
 }

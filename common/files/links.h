@@ -1,6 +1,11 @@
 #pragma once
 
 #include <filesystem>
+#include <string>
+#include <system_error>
 
 // Whether it is a symbolic link to a folder that it lies in. What such a folder holds would hold it again, without end.
 bool LeadsUp(const std::filesystem::path& path);
+
+// Makes a symbolic link below that folder (or AT_FDCWD), under a name that must be free.
+bool MakeLinkAt(int folder, const std::string& name, const std::string& target, std::error_code& reason);

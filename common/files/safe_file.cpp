@@ -23,6 +23,7 @@
 #include "common/files/folders.h"
 #include "common/files/full_disk.h"
 #include "common/files/hash.h"
+#include "common/files/links.h"
 #include "common/text/path_words.h"
 
 namespace fs = std::filesystem;
@@ -171,7 +172,7 @@ bool copyLink(const fs::path& source, const fs::path& target, bool replace, std:
     const fs::path leadsTo = fs::read_symlink(source, reason), part = PartPath(target);
     if (reason) return false;
     unlink(part.c_str());
-    if (symlink(leadsTo.c_str(), part.c_str()) != 0) return fail(reason);
+    if (!MakeLinkAt(AT_FDCWD, part, leadsTo, reason)) return false;
     if (renameTo(part, target, replace, reason)) return true;
     unlink(part.c_str());
     return false;

@@ -1,11 +1,14 @@
 #include "common/files/work_folders.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/file.h>
 #include <sys/random.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cerrno>
 #include <chrono>
@@ -90,6 +93,16 @@ std::string machineMark() {
     return id.size() < length ? "" : "-" + id.substr(0, length);
 }
 
+// A disk of this machine: whoever else has an id of his own, as a container or the system before, has the same locks.
+bool isOwnDisk(const fs::path& folder) {
+    constexpr std::array<uint32_t, 7> types = {EXT4_SUPER_MAGIC, BTRFS_SUPER_MAGIC, XFS_SUPER_MAGIC,
+                                               F2FS_SUPER_MAGIC, TMPFS_MAGIC,       OVERLAYFS_SUPER_MAGIC,
+                                               0x2FC12FC1 /* ZFS */};
+    struct statfs disk = {};
+    return statfs(folder.c_str(), &disk) == 0 &&
+           std::ranges::find(types, static_cast<uint32_t>(disk.f_type)) != types.end();
+}
+
 // Machines may share a home folder on a disk that locks for each of them alone. A run of another one cannot be seen to
 // be over then. What it has left is looked at when nothing has come for a month: that machine may be gone.
 bool isOfOtherMachine(const fs::path& run) {
@@ -97,8 +110,8 @@ bool isOfOtherMachine(const fs::path& run) {
     const std::string name = run.filename();
     const size_t mark = name.find('-');
     struct stat status = {};
-    return mark != name.npos && name.substr(mark) != machineMark() && lstat(run.c_str(), &status) == 0 &&
-           now() - WriteTimeOf(status) < month;
+    return mark != name.npos && name.substr(mark) != machineMark() && !isOwnDisk(run) &&
+           lstat(run.c_str(), &status) == 0 && now() - WriteTimeOf(status) < month;
 }
 
 // Held while a run folder is made or looked at, so that a fresh one is never taken for a dead one.

@@ -2,7 +2,10 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/vfs.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -18,6 +21,15 @@
 #include "common/settings/profile.h"
 
 namespace fs = std::filesystem;
+
+static bool isOnNetwork = false;
+
+// Takes the place of the system's function.
+extern "C" int statfs(const char* path, struct statfs* status) noexcept {
+    const int result = static_cast<int>(syscall(SYS_statfs, path, status));
+    if (isOnNetwork) status->f_type = NFS_SUPER_MAGIC;
+    return result;
+}
 
 namespace {
 
@@ -96,15 +108,24 @@ TEST(WorkFolders, DeadRunsAreCleanedAndEditsRescued) {
 }
 
 TEST(WorkFolders, AnotherMachineLooksAfterItsOwn) {
-    inKilledRun(leaveWork);
     const fs::path others = workPlace() / "run-anothermachine";
-    for (const auto& entry : fs::directory_iterator(workPlace())) {
-        if (entry.is_directory()) fs::rename(entry.path(), others);
-    }
+    const auto leaveThere = [&] {
+        fs::remove_all(workPlace());
+        inKilledRun(leaveWork);
+        for (const auto& entry : fs::directory_iterator(workPlace())) {
+            if (entry.is_directory()) fs::rename(entry.path(), others);
+        }
+    };
+    leaveThere();
+    EXPECT_EQ(rescuedNow().size(), 2u) << "nobody else has this disk: the system was installed anew";
+
+    leaveThere();
+    isOnNetwork = true;
     EXPECT_EQ(rescuedNow(), std::vector<std::string>()) << "it may be at work there";
     EXPECT_TRUE(IsThere(others));
     fs::last_write_time(others, fs::file_time_type::clock::now() - std::chrono::hours(31 * 24));
     EXPECT_EQ(rescuedNow().size(), 2u) << "it may be gone for good";
+    isOnNetwork = false;
 }
 
 TEST(WorkFolders, WorkThatCannotBeRescuedIsNamedWhereItLies) {

@@ -88,8 +88,12 @@ TEST(MessageBox, AnEnterThatIsStillHeldDoesNotAnswerEither) {
     WhenDialogOpens([](QWidget* box) {
         int repeats = 0;
         WaitFor([&] {
-            QKeyEvent repeated(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier, "\r", true);
-            QApplication::sendEvent(box->windowHandle(), &repeated);
+            const bool isMarked = repeats % 2 == 0;  // by Qt, which X11 does not always tell in time
+            for (const QEvent::Type type : {QEvent::KeyRelease, QEvent::KeyPress}) {
+                QKeyEvent repeated(type, Qt::Key_Return, Qt::NoModifier, "\r", isMarked);
+                repeated.setTimestamp(1000 + repeats);
+                QApplication::sendEvent(box->windowHandle(), &repeated);
+            }
             return ++repeats == 5 || !box->isVisible();
         });
         EXPECT_TRUE(box->isVisible());

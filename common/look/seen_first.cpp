@@ -19,11 +19,13 @@ public:
 private:
     bool eventFilter(QObject* receiver, QEvent* event) override {
         if (receiver == m_dialog && event->type() == QEvent::Show) m_pause.start();
+        if (event->type() == QEvent::KeyRelease && receiver->isWindowType())
+            m_released = static_cast<QKeyEvent*>(event)->timestamp();
         const bool isKey = event->type() == QEvent::KeyPress;
         const bool isPress =
             isKey || event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick;
         if (!isPress || !receiver->isWindowType() || receiver != m_dialog->windowHandle()) return false;
-        const bool isHeld = isKey && static_cast<QKeyEvent*>(event)->isAutoRepeat();
+        const bool isHeld = isKey && isRepeated(*static_cast<QKeyEvent*>(event));
         if (isHeld || m_pause.isActive()) {
             m_pause.start();
             return true;
@@ -33,8 +35,14 @@ private:
         return false;
     }
 
+    // X11 tells of a held key as released and pressed at the same time. Qt misses that when the second event is late.
+    bool isRepeated(const QKeyEvent& press) const {
+        return press.isAutoRepeat() || (press.timestamp() != 0 && press.timestamp() == m_released);
+    }
+
     QDialog* m_dialog;
     QTimer m_pause;
+    quint64 m_released = 0;
 };
 
 }  // namespace

@@ -245,17 +245,52 @@ TEST(Settings, AFileThatTakesTheFormerOnesPlaceCountsForAllPrograms) {
 }
 
 TEST(Settings, AFileThatTakesTheFormerOnesPlaceCountsAlsoWhenBothAreMuchAlike) {
-    const std::string file = freshFile("alike"), saved = file + ".saved";
+    for (const bool isInPlace : {false, true}) {
+        const std::string file = freshFile("alike"), saved = file + ".saved";
+        const auto restore = [&] {
+            return isInPlace ? succeeded(otherProgram(
+                                   [&] { return fs::copy_file(saved, file, fs::copy_options::overwrite_existing); }))
+                             : rename(saved.c_str(), file.c_str()) == 0;
+        };
+        EXPECT_TRUE(SettingsStore(file).write("a", "b", std::string("saved")));
+        fs::copy_file(file, saved);
+        EXPECT_TRUE(SettingsStore(file).write("a", "b", std::string("newer")));
+        {
+            SettingsStore store(file), ofALibrary(file);
+            EXPECT_TRUE(store.write("a", "b", std::string("newest")));
+            EXPECT_TRUE(restore());
+            EXPECT_TRUE(store.write("a", "c", int64_t{1}) && ofALibrary.write("a", "d", int64_t{1}));
+            for (SettingsStore* each : {&store, &ofALibrary}) {
+                EXPECT_EQ(each->read("a", "b"), StoredValue(std::string("saved"))) << isInPlace;
+                EXPECT_EQ(each->values("a"), (std::vector<std::string>{"b", "c", "d"})) << isInPlace;
+            }
+            EXPECT_TRUE(store.wasRestored());
+        }
+        EXPECT_EQ(SettingsStore(file).read("a", "b"), StoredValue(std::string("saved"))) << isInPlace;
+    }
+}
+
+TEST(Settings, AFileThatIsCopiedOntoTheOpenOneStaysWhenTheProgramEnds) {
+    const std::string file = freshFile("ends"), saved = file + ".saved";
     EXPECT_TRUE(SettingsStore(file).write("a", "b", std::string("saved")));
     fs::copy_file(file, saved);
-    SettingsStore store(file), ofALibrary(file);
-    EXPECT_TRUE(store.write("a", "b", std::string("newer")));
-    fs::rename(saved, file);
-    EXPECT_TRUE(store.write("a", "c", int64_t{1}) && ofALibrary.write("a", "d", int64_t{1}));
-    for (SettingsStore* each : {&store, &ofALibrary}) {
-        EXPECT_EQ(each->read("a", "b"), StoredValue(std::string("saved")));
-        EXPECT_EQ(each->values("a"), (std::vector<std::string>{"b", "c", "d"}));
+    EXPECT_TRUE(SettingsStore(file).write("a", "b", std::string("newer")));
+    {
+        SettingsStore store(file);
+        EXPECT_TRUE(store.write("a", "b", std::string("newest")));
+        EXPECT_TRUE(
+            succeeded(otherProgram([&] { return fs::copy_file(saved, file, fs::copy_options::overwrite_existing); })));
     }
+    EXPECT_EQ(SettingsStore(file).read("a", "b"), StoredValue(std::string("saved")));
+}
+
+TEST(Settings, StayWhenOnlyTheTimeOfTheirFileChanges) {
+    const std::string file = freshFile("touched");
+    SettingsStore store(file);
+    EXPECT_TRUE(store.write("a", "b", std::string("newest")));
+    fs::last_write_time(file, fs::file_time_type::clock::now() + std::chrono::hours(1));
+    EXPECT_TRUE(store.write("a", "c", int64_t{1}));
+    EXPECT_EQ(store.read("a", "b"), StoredValue(std::string("newest")));
 }
 
 // The system then drops all locks that the program has on the file, and others take themselves for alone.

@@ -11,6 +11,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <sstream>
 #include <utility>
 
@@ -149,6 +150,16 @@ const volatile void* SettingsStore::Connection::sharedHeader() const {
     return file && file->pMethods->xShmMap(file, 0, indexPage, false, &header) == SQLITE_OK ? header : nullptr;
 }
 
+// By the descriptor that SQLite has open: closing another one would cost the program its locks.
+size_t SettingsStore::Connection::contentsOfFile() const {
+    sqlite3_file* file = fileOf(handle);
+    sqlite3_int64 size = 0;
+    if (!file || file->pMethods->xFileSize(file, &size) != SQLITE_OK) return 0;
+    std::string bytes(static_cast<size_t>(size), '\0');
+    file->pMethods->xRead(file, bytes.data(), static_cast<int>(size), 0);
+    return std::hash<std::string>()(bytes);
+}
+
 bool SettingsStore::Connection::isDamaged() const {
     const int error = sqlite3_errcode(handle);
     if (error == SQLITE_CORRUPT || error == SQLITE_NOTADB) return true;
@@ -240,6 +251,7 @@ SettingsStore::SettingsStore(const std::string& path, int64_t formerJournal) : m
         restore(bytesOf(path));  // what can be read counts, as on a full disk
     } else {
         watchChanges();
+        rememberFile();
     }
     m_firstRestoration = read(ownSection, "Restored");
 }
@@ -277,12 +289,23 @@ bool SettingsStore::openAlone(const std::string& path) {
     return isOpen;
 }
 
+// SQLite writes into the file only at a checkpoint. What changed without one was copied onto it by somebody else.
+// `contents` were read before this is asked.
+bool SettingsStore::isOverwritten(size_t contents) const {
+    const bool wasIdle = m_checkpoints[2] == m_checkpoints[3];
+    return m_sharedHeader && wasIdle && checkpoints() == m_checkpoints && contents != m_contents;
+}
+
 // Where the new one cannot be opened, as on a disk that is full or does not answer, the next change tries again.
 void SettingsStore::followFile() {
-    const std::array<int64_t, 5> stamp = m_memory || m_depth > 0 ? m_stamp : stampOf(m_path);
+    if (m_memory || m_depth > 0) return;
+    const std::array<uint32_t, 4> before = checkpoints();
+    const std::array<int64_t, 5> stamp = stampOf(m_path);
+    if (stamp == m_stamp) m_checkpoints = before;
     if (stamp == m_stamp || stamp == decltype(stamp)()) return;
     constexpr size_t inode = 1;
-    const bool isAnother = m_stamp[inode] != 0 && stamp[inode] != m_stamp[inode];  // 0: it was away for a moment
+    const bool wasAway = m_stamp[inode] == 0;
+    const bool isAnother = !wasAway && (stamp[inode] != m_stamp[inode] || isOverwritten(m_writer.contentsOfFile()));
     SettingsStore now(m_path, isAnother ? m_journal : 0);
     if (now.inMemory()) return;
     const std::lock_guard guard(m_reading);
@@ -294,7 +317,31 @@ void SettingsStore::followFile() {
     m_knownHeader = {};
     m_known.clear();
     m_stamp = now.m_stamp;
+    m_checkpoints = now.m_checkpoints;
+    m_contents = now.m_contents;
     m_journal = now.m_journal;
+    if (isAnother) m_wasReplaced = true;
+}
+
+void SettingsStore::follow() {
+    const WriteLock guard(m_writing, std::try_to_lock);
+    if (guard) followFile();
+}
+
+void SettingsStore::rememberFile() {
+    m_checkpoints = checkpoints();
+    m_stamp = stampOf(m_path);
+    if (m_sharedHeader) m_contents = m_writer.contentsOfFile();
+}
+
+// Numbers in the shared memory of which one changes before SQLite writes into the file: the two that mark the present
+// run of the journal, how much of it has been copied into the file, and how much is being copied.
+std::array<uint32_t, 4> SettingsStore::checkpoints() const {
+    constexpr size_t places[] = {32, 36, 96, 128};
+    std::array<uint32_t, 4> numbers{};
+    for (size_t at = 0; m_sharedHeader && at < numbers.size(); ++at)
+        std::memcpy(&numbers[at], static_cast<const char*>(const_cast<const void*>(m_sharedHeader)) + places[at], 4);
+    return numbers;
 }
 
 bool SettingsStore::beginAnew(const std::string& path) {
@@ -311,6 +358,7 @@ std::string SettingsStore::takeDamagedFile() {
 }
 
 SettingsStore::~SettingsStore() {
+    if (m_writer.handle) followFile();  // the last program copies the journal into the file
     m_reader.close();
     m_writer.close();
 }
@@ -347,7 +395,7 @@ void SettingsStore::forgetWhenChanged() {
 }
 
 void SettingsStore::noteChange() {
-    if (m_depth == 0) m_stamp = stampOf(m_path);
+    if (m_depth == 0 && (!m_sharedHeader || checkpoints() != m_checkpoints)) rememberFile();
     const std::lock_guard guard(m_reading);
     m_knownUntil = {};
 }
@@ -450,7 +498,7 @@ bool SettingsStore::restore(std::string_view snapshot) {
 }
 
 bool SettingsStore::wasRestored() {
-    return read(ownSection, "Restored") != m_firstRestoration;
+    return m_wasReplaced || read(ownSection, "Restored") != m_firstRestoration;
 }
 
 bool SettingsStore::begin() {

@@ -25,7 +25,7 @@ using StoredValue = std::variant<int64_t, std::string, StoredBytes>;
 
 // The file behind common/settings/profile.h, for all threads of one copy of this library. Reading never waits for
 // another thread's transaction and does not see it before its end. A damaged file gets another name, and a new one
-// begins. A file that is put in the place of the former one counts from the next change on.
+// begins. What a user puts in the place of the former file, or copies onto it, counts from the next change on.
 class SettingsStore {
 public:
     static SettingsStore& get();
@@ -48,7 +48,10 @@ public:
     // Puts what such a file holds in the place of all that is stored, for every running program. False: it is no such
     // file, or cannot be stored, and nothing has changed.
     bool restore(std::string_view snapshot);
-    // Since this program began: what it remembers of its windows belongs to the settings before.
+    // Has such a file count at once, unless another thread is just writing. Called when the user leaves a window, too,
+    // it can tell what he does then from what other programs did before.
+    void follow();
+    // In either way, since this program began: what it remembers of its windows belongs to the settings before.
     bool wasRestored();
 
     // Others wait between these two. They may be nested: only the outermost stores.
@@ -66,6 +69,7 @@ private:
         bool open(const char* path);
         bool sharesMemory() const;  // with other programs, as SQLite's quick journal needs it
         const volatile void* sharedHeader() const;
+        size_t contentsOfFile() const;  // a hash of them
         bool isDamaged() const;
         void leave();  // closes it and writes nothing more into the file
         void close();
@@ -81,6 +85,9 @@ private:
     bool openAlone(const std::string& path);  // without what SQLite left beside it
     bool beginAnew(const std::string& path);  // when the file was found damaged
     void followFile();
+    void rememberFile();
+    bool isOverwritten(size_t contents) const;
+    std::array<uint32_t, 4> checkpoints() const;
     WriteLock waitToWrite();  // holds nothing when another thread's transaction took too long
     void watchChanges();
     void forgetWhenChanged();
@@ -91,9 +98,13 @@ private:
 
     const std::string m_path;
     bool m_memory = false, m_damaged = false;
-    // As the file was after the last change. Users and sync programs put others in its place while we run.
+    // As the file was after the last change. Users and sync programs put others in its place while we run, or copy them
+    // onto it. SQLite itself writes into it only at a checkpoint.
     std::array<int64_t, 5> m_stamp{};
+    std::array<uint32_t, 4> m_checkpoints{};
+    size_t m_contents = 0;
     int64_t m_journal = 0;
+    std::atomic<bool> m_wasReplaced = false;
 
     // Who holds the first may take the second, never the other way round.
     std::recursive_mutex m_writing;

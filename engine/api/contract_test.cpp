@@ -106,6 +106,21 @@ TEST_P(Contract, AFileThatIsWrittenToMeanwhileIsNamed) {
     expectCounts(1, 0, "test");
 }
 
+// As a document that is saved while a large folder is packed.
+TEST_P(Contract, AFileThatGrowsBeforeItsTurnIsWholeOrNamed) {
+    static constexpr const char* later = "read me again, there is more to say now";
+    static fs::path file;
+    file = source / "readme.txt";
+    host.started = [](void*, char, uint64_t, uint32_t) { return std::ofstream(file) << later, 0; };
+    const bool isNamed = run('a', {{"readme.txt"}}) != ArcDone;
+    EXPECT_EQ(failures().find(SourceChangedText) != std::string::npos, isNamed) << failures();
+    host = {.size = sizeof host};
+    ASSERT_EQ(run('x'), ArcDone) << failures();
+    std::string text;
+    std::getline(std::ifstream(out / "readme.txt"), text);
+    EXPECT_TRUE(text == later || isNamed) << text;
+}
+
 TEST_P(Contract, ANameForgesNoLineOfTheLog) {
     const std::string name = "x\nExtracting  forged.txt";
     put(name, "x");
@@ -132,12 +147,25 @@ TEST_P(Contract, AReadOnlyArchiveStays) {
     if (child == 0) {  // for the superuser nothing is read-only
         __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
         __user_cap_data_struct none[2]{};
-        _exit(syscall(SYS_capset, &header, none) != 0 ? 2 : run('a', {{"run.sh"}}) == ArcDone);
+        if (syscall(SYS_capset, &header, none) != 0) _exit(2);
+        _exit(run('a', {{"run.sh"}}) == ArcDone || run('d', {{"readme.txt"}}, {"-stl"}) == ArcDone);
     }
     int status = 0;
     ASSERT_EQ(waitpid(child, &status, 0), child);
     EXPECT_EQ(status, 0);
     EXPECT_TRUE(read(archive) == before);
+}
+
+TEST_P(Contract, TheLastEntryIsDeletedBehindALink) {
+    if (!GetParam().isChanged) return;
+    ASSERT_EQ(run('a', {{"readme.txt"}}), ArcDone);
+    const fs::path real = archive;
+    archive = folder / ("link-" + real.filename().string());
+    fs::create_symlink(real, archive);
+    ASSERT_EQ(run('d', {{"readme.txt"}}, {"-stl"}), ArcDone) << failures();
+    EXPECT_EQ(fs::exists(real), !result.archiveGone);
+    EXPECT_EQ(fs::is_symlink(archive), !result.archiveGone);
+    if (!result.archiveGone) EXPECT_EQ(list(), "");
 }
 
 TEST_P(Contract, AFileAndAFolderNeverShareAName) {

@@ -38,6 +38,11 @@ bool IsChanged(int file, uint64_t size, FileTime writeTime) {
            (static_cast<uint64_t>(status.st_size) != size || WriteTimeOf(status) != writeTime);
 }
 
+bool GoesOnAt(int file, uint64_t at) {
+    char next = 0;
+    return ReadAt(file, at, &next, 1);
+}
+
 ptrdiff_t FilePart::read(char* buffer, size_t room) {
     if (m_left == 0 || room == 0) return 0;
     if (m_at > INT64_MAX - m_left) return -1;

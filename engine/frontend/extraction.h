@@ -48,9 +48,9 @@ struct EntryWords {
 
 // Whether `first` is later, told as exactly as an archive keeps `stored`, which is one of the two.
 bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind);
-// Whether a file of that time is newer than all entries of that kind, though these may look later: local times of a
-// zone further east do, but nothing in an archive is newer than its file.
-bool IsSinceArchive(FileTime time, const ArcFile& archive, uint8_t timeKind);
+// Whether a file of that time is newer than the entry with the time `stored`, though this may look later: local times
+// of a zone further east do, but nothing in an archive is newer than its file.
+bool IsSinceArchive(FileTime time, const ArcFile& archive, FileTime stored, uint8_t timeKind);
 
 constexpr const char* SameNameText = "同じ名前の項目がほかにもあるため、そのうちの一つだけを残しました。";
 
@@ -167,6 +167,7 @@ private:
                bool replaces, std::error_code& reason);
     void arrived(const OutputItem& item, const std::string& planned, const std::string& path, uint64_t bytes);
     bool place(const Deferred& wanted, const Folder& folder, const std::string& name, std::error_code& reason);
+    bool replace(const Deferred& wanted, const Folder& folder, const std::string& name, std::error_code& reason);
     void addLink(Deferred link);
     void sortLinks();
     void replaceNamesOfLinks();

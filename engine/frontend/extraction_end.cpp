@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <map>
 
+#include "common/files/links.h"
 #include "common/files/safe_file.h"
 #include "common/files/written_at.h"
 #include "common/text/path_words.h"
@@ -77,28 +78,35 @@ bool Extraction::place(const OutputItem& item, const std::string& partName, cons
 
 // One attempt to make the link under a name that is still free.
 bool Extraction::place(const Deferred& wanted, const Folder& folder, const std::string& name, std::error_code& reason) {
-    int made = -1;
-    if (wanted.kind == Kind::Link) {
-        made = symlinkat(wanted.target.c_str(), folder->get(), name.c_str());
-    } else {
-        const std::optional<std::string> other = diskPath(wanted.target);
-        const auto renamed = other ? m_otherNames.find(*other) : m_otherNames.end();
-        // A file that was there before must not be changed through this name later.
-        const WrittenFiles::File* own = other ? m_written.find(*other) : nullptr;
-        if (renamed == m_otherNames.end() && !(own && own->isThere)) {
-            reason = std::make_error_code(std::errc::no_such_file_or_directory);
-            return false;
-        }
-        const Folder otherFolder = openFolder(FolderOf(*other), reason);
-        if (!otherFolder) return false;
-        const std::string otherName = renamed == m_otherNames.end() ? LastPart(*other) : renamed->second;
-        if (!wanted.item.isCopy) made = linkat(otherFolder->get(), otherName.c_str(), folder->get(), name.c_str(), 0);
-        if (wanted.item.isCopy || (made != 0 && (errno == EPERM || errno == EOPNOTSUPP || errno == EMLINK))) {
-            return CopyFile(pathOf(*otherFolder) + "/" + otherName, pathOf(*folder) + "/" + name, false, reason);
-        }
+    if (wanted.kind == Kind::Link) return MakeLinkAt(folder->get(), name, wanted.target, reason);
+    const std::optional<std::string> other = diskPath(wanted.target);
+    const auto renamed = other ? m_otherNames.find(*other) : m_otherNames.end();
+    // A file that was there before must not be changed through this name later.
+    const WrittenFiles::File* own = other ? m_written.find(*other) : nullptr;
+    if (renamed == m_otherNames.end() && !(own && own->isThere)) {
+        reason = std::make_error_code(std::errc::no_such_file_or_directory);
+        return false;
     }
-    if (made != 0) reason = lastError();
-    return made == 0;
+    const Folder otherFolder = openFolder(FolderOf(*other), reason);
+    if (!otherFolder) return false;
+    const std::string otherName = renamed == m_otherNames.end() ? LastPart(*other) : renamed->second;
+    const bool made =
+        !wanted.item.isCopy && linkat(otherFolder->get(), otherName.c_str(), folder->get(), name.c_str(), 0) == 0;
+    if (wanted.item.isCopy || (!made && (errno == EPERM || errno == EOPNOTSUPP || errno == EMLINK)))
+        return CopyFile(pathOf(*otherFolder) + "/" + otherName, pathOf(*folder) + "/" + name, false, reason);
+    if (!made) reason = lastError();
+    return made;
+}
+
+// The link stands before what had its name goes: not every disk takes links.
+bool Extraction::replace(const Deferred& wanted, const Folder& folder, const std::string& name,
+                         std::error_code& reason) {
+    const std::string part = nextPartName();
+    if (!place(wanted, folder, part, reason)) return false;
+    const bool isMoved = renameat(folder->get(), part.c_str(), folder->get(), name.c_str()) == 0;
+    if (!isMoved) reason = lastError();
+    unlinkat(folder->get(), part.c_str(), 0);  // still there, too, when both were names of one file
+    return isMoved;
 }
 
 // Asked once for all links of the archive. Nothing is written through them, as they are made last.
@@ -147,8 +155,9 @@ std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
         }
         const Existing existing = judge(wanted.item, folder, path, name);
         if (existing == Existing::Skip) return std::nullopt;
-        if (existing == Existing::Replace && unlinkat(folder->get(), name.c_str(), 0) != 0 && errno != ENOENT) {
-            return refuse(lastError());
+        if (existing == Existing::Replace) {
+            if (!replace(wanted, folder, name, reason)) return refuse(reason);
+            break;
         }
     }
     if (wanted.kind == Kind::Link && wanted.item.writeTime != NoTime)

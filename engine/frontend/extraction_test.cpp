@@ -7,6 +7,7 @@
 #include <sys/wait.h>
 #include <sys/xattr.h>
 
+#include <cerrno>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -19,6 +20,15 @@
 #include "common/text/texts.h"
 
 namespace fs = std::filesystem;
+
+static bool isDiskWithoutLinks = false;
+
+// A disk as of Windows tells that it takes no links only where the name is free.
+extern "C" int symlinkat(const char* target, int folder, const char* name) noexcept {
+    if (!isDiskWithoutLinks) return static_cast<int>(syscall(SYS_symlinkat, target, folder, name));
+    errno = faccessat(folder, name, F_OK, AT_SYMLINK_NOFOLLOW) == 0 ? EEXIST : EPERM;
+    return -1;
+}
 
 namespace {
 
@@ -289,6 +299,24 @@ TEST_F(ExtractionTest, LinksAreMadeLastAndStayInside) {
     EXPECT_NE(result.failures.at(0).reason.find("not/extracted"), std::string::npos);
 }
 
+TEST_F(ExtractionTest, AFileGivesWayOnlyToALinkThatCanBeMade) {
+    command.overwrite = Overwrite::All;
+    for (const bool takesLinks : {false, true}) {
+        put("copy", "old");
+        isDiskWithoutLinks = !takesLinks;
+        result = {};
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        EXPECT_TRUE(extraction.store({.path = "file"}, "new"));
+        extraction.link({.path = "copy"}, "file");
+        extraction.finish();
+        isDiskWithoutLinks = false;
+        EXPECT_EQ(run.outcome(), takesLinks ? ArcDone : ArcSomeFailed);
+        EXPECT_EQ(contents("copy"), takesLinks ? "new" : "old");
+        EXPECT_EQ(filesBelow(folder), 2u);
+    }
+}
+
 TEST_F(ExtractionTest, NamesOfOneFileThatStayAreNoFailures) {
     for (const Overwrite rule : {Overwrite::Newer, Overwrite::Skip}) {
         put("file", "edited");
@@ -414,6 +442,9 @@ TEST_F(ExtractionTest, NewerSparesWhatWasEditedAfterAFlightToTheWest) {
     Extraction extraction(run);
     for (const char* name : {"edited", "extracted"})
         extraction.store({.path = name, .writeTime = now + 8 * hour, .timeKind = TimeDos}, "packed");
+    put("older", "older");
+    extraction.store({.path = "older", .writeTime = now + 80 * hour, .timeKind = TimeDos}, "packed");
+    EXPECT_EQ(contents("older"), "packed") << "no zone is that far away: the archive has kept a former time";
     EXPECT_EQ(contents("edited"), "edited");
     EXPECT_EQ(contents("extracted"), "packed");
 }

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <string>
 
 #include "common/archives/backup_copy.h"
@@ -155,10 +156,16 @@ int NewArchiveFile::commit(FileTime newest) {
 int NewArchiveFile::removeOld() {
     backUp();
     if (m_run.cancelledNow() || !IsArchiveUnchanged(m_run)) return m_run.outcome();
-    if (unlink(m_run.command.archive.c_str()) != 0)
+    // A link to it goes, too, but never alone: what the user has deleted would still be there.
+    const std::string& path = m_run.command.archive;
+    std::error_code ignored;
+    const bool isLink = std::filesystem::is_symlink(path, ignored);
+    if (unlink(ResolveLinkTarget(path).value_or(path).c_str()) != 0) {
         fail(lastError());
-    else
-        m_run.archiveGone();
+        return m_run.outcome();
+    }
+    if (isLink) unlink(path.c_str());
+    m_run.archiveGone();
     return m_run.outcome();
 }
 

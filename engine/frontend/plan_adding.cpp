@@ -31,7 +31,8 @@ FileTime earliestTimeOf(const ArcEntry& entry) {
 bool isNewer(FileTime coming, const ArcEntry& there, const ArcFile& archive) {
     const FileTime known = earliestTimeOf(there);
     if (known == NoTime || IsLater(coming, known, known, there.timeKind)) return true;
-    return IsLater(there.writeTime, coming, coming, there.timeKind) && IsSinceArchive(coming, archive, there.timeKind);
+    return IsLater(there.writeTime, coming, coming, there.timeKind) &&
+           IsSinceArchive(coming, archive, there.writeTime, there.timeKind);
 }
 
 // What the entry that goes had, when it had any. A file that takes a link's place is none, and the other way round.

@@ -73,6 +73,22 @@ TEST_F(AddingToCab, KnowsWhatChangedAfterAFlightToTheWest) {
     EXPECT_EQ(read(out / "a"), "new");
 }
 
+// As programs leave it that keep an archive's time when they change it.
+TEST_F(AddingToCab, AnArchiveThatIsOlderThanItsEntriesLosesNoNewerOnes) {
+    constexpr FileTime day = 24 * 3600 * int64_t{1'000'000'000};
+    command.overwrite = Overwrite::Newer;
+    put("a", "newer");
+    EXPECT_EQ(run('a', {{"a"}}), ArcDone) << failures();
+    const FileTime now = fileStamp(archive).writeTime;
+    put("a", "older");
+    std::error_code trouble;
+    EXPECT_TRUE(SetFileTimes(source / "a", now - 5 * day, NoTime, trouble));
+    EXPECT_TRUE(SetFileTimes(archive, now - 9 * day, NoTime, trouble));
+    run('a', {{"a"}});
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "a"), "newer");
+}
+
 TEST_F(AddingToLzh, ReplacesDecomposedNames) {
     replacesDecomposedNames();
 }

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <utility>
 
 #include "common/testing/folder_test.h"
 #include "common/text/coding.h"
@@ -103,6 +104,25 @@ TEST_F(ZipChange, RenamesAndMoves) {
         if (each.names.size() == 2) {
             EXPECT_TRUE(pleasesOthers());
         }
+    }
+}
+
+TEST_F(ZipChange, EntriesOfAndroidProgramsStayAligned) {
+    command.archive = folder / "a.apk";
+    MadeEntry program{"lib/a.so", "program"}, numbers{"arsc", "numbers"};
+    program.extra = std::string(4026, '\0');  // up to the next page
+    numbers.extra = std::string(3, '\0');
+    write({{"x", "1"}, program, numbers});
+    std::string name = "x";
+    for (const char* next : {"of another length", "b", "bc"}) {
+        command.names = {{std::exchange(name, next)}};
+        command.targets = {next};
+        EXPECT_EQ(run('n'), ArcDone);
+        const std::string bytes = read(command.archive);
+        EXPECT_EQ(bytes.find("program") % 4096, 0u) << next;
+        EXPECT_EQ(bytes.find("numbers") % 4, 0u) << next;
+        EXPECT_LT(bytes.size(), 9000u);
+        EXPECT_TRUE(pleasesOthers());
     }
 }
 

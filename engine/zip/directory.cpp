@@ -66,7 +66,9 @@ bool ZipDirectory::openVolumes(const ZipVolumes::Ask& ask, const Cancelled& canc
 
 // The last record that leads to a directory counts: a comment, or what follows the archive, may hold the mark too.
 bool ZipDirectory::findEnd(const Cancelled& cancelled) {
-    const uint64_t length = fileSize(), lowest = length - std::min(length, searchLimit);
+    const uint64_t length = fileSize();
+    const uint64_t lowest =
+        std::max(length - std::min(length, searchLimit), m_joined ? m_archive.startOf(m_lastDisk) : 0);
     std::string block;
     uint64_t blockAt = length;
     while (blockAt > lowest && !cancelled()) {

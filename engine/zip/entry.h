@@ -51,6 +51,7 @@ namespace ZipField {
 constexpr uint16_t Zip64 = 0x0001, WindowsTimes = 0x000A, StrongEncryption = 0x0017, UnixTime = 0x5455;
 constexpr uint16_t OldUnix = 0x5855, UnixOwner = 0x7875;  // of Info-ZIP
 constexpr uint16_t UnicodeName = 0x7075, Aes = 0x9901, GrowthHint = 0xA220;
+constexpr uint16_t Padding = 0, Alignment = 0xD935;  // of Android programs
 }  // namespace ZipField
 
 constexpr uint16_t Zip64Version = 45;  // what a reader must know for long numbers

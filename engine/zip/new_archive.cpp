@@ -10,6 +10,7 @@
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/text/coding.h"
+#include "common/text/names.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
 #include "engine/zip/header_check.h"
@@ -33,9 +34,31 @@ std::string changedExtra(std::string_view extra, const ZipHeaderChange& change, 
     return isPackage ? WithoutField(WithoutField(kept, ZipField::OldUnix), ZipField::UnixOwner) : kept;
 }
 
+// Android maps stored entries straight from the file: numbers stand at multiples of 4 bytes, programs at those of a
+// page. Data that began so keep their place, by a field of the length that is missing.
+std::string alignedExtra(std::string_view extra, uint64_t extraAt, uint64_t oldDataAt) {
+    constexpr uint64_t smallestField = 6;
+    std::string kept = WithoutField(WithoutField(extra, ZipField::Padding), ZipField::Alignment);
+    for (const uint64_t step : {16384, 4096, 4}) {
+        if (oldDataAt % step != 0) continue;
+        uint64_t missing = (step - (extraAt + kept.size()) % step) % step;
+        if (missing == 0) break;
+        while (missing < smallestField) missing += step;
+        ByteWriter field;
+        field.u16(ZipField::Alignment).u16(static_cast<uint16_t>(missing - 4)).u16(static_cast<uint16_t>(step));
+        kept += field.text(std::string(missing - smallestField, '\0')).bytes;
+        break;
+    }
+    return kept;
+}
+
 }  // namespace
 
-NewZip::NewZip(EngineRun& run) : m_run(run), m_file(run), m_isPackage(IsWindowsPackageExt(run.command.archive)) {}
+NewZip::NewZip(EngineRun& run)
+    : m_run(run),
+      m_file(run),
+      m_isPackage(IsWindowsPackageExt(run.command.archive)),
+      m_isAligned(FoldCase(run.command.archive).ends_with(".apk")) {}
 
 bool NewZip::open() {
     m_exists = IsThere(m_run.command.archive);
@@ -121,7 +144,7 @@ void NewZip::takeNewest(const ZipEntry& entry) {
 }
 
 bool NewZip::keep(uint32_t index) {
-    if (m_isPackage) return keep(index, {});
+    if (m_isPackage || m_isAligned) return keep(index, {});
     const Place& place = m_places[index];
     const uint64_t headerAt = m_file.position();
     if (!m_file.copy(m_directory.file(), place.headerAt, place.end)) return false;
@@ -196,6 +219,8 @@ bool NewZip::keep(uint32_t index, const ZipHeaderChange& change) {
         if (!m_isPackage && !isKind && localExtra.size() + own.size() <= most) localExtra += own;
         if (!m_isPackage && record.centralExtra.size() + all.size() <= most) record.centralExtra += all;
     }
+    if (m_isAligned && record.method == 0)
+        localExtra = alignedExtra(localExtra, record.headerAt + ZipLocalSize + record.name.size(), header.dataAt);
     patch(local, flagsAt, flags);
     patch(local, timeAt, record.dosTime);
     patch(local, lengthsAt, static_cast<uint16_t>(record.name.size()));

@@ -72,7 +72,7 @@ private:
 
     EngineRun& m_run;
     NewArchiveFile m_file;
-    const bool m_isPackage;  // by its name
+    const bool m_isPackage, m_isAligned;  // by its name
     bool m_exists = false;
     ZipDirectory m_directory;
     std::vector<Place> m_places;

@@ -62,6 +62,12 @@ bool ZipEntryPacker::readContents(const ZipSource& source, std::string_view& con
                                   std::error_code& reason) {
     contents = m_file.target;
     if (m_file.kind != ZipSourceFile::File || source.kind != ArcName::Entry) return true;
+    // It was small when it was counted, and is still being written, as a download. It would fill the memory.
+    constexpr uint64_t mostInMemory = 256 << 20;
+    if (m_file.size > std::max(source.size, mostInMemory)) {
+        reason = std::make_error_code(std::errc::device_or_resource_busy);
+        return false;
+    }
     // One byte more than expected tells whether the file is growing. Files that the system makes up say 0.
     constexpr size_t mostMadeUp = 1 << 20;
     const size_t wanted = m_file.size ? m_file.size + 1 : mostMadeUp;

@@ -304,8 +304,8 @@ int ReadZipEntries(EngineRun& run) {
         if (!run.cancelled()) run.failed(run.command.archive, GetText(Str::DataMissingAtEndOrVolume));
         return run.cancelled() ? ArcCancelled : ArcFailed;
     }
-    const std::string& missing = directory.bytes().nextPiece();
-    if (!missing.empty() && !directory.hasDirectory() && run.command.names.empty())
-        run.failed(missing, NextVolumeMissingText);
+    const ZipVolumes& volumes = directory.bytes();
+    const std::string& missing = directory.hasDirectory() ? volumes.missingVolume() : volumes.nextPiece();
+    if (!missing.empty() && run.command.names.empty()) run.failed(missing, NextVolumeMissingText);
     return Job(run, directory).all();
 }

@@ -163,6 +163,10 @@ private:
             record.packedSize = data.size;
             record.method = entry.method;
             record.centralExtra = withoutCipher(record.centralExtra);
+        } else if (m_encryption.strength) {  // AES leaves no CRC, so damaged data would pass for sound from now on
+            uint32_t crc = 0;
+            const ZipState state = open(index, worker, entry, path, crc);
+            if (state != ZipState::Good && state != ZipState::UnknownMethod) return damaged(path, state, entry);
         }
         // Readers without AES skip an entry that still asks for the version of its former encryption.
         const bool isLong = std::max(record.size, record.packedSize) >= UINT32_MAX;
@@ -194,17 +198,18 @@ private:
         return data.size == 0;
     }
 
-    // Reads the whole entry: proves the password, and gives the CRC that AES entries do not have.
+    // Reads the whole entry: proves its data and password, and gives the CRC that AES entries do not have.
     ZipState open(uint32_t index, Worker& worker, const ZipEntry& entry, const std::string& path, uint32_t& crc) {
         const uint64_t end = entry.headerAt + m_zip.oldLength(index);
         const bool large = std::max(entry.packedSize, entry.size) > ZipReader::Small;
         return worker.passwords.read(entry, path, [&] {
             crc = 0;
             if (large) {
-                return worker.reader.stream(entry, end, [&](std::string_view contents) {
+                const auto take = [&](std::string_view contents) {
                     crc = Crc32(crc, contents);
                     return !m_run.cancelled();
-                });
+                };
+                return worker.reader.stream(entry, end, take, m_threads);
             }
             std::string_view contents;
             const ZipState state = worker.reader.contents(entry, end, contents);

@@ -13,6 +13,7 @@
 
 namespace {
 
+constexpr uint64_t unknownSize = uint64_t{1} << 32;  // of a missing volume; no other can be larger
 constexpr size_t mostOpen = 200;  // pieces; a program may have some thousand files open, and has others
 
 Descriptor openFile(const std::string& path, uint64_t& size, std::error_code& reason) {
@@ -40,6 +41,7 @@ bool ZipVolumes::open(const std::string& archive, std::error_code& reason) {
     m_ends = {size};
     m_files.push_back(std::move(file));
     m_missingPiece.clear();
+    m_missingVolume.clear();
     return static_cast<bool>(m_files.back());
 }
 
@@ -71,12 +73,14 @@ bool ZipVolumes::openOthers(uint32_t count, const Ask& ask) {
         for (const std::string& name : {stem + ".z" + number, stem + ".Z" + number, m_path + ".z" + number}) {
             if (!file) file = openFile(name, size, reason);
         }
-        while (!file && ask) {
+        while (!file && ask && m_missingVolume.empty()) {
             const std::optional<std::string> other = ask(stem + ".z" + number);
             if (!other) break;
             file = openFile(*other, size, reason);
         }
-        if (!file) return false;
+        if (!file && !ask) return false;
+        if (!file && m_missingVolume.empty()) m_missingVolume = stem + ".z" + number;
+        if (!file) size = unknownSize;
         opened.push_back(std::move(file));
         sizes.push_back(size);
     }
@@ -97,7 +101,8 @@ bool ZipVolumes::readAt(uint64_t at, char* buffer, size_t length) const {
         const uint64_t start = volume ? m_ends[volume - 1] : 0;
         const size_t part = std::min<uint64_t>(length, m_ends[volume] - at);
         Descriptor again;
-        if (!m_files[volume]) again.reset(::open(SplitPiecePath(m_path, volume + 1).c_str(), O_RDONLY | O_CLOEXEC));
+        if (!m_files[volume] && m_missingVolume.empty())
+            again.reset(::open(SplitPiecePath(m_path, volume + 1).c_str(), O_RDONLY | O_CLOEXEC));
         const Descriptor& from = again ? again : m_files[volume];
         if (!from || !ReadAt(from.get(), at - start, buffer, part)) return false;
         at += part;

@@ -19,8 +19,10 @@ public:
     // Behind "name.001", the first piece of an archive that was cut without regard to its contents: "name.002" and so
     // on.
     void openPieces();
-    // Opens the volumes in front of it, "name.z01" and so on. False: one is missing.
+    // Opens the volumes in front of it, "name.z01" and so on. False: one is missing. Whoever can ask for it goes on
+    // with what the others hold, and reading from a missing one fails.
     bool openOthers(uint32_t count, const Ask& ask);
+    const std::string& missingVolume() const { return m_missingVolume; }  // the first one
 
     size_t count() const { return m_files.size(); }
     // The one behind the last piece that is there; empty when the archive is no such set.
@@ -32,7 +34,7 @@ public:
     bool readAt(uint64_t at, char* buffer, size_t length) const;
 
 private:
-    std::string m_path, m_missingPiece;
+    std::string m_path, m_missingPiece, m_missingVolume;
     std::vector<Descriptor> m_files;
     std::vector<uint64_t> m_ends;
 };

@@ -455,6 +455,19 @@ TEST_F(ZipWriting, SourcesMayChangeWhileTheyAreRead) {
     }
 }
 
+// Small files are packed in memory, and one may have become a large one by its turn.
+TEST_F(ZipWriting, ADownloadUnderWayDoesNotFillTheMemory) {
+    put("download", "begin");
+    put("other", "text");
+    fs::path download = disk / "download";
+    ZelborHost host{.size = sizeof host, .owner = &download};
+    host.started = [](void* owner, char, uint64_t, uint32_t) {
+        return fs::resize_file(*static_cast<fs::path*>(owner), 300 << 20), 0;
+    };
+    EXPECT_EQ(run(command('a', {{"download"}, {"other"}}), &host), ArcSomeFailed);
+    EXPECT_EQ(listed(), "other 4|");
+}
+
 TEST_F(ZipWriting, WindowsPackagesStayPackages) {
     // Written as packages are: as a stream, with long sizes behind the data.
     const std::string make =
@@ -541,6 +554,23 @@ TEST_F(ZipWriting, Encrypts) {
         whole.switches = add.switches;
         ASSERT_EQ(run(whole), ArcDone);
         EXPECT_EQ(shell("7z t -pパス a.zip"), 0) << read(folder / "log");
+    }
+}
+
+TEST_F(ZipWriting, EncryptionHidesNoDamage) {
+    for (const char* name : {"small", "large"}) {
+        put(name, noise(std::string_view(name) == "small" ? 5'000 : 5'000'000));
+        for (const char* method : {"ZipCrypto", "AES256"}) {
+            fs::remove(archive);
+            ASSERT_EQ(run('a', {{name}}), ArcDone);
+            std::fstream(archive).seekp(1000) << "damage";
+            ArcCommand whole = command('E', {});
+            whole.switches = {std::string("-mem=") + method};
+            whole.password = "pass";
+            run(whole);
+            whole.letter = 't';
+            EXPECT_NE(run(whole), ArcDone) << name << " " << method;
+        }
     }
 }
 

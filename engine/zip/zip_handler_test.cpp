@@ -530,8 +530,13 @@ TEST_F(ForeignZip, ReadsVolumes) {
     expectWhole("volumes");
     fs::create_directory(folder / "other");
     fs::rename(folder / "a.z02", folder / "other/b");
-    EXPECT_EQ(run('x'), ArcFailed);
-    EXPECT_EQ(result.failures.size(), 1u);
+    fs::remove_all(out);
+    EXPECT_NE(run('x'), ArcDone);
+    ASSERT_EQ(result.failures.size(), 2u);
+    EXPECT_EQ(result.failures[0].path, folder / "a.z02");
+    EXPECT_EQ(result.failures[1].path, "in/4500000");
+    EXPECT_FALSE(fs::exists(out / "in/4500000"));
+    EXPECT_EQ(read(out / "in/100000"), read(folder / "in/100000")) << "what the other volumes hold";
     EXPECT_EQ(list().size(), 5u);
     static std::string place;
     place = folder / "other/b";

@@ -10,6 +10,7 @@
 #include "common/desktop/icon_place.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
+#include "common/files/links.h"
 #include "common/files/list_file.h"
 #include "common/files/open_below.h"
 #include "common/files/wide_text.h"
@@ -98,10 +99,12 @@ bool LinkMaker::make(const fs::path& folder, const Link& link, bool hard) {
     std::optional<std::string> name = relative.filename();
     while (inner) {
         if (m_call.point && !hard) PlaceDesktopIcon(place / *name, m_call.point->first, m_call.point->second);
-        const int result = hard ? linkat(AT_FDCWD, link.target.c_str(), inner.get(), name->c_str(), AT_SYMLINK_FOLLOW)
-                                : symlinkat(link.target.c_str(), inner.get(), name->c_str());
-        if (result == 0) return true;
-        reason.assign(errno, std::generic_category());
+        if (!hard) {
+            if (MakeLinkAt(inner.get(), *name, link.target, reason)) return true;
+        } else {
+            if (linkat(AT_FDCWD, link.target.c_str(), inner.get(), name->c_str(), AT_SYMLINK_FOLLOW) == 0) return true;
+            reason.assign(errno, std::generic_category());
+        }
         if (reason != std::errc::file_exists || !m_windows.start()) break;
         name = AskLinkName(place, *name);
         if (!name) return false;

@@ -175,11 +175,20 @@ bool ConvertJisFile(QWidget* owner, const std::string& path) {
     constexpr int shiftJis = 932;
     const std::optional<std::string> bytes = readText(owner, path);
     if (!bytes) return false;
+    bool lacksSome = false, losesSome = false;
     // A text in any other code would be ruined by being read as JIS.
-    const std::string text = DecodeText(*bytes, GuessTextCoding(*bytes));
-    if (!HasDisplay()) return static_cast<bool>(std::cout << EncodeText(text, shiftJis));
+    const std::string text = DecodeText(*bytes, GuessTextCoding(*bytes), &lacksSome);
+    const std::string converted = EncodeText(text, shiftJis, &losesSome);
+    const QString loss = "シフト JIS にできない文字があり、'_' に置き換わります。";
+    const bool isWhole = !lacksSome && !losesSome;
+    if (!HasDisplay()) {
+        if (!isWhole) AppMessageBox(loss, Box::Warning, owner);
+        return std::cout << converted && isWhole;
+    }
     const int answer = AppMessageBox(Str::ShowConversionQuestion, Box::YesNoCancel | Box::Question, owner);
-    if (answer == Button::No) return saveConverted(owner, path, EncodeText(text, shiftJis));
     if (answer == Button::Yes) ShowLogWindow(owner, {.text = text, .type = LogWindowType::Convert});
-    return answer == Button::Yes;
+    if (answer != Button::No) return answer == Button::Yes;
+    const int flags = Box::YesNo | Box::Warning | Box::SecondDefault;
+    return (isWhole || AppMessageBox(loss + "\n\n保存しますか？", flags, owner) == Button::Yes) &&
+           saveConverted(owner, path, converted);
 }

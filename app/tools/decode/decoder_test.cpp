@@ -171,3 +171,20 @@ TEST_F(Decoding, JisTextBecomesShiftJis) {
     EXPECT_TRUE(ConvertJisFile(nullptr, folder / "mail.txt"));
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "\x93\xFA\x96\x7B!");
 }
+
+TEST_F(Decoding, LosesNoLettersUnasked) {
+    const std::string text = "日本 \xC3\xA9\n";
+    write(folder / "a.txt", text);
+    ScriptedUser user({{Button::No}, {Button::No}});
+    EXPECT_FALSE(ConvertJisFile(nullptr, folder / "a.txt"));
+    ASSERT_EQ(user.said.size(), 2u);
+    EXPECT_TRUE(user.said[1].contains("'_'"));
+    EXPECT_EQ(read(folder / "a.txt"), text);
+
+    SetHasDisplay(false);
+    testing::internal::CaptureStdout();
+    testing::internal::CaptureStderr();
+    EXPECT_FALSE(ConvertJisFile(nullptr, folder / "a.txt"));
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "\x93\xFA\x96\x7B _\n");
+    EXPECT_NE(testing::internal::GetCapturedStderr(), "");
+}

@@ -105,6 +105,13 @@ TEST_F(Cab, AnotherProgramMayReplaceItWhileItIsRead) {
 }
 
 // Pieces of large files are packed side by side.
+TEST_F(Cab, AFileWithTooManyBlocksIsRefused) {
+    put("large", "");
+    fs::resize_file(source / "large", 2'147'460'000);  // less than what a cabinet may hold
+    EXPECT_EQ(run('a', {{"large"}}), ArcFailed);
+    EXPECT_FALSE(fs::exists(archive));
+}
+
 TEST_F(Cab, LzxInPieces) {
     std::string text;
     for (uint32_t i = 0; text.size() < 5 * CabBlockSize + 100; ++i)
@@ -247,6 +254,21 @@ TEST_F(Cab, WhatIsReplacedStaysWhenItsSuccessorCannotBeRead) {
     ASSERT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / "readme.txt"), "read me, read me, read me, read me");
     EXPECT_EQ(read(out / "run.sh"), "new");
+}
+
+// Its data waits in a work file until it is packed again, and somebody may clean up there.
+TEST_F(Cab, WhatIsPackedAgainIsNotLostWithTheWorkFile) {
+    put("large", std::string(1'000'000, 'x'));
+    ASSERT_EQ(run('a', {{"readme.txt"}, {"run.sh"}, {"large"}, {"docs/a.txt"}}), ArcDone) << failures();
+    const std::string before = read(archive);
+    command.workFolder = folder / "work";
+    fs::create_directory(command.workFolder);
+    host.owner = &command.workFolder;
+    host.started = [](void* work, char, uint64_t, uint32_t) {
+        return fs::remove_all(*static_cast<std::string*>(work)), 0;
+    };
+    EXPECT_EQ(run('d', {{"run.sh"}}), ArcFailed);
+    EXPECT_TRUE(read(archive) == before);
 }
 
 TEST_F(Cab, DeletingRenamingAndEditing) {

@@ -85,7 +85,8 @@ private:
 
     int removeArchive() {
         m_run.log("\nDeleted '" + m_run.command.archive + "'");
-        return NewArchiveFile(m_run).removeOld();
+        NewArchiveFile file(m_run);
+        return file.open() ? file.removeOld() : ArcFailed;
     }
 
     OldEntries oldEntries() const {

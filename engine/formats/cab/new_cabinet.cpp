@@ -13,7 +13,8 @@
 
 namespace {
 
-constexpr uint64_t longestCabinet = INT32_MAX;  // older readers know no more
+constexpr uint64_t longestCabinet = INT32_MAX;                 // older readers know no more
+constexpr uint64_t longestFolder = UINT16_MAX * CabBlockSize;  // the number of its blocks has two bytes
 constexpr size_t mostFolders = 0xFFFC, mostFiles = 0xFFFF;
 
 class Writer {
@@ -50,11 +51,11 @@ private:
     bool fits() {
         uint64_t size = 0;
         for (const CabPlan::File& each : m_plan.files) size += each.entry.size;
-        if (size < longestCabinet && m_plan.files.size() <= mostFiles && m_plan.folders.size() <= mostFolders)
-            return true;
-        m_run.failed(m_run.command.archive, size < longestCabinet
-                                                ? "キャビネットに格納できるファイルは 65,535 個までです。"
-                                                : GetText(Str::FilesOver2GbNotSupported));
+        const auto isShort = [](const CabPlan::Folder& folder) { return folder.length <= longestFolder; };
+        const bool hasRoom = size < longestCabinet && std::ranges::all_of(m_plan.folders, isShort);
+        if (hasRoom && m_plan.files.size() <= mostFiles && m_plan.folders.size() <= mostFolders) return true;
+        m_run.failed(m_run.command.archive, hasRoom ? "キャビネットに格納できるファイルは 65,535 個までです。"
+                                                    : GetText(Str::FilesOver2GbNotSupported));
         return false;
     }
 
@@ -120,6 +121,10 @@ private:
         if (piece.isFirst) m_starts[piece.folder] = m_file.position() - m_cabinetAt;
         for (const CabPiece::Trouble& trouble : piece.troubles) {
             CabPlan::File& lost = m_plan.files[trouble.file];
+            if (lost.writeTime == NoTime) {  // the old cabinet still has it
+                m_run.abort(m_run.command.archive, SystemErrorText(trouble.reason));
+                return false;
+            }
             if (!lost.isLost) m_run.failed(lost.source, SystemErrorText(trouble.reason));
             lost.isLost = true;
         }

@@ -118,8 +118,10 @@ private:
             errno = opened ? 0 : errno;
             if (opened && ReadAt(opened.get(), source.sourceAt + begin - entry.offset, m_bytes.data() + (begin - from),
                                  static_cast<size_t>(end - begin))) {
-                const bool isLast = end == uint64_t{entry.offset} + entry.size && begin != entry.offset;
-                if (isLast && source.writeTime != NoTime && IsChanged(opened.get(), entry.size, source.writeTime))
+                const bool isLast = end == uint64_t{entry.offset} + entry.size;
+                if (isLast && source.writeTime != NoTime &&
+                    (begin == entry.offset ? GoesOnAt(opened.get(), entry.size)
+                                           : IsChanged(opened.get(), entry.size, source.writeTime)))
                     piece.changed.push_back(*file);
                 continue;
             }

@@ -137,7 +137,11 @@ TEST_F(Dgca, MadeListedTestedAndExtracted) {
     EXPECT_TRUE(read(archive) == before);
     fs::remove(archive);
     EXPECT_EQ(create({"-r5"}), ArcDone) << failures();
-    EXPECT_TRUE(fs::exists(archive.string() + "r"));
+    const std::string longer = archive.string() + "r";
+    EXPECT_TRUE(fs::exists(longer));
+    std::ofstream(longer) << "another archive";
+    EXPECT_EQ(create({"-r5"}), ArcCancelled) << "nobody agreed to this one either";
+    EXPECT_EQ(read(longer), "another archive");
     write("DGCA .damaged");
     EXPECT_EQ(run('t'), ArcDgcaError);
     write("other");

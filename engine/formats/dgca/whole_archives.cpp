@@ -98,9 +98,12 @@ int CreateDgca(EngineRun& run) {
     const ArcCommand& command = run.command;
     const fs::path archive = command.archive;
     if (!command.outputFolder.empty()) return ArcImpossible;
-    if (IsThere(archive) &&
-        !run.confirm(FormatText(Str::ExistingArchiveOverwriteQuestion, command.archive), EngineRun::StandsOn::No))
-        return ArcCancelled;
+    const auto mayTake = [&](const std::string& place) {
+        return !IsThere(place) ||
+               run.confirm(FormatText(Str::ExistingArchiveOverwriteQuestion, place), EngineRun::StandsOn::No);
+    };
+    const bool replaces = IsThere(archive);
+    if (!mayTake(archive)) return ArcCancelled;
     std::error_code reason;
     const NearbyFolder work(archive, reason);
     if (reason) return refuse(run, archive, SystemErrorText(reason));
@@ -134,8 +137,9 @@ int CreateDgca(EngineRun& run) {
     std::error_code missing;
     if (const auto size = fs::file_size(result, missing); missing || size == 0)
         return refuse(run, archive, GetText(Str::CouldNotCompress));
-    if (!MoveFile(result, isLonger ? archive.string() + "r" : archive.string(), reason))
-        return refuse(run, archive, SystemErrorText(reason));
+    const std::string place = isLonger ? archive.string() + "r" : archive.string();
+    if ((isLonger || !replaces) && !mayTake(place)) return ArcCancelled;  // the user has not been asked about this one
+    if (!MoveFile(result, place, reason)) return refuse(run, archive, SystemErrorText(reason));
     countSources(run);
     return ArcDone;
 }

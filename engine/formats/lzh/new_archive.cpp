@@ -144,6 +144,7 @@ private:
         }
         if (m_failed) return true;
         if (piece.trouble) return giveUp(place, source.path, piece.trouble);
+        if (piece.isChanged) m_run.failed(source.path, SourceChangedText);
         m_header.crc = JoinCrc16(m_header.crc, piece.crc, piece.length);
         if (piece.isFirst && piece.isLast) return writeWhole(place, std::move(piece));
         if (piece.isFirst && !m_file.write(MakeLzhHeader(m_header))) return false;
@@ -154,7 +155,6 @@ private:
             m_bits.append(piece.bits);
             if (!m_file.write(piece.isLast ? m_bits.finish() : m_bits.takeBytes())) return false;
         }
-        if (piece.isChanged) m_run.failed(source.path, SourceChangedText);
         return !piece.isLast || finishLarge(place, source);
     }
 

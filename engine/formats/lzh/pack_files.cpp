@@ -40,7 +40,9 @@ public:
             piece.trouble = {errno ? errno : EIO, std::generic_category()};  // EIO: it has become shorter
             return piece;
         }
-        if (piece.isLast && !piece.isFirst) piece.isChanged = IsChanged(file.get(), source.size, source.writeTime);
+        if (piece.isLast)
+            piece.isChanged = piece.isFirst ? GoesOnAt(file.get(), source.size)
+                                            : IsChanged(file.get(), source.size, source.writeTime);
         const std::string_view own = std::string_view(bytes).substr(before);
         piece.crc = Crc16(0, own);
         if (source.method != LzhMethod::Stored)

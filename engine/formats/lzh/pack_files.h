@@ -28,7 +28,7 @@ struct LzhPiece {
     uint64_t length = 0;
     uint16_t crc = 0;
     std::error_code trouble;  // the file could not be read
-    bool isChanged = false;   // it was written to since its first piece was read
+    bool isChanged = false;   // it was written to while its pieces were read, or goes on behind the last one
 };
 
 // Reads and packs the files on all processors, large ones in several pieces at a time. `take` gets the pieces in order
