@@ -164,7 +164,10 @@ bool copyOrMove(const std::string& archive, Wish& wish, FileJob job, QWidget* ow
     const FileJobOptions options{.existing = wish.replaces ? FileJobOptions::All : FileJobOptions::Ask,
                                  .noQuestions = true,
                                  .followLinks = true};
-    const auto isTaken = [](const FileJobResult::Failure& failure) { return failure.reason == std::errc::file_exists; };
+    // Of its folder, which may be a link, it would say that the disk is gone.
+    const auto isTaken = [&wish](const FileJobResult::Failure& failure) {
+        return failure.path == wish.path && failure.reason == std::errc::file_exists;
+    };
     FileJobResult result;
     do {
         if (const fs::path place = wish.path; !wish.replaces && IsThere(place))

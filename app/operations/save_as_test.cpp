@@ -223,3 +223,26 @@ TEST_F(SavingAs, WhatAppearsUnderTheNameOfALongCopyStays) {
     EXPECT_EQ(tab().title, name + " (1).zip");
     EXPECT_TRUE(run("test $(cat " + name + ".zip) = other && cmp a.zip '" + name + " (1).zip'"));
 }
+
+TEST_F(SavingAs, AFolderWhoseDiskVanishesMeanwhileIsToldOf) {
+    ASSERT_TRUE(run("echo text > doc && zip -q a.zip doc && mkdir disk && ln -s disk docs"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    WriteProfileString({"Folders", "SaveDir"}, (folder / "docs").native());
+    const auto vanishes = QObject::connect(&document, &CKAVORODoc::operationChanged, [&] { run("rm -rf disk"); });
+    QTimer::singleShot(3000, &document, [&] {
+        document.disconnect(vanishes);
+        run("mkdir -p disk");  // who waits for it gets it back
+    });
+    bool isTold = false;
+    WhenDialogOpens([&](QWidget* dialog) {
+        ChooseFileType(*qobject_cast<QFileDialog*>(dialog), "7Z");
+        WhenDialogOpens([&](QWidget* box) {
+            isTold = true;
+            box->close();
+        });
+        dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
+    });
+    SaveArchiveAs(document, nullptr);
+    EXPECT_TRUE(isTold);
+    EXPECT_EQ(tab().title, "a.zip");
+}

@@ -287,8 +287,12 @@ void CKAVOROView::placeHint() {
 bool CKAVOROView::eventFilter(QObject* watched, QEvent* event) {
     switch (event->type()) {
         case QEvent::KeyPress:
-            if (takeKey(*static_cast<QKeyEvent*>(event))) return true;
+        case QEvent::KeyRelease: {
+            const auto& key = *static_cast<QKeyEvent*>(event);
+            const bool isHeld = m_key.isRepeated(key);
+            if (event->type() == QEvent::KeyPress && takeKey(key, isHeld)) return true;
             break;
+        }
         case QEvent::Leave:
             m_selectLater.stop();
             break;
@@ -338,7 +342,9 @@ bool CKAVOROView::pressBox(const QMouseEvent& click) {
     return true;
 }
 
-bool CKAVOROView::takeKey(const QKeyEvent& key) {
+bool CKAVOROView::takeKey(const QKeyEvent& key, bool isHeld) {
+    // One press opens once, and one that began in a dialog opens nothing.
+    if (isHeld && (key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter)) return true;
     if (key.matches(QKeySequence::Copy)) return true;  // no command took it, and the view would copy the name as text
     if (key.key() != Qt::Key_Down || key.modifiers() != Qt::AltModifier) return false;
     showFilterMenu(static_cast<Column>(std::max(sortColumn(), 0)), view()->viewport()->mapToGlobal(QPoint(0, 0)));

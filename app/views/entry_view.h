@@ -8,6 +8,7 @@
 #include "app/views/entry_grid.h"
 #include "app/views/entry_list_model.h"
 #include "app/views/thumbnails.h"
+#include "common/look/held_key.h"
 
 class DropTaker;
 class QLabel;
@@ -110,7 +111,7 @@ private:
     void tellSelection();
     void filter(Column column, const QString& category);
 
-    bool takeKey(const QKeyEvent& key);
+    bool takeKey(const QKeyEvent& key, bool isHeld);
     bool takeDoubleClick(const QMouseEvent& click);
     bool pressBox(const QMouseEvent& click);
     void readViewMode();
@@ -145,6 +146,7 @@ private:
     ViewMode m_modeBefore = ViewMode::Details;  // to which the end of the pictures leads back
     bool m_thumbnails = false;
     int m_thumbnailSize = 96;
+    HeldKey m_key;
     bool m_keepsRelease = false;  // a press was taken from the view, which must not get its end either
     bool m_filling = false;       // rows change without the user's doing
     bool m_nameFollowsWindow;     // until the user gives the name column a width

@@ -272,6 +272,29 @@ TEST(EntryList, WhereOneClickOpensADoubleClickOpensOnce) {
     EXPECT_EQ(opened, std::vector{first}) << "nor what lies there in the folder above";
 }
 
+TEST(EntryList, AnEnterThatIsHeldOpensOnce) {
+    CKAVOROView view;
+    view.showFolder(sampleTable(), ArcEntryMap::None);
+    auto* list = static_cast<QAbstractItemView*>(view.currentWidget());
+    list->setCurrentIndex(view.rows().index(0, 0));
+    int opened = 0;
+    QObject::connect(&view, &CKAVOROView::entryOpened, [&] { ++opened; });
+    const auto send = [list](QEvent::Type type, quint64 time, bool isMarked = false) {
+        QKeyEvent key(type, Qt::Key_Return, Qt::NoModifier, "\r", isMarked);
+        key.setTimestamp(time);
+        QApplication::sendEvent(list, &key);
+    };
+    send(QEvent::KeyPress, 1000);
+    for (const bool isMarked : {true, false}) {  // by Qt, which X11 does not always tell in time
+        send(QEvent::KeyRelease, 1700, isMarked);
+        send(QEvent::KeyPress, 1700, isMarked);
+    }
+    EXPECT_EQ(opened, 1);
+    send(QEvent::KeyRelease, 1800);
+    send(QEvent::KeyPress, 1900);
+    EXPECT_EQ(opened, 2);
+}
+
 TEST(EntryList, AClickThatBringsTheKeyboardChangesNoName) {
     constexpr int interval = 20;  // milliseconds
     QApplication::setDoubleClickInterval(interval);

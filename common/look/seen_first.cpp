@@ -1,9 +1,10 @@
 #include "common/look/seen_first.h"
 
 #include <QApplication>
-#include <QKeyEvent>
 #include <QTimer>
 #include <QWindow>
+
+#include "common/look/held_key.h"
 
 namespace {
 
@@ -18,14 +19,13 @@ public:
 
 private:
     bool eventFilter(QObject* receiver, QEvent* event) override {
-        if (receiver == m_dialog && event->type() == QEvent::Show) m_pause.start();
-        if (event->type() == QEvent::KeyRelease && receiver->isWindowType())
-            m_released = static_cast<QKeyEvent*>(event)->timestamp();
-        const bool isKey = event->type() == QEvent::KeyPress;
+        const QEvent::Type type = event->type();
+        if (receiver == m_dialog && type == QEvent::Show) m_pause.start();
+        const bool isKey = type == QEvent::KeyPress || type == QEvent::KeyRelease;
+        const bool isHeld = isKey && receiver->isWindowType() && m_key.isRepeated(*static_cast<QKeyEvent*>(event));
         const bool isPress =
-            isKey || event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick;
+            type == QEvent::KeyPress || type == QEvent::MouseButtonPress || type == QEvent::MouseButtonDblClick;
         if (!isPress || !receiver->isWindowType() || receiver != m_dialog->windowHandle()) return false;
-        const bool isHeld = isKey && isRepeated(*static_cast<QKeyEvent*>(event));
         if (isHeld || m_pause.isActive()) {
             m_pause.start();
             return true;
@@ -35,14 +35,9 @@ private:
         return false;
     }
 
-    // X11 tells of a held key as released and pressed at the same time. Qt misses that when the second event is late.
-    bool isRepeated(const QKeyEvent& press) const {
-        return press.isAutoRepeat() || (press.timestamp() != 0 && press.timestamp() == m_released);
-    }
-
     QDialog* m_dialog;
     QTimer m_pause;
-    quint64 m_released = 0;
+    HeldKey m_key;
 };
 
 }  // namespace
