@@ -14,6 +14,7 @@
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
 #include "common/files/folders.h"
+#include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
 #include "common/look/look.h"
@@ -193,14 +194,12 @@ bool CKAVORODoc::detachInnerArchives(const std::string& folder) {
     if (worked && worked != m_released && IsBelow(worked->path, folder)) return false;
     for (const auto& tab : m_tabs) {
         if (!IsBelow(tab->path, folder)) continue;
-        std::error_code trouble;
-        const std::filesystem::path own =
-            GetUniqueTempPath(PurposeOf(*tab), std::filesystem::path(tab->path).filename(), trouble);
-        if (!trouble) std::filesystem::rename(tab->path, own, trouble);
-        if (trouble) continue;  // the window tells that the file is gone when the tab is shown
+        const std::string own = BringToOwnPlace(
+            *tab, [](const auto& from, const auto& to, std::error_code& reason) { return MoveFile(from, to, reason); });
+        if (own.empty()) continue;  // the window tells that the file is gone when the tab is shown
         GetArc().ForgetArchive(tab->path);
         tab->path = own;
-        tab->isNew = isWritable(*tab);
+        tab->isNew = IsUnsavedArchive(own);
         emit listingChanged(tab.get());
     }
     return true;

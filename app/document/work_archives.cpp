@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "app/archiver/may_change.h"
 #include "app/core/volumes.h"
 #include "app/document/document.h"
+#include "common/archives/volumes.h"
 #include "common/base/places.h"
 #include "common/files/work_folders.h"
 #include "common/text/texts.h"
@@ -28,8 +30,14 @@ bool HasNoOwnPlace(const std::string& archive) {
     return IsOpenedCopy(archive) || IsUnsavedArchive(archive) || LiesInWorkFolder("copy", archive);
 }
 
-const char* PurposeOf(const ArcFile& archive) {
-    return isWritable(archive) ? "new" : "copy";
+std::string BringToOwnPlace(const ArcFile& archive, BringFile* bring) {
+    std::error_code trouble;
+    const bool mayChange = isWritable(archive) && !IsSplitArchive(archive);
+    const fs::path folder = CreateTempWorkFolder(mayChange ? "new" : "copy", trouble);
+    for (const std::string& file : FilesOfSet(archive)) {
+        if (trouble || !bring(file, folder / fs::path(file).filename(), trouble)) return {};
+    }
+    return folder / fs::path(archive.path).filename();
 }
 
 std::string FillNewArchiveName(ArchiveTypeCode type, std::error_code& reason) {

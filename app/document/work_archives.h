@@ -20,9 +20,10 @@ bool IsUnsavedArchive(const std::string& archive);
 // Whether what is put beside it goes with a tab or the program.
 bool HasNoOwnPlace(const std::string& archive);
 
-// For CreateTempWorkFolder: where an archive goes whose own place is about to go. What can be changed has to be saved,
-// and any other one is but a copy.
-const char* PurposeOf(const ArcFile& archive);
+// For an archive whose place is about to go: `bring` moves or copies it, with all its volumes, into a work folder of
+// its own. What can be changed waits there to be saved, and any other one is but a copy. Empty: that failed.
+using BringFile = bool(const std::string& from, const std::string& to, std::error_code& reason);
+std::string BringToOwnPlace(const ArcFile& archive, BringFile* bring);
 
 // The path of an archive nobody has saved yet, alone in a work folder of its own.
 std::string FillNewArchiveName(ArchiveTypeCode type, std::error_code& reason);

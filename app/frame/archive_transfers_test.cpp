@@ -246,6 +246,18 @@ TEST_F(Transfers, CutEntriesMoveOnceWhenPasted) {
     EXPECT_FALSE(window.commands().action(Cmd::PasteFiles)->isEnabled());
 }
 
+TEST_F(Transfers, WhatIsCopiedDuringAPasteStaysOnTheClipboard) {
+    window.list().selectPaths({"readme"});
+    trigger(Cmd::CutEntries);
+    window.openFolder(entry("docs"));
+    QObject::connect(
+        &window.document(), &CKAVORODoc::busyChanged, &window,
+        [] { QGuiApplication::clipboard()->setText("copied meanwhile"); }, Qt::SingleShotConnection);
+    trigger(Cmd::PasteFiles);
+    EXPECT_TRUE(has("docs/readme"));
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "copied meanwhile");
+}
+
 TEST_F(Transfers, EscTakesBackACutBeforeItClosesTheWindow) {
     window.list().selectPaths({"readme"});
     trigger(Cmd::CutEntries);

@@ -36,9 +36,9 @@ namespace fs = std::filesystem;
 std::string keptArchive(const std::string& archive) {
     if (!IsWorkCopy(archive) || IsOpenedCopy(archive)) return archive;
     std::error_code trouble;
-    const ArcFile file = probeArchive(archive, ProbeDepth::Full, trouble);
-    const fs::path own = GetUniqueTempPath(PurposeOf(file), fs::path(archive).filename(), trouble);
-    return !own.empty() && CopyFile(archive, own, trouble) ? own.string() : std::string();
+    return BringToOwnPlace(
+        probeArchive(archive, ProbeDepth::Full, trouble),
+        [](const auto& from, const auto& to, std::error_code& reason) { return CopyFile(from, to, reason); });
 }
 
 // The keys of a disabled command arrive as ordinary keys. Where the archive is the reason, the user should hear it.

@@ -44,8 +44,11 @@ bool PasteFromClipboard(CKAVORODoc& document, QWidget* owner) {
     TabData& tab = document.current();
     transfer.gesture = Transfer::Clipboard;
     transfer.target = {Transfer::Target::InArchive, &tab, tab.currentFolder};
+    bool holdsOther = false;  // the user goes on working while a large archive is written
+    QObject pasting;
+    QObject::connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, &pasting, [&] { holdsOther = true; });
     const bool isDone = TakeTransfer(document, owner, transfer);
-    if (isDone && transfer.move) QGuiApplication::clipboard()->clear();
+    if (isDone && transfer.move && !holdsOther) QGuiApplication::clipboard()->clear();
     return isDone;
 }
 

@@ -98,5 +98,5 @@ std::string ConcatenateFiles(CKAVORODoc& document, QWidget* owner, const Transfe
     const FileJobResult moved = CopyFileWithProgress(owner, {both}, target, FileJob::Move);
     if (!moved.failures.empty()) ShowSystemErrorBox(moved.failures.front().reason, ToQString(target), owner);
     RemoveFolderTree(fs::path(both).parent_path(), trouble);
-    return moved.done ? target.string() : std::string();
+    return moved.isWhole ? target.string() : std::string();
 }

@@ -6,6 +6,7 @@
 #include <map>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 #include "app/archiver/may_change.h"
 #include "app/operations/save_as.h"
@@ -61,20 +62,21 @@ std::vector<OpenedItem> madeBeside(const TabData& tab) {
     return made;
 }
 
-// Beside the entries that are there; one that has the name stays.
+// Beside the entries that are there; one that has the name stays. The copies of one folder's entries may lie in several
+// folders, and what is stored together keeps the way from there in its name.
 void addToArchive(const TabData& tab, const std::vector<OpenedItem*>& items, ArcOperation& operation) {
-    std::map<std::string, std::vector<OpenedItem*>> folders;
-    for (OpenedItem* item : items) folders[FolderOf(item->entry)].push_back(item);
+    std::map<std::pair<std::string, fs::path>, std::vector<OpenedItem*>> places;
+    for (OpenedItem* item : items) places[{FolderOf(item->entry), fs::path(item->file).parent_path()}].push_back(item);
     operation.choices.overwrite = Overwrite::Rename;
     operation.choices.filter = {0, 0};  // the user chose these files
-    for (const auto& [folder, made] : folders) {
+    for (const auto& [place, made] : places) {
         std::vector<std::string> files;
         std::vector<LaidState> states;
         for (const OpenedItem* item : made) {
             files.push_back(item->file);
             states.push_back(RunOnWorker([&] { return StateNow(item->file); }));
         }
-        if (!StoreFiles(tab, files, folder, operation).done()) continue;
+        if (!StoreFiles(tab, files, place.first, operation).done()) continue;
         for (size_t at = 0; at < made.size(); ++at) made[at]->settle(states[at]);
     }
 }

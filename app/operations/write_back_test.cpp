@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
 #include "app/operations/clipboard_entries.h"
@@ -228,6 +229,19 @@ TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsNotDeletedUnseen) {
     EXPECT_TRUE(CleanTempWorkFolders().empty()) << "given up";
 }
 
+TEST_F(WriteBack, WhatIsSavedBesideSeveralEntriesJoinsThemInTheirFolder) {
+    ASSERT_EQ(run("mkdir docs && echo 1 > docs/one && echo 2 > docs/two && zip -qrD a.zip docs"), 0);
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    for (const std::string name : {"docs/one", "docs/two"}) {
+        const fs::path copy = OpenedCopies(document, {document.current().entries->find(name)}).at(0);
+        write(copy.parent_path() / "notes.txt", "beside " + name);
+        write(copy.string() + ".pdf", "exported");
+    }
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(document.closeTab(document.current()));
+    EXPECT_EQ(names(), "docs/notes (1).txt docs/notes.txt docs/one docs/one.pdf docs/two docs/two.pdf ");
+}
+
 TEST_F(WriteBack, NeighboursOfATriedEntryAreOfferedAtTheEnd) {
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text|"}, {"near", "by"}})));
     const std::string copy = OpenedCopyAmongAll(document, document.current().entries->find("doc"));
@@ -265,4 +279,21 @@ TEST_F(WriteBack, OpenedCopiesGoAlongToAnotherWindow) {
     EXPECT_EQ(texts(), "edited");
     EXPECT_TRUE(other.closeTab(other.current()));
     EXPECT_FALSE(IsThere(copy));
+}
+
+TEST_F(WriteBack, ASplitArchiveFromInsideStaysWholeWithoutItsParent) {
+    ASSERT_EQ(run("head -c 50000 /dev/urandom > big && 7z a -bd -v20k set.7z big > x && zip -q a.zip set.*"), 0);
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    TabData& outer = document.current();
+    TabData& inner = document.addTab();
+    ASSERT_TRUE(document.openArchive(OpenedCopies(document, {outer.entries->find("set.7z.001")}).at(0), inner));
+    ASSERT_TRUE(document.closeTab(outer));
+    const ScriptedUser user;
+    ArcOperation operation;
+    ArcCommand extract = GetArc().MakeCommand(OperationKind::ExtractAll, inner);
+    extract.outputFolder = folder / "out";
+    EXPECT_EQ(GetArc().Command(extract, operation).code, ArcDone);
+    EXPECT_EQ(run("cmp big out/big"), 0);
+    EXPECT_TRUE(document.closeTab(inner));
+    EXPECT_TRUE(user.said.empty()) << "it cannot be changed, so there is nothing to save";
 }

@@ -68,7 +68,7 @@ std::vector<std::string> FilesOfSet(const ArcFile& archive) {
         paths = cabinets(archive);
     else if (archive.type == ArchiveTypeCode::InstallShield)
         paths = installShield(opened);
-    else if (archive.type == ArchiveTypeCode::Rar)
+    else if (archive.type == ArchiveTypeCode::Rar && !IsWholeRar(opened))
         paths = rar(opened);
     else if (archive.type == ArchiveTypeCode::Arj)
         paths = counted(0, [first = BeginningOfSet(opened)](size_t number) { return ArjVolumePath(first, number); });

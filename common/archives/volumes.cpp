@@ -58,9 +58,9 @@ std::string beginningOf(const std::string& path) {
     return bytes;
 }
 
-// What the first bytes of a RAR archive tell.
+// What the first bytes of a RAR archive tell: nothing where even the names are encrypted.
 struct RarVolume {
-    bool isVolume = false, isLater = false;
+    bool isVolume = false, isLater = false, isWhole = false;
 };
 RarVolume readRarVolume(std::string_view bytes) {
     const auto at = [&](size_t place) { return static_cast<uint8_t>(bytes[place]); };
@@ -79,10 +79,11 @@ RarVolume readRarVolume(std::string_view bytes) {
         if (number() != mainHeader) return {};
         if (number() & hasMore) number();
         const uint64_t flags = number();
-        return {(flags & volume) != 0, (flags & hasNumber) != 0};
+        return {(flags & volume) != 0, (flags & hasNumber) != 0, (flags & volume) == 0};
     }
     constexpr uint8_t mainHeader = 0x73, volume = 1, first = 1;
-    if (!bytes.starts_with("Rar!\x1A\x07") || at(9) != mainHeader || !(at(10) & volume)) return {};
+    if (!bytes.starts_with("Rar!\x1A\x07") || at(9) != mainHeader) return {};
+    if (!(at(10) & volume)) return {.isWhole = true};
     return {true, !(at(11) & first)};
 }
 
@@ -248,8 +249,11 @@ bool hasMoreParts(const std::string& archive) {
     const std::string kind = FoldCase(archive.substr(stem.size()));
     if (kind == ".001") return IsThere(stem + ".002");
     if (kind == ".zip") return (IsThere(stem + ".z01") || IsThere(stem + ".Z01")) && !isWholeZip(archive);
-    if (kind != ".rar" || !IsThere(FollowingVolume(archive))) return false;
-    return !IsThere(archive) || readRarVolume(beginningOf(archive)).isVolume;
+    return kind == ".rar" && IsThere(FollowingVolume(archive)) && !IsWholeRar(archive);
+}
+
+bool IsWholeRar(const std::string& archive) {
+    return readRarVolume(beginningOf(archive)).isWhole;
 }
 
 std::string SetNameOf(const std::string& volume) {

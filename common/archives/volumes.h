@@ -38,6 +38,8 @@ std::string archiveOfPart(const std::string& path);
 // Whether the archive that begins with this file goes on in others beside it: "a.z01" for "a.zip", "a.7z.002" for
 // "a.7z.001", "a.part2.rar" for "a.part1.rar", "a.r00" for "a.rar". One that says itself that it is whole does not.
 bool hasMoreParts(const std::string& archive);
+// "trip.part1.rar" may be no volume but a name that somebody gave.
+bool IsWholeRar(const std::string& archive);
 
 // All files of the set that the archive belongs to; its own alone when it is whole.
 std::vector<std::string> FilesOfSet(const ArcFile& archive);

@@ -31,6 +31,7 @@ TEST(Volumes, EachNameLeadsToTheNext) {
 
 TEST(Volumes, ASetIsAllItsFiles) {
     namespace fs = std::filesystem;
+    using namespace std::string_literals;
     using enum ArchiveTypeCode;
     const fs::path folder = fs::temp_directory_path() / "volumes_test";
     const struct {
@@ -55,6 +56,14 @@ TEST(Volumes, ASetIsAllItsFiles) {
             expected.push_back(folder / file);
         }
         EXPECT_EQ(FilesOfSet({.path = folder / opened, .type = type}), expected) << opened;
+    }
+    // These say themselves that they are whole, whatever they and their neighbours are called.
+    const std::string first = folder / "trip.part1.rar", second = folder / "trip.part2.rar";
+    for (const std::string& whole : {"Rar!\x1A\x07\0\0\0\x73\0\0\x0D\0"s, "Rar!\x1A\x07\1\0\0\0\0\0\3\1\0\0"s}) {
+        for (const std::string& archive : {first, second}) std::ofstream(archive, std::ios::binary) << whole;
+        for (const std::string& archive : {first, second})
+            EXPECT_EQ(FilesOfSet({.path = archive, .type = Rar}), std::vector{archive});
+        EXPECT_FALSE(hasMoreParts(first));
     }
     fs::remove_all(folder);
 }

@@ -62,6 +62,19 @@ bool isOurs(const fs::path& folder) {
     return stat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid();
 }
 
+// After "sudo -E", too, root has the user's home. He goes on with what is there, but what he made there the user could
+// not write: it is made in his own home. Work never mixes.
+fs::path programFolder(const char* variable, const fs::path& belowHome, bool isWork) {
+    const fs::path folder = baseFolder(variable, belowHome.c_str()) / "kavoro";
+    struct stat home = {};
+    std::error_code ignored;
+    const bool isInHome = folder == homeFolder() / belowHome / "kavoro";
+    const bool isStrange = geteuid() == 0 && isInHome && stat(homeFolder().c_str(), &home) == 0 && home.st_uid != 0;
+    if (!isStrange || (!isWork && fs::exists(folder, ignored))) return ownFolder(folder);
+    const passwd* root = getpwuid(0);
+    return ownFolder(fs::path(root && root->pw_dir ? root->pw_dir : "/root") / belowHome / "kavoro");
+}
+
 fs::path runtimeFolder() {
     const char* given = getenv("XDG_RUNTIME_DIR");
     const fs::path runtime = given && *given == '/' ? given : "";
@@ -91,11 +104,11 @@ fs::path UserFolder(UserPlace which) {
         case UserPlace::Downloads:
             return desktopFolder("DOWNLOAD");
         case UserPlace::Data:
-            return ownFolder(baseFolder("XDG_DATA_HOME", ".local/share") / "kavoro");
+            return programFolder("XDG_DATA_HOME", ".local/share", false);
         case UserPlace::Config:
-            return ownFolder(baseFolder("XDG_CONFIG_HOME", ".config") / "kavoro");
+            return programFolder("XDG_CONFIG_HOME", ".config", false);
         case UserPlace::Cache:
-            return ownFolder(baseFolder("XDG_CACHE_HOME", ".cache") / "kavoro");
+            return programFolder("XDG_CACHE_HOME", ".cache", true);
         case UserPlace::Runtime:
             break;
     }

@@ -1,9 +1,13 @@
 #include "common/base/places.h"
 
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
+
+#include "common/testing/refused_call.h"
 
 namespace fs = std::filesystem;
 
@@ -18,4 +22,17 @@ TEST(Places, TheRuntimeFolderIsTheUsersOwn) {
     }
     EXPECT_FALSE(fs::exists(ours)) << "nothing that the other user could not write";
     EXPECT_EQ(chown(given.c_str(), geteuid(), getegid()), 0);
+}
+
+TEST(Places, RootMakesNothingInAUsersHome) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can make another user's folder";
+    const fs::path home = fs::path(getenv("HOME")), settings = home / ".config/kavoro";
+    for (const char* variable : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"}) unsetenv(variable);
+    fs::create_directories(settings);
+    ASSERT_EQ(chown(home.c_str(), 12345, 12345), 0);
+    RunWithRefusedCall(SYS_mkdir, EPERM, [&] {  // his own home stays as it is, too
+        EXPECT_EQ(UserFolder(UserPlace::Config), settings);
+        for (const UserPlace place : {UserPlace::Data, UserPlace::Cache})
+            EXPECT_FALSE(UserFolder(place).native().starts_with(home.native()));
+    });
 }

@@ -1,5 +1,7 @@
 #include "common/files/change_lock.h"
 
+#include <sys/stat.h>
+
 #include <chrono>
 #include <thread>
 
@@ -15,5 +17,7 @@ bool ChangeLock::take(const std::filesystem::path& file, const std::function<boo
         if (!goOnWaiting()) return false;
         std::this_thread::sleep_for(pause);
     }
+    constexpr mode_t everybody = 0666;  // who may not open it takes it for a leftover; there is nothing in it
+    fchmod(m_held->descriptor(), everybody);
     return true;
 }

@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "common/base/last_error.h"
+#include "common/files/access_list.h"
 #include "common/files/file_attribute.h"
 #include "common/files/folders.h"
 #include "common/files/full_disk.h"
@@ -108,8 +109,10 @@ void takeOver(int from, int to) {
     if (fstat(from, &status) != 0) return;
     const bool sameOwner = fchown(to, status.st_uid, status.st_gid) == 0;
     if (!sameOwner && fchown(to, -1, status.st_gid) != 0) errno = 0;  // only root and members of the group may
+    TakeAccessList(from, to);
     fchmod(to, status.st_mode & (sameOwner ? 07777 : 0777));
     copyAttributes(from, to);
+    if (!sameOwner) KeepFormerOwners(to, status);
 }
 
 bool copyContents(int from, int to, const CopyWatcher& watcher, std::error_code& reason) {
@@ -139,18 +142,23 @@ bool copyContents(int from, int to, const CopyWatcher& watcher, std::error_code&
 }
 
 // Some file systems know no rename that keeps an existing target. There an empty file or folder, made only when nothing
-// of that name exists, holds the place.
+// of that name exists, holds the place. The file is made without opening it: mounted cloud storage would store it a
+// moment after it was closed, in place of what has come there. What cannot make files so leaves a small gap.
 bool renameWithoutReplacing(const fs::path& from, const fs::path& to, std::error_code& reason) {
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
     if (errno != EINVAL && errno != ENOSYS) return fail(reason);
     struct stat status = {};
     if (lstat(from.c_str(), &status) != 0) return fail(reason);
     const bool isFolder = S_ISDIR(status.st_mode);
-    const Descriptor place(isFolder ? -1 : open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-    if (isFolder ? mkdir(to.c_str(), 0700) != 0 : !place) return fail(reason);
+    const bool isHeld = (isFolder ? mkdir(to.c_str(), 0700) : mknod(to.c_str(), S_IFREG | 0600, 0)) == 0;
+    if (!isHeld && (isFolder || errno == EEXIST)) return fail(reason);
+    if (!isHeld && IsThere(to)) {
+        reason = std::make_error_code(std::errc::file_exists);
+        return false;
+    }
     if (rename(from.c_str(), to.c_str()) == 0) return true;
     fail(reason);
-    isFolder ? rmdir(to.c_str()) : unlink(to.c_str());
+    if (isHeld) isFolder ? rmdir(to.c_str()) : unlink(to.c_str());
     return false;
 }
 
@@ -239,6 +247,8 @@ SafeFile::SafeFile(const fs::path& wanted, std::error_code& reason)
     }
     // Nobody may read the new contents who may not read the old ones.
     m_file = makePart(m_part, exists ? (status.st_mode & 0777) | 0600 : 0666, reason);
+    const Descriptor old(m_file && exists ? open(m_target.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC) : -1);
+    if (old) TakeAccessList(old.get(), m_file.get());
 }
 
 SafeFile::~SafeFile() {

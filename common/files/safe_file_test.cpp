@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/file.h>
+#include <sys/inotify.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -215,6 +216,25 @@ TEST_F(SafeFiles, MovesAlsoToAnotherDisk) {
         put(target, "old");
     }
     RemoveFolderTree(other, reason);
+}
+
+// Mounted cloud storage knows no rename that keeps an existing target, and stores a file only after it was closed. An
+// empty one that was opened under the target's name would arrive there last.
+TEST_F(SafeFiles, AMoveToAFreeNameOpensNothingThere) {
+    const fs::path free = folder / "free.zip", other = folder / "other.zip";
+    put(other, "other");
+    const Descriptor opened(inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
+    ASSERT_GE(inotify_add_watch(opened.get(), folder.c_str(), IN_OPEN | IN_CLOSE), 0);
+    RunWithRefusedCall(SYS_renameat2, EINVAL, [&] {
+        EXPECT_FALSE(MoveFile(target, other, false, reason));
+        EXPECT_EQ(reason, std::errc::file_exists);
+        EXPECT_TRUE(MoveFile(target, free, false, reason)) << reason.message();
+    });
+    char events[4096];
+    EXPECT_LT(::read(opened.get(), events, sizeof events), 0);
+    EXPECT_EQ(read(free), "old");
+    EXPECT_EQ(read(other), "other");
+    EXPECT_EQ(count(), 2u);
 }
 
 TEST_F(SafeFiles, WriteFileOrFolder) {

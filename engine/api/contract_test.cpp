@@ -165,7 +165,9 @@ TEST_P(Contract, TheLastEntryIsDeletedBehindALink) {
     ASSERT_EQ(run('d', {{"readme.txt"}}, {"-stl"}), ArcDone) << failures();
     EXPECT_EQ(fs::exists(real), !result.archiveGone);
     EXPECT_EQ(fs::is_symlink(archive), !result.archiveGone);
-    if (!result.archiveGone) EXPECT_EQ(list(), "");
+    if (!result.archiveGone) {
+        EXPECT_EQ(list(), "");
+    }
 }
 
 TEST_P(Contract, AFileAndAFolderNeverShareAName) {

@@ -185,6 +185,11 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
     };
     const auto skip = [&] {
         m_run.skipped();
+        const FileTime old = WriteTimeOf(there), coming = item.writeTime;
+        const bool isSameTime = coming != NoTime && !IsLater(old, coming, coming, item.timeKind) &&
+                                !IsLater(coming, old, coming, item.timeKind);
+        const std::lock_guard hold(m_lock);
+        if (S_ISREG(there.st_mode) && there.st_size == item.size && isSameTime) m_kept.insert(path);
         return Existing::Skip;
     };
     Overwrite rule = m_overwrite;

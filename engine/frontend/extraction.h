@@ -200,6 +200,7 @@ private:
     std::unordered_map<std::string, FolderMode> m_folderModes;  // of those with an entry
     std::unordered_map<std::string, std::string> m_otherNames;  // of files that could not have their own
     WrittenFiles m_written;
+    std::unordered_set<std::string> m_kept;  // files that were there, as they are in the archive
     std::vector<Waiting> m_waiting;
     std::vector<Deferred> m_folderEntries, m_links;  // for the end
     bool m_hasHardLinks = false;                     // that are not made yet

@@ -81,9 +81,10 @@ bool Extraction::place(const Deferred& wanted, const Folder& folder, const std::
     if (wanted.kind == Kind::Link) return MakeLinkAt(folder->get(), name, wanted.target, reason);
     const std::optional<std::string> other = diskPath(wanted.target);
     const auto renamed = other ? m_otherNames.find(*other) : m_otherNames.end();
-    // A file that was there before must not be changed through this name later.
+    // Another file that was there before must not be changed through this name later.
     const WrittenFiles::File* own = other ? m_written.find(*other) : nullptr;
-    if (renamed == m_otherNames.end() && !(own && own->isThere)) {
+    const bool isItsFile = (own && own->isThere) || (other && m_kept.contains(*other));
+    if (renamed == m_otherNames.end() && !isItsFile) {
         reason = std::make_error_code(std::errc::no_such_file_or_directory);
         return false;
     }

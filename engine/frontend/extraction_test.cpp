@@ -337,6 +337,22 @@ TEST_F(ExtractionTest, NamesOfOneFileThatStayAreNoFailures) {
     }
 }
 
+TEST_F(ExtractionTest, ADeletedNameOfAFileThatStaysComesBack) {
+    for (const Overwrite rule : {Overwrite::All, Overwrite::Newer, Overwrite::Skip}) {
+        command.overwrite = rule;
+        fs::remove(folder / "twin");
+        result = {};
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        for (const char* path : {"file", "twin"}) extraction.expect(path);
+        extraction.store({.path = "file", .index = 0, .size = 4, .writeTime = FromUnixTime(1'000'000'000)}, "text");
+        extraction.hardLink({.path = "twin", .index = 1, .writeTime = FromUnixTime(1'000'000'000)}, "file");
+        extraction.finish();
+        EXPECT_TRUE(result.failures.empty());
+        EXPECT_TRUE(fs::equivalent(folder / "file", folder / "twin"));
+    }
+}
+
 TEST_F(ExtractionTest, LinksAreJudgedByWhereTheyReallyLead) {
     const struct {
         const char *path, *target;

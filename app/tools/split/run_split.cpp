@@ -18,9 +18,16 @@ bool hasRoom(const fs::path& folder, uint64_t bytes, bool whenUnknown) {
     return trouble ? whenUnknown : space.available >= bytes;
 }
 
+// Disks are used again: the one that was put in may still hold an older split.
+bool clearDisk(const SplitPlan& plan, uint64_t number) {
+    const std::vector<std::string> names = plan.inTheWay(number);
+    if (names.empty()) return true;
+    return AskToReplace(nullptr, names) && ClearTheWay(plan, number).outcome == SplitResult::Done;
+}
+
 // Without its disk the folder may still be there, on the computer's own.
-bool WaitForDiskSpace(const fs::path& folder, uint64_t bytes, uint64_t number) {
-    while (!IsOnRemovable(folder) || !hasRoom(folder, bytes, false)) {
+bool WaitForDiskSpace(const SplitPlan& plan, uint64_t bytes, uint64_t number) {
+    while (!IsOnRemovable(plan.folder) || !clearDisk(plan, number) || !hasRoom(plan.folder, bytes, false)) {
         if (AppMessageBox(Tr(Str::ChangeDisk, number), Box::OkCancel | Box::Warning) == Button::Ok) continue;
         if (AppMessageBox(Str::StopSplitQuestion, Box::YesNo | Box::Question) != Button::No) return false;
     }
@@ -32,7 +39,7 @@ SplitResult splitWithProgress(QWidget* owner, const SplitPlan& plan, bool replac
     progress.setTotal(plan.total());
     const auto begins = [&](uint64_t number, uint64_t bytes) {
         if (number <= plan.count()) progress.setText(FormatText(Str::CreatingPiece, plan.stem(), number));
-        return !removable || WaitForDiskSpace(plan.folder, bytes, number);
+        return !removable || WaitForDiskSpace(plan, bytes, number);
     };
     const auto goesOn = [&](uint64_t bytes) {
         progress.setDone(bytes);

@@ -71,19 +71,8 @@ private:
     }
 
     bool clearTheWay() {
-        const std::vector<std::string> names = m_plan.inTheWay();
-        const std::string text = GetText(Str::CannotOpenForWriting);
-        std::error_code reason;
-        for (const std::string& name : names) {  // links may make one of them the source
-            if (fs::equivalent(m_plan.folder / name, m_plan.source, reason))
-                return fail(text, m_plan.folder / name, std::make_error_code(std::errc::device_or_resource_busy));
-        }
-        for (const std::string& name : names) {
-            if (unlink((m_plan.folder / name).c_str()) == 0) continue;
-            reason = lastError();
-            return fail(text, m_plan.folder / name, reason);
-        }
-        return true;
+        m_result = ClearTheWay(m_plan);
+        return m_result.outcome == SplitResult::Done;
     }
 
     bool writePiece(uint64_t number) {
@@ -146,11 +135,20 @@ private:
         return write(m_plan.starter(), script, 0, true) && (batch.empty() || write(m_plan.batchFile(), batch, 0));
     }
 
+    // The program in that file still has the header that this split gave it.
+    bool isOurs(int file) const {
+        const std::string written = SplitJoinHeader(m_plan, m_status, 0);
+        std::string found(written.size(), 0);
+        const auto place = static_cast<off_t>(m_plan.program.size());
+        return pread(file, found.data(), found.size(), place) == static_cast<ssize_t>(found.size()) && found == written;
+    }
+
     bool addCrc() {
         const fs::path path = m_plan.folder / m_plan.starter();
         const std::string header = SplitJoinHeader(m_plan, m_status, m_crc);
-        const Descriptor file(open(path.c_str(), O_WRONLY | O_NOFOLLOW | O_CLOEXEC));
-        if (!file && errno == ENOENT) return true;  // its disk has been taken out: it joins without the check
+        const Descriptor file(open(path.c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC));
+        // Its disk may have been taken out, and the last one hold that of an older split: it joins without the check.
+        if (file ? !isOurs(file.get()) : errno == ENOENT) return true;
         std::error_code reason;
         const bool isWritten = file && lseek(file.get(), static_cast<off_t>(m_plan.program.size()), SEEK_SET) >= 0 &&
                                WriteAll(file.get(), header, reason) && fsync(file.get()) == 0;
@@ -170,6 +168,22 @@ private:
 };
 
 }  // namespace
+
+SplitResult ClearTheWay(const SplitPlan& plan, uint64_t first) {
+    const std::vector<std::string> names = plan.inTheWay(first);
+    const std::string text = GetText(Str::CannotOpenForWriting);
+    std::error_code reason;
+    for (const std::string& name : names) {  // links may make one of them the source
+        if (fs::equivalent(plan.folder / name, plan.source, reason))
+            return {SplitResult::Failed, text, plan.folder / name,
+                    std::make_error_code(std::errc::device_or_resource_busy)};
+    }
+    for (const std::string& name : names) {
+        if (unlink((plan.folder / name).c_str()) != 0)
+            return {SplitResult::Failed, text, plan.folder / name, lastError()};
+    }
+    return {};
+}
 
 SplitResult SplitFile(const SplitPlan& plan, bool replace, const SplitWatcher& watcher) {
     return Split(plan, watcher).run(replace);

@@ -20,6 +20,9 @@ struct SplitResult {
     std::error_code reason = {};
 };
 
+// Removes what is in the way from that piece on, but never the file to split.
+SplitResult ClearTheWay(const SplitPlan& plan, uint64_t first = 1);
+
 // Writes the pieces and what joins them; takes long. With `replace` all that is in the way goes first, so that pieces
 // of two splits are never joined; without it such a file is a failure. The source is never changed. Of a split that
 // ends early the whole pieces stay.

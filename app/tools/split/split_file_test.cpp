@@ -139,6 +139,35 @@ TEST_F(Splits, OlderPiecesGoOnlyWhenAllowedAndThenAllOfThem) {
     EXPECT_EQ(fs::file_size(out / "a.002"), 2 * piece);
 }
 
+TEST_F(Splits, ADiskThatWasPutInLaterLosesOnlyWhatIsInTheWay) {
+    SplitPlan plan = planFor("a.zip", 3 * piece);
+    const std::set<std::string> others = {"a.001", "__a.exe", "b.002"};
+    for (const auto joining : {SplitPlan::ByScript, SplitPlan::ProgramAlone}) {
+        plan.joining = joining;
+        for (const std::string& name : others) write(out / name, "stays");
+        for (const char* name : {"a.002", "a.003", "a.004"}) write(out / name, "older");
+        if (joining == SplitPlan::ByScript) write(out / plan.starter(), "older");
+        EXPECT_EQ(ClearTheWay(plan, 2).outcome, SplitResult::Done);
+        EXPECT_EQ(made(), others);
+    }
+}
+
+TEST_F(Splits, TheProgramOfAnOlderSplitOnTheLastDiskStaysAsItIs) {
+    for (const auto joining : {SplitPlan::ProgramInFirstPiece, SplitPlan::ProgramAlone}) {
+        SplitPlan plan = planFor("a.zip", 3 * piece - 1000);
+        plan.joining = joining;
+        plan.program = "MZ program";
+        plan.checked = true;
+        const std::string older = plan.program + std::string(1000, 'o');
+        watcher.begins = [&](uint64_t number, uint64_t) {
+            if (number == plan.count()) write(out / plan.starter(), older);
+            return true;
+        };
+        EXPECT_EQ(SplitFile(plan, false, watcher).outcome, SplitResult::Done);
+        EXPECT_EQ(read(out / plan.starter()), older);
+    }
+}
+
 TEST_F(Splits, WhatEndsEarlyLeavesWholePiecesAndNothingToJoinThem) {
     for (const auto outcome : {SplitResult::Stopped, SplitResult::Failed}) {
         const SplitPlan plan = planFor("a.zip", 3 * piece);

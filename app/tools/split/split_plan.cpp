@@ -44,17 +44,17 @@ std::string SplitPlan::batchFile() const {
     return joining == ByScript && fitsWindows ? stem() + ".BAT" : "";
 }
 
-std::vector<std::string> SplitPlan::inTheWay() const {
+std::vector<std::string> SplitPlan::inTheWay(uint64_t first) const {
     std::vector<std::string> names;
     const auto look = [&](const std::string& name) {
         const bool isThere = !name.empty() && IsThere(folder / name);
         if (isThere) names.push_back(name);
         return isThere;
     };
-    for (uint64_t number = 1; number <= MostPieces; ++number) {
+    for (uint64_t number = first; number <= MostPieces; ++number) {
         if (!look(pieceName(number)) && number >= count()) break;
     }
-    if (joining != ProgramInFirstPiece) look(starter());
+    if (joining == ByScript || (joining == ProgramAlone && first == 1)) look(starter());  // a program comes first
     look(batchFile());
     return names;
 }

@@ -33,7 +33,7 @@ struct SplitPlan {
     std::string starter() const;    // what is run to join the pieces
     std::string batchFile() const;  // empty: there is none
 
-    // The names in the folder that this split needs, and the further pieces of an older, longer one, which would be
-    // taken for the end of this one.
-    std::vector<std::string> inTheWay() const;
+    // The names in the folder that this split needs from that piece on, and the further pieces of an older, longer one,
+    // which would be taken for the end of this one.
+    std::vector<std::string> inTheWay(uint64_t first = 1) const;
 };

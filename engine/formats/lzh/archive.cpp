@@ -126,9 +126,11 @@ std::optional<LzhArchive::End> LzhArchive::endAt(uint64_t place) {
     const End end = isMarked ? End::Marked : End::Unmarked;
     if (m_length - place <= shortestHeader) return looksLikeCutHeader(rest) ? End::Cut : end;
     const char filler = rest[isMarked];
+    const End other = isMarked && filler != 0 ? End::Followed : End::Damaged;  // zeros may have taken a header's place
     for (place += isMarked; place < m_length; place += rest.size()) {
         rest = bytesAt(place, largeBlock);
-        if (rest.empty() || rest.find_first_not_of(filler) != rest.npos) return End::Damaged;
+        if (rest.empty()) return End::Damaged;
+        if (rest.find_first_not_of(filler) != rest.npos) return other;
     }
     return end;
 }
@@ -179,8 +181,10 @@ bool LzhArchive::next(LzhHeader& header) {
     const bool isOver = trouble == End::Marked || trouble == End::Unmarked;
     if (!trouble) trouble = read(m_at, header);
     if (trouble && !isOver) {
+        const bool isFound = findNext(header);
+        if (trouble == End::Followed && isFound) trouble = End::Damaged;
         if (!m_damage) m_damage = trouble;
-        if (findNext(header)) trouble.reset();
+        if (isFound) trouble.reset();
     }
     if (trouble) {
         m_ending = m_damage.value_or(*trouble);

@@ -9,15 +9,18 @@
 #include "common/base/descriptor.h"
 #include "engine/formats/lzh/header.h"
 
+inline constexpr const char* DataBehindLzhText = "書庫の後ろに別のデータがあります。";
+
 // An open LZH archive, walked from header to header.
 //
 // It ends with a zero byte, or where its file does. Old programs and transfers fill up the last block behind that.
-// Whatever else stands where a header is due is damage, and the walk goes on with the next sound header.
+// Something else may follow the zero byte, too, as long as no header is found in it. Whatever else stands where a
+// header is due is damage, and the walk goes on with the next sound header.
 class LzhArchive {
 public:
     // How the walk ended: soundly, or the first damage that it met. Unmarked: without the zero byte. All known programs
     // write it, so members may be missing, but nothing says that there were any.
-    enum class End { Marked, Unmarked, Damaged, Unsupported, Suspicious, Cut };
+    enum class End { Marked, Followed, Unmarked, Damaged, Unsupported, Suspicious, Cut };
 
     bool open(const std::string& path, std::error_code& reason);
     // The first header stands at `begin`. False when there is none.

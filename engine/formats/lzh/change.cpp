@@ -39,13 +39,16 @@ public:
     }
 
 private:
-    // An archive with a damaged place would lose all that stands behind it.
+    // An archive with a damaged place, or with something else behind its end, would lose all that stands there.
     bool readOld() {
         if (!OpenLzh(m_run, m_archive)) return false;
         LzhHeader header;
         while (m_archive.next(header)) m_old.push_back(std::move(header));
-        if (m_archive.endText().empty()) return true;
-        m_run.failed(m_run.command.archive, m_archive.endText());
+        const bool isFollowed = m_archive.end() == LzhArchive::End::Followed;
+        if (m_archive.endText().empty() && !isFollowed) return true;
+        const std::string followed =
+            std::string(DataBehindLzhText) + "変更すると失われるため、この書庫は変更できません。";
+        m_run.failed(m_run.command.archive, isFollowed ? followed : m_archive.endText());
         return false;
     }
 

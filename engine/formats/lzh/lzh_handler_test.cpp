@@ -201,6 +201,14 @@ TEST_F(Lzh, DamageCostsOneMemberAndForbidsChanges) {
     }
     write(whole + std::string(127, '\x1A'));  // as a transfer in blocks leaves it
     EXPECT_EQ(run('t'), ArcDone) << result.log;
+
+    const std::string foreign = whole + "Something else that somebody put there.";
+    write(foreign);
+    for (const char letter : {'t', 'x'}) EXPECT_EQ(run(letter), ArcDone) << failures();
+    EXPECT_EQ(run('d', {{"readme.txt"}}), ArcFailed);
+    EXPECT_TRUE(read(archive) == foreign);
+    write(whole + whole);
+    EXPECT_NE(run('t'), ArcDone) << "the second one's members have no place in the first";
 }
 
 TEST_F(Lzh, ArchivesInPrograms) {

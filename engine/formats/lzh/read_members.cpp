@@ -152,6 +152,7 @@ private:
             m_run.log("\n" + GetText(Str::EndMarkMissing));
             return ArcEndMarkMissing;
         }
+        if (m_archive.end() == LzhArchive::End::Followed) m_run.log("\n" + std::string(DataBehindLzhText));
         m_run.log("\nCRC " + GetText(Str::NoErrors));
         return ArcDone;
     }

@@ -1,0 +1,101 @@
+#include "common/files/access_list.h"
+
+#include <endian.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
+#include <sys/xattr.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "common/files/file_attribute.h"
+
+namespace {
+
+constexpr const char* attribute = "system.posix_acl_access";
+
+struct Entry {
+    unsigned tag = 0, rights = 0;
+    uint32_t id = static_cast<uint32_t>(ACL_UNDEFINED_ID);
+};
+
+std::string readList(int file) {
+    std::string bytes(65536, '\0');
+    const ssize_t size = fgetxattr(file, attribute, bytes.data(), bytes.size());
+    bytes.resize(std::max<ssize_t>(size, 0));
+    return bytes;
+}
+
+// A file without a list has one all the same: its mode.
+std::vector<Entry> entriesOf(int file, mode_t mode) {
+    const std::string bytes = readList(file);
+    std::vector<Entry> entries;
+    posix_acl_xattr_entry stored = {};
+    for (size_t at = sizeof(posix_acl_xattr_header); at + sizeof stored <= bytes.size(); at += sizeof stored) {
+        memcpy(&stored, bytes.data() + at, sizeof stored);
+        entries.push_back({le16toh(stored.e_tag), le16toh(stored.e_perm), le32toh(stored.e_id)});
+    }
+    if (entries.empty())
+        entries = {{ACL_USER_OBJ, mode >> 6 & 7}, {ACL_GROUP_OBJ, mode >> 3 & 7}, {ACL_OTHER, mode & 7}};
+    return entries;
+}
+
+void store(int file, std::vector<Entry> entries) {
+    std::ranges::sort(entries, {}, &Entry::tag);
+    const posix_acl_xattr_header header = {htole32(POSIX_ACL_XATTR_VERSION)};
+    std::string bytes(reinterpret_cast<const char*>(&header), sizeof header);
+    for (const Entry& entry : entries) {
+        const posix_acl_xattr_entry stored = {htole16(entry.tag), htole16(entry.rights), htole32(entry.id)};
+        bytes.append(reinterpret_cast<const char*>(&stored), sizeof stored);
+    }
+    SetFileAttribute(file, attribute, bytes);
+}
+
+}  // namespace
+
+void TakeAccessList(int from, int to) {
+    const std::string list = readList(from);
+    if (!list.empty())
+        SetFileAttribute(to, attribute, list);
+    else
+        fremovexattr(to, attribute);
+}
+
+void KeepFormerOwners(int file, const struct stat& old) {
+    struct stat now = {};
+    if (fstat(file, &now) != 0) return;
+    std::vector<Entry> entries = entriesOf(file, old.st_mode);
+    const auto mask = std::ranges::find(entries, ACL_MASK, &Entry::tag);
+    const unsigned most = mask == entries.end() ? 7 : mask->rights;
+    std::erase_if(entries, [](const Entry& entry) { return entry.tag == ACL_MASK; });
+    const auto rightsOf = [&](unsigned tag) -> unsigned& {
+        return std::ranges::find(entries, tag, &Entry::tag)->rights;
+    };
+    for (Entry& entry : entries) {
+        if (entry.tag != ACL_USER_OBJ && entry.tag != ACL_OTHER) entry.rights &= most;
+    }
+
+    const bool keepsGroup = now.st_gid == old.st_gid;
+    const unsigned owner = rightsOf(ACL_USER_OBJ), group = rightsOf(ACL_GROUP_OBJ);
+    const bool isCovered = now.st_uid == old.st_uid || (owner & ~group) == 0;  // who shares by a group is in it
+    if (keepsGroup && isCovered) return;
+    const auto name = [&](unsigned tag, unsigned rights, uint32_t id) {
+        const auto isNamed = [&](const Entry& entry) { return entry.tag == tag && entry.id == id; };
+        if (std::ranges::none_of(entries, isNamed)) entries.push_back({tag, rights, id});
+    };
+    if (now.st_uid != old.st_uid) name(ACL_USER, owner, old.st_uid);
+    if (!keepsGroup) {
+        const unsigned others = rightsOf(ACL_OTHER);
+        rightsOf(ACL_GROUP_OBJ) = others;
+        if (group != others) name(ACL_GROUP, group, old.st_gid);
+    }
+    unsigned all = 0;
+    for (const Entry& entry : entries) {
+        if (entry.tag != ACL_USER_OBJ && entry.tag != ACL_OTHER) all |= entry.rights;
+    }
+    entries.push_back({ACL_MASK, all});
+    store(file, std::move(entries));
+}
