@@ -11,10 +11,11 @@
 
 namespace fs = std::filesystem;
 
-// After "sudo -E" root is at work in a user's folder, and the user could not open what belongs to root.
+// After "sudo -E" root is at work in a user's folder, and the user could not open what belongs to root. A link there
+// may lead to a file of the system, which no user gets.
 static void giveToUser(int file, const fs::path& path) {
     struct stat folder = {};
-    if (geteuid() == 0 && stat(path.parent_path().c_str(), &folder) == 0 && folder.st_uid != 0)
+    if (geteuid() == 0 && stat(BehindLinks(path).parent_path().c_str(), &folder) == 0 && folder.st_uid != 0)
         fchown(file, folder.st_uid, folder.st_gid);
 }
 

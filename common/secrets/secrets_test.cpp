@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include "common/base/places.h"
+#include "common/files/private_folder.h"
 #include "common/process/process.h"
 #include "common/secrets/cipher.h"
 #include "common/secrets/private_file.h"
@@ -39,11 +40,18 @@ std::string wrapAsZip(const std::string& data, size_t plainSize, int strength) {
            little(entry.size(), 4) + little(0, 2);
 }
 
-// After "sudo -E", too, what root writes into a user's folder is the user's.
+// After "sudo -E", too, what root writes into a user's folder is the user's. What a link there leads to is not.
 TEST_F(Secrets, FilesInAUsersFolderStayHisWhenRootWritesThem) {
     constexpr uid_t nobody = 65534;
     if (chown(folder.c_str(), nobody, nobody) != 0) GTEST_SKIP() << "only root can";
     std::error_code trouble;
+    const PrivateFolder system("test");
+    fs::create_symlink(system.path / "lock", folder / "link");
+    EXPECT_TRUE(WaitForLockFile(folder / "link", trouble));
+    struct stat led = {};
+    ASSERT_EQ(stat((system.path / "lock").c_str(), &led), 0);
+    EXPECT_EQ(led.st_uid, 0u);
+
     EXPECT_TRUE(WritePrivateFile(folder / "key", "text", trouble));
     EXPECT_TRUE(WaitForLockFile(folder / "key.lock", trouble));
     for (const char* name : {"key", "key.lock"}) {
