@@ -249,12 +249,24 @@ SiteError Site::download(const std::string& path, bool asText, int64_t expected,
     return call(path, [&](const std::string& bytes) { return m_session->download(bytes, asText, expected, sink); });
 }
 
+// A server may take longer to write a large file down than to receive it, and answers only then.
 SiteError Site::upload(const std::string& path, bool asText, const ByteSource& source) {
-    return call(path, [&](const std::string& bytes) {
-        const SiteError error = m_session->upload(bytes, asText, source);
-        if (!error) noteAdded(path, bytes, {});
-        return error;
+    constexpr size_t leastPerMillisecond = 10'000;
+    const std::chrono::milliseconds usual = m_patience.limit;
+    size_t sent = 0;
+    const auto next = [&] {
+        const std::optional<std::string_view> piece = source();
+        if (piece && piece->empty()) m_patience.limit = usual + std::chrono::milliseconds(sent / leastPerMillisecond);
+        if (piece) sent += piece->size();
+        return piece;
+    };
+    const SiteError error = call(path, [&](const std::string& bytes) {
+        const SiteError sending = m_session->upload(bytes, asText, next);
+        if (!sending) noteAdded(path, bytes, {});
+        return sending;
     });
+    m_patience.limit = usual;
+    return error;
 }
 
 SiteError Site::removeFile(const std::string& path) {

@@ -495,6 +495,14 @@ TEST_F(Sites, ASlowLineHasAllTheTimeItNeeds) {
     EXPECT_EQ(server->names(), Names{"up"});
 }
 
+TEST_F(Sites, AServerMayTakeItsTimeToStoreALargeFile) {
+    start("pyftpdlib", {"late"});
+    write(folder / "source", "");
+    ASSERT_FALSE(connect());
+    WriteProfileInt({"FtpSite", "TimeOut"}, 2000);
+    EXPECT_EQ(upload("up", std::string(80'000'000, 'x')).line(), "");
+}
+
 TEST_F(Sites, ASilentConnectionStaysKnownToRouters) {
     start("pyftpdlib");
     Descriptor socket;

@@ -43,6 +43,7 @@ def quirky_handler(quirks):
         auth_failed_timeout = 0
         absences = 0
         breaks = 1
+        stores_late = False
 
         def on_connect(self):
             if Handler.absences:
@@ -93,6 +94,7 @@ def quirky_handler(quirks):
 
         def ftp_STOR(self, file, mode="w"):
             exists = os.path.exists(file)
+            self.stores_late = "late" in quirks
             if "closed" in quirks and not exists:
                 return self.respond("550 No new files here.")
             if "renames" in quirks and exists:
@@ -122,6 +124,8 @@ def quirky_handler(quirks):
             return super().ftp_RNTO(path)
 
         def respond(self, answer, **options):
+            if self.stores_late and answer.startswith("226"):
+                return self.ioloop.call_later(3, super().respond, answer, **options)
             if "cut" in quirks and answer.startswith("226"):
                 answer = "226-Options: -a -l\r\n226 Output truncated to 1 matches"
             if "talkative" in quirks and answer.startswith("227"):
