@@ -576,6 +576,10 @@ TEST_F(Sites, WhereLettersHaveNoCaseANameInAnotherCaseIsTaken) {
         EXPECT_EQ(run(MoveItems, {"other"}, {.targets = {"READ.txt"}, .overwrite = Overwrite::All}).files, !folds);
         EXPECT_EQ(read(server->folder / "Read.txt"), "somebody's work");
         EXPECT_EQ(run(MoveItems, {"Read.txt"}, {.targets = {"READ.TXT"}}).code, ArcDone) << "its own name";
+        for (const char* name : {"makefile", "Makefile"}) write(folder / name, name);
+        EXPECT_EQ(uploadItems({"makefile", "Makefile"}).files, folds ? 1u : 2u);
+        EXPECT_EQ(uploadItems({"makefile", "Makefile"}).files, folds ? 1u : 2u) << "over those that are there";
+        EXPECT_EQ(read(server->folder / "makefile"), "makefile");
     }
 }
 

@@ -1,3 +1,4 @@
+#include <map>
 #include <set>
 
 #include "common/files/file_stamp.h"
@@ -177,9 +178,15 @@ private:
             if (now && (now->kind != old->kind || now->size != old->size || now->time != listed))
                 return transfer(source);
         }
+        // What the listing does not show under that name has it in another case.
+        const std::string key = NameWithoutCase(path);
+        const auto owner = m_owners.find(key);
+        if (old && old->name.empty() && owner != m_owners.end() && owner->second != path && !m_overwrite.asks())
+            return {SiteError::Other, "同じ名前の別のファイルを、すでにアップロードしています。"};
         std::string lost;
         const FileStamp sent = fileStamp(source.file);
         if (SiteError error = UploadFile(m_site, source.file, path, old, {m_rules, m_progress}, lost)) return error;
+        m_owners.try_emplace(key, path);
         if (!lost.empty()) remarks.push_back({path, lost});
         if (sent != fileStamp(source.file)) remarks.push_back({path, "読み込み中にファイルが変更されました。"});
         ++m_result.files;
@@ -193,7 +200,8 @@ private:
     ArcResult& m_result;
     OverwriteRule m_overwrite;
     const TransferRules m_rules = TransferRules::stored(m_command);
-    std::set<std::string> m_folders;  // those known to be there
+    std::set<std::string> m_folders;              // those known to be there
+    std::map<std::string, std::string> m_owners;  // by the name without case: the file that was sent under it
     SiteProgress m_progress;
 };
 
