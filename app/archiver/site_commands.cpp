@@ -112,7 +112,11 @@ ArcResult listWanted(CMyFtp& site, SiteListing& listing, ArcOperation& operation
     for (const auto& [folder, wasListed] : marked) {
         if (wasListed && !listing.folders.contains(folder)) continue;  // it went with the listing of one above it
         const ArcResult result = listFolder(site, listing, folder, operation);
-        if (result.code != ArcDone && !(result.code == ArcNoSuchFile && wasListed)) return result;
+        if (result.code == ArcDone || (result.code == ArcNoSuchFile && wasListed)) continue;
+        // What may have changed and was not listed again is not known any more. It is listed when the user comes there.
+        std::erase_if(listing.folders,
+                      [&](const auto& known) { return known.first != shown && marked.contains(known.first); });
+        return result;
     }
     if (!marked.empty() && listing.folders.contains(shown)) return {.code = ArcDone};
     while (true) {

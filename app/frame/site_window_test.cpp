@@ -2,6 +2,7 @@
 #include <QClipboard>
 #include <QLineEdit>
 
+#include "app/archiver/site_commands.h"
 #include "app/core/application.h"
 #include "app/frame/change_commands.h"
 #include "app/frame/main_frame.h"
@@ -15,6 +16,7 @@
 #include "app/security/master_password_form.h"
 #include "app/shellops/upload_request.h"
 #include "app/sites/host_page.h"
+#include "app/sites/open_sites.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/look/message_box.h"
@@ -184,6 +186,18 @@ TEST_P(SiteWindow, EditsGoBackAndSourcesGoOnlyWhenTheyHaveArrived) {
     window.openFolder(entry("docs/inner"));
     EXPECT_TRUE(WaitFor([&] { return tab().currentFolder == inner("docs"); }));
     EXPECT_TRUE(answers.left.empty()) << "a folder that cannot be listed is told";
+}
+
+TEST_P(SiteWindow, AfterALostLineNoFolderIsShownAsItWasBeforeAChange) {
+    connect();
+    enter("docs", "docs/a.bin");
+    enter("docs/inner", "docs/inner/b.bin");
+    MarkSiteFolder(tab().path, inner("docs"));  // as a change does
+    const int port = std::exchange(FindOpenSite(tab().path)->port, 1);
+    run(Cmd::Refresh, {Button::Ok});
+    FindOpenSite(tab().path)->port = port;
+    server.put("docs/moved.bin", "");
+    enter("docs", "docs/moved.bin");
 }
 
 TEST_P(SiteWindow, EntriesTravelUnchangedBetweenSiteAndArchive) {
