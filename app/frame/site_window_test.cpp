@@ -229,6 +229,29 @@ TEST_P(SiteWindow, EntriesTravelUnchangedBetweenSiteAndArchive) {
     EXPECT_EQ(tab().entries->find("docs"), ArcEntryMap::None);
 }
 
+TEST_P(SiteWindow, AFileThatIsMovedToItsOwnPlaceThroughAnotherTabStays) {
+    connect();
+    const std::string first = tab().path;
+    CMyFtp other = LoadFtpSites().at(0);
+    other.name = "the same site";
+    SaveFtpSite(other);
+    window.openArchives({other.path()});
+    ASSERT_EQ(tab().path, other.path());
+    fs::last_write_time(server.folder / "docs/a.bin", fs::file_time_type::clock::now() - std::chrono::hours(1));
+    for (const std::vector<int>& buttons : {std::vector{Button::No, Button::Ok}, {Button::Yes, Button::Ok}}) {
+        Transfer transfer;
+        transfer.archive = first;
+        transfer.entries = {{inner("docs/a.bin")}};
+        transfer.move = true;
+        transfer.gesture = Transfer::Clipboard;
+        transfer.target = {Transfer::Target::InArchive, &tab(), inner("docs")};
+        answers.left = buttons;
+        TakeTransfer(window.document(), &window, transfer);
+        EXPECT_TRUE(answers.left.empty());
+        EXPECT_EQ(read(server.folder / "docs/a.bin"), "remote") << buttons[0];
+    }
+}
+
 TEST_P(SiteWindow, TheCommandLineUploads) {
     write(folder / "a/one", "1");
     write(folder / "a/two", "2");

@@ -260,6 +260,11 @@ private:
     void removeOriginals(const StoredFiles& stored) {
         // The new archive may have been saved in the place of the one that the entries are from. That is gone.
         if (IsSameFile(m_source.path, m_target.path)) return;
+        // Two tabs may show one folder of a server. Whoever keeps the file that is in the way keeps this one then.
+        if (isSite() && m_target.isSite() && stored.result.skipped > 0) {
+            AppMessageBox("移動先に同じ名前のファイルがあるため、元のファイルは削除していません。", Box::Information);
+            return;
+        }
         const auto found = FindStoredSources(m_target, m_files, stored, m_transfer.target.folder, m_running);
         const std::unordered_set<std::string> whole(found.begin(), found.end());
         std::vector<ArcName> arrived;
