@@ -103,6 +103,14 @@ TEST_F(Disc, NamesThatJolietSpoilsComeFromRockRidge) {
     }
 }
 
+TEST_F(Disc, FilesThatJolietLacksComeFromRockRidge) {
+    fs::remove(source / "link");  // this writer makes an empty file of it
+    for (const std::string name : {"run.sh", "empty"}) {
+        make("-J -R -hide-joliet " + name);
+        EXPECT_NE(list().find(name + "="), std::string::npos) << list();
+    }
+}
+
 TEST_F(Disc, OneEntryOfMany) {
     make("-J");
     command.baseFolder = "docs";
