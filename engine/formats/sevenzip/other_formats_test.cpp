@@ -99,6 +99,20 @@ TEST_F(OtherFormats, ArjMadeOnUnixKeepsTimesAndModes) {
     EXPECT_EQ(fs::status(out / "run.sh").permissions(), static_cast<fs::perms>(0750));
 }
 
+TEST_F(OtherFormats, ArjLinksAreNotEmptyFiles) {
+    const std::string name(40, 'n');
+    write(source / name, "contents");
+    make(ArchiveTypeCode::Arj, "a.arj",
+         "ln " + name + " other && ln -s " + name + " link && mkfifo pipe && arj a -y -a1 -2s $A ./" + name +
+             " ./other link pipe");
+    EXPECT_EQ(list(), name + "=8 other>" + name + " link>" + name + " pipe=0");
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+    EXPECT_EQ(run('x'), ArcSomeFailed) << "no pipe is ever made";
+    EXPECT_EQ(read(out / "other"), "contents");
+    EXPECT_EQ(fs::read_symlink(out / "link"), name);
+    EXPECT_FALSE(fs::exists(out / "pipe"));
+}
+
 TEST_F(OtherFormats, EncryptedArjIsRefusedWithoutAQuestion) {
     write(source / "a.txt", "secret");
     make(ArchiveTypeCode::Arj, "a.arj", "arj a -y -gkey $A a.txt");
@@ -108,6 +122,12 @@ TEST_F(OtherFormats, EncryptedArjIsRefusedWithoutAQuestion) {
     };
     EXPECT_EQ(run('x'), ArcSomeFailed);
     EXPECT_EQ(failures(), "a.txt: この暗号化方式には対応していません。\n");
+}
+
+TEST_F(OtherFormats, CpioArchivesWithSumsHaveNoneOfLinks) {
+    make(ArchiveTypeCode::SevenZip, "a.cpio",
+         "ln -s other link && (bsdtar --format=newc -cf - link | sed s/070701/070702/g >$A)");
+    EXPECT_EQ(run('t'), ArcDone) << failures();
 }
 
 // The first one of a kernel's disk holds only the microcode.
