@@ -8,6 +8,7 @@
 #include <unordered_set>
 
 #include "common/text/coding.h"
+#include "common/text/names.h"
 #include "common/text/path_words.h"
 #include "engine/formats/disc/iso9660.h"
 #include "engine/formats/disc/udf.h"
@@ -39,21 +40,27 @@ bool hasNamesBeyond(const DiscTree& other, const DiscTree& unixTree) {
     });
 }
 
-// Some writers leave files out of Joliet's folders whose paths have more than about 120 letters. The place of its
-// contents tells a file whatever its name is; empty ones can only be counted.
+// Holds the folders that lie too deep for ISO 9660; they are shown where they belong.
+bool isForMovedFolders(const DiscEntry& entry) {
+    const std::string_view name = entry.name;
+    return entry.folder == DiscTree::Top && EqualNoCase(name.substr(name.starts_with('.')), "rr_moved");
+}
+
+// Some writers leave out of Joliet's folders whatever has a path of more than about 120 letters. The place of its
+// contents tells a file whatever its name is; folders and empty files can only be counted.
 bool hasFilesBeyond(const DiscTree& other, const DiscTree& unixTree) {
     std::unordered_set<uint64_t> known;
-    size_t empty = 0;
+    size_t folders = 0, empty = 0;
     for (const DiscEntry& entry : other.entries) {
         if (entry.extents)
             known.insert(other.extents[entry.firstExtent].at);
-        else if (!entry.isFolder)
-            ++empty;
+        else
+            ++(entry.isFolder ? folders : empty);
     }
     return std::ranges::any_of(unixTree.entries, [&](const DiscEntry& entry) {
+        if (S_ISDIR(entry.mode)) return !isForMovedFolders(entry) && folders-- == 0;
         if (!S_ISREG(entry.mode)) return false;
-        if (entry.extents) return !known.contains(unixTree.extents[entry.firstExtent].at);
-        return empty-- == 0;
+        return entry.extents ? !known.contains(unixTree.extents[entry.firstExtent].at) : empty-- == 0;
     });
 }
 

@@ -105,9 +105,10 @@ TEST_F(Disc, NamesThatJolietSpoilsComeFromRockRidge) {
 
 TEST_F(Disc, FilesThatJolietLacksComeFromRockRidge) {
     fs::remove(source / "link");  // this writer makes an empty file of it
-    for (const std::string name : {"run.sh", "empty"}) {
+    fs::create_directory(source / "bare");
+    for (const std::string name : {"run.sh", "empty", "bare"}) {
         make("-J -R -hide-joliet " + name);
-        EXPECT_NE(list().find(name + "="), std::string::npos) << list();
+        EXPECT_NE(list().find(name + (name == "bare" ? "/" : "=")), std::string::npos) << list();
     }
 }
 
