@@ -13,6 +13,7 @@
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/formats/sevenzip/arj_set.h"
+#include "engine/formats/sevenzip/nsis_sum.h"
 #include "engine/formats/sevenzip/rpm_sum.h"
 #include "engine/formats/sevenzip/xar_contents.h"
 #include "engine/frontend/attributes.h"
@@ -189,6 +190,10 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
     m_damaged = m_damaged || isCut(*stream.get());
     if (way.format == SevenZipFormatId::Rpm && m_asker && m_asker->command.letter != 'l')
         m_damaged = !HasRpmSum(*stream.get(), *m_asker) || m_damaged;
+    // For a single file an installer is not read as a whole.
+    if (way.format == SevenZipFormatId::Nsis && m_asker && m_asker->command.letter != 'l' &&
+        m_asker->command.names.empty())
+        m_damaged = !HasNsisSum(from.path, way.begin, *m_asker) || m_damaged;
     return m_items > 0 || !m_damaged;
 }
 

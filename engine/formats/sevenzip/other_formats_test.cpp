@@ -7,6 +7,8 @@
 #include "common/archives/volumes.h"
 #include "common/files/hash.h"
 #include "common/text/texts.h"
+#include "engine/codecs/inflate.h"
+#include "engine/formats/sevenzip/nsis_sum.h"
 #include "engine/frontend/tried_archive.h"
 
 namespace fs = std::filesystem;
@@ -142,6 +144,21 @@ TEST_F(OtherFormats, AnArchiveBehindACpioArchiveIsNotPassedOverInSilence) {
     EXPECT_EQ(failures(), archive.string() + ": 後ろに続く別の書庫は読み込めません。\n");
     EXPECT_EQ(read(out / "a.txt"), "first");
     EXPECT_EQ(run('x', {{"a.txt"}}), ArcDone) << failures();
+}
+
+TEST_F(OtherFormats, InstallersOfNsisAreHeldAgainstTheirSum) {
+    constexpr size_t begin = 1024, size = 28 + 5 + 4;
+    const std::string program(begin, 'p'), data = "\xEF\xBE\xAD\xDENullsoftInst"s;
+    ByteWriter installer;
+    installer.text(program).u32(0).text(data).u32(0).u32(size).text("files");
+    installer.u32(Crc32(0, std::string_view(installer.bytes).substr(512)));
+    command.archive = folder / "setup.exe";
+    EngineRun run(command, nullptr, result, {});
+    for (const bool isSound : {true, false}) {
+        write(command.archive, installer.bytes + "signature");
+        EXPECT_EQ(sz::HasNsisSum(command.archive, begin, run), isSound);
+        installer.bytes[begin + 30] ^= 1;
+    }
 }
 
 TEST_F(OtherFormats, AnotherVolumeOfFirmwareIsNotPassedOverInSilence) {
