@@ -132,6 +132,21 @@ TEST_F(OtherFormats, CpioArchivesWithSumsHaveNoneOfLinks) {
     EXPECT_EQ(run('t'), ArcDone) << failures();
 }
 
+TEST_F(OtherFormats, CpioLinksBehindTheirFileAreNotEmptyFiles) {
+    std::string bytes;
+    for (const auto& [name, contents] : {std::pair("first", "contents"), {"second", ""}, {"TRAILER!!!", ""}}) {
+        char header[80];
+        constexpr unsigned file = 07, mode = 0100644, links = 2;
+        snprintf(header, sizeof header, "070707%06o%06o%06o%06o%06o%06o%06o%011o%06zo%011zo", 1u, file, mode, 0u, 0u,
+                 links, 0u, 1'600'000'000u, strlen(name) + 1, strlen(contents));
+        bytes.append(header).append(name).append(1, '\0').append(contents);
+    }
+    write(archive, bytes);
+    EXPECT_EQ(list(), "first=8 second>first");
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "second"), "contents");
+}
+
 // The first one of a kernel's disk holds only the microcode.
 TEST_F(OtherFormats, AnArchiveBehindACpioArchiveIsNotPassedOverInSilence) {
     write(source / "a.txt", "first");
