@@ -139,6 +139,18 @@ TEST_F(Disc, FilesOfOneName) {
     EXPECT_EQ(result.files, 1u);
 }
 
+TEST_F(Disc, WhatAMacKeepsBesideAFileDoesNotTakeItsPlace) {
+    constexpr char associated = 4;
+    put("run.shz", "resources");
+    make("-iso-level 3");
+    patchRecord("RUN.SHZ;1", flagsAt, std::string(1, associated));
+    std::string image = read(archive);
+    write(image.replace(image.find("\x09RUN.SHZ;1"), 10, std::string("\x08RUN.SH;1\0", 10)));
+    EXPECT_TRUE(list().ends_with(" RUN.SH=10")) << list();
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "RUN.SH"), "#!/bin/sh\n");
+}
+
 TEST_F(Disc, FilesInPartsAndZones) {
     put("run.shz", "and more");
     make("-iso-level 3");
