@@ -27,7 +27,7 @@ public:
     bool makeLink(const std::string& path, const std::string& target, bool replaces);
 
     void finishFolders();  // their times and modes, when nothing more is written into them
-    void removeWritten();  // what this run has made, and nothing else
+    void removeWritten();  // what this run has made where nothing was
 
 private:
     bool enter(const std::string& path, const FileFacts& facts = {});

@@ -232,8 +232,10 @@ TEST_F(StubTest, AnInstallerRunsItsProgramAndRemovesOnlyItsOwnFiles) {
         EXPECT_TRUE(fs::is_empty(folder / "tmp"));
     }
     write(out / "docs/mine", "stays");
+    write(out / "docs/表示ソ.txt", "is replaced");
     EXPECT_TRUE(ends(start({program, "-y", "-o", "."}), 5));
-    EXPECT_EQ(treeOf(out).size(), 1u);
+    EXPECT_EQ(treeOf(out).size(), 2u);
+    EXPECT_TRUE(read(out / "docs/表示ソ.txt") == read(in / "docs/表示ソ.txt"));
 }
 
 TEST_F(StubTest, QuestionsGoToTheTerminalOrChangeNothing) {
