@@ -186,6 +186,17 @@ TEST_F(SfxBuilder, OnWindowsPasswordsProgramsAndHostileNames) {
     EXPECT_EQ(made, "to/.._/blank to/Z_/drive to/_nul.txt to/file_stream ");
 }
 
+TEST_F(SfxBuilder, OnWindowsTwoFilesArriveWhoseNamesDifferOnlyInCase) {
+    const fs::path program = folder / "a.exe";
+    fs::remove_all(in);
+    for (const std::string name : {"photo.JPG", "photo.jpg"}) write(in / name, name);
+    ASSERT_EQ(create(ZipSfx, "budzip64w.exe", program), ArcDone);
+    EXPECT_TRUE(ends(wine({program, "-y"}), 0));
+    std::set<std::string> arrived;
+    for (const auto& [path, contents] : treeOf(out)) arrived.insert(read(out / path));
+    EXPECT_EQ(arrived, (std::set<std::string>{"photo.JPG", "photo.jpg"}));
+}
+
 TEST_F(SfxBuilder, OnWindowsAKilledProgramLeavesNoHalfFile) {
     constexpr uintmax_t size = 500'000'000;
     const fs::path program = folder / "a.exe";

@@ -15,7 +15,8 @@ std::string besides(const std::string& place) {
 }  // namespace
 
 bool Destination::fail() {
-    m_reason = LastSystemError();
+    m_refusedName = LastErrorIsAboutName();
+    m_reason = m_refusedName ? "このディスクでは使えない名前です。" : LastSystemError();
     return false;
 }
 
