@@ -59,7 +59,12 @@ inline bool CopyFile(const std::filesystem::path& source, const std::filesystem:
     return CopyFile(source, target, true, reason);
 }
 
-// One rename; across file systems a copy and then the removal of the source.
+// The symbolic link itself. What it should replace stays where the disk takes no links.
+bool CopyLink(const std::filesystem::path& source, const std::filesystem::path& target, bool replace,
+              std::error_code& reason);
+
+// One rename; across file systems a copy and then the removal of the source. One that somebody changes meanwhile stays,
+// and there is no copy (device_or_resource_busy).
 bool MoveFile(const std::filesystem::path& source, const std::filesystem::path& target, bool replace,
               std::error_code& reason, const CopyWatcher& watcher = {});
 inline bool MoveFile(const std::filesystem::path& source, const std::filesystem::path& target,
