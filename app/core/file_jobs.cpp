@@ -125,8 +125,10 @@ private:
             m_progress.setDone(m_done + bytes);
             return !m_progress.cancelled();
         };
-        if (m_moves) return MoveFile(source, target, replace, trouble, watch);
+        const bool keepsLink = m_options.followLinks;
+        if (m_moves) return MoveFile(source, keepsLink ? BehindLinks(target) : target, replace, trouble, watch);
         if (!fs::is_symlink(status) || m_options.followLinks) return CopyFile(source, target, replace, trouble, watch);
+        trouble.clear();
         return CopyLink(source, target, replace, trouble);
     }
 

@@ -36,17 +36,6 @@ bool fail(std::error_code& reason) {
     return false;
 }
 
-// Where the link leads, also when nothing is there yet.
-fs::path behindLinks(fs::path path) {
-    for (int links = 0; links < 40; ++links) {
-        std::error_code reason;
-        const fs::path next = fs::read_symlink(path, reason);
-        if (reason) break;
-        path = next.is_absolute() ? next : path.parent_path() / next;
-    }
-    return path;
-}
-
 constexpr std::string_view partBegin = ".kavoro-", partEnd = ".part";
 
 // Shares that are mounted outside the kernel, as by SSHFS or a file manager, know only the locks of their own mount.
@@ -170,6 +159,16 @@ bool renameTo(const fs::path& from, const fs::path& to, bool replace, std::error
 
 }  // namespace
 
+fs::path BehindLinks(fs::path path) {
+    for (int links = 0; links < 40; ++links) {
+        std::error_code reason;
+        const fs::path next = fs::read_symlink(path, reason);
+        if (reason) break;
+        path = next.is_absolute() ? next : path.parent_path() / next;
+    }
+    return path;
+}
+
 bool WriteAll(int descriptor, std::string_view bytes, std::error_code& reason) {
     while (!bytes.empty()) {
         const ssize_t written = ::write(descriptor, bytes.data(), bytes.size());
@@ -226,7 +225,7 @@ bool IsPartFile(std::string_view path) {
 }
 
 SafeFile::SafeFile(const fs::path& wanted, std::error_code& reason)
-    : m_target(behindLinks(wanted)), m_part(PartPath(m_target)), m_note(m_part) {
+    : m_target(BehindLinks(wanted)), m_part(PartPath(m_target)), m_note(m_part) {
     reason.clear();
     struct stat status = {};
     const bool exists = stat(m_target.c_str(), &status) == 0;
@@ -321,13 +320,13 @@ bool CopyFile(const fs::path& source, const fs::path& target, bool replace, std:
     return copyRegular(source, target, replace, false, reason, watcher);
 }
 
+// The new link stands before the old target goes: not every file system takes links.
 bool CopyLink(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason) {
     const fs::path leadsTo = fs::read_symlink(source, reason), part = PartPath(target);
     if (reason) return false;
-    if (!replace) return MakeLinkAt(AT_FDCWD, target, leadsTo, reason);
     unlink(part.c_str());
     if (!MakeLinkAt(AT_FDCWD, part, leadsTo, reason)) return false;
-    if (renameTo(part, target, true, reason)) return true;
+    if (renameTo(part, target, replace, reason)) return true;
     unlink(part.c_str());
     return false;
 }

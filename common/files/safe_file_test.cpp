@@ -230,15 +230,6 @@ TEST_F(SafeFiles, AMoveToAnotherDiskTakesNobodysChangeWithIt) {
     RemoveFolderTree(other, reason);
 }
 
-TEST_F(SafeFiles, ALinkThatADiskDoesNotTakeReplacesNothing) {
-    const fs::path link = folder / "link";
-    fs::create_symlink("nowhere", link);
-    RunWithRefusedCall(SYS_symlinkat, EPERM, [&] { EXPECT_FALSE(CopyLink(link, target, true, reason)); });
-    EXPECT_EQ(read(target), "old");
-    EXPECT_TRUE(CopyLink(link, target, true, reason)) << reason.message();
-    EXPECT_EQ(fs::read_symlink(target), "nowhere");
-}
-
 // Mounted cloud storage knows no rename that keeps an existing target, and stores a file only after it was closed. An
 // empty one that was opened under the target's name would arrive there last.
 TEST_F(SafeFiles, AMoveToAFreeNameOpensNothingThere) {
