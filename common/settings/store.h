@@ -69,7 +69,7 @@ private:
         bool open(const char* path);
         bool sharesMemory() const;  // with other programs, as SQLite's quick journal needs it
         const volatile void* sharedHeader() const;
-        size_t contentsOfFile() const;  // a hash of them
+        std::string contentsOfFile() const;
         bool isDamaged() const;
         void leave();  // closes it and writes nothing more into the file
         void close();
@@ -84,9 +84,10 @@ private:
     bool openFile(const std::string& path);
     bool openAlone(const std::string& path);  // without what SQLite left beside it
     bool beginAnew(const std::string& path);  // when the file was found damaged
-    void followFile();
+    bool followFile();  // false: somebody is just copying another one onto it, and the next change looks again
+    void followWholeFile();
     void rememberFile();
-    bool isOverwritten(size_t contents) const;
+    bool isOverwritten(const std::string& contents) const;
     std::array<uint32_t, 4> checkpoints() const;
     WriteLock waitToWrite();  // holds nothing when another thread's transaction took too long
     void watchChanges();
@@ -102,7 +103,7 @@ private:
     // onto it. SQLite itself writes into it only at a checkpoint.
     std::array<int64_t, 5> m_stamp{};
     std::array<uint32_t, 4> m_checkpoints{};
-    size_t m_contents = 0;
+    size_t m_contents = 0;  // a hash of them
     int64_t m_journal = 0;
     std::atomic<bool> m_wasReplaced = false;
 
