@@ -197,6 +197,19 @@ TEST_F(SfxBuilder, OnWindowsTwoFilesArriveWhoseNamesDifferOnlyInCase) {
     EXPECT_EQ(arrived, (std::set<std::string>{"photo.JPG", "photo.jpg"}));
 }
 
+TEST_F(SfxBuilder, WhatAppearsUnderItsNameMeanwhileStays) {
+    const fs::path program = folder / "a.exe";
+    write(in / "setup.bat", "");
+    saveOptions({.block = {.folder = "work", .program = "setup.bat"}, .autoInstall = true});
+    const auto thinksLong = [&](QWidget* question) {
+        write(program, "other");
+        Steps::press(question, Button::Yes);
+    };
+    const Steps steps({thinksLong, Steps::box("", Button::Ok)});
+    EXPECT_EQ(create(ZipSfx, "budzip64w.exe", program), ArcFailed);
+    EXPECT_TRUE(read(program) == "other");
+}
+
 TEST_F(SfxBuilder, OnWindowsAKilledProgramLeavesNoHalfFile) {
     constexpr uintmax_t size = 500'000'000;
     const fs::path program = folder / "a.exe";

@@ -35,17 +35,6 @@ bool fail(std::error_code& reason) {
     return false;
 }
 
-// Where the link leads, also when nothing is there yet.
-fs::path behindLinks(fs::path path) {
-    for (int links = 0; links < 40; ++links) {
-        std::error_code reason;
-        const fs::path next = fs::read_symlink(path, reason);
-        if (reason) break;
-        path = next.is_absolute() ? next : path.parent_path() / next;
-    }
-    return path;
-}
-
 constexpr std::string_view partBegin = ".kavoro-", partEnd = ".part";
 
 // Shares that are mounted outside the kernel, as by SSHFS or a file manager, know only the locks of their own mount.
@@ -167,18 +156,17 @@ bool renameTo(const fs::path& from, const fs::path& to, bool replace, std::error
     return rename(from.c_str(), to.c_str()) == 0 || fail(reason);
 }
 
-// The new link stands before the old target goes: not every file system takes links.
-bool copyLink(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason) {
-    const fs::path leadsTo = fs::read_symlink(source, reason), part = PartPath(target);
-    if (reason) return false;
-    unlink(part.c_str());
-    if (!MakeLinkAt(AT_FDCWD, part, leadsTo, reason)) return false;
-    if (renameTo(part, target, replace, reason)) return true;
-    unlink(part.c_str());
-    return false;
-}
-
 }  // namespace
+
+fs::path BehindLinks(fs::path path) {
+    for (int links = 0; links < 40; ++links) {
+        std::error_code reason;
+        const fs::path next = fs::read_symlink(path, reason);
+        if (reason) break;
+        path = next.is_absolute() ? next : path.parent_path() / next;
+    }
+    return path;
+}
 
 bool WriteAll(int descriptor, std::string_view bytes, std::error_code& reason) {
     while (!bytes.empty()) {
@@ -236,7 +224,7 @@ bool IsPartFile(std::string_view path) {
 }
 
 SafeFile::SafeFile(const fs::path& wanted, std::error_code& reason)
-    : m_target(behindLinks(wanted)), m_part(PartPath(m_target)), m_note(m_part) {
+    : m_target(BehindLinks(wanted)), m_part(PartPath(m_target)), m_note(m_part) {
     reason.clear();
     struct stat status = {};
     const bool exists = stat(m_target.c_str(), &status) == 0;
@@ -322,6 +310,17 @@ bool CopyFile(const fs::path& source, const fs::path& target, bool replace, std:
     return copyRegular(source, target, replace, false, reason, watcher);
 }
 
+// The new link stands before the old target goes: not every file system takes links.
+bool CopyLink(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason) {
+    const fs::path leadsTo = fs::read_symlink(source, reason), part = PartPath(target);
+    if (reason) return false;
+    unlink(part.c_str());
+    if (!MakeLinkAt(AT_FDCWD, part, leadsTo, reason)) return false;
+    if (renameTo(part, target, replace, reason)) return true;
+    unlink(part.c_str());
+    return false;
+}
+
 bool MoveFile(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason,
               const CopyWatcher& watcher) {
     reason.clear();
@@ -330,7 +329,7 @@ bool MoveFile(const fs::path& source, const fs::path& target, bool replace, std:
     struct stat status = {};
     if (lstat(source.c_str(), &status) != 0) return fail(reason);
     if (S_ISLNK(status.st_mode)) {
-        if (!copyLink(source, target, replace, reason)) return false;
+        if (!CopyLink(source, target, replace, reason)) return false;
     } else if (!copyRegular(source, target, replace, true, reason, watcher)) {
         return false;
     }

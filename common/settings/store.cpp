@@ -11,7 +11,6 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
-#include <functional>
 #include <sstream>
 #include <utility>
 
@@ -20,35 +19,18 @@
 
 namespace {
 
-constexpr std::chrono::milliseconds waitForOthers{5000}, momentWithoutNews{200};
-constexpr int indexPage = 32768;                          // of the memory that SQLite shares between programs
+constexpr std::chrono::milliseconds waitForOthers = SettingsConnection::LongestWait, momentWithoutNews{200};
 constexpr std::string_view ownSection = "SettingsStore";  // what the file keeps about itself
-
-const char* const schema =
-    "CREATE TABLE IF NOT EXISTS value ("
-    " number INTEGER PRIMARY KEY AUTOINCREMENT,"  // the order in which values were first written
-    " section TEXT NOT NULL COLLATE NOCASE, name TEXT NOT NULL COLLATE NOCASE, data,"
-    " UNIQUE (section, name))";
-
-void bindText(sqlite3_stmt* statement, int place, std::string_view text) {
-    sqlite3_bind_text(statement, place, text.data() ? text.data() : "", static_cast<int>(text.size()),
-                      SQLITE_TRANSIENT);
-}
 
 void bindValue(sqlite3_stmt* statement, int place, const StoredValue& value) {
     if (const int64_t* number = std::get_if<int64_t>(&value))
         sqlite3_bind_int64(statement, place, *number);
     else if (const std::string* text = std::get_if<std::string>(&value))
-        bindText(statement, place, *text);
+        BindText(statement, place, *text);
     else {
         const std::string& bytes = std::get<StoredBytes>(value).bytes;
         sqlite3_bind_blob(statement, place, bytes.data(), static_cast<int>(bytes.size()), SQLITE_TRANSIENT);
     }
-}
-
-std::string columnBytes(sqlite3_stmt* statement, int column) {
-    const void* bytes = sqlite3_column_blob(statement, column);
-    return std::string(static_cast<const char*>(bytes), bytes ? sqlite3_column_bytes(statement, column) : 0);
 }
 
 std::string keyOf(std::string_view section, std::string_view name) {
@@ -59,13 +41,6 @@ std::string keyOf(std::string_view section, std::string_view name) {
         if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
     }
     return key;
-}
-
-// Null when it cannot share memory at all.
-sqlite3_file* fileOf(sqlite3* handle) {
-    sqlite3_file* file = nullptr;
-    const int answer = sqlite3_file_control(handle, "main", SQLITE_FCNTL_FILE_POINTER, &file);
-    return answer == SQLITE_OK && file->pMethods && file->pMethods->iVersion >= 2 ? file : nullptr;
 }
 
 std::string bytesOf(const std::string& path) {
@@ -110,118 +85,6 @@ std::string setAside(const std::string& path) {
 }
 
 }  // namespace
-
-// --- one connection
-
-bool SettingsStore::Connection::open(const char* path) {
-    if (sqlite3_open(path, &handle) != SQLITE_OK) return false;
-    sqlite3_busy_timeout(handle, static_cast<int>(waitForOthers.count()));
-    // A file that comes from another disk is changed to the other journal without the memory that it lacks here.
-    const char* const journal = sharesMemory() ? "PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL;"
-                                                 " PRAGMA journal_size_limit=0"  // what stays is empty
-                                               : "PRAGMA locking_mode=EXCLUSIVE; PRAGMA journal_mode=DELETE;"
-                                                 " PRAGMA locking_mode=NORMAL; PRAGMA synchronous=FULL";
-    // The files beside it stay when a program takes itself for the last one: the others may only have lost their locks,
-    // as by packing this file, and would go on with what is deleted.
-    int stay = 1;
-    sqlite3_file_control(handle, "main", SQLITE_FCNTL_PERSIST_WAL, &stay);
-    // While another program makes the file, SQLite refuses some steps at once instead of waiting.
-    const auto last = std::chrono::steady_clock::now() + waitForOthers;
-    while (!run(journal) || !run(schema)) {
-        const int error = sqlite3_errcode(handle);
-        if ((error != SQLITE_BUSY && error != SQLITE_LOCKED) || std::chrono::steady_clock::now() > last) return false;
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    }
-    return true;
-}
-
-bool SettingsStore::Connection::sharesMemory() const {
-    sqlite3_file* file = fileOf(handle);
-    volatile void* header = nullptr;
-    if (!file) return false;
-    const bool shares = file->pMethods->xShmMap(file, 0, indexPage, true, &header) == SQLITE_OK;
-    file->pMethods->xShmUnmap(file, !shares);
-    return shares;
-}
-
-const volatile void* SettingsStore::Connection::sharedHeader() const {
-    sqlite3_file* file = fileOf(handle);
-    volatile void* header = nullptr;
-    return file && file->pMethods->xShmMap(file, 0, indexPage, false, &header) == SQLITE_OK ? header : nullptr;
-}
-
-// By the descriptor that SQLite has open: closing another one would cost the program its locks.
-size_t SettingsStore::Connection::contentsOfFile() const {
-    sqlite3_file* file = fileOf(handle);
-    sqlite3_int64 size = 0;
-    if (!file || file->pMethods->xFileSize(file, &size) != SQLITE_OK) return 0;
-    std::string bytes(static_cast<size_t>(size), '\0');
-    file->pMethods->xRead(file, bytes.data(), static_cast<int>(size), 0);
-    return std::hash<std::string>()(bytes);
-}
-
-bool SettingsStore::Connection::isDamaged() const {
-    const int error = sqlite3_errcode(handle);
-    if (error == SQLITE_CORRUPT || error == SQLITE_NOTADB) return true;
-    if (error != SQLITE_OK) return false;
-    const std::vector<std::string> found = texts("SELECT * FROM pragma_quick_check(1) WHERE ?1=''", "");
-    return found.empty() ? sqlite3_errcode(handle) == SQLITE_CORRUPT : found != std::vector<std::string>{"ok"};
-}
-
-void SettingsStore::Connection::leave() {
-    if (handle) sqlite3_db_config(handle, SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
-    close();
-}
-
-void SettingsStore::Connection::close() {
-    sqlite3_finalize(readStatement);
-    sqlite3_close(handle);
-    *this = {};
-}
-
-bool SettingsStore::Connection::run(const char* sql) const {
-    return sqlite3_exec(handle, sql, nullptr, nullptr, nullptr) == SQLITE_OK;
-}
-
-std::optional<StoredValue> SettingsStore::Connection::read(std::string_view section, std::string_view name) {
-    if (!readStatement) {
-        sqlite3_prepare_v2(handle, "SELECT data FROM value WHERE section=?1 AND name=?2", -1, &readStatement, nullptr);
-    }
-    if (!readStatement) return std::nullopt;
-    bindText(readStatement, 1, section);
-    bindText(readStatement, 2, name);
-    std::optional<StoredValue> value;
-    if (sqlite3_step(readStatement) == SQLITE_ROW) {
-        switch (sqlite3_column_type(readStatement, 0)) {
-            case SQLITE_INTEGER:
-                value = sqlite3_column_int64(readStatement, 0);
-                break;
-            case SQLITE_TEXT:
-                value = columnBytes(readStatement, 0);
-                break;
-            case SQLITE_BLOB:
-                value = StoredBytes{columnBytes(readStatement, 0)};
-                break;
-            default:
-                break;
-        }
-    }
-    sqlite3_reset(readStatement);
-    return value;
-}
-
-std::vector<std::string> SettingsStore::Connection::texts(const char* sql, std::string_view section) const {
-    sqlite3_stmt* statement = nullptr;
-    std::vector<std::string> found;
-    if (sqlite3_prepare_v2(handle, sql, -1, &statement, nullptr) == SQLITE_OK) {
-        bindText(statement, 1, section);
-        while (sqlite3_step(statement) == SQLITE_ROW) found.push_back(columnBytes(statement, 0));
-    }
-    sqlite3_finalize(statement);
-    return found;
-}
-
-// --- the store
 
 SettingsStore& SettingsStore::get() {
     static SettingsStore store((UserFolder(UserPlace::Config) / "settings.sqlite").string());
@@ -439,8 +302,8 @@ bool SettingsStore::change(const char* sql, std::string_view section, std::strin
     const WriteLock guard = waitToWrite();
     sqlite3_stmt* statement = nullptr;
     if (!guard || sqlite3_prepare_v2(m_writer.handle, sql, -1, &statement, nullptr) != SQLITE_OK) return false;
-    bindText(statement, 1, section);
-    if (sqlite3_bind_parameter_count(statement) > 1) bindText(statement, 2, name);
+    BindText(statement, 1, section);
+    if (sqlite3_bind_parameter_count(statement) > 1) BindText(statement, 2, name);
     if (value) bindValue(statement, 3, *value);
     const int result = sqlite3_step(statement);
     sqlite3_finalize(statement);

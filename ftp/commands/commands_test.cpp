@@ -228,6 +228,13 @@ TEST_P(EveryServer, ALargeUploadReplacesNothingThatOthersPutThereMeanwhile) {
     EXPECT_EQ(upload("in/old", noise(3'000'000)).line(), "");
 }
 
+TEST_P(EveryServer, ALargeDownloadReplacesNothingThatAppearsMeanwhile) {
+    server->put("big", noise(3'000'000));
+    person.others = [&] { write(folder / "big", "somebody's work"); };
+    EXPECT_EQ(run(DownloadItems, {"big"}, {.overwrite = Overwrite::All}).failures.size(), 1u);
+    EXPECT_TRUE(read(folder / "big") == "somebody's work");
+}
+
 TEST_F(Sites, TheUserIsAskedAgainAboutWhatOthersChangedDuringTheQuestion) {
     start("sshd");
     const Names names{"a", "b"};

@@ -207,6 +207,7 @@ bool CanBecomeSfx(QWidget* owner, const ArcFile& archive, const ArcEntryMap& ent
 int MakeSfx(QWidget* owner, const ArcFile& archive, const ArcEntryMap& entries, const SfxKind& kind,
             const std::string& output, ArcOperation& operation) {
     if (!CanBecomeSfx(owner, archive, entries)) return ArcFailed;
+    const bool replaces = IsThere(output);  // what appears there while the user chooses options stays
     std::error_code reason;
     std::optional<NearbyFolder> nearby(std::in_place, output, reason);
     const fs::path program = nearby->path / fs::path(output).filename();
@@ -215,7 +216,7 @@ int MakeSfx(QWidget* owner, const ArcFile& archive, const ArcEntryMap& entries, 
 
     const std::optional<std::string> password =
         RunOnWorker([&] { return ArcPasswords().FindArcPassword(archive.path); });
-    if (!MoveFile(program, output, reason)) return build.codeOf(reason);
+    if (!MoveFile(program, BehindLinks(output), replaces, reason)) return build.codeOf(reason);
     nearby.reset();  // signing needs that place too
     const bool isUnsigned = build.signs && !SignProgramFile(owner, output);
     if (password) RunOnWorker([&] { ArcPasswords().RememberArcPassword(output, *password); });
