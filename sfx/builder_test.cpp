@@ -186,6 +186,19 @@ TEST_F(SfxBuilder, OnWindowsPasswordsProgramsAndHostileNames) {
     EXPECT_EQ(made, "to/.._/blank to/Z_/drive to/_nul.txt to/file_stream ");
 }
 
+TEST_F(SfxBuilder, OnWindowsADocumentStaysWhenTheUserHasChangedIt) {
+    const fs::path program = folder / "a.exe";
+    write(in / "note.bat", "@echo rem edited>> note.bat\r\n");
+    fs::last_write_time(in / "note.bat", fs::file_time_type::clock::now() - std::chrono::hours(1));
+    saveOptions({.block = {.folder = "work", .program = "note.bat", .cleansUp = true}, .autoInstall = true});
+    {
+        const Steps steps({Steps::box("自動インストール", Button::Yes)});
+        ASSERT_EQ(create(ZipSfx, "budzip64w.exe", program), ArcDone);
+    }
+    EXPECT_TRUE(ends(wine({program, "-y"}), 0, "\\work"));
+    EXPECT_TRUE(read(out / "work/note.bat").ends_with("rem edited\r\n"));
+}
+
 TEST_F(SfxBuilder, OnWindowsTwoFilesArriveWhoseNamesDifferOnlyInCase) {
     const fs::path program = folder / "a.exe";
     fs::remove_all(in);
