@@ -317,7 +317,11 @@ TEST_F(StubTest, DialogsCanShowOurTextsInEveryLocaleAndNoneFailsSilently) {
 TEST_F(StubTest, ADocumentStaysUntilTheUserHasFinishedWithIt) {
     write(in / "read me.txt", "text");
     fs::last_write_time(in / "read me.txt", fs::file_time_type::clock::now() - std::chrono::hours(1));
-    build({.folder = "%temp%\\work", .program = "read me.txt", .asksFolder = false, .cleansUp = true},
+    build({.folder = "%temp%\\work",
+           .program = "read me.txt",
+           .asksFolder = false,
+           .opensFolder = false,
+           .cleansUp = true},
           packedBy("zip -qr ../made ."));
     makeTool("xdg-open");
     const auto openedFile = [&] {
