@@ -18,7 +18,8 @@ struct Remain {
     std::string path;
     std::string added = {}, former = {};
     // Of a half file that has its final name: how long it can have become, and when it was written last. What differs
-    // is somebody's new file, and stays. Without that time the copy's tells it.
+    // is somebody's new file, and stays. Without that time the copy's tells it. Less than 0: nobody can have come
+    // between.
     int64_t most = -1;
     FileTime broken = NoTime;
 };

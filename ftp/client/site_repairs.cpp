@@ -79,7 +79,7 @@ SiteError Site::replace(const std::string& path, const std::string& target) {
     const SiteError refused = rename(path, target);
     if (refused.code != SiteError::Refused) return refused;
     // This server renames onto no file. The old one steps aside, and the new one takes over the bytes of its name.
-    Remain exchanged{.task = Remain::Exchange};
+    Remain exchanged{.task = Remain::Exchange, .most = 0};
     if (SiteError error = bytesOf(path, exchanged.added)) return error;
     if (SiteError error = bytesOf(target, exchanged.path)) return error;
     exchanged.former = TemporaryRemotePath(exchanged.path);
@@ -101,6 +101,10 @@ SiteError Site::exchange(const Remain& exchanged, bool isResumed) {
         if (SiteError error = m_session->look(path, there)) return error;
         if (SiteError error = m_session->look(former, aside)) return error;
     }
+    // Nothing was exchanged yet, or all. By the next command somebody may have put a newer file there. What was to take
+    // its place is an upload, or a file that was to move and stays.
+    if (isResumed && most >= 0 && there && !aside)
+        return isTemporary(added) ? m_session->removeFile(added) : SiteError{};
     if (!aside && (there || !isResumed)) {
         if (SiteError error = m_session->rename(path, former)) return error;
     }

@@ -467,6 +467,23 @@ TEST_F(Sites, WhatABrokenLineLeavesOfAReplacedFileIsPutInOrder) {
     }
 }
 
+TEST_F(Sites, AnUploadThatALostLineHeldBackReplacesNoNewerFileLater) {
+    start("pyftpdlib", {"no-replace", "break-early", "away"});
+    server->put("index.html", "old");
+    EXPECT_TRUE(upload("index.html", "the new page"));
+    EXPECT_EQ(read(server->folder / "index.html"), "old");
+    server->put("index.html", "somebody's newer page");
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(read(server->folder / "index.html"), "somebody's newer page");
+    EXPECT_EQ(server->names(), Names{"index.html"});
+
+    start("pyftpdlib", {"no-replace", "break-early", "away"});
+    for (const char* name : {"index.html", "draft.html"}) server->put(name, name);
+    EXPECT_EQ(run(MoveItems, {"draft.html"}, {.targets = {"index.html"}, .overwrite = Overwrite::All}).files, 0u);
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(read(server->folder / "index.html") + read(server->folder / "draft.html"), "index.htmldraft.html");
+}
+
 TEST_F(Sites, AKilledProgramsHalfPageGetsBackWhatItHeldButNoLivingOnes) {
     server.emplace("pyftpdlib", Names{"closed", "slow"});
     const fs::path page = server->folder / "page.html";

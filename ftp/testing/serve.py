@@ -119,6 +119,8 @@ def quirky_handler(quirks):
         def ftp_RNTO(self, path):
             if "break-exchange" in quirks and not path.endswith(".part") and not os.path.exists(path) and self.breaks_now():
                 return self.leave()
+            if "break-early" in quirks and path.endswith(".part") and self.breaks_now():
+                return self.leave()
             if "no-replace" in quirks and os.path.exists(path):
                 return self.respond("550 It exists.")
             return super().ftp_RNTO(path)
