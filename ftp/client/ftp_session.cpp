@@ -345,8 +345,8 @@ private:
     Endpoint m_peer;
     std::string m_home;
     bool m_extended = false;  // EPSV in place of PASV
-    std::optional<bool> m_asText, m_hasOwnLineEnds, m_listsHidden, m_listsItself,
-        m_tellsTimes;  // learnt as they are needed
+    // Learnt as they are needed.
+    std::optional<bool> m_asText, m_hasOwnLineEnds, m_listsHidden, m_listsItself, m_tellsTimes;
     std::vector<char> m_piece = std::vector<char>(pieceSize);
 };
 

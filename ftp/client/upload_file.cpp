@@ -142,7 +142,7 @@ private:
         return {SiteError::Other, "サーバーは元のファイルを置き換えずに、別の名前で保存しました。"};
     }
 
-    // A whole file has arrived after all, or somebody has sent it again.
+    // One that has all bytes is no half: it has arrived after all, or somebody has sent it again.
     uint64_t mostOfHalf() const {
         struct stat status = {};
         const bool isKnown = !m_asText && fstat(m_file, &status) == 0 && status.st_size > 0;
