@@ -159,7 +159,9 @@ std::string makeNew(const LzhHeader& header) {
     }
     if (isLevel3) chain.add(LzhExtended::ModeAndTimes, modeAndTimes(header));
 
-    ByteWriter out = beginning(header, 4, header.packedSize, unixSeconds(header.writeTime), 0x20);
+    const bool hasDosTime = header.system == 'm' && header.writeTime != NoTime;
+    const uint32_t time = hasDosTime ? ToDosTime(header.writeTime) : unixSeconds(header.writeTime);
+    ByteWriter out = beginning(header, 4, header.packedSize, time, 0x20);
     out.u16(header.crc).u8(header.system);
     if (isLevel3) out.u32(0);
     size_t crcAt = out.bytes.size() + chain.crcAt;
@@ -183,10 +185,10 @@ std::string MakeLzhHeader(const LzhHeader& wanted) {
     LzhHeader header = wanted;
     if (header.level < 2 && !fitsOldLevels(header)) header.level = 2;
     if (header.level > 0 && header.system == 0) header.system = 'M';
-    // Where a backslash is a letter, readers must not take it for a separator; "m" would have them exchange letters.
+    // Where a backslash is a letter, readers must not take it for a separator; "m" has them exchange letters.
     if (header.path.find('\\') != std::string::npos)
         header.system = 'U';
-    else if (header.system == 'm')
+    else if (header.system == 'm' && header.path.find(':') != std::string::npos)
         header.system = 'M';
     if (header.system == 'K' && header.level == 2) {  // readers expect a size without its own two bytes
         header.system = 'M';
