@@ -159,9 +159,7 @@ std::string makeNew(const LzhHeader& header) {
     }
     if (isLevel3) chain.add(LzhExtended::ModeAndTimes, modeAndTimes(header));
 
-    const bool hasDosTime = header.system == 'm' && header.writeTime != NoTime;
-    const uint32_t time = hasDosTime ? ToDosTime(header.writeTime) : unixSeconds(header.writeTime);
-    ByteWriter out = beginning(header, 4, header.packedSize, time, 0x20);
+    ByteWriter out = beginning(header, 4, header.packedSize, unixSeconds(header.writeTime), 0x20);
     out.u16(header.crc).u8(header.system);
     if (isLevel3) out.u32(0);
     size_t crcAt = out.bytes.size() + chain.crcAt;
