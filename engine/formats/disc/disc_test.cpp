@@ -112,6 +112,15 @@ TEST_F(Disc, FilesThatJolietLacksComeFromRockRidge) {
     }
 }
 
+TEST_F(Disc, NoPipeIsMadeNorAFileInItsPlace) {
+    ASSERT_EQ(mkfifo((source / "pipe").c_str(), 0644), 0);
+    make("-R");
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_FALSE(fs::exists(out / "pipe"));
+    EXPECT_TRUE(fs::exists(out / "run.sh"));
+}
+
 TEST_F(Disc, OneEntryOfMany) {
     make("-J");
     command.baseFolder = "docs";
