@@ -265,7 +265,7 @@ TEST_F(Disc, ALaterSessionHasTheOlderFilesToo) {
         make(kinds + " -C 0," + std::to_string(next) + " -M '" + older.string() + "'");
         write(first + read(archive));
         for (const std::optional<uint64_t> session : {std::optional<uint64_t>(0), std::optional(next), {}}) {
-            const bool isLast = session != 0;
+            const bool isLast = session ? *session != 0 : kinds.find("-udf") == kinds.npos;
             DiscImage image;
             std::error_code reason;
             ASSERT_TRUE(image.open(archive, reason, session));
