@@ -12,6 +12,10 @@ bool isLink(const ArcEntry& entry) {
     return S_ISLNK(entry.mode) || entry.kind & (EntryFolderLink | EntrySiteLink);
 }
 
+bool IsDeviceOrPipe(uint32_t mode) {
+    return S_ISFIFO(mode) || S_ISSOCK(mode) || S_ISCHR(mode) || S_ISBLK(mode);
+}
+
 uint32_t windowsAttributes(const ArcEntry& entry) {
     return entry.attributes | (entry.kind & EntryFolder ? folderAttribute : 0) | (isLink(entry) ? linkAttribute : 0);
 }

@@ -8,6 +8,7 @@
 constexpr uint16_t DosAttributes = AttributeReadOnly | AttributeHidden | AttributeSystem | AttributeArchive;
 
 bool isLink(const ArcEntry& entry);
+bool IsDeviceOrPipe(uint32_t mode);
 
 // Four letters: link, folder or archive bit; system; hidden; read-only or writable.
 std::string attributeText(const ArcEntry& entry);

@@ -10,15 +10,16 @@
 #include "common/archives/placed_bytes.h"
 #include "common/files/readable_length.h"
 #include "engine/codecs/file_part.h"
+#include "engine/formats/disc/udf.h"
 
 namespace {
 
-// A drive knows.
-uint64_t lastSession(int descriptor) {
+// Nothing when this is no drive.
+std::optional<uint64_t> lastSessionInDrive(int descriptor) {
     cdrom_multisession last{};
     last.addr_format = CDROM_LBA;
-    const bool isKnown = ioctl(descriptor, CDROMMULTISESSION, &last) == 0 && last.xa_flag && last.addr.lba > 0;
-    return isKnown ? static_cast<uint64_t>(last.addr.lba) : 0;
+    if (ioctl(descriptor, CDROMMULTISESSION, &last) != 0) return std::nullopt;
+    return last.xa_flag && last.addr.lba > 0 ? static_cast<uint64_t>(last.addr.lba) : 0;
 }
 
 }  // namespace
@@ -31,17 +32,19 @@ bool DiscFile::open(const std::string& path, std::error_code& reason, std::optio
     }
     const std::optional<uint64_t> length = ReadableLength(m_file.get(), reason);
     m_total = length.value_or(0);
-    m_session = session ? *session : lastSession(m_file.get());
-    if (!session && m_session == 0) m_session = lastSessionOfImage();
+    if (!session) session = lastSessionInDrive(m_file.get());
+    m_session = session ? *session : lastSessionOfImage();
     return length.has_value();
 }
 
 // A copy of a whole disc has its sessions one behind another, with a gap that depends on the kind of disc. Their places
-// count from the disc's beginning; those of another image that only stands there do not.
+// count from the disc's beginning; those of another image that only stands there do not. With UDF the first descriptors
+// may speak of a small part of the image, and the search would take long.
 uint64_t DiscFile::lastSessionOfImage() const {
-    constexpr uint64_t step = 16, descriptor = 16, widestGap = 1 << 16;
+    constexpr uint64_t step = 16, descriptor = 16, widestGap = 1 << 15;
     constexpr size_t lengthAt = 80, topFolderAt = 158;
     uint64_t last = 0, end = 0, at = 0;
+    if (IsUdf(*this)) return 0;
     std::string bytes;
     while (at <= end + widestGap && read((at + descriptor) * SectorSize, SectorSize, bytes)) {
         const Bytes volume(bytes);

@@ -112,6 +112,15 @@ TEST_F(Disc, FilesThatJolietLacksComeFromRockRidge) {
     }
 }
 
+TEST_F(Disc, NoPipeIsMadeNorAFileInItsPlace) {
+    ASSERT_EQ(mkfifo((source / "pipe").c_str(), 0644), 0);
+    make("-R");
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_FALSE(fs::exists(out / "pipe"));
+    EXPECT_TRUE(fs::exists(out / "run.sh"));
+}
+
 TEST_F(Disc, OneEntryOfMany) {
     make("-J");
     command.baseFolder = "docs";
@@ -256,7 +265,7 @@ TEST_F(Disc, ALaterSessionHasTheOlderFilesToo) {
         make(kinds + " -C 0," + std::to_string(next) + " -M '" + older.string() + "'");
         write(first + read(archive));
         for (const std::optional<uint64_t> session : {std::optional<uint64_t>(0), std::optional(next), {}}) {
-            const bool isLast = session != 0;
+            const bool isLast = session ? *session != 0 : kinds.find("-udf") == kinds.npos;
             DiscImage image;
             std::error_code reason;
             ASSERT_TRUE(image.open(archive, reason, session));

@@ -5,6 +5,7 @@
 #include "common/process/parallel.h"
 #include "common/text/texts.h"
 #include "engine/formats/disc/disc_handler.h"
+#include "engine/frontend/attributes.h"
 #include "engine/frontend/copy_contents.h"
 #include "engine/frontend/selection.h"
 
@@ -80,6 +81,8 @@ private:
             m_sink.folder(item);
         } else if (!entry.link.empty()) {
             m_sink.link(item, entry.link);
+        } else if (IsDeviceOrPipe(entry.mode)) {
+            m_sink.special(item);
         } else if (m_sink.isTesting()) {  // a disc has no checksums
             m_sink.tested(item, entry.size);
             m_run.advance(entry.size);

@@ -208,6 +208,10 @@ LzhHeaderState parseOld(std::string_view bytes, ByteReader& reader, LzhHeader& h
         return LzhHeaderState::Damaged;
     const size_t nameLength = reader.u8();
     parts.name = reader.text(nameLength);
+    if (const size_t end = parts.name.find('\0'); end != std::string::npos) {  // a note on the file, from an Amiga
+        header.comment = parts.name.substr(end + 1);
+        parts.name.resize(end);
+    }
     if (header.level == 0) std::ranges::replace(parts.name, '\xFF', '\\');
     header.hasCrc = header.level == 1 || size != nameLength + 20;
     if (!header.hasCrc) {

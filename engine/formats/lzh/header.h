@@ -17,8 +17,8 @@
 // An extended header is its type (extended.h), its data and the size of the next one; 0 ends the chain.
 //
 // Archives of old and foreign systems bend this. The oldest have no CRC. Folders are separated by a backslash or 0xFF.
-// Names are in the code page of their maker, if nothing tells it. Macintosh programs write DOS times in every level,
-// and exchange ":" and "/" in names.
+// Behind a name may stand a zero and a note, from an Amiga. Names are in the code page of their maker, if nothing tells
+// it. Macintosh programs write DOS times in every level, and exchange ":" and "/" in names.
 
 #include <cstdint>
 #include <functional>

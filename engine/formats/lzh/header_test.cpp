@@ -59,6 +59,7 @@ TEST(LzhHeader, NamesOfManyMakers) {
          "DIR/A.TXT"},
         {oldHeader(0, "日本.txt", crc), "日本.txt"},
         {oldHeader(0, "a", ""), "a"},  // without a CRC
+        {oldHeader(0, "a\0a note"s, crc), "a"},
         {oldHeader(1, "b.txt", crc, 'A',
                    {{2,
                      "sub\xFF"
@@ -79,6 +80,7 @@ TEST(LzhHeader, NamesOfManyMakers) {
         LzhHeader header;
         EXPECT_EQ(ParseLzhHeader(bytes, LzhNames(), header), LzhHeaderState::Good) << path;
         EXPECT_EQ(header.path, path);
+        EXPECT_EQ(header.comment, bytes.find("note") == bytes.npos ? "" : "a note");
     }
 }
 

@@ -5,7 +5,7 @@
 
 #include "common/archives/placed_bytes.h"
 #include "common/settings/profile.h"
-#include "common/text/coding.h"
+#include "common/text/names.h"
 #include "common/text/path_words.h"
 
 namespace {
@@ -20,7 +20,8 @@ uint64_t filledUp(uint64_t length) {
 
 MacFrame::MacFrame(const LzhHeader& header) : m_header(header) {}
 
-// Without data, as old programs are, the rest is all there is to the file.
+// Without data, as old programs are, the rest is all there is to the file. A file that its user has put into such a
+// frame is called .bin, and archived as it is.
 bool MacFrame::isFrame(std::string_view start) {
     constexpr size_t nameAt = 1, longestName = 63, dataAt = 83, restAt = 87, versionsAt = 101, versionsEnd = 122;
     if (m_header.system != 'm' || start.size() < step || !GetProfileInt({"Option", "SkipMacRes"})) return false;
@@ -29,11 +30,12 @@ bool MacFrame::isFrame(std::string_view start) {
     const std::string_view name = frame.part(nameAt + 1, nameLength);
     std::string known(LastPart(m_header.path));
     std::ranges::replace(known, ':', '/');  // as the Mac has it
+    const bool isUsers = name != known && MatchAnyPattern(known, "*.bin;");
     const std::string_view zeros = frame.part(versionsAt, versionsEnd - versionsAt);
     const uint64_t length = __builtin_bswap32(frame.u32(dataAt)), rest = __builtin_bswap32(frame.u32(restAt));
     m_left = length;
     return frame.at(0) == 0 && frame.at(74) == 0 && frame.at(82) == 0 && nameLength > 0 && nameLength <= longestName &&
-           zeros.find_first_not_of('\0') == zeros.npos && (!IsAscii(known) || name == known) && length > 0 &&
+           zeros.find_first_not_of('\0') == zeros.npos && !isUsers && length > 0 &&
            step + filledUp(length) + filledUp(rest) == m_header.size;
 }
 

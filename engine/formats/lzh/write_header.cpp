@@ -183,10 +183,10 @@ std::string MakeLzhHeader(const LzhHeader& wanted) {
     LzhHeader header = wanted;
     if (header.level < 2 && !fitsOldLevels(header)) header.level = 2;
     if (header.level > 0 && header.system == 0) header.system = 'M';
-    // Where a backslash is a letter, readers must not take it for a separator; "m" would have them exchange letters.
+    // Where a backslash is a letter, readers must not take it for a separator; "m" has them exchange letters.
     if (header.path.find('\\') != std::string::npos)
         header.system = 'U';
-    else if (header.system == 'm')
+    else if (header.system == 'm' && header.path.find(':') != std::string::npos)
         header.system = 'M';
     if (header.system == 'K' && header.level == 2) {  // readers expect a size without its own two bytes
         header.system = 'M';

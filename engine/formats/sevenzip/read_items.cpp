@@ -9,6 +9,7 @@
 #include "engine/formats/sevenzip/handler.h"
 #include "engine/formats/sevenzip/outcome.h"
 #include "engine/formats/sevenzip/position.h"
+#include "engine/frontend/attributes.h"
 #include "engine/frontend/entry_sink.h"
 #include "engine/frontend/program_report.h"
 #include "engine/frontend/selection.h"
@@ -123,8 +124,7 @@ private:
     void prepare(uint32_t index) {
         if (m_isFolder) return passOver([&] { m_sink.folder(m_item); });
         if (m_sink.isTesting()) return;
-        if (S_ISFIFO(m_item.mode) || S_ISSOCK(m_item.mode) || S_ISCHR(m_item.mode) || S_ISBLK(m_item.mode))
-            return passOver([&] { m_sink.special(m_item); });
+        if (IsDeviceOrPipe(m_item.mode)) return passOver([&] { m_sink.special(m_item); });
         const std::string target = m_archive.linkTarget(index), other = m_archive.hardLinkTarget(index);
         if (!other.empty()) return passOver([&] { m_sink.hardLink(m_item, other); });
         if (!target.empty()) return passOver([&] { m_sink.link(m_item, target); });
