@@ -173,6 +173,8 @@ TEST_F(InstallerRun, RemovalBringsUnsavedWorkToSafety) {
     write(opened.path / "report.txt", "saved by an editor after the end of the program");
     write(left / "new-2/new.zip", "an archive without a place");
     write(home / ".local/share/kavoro/rescued", "no folder");
+    const fs::path script = home / ".local/share/kavoro/SendTo/to the server.sh";
+    write(script, "the user's own");
     EXPECT_EQ(shell(uninstall).exitCode, 1) << "there is no safe place";
     EXPECT_TRUE(fs::exists(left / "new-2/new.zip"));
     fs::remove(rescued);
@@ -180,6 +182,7 @@ TEST_F(InstallerRun, RemovalBringsUnsavedWorkToSafety) {
     EXPECT_TRUE(says(uninstall, rescued));
     EXPECT_EQ(read(rescued / "report.txt"), "saved by an editor after the end of the program");
     EXPECT_EQ(read(rescued / "new.zip"), "an archive without a place");
+    EXPECT_EQ(read(script), "the user's own");
     EXPECT_FALSE(fs::exists(home / ".cache/kavoro"));
     EXPECT_FALSE(fs::exists(home / ".config/kavoro"));
 }

@@ -189,9 +189,11 @@ Outcome removeUserData() {
         if (reason) keepFirst(first, Trouble{"ファイルを削除できませんでした。", path, reason});
     };
     std::error_code ignored;
-    for (const fs::directory_entry& entry : fs::directory_iterator(DataHome() / "kavoro", ignored)) {
-        if (entry.path().filename() != "rescued") remove(entry.path());
+    const fs::path sendTo = DataHome() / "kavoro/SendTo";  // scripts and folders that the user has put there
+    for (const fs::directory_entry& entry : fs::directory_iterator(sendTo.parent_path(), ignored)) {
+        if (entry.path().filename() != "rescued" && entry.path() != sendTo) remove(entry.path());
     }
+    rmdir(sendTo.c_str());
     remove(ConfigHome() / "kavoro");
     remove(CacheHome() / "kavoro");
     return first;

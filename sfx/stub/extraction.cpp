@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "sfx/stub/safe_names.h"
-#include "sfx/stub/text.h"
 
 namespace {
 
@@ -108,7 +107,7 @@ ExitCode StubExtraction::store(size_t index, const std::string& path, bool repla
 
 // Windows and many disks take "photo.JPG" and "photo.jpg" for one. The second must not cost the user the first.
 bool StubExtraction::isTakenByAnother(size_t index, const std::string& path) const {
-    const auto stored = m_stored.find(LowerAscii(path));
+    const auto stored = m_stored.find(InSmallLetters(path));
     return stored != m_stored.end() && m_archive.entries[stored->second].path != m_archive.entries[index].path;
 }
 
@@ -134,7 +133,7 @@ ExitCode StubExtraction::extract(size_t index, Destination& destination) {
         if (answer == User::No) return m_done += entry.size, ExitDone;
         m_confirms = answer != User::All;
     }
-    m_stored[LowerAscii(*path)] = index;
+    m_stored[InSmallLetters(*path)] = index;
     return store(index, *path, there != PathKind::Nothing, destination);
 }
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include <map>
 #include <optional>
 #include <string>
+#include <unordered_map>
 
 #include "sfx/stub/archive.h"
 #include "sfx/stub/destination.h"
@@ -34,7 +34,7 @@ private:
     std::string m_password;  // the bytes that opened the last entry
     std::string m_leftOut;   // a line for each of the first few
     size_t m_leftOutCount = 0;
-    std::map<std::string, size_t> m_stored;  // entries by their paths on the disk, in small letters
+    std::unordered_map<std::string, size_t> m_stored;  // entries by their paths on the disk, in small letters
     uint64_t m_done = 0, m_total = 0;
 };
 
