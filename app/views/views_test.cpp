@@ -193,6 +193,26 @@ TEST(EntryList, FilterShowsOneCategoryAndFindsTypedNames) {
     EXPECT_EQ(view.rows().rowCount(), 5) << "choosing it once more takes it away";
 }
 
+// An edited entry may be put back before a command, which then works on the selection of the new listing.
+TEST(EntryList, WhatAFilterHidesDoesNotComeBackSelected) {
+    CKAVOROView view;
+    const auto table = sampleTable();
+    view.showFolder(table, ArcEntryMap::None);
+    view.selectAll();
+    QMenu menu;
+    view.fillFilterMenu(&menu, Column::Method);
+    menu.actions().front()->trigger();
+    ASSERT_EQ(names(view.rows()), "b10.txt A.png ");
+    view.selectEntry(table->find("A.png"));
+
+    view.storeSelection();
+    const auto again = sampleTable();
+    again->takeMarks(*table);
+    view.showFolder(again, ArcEntryMap::None);
+    EXPECT_EQ(view.rows().rowCount(), 5);
+    EXPECT_EQ(view.selectedEntries(), std::vector{again->find("A.png")});
+}
+
 TEST(EntryList, ABoxAddsItsEntryToTheSelection) {
     CKAVOROView view;
     view.resize(900, 600);
