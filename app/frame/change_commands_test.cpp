@@ -19,6 +19,7 @@
 
 #include "app/core/application.h"
 #include "app/core/scripted_user.h"
+#include "app/frame/address_bar.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tab_bar.h"
 #include "app/operations/open_entry.h"
@@ -296,6 +297,16 @@ TEST_F(ChangeCommands, ADeletionNamesWhatGoes) {
     ASSERT_EQ(user.said.size(), 2u);
     EXPECT_TRUE(user.said[0].contains("\na.txt\nb.txt\n") && user.said[0].endsWith("/docs")) << "more than is in sight";
     EXPECT_TRUE(user.said[1].contains("\ndocs/\n")) << "where nothing is selected in the list";
+}
+
+TEST_F(ChangeCommands, WithoutTheTreeCommandsMeanTheList) {
+    window.tree().setFocus();
+    settle();
+    window.addressBar().takeFocus();
+    settle();
+    ASSERT_FALSE(window.document().listFocus()) << "the tree was used last";
+    run(Cmd::ToggleFolderTree);
+    EXPECT_TRUE(window.document().listFocus());
 }
 
 // The tree's menu names a folder while the list shows another one, and so does whoever clicks there too early.

@@ -635,6 +635,23 @@ TEST(FolderTree, ShowsFoldersAndFollowsTheList) {
     EXPECT_EQ(opened, ArcEntryMap::None);
 }
 
+// Whoever types fast presses the next key before the arrow is up again.
+TEST(FolderTree, ACommandMeansTheFolderThatAHeldArrowHasReached) {
+    CKAVOROTree tree;
+    const auto table = sampleTable();
+    tree.showArchive(table, "sample.zip");
+    tree.showFolder(table->find("Docs"));
+    uint32_t opened = ArcEntryMap::None;
+    QObject::connect(&tree, &CKAVOROTree::folderOpened, [&](uint32_t folder) { opened = folder; });
+    QKeyEvent arrow(QEvent::KeyPress, Qt::Key_Down, Qt::NoModifier);
+    QCoreApplication::sendEvent(&tree, &arrow);
+    ASSERT_EQ(tree.currentIndex().data().toString(), "docs");
+    EXPECT_EQ(opened, ArcEntryMap::None) << "the list waits while the user runs through the tree";
+    QKeyEvent offer(QEvent::ShortcutOverride, Qt::Key_Delete, Qt::NoModifier);
+    QCoreApplication::sendEvent(&tree, &offer);
+    EXPECT_EQ(opened, table->find("docs"));
+}
+
 TEST(RowLook, TheSettingsHideTheSelectionAndUnderlineWhatTheMouseIsOn) {
     const auto look = [](int showsAlways, int points, int underlines) {
         WriteProfileInt({"Option", "ShowSelAlways"}, showsAlways);
