@@ -218,6 +218,21 @@ TEST_F(ChangeCommands, EditedEntriesGoBackBeforeACommandHandsThemOn) {
     EXPECT_TRUE(WaitFor([&] { return user.said.size() == 3; }));
 }
 
+// A large archive takes its time to take an entry back, and the user may look at something else meanwhile.
+TEST_F(ChangeCommands, ACommandIsOffWhenTheUserHasGoneOnWhileAnEntryWentBack) {
+    const std::vector<uint32_t> entry = {entries().find("docs/b.txt")};
+    std::ofstream(TakeOutForOpening(window.document(), &window, entry, OpenFor::Showing).at(0)) << "edited";
+    window.list().selectEntry(entries().find("docs/a.txt"));
+    ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    QObject::connect(&window.document(), &CKAVORODoc::operationChanged, &window,
+                     [&] { window.list().selectEntry(entries().find("docs/c.txt")); });
+    run(Cmd::DeleteEntries);
+    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(entries().children(entries().find("docs")).size(), 3u);
+    run(Cmd::DeleteEntries);
+    EXPECT_EQ(entries().find("docs/c.txt"), ArcEntryMap::None) << "but not the next one";
+}
+
 TEST_F(ChangeCommands, WhatTheUserSelectsDuringAChangeStaysSelected) {
     CKAVORODoc& document = window.document();
     QObject::connect(&document, &CKAVORODoc::busyChanged, &window, [&] {
