@@ -198,7 +198,7 @@ QString EntryLines(const std::vector<OpenedItem*>& items) {
 
 bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operation) {
     if (!TakesBack(tab)) return true;
-    if (when == WriteBackWhen::Closing && ReasonAgainstChange(tab)) return true;
+    if (when == WriteBackWhen::Closing && RunOnWorker([&] { return ReasonAgainstChange(tab); })) return true;
     const std::vector<OpenedItem*> offered = toOffer(tab, when);
     const SelectionStays selectionStays(tab);
     std::optional<int> answerForAll;
