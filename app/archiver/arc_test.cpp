@@ -218,6 +218,19 @@ TEST(OperationHost, ProgressBlocksNoBoxThatOpenedMeanwhile) {
     EXPECT_TRUE(window.findChild<ProgressDialog*>());
 }
 
+TEST(OperationHost, WhoLacksAVolumeMayGoOnWithTheOthers) {
+    ArcOperation operation;
+    OperationHost host(operation, {});
+    const ZelborHost& record = *host.record();
+    for (const auto& [button, answer] : {std::pair(Button::Yes, ZelborNo), {Button::No, ZelborCancel}}) {
+        ScriptedUser user({{}, {button}});  // the first closes the file dialog
+        char path[64];
+        EXPECT_EQ(record.nextVolume(record.owner, "/tmp/a.z02", path, sizeof path), answer);
+        ASSERT_EQ(user.said.size(), 2u);
+        EXPECT_TRUE(user.said[1].startsWith("/tmp/a.z02"));
+    }
+}
+
 TEST(OperationHost, GivesHarmlessAnswersWithoutADisplay) {
     SetHasDisplay(false);
     ArcOperation operation;

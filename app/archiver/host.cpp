@@ -301,7 +301,15 @@ int OperationHost::nextVolume(const char* wanted, char* path, size_t room) {
     if (m_operation.cancel) return ZelborCancel;
     if (!HasDisplay()) return ZelborNo;  // the engine names what is missing, and goes on with the rest
     std::optional<std::string> chosen;
-    RunInWindow([&] { chosen = AskNextVolume(FrontWindow(), orEmpty(wanted)); });
+    bool goesOn = false;
+    RunInWindow([&] {
+        chosen = AskNextVolume(FrontWindow(), orEmpty(wanted));
+        const QString question =
+            ToQString(orEmpty(wanted)) + "\n\nこのボリュームなしで、ほかのボリュームにある項目だけを処理しますか？";
+        goesOn = !chosen && !m_operation.cancel &&
+                 AppMessageBox(question, Box::YesNo | Box::Question, FrontWindow()) == Button::Yes;
+    });
+    if (goesOn) return ZelborNo;
     return chosen && give(*chosen, path, room) ? ZelborYes : ZelborCancel;
 }
 

@@ -12,7 +12,6 @@
 
 #include "app/core/file_jobs.h"
 #include "common/files/folders.h"
-#include "common/files/links.h"
 #include "common/files/safe_file.h"
 #include "common/files/times.h"
 #include "common/files/work_folders.h"
@@ -126,12 +125,11 @@ private:
             m_progress.setDone(m_done + bytes);
             return !m_progress.cancelled();
         };
-        if (m_moves) return MoveFile(source, target, replace, trouble, watch);
+        const bool keepsLink = m_options.followLinks;
+        if (m_moves) return MoveFile(source, keepsLink ? BehindLinks(target) : target, replace, trouble, watch);
         if (!fs::is_symlink(status) || m_options.followLinks) return CopyFile(source, target, replace, trouble, watch);
-        if (replace) fs::remove(target, trouble);
         trouble.clear();
-        const fs::path leadsTo = fs::read_symlink(source, trouble);
-        return !trouble && MakeLinkAt(AT_FDCWD, target, leadsTo, trouble);
+        return CopyLink(source, target, replace, trouble);
     }
 
     bool mayReplace(const fs::path& source, const fs::path& target) {

@@ -39,7 +39,9 @@ struct FileJobOptions {
     Existing existing = Ask;
     bool flat = false;         // only the files, without their folders
     bool noQuestions = false;  // what would need one fails
-    bool followLinks = false;  // to files: a copied link would be the same file under another name, or lead nowhere
+    // To files: a copied link would be the same file under another name, or lead nowhere, and one that is in the way
+    // keeps being a link to the new contents.
+    bool followLinks = false;
 };
 struct FileJobResult {
     struct Failure {

@@ -1,12 +1,16 @@
 #include "app/core/file_jobs.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <QApplication>
 #include <QDialog>
 #include <QElapsedTimer>
 #include <QLabel>
 #include <QTimer>
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
 
@@ -16,6 +20,15 @@
 #include "engine/dialogs/control_numbers.h"
 
 namespace fs = std::filesystem;
+
+static bool isDiskWithoutLinks = false;
+
+// A disk as of Windows tells that it takes no links only where the name is free.
+extern "C" int symlinkat(const char* target, int at, const char* name) noexcept {
+    if (!isDiskWithoutLinks) return static_cast<int>(syscall(SYS_symlinkat, target, at, name));
+    errno = faccessat(at, name, F_OK, AT_SYMLINK_NOFOLLOW) == 0 ? EEXIST : EPERM;
+    return -1;
+}
 
 namespace {
 
@@ -34,6 +47,20 @@ TEST_F(FileJobs, FoldersAreMergedAndLinksStayLinks) {
     EXPECT_EQ(read(folder / "to/a/old"), "old");
     EXPECT_EQ(fs::read_symlink(folder / "to/a/link"), "one");
     EXPECT_TRUE(fs::exists(folder / "from/a/one"));
+}
+
+TEST_F(FileJobs, AFileGivesWayOnlyToALinkThatCanBeMade) {
+    fs::create_directory(folder / "from");
+    fs::create_symlink("one", folder / "from/name");
+    write(folder / "to/name", "old");
+    FileJobOptions options;
+    options.existing = FileJobOptions::All;
+    isDiskWithoutLinks = true;
+    EXPECT_FALSE(CopyFileWithProgress(nullptr, {folder / "from/name"}, folder / "to/", FileJob::Copy, options).isWhole);
+    isDiskWithoutLinks = false;
+    EXPECT_EQ(read(folder / "to/name"), "old");
+    EXPECT_TRUE(CopyFileWithProgress(nullptr, {folder / "from/name"}, folder / "to/", FileJob::Copy, options).isWhole);
+    EXPECT_EQ(fs::read_symlink(folder / "to/name"), "one");
 }
 
 TEST_F(FileJobs, MovingKeepsWhatCouldNotArrive) {
@@ -95,6 +122,18 @@ TEST_F(FileJobs, OneSourceTakesTheTargetsName) {
     EXPECT_TRUE(CopyFileWithProgress(nullptr, {folder / "one"}, folder / "deep/two", FileJob::Copy).done);
     EXPECT_EQ(read(folder / "deep/two"), "1");
     EXPECT_FALSE(CopyFileWithProgress(nullptr, {folder / "missing"}, folder / "three", FileJob::Copy).done);
+}
+
+TEST_F(FileJobs, AnArchiveSavedUnderALinkReplacesTheFileBehindIt) {
+    write(folder / "disk/old.zip", "old");
+    fs::create_symlink("disk/old.zip", folder / "a.zip");
+    const FileJobOptions asArchives{.existing = FileJobOptions::All, .followLinks = true};
+    for (const FileJob job : {FileJob::Copy, FileJob::Move}) {
+        write(folder / "new", job == FileJob::Copy ? "copied" : "moved");
+        EXPECT_TRUE(CopyFileWithProgress(nullptr, {folder / "new"}, folder / "a.zip", job, asArchives).done);
+        EXPECT_TRUE(fs::is_symlink(folder / "a.zip"));
+        EXPECT_EQ(read(folder / "disk/old.zip"), job == FileJob::Copy ? "copied" : "moved");
+    }
 }
 
 TEST_F(FileJobs, DeletingAFolderStopsWhenItIsTold) {

@@ -159,7 +159,7 @@ private:
         if (m_replaces && (!FlushFile(made, trouble) || !takeTurn(lock, place))) return false;
         const bool isUnchanged = isOldUnchanged();
         if (m_isSet) return moveSet(made, isUnchanged, place, trouble);
-        if (m_replaces && isWhole && isUnchanged) return MoveFile(made, place, trouble);
+        if (m_replaces && isWhole && isUnchanged) return MoveFile(made, BehindLinks(place), trouble);
         const fs::path folder = fs::path(place).parent_path();
         // Another program may have made a file of that name meanwhile.
         const auto isTaken = [&](const std::string& name) {

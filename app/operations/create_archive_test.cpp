@@ -101,6 +101,23 @@ TEST_F(Creations, ASetReplacesNoArchiveOfItsOwnKind) {
     EXPECT_EQ(stamps(), before);
 }
 
+// Its owner keeps it on another disk.
+TEST_F(Creations, ALinkStaysALinkToTheReplacedArchive) {
+    fs::create_directory(path("disk"));
+    write("disk/real.zip", 10);
+    fs::create_symlink("disk/real.zip", path("made.zip"));
+    plan.existing = CompressPlan::Replace;
+    EXPECT_TRUE(create(CompressFormat::Zip, "made.zip").done);
+    EXPECT_TRUE(fs::is_symlink(path("made.zip")));
+    EXPECT_GT(fs::file_size(path("disk/real.zip")), 1000u);
+
+    fs::remove_all(path("disk"));
+    const ScriptedUser user;
+    EXPECT_FALSE(create(CompressFormat::Zip, "made.zip").done) << "the disk is not there";
+    EXPECT_TRUE(fs::is_symlink(path("made.zip")));
+    EXPECT_EQ(user.said.size(), 1u);
+}
+
 TEST_F(Creations, AnArchiveThatIsChangedMeanwhileStays) {
     ASSERT_TRUE(create(CompressFormat::Zip, "made.zip").done);
     plan.existing = CompressPlan::Replace;

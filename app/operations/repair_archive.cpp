@@ -94,8 +94,10 @@ std::string broughtHome(const std::string& repaired, QWidget* owner) {
                         .mode = FileRequest::Save,
                         .name = MakeUniqueName(folder, name)});
     if (chosen.empty()) return repaired;
+    const bool replaces = IsThere(chosen.front());  // which the user has agreed to
     std::error_code trouble;
-    if (RunOnWorker([&] { return MoveFile(repaired, chosen.front(), trouble); })) return chosen.front();
+    if (RunOnWorker([&] { return MoveFile(repaired, BehindLinks(chosen.front()), replaces, trouble); }))
+        return chosen.front();
     ShowSystemErrorBox(trouble, ToQString(chosen.front()), owner);
     return repaired;
 }

@@ -11,6 +11,7 @@
 #include "app/core/file_jobs.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/operations/batch.h"
 #include "app/operations/selection_stays.h"
 #include "common/archives/meant_entry.h"
 #include "common/files/disk_names.h"
@@ -119,8 +120,8 @@ int store(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
     return ArcDone;
 }
 
-void tellOfKeptCopy(const TabData& tab, const OpenedItem& item, int code) {
-    QString text = "編集したファイルは残っています。書庫を閉じるときに保存できます。\n" + ToQString(item.entry);
+void tellOfKeptCopies(const TabData& tab, const std::vector<OpenedItem*>& items, int code) {
+    QString text = "編集したファイルは残っています。書庫を閉じるときに保存できます。" + EntryLines(items);
     if (code != ArcCancelled) text.prepend(Tr(tab.isSite() ? Str::UploadFailed : Str::CouldNotCompress) + "\n\n");
     AppMessageBox(text, code == ArcCancelled ? Box::Information : Box::Warning);
 }
@@ -147,7 +148,7 @@ void giveUp(OpenedItem& item) {
     item.isRefused = true;
 }
 
-// False: not in the archive, and the user knows.
+// False: not in the archive, and the user knows, unless he has stopped it.
 bool putBack(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
     const QString change = tab.isSite() ? QString() : changeByOthers(tab, item, operation);
     if (!change.isEmpty()) {
@@ -155,7 +156,7 @@ bool putBack(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
         return false;
     }
     const int code = store(tab, item, operation);
-    if (code != ArcDone) tellOfKeptCopy(tab, item, code);
+    if (code != ArcDone && !WasCancelled(operation)) tellOfKeptCopies(tab, {&item}, code);
     return code == ArcDone;
 }
 
@@ -199,11 +200,12 @@ QString EntryLines(const std::vector<OpenedItem*>& items) {
 bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operation) {
     if (!TakesBack(tab)) return true;
     if (when == WriteBackWhen::Closing && RunOnWorker([&] { return ReasonAgainstChange(tab); })) return true;
-    const std::vector<OpenedItem*> offered = toOffer(tab, when);
+    std::vector<OpenedItem*> offered = toOffer(tab, when);
     const SelectionStays selectionStays(tab);
     std::optional<int> answerForAll;
     if (offered.size() > mostQuestions) answerForAll = askAboutAll(offered);
-    for (OpenedItem* item : offered) {
+    for (size_t at = 0; at < offered.size(); ++at) {
+        OpenedItem* const item = offered[at];
         const int answer =
             answerForAll ? *answerForAll : ask(Tr(Str::OpenedFileChangedUpdateQuestion, item->entry), {item});
         if (answer == Button::No) {
@@ -211,8 +213,13 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
         } else if (answer != Button::Yes) {  // no more questions for now: neither about the others
             for (OpenedItem& other : tab.openedItems) other.offered = ChangeTimeOf(other.file);
             return false;
-        } else if (putBack(tab, *item, operation) && when == WriteBackWhen::Returning && selectionStays) {
-            tab.selectAfterLoad = nameOf(*item);
+        } else if (putBack(tab, *item, operation)) {
+            if (when == WriteBackWhen::Returning && selectionStays) tab.selectAfterLoad = nameOf(*item);
+        } else if (WasCancelled(operation)) {  // then the others do not go back either
+            offered.erase(offered.begin(), offered.begin() + static_cast<std::ptrdiff_t>(at));
+            for (OpenedItem* left : offered) left->offered = ChangeTimeOf(left->file);
+            tellOfKeptCopies(tab, offered, ArcCancelled);
+            break;
         }
     }
     return true;

@@ -179,6 +179,19 @@ TEST_F(WriteBack, AnEditThatWasRefusedIsNotShownAgain) {
     EXPECT_EQ(texts(), "saved once more");
 }
 
+TEST_F(WriteBack, WhoStopsItHearsOnceOfAllThatIsLeft) {
+    std::vector<std::pair<std::string, std::string>> entries;
+    for (const char* name : {"1", "2", "3", "4", "5", "6", "7"}) entries.emplace_back(name, "text");
+    ASSERT_TRUE(document.openArchive(makeZip(entries)));
+    for (const std::string& copy : OpenedCopies(document, {0, 1, 2, 3, 4, 5, 6})) std::ofstream(copy) << "edited";
+    QObject::connect(&document, &CKAVORODoc::operationChanged, &document, &CKAVORODoc::cancelOperation);
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    ASSERT_EQ(user.said.size(), 2u);
+    EXPECT_TRUE(user.said.back().endsWith("\n6\n7"));
+    EXPECT_FALSE(AwaitsWriteBack(document.current())) << "until the archive is closed";
+}
+
 TEST_F(WriteBack, AnEditThatGaveWayToAnotherFileIsNotSaved) {
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));  // the folder has a file of that name
     const std::string copy = OpenedCopies(document, {document.current().entries->find("doc")}).at(0);

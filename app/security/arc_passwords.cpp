@@ -56,13 +56,16 @@ void CMemArcPassData::forgetAll() {
     Cleanse(m_masterKey);
 }
 
-void CMemArcPassData::takeFollowed(const PasswordRecords& stored, const std::map<std::string, std::string>& followed) {
+void CMemArcPassData::takeFollowed(const PasswordRecords& stored,
+                                   const std::multimap<std::string, std::string>& followed) {
     for (const auto& [path, record] : stored) {
-        const auto now = followed.find(record.digest);
-        if (now == followed.end()) continue;
-        // It may have been a copy that was changed. Then this record's own archive is still known by what it was.
-        const std::string name = ArchiveDigest(path) == now->second ? path : ownName(path, now->second);
-        if (m_changed.insert(name).second) m_known[name] = {record.password, now->second, record.kind};
+        const auto [first, last] = followed.equal_range(record.digest);
+        for (auto change = first; change != last; ++change) {
+            // It may have been a copy that was changed. Then this record's own archive is still known by what it was.
+            const std::string& now = change->second;
+            const std::string name = ArchiveDigest(path) == now ? path : ownName(path, now);
+            if (m_changed.insert(name).second) m_known[name] = {record.password, now, record.kind};
+        }
     }
 }
 

@@ -66,7 +66,7 @@ private:
 
     // These need `m_lock` to be held.
     StoreResult synchronize();
-    void takeFollowed(const PasswordRecords& stored, const std::map<std::string, std::string>& followed);
+    void takeFollowed(const PasswordRecords& stored, const std::multimap<std::string, std::string>& followed);
     void applyChanges(PasswordRecords& stored) const;
     void mirror(PasswordRecords stored);
 

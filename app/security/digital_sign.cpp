@@ -114,7 +114,7 @@ SignResult SignWithTool(const fs::path& given, const SignRequest& request, const
     if (!result.reason) fs::permissions(copy, mode, result.reason);
     if (result.reason || !FlushFile(copy, result.reason)) return result;
     if (fileStamp(file) == before)
-        result.isSigned = MoveFile(copy, file, result.reason);
+        result.isSigned = MoveFile(copy, BehindLinks(file), result.reason);
     else  // another program has changed it meanwhile
         result.reason = std::make_error_code(std::errc::device_or_resource_busy);
     return result;

@@ -1,6 +1,5 @@
 #include "app/security/password_file.h"
 
-#include <algorithm>
 #include <ctime>
 #include <fstream>
 #include <utility>
@@ -156,16 +155,15 @@ void PasswordFile::noteChange(const std::string& before, const std::string& now)
     std::ofstream(changesFile(), std::ios::app) << before + " " + now + "\n";
 }
 
-std::map<std::string, std::string> PasswordFile::changes() {
-    std::map<std::string, std::string> changes;
+std::multimap<std::string, std::string> PasswordFile::changes() {
+    std::map<std::string, std::string> origins;  // the present digests, each with the one that the file has
     std::ifstream lines(changesFile());
     for (std::string before, now; lines >> before >> now;) {
-        const auto former = std::ranges::find(changes, before, [](const auto& one) { return one.second; });
-        if (former != changes.end())
-            former->second = now;
-        else
-            changes.emplace(before, now);
+        const auto earlier = origins.extract(before);
+        origins.insert_or_assign(now, earlier ? earlier.mapped() : before);
     }
+    std::multimap<std::string, std::string> changes;
+    for (const auto& [now, origin] : origins) changes.emplace(origin, now);
     return changes;
 }
 

@@ -41,11 +41,11 @@ public:
     StoreResult convertLegacyKey();  // into the protected form, with the same text
     StoreResult erase();             // key and file
 
-    // What changes an archive while nobody has the key waits beside the file: each digest there with the archive's
-    // present one. They tell nothing of passwords or names.
+    // What changes an archive while nobody has the key waits beside the file: each digest there with the present ones
+    // of the archive and its copies. They tell nothing of passwords or names.
     static bool hasChanges();
     void noteChange(const std::string& before, const std::string& now);
-    std::map<std::string, std::string> changes();
+    std::multimap<std::string, std::string> changes();
     void forgetChanges();
 
 private:

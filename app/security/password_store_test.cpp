@@ -147,13 +147,26 @@ TEST_F(PasswordStore, ACopyThatWasChangedWithoutTheKeyCostsTheOriginalNothing) {
     passwords.RememberArcPassword(folder / "a.zip", "generated once");
     fs::copy_file(folder / "a.zip", folder / "copy.zip");
     CMemArcPassData locked;
-    const std::string before = locked.digestToFollow(folder / "copy.zip");
-    write(folder / "copy.zip", "changed");
-    locked.followChange(before, folder / "copy.zip");
+    const auto change = [&](const char* name) {
+        const std::string before = locked.digestToFollow(folder / name);
+        write(folder / name, std::string("changed ") + name);
+        locked.followChange(before, folder / name);
+    };
+    change("copy.zip");
     ASSERT_TRUE(locked.unlock("old"));
     fs::rename(folder / "a.zip", folder / "b.zip");
     EXPECT_EQ(locked.FindArcPassword(folder / "b.zip"), "generated once");
     EXPECT_EQ(locked.FindArcPassword(folder / "copy.zip"), "generated once");
+
+    fs::copy_file(folder / "b.zip", folder / "late.zip");
+    locked.forgetAll();
+    change("late.zip");
+    change("b.zip");
+    fs::rename(folder / "late.zip", folder / "late.old");
+    fs::rename(folder / "b.zip", folder / "b.old");
+    ASSERT_TRUE(locked.unlock("old"));
+    for (const char* name : {"late.old", "b.old"})
+        EXPECT_EQ(locked.FindArcPassword(folder / name), "generated once") << name;
 }
 
 TEST_F(PasswordStore, TenThousandRecordsSurviveANewKeySetByAProgramThatNeverListedThem) {

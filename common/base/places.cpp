@@ -62,8 +62,8 @@ bool isOurs(const fs::path& folder) {
     return stat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid();
 }
 
-// After "sudo -E", too, root has the user's home. He goes on with what is there, but what he made there the user could
-// not write: it is made in his own home. Work never mixes.
+// After "sudo -E", too, root has the user's home. He uses the settings and data that are there. What is missing he
+// makes in his own home, where his work folders always are: the user could not write them.
 fs::path programFolder(const char* variable, const fs::path& belowHome, bool isWork) {
     const fs::path folder = baseFolder(variable, belowHome.c_str()) / "kavoro";
     struct stat home = {};
@@ -71,8 +71,11 @@ fs::path programFolder(const char* variable, const fs::path& belowHome, bool isW
     const bool isInHome = folder == homeFolder() / belowHome / "kavoro";
     const bool isStrange = geteuid() == 0 && isInHome && stat(homeFolder().c_str(), &home) == 0 && home.st_uid != 0;
     if (!isStrange || (!isWork && fs::exists(folder, ignored))) return ownFolder(folder);
-    const passwd* root = getpwuid(0);
-    return ownFolder(fs::path(root && root->pw_dir ? root->pw_dir : "/root") / belowHome / "kavoro");
+    static const fs::path own = [] {
+        const passwd* root = getpwuid(0);
+        return root && root->pw_dir ? root->pw_dir : "/root";
+    }();
+    return ownFolder(own / belowHome / "kavoro");
 }
 
 fs::path runtimeFolder() {

@@ -21,6 +21,7 @@
 #include "common/files/access_list.h"
 #include "common/files/file_attribute.h"
 #include "common/files/folders.h"
+#include "common/files/fresh_stamp.h"
 #include "common/files/full_disk.h"
 #include "common/files/hash.h"
 #include "common/files/links.h"
@@ -33,17 +34,6 @@ namespace {
 bool fail(std::error_code& reason) {
     reason = lastError();
     return false;
-}
-
-// Where the link leads, also when nothing is there yet.
-fs::path behindLinks(fs::path path) {
-    for (int links = 0; links < 40; ++links) {
-        std::error_code reason;
-        const fs::path next = fs::read_symlink(path, reason);
-        if (reason) break;
-        path = next.is_absolute() ? next : path.parent_path() / next;
-    }
-    return path;
 }
 
 constexpr std::string_view partBegin = ".kavoro-", partEnd = ".part";
@@ -167,18 +157,17 @@ bool renameTo(const fs::path& from, const fs::path& to, bool replace, std::error
     return rename(from.c_str(), to.c_str()) == 0 || fail(reason);
 }
 
-// The new link stands before the old target goes: not every file system takes links.
-bool copyLink(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason) {
-    const fs::path leadsTo = fs::read_symlink(source, reason), part = PartPath(target);
-    if (reason) return false;
-    unlink(part.c_str());
-    if (!MakeLinkAt(AT_FDCWD, part, leadsTo, reason)) return false;
-    if (renameTo(part, target, replace, reason)) return true;
-    unlink(part.c_str());
-    return false;
-}
-
 }  // namespace
+
+fs::path BehindLinks(fs::path path) {
+    for (int links = 0; links < 40; ++links) {
+        std::error_code reason;
+        const fs::path next = fs::read_symlink(path, reason);
+        if (reason) break;
+        path = next.is_absolute() ? next : path.parent_path() / next;
+    }
+    return path;
+}
 
 bool WriteAll(int descriptor, std::string_view bytes, std::error_code& reason) {
     while (!bytes.empty()) {
@@ -236,7 +225,7 @@ bool IsPartFile(std::string_view path) {
 }
 
 SafeFile::SafeFile(const fs::path& wanted, std::error_code& reason)
-    : m_target(behindLinks(wanted)), m_part(PartPath(m_target)), m_note(m_part) {
+    : m_target(BehindLinks(wanted)), m_part(PartPath(m_target)), m_note(m_part) {
     reason.clear();
     struct stat status = {};
     const bool exists = stat(m_target.c_str(), &status) == 0;
@@ -285,8 +274,14 @@ bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush, con
     return true;
 }
 
-// A copy goes to the disk at once when something else was there before, or when `toDisk` is set.
-static bool copyRegular(const fs::path& source, const fs::path& target, bool replace, bool toDisk,
+// What another program has put there since the copy began would be lost with the source.
+static bool isChangedSince(const fs::path& source, const struct stat& before) {
+    const FileStamp then = StampOf(before), now = FreshFileStamp(source);
+    return IsThere(source) && (now.size != then.size || now.writeTime != then.writeTime);
+}
+
+// A copy goes to the disk at once when something else was there before, or when the source goes afterwards.
+static bool copyRegular(const fs::path& source, const fs::path& target, bool replace, bool sourceGoes,
                         std::error_code& reason, const CopyWatcher& watcher) {
     reason.clear();
     const Descriptor from(open(source.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
@@ -313,13 +308,27 @@ static bool copyRegular(const fs::path& source, const fs::path& target, bool rep
     copyAttributes(from.get(), file.descriptor());
     const timespec times[2] = {status.st_atim, status.st_mtim};
     futimens(file.descriptor(), times);
-    return file.commit(reason, replace ? SafeFile::Replace : SafeFile::Keep,
-                       toDisk || replaces ? SafeFile::ToDisk : SafeFile::Later);
+    const auto mayStay = [&] { return !sourceGoes || !isChangedSince(source, status); };
+    const bool isDone = file.commit(reason, replace ? SafeFile::Replace : SafeFile::Keep,
+                                    sourceGoes || replaces ? SafeFile::ToDisk : SafeFile::Later, mayStay);
+    if (reason == std::errc::operation_canceled) reason = std::make_error_code(std::errc::device_or_resource_busy);
+    return isDone;
 }
 
 bool CopyFile(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason,
               const CopyWatcher& watcher) {
     return copyRegular(source, target, replace, false, reason, watcher);
+}
+
+// The new link stands before the old target goes: not every file system takes links.
+bool CopyLink(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason) {
+    const fs::path leadsTo = fs::read_symlink(source, reason), part = PartPath(target);
+    if (reason) return false;
+    unlink(part.c_str());
+    if (!MakeLinkAt(AT_FDCWD, part, leadsTo, reason)) return false;
+    if (renameTo(part, target, replace, reason)) return true;
+    unlink(part.c_str());
+    return false;
 }
 
 bool MoveFile(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason,
@@ -330,7 +339,7 @@ bool MoveFile(const fs::path& source, const fs::path& target, bool replace, std:
     struct stat status = {};
     if (lstat(source.c_str(), &status) != 0) return fail(reason);
     if (S_ISLNK(status.st_mode)) {
-        if (!copyLink(source, target, replace, reason)) return false;
+        if (!CopyLink(source, target, replace, reason)) return false;
     } else if (!copyRegular(source, target, replace, true, reason, watcher)) {
         return false;
     }

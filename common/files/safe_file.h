@@ -59,13 +59,22 @@ inline bool CopyFile(const std::filesystem::path& source, const std::filesystem:
     return CopyFile(source, target, true, reason);
 }
 
-// One rename; across file systems a copy and then the removal of the source.
+// A symbolic link as itself.
+bool CopyLink(const std::filesystem::path& source, const std::filesystem::path& target, bool replace,
+              std::error_code& reason);
+
+// One rename; across file systems a copy and then the removal of the source. One that somebody changes meanwhile stays,
+// and there is no copy (device_or_resource_busy).
 bool MoveFile(const std::filesystem::path& source, const std::filesystem::path& target, bool replace,
               std::error_code& reason, const CopyWatcher& watcher = {});
 inline bool MoveFile(const std::filesystem::path& source, const std::filesystem::path& target,
                      std::error_code& reason) {
     return MoveFile(source, target, true, reason);
 }
+
+// Where a link leads, also when nothing is there yet; any other path as it is. For a MoveFile that brings a file its
+// new contents: the user's link to a file on another disk keeps being one.
+std::filesystem::path BehindLinks(std::filesystem::path path);
 
 // Whether the descriptor still is the file or folder of that name.
 bool IsNamed(int descriptor, const std::filesystem::path& path);

@@ -1,8 +1,12 @@
 #include <libsecret/secret.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include "common/base/places.h"
+#include "common/files/private_folder.h"
 #include "common/process/process.h"
 #include "common/secrets/cipher.h"
+#include "common/secrets/private_file.h"
 #include "common/secrets/user_secrets.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
@@ -34,6 +38,28 @@ std::string wrapAsZip(const std::string& data, size_t plainSize, int strength) {
     const std::string directory = "PK\1\2" + little(51, 2) + fields + std::string(14, 0) + "a" + extra;
     return entry + directory + "PK\5\6" + little(0, 4) + little(1, 2) + little(1, 2) + little(directory.size(), 4) +
            little(entry.size(), 4) + little(0, 2);
+}
+
+// After "sudo -E", too, what root writes into a user's folder is the user's. What a link there leads to is not.
+TEST_F(Secrets, FilesInAUsersFolderStayHisWhenRootWritesThem) {
+    constexpr uid_t nobody = 65534;
+    if (chown(folder.c_str(), nobody, nobody) != 0) GTEST_SKIP() << "only root can";
+    std::error_code trouble;
+    const PrivateFolder system("test");
+    fs::create_symlink(system.path / "lock", folder / "link");
+    EXPECT_TRUE(WaitForLockFile(folder / "link", trouble));
+    struct stat led = {};
+    ASSERT_EQ(stat((system.path / "lock").c_str(), &led), 0);
+    EXPECT_EQ(led.st_uid, 0u);
+
+    EXPECT_TRUE(WritePrivateFile(folder / "key", "text", trouble));
+    EXPECT_TRUE(WaitForLockFile(folder / "key.lock", trouble));
+    for (const char* name : {"key", "key.lock"}) {
+        struct stat status = {};
+        ASSERT_EQ(stat((folder / name).c_str(), &status), 0);
+        EXPECT_EQ(status.st_uid, nobody) << name;
+        EXPECT_EQ(status.st_mode & 0777, 0600u) << name;
+    }
 }
 
 TEST_F(Secrets, SevenZipOpensABlockOfEachStrength) {

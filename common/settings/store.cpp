@@ -6,9 +6,11 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <chrono>
 #include <cstdio>
 #include <cstring>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -20,35 +22,19 @@
 
 namespace {
 
-constexpr std::chrono::milliseconds waitForOthers{5000}, momentWithoutNews{200};
-constexpr int indexPage = 32768;                          // of the memory that SQLite shares between programs
+constexpr std::chrono::milliseconds waitForOthers = SettingsConnection::LongestWait, waitForCopy{300},
+                                    momentWithoutNews{200};
 constexpr std::string_view ownSection = "SettingsStore";  // what the file keeps about itself
-
-const char* const schema =
-    "CREATE TABLE IF NOT EXISTS value ("
-    " number INTEGER PRIMARY KEY AUTOINCREMENT,"  // the order in which values were first written
-    " section TEXT NOT NULL COLLATE NOCASE, name TEXT NOT NULL COLLATE NOCASE, data,"
-    " UNIQUE (section, name))";
-
-void bindText(sqlite3_stmt* statement, int place, std::string_view text) {
-    sqlite3_bind_text(statement, place, text.data() ? text.data() : "", static_cast<int>(text.size()),
-                      SQLITE_TRANSIENT);
-}
 
 void bindValue(sqlite3_stmt* statement, int place, const StoredValue& value) {
     if (const int64_t* number = std::get_if<int64_t>(&value))
         sqlite3_bind_int64(statement, place, *number);
     else if (const std::string* text = std::get_if<std::string>(&value))
-        bindText(statement, place, *text);
+        BindText(statement, place, *text);
     else {
         const std::string& bytes = std::get<StoredBytes>(value).bytes;
         sqlite3_bind_blob(statement, place, bytes.data(), static_cast<int>(bytes.size()), SQLITE_TRANSIENT);
     }
-}
-
-std::string columnBytes(sqlite3_stmt* statement, int column) {
-    const void* bytes = sqlite3_column_blob(statement, column);
-    return std::string(static_cast<const char*>(bytes), bytes ? sqlite3_column_bytes(statement, column) : 0);
 }
 
 std::string keyOf(std::string_view section, std::string_view name) {
@@ -59,13 +45,6 @@ std::string keyOf(std::string_view section, std::string_view name) {
         if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
     }
     return key;
-}
-
-// Null when it cannot share memory at all.
-sqlite3_file* fileOf(sqlite3* handle) {
-    sqlite3_file* file = nullptr;
-    const int answer = sqlite3_file_control(handle, "main", SQLITE_FCNTL_FILE_POINTER, &file);
-    return answer == SQLITE_OK && file->pMethods && file->pMethods->iVersion >= 2 ? file : nullptr;
 }
 
 std::string bytesOf(const std::string& path) {
@@ -84,6 +63,12 @@ std::array<int64_t, 5> stampOf(const std::string& path) {
     if (stat(path.c_str(), &status) != 0) return {};
     return {static_cast<int64_t>(status.st_dev), static_cast<int64_t>(status.st_ino), status.st_size,
             status.st_mtim.tv_sec, status.st_mtim.tv_nsec};
+}
+
+// Whether somebody may still be writing the file, as from a slow disk.
+bool isFresh(const std::array<int64_t, 5>& stamp) {
+    constexpr int64_t longestPause = 10;  // seconds
+    return std::time(nullptr) - stamp[3] < longestPause;
 }
 
 // The number of the journal's file; 0: there is none. It stays the same as long as the settings' file does.
@@ -110,118 +95,6 @@ std::string setAside(const std::string& path) {
 }
 
 }  // namespace
-
-// --- one connection
-
-bool SettingsStore::Connection::open(const char* path) {
-    if (sqlite3_open(path, &handle) != SQLITE_OK) return false;
-    sqlite3_busy_timeout(handle, static_cast<int>(waitForOthers.count()));
-    // A file that comes from another disk is changed to the other journal without the memory that it lacks here.
-    const char* const journal = sharesMemory() ? "PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL;"
-                                                 " PRAGMA journal_size_limit=0"  // what stays is empty
-                                               : "PRAGMA locking_mode=EXCLUSIVE; PRAGMA journal_mode=DELETE;"
-                                                 " PRAGMA locking_mode=NORMAL; PRAGMA synchronous=FULL";
-    // The files beside it stay when a program takes itself for the last one: the others may only have lost their locks,
-    // as by packing this file, and would go on with what is deleted.
-    int stay = 1;
-    sqlite3_file_control(handle, "main", SQLITE_FCNTL_PERSIST_WAL, &stay);
-    // While another program makes the file, SQLite refuses some steps at once instead of waiting.
-    const auto last = std::chrono::steady_clock::now() + waitForOthers;
-    while (!run(journal) || !run(schema)) {
-        const int error = sqlite3_errcode(handle);
-        if ((error != SQLITE_BUSY && error != SQLITE_LOCKED) || std::chrono::steady_clock::now() > last) return false;
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    }
-    return true;
-}
-
-bool SettingsStore::Connection::sharesMemory() const {
-    sqlite3_file* file = fileOf(handle);
-    volatile void* header = nullptr;
-    if (!file) return false;
-    const bool shares = file->pMethods->xShmMap(file, 0, indexPage, true, &header) == SQLITE_OK;
-    file->pMethods->xShmUnmap(file, !shares);
-    return shares;
-}
-
-const volatile void* SettingsStore::Connection::sharedHeader() const {
-    sqlite3_file* file = fileOf(handle);
-    volatile void* header = nullptr;
-    return file && file->pMethods->xShmMap(file, 0, indexPage, false, &header) == SQLITE_OK ? header : nullptr;
-}
-
-// By the descriptor that SQLite has open: closing another one would cost the program its locks.
-size_t SettingsStore::Connection::contentsOfFile() const {
-    sqlite3_file* file = fileOf(handle);
-    sqlite3_int64 size = 0;
-    if (!file || file->pMethods->xFileSize(file, &size) != SQLITE_OK) return 0;
-    std::string bytes(static_cast<size_t>(size), '\0');
-    file->pMethods->xRead(file, bytes.data(), static_cast<int>(size), 0);
-    return std::hash<std::string>()(bytes);
-}
-
-bool SettingsStore::Connection::isDamaged() const {
-    const int error = sqlite3_errcode(handle);
-    if (error == SQLITE_CORRUPT || error == SQLITE_NOTADB) return true;
-    if (error != SQLITE_OK) return false;
-    const std::vector<std::string> found = texts("SELECT * FROM pragma_quick_check(1) WHERE ?1=''", "");
-    return found.empty() ? sqlite3_errcode(handle) == SQLITE_CORRUPT : found != std::vector<std::string>{"ok"};
-}
-
-void SettingsStore::Connection::leave() {
-    if (handle) sqlite3_db_config(handle, SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
-    close();
-}
-
-void SettingsStore::Connection::close() {
-    sqlite3_finalize(readStatement);
-    sqlite3_close(handle);
-    *this = {};
-}
-
-bool SettingsStore::Connection::run(const char* sql) const {
-    return sqlite3_exec(handle, sql, nullptr, nullptr, nullptr) == SQLITE_OK;
-}
-
-std::optional<StoredValue> SettingsStore::Connection::read(std::string_view section, std::string_view name) {
-    if (!readStatement) {
-        sqlite3_prepare_v2(handle, "SELECT data FROM value WHERE section=?1 AND name=?2", -1, &readStatement, nullptr);
-    }
-    if (!readStatement) return std::nullopt;
-    bindText(readStatement, 1, section);
-    bindText(readStatement, 2, name);
-    std::optional<StoredValue> value;
-    if (sqlite3_step(readStatement) == SQLITE_ROW) {
-        switch (sqlite3_column_type(readStatement, 0)) {
-            case SQLITE_INTEGER:
-                value = sqlite3_column_int64(readStatement, 0);
-                break;
-            case SQLITE_TEXT:
-                value = columnBytes(readStatement, 0);
-                break;
-            case SQLITE_BLOB:
-                value = StoredBytes{columnBytes(readStatement, 0)};
-                break;
-            default:
-                break;
-        }
-    }
-    sqlite3_reset(readStatement);
-    return value;
-}
-
-std::vector<std::string> SettingsStore::Connection::texts(const char* sql, std::string_view section) const {
-    sqlite3_stmt* statement = nullptr;
-    std::vector<std::string> found;
-    if (sqlite3_prepare_v2(handle, sql, -1, &statement, nullptr) == SQLITE_OK) {
-        bindText(statement, 1, section);
-        while (sqlite3_step(statement) == SQLITE_ROW) found.push_back(columnBytes(statement, 0));
-    }
-    sqlite3_finalize(statement);
-    return found;
-}
-
-// --- the store
 
 SettingsStore& SettingsStore::get() {
     static SettingsStore store((UserFolder(UserPlace::Config) / "settings.sqlite").string());
@@ -251,6 +124,8 @@ SettingsStore::SettingsStore(const std::string& path, int64_t formerJournal) : m
         restore(bytesOf(path));  // what can be read counts, as on a full disk
     } else {
         watchChanges();
+        // What a killed program left in the journal is in the file before anybody copies another one onto it.
+        if (const auto numbers = checkpoints(); numbers[2] != numbers[3]) m_writer.run("PRAGMA wal_checkpoint");
         rememberFile();
     }
     m_firstRestoration = read(ownSection, "Restored");
@@ -279,6 +154,8 @@ bool SettingsStore::openAlone(const std::string& path) {
     std::filesystem::copy_file(file, former, std::filesystem::copy_options::overwrite_existing, reason);
     bool isOpen = false;
     if (!reason) {
+        struct stat status = {};  // after "sudo -E" root follows here, too, and the user could not open a file of root
+        if (stat(file.c_str(), &status) == 0 && chown(former.c_str(), status.st_uid, status.st_gid) != 0) errno = 0;
         renameBeside(file, former);
         std::filesystem::rename(former, file, reason);
         isOpen = openFile(path);
@@ -291,23 +168,32 @@ bool SettingsStore::openAlone(const std::string& path) {
 
 // SQLite writes into the file only at a checkpoint. What changed without one was copied onto it by somebody else.
 // `contents` were read before this is asked.
-bool SettingsStore::isOverwritten(size_t contents) const {
+bool SettingsStore::isOverwritten(const std::string& contents) const {
     const bool wasIdle = m_checkpoints[2] == m_checkpoints[3];
-    return m_sharedHeader && wasIdle && checkpoints() == m_checkpoints && contents != m_contents;
+    return m_sharedHeader && wasIdle && checkpoints() == m_checkpoints &&
+           std::hash<std::string>()(contents) != m_contents;
 }
 
 // Where the new one cannot be opened, as on a disk that is full or does not answer, the next change tries again.
-void SettingsStore::followFile() {
-    if (m_memory || m_depth > 0) return;
+bool SettingsStore::followFile() {
+    if (m_memory || m_depth > 0) return true;
     const std::array<uint32_t, 4> before = checkpoints();
     const std::array<int64_t, 5> stamp = stampOf(m_path);
     if (stamp == m_stamp) m_checkpoints = before;
-    if (stamp == m_stamp || stamp == decltype(stamp)()) return;
+    if (stamp == m_stamp || stamp == decltype(stamp)()) return true;
     constexpr size_t inode = 1;
     const bool wasAway = m_stamp[inode] == 0;
-    const bool isAnother = !wasAway && (stamp[inode] != m_stamp[inode] || isOverwritten(m_writer.contentsOfFile()));
+    bool isAnother = !wasAway && stamp[inode] != m_stamp[inode];
+    if (!wasAway) {
+        const std::string contents =
+            isAnother ? SettingsConnection::contentsOf(m_path.c_str()) : m_writer.contentsOfFile();
+        const std::array<uint32_t, 4> after = checkpoints();
+        const bool isInJournal = !isAnother && after[2] != after[3];  // what the file lacks
+        if (!isInJournal && !IsWholeFile(contents) && isFresh(stamp)) return false;
+        isAnother = isAnother || isOverwritten(contents);
+    }
     SettingsStore now(m_path, isAnother ? m_journal : 0);
-    if (now.inMemory()) return;
+    if (now.inMemory()) return true;
     const std::lock_guard guard(m_reading);
     std::swap(m_reader, now.m_reader);
     std::swap(m_writer, now.m_writer);
@@ -321,6 +207,13 @@ void SettingsStore::followFile() {
     m_contents = now.m_contents;
     m_journal = now.m_journal;
     if (isAnother) m_wasReplaced = true;
+    return true;
+}
+
+void SettingsStore::followWholeFile() {
+    const auto last = std::chrono::steady_clock::now() + waitForCopy;
+    while (!followFile() && std::chrono::steady_clock::now() < last)
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
 }
 
 void SettingsStore::follow() {
@@ -331,7 +224,7 @@ void SettingsStore::follow() {
 void SettingsStore::rememberFile() {
     m_checkpoints = checkpoints();
     m_stamp = stampOf(m_path);
-    if (m_sharedHeader) m_contents = m_writer.contentsOfFile();
+    if (m_sharedHeader) m_contents = std::hash<std::string>()(m_writer.contentsOfFile());
 }
 
 // Numbers in the shared memory of which one changes before SQLite writes into the file: the two that mark the present
@@ -358,7 +251,7 @@ std::string SettingsStore::takeDamagedFile() {
 }
 
 SettingsStore::~SettingsStore() {
-    if (m_writer.handle) followFile();  // the last program copies the journal into the file
+    if (m_writer.handle) followWholeFile();  // the last program copies the journal into the file
     m_reader.close();
     m_writer.close();
 }
@@ -370,7 +263,7 @@ SettingsStore::WriteLock SettingsStore::waitToWrite() {
         std::this_thread::sleep_for(std::chrono::milliseconds(2));
         guard.try_lock();
     }
-    if (guard) followFile();
+    if (guard) followWholeFile();
     return guard;
 }
 
@@ -439,8 +332,8 @@ bool SettingsStore::change(const char* sql, std::string_view section, std::strin
     const WriteLock guard = waitToWrite();
     sqlite3_stmt* statement = nullptr;
     if (!guard || sqlite3_prepare_v2(m_writer.handle, sql, -1, &statement, nullptr) != SQLITE_OK) return false;
-    bindText(statement, 1, section);
-    if (sqlite3_bind_parameter_count(statement) > 1) bindText(statement, 2, name);
+    BindText(statement, 1, section);
+    if (sqlite3_bind_parameter_count(statement) > 1) BindText(statement, 2, name);
     if (value) bindValue(statement, 3, *value);
     const int result = sqlite3_step(statement);
     sqlite3_finalize(statement);

@@ -10,18 +10,9 @@
 #include <string_view>
 #include <thread>
 #include <unordered_map>
-#include <variant>
 #include <vector>
 
-struct sqlite3;
-struct sqlite3_stmt;
-
-// A stored value: a number, a text or bytes.
-struct StoredBytes {
-    std::string bytes;
-    bool operator==(const StoredBytes&) const = default;
-};
-using StoredValue = std::variant<int64_t, std::string, StoredBytes>;
+#include "common/settings/connection.h"
 
 // The file behind common/settings/profile.h, for all threads of one copy of this library. Reading never waits for
 // another thread's transaction and does not see it before its end. A damaged file gets another name, and a new one
@@ -62,21 +53,6 @@ public:
     void flush();
 
 private:
-    struct Connection {
-        sqlite3* handle = nullptr;
-        sqlite3_stmt* readStatement = nullptr;
-
-        bool open(const char* path);
-        bool sharesMemory() const;  // with other programs, as SQLite's quick journal needs it
-        const volatile void* sharedHeader() const;
-        size_t contentsOfFile() const;  // a hash of them
-        bool isDamaged() const;
-        void leave();  // closes it and writes nothing more into the file
-        void close();
-        bool run(const char* sql) const;
-        std::optional<StoredValue> read(std::string_view section, std::string_view name);
-        std::vector<std::string> texts(const char* sql, std::string_view section) const;
-    };
     using WriteLock = std::unique_lock<std::recursive_mutex>;
 
     // `formerJournal` belongs to the file in whose place this one was put; 0: to none.
@@ -84,9 +60,10 @@ private:
     bool openFile(const std::string& path);
     bool openAlone(const std::string& path);  // without what SQLite left beside it
     bool beginAnew(const std::string& path);  // when the file was found damaged
-    void followFile();
+    bool followFile();  // false: somebody is just copying another one onto it, and the next change looks again
+    void followWholeFile();
     void rememberFile();
-    bool isOverwritten(size_t contents) const;
+    bool isOverwritten(const std::string& contents) const;
     std::array<uint32_t, 4> checkpoints() const;
     WriteLock waitToWrite();  // holds nothing when another thread's transaction took too long
     void watchChanges();
@@ -102,18 +79,18 @@ private:
     // onto it. SQLite itself writes into it only at a checkpoint.
     std::array<int64_t, 5> m_stamp{};
     std::array<uint32_t, 4> m_checkpoints{};
-    size_t m_contents = 0;
+    size_t m_contents = 0;  // a hash of them
     int64_t m_journal = 0;
     std::atomic<bool> m_wasReplaced = false;
 
     // Who holds the first may take the second, never the other way round.
     std::recursive_mutex m_writing;
-    Connection m_writer;
+    SettingsConnection m_writer;
     int m_depth = 0;
     std::atomic<std::thread::id> m_owner;  // the thread with an open transaction
 
     std::mutex m_reading;
-    Connection m_reader;
+    SettingsConnection m_reader;
     // Values read since the file last changed. SQLite keeps a header in memory that all programs share, and every
     // stored change alters it; comparing it costs nothing next to a query. Where there is no such memory, as on some
     // network disks, a query is slow and what was read counts for a moment.

@@ -9,6 +9,7 @@
 #include "common/archives/volumes.h"
 #include "common/files/change_lock.h"
 #include "common/files/folders.h"
+#include "common/settings/store.h"
 #include "common/text/texts.h"
 #include "engine/api/handlers.h"
 #include "engine/frontend/handler.h"
@@ -88,6 +89,7 @@ int runHandler(const ArcCommand& command, const ZelborHost* host, ArcResult& res
     result = {};
     if (command.layout != ArcCommandLayout) return result.code = ArcFailed;
     try {
+        SettingsStore::get().follow();  // the host writes into the file that counts now, and here they are only read
         const ArcHandler* handler = findHandler(command.type);
         if (!handler) return refuse(result, ArcFailed, command.archive, GetText(Str::NotRecognisedAsArchive));
         ArcFile file{.path = command.archive, .type = command.type};

@@ -1,3 +1,4 @@
+#include <fstream>
 #include <functional>
 #include <future>
 #include <mutex>
@@ -6,8 +7,10 @@
 #include "common/archives/bytes.h"
 #include "common/archives/meant_entry.h"
 #include "common/archives/probe.h"
+#include "common/base/places.h"
 #include "common/files/hash.h"
 #include "common/settings/profile.h"
+#include "common/settings/store.h"
 #include "common/text/texts.h"
 #include "engine/api/zelbor.h"
 #include "engine/frontend/archive_test.h"
@@ -64,6 +67,23 @@ protected:
 };
 
 }  // namespace
+
+TEST_F(Commands, SettingsThatTookTheFormerOnesPlaceCount) {
+    put("a", "text");
+    EXPECT_EQ(perform(ArchiveTypeCode::Zip, 'a', {{.path = "a"}}), ArcDone);
+    const Setting backup = {"Option", "Backup"}, folder = {"Folders", "Backup"};
+    WriteProfileString(folder, out.native());
+    WriteProfileInt(backup, 1);
+    const fs::path file = UserFolder(UserPlace::Config) / "settings.sqlite", saved = source / "saved";
+    std::ofstream(saved, std::ios::binary) << SettingsStore::get().snapshot().value();
+    WriteProfileInt(backup, 0);
+    fs::copy_file(saved, file.string() + ".new", fs::copy_options::overwrite_existing);
+    fs::rename(file.string() + ".new", file);
+    EXPECT_EQ(perform(ArchiveTypeCode::Zip, 'a', {{.path = "a"}}), ArcDone);
+    EXPECT_TRUE(fs::exists(out / "a.zip.bak"));
+    DeleteProfileValue(backup);
+    DeleteProfileValue(folder);
+}
 
 TEST_F(Commands, WhatAFormatCannotDoIsSaidInTheLog) {
     shell("touch a && tar czf '" + std::string(archive) + "' a");

@@ -207,7 +207,7 @@ private:
             if (large) {
                 const auto take = [&](std::string_view contents) {
                     crc = Crc32(crc, contents);
-                    return !m_run.cancelled();
+                    return !m_run.cancelledLately();
                 };
                 return worker.reader.stream(entry, end, take, m_threads);
             }

@@ -118,8 +118,8 @@ SiteError DownloadFile(Site& site, const std::string& path, const RemoteItem& it
     if (mode && !replaces) setMode(file.descriptor(), mode);
     const std::array times = {ToTimespec(item.time), ToTimespec(item.time)};
     futimens(file.descriptor(), times.data());
-    return file.commit(reason, SafeFile::Replace, replaces ? SafeFile::ToDisk : SafeFile::Later) ? SiteError{}
-                                                                                                 : LocalError(reason);
+    const bool isPut = replaces ? file.commit(reason) : file.commit(reason, SafeFile::Keep, SafeFile::Later);
+    return isPut ? SiteError{} : LocalError(reason);
 }
 
 OverwriteRule::Verdict OverwriteRule::decide(Site& site, const ZelborItem& there, const ZelborItem& coming) {

@@ -2,9 +2,11 @@
 
 #include <sys/stat.h>
 
+#include "common/base/places.h"
 #include "common/desktop/launchers.h"
 #include "common/desktop/menu_choices.h"
 #include "common/settings/profile.h"
+#include "common/settings/store.h"
 #include "common/testing/folder_test.h"
 #include "shell/menu/create_menu.h"
 
@@ -91,6 +93,19 @@ TEST_F(ContextMenu, TheItemsOfADragGiveUpAccessKeysThatAreTaken) {
     EXPECT_EQ(items.at(2).text, "ここにフォルダを作成して解凍(&K)");
     EXPECT_TRUE(items.at(5).text.starts_with("ここに 'R&&D.") && items.at(5).text.ends_with("を作成"))
         << items.at(5).text;
+}
+
+TEST_F(ContextMenu, FollowsSettingsThatTookTheFormerOnesPlace) {
+    const Setting isShown = {"ShellExt", "SubMenu"};
+    const std::filesystem::path settings = UserFolder(UserPlace::Config) / "settings.sqlite",
+                                saved = settings.parent_path() / "saved";
+    WriteProfileInt(isShown, 1);
+    write(saved, SettingsStore::get().snapshot().value());
+    WriteProfileInt(isShown, 0);
+    EXPECT_FALSE(ReadMenuSettings().subMenu);
+    std::filesystem::rename(saved, settings);
+    EXPECT_TRUE(ReadMenuSettings().subMenu);
+    DeleteProfileValue(isShown);
 }
 
 TEST_F(ContextMenu, FollowsTheSettings) {

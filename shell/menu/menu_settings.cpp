@@ -2,6 +2,7 @@
 
 #include "common/desktop/menu_choices.h"
 #include "common/settings/profile.h"
+#include "common/settings/store.h"
 
 namespace {
 
@@ -45,6 +46,7 @@ MenuSettings settingsFrom(int64_t (*number)(const Setting&)) {
 }  // namespace
 
 MenuSettings ReadMenuSettings() {
+    SettingsStore::get().follow();  // a file manager runs for days, and only reads
     MenuSettings settings = settingsFrom(GetProfileInt);
     settings.hereFormats = HereFormats();
     if (const std::string title = GetProfileString({"ShellExt", "PopMenuString"}); !title.empty())

@@ -120,12 +120,10 @@ private:
 
     int writeOwn(const SfxKind& kind, const std::string& front) {
         if (kind.type == ArchiveTypeCode::Zip) return writeZip(front);
-        // By the zero at its end the stub knows that an LZH archive is whole; some archivers leave it out.
-        const ArchivePart part = bareArchive();
-        const std::string zero(1, '\0');
-        const bool lacksEnd =
-            kind.type == ArchiveTypeCode::Lzh && ReadProgramBytes(openToRead(part.path), part.end - 1, 1) != zero;
-        return codeOf(WriteProgramFile(m_owner, m_program, front, part, lacksEnd ? zero : ""));
+        // By the zero at its end the stub knows that an LZH archive is whole. Some archivers leave it out, and then the
+        // last byte may be a zero of the data.
+        const std::string_view end = kind.type == ArchiveTypeCode::Lzh ? std::string_view("\0", 1) : "";
+        return codeOf(WriteProgramFile(m_owner, m_program, front, bareArchive(), end));
     }
 
     int withOwnStub(const SfxKind& kind) {
@@ -209,6 +207,7 @@ bool CanBecomeSfx(QWidget* owner, const ArcFile& archive, const ArcEntryMap& ent
 int MakeSfx(QWidget* owner, const ArcFile& archive, const ArcEntryMap& entries, const SfxKind& kind,
             const std::string& output, ArcOperation& operation) {
     if (!CanBecomeSfx(owner, archive, entries)) return ArcFailed;
+    const bool replaces = IsThere(output);  // what appears there while the user chooses options stays
     std::error_code reason;
     std::optional<NearbyFolder> nearby(std::in_place, output, reason);
     const fs::path program = nearby->path / fs::path(output).filename();
@@ -217,7 +216,7 @@ int MakeSfx(QWidget* owner, const ArcFile& archive, const ArcEntryMap& entries, 
 
     const std::optional<std::string> password =
         RunOnWorker([&] { return ArcPasswords().FindArcPassword(archive.path); });
-    if (!MoveFile(program, output, reason)) return build.codeOf(reason);
+    if (!MoveFile(program, BehindLinks(output), replaces, reason)) return build.codeOf(reason);
     nearby.reset();  // signing needs that place too
     const bool isUnsigned = build.signs && !SignProgramFile(owner, output);
     if (password) RunOnWorker([&] { ArcPasswords().RememberArcPassword(output, *password); });

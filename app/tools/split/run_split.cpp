@@ -1,9 +1,15 @@
 #include "app/tools/split/run_split.h"
 
+#include <linux/magic.h>
+#include <sys/vfs.h>
+
+#include <algorithm>
+
 #include "app/core/file_dialogs.h"
 #include "app/core/file_jobs.h"
 #include "app/core/volumes.h"
 #include "app/tools/split/split_file.h"
+#include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "engine/dialogs/progress.h"
@@ -18,6 +24,12 @@ bool hasRoom(const fs::path& folder, uint64_t bytes, bool whenUnknown) {
     return trouble ? whenUnknown : space.available >= bytes;
 }
 
+// Most sticks have a file system that holds no file of 4 GB, which is just what they are split for.
+uint64_t largestFileIn(const fs::path& folder) {
+    struct statfs disk = {};
+    return statfs(folder.c_str(), &disk) == 0 && disk.f_type == MSDOS_SUPER_MAGIC ? UINT32_MAX : UINT64_MAX;
+}
+
 // Disks are used again: the one that was put in may still hold an older split.
 bool clearDisk(const SplitPlan& plan, uint64_t number) {
     const std::vector<std::string> names = plan.inTheWay(number);
@@ -25,21 +37,39 @@ bool clearDisk(const SplitPlan& plan, uint64_t number) {
     return AskToReplace(nullptr, names) && ClearTheWay(plan, number).outcome == SplitResult::Done;
 }
 
+// Desktops mount each disk under a name of its own. The user says which of those that are there is meant.
+void followDisk(SplitPlan& plan, const fs::path& below) {
+    for (const Volume& volume : MountedVolumes()) {
+        if (!IsRemovable(volume) || IsBelow(plan.folder, volume.root)) continue;
+        const fs::path folder = (fs::path(volume.root) / below).lexically_normal();
+        const QString question = "'" + ToQString(folder) + "'\n\nこのフォルダに続きをコピーしますか？";
+        if (AppMessageBox(question, Box::YesNo | Box::Question) != Button::Yes) continue;
+        std::error_code trouble;
+        if (MakeFolderTree(folder, trouble)) plan.folder = folder;
+        return ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder));
+    }
+}
+
 // Without its disk the folder may still be there, on the computer's own.
-bool WaitForDiskSpace(const SplitPlan& plan, uint64_t bytes, uint64_t number) {
+bool WaitForDiskSpace(SplitPlan& plan, const fs::path& below, uint64_t bytes, uint64_t number) {
     while (!IsOnRemovable(plan.folder) || !clearDisk(plan, number) || !hasRoom(plan.folder, bytes, false)) {
-        if (AppMessageBox(Tr(Str::ChangeDisk, number), Box::OkCancel | Box::Warning) == Button::Ok) continue;
+        if (AppMessageBox(Tr(Str::ChangeDisk, number), Box::OkCancel | Box::Warning) == Button::Ok) {
+            const bool isFull = !hasRoom(plan.folder, bytes, false) && plan.inTheWay(number).empty();
+            if (isFull || !IsOnRemovable(plan.folder)) followDisk(plan, below);
+            continue;
+        }
         if (AppMessageBox(Str::StopSplitQuestion, Box::YesNo | Box::Question) != Button::No) return false;
     }
     return true;
 }
 
-SplitResult splitWithProgress(QWidget* owner, const SplitPlan& plan, bool replace, bool removable) {
+SplitResult splitWithProgress(QWidget* owner, SplitPlan& plan, bool replace, bool removable) {
     CMyAnimate progress(owner, ProgressKind::Split);
     progress.setTotal(plan.total());
+    const fs::path below = fs::path(plan.folder).lexically_relative(VolumeOf(MountedVolumes(), plan.folder).root);
     const auto begins = [&](uint64_t number, uint64_t bytes) {
         if (number <= plan.count()) progress.setText(FormatText(Str::CreatingPiece, plan.stem(), number));
-        return !removable || WaitForDiskSpace(plan, bytes, number);
+        return !removable || WaitForDiskSpace(plan, below, bytes, number);
     };
     const auto goesOn = [&](uint64_t bytes) {
         progress.setDone(bytes);
@@ -55,7 +85,8 @@ bool refuse(QWidget* owner, const QString& text) {
 
 }  // namespace
 
-bool RunSplit(QWidget* owner, const SplitPlan& plan) {
+bool RunSplit(QWidget* owner, SplitPlan plan) {
+    plan.pieceSize = std::min(plan.pieceSize, largestFileIn(plan.folder));
     const bool removable = IsOnRemovable(plan.folder);
     if (plan.count() > SplitPlan::MostPieces) return refuse(owner, Tr(Str::TooManyPieces));
     if (!removable && !hasRoom(plan.folder, plan.pieceSize, true)) return refuse(owner, Tr(Str::NotEnoughDiskSpace));

@@ -7,7 +7,8 @@
 #include "app/tools/split/split_plan.h"
 
 struct SplitWatcher {
-    // Before each piece, with the bytes that it needs; the scripts come as one more. False stops the split.
+    // Before each piece, with the bytes that it needs; the scripts come as one more. It may give the plan another
+    // folder for what follows. False stops the split.
     std::function<bool(uint64_t number, uint64_t bytes)> begins;
     // How much of the plan's total is written. False stops the split.
     std::function<bool(uint64_t bytes)> goesOn;

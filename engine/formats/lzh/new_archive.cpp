@@ -194,7 +194,7 @@ private:
                 return false;
             }
             m_header.crc = Crc16(m_header.crc, room);
-            if (m_run.cancelled() || !m_file.write(room)) return false;
+            if (m_run.cancelledLately() || !m_file.write(room)) return false;
         }
         m_header.method = idOf(LzhMethod::Stored);
         m_header.packedSize = m_header.size;
