@@ -51,7 +51,7 @@ std::vector<OpenedItem*> toOffer(TabData& tab, WriteBackWhen when) {
 
 // The archive as it is now. Null: it is gone or unreadable.
 std::shared_ptr<ArcEntryMap> presentEntries(const TabData& tab, ArcOperation& operation) {
-    if (fileStamp(tab.path) == tab.stamp) return tab.entries;
+    if (RunOnWorker([&] { return fileStamp(tab.path); }) == tab.stamp) return tab.entries;
     ArcFile file = tab;
     std::shared_ptr<ArcEntryMap> entries;
     if (IsThere(tab.path)) GetArc().ReadArchiveList(file, operation, entries);
