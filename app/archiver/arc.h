@@ -31,8 +31,9 @@ public:
     // Entries whose last part matches one of the patterns ("setup.exe;install.exe;").
     std::vector<std::string> FindSetupEntry(const ArcFile& file, const std::string& patterns);
 
-    // Before the first question of whatever writes into an existing archive. False: the user was told why not. The
-    // backup copy that the settings ask for is made by Command, when the change begins.
+    // Before the first question of whatever writes into an existing archive. False: the user was told why not, or has
+    // stopped it while the disk was asked. The backup copy that the settings ask for is made by Command, when the
+    // change begins.
     bool MayChange(const ArcFile& file, ArcOperation& operation);
 
     // Reads the archive's table and puts it into `entries` whole; the old one stays when the user cancels or nothing

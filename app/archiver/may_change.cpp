@@ -7,6 +7,7 @@
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 #include "common/text/texts.h"
 
 namespace {
@@ -48,7 +49,11 @@ bool CArc::MayChange(const ArcFile& file, ArcOperation& operation) {
     operation.changesArchive = true;
     if (!CheckDll(file.type, &operation)) return false;
     TabData* const tab = operation.tab && operation.tab->path == file.path ? operation.tab : nullptr;
-    if (const auto reason = tab ? ReasonAgainstChange(*tab) : ReasonAgainstChange(file)) {
+    // The disk may sleep, or never answer again.
+    const auto look = [&] { return tab ? ReasonAgainstChange(*tab) : ReasonAgainstChange(file); };
+    const std::optional<std::string> reason = RunOnWorker(look, &operation.cancel);
+    if (operation.cancel) return false;
+    if (reason) {
         const bool takesNothing = operation.kind == OperationKind::Add && !isWritable(file.type);
         AppMessageBox(takesNothing ? Tr(Str::CannotAddToFormat) : ToQString(*reason), Box::Warning);
         if (tab && !IsThere(tab->path)) tab->stamp = {};  // the window need not say once more that it is gone

@@ -42,10 +42,11 @@ struct ByPath {
     bool operator()(const std::string& a, const std::string& b) const { return ComparePathsLogical(a, b) < 0; }
 };
 
-// Folders used before that are still there; shares are not asked.
-std::vector<std::string> usedFolders(const std::vector<Volume>& volumes) {
-    std::vector<std::string> folders;
-    for (const std::string& text : ReadHistory({"DirHistory", "File%d"})) {
+// The typed folder and those used before, as far as they are still there; shares are not asked.
+std::vector<std::string> knownFolders(const std::vector<Volume>& volumes, const std::string& typed) {
+    std::vector<std::string> texts = ReadHistory({"DirHistory", "File%d"}), folders;
+    texts.push_back(typed);
+    for (const std::string& text : texts) {
         const std::string folder = TypedFolder(text);
         if (!folder.starts_with('/')) continue;
         if (VolumeOf(volumes, folder).isNetwork || IsThere(folder)) folders.push_back(folder);
@@ -94,9 +95,8 @@ void CAddressComboBar::FillDropDown() {
     const QSignalBlocker quiet(this);
     clear();
     const std::vector<Volume> volumes = MountedVolumes();
-    std::vector<std::string> folders = usedFolders(volumes);
+    std::vector<std::string> folders = knownFolders(volumes, FromQString(typed));
     folders.insert(folders.end(), {UserFolder(UserPlace::Desktop), TypedFolder(m_usual)});
-    if (IsThere(TypedFolder(FromQString(typed)))) folders.push_back(TypedFolder(FromQString(typed)));
     const std::string desktop = UserFolder(UserPlace::Desktop);
     for (const Volume& volume : volumes) {
         const bool isRoot = volume.root == "/";

@@ -19,6 +19,7 @@
 
 #include "app/core/application.h"
 #include "app/core/scripted_user.h"
+#include "app/frame/address_bar.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tab_bar.h"
 #include "app/operations/open_entry.h"
@@ -217,6 +218,21 @@ TEST_F(ChangeCommands, EditedEntriesGoBackBeforeACommandHandsThemOn) {
     EXPECT_TRUE(WaitFor([&] { return user.said.size() == 3; }));
 }
 
+// A large archive takes its time to take an entry back, and the user may look at something else meanwhile.
+TEST_F(ChangeCommands, ACommandIsOffWhenTheUserHasGoneOnWhileAnEntryWentBack) {
+    const std::vector<uint32_t> entry = {entries().find("docs/b.txt")};
+    std::ofstream(TakeOutForOpening(window.document(), &window, entry, OpenFor::Showing).at(0)) << "edited";
+    window.list().selectEntry(entries().find("docs/a.txt"));
+    ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    QObject::connect(&window.document(), &CKAVORODoc::operationChanged, &window,
+                     [&] { window.list().selectEntry(entries().find("docs/c.txt")); });
+    run(Cmd::DeleteEntries);
+    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(entries().children(entries().find("docs")).size(), 3u);
+    run(Cmd::DeleteEntries);
+    EXPECT_EQ(entries().find("docs/c.txt"), ArcEntryMap::None) << "but not the next one";
+}
+
 TEST_F(ChangeCommands, WhatTheUserSelectsDuringAChangeStaysSelected) {
     CKAVORODoc& document = window.document();
     QObject::connect(&document, &CKAVORODoc::busyChanged, &window, [&] {
@@ -296,6 +312,16 @@ TEST_F(ChangeCommands, ADeletionNamesWhatGoes) {
     ASSERT_EQ(user.said.size(), 2u);
     EXPECT_TRUE(user.said[0].contains("\na.txt\nb.txt\n") && user.said[0].endsWith("/docs")) << "more than is in sight";
     EXPECT_TRUE(user.said[1].contains("\ndocs/\n")) << "where nothing is selected in the list";
+}
+
+TEST_F(ChangeCommands, WithoutTheTreeCommandsMeanTheList) {
+    window.tree().setFocus();
+    settle();
+    window.addressBar().takeFocus();
+    settle();
+    ASSERT_FALSE(window.document().listFocus()) << "the tree was used last";
+    run(Cmd::ToggleFolderTree);
+    EXPECT_TRUE(window.document().listFocus());
 }
 
 // The tree's menu names a folder while the list shows another one, and so does whoever clicks there too early.

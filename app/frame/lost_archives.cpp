@@ -1,9 +1,13 @@
 #include "app/frame/lost_archives.h"
 
+#include <set>
+#include <tuple>
+
 #include "app/core/application.h"
 #include "app/core/look_up.h"
 #include "app/document/work_archives.h"
 #include "app/frame/main_frame.h"
+#include "app/frame/program_menus.h"
 #include "app/frame/window_title.h"
 #include "app/operations/write_back.h"
 #include "common/files/folders.h"
@@ -34,6 +38,14 @@ void check(CMainFrame& window, TabData& tab, const FileNow& file) {
     } else if (tab.stamp != file.stamp) {
         CloseLostArchives(window);
     }
+}
+
+// What a command would work on now. Putting back an entry may change the order of the list.
+std::tuple<const TabData*, std::string, std::multiset<std::string>> whatIsMeant(CMainFrame& window) {
+    const TabData& tab = window.document().current();
+    std::multiset<std::string> entries;
+    for (const uint32_t entry : MeantEntries(window)) entries.insert(tab.entries->path(entry));
+    return {&tab, tab.currentFolder, entries};
 }
 
 }  // namespace
@@ -67,9 +79,12 @@ void CheckShownArchive(CMainFrame& window) {
 }
 
 bool PutBackBeforeWork(CMainFrame& window) {
-    TabData& tab = window.document().current();
-    if (!AwaitsWriteBack(tab) || (!tab.isSite() && !IsThere(tab.path))) return true;
-    return WriteBackOpenedItems(window.document(), tab, WriteBackWhen::Working);
+    CKAVORODoc& document = window.document();
+    TabData& tab = document.current();
+    if (!AwaitsWriteBack(tab)) return true;
+    const auto meant = whatIsMeant(window);
+    const bool isLost = !tab.isSite() && document.lookAtFile(tab) == FileStamp{};
+    return (isLost || WriteBackOpenedItems(document, tab, WriteBackWhen::Working)) && whatIsMeant(window) == meant;
 }
 
 void CloseLostArchives(CMainFrame& window) {

@@ -7,7 +7,7 @@ class CMainFrame;
 void CheckShownArchive(CMainFrame& window);
 
 // The first step of a command that works with the archive: it may have been chosen with the very click that brought the
-// user back from an editor. False: he cancelled.
+// user back from an editor. False: he cancelled, or has gone on meanwhile to what the command was not meant for.
 bool PutBackBeforeWork(CMainFrame& window);
 
 // With a disk all its archives go, and are told of together. What is back when the user has read it stays open.

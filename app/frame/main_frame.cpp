@@ -162,6 +162,7 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
 CMainFrame::~CMainFrame() {
     m_document.disconnect(this);
     m_list->rows().disconnect(m_status);
+    m_tree->disconnect(this);
     qApp->disconnect(this);
 }
 
@@ -217,6 +218,10 @@ void CMainFrame::connectDocument() {
             [this] { m_status->showCounts(m_document.current(), m_list->rows()); });
     connect(m_list, &CKAVOROView::entryOpened, this, [this](uint32_t entry) { OpenEntry(*this, entry); });
     connect(m_tree, &CKAVOROTree::statusTextWanted, m_status, &ArchiveStatusBar::showText);
+    connect(m_tree, &CKAVOROTree::hidden, this, [this] {
+        m_document.setListFocus(true);  // nobody sees the folder any more that commands would mean
+        m_commands.update();
+    });
     connect(m_list, &CKAVOROView::selectionTextChanged, this, [this](const QString& text) {
         m_selected = text;
         if (!isIdle()) m_list->storeSelection();  // the listing that the operation ends with takes it over

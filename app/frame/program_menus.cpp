@@ -12,7 +12,6 @@
 #include "app/operations/save_as.h"
 #include "app/tools/send_to/send_to.h"
 #include "app/views/entry_view.h"
-#include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/look/run_menu.h"
 
@@ -56,7 +55,7 @@ auto sameListing(CMainFrame& window) {
 }
 
 bool hasSomethingToHand(const TabData& tab, const std::vector<uint32_t>& entries) {
-    return !entries.empty() || (!tab.isSite() && IsThere(tab.path));
+    return !entries.empty() || tab.hadFile();
 }
 
 }  // namespace

@@ -19,7 +19,6 @@
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/archives/volumes.h"
-#include "common/files/folders.h"
 #include "common/look/text.h"
 #include "common/modules/modules.h"
 #include "common/text/path_words.h"
@@ -126,7 +125,7 @@ void uploadArchive(CMainFrame& window, const CMyFtp& site) {
 void OnFtpUpload(CMainFrame& window) {
     CKAVORODoc& document = window.document();
     const TabData& tab = document.current();
-    const bool hasFile = !tab.isSite() && IsThere(tab.path);
+    const bool hasFile = tab.hadFile();
     std::optional<SiteChoice> choice;
     {
         RunningOperation running(document, OperationKind::Other);

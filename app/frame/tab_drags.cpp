@@ -134,8 +134,7 @@ void TabDrags::dragOut(TabData& tab) {
     if (AtWork::isHandler()) return;
     auto* data = new QMimeData;
     data->setData(tabFormat, QByteArray::number(getpid()));
-    const bool hasFile = !tab.isNew && !tab.isSite() && IsThere(tab.path);
-    if (hasFile) data->setUrls({FileUrl(tab.path)});
+    if (!tab.isNew && tab.hadFile()) data->setUrls({FileUrl(tab.path)});
     const std::weak_ptr<TabData> dragged = m_dragged = tab.weak_from_this();
     const QPixmap picture = DragPicture(m_bar, ArchiveIcon(tab.title), ToQString(tab.title));
     const LeaveWatch watch(m_window);
@@ -195,7 +194,7 @@ void TabDrags::tearOff(TabData& tab, const QPoint& place) {
         ShowSystemErrorBox(trouble, {}, &m_window);
         return;
     }
-    if (!IsThere(tab.path)) {
+    if (!tab.hadFile()) {
         document.closeTab(tab);
         return;
     }

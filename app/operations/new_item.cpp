@@ -27,12 +27,13 @@ bool CreateNewItem(CKAVORODoc& document, TabData& tab, bool isFolder, const std:
     if (!running) return false;
     running.tab = &tab;
     const SelectionStays selectionStays(tab);
+    const std::string folder = tab.currentFolder;  // the user may go on to another one at once
     if (tab.isFree() ? !StartUsualArchive(document, tab) : !GetArc().MayChange(tab, running)) return false;
     ArcCommand command = GetArc().MakeCommand(running.kind, tab);
     command.names = {{.path = name, .kind = isFolder ? ArcName::NewFolder : ArcName::NewFile}};
-    command.outputFolder = tab.currentFolder;
+    command.outputFolder = folder;
     const bool done = GetArc().Command(command, running).code == ArcDone;
-    if (done && selectionStays) tab.selectNext = {PathIn(tab.currentFolder, name)};
+    if (done && selectionStays) tab.selectNext = {PathIn(folder, name)};
     running.finish();
     return done;
 }

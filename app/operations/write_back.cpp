@@ -51,7 +51,7 @@ std::vector<OpenedItem*> toOffer(TabData& tab, WriteBackWhen when) {
 
 // The archive as it is now. Null: it is gone or unreadable.
 std::shared_ptr<ArcEntryMap> presentEntries(const TabData& tab, ArcOperation& operation) {
-    if (fileStamp(tab.path) == tab.stamp) return tab.entries;
+    if (RunOnWorker([&] { return fileStamp(tab.path); }) == tab.stamp) return tab.entries;
     ArcFile file = tab;
     std::shared_ptr<ArcEntryMap> entries;
     if (IsThere(tab.path)) GetArc().ReadArchiveList(file, operation, entries);
@@ -199,7 +199,7 @@ QString EntryLines(const std::vector<OpenedItem*>& items) {
 
 bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operation) {
     if (!TakesBack(tab)) return true;
-    if (when == WriteBackWhen::Closing && ReasonAgainstChange(tab)) return true;
+    if (when == WriteBackWhen::Closing && RunOnWorker([&] { return ReasonAgainstChange(tab); })) return true;
     std::vector<OpenedItem*> offered = toOffer(tab, when);
     const SelectionStays selectionStays(tab);
     std::optional<int> answerForAll;

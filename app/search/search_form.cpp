@@ -15,7 +15,6 @@
 #include "app/widgets/name_list_dialog.h"
 #include "app/widgets/parts.h"
 #include "common/base/places.h"
-#include "common/files/folders.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -178,7 +177,7 @@ void SearchForm::showMode() {
 }
 
 void SearchForm::setShownArchive(const TabData* tab) {
-    const bool isUsable = tab && !tab->path.empty() && !tab->isSite() && IsThere(tab->path);
+    const bool isUsable = tab && tab->hadFile();
     m_archive = isUsable ? tab->path : std::string();
     m_folderInArchive = isUsable ? tab->currentFolder : std::string();
     m_entries = isUsable ? tab->entries : nullptr;

@@ -21,11 +21,11 @@ QItemSelection CKAVOROView::rowsThat(Wanted wanted) const {
     return selection;
 }
 
+// What a filter hides loses its marks: it would come back selected with the next listing, in the middle of a command.
 void CKAVOROView::storeSelection() {
     if (!m_entries || m_entries->size() == 0) return;
-    for (int row = 0; row < m_rows.rowCount(); ++row) {
-        m_entries->marks[m_rows.entry(row)] &= static_cast<uint8_t>(~(MarkSelected | MarkFocused));
-    }
+    for (const uint32_t entry : m_entries->children(m_rows.folder()))
+        m_entries->marks[entry] &= static_cast<uint8_t>(~(MarkSelected | MarkFocused));
     for (uint32_t entry : selectedEntries()) m_entries->marks[entry] |= MarkSelected;
     if (const uint32_t entry = currentEntry(); entry != ArcEntryMap::None) m_entries->marks[entry] |= MarkFocused;
 }

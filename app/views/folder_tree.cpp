@@ -37,6 +37,10 @@ QIcon ownIconOf(const std::string& archive) {
     return picture.isNull() ? QIcon() : QIcon(QPixmap::fromImage(picture));
 }
 
+bool isArrow(const QKeyEvent& key) {
+    return key.key() == Qt::Key_Up || key.key() == Qt::Key_Down;
+}
+
 // The top node stands for the archive file, and shows what only that file can tell.
 class FolderPainter : public QStyledItemDelegate {
 public:
@@ -243,7 +247,7 @@ void CKAVOROTree::tellTotals() {
 
 void CKAVOROTree::keyPressEvent(QKeyEvent* event) {
     if (event->matches(QKeySequence::Copy)) return;  // no command took it, and the view would copy the name as text
-    m_running = event->key() == Qt::Key_Up || event->key() == Qt::Key_Down;
+    m_running = isArrow(*event);
     QTreeView::keyPressEvent(event);
 }
 
@@ -269,10 +273,31 @@ void CKAVOROTree::mouseReleaseEvent(QMouseEvent* event) {
     if (std::exchange(m_pressed, false)) NameField::afterTyping(*this, [this] { openCurrent(); });
 }
 
+// For whatever comes before the key or the mouse is released, and means the folder that is marked here.
+void CKAVOROTree::openHeld() {
+    const bool wasPressed = std::exchange(m_pressed, false), wasRunning = std::exchange(m_running, false);
+    if (wasPressed || wasRunning) openCurrent();
+}
+
+// Each key is offered here before it becomes a command. One that is held with the mouse only says what a drag does.
+bool CKAVOROTree::event(QEvent* event) {
+    if (event->type() == QEvent::ShortcutOverride) {
+        const auto& key = *static_cast<QKeyEvent*>(event);
+        const bool isModifier = key.key() >= Qt::Key_Shift && key.key() <= Qt::Key_Alt;
+        if (!isArrow(key) && !isModifier) openHeld();
+    }
+    return QTreeView::event(event);
+}
+
 // A message that comes up while the mouse is held takes its release: the folder was clicked all the same.
 void CKAVOROTree::focusOutEvent(QFocusEvent* event) {
     QTreeView::focusOutEvent(event);
-    if (std::exchange(m_pressed, false)) openCurrent();
+    openHeld();
+}
+
+void CKAVOROTree::hideEvent(QHideEvent* event) {
+    QTreeView::hideEvent(event);
+    if (!event->spontaneous()) emit hidden();
 }
 
 void CKAVOROTree::changeEvent(QEvent* event) {

@@ -37,13 +37,16 @@ signals:
     void renameWanted();
     void nameEntered(uint32_t folder, const QString& name);  // ArcEntryMap::None: the archive file
     void statusTextWanted(const QString& text);
+    void hidden();  // with its pane
 
 protected:
+    bool event(QEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void keyReleaseEvent(QKeyEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
     void focusOutEvent(QFocusEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
     void changeEvent(QEvent* event) override;
     bool viewportEvent(QEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
@@ -52,6 +55,7 @@ private:
     QRect labelOf(const QModelIndex& index) const;
     void markOpened(const QModelIndex& index, bool opened);
     void openCurrent();
+    void openHeld();
     void toggleBelow(const QModelIndex& index);
     void openMore();
     void collapseBelow(const QModelIndex& index);

@@ -193,6 +193,26 @@ TEST(EntryList, FilterShowsOneCategoryAndFindsTypedNames) {
     EXPECT_EQ(view.rows().rowCount(), 5) << "choosing it once more takes it away";
 }
 
+// An edited entry may be put back before a command, which then works on the selection of the new listing.
+TEST(EntryList, WhatAFilterHidesDoesNotComeBackSelected) {
+    CKAVOROView view;
+    const auto table = sampleTable();
+    view.showFolder(table, ArcEntryMap::None);
+    view.selectAll();
+    QMenu menu;
+    view.fillFilterMenu(&menu, Column::Method);
+    menu.actions().front()->trigger();
+    ASSERT_EQ(names(view.rows()), "b10.txt A.png ");
+    view.selectEntry(table->find("A.png"));
+
+    view.storeSelection();
+    const auto again = sampleTable();
+    again->takeMarks(*table);
+    view.showFolder(again, ArcEntryMap::None);
+    EXPECT_EQ(view.rows().rowCount(), 5);
+    EXPECT_EQ(view.selectedEntries(), std::vector{again->find("A.png")});
+}
+
 TEST(EntryList, ABoxAddsItsEntryToTheSelection) {
     CKAVOROView view;
     view.resize(900, 600);
@@ -613,6 +633,23 @@ TEST(FolderTree, ShowsFoldersAndFollowsTheList) {
     QFocusEvent leave(QEvent::FocusOut, Qt::ActiveWindowFocusReason);
     QCoreApplication::sendEvent(&tree, &leave);
     EXPECT_EQ(opened, ArcEntryMap::None);
+}
+
+// Whoever types fast presses the next key before the arrow is up again.
+TEST(FolderTree, ACommandMeansTheFolderThatAHeldArrowHasReached) {
+    CKAVOROTree tree;
+    const auto table = sampleTable();
+    tree.showArchive(table, "sample.zip");
+    tree.showFolder(table->find("Docs"));
+    uint32_t opened = ArcEntryMap::None;
+    QObject::connect(&tree, &CKAVOROTree::folderOpened, [&](uint32_t folder) { opened = folder; });
+    QKeyEvent arrow(QEvent::KeyPress, Qt::Key_Down, Qt::NoModifier);
+    QCoreApplication::sendEvent(&tree, &arrow);
+    ASSERT_EQ(tree.currentIndex().data().toString(), "docs");
+    EXPECT_EQ(opened, ArcEntryMap::None) << "the list waits while the user runs through the tree";
+    QKeyEvent offer(QEvent::ShortcutOverride, Qt::Key_Delete, Qt::NoModifier);
+    QCoreApplication::sendEvent(&tree, &offer);
+    EXPECT_EQ(opened, table->find("docs"));
 }
 
 TEST(RowLook, TheSettingsHideTheSelectionAndUnderlineWhatTheMouseIsOn) {

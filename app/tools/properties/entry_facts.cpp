@@ -113,8 +113,7 @@ bool isEditable(const ArcFile& archive, const ArcEntryMap& entries, const std::v
     };
     if (std::ranges::none_of(selected, isStored)) return false;
     if (archive.type == Type::Lzh && std::ranges::any_of(selected, hasOldHeader)) return false;
-    std::error_code ignored;
-    return IsThere(archive.path) && CheckFileWritable(archive.path, ignored) == Access::Changeable;
+    return archive.access == Access::Changeable;
 }
 
 }  // namespace
