@@ -46,14 +46,16 @@ bool mayBeginEmpty(const Finding& named) {
     }
 }
 
-// No entries, only what every archive of the kind ends or begins with.
+// No entries, only what every archive of the kind ends or begins with. Not only an empty tar archive begins with zeros:
+// so does one of which a download or a crash has left the rest.
 bool holdsNothing(const ProbedFile& file, const Finding& finding) {
+    constexpr uint64_t longestEmptyTar = 1 << 20;  // the longest record that tar writes
     switch (finding.type) {
         case ArchiveTypeCode::Lzh:
             return file.size() == 1 && file.head().at(0) == 0;
         case ArchiveTypeCode::Tar:
-            return finding.tarKind == TarArchiveKind::Tar && file.size() >= 1024 &&
-                   file.head().text().find_first_not_of('\0') == std::string_view::npos;
+            return finding.tarKind == TarArchiveKind::Tar && file.size() >= 1024 && file.size() <= longestEmptyTar &&
+                   file.read(0, file.size()).find_first_not_of('\0') == std::string::npos;
         case ArchiveTypeCode::Zip:
             return file.size() == 22 && file.head().starts("PK\5\6");
         case ArchiveTypeCode::SevenZip:

@@ -361,6 +361,7 @@ TEST_F(Probe, EmptyArchives) {
     EXPECT_TRUE(probe("end.zip", "PK\5\6" + std::string(18, '\0')).isEmpty);
     EXPECT_TRUE(probe("end.7z", "7z\xBC\xAF\x27\x1C" + std::string(26, '\0')).isEmpty);
     EXPECT_TRUE(probe("end.tar", std::string(10240, '\0')).isEmpty);
+    EXPECT_FALSE(probe("half.tar", std::string(10240, '\0') + tarHeader()).isEmpty) << "adding would begin anew";
     EXPECT_FALSE(probe("full.zip", zipArchive()).isEmpty);
     EXPECT_EQ(probe("new.txt", "").type, Type::Unknown);
 }
