@@ -5,6 +5,7 @@
 
 #include <cerrno>
 
+#include "common/archives/carried_archives.h"
 #include "common/archives/probe_parts.h"
 #include "common/base/descriptor.h"
 #include "common/files/disk_names.h"
@@ -72,6 +73,18 @@ bool hasGrowthHint(Bytes zip) {
     return zip.starts("PK\3\4") && zip.u16(extraLengthAt) && zip.u16(nameAt + zip.u16(nameLengthAt)) == growthHint;
 }
 
+// Where the beginning of an archive is damaged, one that it holds would pass for the whole.
+bool isOnlyInside(const ProbedFile& file, const Finding& found, const Finding& named) {
+    if (!mayBeginEmpty(named)) return false;
+    if (found.type != named.type) return true;
+    if (found.type == ArchiveTypeCode::SevenZip) {
+        const uint64_t end = endOfSevenZip(file, found.offset);
+        return end != 0 && end != file.size();
+    }
+    const std::optional<ZipPlace> zip = found.type == ArchiveTypeCode::Zip ? findZipFromEnd(file) : std::nullopt;
+    return zip && !zip->endsFile;
+}
+
 // All steps that look into the file; the name decides when they find nothing.
 void probeContent(const ProbedFile& file, ProbeDepth depth, ArcFile& answer) {
     const bool full = depth == ProbeDepth::Full;
@@ -91,13 +104,14 @@ void probeContent(const ProbedFile& file, ProbeDepth depth, ArcFile& answer) {
         return take(answer, *program);
     }
     if (auto other = sevenZipFamily(file)) return take(answer, *other);
+    const Finding named = byExtension(answer.path);
     if (full) {
-        if (auto behind = archiveBehindSomething(file)) {
+        const std::optional<Finding> behind = archiveBehindSomething(file);
+        if (behind && !isOnlyInside(file, *behind, named)) {
             if (file.head().starts("MZ")) answer.container = ArcFile::SelfExtractor;
             return take(answer, *behind);
         }
     }
-    const Finding named = byExtension(answer.path);
     take(answer, named);
     answer.isEmpty = holdsNothing(file, named);
 }

@@ -349,6 +349,14 @@ TEST_F(Probe, ArchivesBehindOtherThings) {
     const ArcFile found = probe("letter", std::string(300000, 'x') + sevenZipArchive());
     EXPECT_EQ(found.type, Type::SevenZip);
     EXPECT_EQ(found.dataOffset, 300000u);
+    // Of a damaged archive the name tells what it is, not what it holds.
+    const std::string damaged(600, 'x'), rest(200, 'x');
+    EXPECT_EQ(probe("backup.tar", damaged + zipArchive() + rest).type, Type::Tar);
+    EXPECT_EQ(probe("backup.zip", damaged + sevenZipArchive() + rest).type, Type::Zip);
+    EXPECT_EQ(probe("backup.zip", damaged + zipArchive() + rest).dataOffset, 0u);
+    EXPECT_EQ(probe("backup.zip", damaged + zipArchive()).dataOffset, damaged.size());
+    EXPECT_EQ(probe("backup.7z", damaged + sevenZipArchive() + rest).dataOffset, 0u);
+    EXPECT_EQ(probe("backup.7z", damaged + sevenZipArchive()).dataOffset, damaged.size());
     // Marks alone are no archive.
     EXPECT_EQ(
         probe("text", std::string(100, ' ') + "MSCF and 7z\xBC\xAF\x27\x1C and -lh5-" + std::string(100, ' ')).type,
