@@ -118,6 +118,21 @@ TEST_F(SfxBuilder, AnArchiveWithMoreEntriesThanPlainZipCountsIsTaken) {
     EXPECT_TRUE(ends(start({"unzip", "-tq", program, "folder/last"}), 0));
 }
 
+TEST_F(SfxBuilder, AnLzhArchiveWithoutItsEndMarkIsTakenWhateverItsLastByte) {
+    for (const char last : {'\0', 'x'}) {
+        write(in / "noise.bin", "noise" + std::string(3, last));
+        ArcFile archive{.path = folder / "a.lzh"};
+        shell("jlha aqz ../a.lzh noise.bin && truncate -s -1 ../a.lzh");
+        ArcOperation operation;
+        std::shared_ptr<ArcEntryMap> entries;
+        ASSERT_EQ(GetArc().ReadArchiveList(archive, operation, entries), ArcDone);
+        const fs::path program = folder / "a.run";
+        ASSERT_EQ(MakeSfx(nullptr, archive, *entries, *ChosenSfxKind(archive.type), program, operation), ArcDone);
+        EXPECT_TRUE(ends(start({program, "-y"}), 0));
+        EXPECT_EQ(read(out / "noise.bin"), read(in / "noise.bin"));
+    }
+}
+
 TEST_F(SfxBuilder, TheOpenArchiveBecomesTheChosenKindWhichIsRemembered) {
     WriteProfileInt({"Option", "Exploler"}, 0);
     const fs::path home = UserFolder(UserPlace::Home);  // in a work folder it would count as a nested archive
@@ -169,6 +184,30 @@ TEST_F(SfxBuilder, OnWindowsPasswordsProgramsAndHostileNames) {
     std::string made;
     for (const auto& [path, contents] : treeOf(out)) made += path + " ";
     EXPECT_EQ(made, "to/.._/blank to/Z_/drive to/_nul.txt to/file_stream ");
+}
+
+TEST_F(SfxBuilder, OnWindowsADocumentStaysWhenTheUserHasChangedIt) {
+    const fs::path program = folder / "a.exe";
+    write(in / "note.bat", "@echo rem edited>> note.bat\r\n");
+    fs::last_write_time(in / "note.bat", fs::file_time_type::clock::now() - std::chrono::hours(1));
+    saveOptions({.block = {.folder = "work", .program = "note.bat", .cleansUp = true}, .autoInstall = true});
+    {
+        const Steps steps({Steps::box("自動インストール", Button::Yes)});
+        ASSERT_EQ(create(ZipSfx, "budzip64w.exe", program), ArcDone);
+    }
+    EXPECT_TRUE(ends(wine({program, "-y"}), 0, "\\work"));
+    EXPECT_TRUE(read(out / "work/note.bat").ends_with("rem edited\r\n"));
+}
+
+TEST_F(SfxBuilder, OnWindowsTwoFilesArriveWhoseNamesDifferOnlyInCase) {
+    const fs::path program = folder / "a.exe";
+    fs::remove_all(in);
+    for (const std::string name : {"photo.JPG", "photo.jpg"}) write(in / name, name);
+    ASSERT_EQ(create(ZipSfx, "budzip64w.exe", program), ArcDone);
+    EXPECT_TRUE(ends(wine({program, "-y"}), 0));
+    std::set<std::string> arrived;
+    for (const auto& [path, contents] : treeOf(out)) arrived.insert(read(out / path));
+    EXPECT_EQ(arrived, (std::set<std::string>{"photo.JPG", "photo.jpg"}));
 }
 
 TEST_F(SfxBuilder, WhatAppearsUnderItsNameMeanwhileStays) {

@@ -164,6 +164,13 @@ TEST(Process, AnswersOnATerminalOfItsOwn) {
     EXPECT_EQ(result.output, "Password? Again? [secret 1|secret 2]\n");  // what is typed does not come back
 }
 
+TEST(Process, NothingIsLostWhenWeReadSlowerThanTheProgramWrites) {
+    ConsoleOptions options;
+    options.answers = [](std::string_view) { return std::string(); };
+    options.output = [](std::string_view) { std::this_thread::sleep_for(60ms); };
+    EXPECT_EQ(shell("printf '%012000d'", options).output.size(), 12000u);
+}
+
 TEST(Process, StartedProgramsLiveOnTheirOwn) {
     const fs::path report = UserFolder(UserPlace::Home) / "report";
     std::error_code reason;

@@ -95,6 +95,11 @@ std::string LastSystemError() {
     }
 }
 
+// The driver for exFAT outside the kernel misses a file whose name it cannot have.
+bool LastErrorIsAboutName() {
+    return errno == EINVAL || errno == EILSEQ || errno == ENAMETOOLONG || errno == ENOENT;
+}
+
 std::unique_ptr<Input> OpenInput(const std::string& path) {
     Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     struct stat status {};
@@ -154,6 +159,11 @@ PathKind KindOfPath(const std::string& path) {
 bool LeadsToFolder(const std::string& path) {
     struct stat status {};
     return stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+}
+
+int64_t WrittenAt(const std::string& path) {
+    struct stat status {};
+    return stat(path.c_str(), &status) == 0 ? status.st_mtim.tv_sec : NoSeconds;
 }
 
 bool CreateFolder(const std::string& path, const FileFacts& facts) {

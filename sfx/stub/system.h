@@ -12,6 +12,7 @@
 
 extern const bool OnWindows;
 std::string LastSystemError();
+bool LastErrorIsAboutName();  // another name might have been taken
 
 std::string DecodeCp932(std::string_view bytes);  // empty when they are no text of that code page
 std::string EncodeCp932(std::string_view text);   // empty when it lacks a character
@@ -62,6 +63,7 @@ private:
 enum class PathKind { Nothing, File, Folder, Link };
 PathKind KindOfPath(const std::string& path);  // of the thing itself, not of what a link leads to
 bool LeadsToFolder(const std::string& path);
+int64_t WrittenAt(const std::string& path);  // NoSeconds when nothing is there
 bool CreateFolder(const std::string& path, const FileFacts& facts = {});
 void SetFolderFacts(const std::string& path, const FileFacts& facts);
 bool CreateLink(const std::string& path, const std::string& target);  // on Windows a file that holds the target

@@ -60,6 +60,10 @@ std::string LastSystemError() {
     return FromWide({text, length});
 }
 
+bool LastErrorIsAboutName() {
+    return GetLastError() == ERROR_INVALID_NAME || GetLastError() == ERROR_FILENAME_EXCED_RANGE;
+}
+
 std::unique_ptr<Input> OpenInput(const std::string& path) {
     const HANDLE file = CreateFileW(LongPath(path).c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_DELETE, nullptr,
                                     OPEN_EXISTING, FILE_FLAG_SEQUENTIAL_SCAN, nullptr);
@@ -118,6 +122,13 @@ PathKind KindOfPath(const std::string& path) {
 bool LeadsToFolder(const std::string& path) {
     const DWORD attributes = GetFileAttributesW(LongPath(path).c_str());
     return attributes != INVALID_FILE_ATTRIBUTES && attributes & DosFolder;
+}
+
+int64_t WrittenAt(const std::string& path) {
+    WIN32_FILE_ATTRIBUTE_DATA facts{};
+    if (!GetFileAttributesExW(LongPath(path).c_str(), GetFileExInfoStandard, &facts)) return NoSeconds;
+    return SecondsOfWindowsTime(uint64_t{facts.ftLastWriteTime.dwHighDateTime} << 32 |
+                                facts.ftLastWriteTime.dwLowDateTime);
 }
 
 bool CreateFolder(const std::string& path, const FileFacts&) {
