@@ -205,6 +205,13 @@ std::optional<ZipPlace> findZipFromEnd(const ProbedFile& file) {
     return {};
 }
 
+uint64_t endOfSevenZip(const ProbedFile& file, uint64_t begin) {
+    constexpr size_t headerSize = 32;
+    const std::string bytes = file.read(begin, headerSize);
+    const Bytes header(bytes);
+    return header.starts("7z\xBC\xAF\x27\x1C") ? begin + headerSize + header.u64(12) + header.u64(20) : 0;
+}
+
 std::optional<Finding> findArchiveMark(const ProbedFile& file, uint64_t begin) {
     return MarkSearch(file, begin).run();
 }

@@ -5,6 +5,7 @@
 
 #include <cerrno>
 
+#include "common/archives/carried_archives.h"
 #include "common/archives/probe_parts.h"
 #include "common/base/descriptor.h"
 #include "common/files/disk_names.h"
@@ -46,14 +47,16 @@ bool mayBeginEmpty(const Finding& named) {
     }
 }
 
-// No entries, only what every archive of the kind ends or begins with.
+// No entries, only what every archive of the kind ends or begins with. Not only an empty tar archive begins with zeros:
+// so does one of which a download or a crash has left the rest.
 bool holdsNothing(const ProbedFile& file, const Finding& finding) {
+    constexpr uint64_t longestEmptyTar = 1 << 20;  // the longest record that tar writes
     switch (finding.type) {
         case ArchiveTypeCode::Lzh:
             return file.size() == 1 && file.head().at(0) == 0;
         case ArchiveTypeCode::Tar:
-            return finding.tarKind == TarArchiveKind::Tar && file.size() >= 1024 &&
-                   file.head().text().find_first_not_of('\0') == std::string_view::npos;
+            return finding.tarKind == TarArchiveKind::Tar && file.size() >= 1024 && file.size() <= longestEmptyTar &&
+                   file.read(0, file.size()).find_first_not_of('\0') == std::string::npos;
         case ArchiveTypeCode::Zip:
             return file.size() == 22 && file.head().starts("PK\5\6");
         case ArchiveTypeCode::SevenZip:
@@ -68,6 +71,18 @@ bool hasGrowthHint(Bytes zip) {
     constexpr size_t nameLengthAt = 26, extraLengthAt = 28, nameAt = 30;
     constexpr uint16_t growthHint = 0xA220;
     return zip.starts("PK\3\4") && zip.u16(extraLengthAt) && zip.u16(nameAt + zip.u16(nameLengthAt)) == growthHint;
+}
+
+// Where the beginning of an archive is damaged, one that it holds would pass for the whole.
+bool isOnlyInside(const ProbedFile& file, const Finding& found, const Finding& named) {
+    if (!mayBeginEmpty(named)) return false;
+    if (found.type != named.type) return true;
+    if (found.type == ArchiveTypeCode::SevenZip) {
+        const uint64_t end = endOfSevenZip(file, found.offset);
+        return end != 0 && end != file.size();
+    }
+    const std::optional<ZipPlace> zip = found.type == ArchiveTypeCode::Zip ? findZipFromEnd(file) : std::nullopt;
+    return zip && !zip->endsFile;
 }
 
 // All steps that look into the file; the name decides when they find nothing.
@@ -89,13 +104,14 @@ void probeContent(const ProbedFile& file, ProbeDepth depth, ArcFile& answer) {
         return take(answer, *program);
     }
     if (auto other = sevenZipFamily(file)) return take(answer, *other);
+    const Finding named = byExtension(answer.path);
     if (full) {
-        if (auto behind = archiveBehindSomething(file)) {
+        const std::optional<Finding> behind = archiveBehindSomething(file);
+        if (behind && !isOnlyInside(file, *behind, named)) {
             if (file.head().starts("MZ")) answer.container = ArcFile::SelfExtractor;
             return take(answer, *behind);
         }
     }
-    const Finding named = byExtension(answer.path);
     take(answer, named);
     answer.isEmpty = holdsNothing(file, named);
 }

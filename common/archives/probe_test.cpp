@@ -349,6 +349,14 @@ TEST_F(Probe, ArchivesBehindOtherThings) {
     const ArcFile found = probe("letter", std::string(300000, 'x') + sevenZipArchive());
     EXPECT_EQ(found.type, Type::SevenZip);
     EXPECT_EQ(found.dataOffset, 300000u);
+    // Of a damaged archive the name tells what it is, not what it holds.
+    const std::string damaged(600, 'x'), rest(200, 'x');
+    EXPECT_EQ(probe("backup.tar", damaged + zipArchive() + rest).type, Type::Tar);
+    EXPECT_EQ(probe("backup.zip", damaged + sevenZipArchive() + rest).type, Type::Zip);
+    EXPECT_EQ(probe("backup.zip", damaged + zipArchive() + rest).dataOffset, 0u);
+    EXPECT_EQ(probe("backup.zip", damaged + zipArchive()).dataOffset, damaged.size());
+    EXPECT_EQ(probe("backup.7z", damaged + sevenZipArchive() + rest).dataOffset, 0u);
+    EXPECT_EQ(probe("backup.7z", damaged + sevenZipArchive()).dataOffset, damaged.size());
     // Marks alone are no archive.
     EXPECT_EQ(
         probe("text", std::string(100, ' ') + "MSCF and 7z\xBC\xAF\x27\x1C and -lh5-" + std::string(100, ' ')).type,
@@ -361,6 +369,7 @@ TEST_F(Probe, EmptyArchives) {
     EXPECT_TRUE(probe("end.zip", "PK\5\6" + std::string(18, '\0')).isEmpty);
     EXPECT_TRUE(probe("end.7z", "7z\xBC\xAF\x27\x1C" + std::string(26, '\0')).isEmpty);
     EXPECT_TRUE(probe("end.tar", std::string(10240, '\0')).isEmpty);
+    EXPECT_FALSE(probe("half.tar", std::string(10240, '\0') + tarHeader()).isEmpty) << "adding would begin anew";
     EXPECT_FALSE(probe("full.zip", zipArchive()).isEmpty);
     EXPECT_EQ(probe("new.txt", "").type, Type::Unknown);
 }

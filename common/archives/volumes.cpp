@@ -103,8 +103,7 @@ bool standsAlone(const std::string& piece) {
         const std::optional<ZipPlace> zip = findZipFromEnd(file);
         return zip && zip->begin == 0 && zip->endsFile;
     }
-    constexpr uint64_t sevenZipHeader = 32;
-    if (head.starts("7z\xBC\xAF\x27\x1C")) return sevenZipHeader + head.u64(12) + head.u64(20) == file.size();
+    if (const uint64_t end = endOfSevenZip(file, 0)) return end == file.size();
     const std::string mark(head.text().substr(0, 3)), first = beginningOf(SplitPiecePath(piece, 1));
     constexpr std::array<std::string_view, 4> streams = {"\x1F\x8B\x08", "BZh", "\xFD\x37z", "\x28\xB5\x2F"};
     return IsWholeRar(piece) || (std::ranges::count(streams, mark) > 0 && first.starts_with(mark));

@@ -159,7 +159,9 @@ std::vector<Archive::Way> Archive::waysTo(const ArcFile& file) {
                  : file.type == ArchiveTypeCode::Iso ? Format::Iso
                                                      : Format::SevenZip;
     }
-    std::vector<Way> ways = {{format, file.dataOffset, file.dataOffset ? 0 : furthestStart}};
+    // The probe has found where a 7z archive begins. What lies further on in a damaged one is only an entry.
+    const bool isFound = file.dataOffset != 0 || format == Format::SevenZip;
+    std::vector<Way> ways = {{format, file.dataOffset, isFound ? 0 : furthestStart}};
     if (file.dataOffset) ways.push_back({format, 0, furthestStart});
     if (format == Format::Udf) ways.push_back({Format::Iso, 0, 0});
     if (file.container == ArcFile::SelfExtractor) ways.push_back({Format::Pe, 0, 0});

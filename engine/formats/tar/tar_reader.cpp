@@ -238,27 +238,29 @@ bool TarReader::next(TarEntry& entry) {
 }
 
 TarReader::Found TarReader::find(TarEntry& entry) {
+    constexpr uint64_t longestRecord = 1 << 20;  // that programs fill up with zeros
     if (!skipRest()) return Found::Nothing;
     Known known = m_global;
-    bool hasRecords = false, afterExtra = false, isAttribute = false, hasEnded = false;
+    bool hasRecords = false, afterExtra = false, isAttribute = false;
+    uint64_t zeros = 0;  // bytes of the end
     std::string text;
     while (true) {
         const std::string_view block = m_stream.block();
         if (block.empty() && m_stream.passUnreadable()) return Found::Damage;
         if (!block.empty() && isZero(block)) {
-            hasEnded = true;
+            zeros += block.size();
             continue;
         }
         if (block.size() < TarBlockSize) {
             if (!block.empty() || afterExtra) cut();
-            m_lacksEnd = !hasEnded;
+            m_lacksEnd = zeros == 0 || zeros > longestRecord;
             return Found::Nothing;
         }
-        if (hasEnded && m_stream.repeatsRecord(m_stream.position() - TarBlockSize)) {
+        if (zeros && m_stream.repeatsRecord(m_stream.position() - TarBlockSize)) {
             m_stream.skip(UINT64_MAX);
             return Found::Nothing;
         }
-        m_broken |= hasEnded;
+        m_broken |= zeros != 0;
         if (!TarChecksumIsRight(block)) return Found::Damage;
         const std::string header(block);
         const std::optional<int64_t> size = TarNumber(fieldOf(header, 124, 12));

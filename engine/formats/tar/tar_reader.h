@@ -53,7 +53,8 @@ public:
     // Something was unreadable, or the archive ends too early.
     bool damaged() const { return m_broken || m_stream.failed(); }
     bool endsEarly() const { return m_isCut; }
-    // The file ends right behind an entry. Some programs leave it so, but others may have been cut off.
+    // The file ends right behind an entry, or with more zeros than any end mark has. Some programs leave it so, but
+    // others may have been cut off, or be downloads of which the rest has not come.
     bool lacksEnd() const { return m_lacksEnd; }
 
 private:

@@ -276,6 +276,10 @@ TEST_F(Tar, AnEndBehindAnEntryIsToldUnlessItIsProved) {
     EXPECT_EQ(run('t', folder / "a.tar"), ArcEndMarkMissing);
     EXPECT_EQ(run('x', folder / "a.tar"), ArcDone);
     EXPECT_EQ(run('t', folder / "a.tar.gz"), ArcDone);
+    for (const auto& [size, code] : {std::pair(1 << 20, ArcDone), {2 << 20, ArcEndMarkMissing}}) {
+        std::filesystem::resize_file(folder / "a.tar", size);  // as a download that has come in part
+        EXPECT_EQ(run('t', folder / "a.tar"), code) << size;
+    }
 }
 
 TEST_F(Tar, AFileThatCannotBeReadHasNotChanged) {
