@@ -118,6 +118,21 @@ TEST_F(SfxBuilder, AnArchiveWithMoreEntriesThanPlainZipCountsIsTaken) {
     EXPECT_TRUE(ends(start({"unzip", "-tq", program, "folder/last"}), 0));
 }
 
+TEST_F(SfxBuilder, AnLzhArchiveWithoutItsEndMarkIsTakenWhateverItsLastByte) {
+    for (const char last : {'\0', 'x'}) {
+        write(in / "noise.bin", "noise" + std::string(3, last));
+        ArcFile archive{.path = folder / "a.lzh"};
+        shell("jlha aqz ../a.lzh noise.bin && truncate -s -1 ../a.lzh");
+        ArcOperation operation;
+        std::shared_ptr<ArcEntryMap> entries;
+        ASSERT_EQ(GetArc().ReadArchiveList(archive, operation, entries), ArcDone);
+        const fs::path program = folder / "a.run";
+        ASSERT_EQ(MakeSfx(nullptr, archive, *entries, *ChosenSfxKind(archive.type), program, operation), ArcDone);
+        EXPECT_TRUE(ends(start({program, "-y"}), 0));
+        EXPECT_EQ(read(out / "noise.bin"), read(in / "noise.bin"));
+    }
+}
+
 TEST_F(SfxBuilder, TheOpenArchiveBecomesTheChosenKindWhichIsRemembered) {
     WriteProfileInt({"Option", "Exploler"}, 0);
     const fs::path home = UserFolder(UserPlace::Home);  // in a work folder it would count as a nested archive
@@ -182,6 +197,17 @@ TEST_F(SfxBuilder, WhatAppearsUnderItsNameMeanwhileStays) {
     const Steps steps({thinksLong, Steps::box("", Button::Ok)});
     EXPECT_EQ(create(ZipSfx, "budzip64w.exe", program), ArcFailed);
     EXPECT_TRUE(read(program) == "other");
+}
+
+TEST_F(SfxBuilder, OnWindowsTwoFilesArriveWhoseNamesDifferOnlyInCase) {
+    const fs::path program = folder / "a.exe";
+    fs::remove_all(in);
+    for (const std::string name : {"photo.JPG", "photo.jpg"}) write(in / name, name);
+    ASSERT_EQ(create(ZipSfx, "budzip64w.exe", program), ArcDone);
+    EXPECT_TRUE(ends(wine({program, "-y"}), 0));
+    std::set<std::string> arrived;
+    for (const auto& [path, contents] : treeOf(out)) arrived.insert(read(out / path));
+    EXPECT_EQ(arrived, (std::set<std::string>{"photo.JPG", "photo.jpg"}));
 }
 
 TEST_F(SfxBuilder, OnWindowsAKilledProgramLeavesNoHalfFile) {

@@ -386,6 +386,31 @@ TEST_F(Probe, PartsLeadToTheirArchive) {
     for (const auto& [part, archive] : cases) EXPECT_EQ(archiveOfPart(folder + "/" + part), folder + "/" + archive);
 }
 
+// "home.001" and "home.002" may also be former backups, each an archive of its own.
+TEST_F(Probe, NumberedArchivesAreNoParts) {
+    const std::string first = folder + "/home.001", second = folder + "/home.002";
+    const std::string zip = zipArchive(), sevenZip = sevenZipArchive();
+    const struct {
+        const char* kind;
+        std::string first, second;
+        bool isSet;
+    } cases[] = {
+        {"two ZIP archives", zip, zip, false},
+        {"one cut between two entries", zip, "PK\3\4" + zip, true},
+        {"two 7z archives", sevenZip, sevenZip, false},
+        {"two compressed files", gzipped("1"), gzipped("2"), false},
+        {"a tar archive of compressed files", tarHeader(), gzipped("2"), true},
+    };
+    for (const auto& [kind, one, other, isSet] : cases) {
+        std::ofstream(first, std::ios::binary) << one;
+        std::ofstream(second, std::ios::binary) << other;
+        EXPECT_EQ(archiveOfPart(second), isSet ? first : second) << kind;
+        EXPECT_EQ(hasMoreParts(first), isSet) << kind;
+        for (const std::string& file : {first, second})
+            EXPECT_EQ(FilesOfSet({.path = file}).size(), isSet ? 2 : 1) << kind;
+    }
+}
+
 TEST_F(Probe, ArchivesGoOnInTheirParts) {
     for (const char* name : {"a.z01", "b.7z.002", "c.part02.rar", "d.r00", "e2.rar"})
         std::ofstream(folder + "/" + name);

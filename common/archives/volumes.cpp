@@ -1,6 +1,9 @@
 #include "common/archives/volumes.h"
 
+#include <fcntl.h>
+
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
@@ -8,6 +11,8 @@
 #include <vector>
 
 #include "common/archives/cabinet_header.h"
+#include "common/archives/carried_archives.h"
+#include "common/base/descriptor.h"
 #include "common/files/folders.h"
 #include "common/text/names.h"
 
@@ -85,6 +90,24 @@ RarVolume readRarVolume(std::string_view bytes) {
     if (!bytes.starts_with("Rar!\x1A\x07") || at(9) != mainHeader) return {};
     if (!(at(10) & volume)) return {.isWhole = true};
     return {true, !(at(11) & first)};
+}
+
+// Former backups are called "home.001", "home.002" and so on, too: each says itself that it is whole, or is packed like
+// the first one from its beginning on.
+bool standsAlone(const std::string& piece) {
+    const Descriptor opened(::open(piece.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    if (!opened) return false;
+    const ProbedFile file(opened.get());
+    const Bytes head = file.head();
+    if (head.starts("PK\3\4")) {
+        const std::optional<ZipPlace> zip = findZipFromEnd(file);
+        return zip && zip->begin == 0 && zip->endsFile;
+    }
+    constexpr uint64_t sevenZipHeader = 32;
+    if (head.starts("7z\xBC\xAF\x27\x1C")) return sevenZipHeader + head.u64(12) + head.u64(20) == file.size();
+    const std::string mark(head.text().substr(0, 3)), first = beginningOf(SplitPiecePath(piece, 1));
+    constexpr std::array<std::string_view, 4> streams = {"\x1F\x8B\x08", "BZh", "\xFD\x37z", "\x28\xB5\x2F"};
+    return IsWholeRar(piece) || (std::ranges::count(streams, mark) > 0 && first.starts_with(mark));
 }
 
 bool goesOnIn(const std::string& volume, const std::string& next) {
@@ -235,7 +258,7 @@ std::string archiveOfPart(const std::string& path) {
     const std::string extension = file.extension();
     std::string archive = path.substr(0, path.size() - extension.size());
     if (!pieceNumber(path).empty())
-        archive += ".001";
+        archive += standsAlone(path) ? extension : ".001";
     else if (extension.size() == 4 && (extension[1] == 'z' || extension[1] == 'Z') && isNumber(extension.substr(2)))
         archive += extension[1] == 'z' ? ".zip" : ".ZIP";
     else
@@ -247,7 +270,7 @@ std::string archiveOfPart(const std::string& path) {
 bool hasMoreParts(const std::string& archive) {
     const std::string stem = fs::path(archive).replace_extension();
     const std::string kind = FoldCase(archive.substr(stem.size()));
-    if (kind == ".001") return IsThere(stem + ".002");
+    if (kind == ".001") return IsThere(stem + ".002") && !standsAlone(stem + ".002");
     if (kind == ".zip") return (IsThere(stem + ".z01") || IsThere(stem + ".Z01")) && !isWholeZip(archive);
     return kind == ".rar" && IsThere(FollowingVolume(archive)) && !IsWholeRar(archive);
 }
@@ -280,6 +303,6 @@ bool isSplitPiece(const std::string& path) {
     const std::string_view digits = pieceNumber(path);
     if (digits.empty()) return false;
     const size_t number = std::stoul(std::string(digits));
-    const auto hasPiece = [&](size_t other) { return IsThere(SplitPiecePath(path, other)); };
-    return hasPiece(number + 1) || (number > 1 && hasPiece(number - 1));
+    const std::string before = SplitPiecePath(path, number - 1), next = SplitPiecePath(path, number + 1);
+    return (IsThere(next) && !standsAlone(next)) || (number > 1 && IsThere(before) && !standsAlone(path));
 }

@@ -167,10 +167,12 @@ fs::path FullPath(const fs::path& typed) {
     const fs::path full = typed.empty() ? typed : StartFolder() / typed;
     if (!full.is_absolute()) return typed;  // the folder is gone
     if (std::find(full.begin(), full.end(), "..") == full.end()) return full.lexically_normal();
-    std::error_code ignored;
+    std::error_code trouble;
     // Behind a link ".." leads elsewhere than the names say.
-    if (full.filename() == "..") return fs::weakly_canonical(full, ignored);
-    return fs::weakly_canonical(full.parent_path(), ignored) / full.filename();
+    const bool isFolder = full.filename() == "..";
+    const fs::path folder = fs::weakly_canonical(isFolder ? full : full.parent_path(), trouble);
+    if (trouble) return full;  // whoever opens it is told why; the name alone would be another file
+    return isFolder ? folder : folder / full.filename();
 }
 
 std::optional<fs::path> ResolveLinkTarget(const fs::path& path) {

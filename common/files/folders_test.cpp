@@ -49,12 +49,14 @@ TEST(Folders, TypedPathsBecomeWhole) {
     const fs::path before = fs::current_path(), top = fs::canonical(CreateTempWorkFolder("stage", reason));
     fs::create_directories(top / "a/b");
     fs::create_directory_symlink("a/b", top / "link");
+    fs::create_symlink("loop", top / "a/loop");
     fs::current_path(top / "a");
     const std::pair<const char*, fs::path> cases[] = {{"x.zip", top / "a/x.zip"},
                                                       {"./b//x", top / "a/b/x"},
                                                       {"../link", top / "link"},
                                                       {"../link/../x", top / "a/x"},
                                                       {"..", top},
+                                                      {"loop/../x", top / "a/loop/../x"},  // nobody can say where
                                                       {"/x/./y", "/x/y"},
                                                       {"b/", top / "a/b/"}};
     for (const auto& [typed, full] : cases) EXPECT_EQ(FullPath(typed), full) << typed;

@@ -21,6 +21,7 @@
 #include "common/files/access_list.h"
 #include "common/files/file_attribute.h"
 #include "common/files/folders.h"
+#include "common/files/fresh_stamp.h"
 #include "common/files/full_disk.h"
 #include "common/files/hash.h"
 #include "common/files/links.h"
@@ -273,8 +274,14 @@ bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush, con
     return true;
 }
 
-// A copy goes to the disk at once when something else was there before, or when `toDisk` is set.
-static bool copyRegular(const fs::path& source, const fs::path& target, bool replace, bool toDisk,
+// What another program has put there since the copy began would be lost with the source.
+static bool isChangedSince(const fs::path& source, const struct stat& before) {
+    const FileStamp then = StampOf(before), now = FreshFileStamp(source);
+    return IsThere(source) && (now.size != then.size || now.writeTime != then.writeTime);
+}
+
+// A copy goes to the disk at once when something else was there before, or when the source goes afterwards.
+static bool copyRegular(const fs::path& source, const fs::path& target, bool replace, bool sourceGoes,
                         std::error_code& reason, const CopyWatcher& watcher) {
     reason.clear();
     const Descriptor from(open(source.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
@@ -301,8 +308,11 @@ static bool copyRegular(const fs::path& source, const fs::path& target, bool rep
     copyAttributes(from.get(), file.descriptor());
     const timespec times[2] = {status.st_atim, status.st_mtim};
     futimens(file.descriptor(), times);
-    return file.commit(reason, replace ? SafeFile::Replace : SafeFile::Keep,
-                       toDisk || replaces ? SafeFile::ToDisk : SafeFile::Later);
+    const auto mayStay = [&] { return !sourceGoes || !isChangedSince(source, status); };
+    const bool isDone = file.commit(reason, replace ? SafeFile::Replace : SafeFile::Keep,
+                                    sourceGoes || replaces ? SafeFile::ToDisk : SafeFile::Later, mayStay);
+    if (reason == std::errc::operation_canceled) reason = std::make_error_code(std::errc::device_or_resource_busy);
+    return isDone;
 }
 
 bool CopyFile(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason,

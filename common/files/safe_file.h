@@ -63,7 +63,8 @@ inline bool CopyFile(const std::filesystem::path& source, const std::filesystem:
 bool CopyLink(const std::filesystem::path& source, const std::filesystem::path& target, bool replace,
               std::error_code& reason);
 
-// One rename; across file systems a copy and then the removal of the source.
+// One rename; across file systems a copy and then the removal of the source. One that somebody changes meanwhile stays,
+// and there is no copy (device_or_resource_busy).
 bool MoveFile(const std::filesystem::path& source, const std::filesystem::path& target, bool replace,
               std::error_code& reason, const CopyWatcher& watcher = {});
 inline bool MoveFile(const std::filesystem::path& source, const std::filesystem::path& target,

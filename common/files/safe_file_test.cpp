@@ -218,6 +218,18 @@ TEST_F(SafeFiles, MovesAlsoToAnotherDisk) {
     RemoveFolderTree(other, reason);
 }
 
+// Another window adds to an archive while it is moved to a stick.
+TEST_F(SafeFiles, AMoveToAnotherDiskTakesNobodysChangeWithIt) {
+    std::string other = "/dev/shm/kavoro-test-XXXXXX";
+    ASSERT_TRUE(mkdtemp(other.data()));
+    const auto change = [&](uint64_t) { return WriteFileOrFolder(target, "changed", reason); };
+    EXPECT_FALSE(MoveFile(target, fs::path(other) / "moved", false, reason, change));
+    EXPECT_EQ(reason, std::errc::device_or_resource_busy);
+    EXPECT_EQ(read(target), "changed");
+    EXPECT_TRUE(fs::is_empty(other));
+    RemoveFolderTree(other, reason);
+}
+
 // Mounted cloud storage knows no rename that keeps an existing target, and stores a file only after it was closed. An
 // empty one that was opened under the target's name would arrive there last.
 TEST_F(SafeFiles, AMoveToAFreeNameOpensNothingThere) {

@@ -221,6 +221,14 @@ Adopted& adopted() {
     return folders;
 }
 
+// For this program alone. What a machine has locked that gets this disk over the network shows here only as a lock of
+// the other kind.
+bool lockAlone(int file) {
+    struct flock others = {.l_type = F_WRLCK, .l_whence = SEEK_SET};
+    if (fcntl(file, F_GETLK, &others) == 0 && others.l_type != F_UNLCK) return false;
+    return flock(file, LOCK_EX | LOCK_NB) == 0;
+}
+
 Descriptor holdClosed(const fs::path& folder) {
     Descriptor mark(open((folder / closedName).c_str(), O_RDONLY | O_CLOEXEC));
     if (mark && flock(mark.get(), LOCK_SH) != 0) mark.reset();
@@ -230,7 +238,7 @@ Descriptor holdClosed(const fs::path& folder) {
 bool isAdopted(const fs::path& folder) {
     // On a network disk only a file that is open for writing can be locked for one program alone.
     const Descriptor mark(open((folder / closedName).c_str(), O_RDWR | O_CLOEXEC));
-    return mark && flock(mark.get(), LOCK_EX | LOCK_NB) != 0;
+    return mark && !lockAlone(mark.get());
 }
 
 bool holdsFiles(const fs::path& folder) {
@@ -308,7 +316,7 @@ bool isOwn(const fs::path& run) {
 bool isOver(const fs::path& run, Descriptor& lock) {
     const Descriptor guard = lockFolder(run.parent_path());
     lock.reset(open((run / lockName).c_str(), O_RDWR | O_CLOEXEC));
-    return lock ? flock(lock.get(), LOCK_EX | LOCK_NB) == 0 : errno == ENOENT;
+    return lock ? lockAlone(lock.get()) : errno == ENOENT;
 }
 
 }  // namespace

@@ -120,6 +120,23 @@ TEST(WorkFolders, AnotherMachineLooksAfterItsOwn) {
     EXPECT_EQ(rescuedNow().size(), 2u) << "nobody else has this disk: the system was installed anew";
 
     leaveThere();
+    const fs::path lock = others / ".lock";
+    ASSERT_TRUE(IsThere(lock));
+    const pid_t server = fork();  // holds what a machine has locked that gets this disk from here
+    if (server == 0) {
+        struct flock whole = {.l_type = F_WRLCK, .l_whence = SEEK_SET};
+        fcntl(open(lock.c_str(), O_RDWR), F_SETLK, &whole);
+        raise(SIGSTOP);
+        _exit(0);
+    }
+    waitpid(server, nullptr, WUNTRACED);
+    EXPECT_EQ(rescuedNow(), std::vector<std::string>());
+    EXPECT_TRUE(IsThere(others));
+    kill(server, SIGKILL);
+    waitpid(server, nullptr, 0);
+    EXPECT_EQ(rescuedNow().size(), 2u);
+
+    leaveThere();
     isOnNetwork = true;
     EXPECT_EQ(rescuedNow(), std::vector<std::string>()) << "it may be at work there";
     EXPECT_TRUE(IsThere(others));

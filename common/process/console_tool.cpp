@@ -104,6 +104,7 @@ private:
     bool m_ended = false;
     Clock::time_point m_endedAt;
     size_t m_lastWords = 0;
+    bool m_hasMore = false;  // a terminal gives what waits in it piece by piece
     std::string m_unanswered, m_untyped;
     Clock::time_point m_answeredAt;
     ConsoleResult m_result;
@@ -159,7 +160,7 @@ bool ConsoleRun::programEnded() const {
 bool ConsoleRun::allSaid() const {
     if (!m_output) return true;
     if (m_ending != std::errc{}) return Clock::now() >= m_lastMoment;
-    return m_lastWords >= mostLastWords || Clock::now() >= m_endedAt + lookAround;
+    return m_lastWords >= mostLastWords || (!m_hasMore && Clock::now() >= m_endedAt + lookAround);
 }
 
 void ConsoleRun::wait() {
@@ -182,6 +183,7 @@ void ConsoleRun::receiveOutput() {
     if (!m_output) return;
     std::array<char, 65536> buffer;
     const ssize_t count = read(m_output.get(), buffer.data(), buffer.size());
+    m_hasMore = count > 0;
     if (count > 0) {
         const std::string_view piece(buffer.data(), static_cast<size_t>(count));
         m_result.output += piece;

@@ -16,8 +16,10 @@ std::optional<std::string> ReadInputLine(const std::atomic<bool>* stop) {
     std::string line;
     char byte = 0;  // one at a time: what follows the line answers the next question, or belongs to the script
     while (WaitForInput(stop) && read(STDIN_FILENO, &byte, 1) == 1) {
-        if (byte == '\n') return line;
         line += byte;
+        if (byte != '\n') continue;
+        line.resize(line.size() - (line.ends_with("\r\n") ? 2 : 1));
+        return line;
     }
     return line.empty() ? std::nullopt : std::optional(line);
 }

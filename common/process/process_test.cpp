@@ -7,8 +7,10 @@
 #include <fstream>
 #include <thread>
 
+#include "common/base/descriptor.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
+#include "common/process/input.h"
 #include "common/process/launch.h"
 
 namespace fs = std::filesystem;
@@ -162,6 +164,13 @@ TEST(Process, AnswersOnATerminalOfItsOwn) {
     EXPECT_EQ(result.output, "Password? Again? [secret 1|secret 2]\n");  // what is typed does not come back
 }
 
+TEST(Process, NothingIsLostWhenWeReadSlowerThanTheProgramWrites) {
+    ConsoleOptions options;
+    options.answers = [](std::string_view) { return std::string(); };
+    options.output = [](std::string_view) { std::this_thread::sleep_for(60ms); };
+    EXPECT_EQ(shell("printf '%012000d'", options).output.size(), 12000u);
+}
+
 TEST(Process, StartedProgramsLiveOnTheirOwn) {
     const fs::path report = UserFolder(UserPlace::Home) / "report";
     std::error_code reason;
@@ -182,6 +191,20 @@ TEST(Process, StartedProgramsLiveOnTheirOwn) {
     EXPECT_FALSE(StartProgram({"no-such-program-anywhere"}, {}, reason));
     EXPECT_EQ(reason, std::errc::no_such_file_or_directory);
     EXPECT_FALSE(StartProgram({}, {}, reason));
+}
+
+TEST(Process, LinesOfInputEndAsOnEitherSystem) {
+    int ends[2];
+    ASSERT_EQ(pipe2(ends, O_CLOEXEC), 0);
+    const Descriptor before(dup(STDIN_FILENO)), reader(ends[0]);
+    Descriptor writer(ends[1]);
+    dup2(reader.get(), STDIN_FILENO);
+    const std::string_view text = "from Windows\r\n\r\nfrom here\nlast";
+    EXPECT_EQ(write(writer.get(), text.data(), text.size()), std::ssize(text));
+    writer.reset();
+    for (const char* line : {"from Windows", "", "from here", "last"}) EXPECT_EQ(ReadInputLine(), line);
+    EXPECT_EQ(ReadInputLine(), std::nullopt);
+    dup2(before.get(), STDIN_FILENO);
 }
 
 TEST(Process, LogsLeaveOutCountsInPercent) {

@@ -2,7 +2,6 @@
 
 #include <sqlite3.h>
 
-#include <functional>
 #include <thread>
 
 namespace {
@@ -32,6 +31,18 @@ sqlite3_file* fileOf(sqlite3* handle) {
 void BindText(sqlite3_stmt* statement, int place, std::string_view text) {
     sqlite3_bind_text(statement, place, text.data() ? text.data() : "", static_cast<int>(text.size()),
                       SQLITE_TRANSIENT);
+}
+
+bool IsWholeFile(std::string_view contents) {
+    constexpr size_t headerSize = 100, pageSizePlace = 16, pageCountPlace = 28, largestPage = 65536;
+    if (contents.size() < headerSize) return false;
+    const auto number = [&](size_t place, size_t size) {
+        size_t value = 0;
+        for (const char byte : contents.substr(place, size)) value = value << 8 | static_cast<unsigned char>(byte);
+        return value;
+    };
+    const size_t pageSize = number(pageSizePlace, 2);  // 1 stands for the largest, which two bytes cannot hold
+    return contents.size() >= number(pageCountPlace, 4) * (pageSize == 1 ? largestPage : pageSize);
 }
 
 bool SettingsConnection::open(const char* path) {
@@ -72,13 +83,13 @@ const volatile void* SettingsConnection::sharedHeader() const {
 }
 
 // By the descriptor that SQLite has open: closing another one would cost the program its locks.
-size_t SettingsConnection::contentsOfFile() const {
+std::string SettingsConnection::contentsOfFile() const {
     sqlite3_file* file = fileOf(handle);
     sqlite3_int64 size = 0;
-    if (!file || file->pMethods->xFileSize(file, &size) != SQLITE_OK) return 0;
+    if (!file || file->pMethods->xFileSize(file, &size) != SQLITE_OK) return {};
     std::string bytes(static_cast<size_t>(size), '\0');
     file->pMethods->xRead(file, bytes.data(), static_cast<int>(size), 0);
-    return std::hash<std::string>()(bytes);
+    return bytes;
 }
 
 bool SettingsConnection::isDamaged() const {

@@ -28,7 +28,7 @@ struct SettingsConnection {
     bool open(const char* path);
     bool sharesMemory() const;  // with other programs, as SQLite's quick journal needs it
     const volatile void* sharedHeader() const;
-    size_t contentsOfFile() const;  // a hash of them
+    std::string contentsOfFile() const;
     bool isDamaged() const;
     void leave();  // closes it and writes nothing more into the file
     void close();
@@ -36,5 +36,9 @@ struct SettingsConnection {
     std::optional<StoredValue> read(std::string_view section, std::string_view name);
     std::vector<std::string> texts(const char* sql, std::string_view section) const;
 };
+
+// Whether such contents have all pages that their header counts. Somebody may still be copying them, as from a slow
+// disk.
+bool IsWholeFile(std::string_view contents);
 
 void BindText(sqlite3_stmt* statement, int place, std::string_view text);

@@ -270,6 +270,23 @@ TEST(Settings, AFileThatTakesTheFormerOnesPlaceCountsAlsoWhenBothAreMuchAlike) {
     }
 }
 
+TEST(Settings, AFileThatRootFollowsStaysItsOwners) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can";
+    constexpr uid_t user = 65001;
+    const std::string file = freshFile("of-a-user"), saved = file + ".saved";
+    EXPECT_TRUE(SettingsStore(file).write("a", "b", std::string("saved")));
+    fs::copy_file(file, saved);
+    ASSERT_EQ(chown(saved.c_str(), user, user), 0);
+    SettingsStore store(file);
+    EXPECT_TRUE(store.write("a", "b", std::string("newer")));
+    fs::rename(saved, file);
+    store.follow();
+    EXPECT_EQ(store.read("a", "b"), StoredValue(std::string("saved")));
+    struct stat status = {};
+    ASSERT_EQ(stat(file.c_str(), &status), 0);
+    EXPECT_EQ(status.st_uid, user);
+}
+
 TEST(Settings, AFileThatIsCopiedOntoTheOpenOneStaysWhenTheProgramEnds) {
     const std::string file = freshFile("ends"), saved = file + ".saved";
     EXPECT_TRUE(SettingsStore(file).write("a", "b", std::string("saved")));
@@ -282,6 +299,42 @@ TEST(Settings, AFileThatIsCopiedOntoTheOpenOneStaysWhenTheProgramEnds) {
             succeeded(otherProgram([&] { return fs::copy_file(saved, file, fs::copy_options::overwrite_existing); })));
     }
     EXPECT_EQ(SettingsStore(file).read("a", "b"), StoredValue(std::string("saved")));
+}
+
+// As from a slow disk. What is there of it is neither a file without settings nor a damaged one.
+TEST(Settings, AFileThatIsJustBeingCopiedOntoTheOpenOneCountsWhenItIsWhole) {
+    const std::string file = freshFile("slowly"), saved = file + ".saved";
+    EXPECT_TRUE(SettingsStore(file).write("a", "b", std::string("saved")));
+    fs::copy_file(file, saved);
+    const auto copied = [&](size_t bytes) {
+        return succeeded(otherProgram([&] {
+            return fs::copy_file(saved, file, fs::copy_options::overwrite_existing) &&
+                   truncate(file.c_str(), bytes) == 0;
+        }));
+    };
+    EXPECT_TRUE(SettingsStore(file).write("a", "b", std::string("newer")));
+    SettingsStore store(file);
+    const size_t size = fs::file_size(saved);
+    for (const size_t bytes : {size_t{0}, size / 2, size}) {
+        ASSERT_TRUE(copied(bytes));
+        store.follow();
+    }
+    EXPECT_EQ(store.read("a", "b"), StoredValue(std::string("saved")));
+}
+
+TEST(Settings, AFileThatIsCopiedOntoTheOpenOneCountsAlsoAfterAnotherProgramWasKilled) {
+    const std::string file = freshFile("after-a-kill"), saved = file + ".saved";
+    EXPECT_TRUE(SettingsStore(file).write("a", "b", std::string("saved")));
+    fs::copy_file(file, saved);
+    EXPECT_TRUE(succeeded(otherProgram([&] {  // which ends without closing the file
+        return (new SettingsStore(file))->write("a", "b", std::string("newer"));
+    })));
+    SettingsStore store(file);
+    EXPECT_EQ(store.read("a", "b"), StoredValue(std::string("newer")));
+    EXPECT_TRUE(
+        succeeded(otherProgram([&] { return fs::copy_file(saved, file, fs::copy_options::overwrite_existing); })));
+    store.follow();
+    EXPECT_EQ(store.read("a", "b"), StoredValue(std::string("saved")));
 }
 
 TEST(Settings, StayWhenOnlyTheTimeOfTheirFileChanges) {

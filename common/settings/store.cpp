@@ -6,11 +6,13 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <sstream>
 #include <utility>
 
@@ -19,7 +21,8 @@
 
 namespace {
 
-constexpr std::chrono::milliseconds waitForOthers = SettingsConnection::LongestWait, momentWithoutNews{200};
+constexpr std::chrono::milliseconds waitForOthers = SettingsConnection::LongestWait, waitForCopy{300},
+                                    momentWithoutNews{200};
 constexpr std::string_view ownSection = "SettingsStore";  // what the file keeps about itself
 
 void bindValue(sqlite3_stmt* statement, int place, const StoredValue& value) {
@@ -114,6 +117,8 @@ SettingsStore::SettingsStore(const std::string& path, int64_t formerJournal) : m
         restore(bytesOf(path));  // what can be read counts, as on a full disk
     } else {
         watchChanges();
+        // What a killed program left in the journal is in the file before anybody copies another one onto it.
+        if (const auto numbers = checkpoints(); numbers[2] != numbers[3]) m_writer.run("PRAGMA wal_checkpoint");
         rememberFile();
     }
     m_firstRestoration = read(ownSection, "Restored");
@@ -142,6 +147,8 @@ bool SettingsStore::openAlone(const std::string& path) {
     std::filesystem::copy_file(file, former, std::filesystem::copy_options::overwrite_existing, reason);
     bool isOpen = false;
     if (!reason) {
+        struct stat status = {};  // after "sudo -E" root follows here, too, and the user could not open a file of root
+        if (stat(file.c_str(), &status) == 0 && chown(former.c_str(), status.st_uid, status.st_gid) != 0) errno = 0;
         renameBeside(file, former);
         std::filesystem::rename(former, file, reason);
         isOpen = openFile(path);
@@ -154,23 +161,31 @@ bool SettingsStore::openAlone(const std::string& path) {
 
 // SQLite writes into the file only at a checkpoint. What changed without one was copied onto it by somebody else.
 // `contents` were read before this is asked.
-bool SettingsStore::isOverwritten(size_t contents) const {
+bool SettingsStore::isOverwritten(const std::string& contents) const {
     const bool wasIdle = m_checkpoints[2] == m_checkpoints[3];
-    return m_sharedHeader && wasIdle && checkpoints() == m_checkpoints && contents != m_contents;
+    return m_sharedHeader && wasIdle && checkpoints() == m_checkpoints &&
+           std::hash<std::string>()(contents) != m_contents;
 }
 
 // Where the new one cannot be opened, as on a disk that is full or does not answer, the next change tries again.
-void SettingsStore::followFile() {
-    if (m_memory || m_depth > 0) return;
+bool SettingsStore::followFile() {
+    if (m_memory || m_depth > 0) return true;
     const std::array<uint32_t, 4> before = checkpoints();
     const std::array<int64_t, 5> stamp = stampOf(m_path);
     if (stamp == m_stamp) m_checkpoints = before;
-    if (stamp == m_stamp || stamp == decltype(stamp)()) return;
+    if (stamp == m_stamp || stamp == decltype(stamp)()) return true;
     constexpr size_t inode = 1;
     const bool wasAway = m_stamp[inode] == 0;
-    const bool isAnother = !wasAway && (stamp[inode] != m_stamp[inode] || isOverwritten(m_writer.contentsOfFile()));
+    bool isAnother = !wasAway && stamp[inode] != m_stamp[inode];
+    if (!wasAway && !isAnother) {
+        const std::string contents = m_writer.contentsOfFile();
+        const std::array<uint32_t, 4> after = checkpoints();
+        const bool isIdle = after[2] == after[3];  // else what is missing is in the journal
+        if (isIdle && !IsWholeFile(contents)) return false;
+        isAnother = isOverwritten(contents);
+    }
     SettingsStore now(m_path, isAnother ? m_journal : 0);
-    if (now.inMemory()) return;
+    if (now.inMemory()) return true;
     const std::lock_guard guard(m_reading);
     std::swap(m_reader, now.m_reader);
     std::swap(m_writer, now.m_writer);
@@ -184,6 +199,13 @@ void SettingsStore::followFile() {
     m_contents = now.m_contents;
     m_journal = now.m_journal;
     if (isAnother) m_wasReplaced = true;
+    return true;
+}
+
+void SettingsStore::followWholeFile() {
+    const auto last = std::chrono::steady_clock::now() + waitForCopy;
+    while (!followFile() && std::chrono::steady_clock::now() < last)
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
 }
 
 void SettingsStore::follow() {
@@ -194,7 +216,7 @@ void SettingsStore::follow() {
 void SettingsStore::rememberFile() {
     m_checkpoints = checkpoints();
     m_stamp = stampOf(m_path);
-    if (m_sharedHeader) m_contents = m_writer.contentsOfFile();
+    if (m_sharedHeader) m_contents = std::hash<std::string>()(m_writer.contentsOfFile());
 }
 
 // Numbers in the shared memory of which one changes before SQLite writes into the file: the two that mark the present
@@ -221,7 +243,7 @@ std::string SettingsStore::takeDamagedFile() {
 }
 
 SettingsStore::~SettingsStore() {
-    if (m_writer.handle) followFile();  // the last program copies the journal into the file
+    if (m_writer.handle) followWholeFile();  // the last program copies the journal into the file
     m_reader.close();
     m_writer.close();
 }
@@ -233,7 +255,7 @@ SettingsStore::WriteLock SettingsStore::waitToWrite() {
         std::this_thread::sleep_for(std::chrono::milliseconds(2));
         guard.try_lock();
     }
-    if (guard) followFile();
+    if (guard) followWholeFile();
     return guard;
 }
 

@@ -60,9 +60,10 @@ private:
     bool openFile(const std::string& path);
     bool openAlone(const std::string& path);  // without what SQLite left beside it
     bool beginAnew(const std::string& path);  // when the file was found damaged
-    void followFile();
+    bool followFile();  // false: somebody is just copying another one onto it, and the next change looks again
+    void followWholeFile();
     void rememberFile();
-    bool isOverwritten(size_t contents) const;
+    bool isOverwritten(const std::string& contents) const;
     std::array<uint32_t, 4> checkpoints() const;
     WriteLock waitToWrite();  // holds nothing when another thread's transaction took too long
     void watchChanges();
@@ -78,7 +79,7 @@ private:
     // onto it. SQLite itself writes into it only at a checkpoint.
     std::array<int64_t, 5> m_stamp{};
     std::array<uint32_t, 4> m_checkpoints{};
-    size_t m_contents = 0;
+    size_t m_contents = 0;  // a hash of them
     int64_t m_journal = 0;
     std::atomic<bool> m_wasReplaced = false;
 

@@ -74,10 +74,12 @@ enum Property : uint32_t {
     Method = 22,
     Block = 27,
     Comment = 28,
+    LinkCount = 37,  // how many names a file has
     UnixMode = 53,
     LinkTarget = 54,
     WindowsLink = 89,  // only as raw data
     HardLinkTarget = 90,
+    FileNumber = 91,  // the same for all names of a file
     CopyTarget = 95,  // of an item that another one has the contents for
 };
 

@@ -143,6 +143,11 @@ SiteError Connect(const Endpoint& peer, const Patience& patience, Descriptor& so
     if (!socket) return failure(SiteError::CannotConnect);
     const int on = 1;
     setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    // Routers forget connections that are silent for long, as an FTP session's is during a transfer.
+    const int secondsOfSilence = 60;
+    setsockopt(socket.get(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
+    setsockopt(socket.get(), IPPROTO_TCP, TCP_KEEPIDLE, &secondsOfSilence, sizeof secondsOfSilence);
+    setsockopt(socket.get(), IPPROTO_TCP, TCP_KEEPINTVL, &secondsOfSilence, sizeof secondsOfSilence);
     if (connect(socket.get(), addressOf(peer), peer.length) == 0) return {};
     if (errno != EINPROGRESS) return failure(SiteError::CannotConnect);
     if (SiteError error = patience.wait(socket.get(), POLLOUT, patience.deadline())) return error;

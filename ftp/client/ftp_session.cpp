@@ -86,13 +86,14 @@ public:
     // The folder is entered and not named in the command, where servers would take "*" and "-" for more than letters.
     SiteError list(const std::string& folder, std::vector<RemoteItem>& items, std::string& text) override {
         if (SiteError error = m_control.run("CWD " + folder)) return error;
-        SiteError error = readListing(m_listsHidden != false ? "LIST -a" : "LIST", text);
+        SiteError error = m_listsHidden != false ? listAll(text) : readListing("LIST", text);
         if (!m_listsHidden && !text.empty() && !error) m_listsHidden = true;
         // Some servers refuse the option, others look for a file of that name.
         if (!m_listsHidden && (!error || error.concernsItem())) {
             error = readListing("LIST", text);
             if (!error && !text.empty()) m_listsHidden = false;
         }
+        if (!error && text.empty() && m_listsHidden != false) error = findUnread(folder);
         if (error && error.code != SiteError::Cut) return error;
         items = ParseListing(text, {FromUnixTime(std::time(nullptr)), m_zone});
         const int assumed = m_zone;
@@ -229,6 +230,35 @@ private:
         return {};
     }
 
+    SiteError listAll(std::string& text) {
+        const SiteError error = readListing("LIST -a", text);
+        if (!error && !text.empty() && !m_listsItself) m_listsItself = holdsItself(text);
+        return error;
+    }
+
+    static bool holdsItself(const std::string& listing) {
+        constexpr std::string_view itself = " .";
+        for (size_t at = listing.find(itself); at != listing.npos; at = listing.find(itself, at + 1)) {
+            const size_t start = listing.rfind('\n', at) + 1, end = std::min(listing.find('\n', at), listing.size());
+            const std::optional<RemoteItem> item = ParseListingLine(listing.substr(start, end - start), {});
+            if (item && item->name == ".") return true;
+        }
+        return false;
+    }
+
+    // Servers list nothing for a folder that they may enter but not read, and call that a success. One that lists "."
+    // in every other folder gives itself away.
+    SiteError findUnread(const std::string& folder) {
+        for (const std::string& other : {std::string("/"), m_home}) {
+            if (m_listsItself || other == folder) continue;
+            std::string ignored;
+            SiteError error = m_control.run("CWD " + other);
+            if (!error) error = listAll(ignored);
+            if (error && !error.concernsItem()) return error;
+        }
+        return m_listsItself == true ? SiteError{SiteError::Cut, "このフォルダの内容は読み取れません。"} : SiteError{};
+    }
+
     SiteError readListing(const std::string& command, std::string& text) {
         text.clear();
         FtpReply ending;
@@ -314,8 +344,9 @@ private:
     bool m_knowsZone = false;
     Endpoint m_peer;
     std::string m_home;
-    bool m_extended = false;                                                      // EPSV in place of PASV
-    std::optional<bool> m_asText, m_hasOwnLineEnds, m_listsHidden, m_tellsTimes;  // learnt as they are needed
+    bool m_extended = false;  // EPSV in place of PASV
+    std::optional<bool> m_asText, m_hasOwnLineEnds, m_listsHidden, m_listsItself,
+        m_tellsTimes;  // learnt as they are needed
     std::vector<char> m_piece = std::vector<char>(pieceSize);
 };
 

@@ -36,6 +36,10 @@ void eraseWithin(Map& map, const std::string& folder) {
 
 }  // namespace
 
+std::string NameWithoutCase(const std::string& name) {
+    return FoldCase(NfdToNfcName(name, true));
+}
+
 SiteError Site::begin(SiteLogin& login, SiteUser& user) {
     m_patience = {
         &user, std::chrono::milliseconds(std::clamp<int64_t>(GetProfileInt({"FtpSite", "TimeOut"}), 100, INT32_MAX))};
@@ -152,17 +156,16 @@ SiteError Site::call(const std::string& path, const std::function<SiteError(cons
 
 SiteError Site::list(const std::string& folder, const Folder*& entries) {
     if (const auto known = m_listed.find(folder); known != m_listed.end()) {
-        const auto& [listed, trouble, seen, took] = known->second;
-        if (!trouble || trouble.code == SiteError::Cut) entries = &listed;
-        return trouble;
+        const Listed& listed = known->second;
+        if (!listed.trouble || listed.trouble.code == SiteError::Cut) entries = &listed.entries;
+        return listed.trouble;
     }
     std::vector<RemoteItem> items;
     const auto begin = std::chrono::steady_clock::now();
     const SiteError error = call(folder, [&](const std::string& bytes) {
         std::string text;
         const SiteError listing = m_session->list(bytes, items, text);
-        if (!listing.concernsItem() || listing.code == SiteError::Cut || bytes == m_home ||
-            !IsRemoteWithin(m_home, bytes))
+        if (!listing.concernsItem() || !items.empty() || bytes == m_home || !IsRemoteWithin(m_home, bytes))
             return listing;
         const std::string below = m_home.substr(RemoteChild(bytes, "").size());
         items = {{.name = below.substr(0, below.find('/')), .kind = RemoteItem::Folder}};
@@ -210,13 +213,23 @@ bool Site::Listed::isOld() const {
     return std::chrono::steady_clock::now() - seen > std::max<decltype(took)>(usualAge, timesToList * took);
 }
 
+bool Site::Listed::hasNamesake(const std::string& name) {
+    if (likeNames.empty()) {
+        for (const auto& [other, entry] : entries) likeNames.insert(NameWithoutCase(other));
+    }
+    return likeNames.contains(NameWithoutCase(name));
+}
+
 SiteError Site::findTaken(const std::string& path, std::optional<RemoteItem>& there) {
-    const auto known = m_listed.find(RemoteParent(path));
-    if (known != m_listed.end() && known->second.isOld()) m_listed.erase(known);
+    const std::string folder = RemoteParent(path);
+    if (const auto known = m_listed.find(folder); known != m_listed.end() && known->second.isOld())
+        m_listed.erase(known);
     const SiteEntry* entry = nullptr;
     const SiteError error = find(path, entry);
-    if (error.concernsItem()) return look(path, there);
-    if (entry) there = entry->item;
+    if (entry)
+        there = entry->item;
+    else if (error.concernsItem() || (!error && m_listed.at(folder).hasNamesake(LastPart(path))))
+        return look(path, there);
     return error;
 }
 
@@ -307,6 +320,7 @@ void Site::noteAdded(const std::string& path, const std::string& bytes, RemoteIt
     const auto folder = m_listed.find(RemoteParent(path));
     if (folder == m_listed.end()) return;
     item.name = LastPart(bytes);
+    if (!folder->second.likeNames.empty()) folder->second.likeNames.insert(NameWithoutCase(LastPart(path)));
     folder->second.entries[LastPart(path)] = {LastPart(path), m_names.codingOfNewNames(), std::move(item)};
 }
 

@@ -42,7 +42,7 @@ public:
     SiteError listingText(const std::string& folder, std::string& text);
     SiteError find(const std::string& path, const SiteEntry*& entry);  // null: its folder has no such entry
     // What would be in the way of a new entry, seconds ago at most. The server is asked for the name unless the folder
-    // was listed whole; a link to a folder may then count as one.
+    // was listed whole, and when it may take another name there for the same; a link to a folder may then count as one.
     SiteError findTaken(const std::string& path, std::optional<RemoteItem>& there);
     // What the server has under that name at this moment.
     SiteError look(const std::string& path, std::optional<RemoteItem>& there);
@@ -69,8 +69,8 @@ public:
     // that; then mayAdopt() is false for every such file.
     SiteError adopt(const std::string& path, const RemoteItem& old);
     bool mayAdopt(const RemoteItem& old) const;
-    // Removes what a broken upload left, of which `sent` bytes can have arrived. Also after the user has cancelled.
-    void cleanUp(const std::string& path, uint64_t sent);
+    // Removes what a broken upload left, which has at most so many bytes. Also after the user has cancelled.
+    void cleanUp(const std::string& path, uint64_t most);
     // Before a file is written to, and when that has ended: should this program be killed meanwhile, the next
     // connection gives the file what it held, from a copy on this computer. The writer holds a lock on that copy, and
     // touches it while he writes. The new contents have `size` bytes.
@@ -110,8 +110,10 @@ private:
         SiteError trouble;  // Cut, or why there are no entries
         std::chrono::steady_clock::time_point seen = std::chrono::steady_clock::now();
         std::chrono::steady_clock::duration took = {};
+        std::set<std::string> likeNames = {};  // the names as NameWithoutCase; made when they are needed
 
         bool isOld() const;
+        bool hasNamesake(const std::string& name);
     };
 
     std::map<std::string, Listed> m_listed;
@@ -119,6 +121,9 @@ private:
     std::set<std::string> m_notAdopted;            // owners, groups and permissions that new files cannot get
     std::map<std::string, std::string> m_folderBytes;  // of folders' names that are not ASCII; kept between commands
 };
+
+// The same for all names that are one to Windows' and Macs' disks.
+std::string NameWithoutCase(const std::string& name);
 
 // A name beside `path` for a file that is there only for a moment.
 std::string TemporaryRemotePath(const std::string& path);

@@ -34,7 +34,7 @@ std::string textOf(SiteError::Code code) {
         case SiteError::NoPassiveMode:
             return GetText(Str::ErrorNoPassiveMode);
         case SiteError::Cut:
-            return "サーバーのファイル一覧が途中で切れているため、見えないファイルがあります。";
+            return "サーバーがファイルの一覧をすべて返さないため、見えないファイルがあります。";
         case SiteError::Cancelled:
         case SiteError::Stopped:
             return GetText(Str::ErrorOperationCancelled);

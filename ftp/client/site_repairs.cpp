@@ -186,14 +186,14 @@ void Site::leaveUndone(const Remain& remain) {
     StoreRemains(m_login, remains);
 }
 
-void Site::cleanUp(const std::string& path, uint64_t sent) {
+void Site::cleanUp(const std::string& path, uint64_t most) {
     Remain remain;
     if (bytesOf(path, remain.path)) return;
     for (const Remain& stored : StoredRemains(m_login)) {
         if (stored.added == remain.path) return;  // it still is to take the place of another
     }
     if (!isTemporary(path)) {
-        remain.most = static_cast<int64_t>(sent);
+        remain.most = static_cast<int64_t>(most);
         remain.broken = FromUnixTime(std::time(nullptr));
     }
     if (m_lost.code == SiteError::Timeout) return leaveUndone(remain);  // not worth another wait

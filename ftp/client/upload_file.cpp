@@ -31,7 +31,7 @@ public:
     // For a name that is not taken.
     SiteError sendNew(const std::string& path) {
         const SiteError error = send(path);
-        if (error && m_hasBegun) m_site.cleanUp(path, m_sent);
+        if (error && m_hasBegun) m_site.cleanUp(path, mostOfHalf());
         return error;
     }
 
@@ -140,6 +140,13 @@ private:
         const bool isKnown = !error && !m_asText && there && there->kind == RemoteItem::File && there->size >= 0;
         if (!isKnown || static_cast<uint64_t>(there->size) == m_sent) return {};
         return {SiteError::Other, "サーバーは元のファイルを置き換えずに、別の名前で保存しました。"};
+    }
+
+    // A whole file has arrived after all, or somebody has sent it again.
+    uint64_t mostOfHalf() const {
+        struct stat status = {};
+        const bool isKnown = !m_asText && fstat(m_file, &status) == 0 && status.st_size > 0;
+        return isKnown ? std::min(m_sent, static_cast<uint64_t>(status.st_size) - 1) : m_sent;
     }
 
     // The server takes no such file, and has not touched what is there.

@@ -17,14 +17,18 @@ SiteError inTheWay() {
 // Servers replace without a word what is in the way, so it is looked for first.
 SiteError move(Site& site, const std::string& path, const std::string& target, bool replaces) {
     if (IsRemoteWithin(target, path)) return LocalError(std::make_error_code(std::errc::invalid_argument));
-    const SiteEntry* moving = nullptr;
+    const SiteEntry *moving = nullptr, *listed = nullptr;
     std::optional<RemoteItem> there;
     if (SiteError error = site.findTaken(target, there)) return error;
-    if (!there) return site.rename(path, target);
+    const SiteError cut = there ? site.find(target, listed) : SiteError{};
+    // Where the server does not tell letters' cases apart, an item is in its own way.
+    const bool isItself = !cut && !listed && NameWithoutCase(path) == NameWithoutCase(target);
+    if (!there || isItself) return site.rename(path, target);
     if (SiteError error = site.find(path, moving)) return error;
     if (!moving) return LocalError(std::make_error_code(std::errc::no_such_file_or_directory));
     const bool isFolder = moving->item.kind == RemoteItem::Folder;
-    if (!replaces || isFolder != (there->kind == RemoteItem::Folder)) return inTheWay();
+    // Nobody can have agreed to the loss of what no listing shows under that name.
+    if (!replaces || !listed || isFolder != (there->kind == RemoteItem::Folder)) return inTheWay();
     if (!isFolder) return site.replace(path, target);
     const Site::Folder* entries = nullptr;
     if (SiteError error = site.list(path, entries)) return error;

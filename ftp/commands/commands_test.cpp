@@ -1,5 +1,7 @@
 #include "ftp/commands/commands.h"
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/wait.h>
 #include <csignal>
 #include "common/archives/ftp.h"
@@ -428,14 +430,16 @@ TEST_F(Sites, WhatABrokenUploadLeavesHasNoFinalNameAndGoesWithTheNextConnection)
 
 TEST_F(Sites, AHalfNewFileGoesWithTheNextConnectionUnlessSomebodyHasPutAnotherThere) {
     start("pyftpdlib", {"drop", "away"});
-    for (const char* name : {"page.html", "taken.html"}) {
+    for (const char* name : {"page.html", "taken.html", "again.html"}) {
         server->put("there", "");
         EXPECT_TRUE(upload(name, "the new page"));
         EXPECT_EQ(read(server->folder / name), "half");
     }
     server->put("taken.html", "somebody's whole page");
+    server->put("again.html", "the new page");  // by a program that keeps the time of the file
+    fs::last_write_time(server->folder / "again.html", fs::file_time_type::clock::now() - std::chrono::hours(1));
     EXPECT_EQ(connect().line(), "");
-    EXPECT_EQ(server->names(), (Names{"taken.html", "there"}));
+    EXPECT_EQ(server->names(), (Names{"again.html", "taken.html", "there"}));
 }
 
 TEST_F(Sites, WhatABrokenLineLeavesOfAReplacedFileIsPutInOrder) {
@@ -491,6 +495,18 @@ TEST_F(Sites, ASlowLineHasAllTheTimeItNeeds) {
     EXPECT_EQ(server->names(), Names{"up"});
 }
 
+TEST_F(Sites, ASilentConnectionStaysKnownToRouters) {
+    start("pyftpdlib");
+    Descriptor socket;
+    ASSERT_FALSE(Connect(server->login.host, server->login.port, {&person, std::chrono::seconds(10)}, socket));
+    int isKept = 0, seconds = 0;
+    socklen_t size = sizeof isKept;
+    getsockopt(socket.get(), SOL_SOCKET, SO_KEEPALIVE, &isKept, &size);
+    getsockopt(socket.get(), IPPROTO_TCP, TCP_KEEPIDLE, &seconds, &size);
+    EXPECT_TRUE(isKept);
+    EXPECT_LT(seconds, 300) << "some forget after five minutes";
+}
+
 TEST_F(Sites, NothingLeavesTheDownloadFolder) {
     start("pyftpdlib", {"hostile"});
     server->put("in/x", "");
@@ -520,6 +536,38 @@ TEST_F(Sites, WhatTheServerCutsFromAListingIsMissedAndNeverTakenAsFree) {
         EXPECT_EQ(run(MoveItems, {"e"}, {.targets = {"d/sub"}, .overwrite = Overwrite::All}).code, ArcFailed);
         EXPECT_EQ(read(server->folder / "d/b"), "d/b");
         EXPECT_EQ(run(MoveItems, {"e"}, {.targets = {"d/c"}, .overwrite = Overwrite::Skip}).code, ArcDone);
+    }
+}
+
+TEST_F(Sites, WhatIsInAFolderThatCannotBeReadIsMissedAndNeverTakenAsFree) {
+    for (const char* kind : {"vsftpd", "proftpd", "sshd"}) {
+        start(kind);
+        server->put("top/box/there", "somebody's work");
+        server->put("top/empty/x", "");
+        fs::remove(server->folder / "top/empty/x");
+        fs::permissions(server->folder / "top/box", fs::perms::owner_write | fs::perms::owner_exec);
+        const ArcResult fetched = run(DownloadItems, {"top/"});
+        EXPECT_EQ(fetched.code, ArcSomeFailed) << kind;
+        ASSERT_EQ(fetched.failures.size(), 1u) << kind;
+        EXPECT_EQ(fetched.failures[0].path, server->path("top/box"));
+        write(folder / "top/box/there", "mine");
+        person.answer = ZelborNo;
+        EXPECT_EQ(uploadItems({"top/box/there"}, Overwrite::Ask).skipped, 1u) << kind;
+        EXPECT_EQ(read(server->folder / "top/box/there"), "somebody's work");
+    }
+}
+
+TEST_F(Sites, WhereLettersHaveNoCaseANameInAnotherCaseIsTaken) {
+    for (const bool folds : {true, false}) {
+        start("pyftpdlib", folds ? Names{"folds"} : Names{});
+        server->put("Read.txt", "somebody's work");
+        server->put("other", "2");
+        write(folder / "read.TXT", "mine");
+        person.answer = ZelborNo;
+        EXPECT_EQ(uploadItems({"read.TXT"}, Overwrite::Ask).skipped, folds);
+        EXPECT_EQ(run(MoveItems, {"other"}, {.targets = {"READ.txt"}, .overwrite = Overwrite::All}).files, !folds);
+        EXPECT_EQ(read(server->folder / "Read.txt"), "somebody's work");
+        EXPECT_EQ(run(MoveItems, {"Read.txt"}, {.targets = {"READ.TXT"}}).code, ArcDone) << "its own name";
     }
 }
 

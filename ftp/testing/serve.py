@@ -146,6 +146,22 @@ def quirky_handler(quirks):
     return Handler
 
 
+def folding_disk():
+    from pyftpdlib.filesystems import AbstractedFS
+
+    class FoldingDisk(AbstractedFS):
+        """Takes "A" and "a" for one name, as Windows and Macs do."""
+
+        def ftp2fs(self, ftppath):
+            path = Path(self.root)
+            for part in Path(self.ftpnorm(ftppath)).parts[1:]:
+                names = os.listdir(path) if path.is_dir() else []
+                path /= next((name for name in names if name.lower() == part.lower()), part)
+            return str(path)
+
+    return FoldingDisk
+
+
 def start_pyftpdlib(served, quirks):
     warnings.simplefilter("ignore")
     from pyftpdlib.authorizers import DummyAuthorizer
@@ -153,6 +169,8 @@ def start_pyftpdlib(served, quirks):
 
     logging.basicConfig(level=logging.CRITICAL)
     handler = quirky_handler(quirks)
+    if "folds" in quirks:
+        handler.abstracted_fs = folding_disk()
     handler.authorizer = DummyAuthorizer()
     handler.authorizer.add_user("tester", "secret", str(served), perm="elradfmwMT")
     server = FTPServer((HOST, 0), handler)

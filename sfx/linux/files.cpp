@@ -95,6 +95,11 @@ std::string LastSystemError() {
     }
 }
 
+// The driver for exFAT outside the kernel misses a file whose name it cannot have.
+bool LastErrorIsAboutName() {
+    return errno == EINVAL || errno == EILSEQ || errno == ENAMETOOLONG || errno == ENOENT;
+}
+
 std::unique_ptr<Input> OpenInput(const std::string& path) {
     Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     struct stat status {};

@@ -15,7 +15,8 @@ std::string besides(const std::string& place) {
 }  // namespace
 
 bool Destination::fail() {
-    m_reason = LastSystemError();
+    m_refusedName = LastErrorIsAboutName();
+    m_reason = m_refusedName ? "このディスクでは使えない名前です。" : LastSystemError();
     return false;
 }
 
@@ -66,13 +67,15 @@ bool Destination::makeFolder(const std::string& path, const FileFacts& facts) {
 }
 
 bool Destination::takePlace(const std::string& made, const std::string& place) {
-    if (made != place && !RenameOver(made, place)) {
-        fail();
-        RemoveEntry(made);
-        return false;
+    if (made == place) {
+        m_written.push_back(place);
+        return true;
     }
-    m_written.push_back(place);
-    return true;
+    // What replaces a file of the user's is his from now on.
+    if (RenameOver(made, place)) return true;
+    fail();
+    RemoveEntry(made);
+    return false;
 }
 
 bool Destination::makeFile(const std::string& path, const FileFacts& facts, bool replaces,

@@ -18,6 +18,7 @@ public:
     const std::string& folder() const { return m_root; }
     std::string placeOf(const std::string& path) const { return m_root + (m_root.ends_with('/') ? "" : "/") + path; }
     const std::string& trouble() const { return m_reason; }
+    bool refusedName() const { return m_refusedName; }  // the disk cannot have a file of that name
 
     bool makeWayTo(const std::string& path);  // the folders above it; needed before anything is done with it
     bool makeFolder(const std::string& path, const FileFacts& facts);
@@ -27,7 +28,7 @@ public:
     bool makeLink(const std::string& path, const std::string& target, bool replaces);
 
     void finishFolders();  // their times and modes, when nothing more is written into them
-    void removeWritten();  // what this run has made, and nothing else
+    void removeWritten();  // what this run has made where nothing was
 
 private:
     bool enter(const std::string& path, const FileFacts& facts = {});
@@ -35,6 +36,7 @@ private:
     bool takePlace(const std::string& made, const std::string& place);
 
     std::string m_root, m_reason;
+    bool m_refusedName = false;
     std::set<std::string> m_entered;  // folders below the root that are known to be no links
     std::set<std::string> m_madeFolders;
     std::vector<std::pair<std::string, FileFacts>> m_folderFacts;

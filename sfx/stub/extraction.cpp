@@ -3,12 +3,23 @@
 #include <algorithm>
 
 #include "sfx/stub/safe_names.h"
+#include "sfx/stub/text.h"
 
 namespace {
 
 constexpr int passwordTries = 3;
 constexpr size_t mostNamed = 10, longestLinkTarget = 4096;
 constexpr const char* wrongPasswordText = "パスワードが違います。";
+
+// "photo.jpg" becomes "photo (1).jpg".
+std::string freePathBeside(const std::string& path, const Destination& destination) {
+    const size_t name = path.rfind('/') + 1, dot = path.rfind('.');
+    const size_t end = dot == path.npos || dot <= name ? path.size() : dot;
+    std::string free = path;
+    for (int number = 1; KindOfPath(destination.placeOf(free)) != PathKind::Nothing; ++number)
+        free = path.substr(0, end) + " (" + std::to_string(number) + ")" + path.substr(end);
+    return free;
+}
 
 }  // namespace
 
@@ -90,28 +101,40 @@ ExitCode StubExtraction::store(size_t index, const std::string& path, bool repla
         case Unpacked::Unsupported:
             return fail(index, "未対応の圧縮メソッドです。");
         default:
-            return fail(index, destination.trouble());
+            return entry.kind == StubEntry::Link || destination.refusedName() ? leaveOut(index, destination.trouble())
+                                                                              : fail(index, destination.trouble());
     }
+}
+
+// Windows and many disks take "photo.JPG" and "photo.jpg" for one. The second must not cost the user the first.
+bool StubExtraction::isTakenByAnother(size_t index, const std::string& path) const {
+    const auto stored = m_stored.find(LowerAscii(path));
+    return stored != m_stored.end() && m_archive.entries[stored->second].path != m_archive.entries[index].path;
 }
 
 ExitCode StubExtraction::extract(size_t index, Destination& destination) {
     const StubEntry& entry = m_archive.entries[index];
     if (!m_user.progress(m_done, m_total)) return ExitCancelled;
-    const std::optional<std::string> path = SafeRelativePath(entry.path, OnWindows);
+    std::optional<std::string> path = SafeRelativePath(entry.path, OnWindows);
     if (!path) return leaveOut(index, "解凍先の外を指す名前です。");
     if (path->empty()) return entry.kind == StubEntry::Folder ? ExitDone : leaveOut(index, "名前がありません。");
     if (!destination.makeWayTo(*path)) return leaveOut(index, destination.trouble());
     if (entry.kind == StubEntry::Folder)
         return destination.makeFolder(*path, entry.facts) ? ExitDone : leaveOut(index, destination.trouble());
 
-    const PathKind there = KindOfPath(destination.placeOf(*path));
+    PathKind there = KindOfPath(destination.placeOf(*path));
     if (there == PathKind::Folder) return leaveOut(index, "同じ名前のフォルダがあります。");
+    if (there != PathKind::Nothing && isTakenByAnother(index, *path)) {
+        path = freePathBeside(*path, destination);
+        there = PathKind::Nothing;
+    }
     if (there != PathKind::Nothing && m_confirms) {
         const User::Answer answer = m_user.askToReplace(*path + " は既に存在します。上書きしますか？");
         if (answer == User::Cancel) return ExitCancelled;
         if (answer == User::No) return m_done += entry.size, ExitDone;
         m_confirms = answer != User::All;
     }
+    m_stored[LowerAscii(*path)] = index;
     return store(index, *path, there != PathKind::Nothing, destination);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string>
 
@@ -14,7 +15,8 @@ public:
 
     // Asks for the password, if one is needed, so that a wrong one leaves nothing behind.
     ExitCode unlock();
-    // An entry with a hostile name is left out and the others go on; damage and a failed write end the work.
+    // An entry whose name is hostile or not allowed on that disk is left out and the others go on; damage and a failed
+    // write end the work.
     ExitCode extractTo(Destination& destination);
 
 private:
@@ -22,6 +24,7 @@ private:
     bool opens(size_t index, const std::string& candidate, bool wholeEntry);
     ExitCode extract(size_t index, Destination& destination);
     ExitCode store(size_t index, const std::string& path, bool replaces, Destination& destination);
+    bool isTakenByAnother(size_t index, const std::string& path) const;
     ExitCode fail(size_t index, const std::string& reason);
     ExitCode leaveOut(size_t index, const std::string& reason);
 
@@ -31,6 +34,7 @@ private:
     std::string m_password;  // the bytes that opened the last entry
     std::string m_leftOut;   // a line for each of the first few
     size_t m_leftOutCount = 0;
+    std::map<std::string, size_t> m_stored;  // entries by their paths on the disk, in small letters
     uint64_t m_done = 0, m_total = 0;
 };
 

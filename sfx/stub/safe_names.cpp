@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "sfx/stub/crc32.h"
 #include "sfx/stub/text.h"
 
 namespace {
@@ -31,6 +32,18 @@ std::string windowsName(std::string_view part) {
     return name;
 }
 
+// Names have up to 255 bytes there, and those from Windows may have more. Digits keep apart two that begin alike.
+std::string linuxName(std::string_view part) {
+    constexpr size_t longestName = 255, longestExtension = 32;
+    if (part.size() <= longestName) return std::string(part);
+    const std::string_view extension = part.substr(std::min(part.rfind('.'), part.size()));
+    const std::string ending = "~" + std::to_string(Crc32(0, part)) +
+                               std::string(extension.size() <= longestExtension ? extension : std::string_view());
+    size_t length = longestName - ending.size();
+    while (length > 0 && (part[length] & 0xC0) == 0x80) --length;  // no half letter
+    return std::string(part.substr(0, length)) + ending;
+}
+
 }  // namespace
 
 std::optional<std::string> SafeRelativePath(std::string_view path, bool forWindows) {
@@ -42,7 +55,7 @@ std::optional<std::string> SafeRelativePath(std::string_view path, bool forWindo
         if (part == "..") return std::nullopt;
         if (part.empty() || part == ".") continue;
         if (!safe.empty()) safe += '/';
-        safe += forWindows ? windowsName(part) : std::string(part);
+        safe += forWindows ? windowsName(part) : linuxName(part);
     }
     return safe;
 }

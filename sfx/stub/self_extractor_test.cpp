@@ -193,6 +193,32 @@ TEST_F(StubTest, NothingLeavesTheDestination) {
     for (const char* name : {"absolute", "file", "good", "own"}) EXPECT_EQ(read(out / name), "new") << name;
 }
 
+TEST_F(StubTest, NoEntryTakesThePlaceOfAnother) {
+    build({}, zipOf("for name in ['/a.b/c', 'a.b/c', '/d.txt', 'd.txt']: z.writestr(name, name)"));
+    EXPECT_TRUE(ends(start({program, "-y"}), 0));
+    EXPECT_EQ(read(out / "a.b/c") + read(out / "a.b/c (1)"), "/a.b/ca.b/c");
+    EXPECT_EQ(read(out / "d.txt") + read(out / "d (1).txt"), "/d.txtd.txt");
+    EXPECT_EQ(treeOf(out).size(), 4u);
+}
+
+TEST_F(StubTest, LongNamesFromWindowsAreCut) {
+    build({}, zipOf("for end in '1.txt', '2.txt': z.writestr(chr(0x6587) * 100 + end, end)"));
+    EXPECT_TRUE(ends(start({program, "-y"}), 0));
+    std::string found;
+    for (const auto& [path, contents] : treeOf(out)) found += read(out / path) + path.substr(path.size() - 4);
+    EXPECT_TRUE(found == "1.txt.txt2.txt.txt" || found == "2.txt.txt1.txt.txt") << found;
+}
+
+// As one with ":" on a stick with exFAT.
+TEST_F(StubTest, AFileWhoseNameTheDiskRefusesIsLeftOut) {
+    const std::string length = std::to_string(3900 - out.native().size());
+    build({}, zipOf("deep = ''.join('x' if i % 200 else '/' for i in range(" + length +
+                    "))\n"
+                    "for name in deep + '/' + 'y' * 250, 'a': z.writestr(name, 'new')"));
+    EXPECT_TRUE(ends(start({program, "-y"}), 1, "1 個の項目を解凍できませんでした。"));
+    EXPECT_EQ(read(out / "a"), "new");
+}
+
 TEST_F(StubTest, AFailedWriteKeepsTheOldFile) {
     build({}, packedBy("zip -q ../made noise.bin"));
     write(out / "noise.bin", "old");
@@ -232,8 +258,10 @@ TEST_F(StubTest, AnInstallerRunsItsProgramAndRemovesOnlyItsOwnFiles) {
         EXPECT_TRUE(fs::is_empty(folder / "tmp"));
     }
     write(out / "docs/mine", "stays");
+    write(out / "docs/表示ソ.txt", "is replaced");
     EXPECT_TRUE(ends(start({program, "-y", "-o", "."}), 5));
-    EXPECT_EQ(treeOf(out).size(), 1u);
+    EXPECT_EQ(treeOf(out).size(), 2u);
+    EXPECT_TRUE(read(out / "docs/表示ソ.txt") == read(in / "docs/表示ソ.txt"));
 }
 
 TEST_F(StubTest, QuestionsGoToTheTerminalOrChangeNothing) {

@@ -60,6 +60,10 @@ std::string LastSystemError() {
     return FromWide({text, length});
 }
 
+bool LastErrorIsAboutName() {
+    return GetLastError() == ERROR_INVALID_NAME || GetLastError() == ERROR_FILENAME_EXCED_RANGE;
+}
+
 std::unique_ptr<Input> OpenInput(const std::string& path) {
     const HANDLE file = CreateFileW(LongPath(path).c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_DELETE, nullptr,
                                     OPEN_EXISTING, FILE_FLAG_SEQUENTIAL_SCAN, nullptr);

@@ -120,12 +120,10 @@ private:
 
     int writeOwn(const SfxKind& kind, const std::string& front) {
         if (kind.type == ArchiveTypeCode::Zip) return writeZip(front);
-        // By the zero at its end the stub knows that an LZH archive is whole; some archivers leave it out.
-        const ArchivePart part = bareArchive();
-        const std::string zero(1, '\0');
-        const bool lacksEnd =
-            kind.type == ArchiveTypeCode::Lzh && ReadProgramBytes(openToRead(part.path), part.end - 1, 1) != zero;
-        return codeOf(WriteProgramFile(m_owner, m_program, front, part, lacksEnd ? zero : ""));
+        // By the zero at its end the stub knows that an LZH archive is whole. Some archivers leave it out, and then the
+        // last byte may be a zero of the data.
+        const std::string_view end = kind.type == ArchiveTypeCode::Lzh ? std::string_view("\0", 1) : "";
+        return codeOf(WriteProgramFile(m_owner, m_program, front, bareArchive(), end));
     }
 
     int withOwnStub(const SfxKind& kind) {

@@ -1,25 +1,30 @@
 #include "engine/formats/disc/disc_image.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <map>
 #include <unordered_map>
 #include <unordered_set>
 
 #include "common/text/coding.h"
+#include "common/text/names.h"
 #include "common/text/path_words.h"
 #include "engine/formats/disc/iso9660.h"
 #include "engine/formats/disc/udf.h"
 
 namespace {
 
+uint64_t largestSize(const DiscTree& tree) {
+    uint64_t size = 0;
+    for (const DiscEntry& entry : tree.entries) size = std::max(size, entry.size);
+    return size;
+}
+
 // Joliet cuts names to 64 letters, some writers to 103, and replaces some letters, as all beyond U+FFFF; where an image
-// has such names, its UDF ones are often made from them. Where Rock Ridge has a name that the other tree lacks, only
-// its own tree is right.
+// has such names, its UDF ones are often made from them.
 bool hasNamesBeyond(const DiscTree& other, const DiscTree& unixTree) {
     constexpr size_t longest = 64;
-    // Files from 4 GiB on may be cut in the older tree.
-    const auto isLarge = [](const DiscEntry& entry) { return entry.size > UINT32_MAX; };
-    if (unixTree.damaged || std::ranges::any_of(other.entries, isLarge)) return false;
     const auto isReplaced = [](char16_t letter) {
         return std::u16string_view(u"*:;?\\").find(letter) != std::u16string_view::npos || (letter & 0xF800) == 0xD800;
     };
@@ -33,6 +38,37 @@ bool hasNamesBeyond(const DiscTree& other, const DiscTree& unixTree) {
         }
         return !known.contains(entry.name);
     });
+}
+
+// Holds the folders that lie too deep for ISO 9660; they are shown where they belong.
+bool isForMovedFolders(const DiscEntry& entry) {
+    const std::string_view name = entry.name;
+    return entry.folder == DiscTree::Top && EqualNoCase(name.substr(name.starts_with('.')), "rr_moved");
+}
+
+// Some writers leave out of Joliet's folders whatever has a path of more than about 120 letters. The place of its
+// contents tells a file whatever its name is; folders and empty files can only be counted.
+bool hasFilesBeyond(const DiscTree& other, const DiscTree& unixTree) {
+    std::unordered_set<uint64_t> known;
+    size_t folders = 0, empty = 0;
+    for (const DiscEntry& entry : other.entries) {
+        if (entry.extents)
+            known.insert(other.extents[entry.firstExtent].at);
+        else
+            ++(entry.isFolder ? folders : empty);
+    }
+    return std::ranges::any_of(unixTree.entries, [&](const DiscEntry& entry) {
+        if (S_ISDIR(entry.mode)) return !isForMovedFolders(entry) && folders-- == 0;
+        if (!S_ISREG(entry.mode)) return false;
+        return entry.extents ? !known.contains(unixTree.extents[entry.firstExtent].at) : empty-- == 0;
+    });
+}
+
+// Where Rock Ridge has a name or a file that the other tree lacks, only its own tree is right. But in the older tree
+// files from 4 GiB on may be cut.
+bool isRightAlone(const DiscTree& unixTree, const DiscTree& other) {
+    return !unixTree.damaged && largestSize(unixTree) >= largestSize(other) &&
+           (hasNamesBeyond(other, unixTree) || hasFilesBeyond(other, unixTree));
 }
 
 }  // namespace
@@ -67,7 +103,7 @@ bool DiscImage::read(const std::function<bool()>& stopped, const NameCoding& cod
         DiscTree primary = emptyTree();
         ReadIsoFolders(m_file, *volumes.primary, false, primary);
         m_unmarked = primary.unmarked;
-        if (hasNamesBeyond(m_tree, primary)) {
+        if (isRightAlone(primary, m_tree)) {
             m_tree = std::move(primary);
             m_names = "Iso";
         } else {

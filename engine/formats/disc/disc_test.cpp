@@ -103,6 +103,15 @@ TEST_F(Disc, NamesThatJolietSpoilsComeFromRockRidge) {
     }
 }
 
+TEST_F(Disc, FilesThatJolietLacksComeFromRockRidge) {
+    fs::remove(source / "link");  // this writer makes an empty file of it
+    fs::create_directory(source / "bare");
+    for (const std::string name : {"run.sh", "empty", "bare"}) {
+        make("-J -R -hide-joliet " + name);
+        EXPECT_NE(list().find(name + (name == "bare" ? "/" : "=")), std::string::npos) << list();
+    }
+}
+
 TEST_F(Disc, OneEntryOfMany) {
     make("-J");
     command.baseFolder = "docs";
@@ -128,6 +137,18 @@ TEST_F(Disc, FilesOfOneName) {
     EXPECT_EQ(run('x', {{"DOCS/SAM"}}), ArcSomeFailed);
     EXPECT_EQ(read(out / "DOCS/SAM"), "299") << "the last one";
     EXPECT_EQ(result.files, 1u);
+}
+
+TEST_F(Disc, WhatAMacKeepsBesideAFileDoesNotTakeItsPlace) {
+    constexpr char associated = 4;
+    put("run.shz", "resources");
+    make("-iso-level 3");
+    patchRecord("RUN.SHZ;1", flagsAt, std::string(1, associated));
+    std::string image = read(archive);
+    write(image.replace(image.find("\x09RUN.SHZ;1"), 10, std::string("\x08RUN.SH;1\0", 10)));
+    EXPECT_TRUE(list().ends_with(" RUN.SH=10")) << list();
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "RUN.SH"), "#!/bin/sh\n");
 }
 
 TEST_F(Disc, FilesInPartsAndZones) {

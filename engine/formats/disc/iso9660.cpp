@@ -20,7 +20,7 @@ struct Record {
     bool isInterleaved = false;
     std::string_view name, field;
 
-    enum : uint8_t { Hidden = 0x01, Folder = 0x02, GoesOn = 0x80 };
+    enum : uint8_t { Hidden = 0x01, Folder = 0x02, Associated = 0x04, GoesOn = 0x80 };
 };
 
 // The bytes begin with a record. False when it does not fit into them.
@@ -99,7 +99,8 @@ private:
             }
             sector.remove_prefix(static_cast<uint8_t>(sector[0]));
             const bool isSelfOrAbove = record.name.size() == 1 && static_cast<uint8_t>(record.name[0]) <= 1;
-            if (isSelfOrAbove) continue;
+            // What a Mac keeps beside a file's data has the same name, and stands in front of it.
+            if (isSelfOrAbove || record.flags & Record::Associated) continue;
             if (goesOn)
                 addExtent(m_tree.entries.back(), record);
             else if (!add(record, folder, depth))

@@ -1,5 +1,7 @@
 #include "engine/formats/lzh/lzh_handler.h"
 
+#include "common/archives/bytes.h"
+#include "common/archives/crc16.h"
 #include "engine/frontend/archive_test.h"
 
 namespace fs = std::filesystem;
@@ -209,6 +211,40 @@ TEST_F(Lzh, DamageCostsOneMemberAndForbidsChanges) {
     EXPECT_TRUE(read(archive) == foreign);
     write(whole + whole);
     EXPECT_NE(run('t'), ArcDone) << "the second one's members have no place in the first";
+}
+
+TEST_F(Lzh, FilesOfOldMacsComeOutAsTheirData) {
+    const struct {
+        std::string name, data, rest;  // in the frame
+        bool isTakenOut;
+    } cases[] = {{"b.txt", "hello world", "", true},
+                 {"b.txt", std::string(300'000, 'x'), "resources", true},
+                 {"b.txt", "", "a program", false},
+                 {"other", "hello world", "", false}};
+    const auto filledUp = [](std::string part) {
+        part.resize((part.size() + 127) / 128 * 128);
+        return part;
+    };
+    for (const auto& [name, data, rest, isTakenOut] : cases) {
+        ByteWriter frame;
+        frame.u8(0).u8(static_cast<uint8_t>(name.size())).text(name).text(std::string(81 - name.size(), 0));
+        frame.u32(__builtin_bswap32(static_cast<uint32_t>(data.size())));
+        frame.u32(__builtin_bswap32(static_cast<uint32_t>(rest.size())));
+        const std::string contents = filledUp(frame.bytes) + filledUp(data) + filledUp(rest);
+        LzhHeader header;
+        header.path = "b.txt";
+        header.level = 1;
+        header.size = header.packedSize = contents.size();
+        header.crc = Crc16(0, contents);
+        std::string member = MakeLzhHeader(header) + contents;
+        constexpr size_t sumAt = 1, systemAt = 29;
+        member[systemAt] = 'm';
+        member[sumAt] = static_cast<char>(member[sumAt] + 'm' - 'M');
+        write(member + std::string(1, 0));
+        fs::remove_all(out);
+        EXPECT_EQ(run('x'), ArcDone) << failures();
+        EXPECT_TRUE(read(out / "b.txt") == (isTakenOut ? data : contents)) << name << rest;
+    }
 }
 
 TEST_F(Lzh, ArchivesInPrograms) {

@@ -7,6 +7,7 @@
 #include "engine/codecs/file_part.h"
 #include "engine/formats/lzh/decoder.h"
 #include "engine/formats/lzh/lzh_handler.h"
+#include "engine/formats/lzh/mac_frame.h"
 #include "engine/frontend/attributes.h"
 #include "engine/frontend/entry_sink.h"
 #include "engine/frontend/program_report.h"
@@ -88,9 +89,10 @@ private:
 
         FilePart packed(m_archive.file(), header.dataAt, header.packedSize);
         EntrySink::File file(m_sink, item);
+        MacFrame frame(header);
         const auto take = [&](std::string_view piece) {
             m_run.advance(piece.size());
-            return file.write(piece);
+            return file.write(frame.data(piece));
         };
         uint16_t crc = 0;
         const LzhDataState state = decoder.run(method, packed, header.size, take, crc);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <map>
 #include <utility>
 
 #include "common/archives/bytes.h"
@@ -13,6 +14,7 @@
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/formats/sevenzip/arj_set.h"
+#include "engine/formats/sevenzip/nsis_sum.h"
 #include "engine/formats/sevenzip/rpm_sum.h"
 #include "engine/formats/sevenzip/xar_contents.h"
 #include "engine/frontend/attributes.h"
@@ -189,6 +191,10 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
     m_damaged = m_damaged || isCut(*stream.get());
     if (way.format == SevenZipFormatId::Rpm && m_asker && m_asker->command.letter != 'l')
         m_damaged = !HasRpmSum(*stream.get(), *m_asker) || m_damaged;
+    // For a single file an installer is not read as a whole.
+    if (way.format == SevenZipFormatId::Nsis && m_asker && m_asker->command.letter != 'l' &&
+        m_asker->command.names.empty())
+        m_damaged = !HasNsisSum(from.path, way.begin, *m_asker) || m_damaged;
     return m_items > 0 || !m_damaged;
 }
 
@@ -200,12 +206,30 @@ void Archive::take(Ref<InArchive> opened, SevenZipFormatId format) {
     m_archive->GetArchiveProperty(errorFlags, &errors);
     m_damaged = m_damaged || errors.asNumber().value_or(0) & (headerError | endMissing);
     m_archive->GetNumberOfItems(&m_items);
+    m_cpioLinks.clear();
+    if (m_kind == SevenZipFormatId::Cpio) findCpioLinks();
     if (m_kind != SevenZipFormatId::Wim) return;
     // It gives what it found even where it did not understand the XML list of the images, and only warns of that. Its
     // other warning, of wrong reference counts, is no damage.
     OwnValue warning;
     m_archive->GetArchiveProperty(warningText, &warning);
     m_damaged = m_damaged || warning.asText().find("XML") != std::string::npos;
+}
+
+// A file with several names stands there once for each. Some programs, as afio, give only the first one its contents;
+// the engine knows those that do so with the last.
+void Archive::findCpioLinks() {
+    uint8_t kind = 0;
+    std::map<std::pair<uint64_t, FileTime>, uint32_t> known;
+    for (uint32_t index = 0; index < m_items; ++index) {
+        const uint64_t mode = value(index, UnixMode).asNumber().value_or(0);
+        if (!S_ISREG(mode) || value(index, LinkCount).asNumber().value_or(0) < 2) continue;
+        const std::pair key(value(index, FileNumber).asNumber().value_or(0), value(index, WriteTime).asTime(kind));
+        if (value(index, Size).asNumber().value_or(0) > 0)
+            known.emplace(key, index);
+        else if (const auto first = known.find(key); first != known.end())
+            m_cpioLinks.emplace(index, first->second);
+    }
 }
 
 // The readers of some formats leave it to their caller to compare the length that the headers promise with the file's,
@@ -371,6 +395,7 @@ std::string Archive::linkTarget(uint32_t index) const {
 }
 
 std::string Archive::hardLinkTarget(uint32_t index) const {
+    if (const auto link = m_cpioLinks.find(index); link != m_cpioLinks.end()) return path(link->second);
     return m_kind == SevenZipFormatId::SevenZip ? "" : name(index, HardLinkTarget);
 }
 

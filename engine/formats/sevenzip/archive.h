@@ -16,6 +16,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -80,6 +81,7 @@ private:
     bool tryOpen(const Library& library, const ArcFile& file, const Way& way, OpenCallback* callback,
                  std::error_code& reason);
     void take(Ref<InArchive> opened, SevenZipFormatId format);
+    void findCpioLinks();
     bool isCut(FileReader& stream);
     bool isBesideItsFile(std::string_view companion) const;  // "._name", when "name" is there, too
     bool isDeletion(uint32_t index) const;  // a differential archive says that this is gone since the full one
@@ -99,6 +101,7 @@ private:
     EngineRun* m_asker = nullptr;               // null: nobody is asked about names
     mutable std::optional<NameCoding> m_names;  // where they are bytes, from the first that needs it on
     uint32_t m_items = 0;
+    std::unordered_map<uint32_t, uint32_t> m_cpioLinks;  // empty items, and the one that has the file's contents
     bool m_damaged = false, m_withoutMac = false;
     bool m_isFollowed = false;  // by another archive, such as the system behind the microcode of a kernel's disk
     mutable std::unordered_set<std::string> m_allPaths;  // from the first such name on

@@ -35,7 +35,7 @@ struct Header {
 
 Header parse(ByteReader header) {
     enum Host : uint8_t { Unix = 2, Next = 8 };
-    constexpr uint8_t folderType = 3;
+    constexpr uint8_t folderType = 3, specialType = 6;
     Header found;
     const size_t fixedSize = header.u8();
     header.skip(2);
@@ -52,10 +52,25 @@ Header parse(ByteReader header) {
     if (found.flags & IsContinued && fixedSize > header.position()) found.item.begin = header.u32();
     found.item.goesOn = found.flags & GoesOn;
     if (host == Unix || host == Next) {
-        found.item.mode = (mode & 07777) | (type == folderType ? S_IFDIR : S_IFREG);
+        found.item.mode = (mode & 07777) | (type == folderType ? S_IFDIR : type == specialType ? S_IFIFO : S_IFREG);
         found.item.writeTime = FromUnixTime(time);
     }
     return found;
+}
+
+// What stands for a link, which has no contents.
+void readSpecial(ByteReader header, ArjHeaders::Item& item) {
+    enum Kind : uint8_t { HardLink = 1, Link = 2 };
+    constexpr unsigned kindAt = 5, longLength = 31;
+    if (!S_ISFIFO(item.mode) || header.u8() != 'U' || header.u8() != 0) return;
+    const uint8_t first = header.u8();
+    const size_t length = (first & longLength) == longLength ? header.u16() : first & longLength;
+    const std::string_view target = header.text(length);
+    const unsigned kind = first >> kindAt;
+    if (!header.ok() || (kind != HardLink && kind != Link)) return;
+    item.target = target;
+    item.isHardLink = kind == HardLink;
+    item.mode = (item.mode & 07777) | (item.isHardLink ? S_IFREG : S_IFLNK);
 }
 
 }  // namespace
@@ -68,15 +83,17 @@ ArjHeaders ReadArjHeaders(InStream& stream) {
         ByteReader reader(bytes);
         const uint16_t mark = reader.u16(), size = reader.u16();
         if (mark != headerMark || size == 0 || size > longestHeader) return found;
-        const Header header = parse(ByteReader(reader.text(size)));
+        Header header = parse(ByteReader(reader.text(size)));
         reader.skip(checksumSize);
         at += reader.position() + 2;
         for (uint16_t more = reader.u16(); reader.ok() && more != 0;) {
-            at += more + checksumSize;
-            const std::string next = readAt(stream, at, 2);
-            if (next.size() < 2) return found;
-            more = ByteReader(next).u16();
-            at += 2;
+            const std::string next = readAt(stream, at, more + checksumSize + 2);
+            ByteReader further(next);
+            readSpecial(ByteReader(further.text(more)), header.item);
+            further.skip(checksumSize);
+            more = further.u16();
+            if (!further.ok()) return found;
+            at += next.size();
         }
         if (!reader.ok()) return found;
         if (isArchiveItself) {

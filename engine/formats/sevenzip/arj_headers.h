@@ -8,7 +8,7 @@
 //    4  1  size of the fixed part
 //    7  1  system: 2 Unix, 8 NeXT
 //    8  1  flags: 4 goes on in the next volume, 8 comes from the one before
-//   10  1  type: 2 the archive, 3 a folder
+//   10  1  type: 2 the archive, 3 a folder, 6 a link, device or pipe of Unix
 //   12  4  time: seconds since 1970 from Unix, else that of DOS
 //   16  4  packed size; for the archive another time
 //   20  4  size
@@ -17,8 +17,12 @@
 //   34  4  with flag 8 where the piece begins in the file
 //          name and comment, each up to a zero; CRC-32 of all from 4 on
 //          further headers: size in 2 bytes, the bytes, CRC-32; a size of 0 ends them
+//
+// The further header of type 6 is "U", 0, a byte with the kind in its upper 3 bits (1 a hard link, 2 a symbolic one)
+// and the length of what follows in the others, or 31 there and the length in 2 bytes.
 
 #include <cstdint>
+#include <string>
 #include <vector>
 
 #include "common/files/times.h"
@@ -31,8 +35,10 @@ struct ArjHeaders {
     struct Item {
         uint32_t mode = 0;            // with type bits; 0 when the archive was not made on Unix
         FileTime writeTime = NoTime;  // set only together with the mode
-        uint32_t begin = 0;           // so many bytes of the file stand in the volumes before
-        bool goesOn = false;          // the next volume has more of it
+        std::string target;           // of a link
+        bool isHardLink = false;
+        uint32_t begin = 0;   // so many bytes of the file stand in the volumes before
+        bool goesOn = false;  // the next volume has more of it
     };
     std::vector<Item> items;  // as many as the engine finds
     bool isFollowed = false;  // by another volume

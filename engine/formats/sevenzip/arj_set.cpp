@@ -8,6 +8,7 @@
 #include "engine/formats/sevenzip/arj_headers.h"
 #include "engine/formats/sevenzip/outcome.h"
 #include "engine/formats/sevenzip/streams.h"
+#include "engine/frontend/tidy_path.h"
 
 namespace sz {
 
@@ -117,6 +118,8 @@ public:
             value->precision = unixSeconds;
         } else if (property == Attributes && header.mode) {
             OwnValue::set(*value, header.mode << 16 | hasUnixMode);
+        } else if (property == (header.isHardLink ? HardLinkTarget : LinkTarget) && !header.target.empty()) {
+            OwnValue::set(*value, header.isHardLink ? TidyPath(header.target) : header.target);
         } else if ((property == Size || property == PackedSize) && item.lastVolume > item.volume) {
             OwnValue::set(*value, sum(item, static_cast<Property>(property)));
         } else if (property != Crc || item.lastVolume == item.volume) {  // each piece has a checksum of its own

@@ -7,6 +7,8 @@
 #include "common/archives/volumes.h"
 #include "common/files/hash.h"
 #include "common/text/texts.h"
+#include "engine/codecs/inflate.h"
+#include "engine/formats/sevenzip/nsis_sum.h"
 #include "engine/frontend/tried_archive.h"
 
 namespace fs = std::filesystem;
@@ -99,6 +101,20 @@ TEST_F(OtherFormats, ArjMadeOnUnixKeepsTimesAndModes) {
     EXPECT_EQ(fs::status(out / "run.sh").permissions(), static_cast<fs::perms>(0750));
 }
 
+TEST_F(OtherFormats, ArjLinksAreNotEmptyFiles) {
+    const std::string name(40, 'n');
+    write(source / name, "contents");
+    make(ArchiveTypeCode::Arj, "a.arj",
+         "ln " + name + " other && ln -s " + name + " link && mkfifo pipe && arj a -y -a1 -2s $A ./" + name +
+             " ./other link pipe");
+    EXPECT_EQ(list(), name + "=8 other>" + name + " link>" + name + " pipe=0");
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+    EXPECT_EQ(run('x'), ArcSomeFailed) << "no pipe is ever made";
+    EXPECT_EQ(read(out / "other"), "contents");
+    EXPECT_EQ(fs::read_symlink(out / "link"), name);
+    EXPECT_FALSE(fs::exists(out / "pipe"));
+}
+
 TEST_F(OtherFormats, EncryptedArjIsRefusedWithoutAQuestion) {
     write(source / "a.txt", "secret");
     make(ArchiveTypeCode::Arj, "a.arj", "arj a -y -gkey $A a.txt");
@@ -108,6 +124,27 @@ TEST_F(OtherFormats, EncryptedArjIsRefusedWithoutAQuestion) {
     };
     EXPECT_EQ(run('x'), ArcSomeFailed);
     EXPECT_EQ(failures(), "a.txt: この暗号化方式には対応していません。\n");
+}
+
+TEST_F(OtherFormats, CpioArchivesWithSumsHaveNoneOfLinks) {
+    make(ArchiveTypeCode::SevenZip, "a.cpio",
+         "ln -s other link && (bsdtar --format=newc -cf - link | sed s/070701/070702/g >$A)");
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+}
+
+TEST_F(OtherFormats, CpioLinksBehindTheirFileAreNotEmptyFiles) {
+    std::string bytes;
+    for (const auto& [name, contents] : {std::pair("first", "contents"), {"second", ""}, {"TRAILER!!!", ""}}) {
+        char header[80];
+        constexpr unsigned file = 07, mode = 0100644, links = 2;
+        snprintf(header, sizeof header, "070707%06o%06o%06o%06o%06o%06o%06o%011o%06zo%011zo", 1u, file, mode, 0u, 0u,
+                 links, 0u, 1'600'000'000u, strlen(name) + 1, strlen(contents));
+        bytes.append(header).append(name).append(1, '\0').append(contents);
+    }
+    write(archive, bytes);
+    EXPECT_EQ(list(), "first=8 second>first");
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "second"), "contents");
 }
 
 // The first one of a kernel's disk holds only the microcode.
@@ -122,6 +159,21 @@ TEST_F(OtherFormats, AnArchiveBehindACpioArchiveIsNotPassedOverInSilence) {
     EXPECT_EQ(failures(), archive.string() + ": 後ろに続く別の書庫は読み込めません。\n");
     EXPECT_EQ(read(out / "a.txt"), "first");
     EXPECT_EQ(run('x', {{"a.txt"}}), ArcDone) << failures();
+}
+
+TEST_F(OtherFormats, InstallersOfNsisAreHeldAgainstTheirSum) {
+    constexpr size_t begin = 1024, size = 28 + 5 + 4;
+    const std::string program(begin, 'p'), data = "\xEF\xBE\xAD\xDENullsoftInst"s;
+    ByteWriter installer;
+    installer.text(program).u32(0).text(data).u32(0).u32(size).text("files");
+    installer.u32(Crc32(0, std::string_view(installer.bytes).substr(512)));
+    command.archive = folder / "setup.exe";
+    EngineRun run(command, nullptr, result, {});
+    for (const bool isSound : {true, false}) {
+        write(command.archive, installer.bytes + "signature");
+        EXPECT_EQ(sz::HasNsisSum(command.archive, begin, run), isSound);
+        installer.bytes[begin + 30] ^= 1;
+    }
 }
 
 TEST_F(OtherFormats, AnotherVolumeOfFirmwareIsNotPassedOverInSilence) {

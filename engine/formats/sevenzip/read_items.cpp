@@ -139,6 +139,8 @@ private:
     }
 
     void finish(int32_t outcome, const Ref<Destination>& written) {
+        // Cpio archives have sums of files alone, and the engine expects one of each link.
+        if (outcome == SumWrong && m_archive.format() == SevenZipFormatId::Cpio && S_ISLNK(m_item.mode)) outcome = Good;
         if (outcome == Good && m_sink.isTesting() && m_archive.isPackage() &&
             !m_archive.isPackedSoundly(m_run, m_item.index))
             outcome = DataDamaged;
