@@ -228,6 +228,9 @@ bool Installer::uninstall() {
     if (!closeMainProgram()) return false;
     if (!succeeds([&] { return m_installation.UninstallProduct(withUserData); })) return false;
     QString text = Tr(Str::UninstalledRestartHint);
+    // It was never installed, or by a record that is kept elsewhere: some terminals name another data folder.
+    if (IsThere(m_source / "kavoro"))
+        text += "\n\n次の場所にあるプログラムは、インストールの記録にないため残しました。\n" + ToQString(m_source);
     if (const fs::path rescued = DataHome() / "kavoro/rescued"; IsThere(rescued))
         text += "\n\n保存されていなかったファイルは、次の場所に残しました。\n" + ToQString(rescued);
     AppMessageBox(text, Box::Information, nullptr, {.caption = "successful"});

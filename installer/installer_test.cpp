@@ -156,6 +156,13 @@ TEST_F(InstallerRun, RemovalKeepsWhatIsNotOursOrNotAskedFor) {
     EXPECT_EQ(snapshot(), before);
 }
 
+TEST_F(InstallerRun, RemovalTellsOfAProgramThatItDoesNotKnow) {
+    ASSERT_TRUE(says("XDG_DATA_HOME=$HOME/elsewhere " + std::string(install), "完了"));
+    EXPECT_TRUE(says(uninstall, "記録にないため残しました。\n" + installed.native()));
+    EXPECT_FALSE(says("export XDG_DATA_HOME=$HOME/elsewhere; " + std::string(uninstall), "残しました"));
+    EXPECT_FALSE(fs::exists(installed));
+}
+
 TEST_F(InstallerRun, RemovalBringsUnsavedWorkToSafety) {
     ASSERT_TRUE(says(install, "完了"));
     const fs::path left = home / ".cache/kavoro/work/gone", rescued = home / ".local/share/kavoro/rescued";

@@ -186,17 +186,17 @@ TEST_F(SfxBuilder, OnWindowsPasswordsProgramsAndHostileNames) {
     EXPECT_EQ(made, "to/.._/blank to/Z_/drive to/_nul.txt to/file_stream ");
 }
 
-TEST_F(SfxBuilder, WhatAppearsUnderItsNameMeanwhileStays) {
+TEST_F(SfxBuilder, OnWindowsADocumentStaysWhenTheUserHasChangedIt) {
     const fs::path program = folder / "a.exe";
-    write(in / "setup.bat", "");
-    saveOptions({.block = {.folder = "work", .program = "setup.bat"}, .autoInstall = true});
-    const auto thinksLong = [&](QWidget* question) {
-        write(program, "other");
-        Steps::press(question, Button::Yes);
-    };
-    const Steps steps({thinksLong, Steps::box("", Button::Ok)});
-    EXPECT_EQ(create(ZipSfx, "budzip64w.exe", program), ArcFailed);
-    EXPECT_TRUE(read(program) == "other");
+    write(in / "note.bat", "@echo rem edited>> note.bat\r\n");
+    fs::last_write_time(in / "note.bat", fs::file_time_type::clock::now() - std::chrono::hours(1));
+    saveOptions({.block = {.folder = "work", .program = "note.bat", .cleansUp = true}, .autoInstall = true});
+    {
+        const Steps steps({Steps::box("自動インストール", Button::Yes)});
+        ASSERT_EQ(create(ZipSfx, "budzip64w.exe", program), ArcDone);
+    }
+    EXPECT_TRUE(ends(wine({program, "-y"}), 0, "\\work"));
+    EXPECT_TRUE(read(out / "work/note.bat").ends_with("rem edited\r\n"));
 }
 
 TEST_F(SfxBuilder, OnWindowsTwoFilesArriveWhoseNamesDifferOnlyInCase) {
@@ -208,6 +208,19 @@ TEST_F(SfxBuilder, OnWindowsTwoFilesArriveWhoseNamesDifferOnlyInCase) {
     std::set<std::string> arrived;
     for (const auto& [path, contents] : treeOf(out)) arrived.insert(read(out / path));
     EXPECT_EQ(arrived, (std::set<std::string>{"photo.JPG", "photo.jpg"}));
+}
+
+TEST_F(SfxBuilder, WhatAppearsUnderItsNameMeanwhileStays) {
+    const fs::path program = folder / "a.exe";
+    write(in / "setup.bat", "");
+    saveOptions({.block = {.folder = "work", .program = "setup.bat"}, .autoInstall = true});
+    const auto thinksLong = [&](QWidget* question) {
+        write(program, "other");
+        Steps::press(question, Button::Yes);
+    };
+    const Steps steps({thinksLong, Steps::box("", Button::Ok)});
+    EXPECT_EQ(create(ZipSfx, "budzip64w.exe", program), ArcFailed);
+    EXPECT_TRUE(read(program) == "other");
 }
 
 TEST_F(SfxBuilder, OnWindowsAKilledProgramLeavesNoHalfFile) {

@@ -210,7 +210,6 @@ void AddToRecentDocuments(const std::string& path) {
     std::error_code ignored;  // then the archive is only missing in that list
     SafeFile file(place, ignored);
     if (!text || !file || !file.write({text.get(), length}, ignored)) return;
-    fchmod(file.descriptor(), 0600);
-    file.keepAttributes();
+    fchmod(file.descriptor(), 0600);  // a new one; that of a user stays his when root has his home, as after "sudo -E"
     file.commit(ignored, SafeFile::Replace, SafeFile::Later);
 }

@@ -1,6 +1,8 @@
 #include "app/core/desktop.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <cstdlib>
@@ -89,6 +91,14 @@ TEST(Desktop, ArchivesEnterTheListOfRecentDocuments) {
     const QString all = text().c_str();
     EXPECT_EQ(all.count("<bookmark "), 201);
     EXPECT_TRUE(all.contains("letter.txt"));
+
+    constexpr uid_t user = 65001;
+    struct stat status = {};
+    if (chown(list.c_str(), user, user) == 0) {  // by root, who has the user's home
+        AddToRecentDocuments("/data/c.7z");
+        EXPECT_EQ(stat(list.c_str(), &status), 0);
+        EXPECT_EQ(status.st_uid, user);
+    }
 
     std::ofstream(list) << "not what it should be";
     AddToRecentDocuments("/data/c.7z");

@@ -25,7 +25,6 @@
 #include "common/look/message_box.h"
 #include "common/look/work_dialog.h"
 #include "common/settings/profile.h"
-#include "common/text/names.h"
 
 namespace fs = std::filesystem;
 
@@ -40,11 +39,6 @@ PresetJobOptions proposedJob() {
     job.method = HasOption(options, "-jm0") ? 0 : HasOption(options, "-jm3") ? 6 : HasOption(options, "-jm4") ? 7 : 5;
     job.level = static_cast<int>(GetProfileInt({"Zip32", "ZipCompressLevel"}));
     return job;
-}
-
-std::string withExtension(const std::string& name, const std::string& extension) {
-    fs::path path = name;
-    return EqualNoCase(path.extension().string(), extension) ? name : path.replace_extension(extension).string();
 }
 
 QRadioButton* radio(QButtonGroup* group, int id, int number, const char* text) {
@@ -208,8 +202,7 @@ std::string CTeikeiList::typedFolder() const {
 }
 
 void CTeikeiList::SetArchiveName(const std::string& name) {
-    if (!name.empty())
-        m_name->setText(ToQString(MakeUniqueName(typedFolder(), withExtension(name, m_job.extension()))));
+    if (!name.empty()) m_name->setText(ToQString(MakeUniqueName(typedFolder(), m_job.withExtension(name))));
 }
 
 void CTeikeiList::OnNameMenu() {
@@ -255,7 +248,7 @@ bool CTeikeiList::SavePresetJob() {
     if (name.empty()) return refuse(Str::EnterArchiveName, m_name);
     if (name.find('/') != name.npos || SanitizeExtractPath(name, fs::path(folder)) != name)
         return refuse(Str::NameForbiddenCharacters, m_name);
-    m_job.arcName = fs::path(folder) / withExtension(name, m_job.extension());
+    m_job.arcName = fs::path(folder) / m_job.withExtension(name);
     if (!OfferToMakeFolder(this, FixedFolderOf(m_job.arcName))) return false;
 
     m_job.method = m_methods->checkedId();

@@ -58,6 +58,13 @@ std::set<int> numbersInUse(const IniFile& file) {
 
 }  // namespace
 
+std::string PresetJobOptions::withExtension(const std::string& name) const {
+    std::filesystem::path path = name;
+    const std::string present = path.extension();
+    if (EqualNoCase(present, extension())) return name;
+    return HasNameMacros(present) ? name + extension() : path.replace_extension(extension()).string();
+}
+
 std::filesystem::path PresetIniPath() {
     return UserFolder(UserPlace::Data) / "kavoro.ini";
 }

@@ -28,6 +28,8 @@ struct PresetJobOptions {
     std::vector<std::string> files;  // files, folders and patterns; absolute or relative to the base folder
 
     std::string extension() const { return format == Zip ? ".zip" : ".lzh"; }
+    // In place of another one. A date behind a dot is none: without it all days would share one archive.
+    std::string withExtension(const std::string& name) const;
 };
 
 std::filesystem::path PresetIniPath();

@@ -102,10 +102,10 @@ TEST_F(Presets, EntriesNameFilesFoldersAndPatterns) {
 
 TEST_F(Presets, AMissingSourceFailsAndTheOthersAreStored) {
     job.format = PresetJobOptions::Lzh;
-    job.arcName = folder / "%today%.lzh";
+    job.arcName = folder / "home.%today%";
     job.files = {"in/a.txt", "in/sub"};
     store({job});
-    job.arcName = ExpandNameMacros(job.arcName, std::time(nullptr));
+    job.arcName = ExpandNameMacros(job.arcName + ".lzh", std::time(nullptr));
     EXPECT_EQ(run("-r:1"), 0);
     EXPECT_TRUE(printed.ends_with("\n--\nBackup completed successfully.\n")) << printed;
     EXPECT_EQ(run("-r:1:1"), 0) << "nothing new is no failure";
@@ -174,6 +174,12 @@ TEST_F(Presets, ThePasswordIsAskedForOnceAndKeptWithTheUsersKey) {
     EXPECT_EQ(kept.crypt, PresetJobOptions::Aes256);
     ASSERT_TRUE(BlockFromText(kept.pass));
     EXPECT_FALSE(CallCryptAes(GetProfileString({"Option", "BuiltInCipherKey"}), *BlockFromText(kept.pass)));
+}
+
+TEST_F(Presets, ADateBehindADotIsNoExtension) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"a", "a.zip"}, {"a.lzh", "a.zip"}, {"a.ZIP", "a.ZIP"}, {"home.%today%", "home.%today%.zip"}};
+    for (const auto& [typed, name] : cases) EXPECT_EQ(job.withExtension(typed), name);
 }
 
 TEST_F(Presets, TheEditorWritesANewJob) {

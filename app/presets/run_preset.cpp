@@ -15,7 +15,6 @@
 #include "common/secrets/cipher.h"
 #include "common/secrets/user_secrets.h"
 #include "common/settings/profile.h"
-#include "common/text/names.h"
 
 namespace fs = std::filesystem;
 
@@ -43,9 +42,8 @@ private:
 };
 
 CompressPlan planOf(const PresetJobOptions& job, const PresetRun& run) {
-    fs::path path = FullPath(fs::path(job.baseFolder) / ExpandNameMacros(job.arcName, std::time(nullptr)));
-    if (path.has_extension() && !EqualNoCase(path.extension().string(), job.extension()))
-        path.replace_extension(job.extension());
+    const std::string name = fs::path(job.arcName).has_extension() ? job.withExtension(job.arcName) : job.arcName;
+    const fs::path path = FullPath(fs::path(job.baseFolder) / ExpandNameMacros(name, std::time(nullptr)));
     CompressPlan plan;
     plan.folder = path.parent_path();
     plan.name = path.filename();

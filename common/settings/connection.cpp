@@ -92,6 +92,14 @@ std::string SettingsConnection::contentsOfFile() const {
     return bytes;
 }
 
+std::string SettingsConnection::contentsOf(const char* path) {
+    SettingsConnection there;
+    sqlite3_open_v2(path, &there.handle, SQLITE_OPEN_READONLY, nullptr);
+    std::string contents = there.contentsOfFile();
+    there.close();
+    return contents;
+}
+
 bool SettingsConnection::isDamaged() const {
     const int error = sqlite3_errcode(handle);
     if (error == SQLITE_CORRUPT || error == SQLITE_NOTADB) return true;

@@ -29,6 +29,7 @@ struct SettingsConnection {
     bool sharesMemory() const;  // with other programs, as SQLite's quick journal needs it
     const volatile void* sharedHeader() const;
     std::string contentsOfFile() const;
+    static std::string contentsOf(const char* path);  // of another file, without locking or changing it
     bool isDamaged() const;
     void leave();  // closes it and writes nothing more into the file
     void close();

@@ -302,24 +302,27 @@ TEST(Settings, AFileThatIsCopiedOntoTheOpenOneStaysWhenTheProgramEnds) {
 }
 
 // As from a slow disk. What is there of it is neither a file without settings nor a damaged one.
-TEST(Settings, AFileThatIsJustBeingCopiedOntoTheOpenOneCountsWhenItIsWhole) {
-    const std::string file = freshFile("slowly"), saved = file + ".saved";
-    EXPECT_TRUE(SettingsStore(file).write("a", "b", std::string("saved")));
-    fs::copy_file(file, saved);
-    const auto copied = [&](size_t bytes) {
-        return succeeded(otherProgram([&] {
-            return fs::copy_file(saved, file, fs::copy_options::overwrite_existing) &&
-                   truncate(file.c_str(), bytes) == 0;
-        }));
-    };
-    EXPECT_TRUE(SettingsStore(file).write("a", "b", std::string("newer")));
-    SettingsStore store(file);
-    const size_t size = fs::file_size(saved);
-    for (const size_t bytes : {size_t{0}, size / 2, size}) {
-        ASSERT_TRUE(copied(bytes));
-        store.follow();
+TEST(Settings, AFileThatIsJustBeingCopiedCountsWhenItIsWhole) {
+    for (const bool isInPlace : {true, false}) {
+        const std::string file = freshFile("slowly"), saved = file + ".saved";
+        EXPECT_TRUE(SettingsStore(file).write("a", "b", std::string("saved")));
+        fs::copy_file(file, saved);
+        const auto copied = [&](size_t bytes) {
+            return succeeded(otherProgram([&] {
+                return fs::copy_file(saved, file, fs::copy_options::overwrite_existing) &&
+                       truncate(file.c_str(), static_cast<off_t>(bytes)) == 0;
+            }));
+        };
+        EXPECT_TRUE(SettingsStore(file).write("a", "b", std::string("newer")));
+        SettingsStore store(file);
+        if (!isInPlace) fs::remove(file);
+        const size_t size = fs::file_size(saved);
+        for (const size_t bytes : {size_t{0}, size / 2, size}) {
+            ASSERT_TRUE(copied(bytes));
+            store.follow();
+        }
+        EXPECT_EQ(store.read("a", "b"), StoredValue(std::string("saved"))) << isInPlace;
     }
-    EXPECT_EQ(store.read("a", "b"), StoredValue(std::string("saved")));
 }
 
 TEST(Settings, AFileThatIsCopiedOntoTheOpenOneCountsAlsoAfterAnotherProgramWasKilled) {

@@ -10,6 +10,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstring>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -62,6 +63,12 @@ std::array<int64_t, 5> stampOf(const std::string& path) {
     if (stat(path.c_str(), &status) != 0) return {};
     return {static_cast<int64_t>(status.st_dev), static_cast<int64_t>(status.st_ino), status.st_size,
             status.st_mtim.tv_sec, status.st_mtim.tv_nsec};
+}
+
+// Whether somebody may still be writing the file, as from a slow disk.
+bool isFresh(const std::array<int64_t, 5>& stamp) {
+    constexpr int64_t longestPause = 10;  // seconds
+    return std::time(nullptr) - stamp[3] < longestPause;
 }
 
 // The number of the journal's file; 0: there is none. It stays the same as long as the settings' file does.
@@ -177,12 +184,13 @@ bool SettingsStore::followFile() {
     constexpr size_t inode = 1;
     const bool wasAway = m_stamp[inode] == 0;
     bool isAnother = !wasAway && stamp[inode] != m_stamp[inode];
-    if (!wasAway && !isAnother) {
-        const std::string contents = m_writer.contentsOfFile();
+    if (!wasAway) {
+        const std::string contents =
+            isAnother ? SettingsConnection::contentsOf(m_path.c_str()) : m_writer.contentsOfFile();
         const std::array<uint32_t, 4> after = checkpoints();
-        const bool isIdle = after[2] == after[3];  // else what is missing is in the journal
-        if (isIdle && !IsWholeFile(contents)) return false;
-        isAnother = isOverwritten(contents);
+        const bool isInJournal = !isAnother && after[2] != after[3];  // what the file lacks
+        if (!isInJournal && !IsWholeFile(contents) && isFresh(stamp)) return false;
+        isAnother = isAnother || isOverwritten(contents);
     }
     SettingsStore now(m_path, isAnother ? m_journal : 0);
     if (now.inMemory()) return true;

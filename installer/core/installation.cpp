@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <algorithm>
+
 #include "common/desktop/desktop_places.h"
 #include "common/desktop/launchers.h"
 #include "common/desktop/menu_choices.h"
@@ -168,11 +170,22 @@ Outcome rescueWork() {
     return std::nullopt;
 }
 
+// On some disks, as in a network, a file that we still have open keeps a hidden name until this program ends.
+bool holdsOnlyOpenFiles(const fs::path& folder) {
+    const auto isOpen = [](const fs::directory_entry& entry) {
+        const std::string name = entry.path().filename();
+        return name.starts_with(".nfs") || name.starts_with(".fuse_hidden");
+    };
+    std::error_code unreadable;
+    return std::ranges::all_of(fs::directory_iterator(folder, unreadable), isOpen) && !unreadable;
+}
+
 Outcome removeUserData() {
     Outcome first;
     const auto remove = [&](const fs::path& path) {
         std::error_code reason;
         fs::remove_all(path, reason);
+        if (reason == std::errc::directory_not_empty && holdsOnlyOpenFiles(path)) return;
         if (reason) keepFirst(first, Trouble{"ファイルを削除できませんでした。", path, reason});
     };
     std::error_code ignored;

@@ -170,6 +170,11 @@ bool LeadsToFolder(const std::string& path) {
     return stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
 }
 
+int64_t WrittenAt(const std::string& path) {
+    struct stat status {};
+    return stat(path.c_str(), &status) == 0 ? status.st_mtim.tv_sec : NoSeconds;
+}
+
 bool CreateFolder(const std::string& path, const FileFacts& facts) {
     return mkdir(path.c_str(), FolderModeOnDisk(facts.mode) | S_IRWXU) == 0;
 }

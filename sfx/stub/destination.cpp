@@ -15,8 +15,10 @@ std::string besides(const std::string& place) {
 }  // namespace
 
 bool Destination::fail() {
-    m_refusedName = LastErrorIsAboutName();
-    m_reason = m_refusedName ? "このディスクでは使えない名前です。" : LastSystemError();
+    const bool isAboutName = LastErrorIsAboutName();
+    m_reason = LastSystemError();
+    m_refusedName = isAboutName && LeadsToFolder(m_root);  // the disk may have been taken out
+    if (m_refusedName) m_reason = "このディスクでは使えない名前です。";
     return false;
 }
 

@@ -14,11 +14,6 @@ std::string decodeSetting(std::string_view stored, bool wide) {
     return wide ? FromUtf16(stored) : DecodeCp932(stored);
 }
 
-std::string asUsersWriteIt(std::string path) {
-    if (OnWindows) std::ranges::replace(path, '/', '\\');
-    return path;
-}
-
 ExitCode checkCrc(const Stretch& archive, bool isSigned, uint32_t wanted, User& user) {
     constexpr size_t pieceSize = 256 * 1024, mostFilling = 7;
     const Stretch certain = archive.part(0, archive.size() - (isSigned ? std::min(archive.size(), mostFilling) : 0));
@@ -80,7 +75,7 @@ public:
             m_destination.removeWritten();
         } else if (extracted == ExitDone) {
             if (m_settings.opensFolder && !m_user.isScript) ShowFolder(m_destination.folder());
-            if (!installs) m_user.tellDone(asUsersWriteIt(m_destination.folder()) + " に解凍しました。");
+            if (!installs) m_user.tellDone(PathAsUsersWriteIt(m_destination.folder()) + " に解凍しました。");
         }
         return code;
     }
@@ -105,14 +100,14 @@ private:
         if (!isPrivate) m_destination.removeWritten();
         folder = AbsolutePath(*folder);
         const bool asks = m_settings.confirms && !isPrivate && !LeadsToFolder(*folder);
-        return asks && m_user.ask(asUsersWriteIt(*folder) + " は存在しません。作成しますか？") != User::Yes
+        return asks && m_user.ask(PathAsUsersWriteIt(*folder) + " は存在しません。作成しますか？") != User::Yes
                    ? ExitCancelled
                    : open(*folder);
     }
 
     ExitCode open(const std::string& folder) {
         if (m_destination.open(folder)) return ExitDone;
-        m_user.tellTrouble(asUsersWriteIt(folder) + "\n" + m_destination.trouble());
+        m_user.tellTrouble(PathAsUsersWriteIt(folder) + "\n" + m_destination.trouble());
         return ExitFailed;
     }
 

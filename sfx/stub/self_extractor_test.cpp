@@ -325,15 +325,26 @@ TEST_F(StubTest, DialogsCanShowOurTextsInEveryLocaleAndNoneFailsSilently) {
 
 TEST_F(StubTest, ADocumentStaysUntilTheUserHasFinishedWithIt) {
     write(in / "read me.txt", "text");
-    build({.folder = "%temp%\\work", .program = "read me.txt", .asksFolder = false, .cleansUp = true},
+    fs::last_write_time(in / "read me.txt", fs::file_time_type::clock::now() - std::chrono::hours(1));
+    build({.folder = "%temp%\\work",
+           .program = "read me.txt",
+           .asksFolder = false,
+           .opensFolder = false,
+           .cleansUp = true},
           packedBy("zip -qr ../made ."));
     makeTool("xdg-open");
+    const auto openedFile = [&] {
+        const std::string words = read(folder / "xdg-open.words");
+        return fs::path(words.substr(0, words.find('|')));
+    };
     for (const bool isFinished : {false, true}) {
         makeTool("zenity", isFinished ? "exit 0" : "exit 1");
         EXPECT_TRUE(ends(startOnDesktop(program), 0));
-        const std::string opened = read(folder / "xdg-open.words");
-        EXPECT_EQ(fs::exists(opened.substr(0, opened.find('|'))), !isFinished) << opened;
+        EXPECT_EQ(fs::exists(openedFile()), !isFinished) << openedFile();
     }
+    makeTool("xdg-open", "echo , edited >>\"$1\"");
+    EXPECT_TRUE(ends(startOnDesktop(program), 0, "残しました"));
+    EXPECT_EQ(read(openedFile()), "text, edited\n");
 }
 
 TEST_F(StubTest, TheEngineMovesOffsetsWithTheProgram) {

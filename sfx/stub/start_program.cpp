@@ -4,6 +4,7 @@
 
 #include "sfx/stub/safe_names.h"
 #include "sfx/stub/system.h"
+#include "sfx/stub/text.h"
 
 int RunExtractedProgram(const std::string& folder, const std::string& command, bool x64Install, User& user,
                         bool& cleansUp) {
@@ -13,6 +14,7 @@ int RunExtractedProgram(const std::string& folder, const std::string& command, b
         const std::string path = folder + "/" + name.value_or("");
         const PathKind kind = KindOfPath(path);
         if (kind != PathKind::File && kind != PathKind::Link) continue;
+        const int64_t writtenAt = WrittenAt(path);
         const auto done = RunAndWait({path, command.substr(std::min(end + 1, command.size())), folder, x64Install});
         if (!done) user.tellTrouble(command + " を実行できません。\n" + LastSystemError());
         // Only the user knows when he has finished with a document, and a script has nobody to ask.
@@ -20,6 +22,11 @@ int RunExtractedProgram(const std::string& folder, const std::string& command, b
             cleansUp = !user.isScript && user.ask(*name +
                                                   " を開きました。\n使い終わったら [はい] を選んでください。"
                                                   "解凍したファイルを削除します。") == User::Yes;
+        }
+        // Whoever saves into a document that he has opened here does not know that it lies in a folder that goes.
+        if (const int64_t now = WrittenAt(path); cleansUp && now != NoSeconds && now != writtenAt) {
+            cleansUp = false;
+            user.tellDone(*name + " は変更されたため、解凍したファイルを残しました。\n" + PathAsUsersWriteIt(folder));
         }
         return done ? done->code : ExitFailed;
     }

@@ -1,5 +1,7 @@
 #include "sfx/stub/text.h"
 
+#include <algorithm>
+
 #include "common/archives/bytes.h"
 #include "sfx/stub/system.h"
 
@@ -58,4 +60,9 @@ std::string Printable(std::string_view text) {
         if (byte == 0xC2 && (shown[i + 1] & 0xE0) == 0x80) shown[i] = shown[i + 1] = '?';  // U+0080 to U+009F
     }
     return shown;
+}
+
+std::string PathAsUsersWriteIt(std::string path) {
+    if (OnWindows) std::ranges::replace(path, '/', '\\');
+    return path;
 }

@@ -9,3 +9,4 @@ std::string FromStoredName(std::string_view bytes);
 std::string LowerAscii(std::string_view text);
 // Without the control characters by which a name could command a terminal; line breaks stay.
 std::string Printable(std::string_view text);
+std::string PathAsUsersWriteIt(std::string path);  // on Windows with backslashes

@@ -132,6 +132,13 @@ bool LeadsToFolder(const std::string& path) {
     return attributes != INVALID_FILE_ATTRIBUTES && attributes & DosFolder;
 }
 
+int64_t WrittenAt(const std::string& path) {
+    WIN32_FILE_ATTRIBUTE_DATA facts{};
+    if (!GetFileAttributesExW(LongPath(path).c_str(), GetFileExInfoStandard, &facts)) return NoSeconds;
+    return SecondsOfWindowsTime(uint64_t{facts.ftLastWriteTime.dwHighDateTime} << 32 |
+                                facts.ftLastWriteTime.dwLowDateTime);
+}
+
 bool CreateFolder(const std::string& path, const FileFacts&) {
     return CreateDirectoryW(LongPath(path).c_str(), nullptr);
 }

@@ -145,7 +145,7 @@ TEST_F(Splits, ADiskThatWasPutInLaterLosesOnlyWhatIsInTheWay) {
     for (const auto joining : {SplitPlan::ByScript, SplitPlan::ProgramAlone}) {
         plan.joining = joining;
         for (const std::string& name : others) write(out / name, "stays");
-        for (const char* name : {"a.002", "a.003", "a.004"}) write(out / name, "older");
+        for (const char* name : {"a.002", "a.004"}) write(out / name, "older");  // a.004 would join the new a.003
         if (joining == SplitPlan::ByScript) write(out / plan.starter(), "older");
         EXPECT_EQ(ClearTheWay(plan, 2).outcome, SplitResult::Done);
         EXPECT_EQ(made(), others);

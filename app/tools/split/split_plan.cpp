@@ -52,7 +52,7 @@ std::vector<std::string> SplitPlan::inTheWay(uint64_t first) const {
         return isThere;
     };
     for (uint64_t number = first; number <= MostPieces; ++number) {
-        if (!look(pieceName(number)) && number >= count()) break;
+        if (!look(pieceName(number)) && number > count()) break;
     }
     if (joining == ByScript || (joining == ProgramAlone && first == 1)) look(starter());  // a program comes first
     look(batchFile());

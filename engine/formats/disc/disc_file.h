@@ -12,7 +12,7 @@ constexpr uint64_t SectorSize = 2048;
 // An image as a stretch of bytes.
 class DiscFile {
 public:
-    // Without a session it is the last one of a disc in its drive, and the first one of an image.
+    // Without a session it is the last one.
     bool open(const std::string& path, std::error_code& reason, std::optional<uint64_t> session = {});
     // Exactly that stretch; false when some of it lies outside the image or cannot be read.
     bool read(uint64_t at, uint64_t length, std::string& bytes) const;
@@ -24,6 +24,8 @@ public:
     uint64_t session() const { return m_session; }
 
 private:
+    uint64_t lastSessionOfImage() const;
+
     Descriptor m_file;
     uint64_t m_total = 0, m_session = 0;
 };

@@ -255,10 +255,12 @@ TEST_F(Disc, ALaterSessionHasTheOlderFilesToo) {
         put("later", "1");
         make(kinds + " -C 0," + std::to_string(next) + " -M '" + older.string() + "'");
         write(first + read(archive));
-        for (const bool isLast : {false, true}) {
+        for (const std::optional<uint64_t> session : {std::optional<uint64_t>(0), std::optional(next), {}}) {
+            const bool isLast = session != 0;
             DiscImage image;
             std::error_code reason;
-            ASSERT_TRUE(image.open(archive, reason, isLast ? next : 0));
+            ASSERT_TRUE(image.open(archive, reason, session));
+            EXPECT_EQ(image.bytes().session(), isLast ? next : 0);
             ASSERT_TRUE(image.read([] { return false; }));
             std::set<std::string> files;
             for (const DiscEntry& entry : image.contents().entries) {

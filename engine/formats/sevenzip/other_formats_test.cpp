@@ -135,7 +135,7 @@ TEST_F(OtherFormats, CpioArchivesWithSumsHaveNoneOfLinks) {
 TEST_F(OtherFormats, CpioLinksBehindTheirFileAreNotEmptyFiles) {
     std::string bytes;
     for (const auto& [name, contents] : {std::pair("first", "contents"), {"second", ""}, {"TRAILER!!!", ""}}) {
-        char header[80];
+        char header[160];
         constexpr unsigned file = 07, mode = 0100644, links = 2;
         snprintf(header, sizeof header, "070707%06o%06o%06o%06o%06o%06o%06o%011o%06zo%011zo", 1u, file, mode, 0u, 0u,
                  links, 0u, 1'600'000'000u, strlen(name) + 1, strlen(contents));
