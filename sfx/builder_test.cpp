@@ -201,13 +201,14 @@ TEST_F(SfxBuilder, OnWindowsADocumentStaysWhenTheUserHasChangedIt) {
 
 TEST_F(SfxBuilder, OnWindowsTwoFilesArriveWhoseNamesDifferOnlyInCase) {
     const fs::path program = folder / "a.exe";
+    const std::set<std::string> names = {"photo.JPG", "photo.jpg", "Ｅ.txt", "ｅ.txt"};
     fs::remove_all(in);
-    for (const std::string name : {"photo.JPG", "photo.jpg"}) write(in / name, name);
+    for (const std::string& name : names) write(in / name, name);
     ASSERT_EQ(create(ZipSfx, "budzip64w.exe", program), ArcDone);
     EXPECT_TRUE(ends(wine({program, "-y"}), 0));
     std::set<std::string> arrived;
     for (const auto& [path, contents] : treeOf(out)) arrived.insert(read(out / path));
-    EXPECT_EQ(arrived, (std::set<std::string>{"photo.JPG", "photo.jpg"}));
+    EXPECT_EQ(arrived, names);
 }
 
 TEST_F(SfxBuilder, WhatAppearsUnderItsNameMeanwhileStays) {

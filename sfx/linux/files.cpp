@@ -14,6 +14,7 @@
 #include "common/base/descriptor.h"
 #include "sfx/stub/own_file.h"
 #include "sfx/stub/system.h"
+#include "sfx/stub/text.h"
 
 namespace {
 
@@ -99,6 +100,10 @@ std::string LastSystemError() {
 // The driver for exFAT outside the kernel misses a file whose name it cannot have.
 bool LastErrorIsAboutName() {
     return errno == EINVAL || errno == EILSEQ || errno == ENAMETOOLONG || errno == ENOENT;
+}
+
+std::string InSmallLetters(const std::string& name) {
+    return LowerAscii(name);
 }
 
 std::unique_ptr<Input> OpenInput(const std::string& path) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "sfx/stub/safe_names.h"
-#include "sfx/stub/text.h"
 
 namespace {
 
@@ -118,7 +117,7 @@ ExitCode StubExtraction::store(size_t index, const std::string& path, bool repla
 // Windows and many disks take "photo.JPG" and "photo.jpg" for one. The second must not cost the user the first. Where
 // both are there, as an earlier run has left them on other disks, the second is just an old file.
 bool StubExtraction::isTakenByAnother(size_t index, const std::string& path, const Destination& destination) const {
-    const auto [first, last] = m_stored.equal_range(LowerAscii(path));
+    const auto [first, last] = m_stored.equal_range(InSmallLetters(path));
     return std::any_of(first, last, [&](const auto& known) {
         const Stored& stored = known.second;
         const bool areTwo =
@@ -149,7 +148,7 @@ ExitCode StubExtraction::extract(size_t index, Destination& destination) {
         if (answer == User::No) return m_done += entry.size, ExitDone;
         m_confirms = answer != User::All;
     }
-    m_stored.emplace(LowerAscii(*path), Stored{index, *path});
+    m_stored.emplace(InSmallLetters(*path), Stored{index, *path});
     return store(index, *path, there != PathKind::Nothing, destination);
 }
 

@@ -14,8 +14,9 @@ extern const bool OnWindows;
 std::string LastSystemError();
 bool LastErrorIsAboutName();  // another name might have been taken
 
-std::string DecodeCp932(std::string_view bytes);  // empty when they are no text of that code page
-std::string EncodeCp932(std::string_view text);   // empty when it lacks a character
+std::string DecodeCp932(std::string_view bytes);      // empty when they are no text of that code page
+std::string EncodeCp932(std::string_view text);       // empty when it lacks a character
+std::string InSmallLetters(const std::string& name);  // on Linux only those of ASCII
 
 // --- files
 

@@ -53,6 +53,12 @@ std::wstring LongPath(const std::string& path) {
     return full.starts_with(LR"(\\)") ? LR"(\\?\UNC)" + full.substr(1) : LR"(\\?\)" + full;
 }
 
+std::string InSmallLetters(const std::string& name) {
+    std::wstring wide = ToWide(name);
+    CharLowerBuffW(wide.data(), static_cast<DWORD>(wide.size()));
+    return FromWide(wide);
+}
+
 std::string DecodeCp932(std::string_view bytes) {
     return FromWide(decoded(bytes, japanese, MB_ERR_INVALID_CHARS));
 }
