@@ -112,7 +112,8 @@ private:
             };
             return !ClaimFreeName(folder / name, isThere, privately, trouble);
         };
-        if (m_replaces) privately.emplace(m_plan.archive(), trouble);
+        // A link leads to a disk with room for the archive, which the link's own may lack.
+        if (m_replaces) privately.emplace(BehindLinks(m_plan.archive()), trouble);
         const bool joins = m_plan.existing == CompressPlan::Add && !m_isSet;  // what another run makes meanwhile
         return m_replaces || joins ? m_plan.archive() : (folder / MakeUniqueName(m_plan.name, isTaken)).string();
     }
@@ -160,13 +161,14 @@ private:
         const bool isUnchanged = isOldUnchanged();
         if (m_isSet) return moveSet(made, isUnchanged, place, trouble);
         if (m_replaces && isWhole && isUnchanged) return MoveFile(made, BehindLinks(place), trouble);
-        const fs::path folder = fs::path(place).parent_path();
+        const fs::path behind = BehindLinks(place), folder = behind.parent_path();
         // Another program may have made a file of that name meanwhile.
         const auto isTaken = [&](const std::string& name) {
             return !MoveFile(made, folder / name, false, trouble) && trouble == std::errc::file_exists;
         };
         const std::string wanted = place;
-        place = folder / MakeUniqueName(fs::path(place).filename(), isTaken);
+        const fs::path free = folder / MakeUniqueName(behind.filename(), isTaken);
+        if (free != behind) place = free;
         if (trouble || place == wanted || (isWhole && !m_replaces)) return !trouble;
         tellOtherPlace(wanted, place, isWhole);
         return true;

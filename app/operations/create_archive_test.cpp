@@ -111,11 +111,23 @@ TEST_F(Creations, ALinkStaysALinkToTheReplacedArchive) {
     EXPECT_TRUE(fs::is_symlink(path("made.zip")));
     EXPECT_GT(fs::file_size(path("disk/real.zip")), 1000u);
 
-    fs::remove_all(path("disk"));
     const ScriptedUser user;
+    CreationSteps steps;
+    steps.collect = [&](const ArcFile& archive) {
+        EXPECT_TRUE(archive.path.starts_with(path("disk/"))) << archive.path << " may lack the room";
+        write("disk/real.zip", 20);
+        ArcOperation collecting;
+        return GetArc().CollectFiles(plan.sources, archive, collecting);
+    };
+    ArcOperation operation;
+    EXPECT_FALSE(CreateArchives(nullptr, plan, operation, steps).done) << "another program has changed the old one";
+    EXPECT_EQ(fs::file_size(path("disk/real.zip")), 20u);
+    EXPECT_GT(fs::file_size(path("disk/real (1).zip")), 1000u);
+
+    fs::remove_all(path("disk"));
     EXPECT_FALSE(create(CompressFormat::Zip, "made.zip").done) << "the disk is not there";
     EXPECT_TRUE(fs::is_symlink(path("made.zip")));
-    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(user.said.size(), 2u);
 }
 
 TEST_F(Creations, AnArchiveThatIsChangedMeanwhileStays) {

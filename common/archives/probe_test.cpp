@@ -398,7 +398,7 @@ TEST_F(Probe, PartsLeadToTheirArchive) {
 // "home.001" and "home.002" may also be former backups, each an archive of its own.
 TEST_F(Probe, NumberedArchivesAreNoParts) {
     const std::string first = folder + "/home.001", second = folder + "/home.002";
-    const std::string zip = zipArchive(), sevenZip = sevenZipArchive();
+    const std::string zip = zipArchive(), sevenZip = sevenZipArchive(), tar = tarHeader() + std::string(1024, '\0');
     const struct {
         const char* kind;
         std::string first, second;
@@ -409,6 +409,8 @@ TEST_F(Probe, NumberedArchivesAreNoParts) {
         {"two 7z archives", sevenZip, sevenZip, false},
         {"two compressed files", gzipped("1"), gzipped("2"), false},
         {"a tar archive of compressed files", tarHeader(), gzipped("2"), true},
+        {"two tar archives", tar, tar, false},
+        {"one cut between two entries", tarHeader(), tar, true},
     };
     for (const auto& [kind, one, other, isSet] : cases) {
         std::ofstream(first, std::ios::binary) << one;
@@ -418,6 +420,10 @@ TEST_F(Probe, NumberedArchivesAreNoParts) {
         for (const std::string& file : {first, second})
             EXPECT_EQ(FilesOfSet({.path = file}).size(), isSet ? 2 : 1) << kind;
     }
+    std::ofstream(folder + "/home.003") << gzipped("3");
+    std::ofstream(second) << gzipped("2");
+    std::filesystem::remove(first);
+    EXPECT_FALSE(isSplitPiece(second) || isSplitPiece(folder + "/home.003")) << "the oldest one is gone";
 }
 
 TEST_F(Probe, ArchivesGoOnInTheirParts) {

@@ -92,8 +92,17 @@ RarVolume readRarVolume(std::string_view bytes) {
     return {true, !(at(11) & first)};
 }
 
+// By the zeros behind the last entry.
+bool endsLikeTar(const std::string& path) {
+    constexpr size_t endSize = 1024;
+    const Descriptor opened(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    if (!opened) return false;
+    const ProbedFile file(opened.get());
+    return file.size() >= endSize && file.read(file.size() - endSize, endSize) == std::string(endSize, '\0');
+}
+
 // Former backups are called "home.001", "home.002" and so on, too: each says itself that it is whole, or is packed like
-// the first one from its beginning on.
+// the first one from its beginning on. The first ones may be deleted already.
 bool standsAlone(const std::string& piece) {
     const Descriptor opened(::open(piece.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     if (!opened) return false;
@@ -104,9 +113,14 @@ bool standsAlone(const std::string& piece) {
         return zip && zip->begin == 0 && zip->endsFile;
     }
     if (const uint64_t end = endOfSevenZip(file, 0)) return end == file.size();
-    const std::string mark(head.text().substr(0, 3)), first = beginningOf(SplitPiecePath(piece, 1));
+    if (isTarHeader(head)) {  // a tar archive may also have been cut in front of one
+        const std::string before = SplitPiecePath(piece, std::stoul(std::string(pieceNumber(piece))) - 1);
+        return endsLikeTar(IsThere(before) ? before : piece);
+    }
+    const std::string mark(head.text().substr(0, 3)), first = SplitPiecePath(piece, 1);
     constexpr std::array<std::string_view, 4> streams = {"\x1F\x8B\x08", "BZh", "\xFD\x37z", "\x28\xB5\x2F"};
-    return IsWholeRar(piece) || (std::ranges::count(streams, mark) > 0 && first.starts_with(mark));
+    const bool isStream = std::ranges::count(streams, mark) > 0;
+    return IsWholeRar(piece) || (isStream && (!IsThere(first) || beginningOf(first).starts_with(mark)));
 }
 
 bool goesOnIn(const std::string& volume, const std::string& next) {

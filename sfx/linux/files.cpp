@@ -1,3 +1,4 @@
+#include <dirent.h>
 #include <fcntl.h>
 #include <sys/auxv.h>
 #include <sys/stat.h>
@@ -159,6 +160,14 @@ PathKind KindOfPath(const std::string& path) {
     struct stat status {};
     if (lstat(path.c_str(), &status) != 0) return PathKind::Nothing;
     return S_ISLNK(status.st_mode) ? PathKind::Link : S_ISDIR(status.st_mode) ? PathKind::Folder : PathKind::File;
+}
+
+bool HasExactName(const std::string& path) {
+    const size_t name = path.rfind('/') + 1;
+    const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(path.substr(0, name).c_str()), closedir);
+    const dirent* found = nullptr;
+    while (folder && (found = readdir(folder.get())) && path.substr(name) != found->d_name) continue;
+    return found;
 }
 
 bool LeadsToFolder(const std::string& path) {

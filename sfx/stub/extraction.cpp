@@ -20,6 +20,15 @@ std::string freePathBeside(const std::string& path, const Destination& destinati
     return free;
 }
 
+bool hasExactPath(const std::string& path, const Destination& destination) {
+    size_t end = 0;
+    do {
+        end = path.find('/', end + 1);
+        if (!HasExactName(destination.placeOf(path.substr(0, end)))) return false;
+    } while (end != path.npos);
+    return true;
+}
+
 }  // namespace
 
 StubExtraction::StubExtraction(StubArchive& archive, User& user, bool confirms)
@@ -105,10 +114,16 @@ ExitCode StubExtraction::store(size_t index, const std::string& path, bool repla
     }
 }
 
-// Windows and many disks take "photo.JPG" and "photo.jpg" for one. The second must not cost the user the first.
-bool StubExtraction::isTakenByAnother(size_t index, const std::string& path) const {
-    const auto stored = m_stored.find(InSmallLetters(path));
-    return stored != m_stored.end() && m_archive.entries[stored->second].path != m_archive.entries[index].path;
+// Windows and many disks take "photo.JPG" and "photo.jpg" for one. The second must not cost the user the first. Where
+// both are there, as an earlier run has left them on other disks, the second is just an old file.
+bool StubExtraction::isTakenByAnother(size_t index, const std::string& path, const Destination& destination) const {
+    const auto [first, last] = m_stored.equal_range(InSmallLetters(path));
+    return std::any_of(first, last, [&](const auto& known) {
+        const Stored& stored = known.second;
+        const bool areTwo =
+            stored.path != path && hasExactPath(stored.path, destination) && hasExactPath(path, destination);
+        return !areTwo && m_archive.entries[stored.index].path != m_archive.entries[index].path;
+    });
 }
 
 ExitCode StubExtraction::extract(size_t index, Destination& destination) {
@@ -123,7 +138,7 @@ ExitCode StubExtraction::extract(size_t index, Destination& destination) {
 
     PathKind there = KindOfPath(destination.placeOf(*path));
     if (there == PathKind::Folder) return leaveOut(index, "同じ名前のフォルダがあります。");
-    if (there != PathKind::Nothing && isTakenByAnother(index, *path)) {
+    if (there != PathKind::Nothing && isTakenByAnother(index, *path, destination)) {
         path = freePathBeside(*path, destination);
         there = PathKind::Nothing;
     }
@@ -133,7 +148,7 @@ ExitCode StubExtraction::extract(size_t index, Destination& destination) {
         if (answer == User::No) return m_done += entry.size, ExitDone;
         m_confirms = answer != User::All;
     }
-    m_stored[InSmallLetters(*path)] = index;
+    m_stored.emplace(InSmallLetters(*path), Stored{index, *path});
     return store(index, *path, there != PathKind::Nothing, destination);
 }
 

@@ -24,7 +24,7 @@ private:
     bool opens(size_t index, const std::string& candidate, bool wholeEntry);
     ExitCode extract(size_t index, Destination& destination);
     ExitCode store(size_t index, const std::string& path, bool replaces, Destination& destination);
-    bool isTakenByAnother(size_t index, const std::string& path) const;
+    bool isTakenByAnother(size_t index, const std::string& path, const Destination& destination) const;
     ExitCode fail(size_t index, const std::string& reason);
     ExitCode leaveOut(size_t index, const std::string& reason);
 
@@ -34,7 +34,11 @@ private:
     std::string m_password;  // the bytes that opened the last entry
     std::string m_leftOut;   // a line for each of the first few
     size_t m_leftOutCount = 0;
-    std::unordered_map<std::string, size_t> m_stored;  // entries by their paths on the disk, in small letters
+    struct Stored {
+        size_t index;
+        std::string path;
+    };
+    std::unordered_multimap<std::string, Stored> m_stored;  // by their paths on the disk, in small letters
     uint64_t m_done = 0, m_total = 0;
 };
 

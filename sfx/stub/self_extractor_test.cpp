@@ -201,6 +201,15 @@ TEST_F(StubTest, NoEntryTakesThePlaceOfAnother) {
     EXPECT_EQ(treeOf(out).size(), 4u);
 }
 
+TEST_F(StubTest, BothOfTwoNamesThatDifferInCaseAreReplaced) {
+    const std::vector<std::string> names = {"Makefile", "makefile", "N/x", "n/x"};
+    build({}, zipOf("for name in 'Makefile', 'makefile', 'N/x', 'n/x': z.writestr(name, name)"));
+    for (const std::string& name : names) write(out / name, "old");
+    EXPECT_TRUE(ends(start({program, "-y"}), 0));
+    for (const std::string& name : names) EXPECT_EQ(read(out / name), name);
+    EXPECT_EQ(treeOf(out).size(), names.size());
+}
+
 TEST_F(StubTest, LongNamesFromWindowsAreCut) {
     build({}, zipOf("for end in '1.txt', '2.txt': z.writestr(chr(0x6587) * 100 + end, end)"));
     EXPECT_TRUE(ends(start({program, "-y"}), 0));

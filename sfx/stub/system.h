@@ -63,6 +63,7 @@ private:
 
 enum class PathKind { Nothing, File, Folder, Link };
 PathKind KindOfPath(const std::string& path);  // of the thing itself, not of what a link leads to
+bool HasExactName(const std::string& path);    // not only one that the disk takes for it, as "A" for "a"
 bool LeadsToFolder(const std::string& path);
 int64_t WrittenAt(const std::string& path);  // NoSeconds when nothing is there
 bool CreateFolder(const std::string& path, const FileFacts& facts = {});

@@ -119,6 +119,14 @@ PathKind KindOfPath(const std::string& path) {
     return attributes & DosFolder ? PathKind::Folder : PathKind::File;
 }
 
+bool HasExactName(const std::string& path) {
+    WIN32_FIND_DATAW found{};
+    const HANDLE search = FindFirstFileW(LongPath(path).c_str(), &found);
+    if (search == INVALID_HANDLE_VALUE) return false;
+    FindClose(search);
+    return FromWide(found.cFileName) == path.substr(path.rfind('/') + 1);
+}
+
 bool LeadsToFolder(const std::string& path) {
     const DWORD attributes = GetFileAttributesW(LongPath(path).c_str());
     return attributes != INVALID_FILE_ATTRIBUTES && attributes & DosFolder;

@@ -209,7 +209,7 @@ int MakeSfx(QWidget* owner, const ArcFile& archive, const ArcEntryMap& entries, 
     if (!CanBecomeSfx(owner, archive, entries)) return ArcFailed;
     const bool replaces = IsThere(output);  // what appears there while the user chooses options stays
     std::error_code reason;
-    std::optional<NearbyFolder> nearby(std::in_place, output, reason);
+    std::optional<NearbyFolder> nearby(std::in_place, BehindLinks(output), reason);
     const fs::path program = nearby->path / fs::path(output).filename();
     SfxBuild build(owner, archive, entries, program, operation);
     if (const int code = reason ? build.codeOf(reason) : build.make(kind); code != ArcDone) return code;

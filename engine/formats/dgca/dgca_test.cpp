@@ -136,6 +136,13 @@ TEST_F(Dgca, MadeListedTestedAndExtracted) {
     EXPECT_EQ(create(), ArcCancelled) << "nobody agreed";
     EXPECT_TRUE(read(archive) == before);
     fs::remove(archive);
+    std::ofstream(out / "on another disk") << "old";
+    fs::create_symlink(out / "on another disk", archive);
+    host.message = [](void*, int, const char*, const char*, const char*, const char*) { return 6; };  // yes
+    EXPECT_EQ(create(), ArcDone) << failures();
+    EXPECT_TRUE(fs::is_symlink(archive) && read(archive) == before);
+    host.message = nullptr;
+    fs::remove(archive);
     EXPECT_EQ(create({"-r5"}), ArcDone) << failures();
     const std::string longer = archive.string() + "r";
     EXPECT_TRUE(fs::exists(longer));

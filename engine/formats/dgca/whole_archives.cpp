@@ -105,7 +105,7 @@ int CreateDgca(EngineRun& run) {
     const bool replaces = IsThere(archive);
     if (!mayTake(archive)) return ArcCancelled;
     std::error_code reason;
-    const NearbyFolder work(archive, reason);
+    const NearbyFolder work(BehindLinks(archive), reason);
     if (reason) return refuse(run, archive, SystemErrorText(reason));
     const fs::path names = work.path / "names", made = work.path / archive.filename();
     DgcaTool tool(run);
@@ -139,7 +139,7 @@ int CreateDgca(EngineRun& run) {
         return refuse(run, archive, GetText(Str::CouldNotCompress));
     const std::string place = isLonger ? archive.string() + "r" : archive.string();
     if ((isLonger || !replaces) && !mayTake(place)) return ArcCancelled;  // the user has not been asked about this one
-    if (!MoveFile(result, place, reason)) return refuse(run, archive, SystemErrorText(reason));
+    if (!MoveFile(result, BehindLinks(place), reason)) return refuse(run, archive, SystemErrorText(reason));
     countSources(run);
     return ArcDone;
 }
