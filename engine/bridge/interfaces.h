@@ -77,7 +77,8 @@ enum Property : uint32_t {
     LinkCount = 37,  // how many names a file has
     UnixMode = 53,
     LinkTarget = 54,
-    WindowsLink = 89,  // only as raw data
+    IsBesideFile = 63,  // a second stream of a file, and what else is none itself
+    WindowsLink = 89,   // only as raw data
     HardLinkTarget = 90,
     FileNumber = 91,  // the same for all names of a file
     CopyTarget = 95,  // of an item that another one has the contents for

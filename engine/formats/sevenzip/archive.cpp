@@ -347,8 +347,8 @@ bool Archive::isBesideItsFile(std::string_view companion) const {
 
 bool Archive::isListed(uint32_t index, std::string_view path) const {
     using Format = SevenZipFormatId;
-    constexpr auto isSecondStream = static_cast<Property>(63);
-    if ((m_kind == Format::Ntfs || m_kind == Format::Wim) && value(index, isSecondStream).asTruth()) return false;
+    constexpr Format withOthers[] = {Format::Ntfs, Format::Wim, Format::Arj};
+    if (std::ranges::count(withOthers, m_kind) && value(index, IsBesideFile).asTruth()) return false;
     const bool isIndex = m_kind == Format::Ar && !value(index, UnixMode).asNumber();  // the engine makes a text of it
     if (path == topFolder || isIndex || isDeletion(index)) return false;
     return !m_withoutMac || !(IsMacCompanion(path) || (MayBeMacCompanion(path) && isBesideItsFile(path)));

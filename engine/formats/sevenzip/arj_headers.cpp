@@ -35,7 +35,7 @@ struct Header {
 
 Header parse(ByteReader header) {
     enum Host : uint8_t { Unix = 2, Next = 8 };
-    constexpr uint8_t folderType = 3, specialType = 6;
+    constexpr uint8_t folderType = 3, diskType = 4, chapterType = 5, specialType = 6;
     Header found;
     const size_t fixedSize = header.u8();
     header.skip(2);
@@ -51,6 +51,7 @@ Header parse(ByteReader header) {
     header.skip(2);
     if (found.flags & IsContinued && fixedSize > header.position()) found.item.begin = header.u32();
     found.item.goesOn = found.flags & GoesOn;
+    found.item.isLabel = type == diskType || type == chapterType;
     if (host == Unix || host == Next) {
         found.item.mode = (mode & 07777) | (type == folderType ? S_IFDIR : type == specialType ? S_IFIFO : S_IFREG);
         found.item.writeTime = FromUnixTime(time);

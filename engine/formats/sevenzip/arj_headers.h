@@ -8,7 +8,7 @@
 //    4  1  size of the fixed part
 //    7  1  system: 2 Unix, 8 NeXT
 //    8  1  flags: 4 goes on in the next volume, 8 comes from the one before
-//   10  1  type: 2 the archive, 3 a folder, 6 a link, device or pipe of Unix
+//   10  1  type: 2 the archive, 3 a folder, 4 and 5 labels, 6 a link, device or pipe of Unix
 //   12  4  time: seconds since 1970 from Unix, else that of DOS
 //   16  4  packed size; for the archive another time
 //   20  4  size
@@ -37,8 +37,9 @@ struct ArjHeaders {
         FileTime writeTime = NoTime;  // set only together with the mode
         std::string target;           // of a link
         bool isHardLink = false;
-        uint32_t begin = 0;   // so many bytes of the file stand in the volumes before
-        bool goesOn = false;  // the next volume has more of it
+        bool isLabel = false;  // of a disk, or of a chapter: a later state of the files, which stands behind the first
+        uint32_t begin = 0;    // so many bytes of the file stand in the volumes before
+        bool goesOn = false;   // the next volume has more of it
     };
     std::vector<Item> items;  // as many as the engine finds
     bool isFollowed = false;  // by another volume

@@ -118,6 +118,8 @@ public:
             value->precision = unixSeconds;
         } else if (property == Attributes && header.mode) {
             OwnValue::set(*value, header.mode << 16 | hasUnixMode);
+        } else if (property == IsBesideFile) {
+            OwnValue::set(*value, header.isLabel);
         } else if (property == (header.isHardLink ? HardLinkTarget : LinkTarget) && !header.target.empty()) {
             OwnValue::set(*value, header.isHardLink ? TidyPath(header.target) : header.target);
         } else if ((property == Size || property == PackedSize) && item.lastVolume > item.volume) {

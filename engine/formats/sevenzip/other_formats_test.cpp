@@ -115,6 +115,14 @@ TEST_F(OtherFormats, ArjLinksAreNotEmptyFiles) {
     EXPECT_FALSE(fs::exists(out / "pipe"));
 }
 
+TEST_F(OtherFormats, TheLastChapterOfAnArjArchiveCounts) {
+    make(ArchiveTypeCode::Arj, "a.arj",
+         "echo old >a && echo b >b && arj ac $A a b && echo newer >a && touch -d tomorrow a && arj ac $A a b");
+    EXPECT_EQ(list(), "a=4 a=6 b=2");
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "a"), "newer\n");
+}
+
 TEST_F(OtherFormats, EncryptedArjIsRefusedWithoutAQuestion) {
     write(source / "a.txt", "secret");
     make(ArchiveTypeCode::Arj, "a.arj", "arj a -y -gkey $A a.txt");

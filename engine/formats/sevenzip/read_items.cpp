@@ -189,7 +189,9 @@ int readItems(EngineRun& run) {
     run.log("Processing archive: " + run.command.archive + "\n");
     if (const std::string note = LeadingDataNote(run.file()); run.command.letter == 't' && !note.empty()) run.log(note);
     std::vector<uint32_t> items = choose(run, archive);
-    EntrySink sink(run, words, WorkerCount());
+    // The chapters of an ARJ archive hold states of its files, which must reach the disk in their order.
+    const bool hasStates = archive.format() == SevenZipFormatId::Arj;
+    EntrySink sink(run, words, hasStates ? 0 : WorkerCount(), hasStates ? SamePath::NewerState : SamePath::Rivals);
     if (!sink.begin()) return ArcFailed;
 
     const auto reading = make<Reading>(run, archive, sink, items);
