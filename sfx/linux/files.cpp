@@ -2,6 +2,7 @@
 #include <fcntl.h>
 #include <sys/auxv.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -232,8 +233,12 @@ std::optional<std::string> SpecialFolder(std::string_view name) {
     return !named.empty() ? named : name == "desktop" ? home + "/Desktop" : home;
 }
 
+// Programs start from there, which many administrators forbid among the temporary files.
 std::optional<std::string> CreatePrivateFolder() {
-    const std::string above = variable("TMPDIR");
-    std::string path = (above.empty() ? "/tmp" : above) + "/sfx-XXXXXX";
+    const std::string given = variable("TMPDIR"), usual = given.empty() ? "/tmp" : given, home = variable("HOME");
+    struct statvfs disk {};
+    const bool runsNothing = statvfs(usual.c_str(), &disk) == 0 && disk.f_flag & ST_NOEXEC;
+    std::string path = usual + "/sfx-XXXXXX", inHome = home + "/.sfx-XXXXXX";
+    if (runsNothing && !home.empty() && mkdtemp(inHome.data())) return inHome;
     return mkdtemp(path.data()) ? std::optional(path) : std::nullopt;
 }

@@ -273,6 +273,15 @@ TEST_F(StubTest, AnInstallerRunsItsProgramAndRemovesOnlyItsOwnFiles) {
     EXPECT_TRUE(read(out / "docs/表示ソ.txt") == read(in / "docs/表示ソ.txt"));
 }
 
+// Many companies mount the folder for temporary files so.
+TEST_F(StubTest, AnInstallerRunsAlsoWhereTemporaryFilesMayNotBePrograms) {
+    if (start({"unshare", "-rm", "true"}).exitCode != 0) GTEST_SKIP() << "no mounts of our own";
+    build({.folder = "%temp%", .program = "setup.sh", .cleansUp = true}, packedBy("zip -qr ../made ."));
+    const std::string noPrograms = "mount -t tmpfs -o noexec none \"$TMPDIR\" && HOME=$PWD exec \"$0\" -y";
+    EXPECT_TRUE(ends(start({"unshare", "-rm", "sh", "-c", noPrograms, program}), 5, "beside noise.bin"));
+    EXPECT_TRUE(fs::is_empty(out));
+}
+
 TEST_F(StubTest, QuestionsGoToTheTerminalOrChangeNothing) {
     build({.folder = "%ProgramFiles%\\Tools"}, packedBy("zip -qr ../made ."));
     EXPECT_TRUE(ends(start({program}), 3, "-y"));
