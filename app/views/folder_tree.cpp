@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <system_error>
+#include <unordered_map>
 #include <utility>
 
 #include "app/views/columns.h"
@@ -48,7 +49,10 @@ public:
 
     void setArchive(const ArcFile& archive) {
         const bool isFile = !archive.path.empty() && archive.type != ArchiveTypeCode::Ftp;
-        m_ownIcon = isFile ? ownIconOf(archive.path) : QIcon();
+        // Read once for each state of the file: when its tab is shown again, the disk may be dead.
+        auto& [state, icon] = m_known[archive.path];
+        if (isFile && std::exchange(state, archive.stamp) != archive.stamp) icon = ownIconOf(archive.path);
+        m_ownIcon = icon;
         m_isReadOnly = isFile && archive.access == Access::ReadOnly;
         m_isHidden = isFile && std::filesystem::path(archive.path).filename().native().starts_with('.');
     }
@@ -65,6 +69,7 @@ protected:
     }
 
 private:
+    std::unordered_map<std::string, std::pair<FileStamp, QIcon>> m_known;
     QIcon m_ownIcon;
     bool m_isReadOnly = false, m_isHidden = false;
 };
