@@ -37,11 +37,12 @@ bool DiscFile::open(const std::string& path, std::error_code& reason, std::optio
     return length.has_value();
 }
 
-// A copy of a whole disc has its sessions one behind another, with a gap that depends on the kind of disc. Their places
-// count from the disc's beginning; those of another image that only stands there do not. With UDF the first descriptors
-// may speak of a small part of the image, and the search would take long.
+// A copy of a whole disc has its sessions one behind another, with a gap that depends on the kind of disc. On a CD the
+// next one may begin with any sector. Their places count from the disc's beginning; those of another image that only
+// stands there do not. With UDF the first descriptors may speak of a small part of the image, and the search would take
+// long.
 uint64_t DiscFile::lastSessionOfImage() const {
-    constexpr uint64_t step = 16, descriptor = 16, widestGap = 1 << 15;
+    constexpr uint64_t step = 16, descriptor = 16, widestGapOfCd = 12'000, widestGap = 1 << 16;
     constexpr size_t lengthAt = 80, topFolderAt = 158;
     uint64_t last = 0, end = 0, at = 0;
     if (IsUdf(*this)) return 0;
@@ -52,11 +53,11 @@ uint64_t DiscFile::lastSessionOfImage() const {
             last = at;
             const uint64_t length = volume.u32(lengthAt);  // for some writers this is where it ends
             end = std::max(length > at ? length : at + length, at + 1);
-            at = (end + step - 1) / step * step;
+            at = end;
         } else if (at == 0) {
             break;
         } else {
-            at += step;
+            at = at < end + widestGapOfCd ? at + 1 : (at / step + 1) * step;
         }
     }
     return last;

@@ -253,7 +253,7 @@ TEST_F(Disc, ALaterSessionHasTheOlderFilesToo) {
         put("run.sh", "#!/bin/sh\n");
         fs::remove(source / "later");
         make(kinds);
-        const uint64_t next = (fs::file_size(archive) / SectorSize / alignment + 1) * alignment;
+        const uint64_t next = (fs::file_size(archive) / SectorSize / alignment + 1) * alignment + 7;  // as on a CD
         fs::resize_file(archive, next * SectorSize);
         const std::string first = read(archive);
         const fs::path older = folder / "older.iso";
