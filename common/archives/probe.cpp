@@ -78,8 +78,9 @@ bool isOnlyInside(const ProbedFile& file, const Finding& found, const Finding& n
     if (!mayBeginEmpty(named)) return false;
     if (found.type != named.type) return true;
     if (found.type == ArchiveTypeCode::SevenZip) {
+        constexpr uint64_t firstEntry = 32;  // nearer stand the blank lines that scripts of web sites put around it
         const uint64_t end = endOfSevenZip(file, found.offset);
-        return end != 0 && end != file.size();
+        return found.offset >= firstEntry && end != 0 && end != file.size();
     }
     const std::optional<ZipPlace> zip = found.type == ArchiveTypeCode::Zip ? findZipFromEnd(file) : std::nullopt;
     return zip && !zip->endsFile;

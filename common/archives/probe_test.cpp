@@ -357,6 +357,7 @@ TEST_F(Probe, ArchivesBehindOtherThings) {
     EXPECT_EQ(probe("backup.zip", damaged + zipArchive()).dataOffset, damaged.size());
     EXPECT_EQ(probe("backup.7z", damaged + sevenZipArchive() + rest).dataOffset, 0u);
     EXPECT_EQ(probe("backup.7z", damaged + sevenZipArchive()).dataOffset, damaged.size());
+    EXPECT_EQ(probe("download.7z", "\r\n" + sevenZipArchive() + "\n").dataOffset, 2u) << "as some web sites send it";
     // Marks alone are no archive.
     EXPECT_EQ(
         probe("text", std::string(100, ' ') + "MSCF and 7z\xBC\xAF\x27\x1C and -lh5-" + std::string(100, ' ')).type,
