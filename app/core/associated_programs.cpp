@@ -21,6 +21,7 @@
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/look/text.h"
+#include "common/process/process.h"
 
 namespace {
 
@@ -148,6 +149,13 @@ bool AssociatedProgram::isOfCategory(const std::string& category) const {
     const Owned<GDesktopAppInfo> program = load(id);
     const char* categories = program ? g_desktop_app_info_get_categories(program.get()) : nullptr;
     return categories && QString(categories).split(';').contains(QString::fromStdString(category));
+}
+
+std::string AssociatedProgram::executable() const {
+    const Owned<GDesktopAppInfo> program = load(id);
+    const char* command = program ? g_app_info_get_commandline(G_APP_INFO(program.get())) : nullptr;
+    const std::vector<std::string> words = SplitArguments(command ? command : "");
+    return words.empty() ? "" : words.front();
 }
 
 bool AssociatedProgram::open(const std::vector<std::string>& files, std::error_code& reason) const {

@@ -47,6 +47,14 @@ void askFileManager(const char* method, const std::string& item, const std::stri
     if (QThread::currentThread()->loopLevel() == 0) answer->waitForFinished();
 }
 
+// The desktop's mail program if it is Thunderbird. On KDE xdg-email gives it a mailto address, and of that it takes no
+// attachments: the message would begin without them.
+std::string findThunderbird() {
+    const std::vector<AssociatedProgram> programs = FindAssociatedProgram("x-scheme-handler/mailto");
+    const std::string program = programs.empty() ? "" : programs.front().executable();
+    return fs::path(program).filename().string().find("thunderbird") == std::string::npos ? "" : program;
+}
+
 }  // namespace
 
 void OpenFolderWindow(const std::string& path, bool madeFolder, bool select) {
@@ -79,17 +87,15 @@ std::vector<std::string> ChosenTextEditor() {
 }
 
 bool AttachToMail(const std::string& program, const std::vector<std::string>& files, std::error_code& reason) {
-    std::vector<std::string> arguments = {program, "--utf8"};
-    std::string message;
-    for (const std::string& file : files) {
-        // Thunderbird gets all paths in one list with commas between, in which only a URL can hold a comma.
-        if (file.find(',') == std::string::npos)
-            arguments.insert(arguments.end(), {"--attach", file});
-        else
-            message += (message.empty() ? "mailto:?attach=" : "&attach=") +
-                       FileUrl(file).toEncoded().toPercentEncoding().toStdString();
+    std::vector<std::string> arguments;
+    if (const std::string thunderbird = findThunderbird(); !thunderbird.empty()) {
+        QByteArrayList urls;  // in which commas and quotes are encoded
+        for (const std::string& file : files) urls += FileUrl(file).toEncoded();
+        arguments = {thunderbird, "-compose", "attachment='" + urls.join(',').toStdString() + "'"};
+    } else {
+        arguments = {program, "--utf8"};
+        for (const std::string& file : files) arguments.insert(arguments.end(), {"--attach", file});
     }
-    if (!message.empty()) arguments.push_back(message);
     return StartProgram(arguments, {}, reason);
 }
 

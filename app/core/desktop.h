@@ -23,6 +23,7 @@ struct AssociatedProgram {
     std::string id;  // the name of its desktop file, or the full path of one that is not installed
     bool open(const std::vector<std::string>& files, std::error_code& reason) const;
     bool isOfCategory(const std::string& category) const;  // of the desktop's menu: "DiscBurning"
+    std::string executable() const;                        // the first word of its command
 };
 // For a file's name or a MIME type; the default program stands first.
 std::vector<AssociatedProgram> FindAssociatedProgram(const std::string& nameOrType);
@@ -36,7 +37,7 @@ std::optional<AssociatedProgram> ReadDesktopFile(const std::string& path);
 // The text editor that the user has set, with its options. Empty: the desktop's own is meant.
 std::vector<std::string> ChosenTextEditor();
 
-// Starts a new message with the files attached; `program` is xdg-email.
+// Starts a new message with the files attached, in the desktop's mail program; `program` is xdg-email.
 bool AttachToMail(const std::string& program, const std::vector<std::string>& files, std::error_code& reason);
 
 // Into the list of documents used last that file managers show. Reads and writes a file: call it on a worker.

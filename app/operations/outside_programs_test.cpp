@@ -3,6 +3,7 @@
 
 #include <QMenu>
 
+#include "app/core/desktop.h"
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
 #include "app/operations/hand_archive.h"
@@ -186,10 +187,22 @@ TEST_F(OutsidePrograms, SendToOffersTheUsersTargetsAndTheDesktops) {
     EXPECT_TRUE(wasCalled("first\n--desktop\nfirst\n"));
 }
 
-TEST_F(OutsidePrograms, AMailGetsFilesWithCommasAsUrls) {
-    script(folder / "xdg-email", "printf '%s\\n' \"$@\" >'" + called.string() + "'");
-    EXPECT_TRUE(SendFilesTo(nullptr, folder / "xdg-email", {"/a b.zip", "/c, %1.zip"}));
-    EXPECT_TRUE(wasCalled("--utf8\n--attach\n/a b.zip\nmailto:?attach=file%3A%2F%2F%2Fc%252C%2520%25251.zip\n"));
+TEST_F(OutsidePrograms, AMailHasItsAttachmentsInEveryMailProgram) {
+    const fs::path applications = UserFolder(UserPlace::Data).parent_path() / "applications";
+    const auto isSent = [&](const std::string& mailer, const std::string& lines) {
+        write(applications / (mailer + ".desktop"),
+              "[Desktop Entry]\nType=Application\nName=Mail\nExec=\"" + noter(folder / mailer).string() + "\" %u\n");
+        write(applications / "mimeapps.list",
+              "[Default Applications]\nx-scheme-handler/mailto=" + mailer + ".desktop;\n");
+        fs::remove(called);
+        return WaitFor([&] {  // GIO hears of the files a little later
+                   const auto programs = FindAssociatedProgram("x-scheme-handler/mailto");
+                   return !programs.empty() && programs.front().id == mailer + ".desktop";
+               }) &&
+               SendFilesTo(nullptr, noter(folder / "xdg-email"), {"/a b.zip", "/c, it's %1.zip"}) && wasCalled(lines);
+    };
+    EXPECT_TRUE(isSent("post", "--utf8\n--attach\n/a b.zip\n--attach\n/c, it's %1.zip\n"));
+    EXPECT_TRUE(isSent("thunderbird", "-compose\nattachment='file:///a%20b.zip,file:///c%2C%20it%27s%20%251.zip'\n"));
 }
 
 TEST_F(OutsidePrograms, ViewerAndEditorGetEachFileAndEditsComeBack) {
