@@ -399,7 +399,8 @@ TEST_F(Probe, PartsLeadToTheirArchive) {
 // "home.001" and "home.002" may also be former backups, each an archive of its own.
 TEST_F(Probe, NumberedArchivesAreNoParts) {
     const std::string first = folder + "/home.001", second = folder + "/home.002";
-    const std::string zip = zipArchive(), sevenZip = sevenZipArchive(), tar = tarHeader() + std::string(1024, '\0');
+    const std::string zip = zipArchive(), sevenZip = sevenZipArchive(), tar = tarHeader() + std::string(1024, '\0'),
+                      lzh = lzhArchive();
     const struct {
         const char* kind;
         std::string first, second;
@@ -412,6 +413,8 @@ TEST_F(Probe, NumberedArchivesAreNoParts) {
         {"a tar archive of compressed files", tarHeader(), gzipped("2"), true},
         {"two tar archives", tar, tar, false},
         {"one cut between two entries", tarHeader(), tar, true},
+        {"two LZH archives", lzh, lzh, false},
+        {"one cut between two entries", lzh.substr(0, lzh.size() - 1), lzh, true},
     };
     for (const auto& [kind, one, other, isSet] : cases) {
         std::ofstream(first, std::ios::binary) << one;

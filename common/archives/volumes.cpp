@@ -92,9 +92,8 @@ RarVolume readRarVolume(std::string_view bytes) {
     return {true, !(at(11) & first)};
 }
 
-// By the zeros behind the last entry.
-bool endsLikeTar(const std::string& path) {
-    constexpr size_t endSize = 1024;
+// Tar and LZH archives end with so many zeros behind the last entry.
+bool endsWithZeros(const std::string& path, size_t endSize) {
     const Descriptor opened(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     if (!opened) return false;
     const ProbedFile file(opened.get());
@@ -113,9 +112,10 @@ bool standsAlone(const std::string& piece) {
         return zip && zip->begin == 0 && zip->endsFile;
     }
     if (const uint64_t end = endOfSevenZip(file, 0)) return end == file.size();
-    if (isTarHeader(head)) {  // a tar archive may also have been cut in front of one
+    const bool isTar = isTarHeader(head), isLzh = head.has(2, "-lh") && head.has(6, "-");
+    if (isTar || isLzh) {  // one archive may also have been cut in front of an entry
         const std::string before = SplitPiecePath(piece, std::stoul(std::string(pieceNumber(piece))) - 1);
-        return endsLikeTar(IsThere(before) ? before : piece);
+        return endsWithZeros(IsThere(before) ? before : piece, isTar ? 1024 : 1);
     }
     const std::string mark(head.text().substr(0, 3)), first = SplitPiecePath(piece, 1);
     constexpr std::array<std::string_view, 4> streams = {"\x1F\x8B\x08", "BZh", "\xFD\x37z", "\x28\xB5\x2F"};
