@@ -38,6 +38,15 @@ const struct {
                {LzhSfx, "budlha", {"7z", "t", "-tlzh"}},
                {CabSfx, "budcab", {"cabextract", "-t"}}};
 
+// ArcResult::code.
+int turnInto(const fs::path& program, const fs::path& path) {
+    ArcFile archive{.path = path};
+    ArcOperation operation;
+    std::shared_ptr<ArcEntryMap> entries;
+    if (const int code = GetArc().ReadArchiveList(archive, operation, entries); code != ArcDone) return code;
+    return MakeSfx(nullptr, archive, *entries, *ChosenSfxKind(archive.type), program, operation);
+}
+
 TEST_F(SfxBuilder, EveryFormatAndKindGivesTheSameTree) {
     saveOptions({.block = {.crc = 1}});
     for (auto [format, family, judge] : formats) {
@@ -86,11 +95,7 @@ TEST_F(SfxBuilder, WhatWasBuiltCanBeChangedAndBuiltAnew) {
         WriteProfileString({"Zip32", "ZelBorMethod"}, "ZSTD");
         EXPECT_TRUE(ends(start({kavoro, "-a", first, folder / "late.txt"}), 0));
 
-        ArcOperation operation;
-        ArcFile archive{.path = first};
-        std::shared_ptr<ArcEntryMap> entries;
-        ASSERT_EQ(GetArc().ReadArchiveList(archive, operation, entries), ArcDone);
-        ASSERT_EQ(MakeSfx(nullptr, archive, *entries, *ChosenSfxKind(archive.type), second, operation), ArcDone);
+        ASSERT_EQ(turnInto(second, first), ArcDone);
         emptyOut();
         EXPECT_TRUE(ends(start({second, "-y"}), 0));
         EXPECT_EQ(treeOf(out), wanted);
@@ -106,13 +111,9 @@ TEST_F(SfxBuilder, AnArchiveWithMoreEntriesThanPlainZipCountsIsTaken) {
         "with zipfile.ZipFile(sys.argv[1], 'w') as z:\n"
         "    for i in range(65536): z.writestr('folder/', '')\n"
         "    z.writestr('folder/last', 'whole')\n";
-    ArcFile archive{.path = folder / "many.zip"};
-    ASSERT_TRUE(ends(start({"python3", "-W", "ignore", "-c", many, archive.path}), 0));
-    ArcOperation operation;
-    std::shared_ptr<ArcEntryMap> entries;
-    ASSERT_EQ(GetArc().ReadArchiveList(archive, operation, entries), ArcDone);
-    const fs::path program = folder / "many.run";
-    ASSERT_EQ(MakeSfx(nullptr, archive, *entries, *ChosenSfxKind(archive.type), program, operation), ArcDone);
+    const fs::path archive = folder / "many.zip", program = folder / "many.run";
+    ASSERT_TRUE(ends(start({"python3", "-W", "ignore", "-c", many, archive}), 0));
+    ASSERT_EQ(turnInto(program, archive), ArcDone);
     EXPECT_TRUE(ends(start({program, "-y"}), 0));
     EXPECT_EQ(read(out / "folder/last"), "whole");
     EXPECT_TRUE(ends(start({"unzip", "-tq", program, "folder/last"}), 0));
@@ -121,13 +122,9 @@ TEST_F(SfxBuilder, AnArchiveWithMoreEntriesThanPlainZipCountsIsTaken) {
 TEST_F(SfxBuilder, AnLzhArchiveWithoutItsEndMarkIsTakenWhateverItsLastByte) {
     for (const char last : {'\0', 'x'}) {
         write(in / "noise.bin", "noise" + std::string(3, last));
-        ArcFile archive{.path = folder / "a.lzh"};
         shell("jlha aqz ../a.lzh noise.bin && truncate -s -1 ../a.lzh");
-        ArcOperation operation;
-        std::shared_ptr<ArcEntryMap> entries;
-        ASSERT_EQ(GetArc().ReadArchiveList(archive, operation, entries), ArcDone);
         const fs::path program = folder / "a.run";
-        ASSERT_EQ(MakeSfx(nullptr, archive, *entries, *ChosenSfxKind(archive.type), program, operation), ArcDone);
+        ASSERT_EQ(turnInto(program, folder / "a.lzh"), ArcDone);
         EXPECT_TRUE(ends(start({program, "-y"}), 0));
         EXPECT_EQ(read(out / "noise.bin"), read(in / "noise.bin"));
     }
