@@ -306,7 +306,9 @@ static bool copyRegular(const fs::path& source, const fs::path& target, bool rep
         return false;
     }
     SafeFile file(target, reason);
-    if (!file || !copyContents(from.get(), file.descriptor(), watcher, reason)) return false;
+    if (!file) return false;
+    fchmod(file.descriptor(), (status.st_mode & 0777) | 0600);  // nobody else reads a private file while it is copied
+    if (!copyContents(from.get(), file.descriptor(), watcher, reason)) return false;
     file.keepAttributes();
     fchmod(file.descriptor(), status.st_mode & 0777);
     copyAttributes(from.get(), file.descriptor());

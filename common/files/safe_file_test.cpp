@@ -209,6 +209,18 @@ TEST_F(SafeFiles, AStoppedCopyLeavesNothing) {
     EXPECT_EQ(count(), 1u);
 }
 
+TEST_F(SafeFiles, NobodyElseReadsAPrivateFileWhileItIsCopied) {
+    chmod(target.c_str(), 0600);
+    mode_t during = 0600;
+    const auto look = [&](uint64_t) {
+        for (const auto& file : fs::directory_iterator(folder))
+            if (file.path() != target) during = modeOf(file.path());
+        return true;
+    };
+    EXPECT_TRUE(CopyFile(target, folder / "copy", true, reason, look));
+    EXPECT_EQ(during, 0600u);
+}
+
 TEST_F(SafeFiles, MovesAlsoToAnotherDisk) {
     std::string other = "/dev/shm/kavoro-test-XXXXXX";
     for (const fs::path& there : {folder, fs::path(mkdtemp(other.data()) ? other : folder.string())}) {
