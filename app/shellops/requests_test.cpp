@@ -2,6 +2,8 @@
 
 #include "app/shellops/requests.h"
 
+#include <sys/stat.h>
+
 #include <QComboBox>
 
 #include "app/archiver/arc.h"
@@ -292,6 +294,11 @@ TEST_F(Requests, NamesAreData) {
     EXPECT_EQ(namesIn(folder / "-back"), odd);
     EXPECT_EQ(namesIn(folder), (Names{"-*\n.$$$.zip", "-back", "star"}));
     folder = folder.parent_path();
+}
+
+TEST_F(Requests, ANamedPipeIsNotWaitedFor) {
+    ASSERT_EQ(mkfifo("pipe.exe", 0600), 0);
+    EXPECT_EQ(asScript({"-sign", "pipe.exe"}), exitFailed);
 }
 
 TEST_F(Requests, SeveralArchivesEndWithASummary) {
