@@ -113,6 +113,15 @@ TEST_F(Disc, FilesThatJolietLacksComeFromRockRidge) {
     }
 }
 
+TEST_F(Disc, TwoFoldersMayHaveTheSameContents) {
+    fs::create_symlink("docs", source / "same");
+    for (const std::string kinds : {"-R", "-udf"}) {
+        make(kinds + " -f");  // links to folders go in as these
+        EXPECT_NE(list().find("same/deep/numbers.txt=3000000"), std::string::npos) << list();
+        EXPECT_EQ(run('t'), ArcDone) << failures();
+    }
+}
+
 TEST_F(Disc, NoPipeIsMadeNorAFileInItsPlace) {
     ASSERT_EQ(mkfifo((source / "pipe").c_str(), 0644), 0);
     make("-R");
