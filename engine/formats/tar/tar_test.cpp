@@ -17,6 +17,7 @@
 #include "engine/api/commands.h"
 #include "engine/formats/tar/known_tars.h"
 #include "engine/formats/tar/tar_header.h"
+#include "engine/formats/tar/tar_writer.h"
 
 namespace fs = std::filesystem;
 
@@ -175,6 +176,18 @@ TEST_F(Tar, OthersReadWhatIsWritten) {
         }
     }
     EXPECT_EQ(run('a', folder / "b.tar", everything()), ArcImpossible);
+}
+
+// Users of a company's directory have such numbers.
+TEST_F(Tar, LargeNumbersOfOwnersAreStored) {
+    for (const int form : {0, 1}) {
+        WriteProfileInt({"Tar32", "TarFomat"}, form);
+        TextSink archive;
+        TarWriter writer(archive);
+        ASSERT_TRUE(writer.header({.name = "a", .user = 1'234'567'890, .group = 4'294'967'294}) && writer.finish());
+        std::ofstream(folder / "a.tar", std::ios::binary) << archive.text;
+        shell("tar --numeric-owner -tvf a.tar | grep -q ' 1234567890/4294967294 '");
+    }
 }
 
 TEST_F(Tar, ReadsHeadersOfAllKinds) {
