@@ -254,7 +254,12 @@ TEST_F(Cab, AddingKeepsWhatIsThere) {
     command.overwrite = Overwrite::All;
     for (const char* judge : {"cabextract -t", "gcab -t", "7z t"}) expectSound(judge);
 
-    const std::string before = read(archive);
+    const std::string before = read(archive), followed = before + "Something else that somebody put there.";
+    write(followed);
+    for (const char letter : {'t', 'x'}) EXPECT_EQ(run(letter), ArcDone) << failures();
+    EXPECT_EQ(run('d', {{"readme.txt"}}), ArcFailed);
+    EXPECT_TRUE(read(archive) == followed);
+    write(before);
     fs::remove(source / "x.png");
     put("not\\a folder", "x");
     EXPECT_EQ(run('a', {{"x.png"}, {"not\\a folder"}}), ArcSomeFailed);
