@@ -112,6 +112,7 @@ int readBySevenZip(EngineRun& run, std::vector<RarItem>& items) {
         if (item.link.empty()) item.link = hardLink.empty() ? copied : hardLink;
         item.isCopy = !copied.empty();
         item.isHardLink = item.isCopy || !hardLink.empty();
+        item.isCut = archive.value(index, sz::IsSplitAfter).asTruth();
         item.restoreBytes();
         if (!hardLink.empty()) item.facts.kind |= EntryHardLink;
         if (!item.isFolder()) item.method = methodText(archive.method(index));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/archives/volumes.h"
 #include "engine/formats/rar/rar_maker.h"
 #include "engine/formats/rar/unrar_library.h"
 #include "engine/frontend/tried_archive.h"
@@ -202,6 +203,24 @@ TEST_F(Rar, SetsOfVolumes) {
     fs::remove_all(out);
     EXPECT_NE(run('x'), ArcDone);
     EXPECT_FALSE(fs::exists(out / "big")) << "half a file";
+}
+
+TEST_F(Rar, AVolumeIsMissedAlsoWhenTheLastFileIsWhole) {
+    const std::string sets[] = {rar4::begin(0x111) + rar4::item({.name = "a", .data = "x"}) + rar4::end(1),
+                                rar5::begin("\x01") + rar5::item({.name = "a", .data = "x"}) + rar5::end(1)};
+    archive = folder / "set.part1.rar";
+    const std::string missing = (folder / "set.part2.rar").string() + ": " + NextVolumeMissingText + "\n";
+    for (const std::string& bytes : sets) {
+        write(bytes);
+        for (const char letter : {'t', 'x'}) {
+            EXPECT_EQ(run(letter), ArcSomeFailed);
+            EXPECT_EQ(failures(), missing);
+        }
+        EXPECT_EQ(run('x', {{"a"}}), ArcDone) << failures();
+    }
+    write(rar5::begin("\x01") + rar5::item({"a", "x", 0100644, rar5::GoesOn, "xyz"}) + rar5::end(1));
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_EQ(failures(), missing + "a: " + NextVolumeMissingText + "\n");
 }
 
 TEST_F(Rar, EncryptedItemsNeedTheLibrary) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/archives/volumes.h"
 #include "common/process/parallel.h"
 #include "common/text/texts.h"
 #include "engine/codecs/inflate.h"
@@ -83,7 +84,9 @@ private:
                 refuse(path, "暗号化されています。");
             }
             if (step != RarStep::Damaged) continue;
-            if (lacksDecoder() && m_items[index].method != RarMethodText(0)) {
+            if (m_items[index].isCut) {
+                refuse(path, NextVolumeMissingText);
+            } else if (lacksDecoder() && m_items[index].method != RarMethodText(0)) {
                 needLibrary(path);
             } else {
                 refuse(path, GetText(m_items[index].isEncrypted() ? Str::BrokenOrWrongPassword : Str::ArchiveIsBroken));
@@ -109,6 +112,7 @@ private:
 
     void miss(size_t index, size_t first) {
         if (index < first || !m_wanted[index]) return;
+        if (m_items[index].isCut) return refuse(m_items[index].path, NextVolumeMissingText);
         if (lacksDecoder()) return needLibrary(m_items[index].path);
         refuse(m_items[index].path, GetText(Str::ArchiveIsBroken));
         m_damaged = true;
