@@ -325,6 +325,15 @@ TEST_F(Requests, SeveralArchivesEndWithASummary) {
     }
 }
 
+TEST_F(Requests, DocumentsAndProgramsBesideArchivesStayAsTheyAre) {
+    for (const char* name : {"a.zip", "letter.docx"}) ASSERT_EQ(tool({"zip", "-q", name, "notes.txt"}), 0);
+    fs::copy_file("/bin/true", "program");
+    EXPECT_EQ(withWindows({"-weh", "out", "a.zip", "letter.docx", "program"}), exitDone);
+    EXPECT_EQ(namesIn("out"), Names{"a"});
+    EXPECT_EQ(withWindows({"-weh", "out", "letter.docx"}), exitDone);
+    EXPECT_EQ(namesIn("out"), (Names{"a", "letter"})) << "alone it was meant";
+}
+
 TEST_F(Requests, ACancelledQuestionAsksAboutTheOtherArchives) {
     ASSERT_EQ(tool({"zip", "-q", "a.zip", "notes.txt"}) + tool({"zip", "-q", "b.zip", "x.doc"}), 0);
     ASSERT_EQ(tool({"zip", "-qP", "secret", "c.zip", "notes.txt"}), 0);
