@@ -415,7 +415,8 @@ TEST_F(Requests, OnePasswordServesAllAndAChangeNeverLeavesThemOpen) {
     EXPECT_FALSE(opensWith("pics.zip", "any"));
     EXPECT_EQ(asScript({"-ED", "notes.zip", "x.doc", "pics.zip"}, "new\n"), exitFailed) << "one is no ZIP";
     EXPECT_TRUE(opensWith("pics.zip", "any"));
-    EXPECT_EQ(withWindows({"-ED", "notes.zip"}), exitFailed);
+    fs::copy_file("notes.zip", "talk.odp");
+    EXPECT_EQ(withWindows({"-ED", "notes.zip", "talk.odp"}), exitFailed) << "the other one is no archive to its user";
     EXPECT_EQ(said, std::vector{Tr(Str::NotEncrypted, (folder / "notes.zip").string())});
 }
 
