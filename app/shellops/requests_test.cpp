@@ -325,6 +325,15 @@ TEST_F(Requests, SeveralArchivesEndWithASummary) {
     }
 }
 
+TEST_F(Requests, DocumentsAndProgramsBesideArchivesStayAsTheyAre) {
+    for (const char* name : {"a.zip", "letter.docx"}) ASSERT_EQ(tool({"zip", "-q", name, "notes.txt"}), 0);
+    fs::copy_file("/bin/true", "program");
+    EXPECT_EQ(withWindows({"-weh", "out", "a.zip", "letter.docx", "program"}), exitDone);
+    EXPECT_EQ(namesIn("out"), Names{"a"});
+    EXPECT_EQ(withWindows({"-weh", "out", "letter.docx"}), exitDone);
+    EXPECT_EQ(namesIn("out"), (Names{"a", "letter"})) << "alone it was meant";
+}
+
 TEST_F(Requests, ACancelledQuestionAsksAboutTheOtherArchives) {
     ASSERT_EQ(tool({"zip", "-q", "a.zip", "notes.txt"}) + tool({"zip", "-q", "b.zip", "x.doc"}), 0);
     ASSERT_EQ(tool({"zip", "-qP", "secret", "c.zip", "notes.txt"}), 0);
@@ -406,7 +415,8 @@ TEST_F(Requests, OnePasswordServesAllAndAChangeNeverLeavesThemOpen) {
     EXPECT_FALSE(opensWith("pics.zip", "any"));
     EXPECT_EQ(asScript({"-ED", "notes.zip", "x.doc", "pics.zip"}, "new\n"), exitFailed) << "one is no ZIP";
     EXPECT_TRUE(opensWith("pics.zip", "any"));
-    EXPECT_EQ(withWindows({"-ED", "notes.zip"}), exitFailed);
+    fs::copy_file("notes.zip", "talk.odp");
+    EXPECT_EQ(withWindows({"-ED", "notes.zip", "talk.odp"}), exitFailed) << "the other one is no archive to its user";
     EXPECT_EQ(said, std::vector{Tr(Str::NotEncrypted, (folder / "notes.zip").string())});
 }
 
