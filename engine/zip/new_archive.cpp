@@ -77,9 +77,10 @@ bool NewZip::openWithAnyPrefix(const std::string& path) {
 
 bool NewZip::begin() {
     if (!m_file.open()) return false;
-    if (m_places.empty()) return true;
-    // What stands before the first entry is our own self-extractor's program.
-    return m_file.copy(m_directory.file(), 0, std::ranges::min(m_places, {}, &Place::headerAt).headerAt);
+    if (!m_directory.hasDirectory()) return true;
+    // What stands before the first entry is our own self-extractor's program. It stays also when it has no entries.
+    const auto first = std::ranges::min_element(m_places, {}, &Place::headerAt);
+    return m_file.copy(m_directory.file(), 0, first == m_places.end() ? m_directory.dataEnd() : first->headerAt);
 }
 
 bool NewZip::readOld() {
