@@ -49,6 +49,9 @@ public:
     using Sink = std::function<bool(std::string_view)>;
     ZipState stream(const ZipEntry& entry, uint64_t limit, const Sink& sink, unsigned threads = 1);
 
+    // macOS writes no long sizes: of an entry beyond 4 GiB the headers tell only the lower half, and the data the rest.
+    static bool mayBeLonger(const ZipEntry& entry);
+
     // For who needs an entry as it is packed. What is encrypted is to be deciphered in order.
     struct Data {
         uint64_t at = 0, size = 0;  // what is packed, without what encryption adds
