@@ -115,9 +115,9 @@ bool NewZip::measureEntries() {
     for (uint32_t index = 0; index < oldCount() && !m_run.cancelled(); ++index) {
         const ZipEntry entry = oldEntry(index);
         if (!ZipReader::mayBeLonger(entry)) continue;
-        uint64_t size = 0;
-        const auto count = [&](std::string_view bytes) { return (size += bytes.size()) != 0; };
-        if (reader.stream(entry, m_places[index].end, count, WorkerCount()) == ZipState::Good) m_sizes[index] = size;
+        const auto goOn = [](std::string_view) { return true; };
+        const ZipState state = reader.stream(entry, m_places[index].end, goOn, WorkerCount());
+        if (state == ZipState::Good) m_sizes[index] = reader.sizeRead();
     }
     return !m_run.cancelled();
 }
