@@ -26,6 +26,7 @@
 
 struct RarItem {
     std::string path, link, method;
+    std::string blake2sp;  // of the contents, 32 bytes; some archives have it in place of the CRC
     ArcEntry facts{};
     bool isHardLink = false;  // or a copy of that item, which has the contents for both
     bool isCopy = false;

@@ -223,6 +223,20 @@ TEST_F(Rar, AVolumeIsMissedAlsoWhenTheLastFileIsWhole) {
     EXPECT_EQ(failures(), missing + "a: " + NextVolumeMissingText + "\n");
 }
 
+TEST_F(Rar, StoredItemsAreHeldAgainstTheirLongSum) {
+    const std::string sum(
+        "\x22\x3D\xFE\x42\x56\x5D\xDF\x97\x21\x0B\x34\xA3\x84\x86\x0B\x60"
+        "\x37\x17\xD5\xC6\x3C\x18\x72\xC9\xFC\x99\xF1\xB1\x5D\xE6\x63\x1B",
+        32);
+    for (const std::string data : {"hello", "jello"}) {
+        write(rar5::begin() + rar5::item({.name = "a", .data = data, .blake2sp = sum}) + rar5::end());
+        fs::remove_all(out);
+        EXPECT_EQ(run('t'), data == "hello" ? ArcDone : ArcDamaged);
+        EXPECT_EQ(run('x'), data == "hello" ? ArcDone : ArcSomeFailed);
+        EXPECT_EQ(fs::exists(out / "a"), data == "hello");
+    }
+}
+
 TEST_F(Rar, EncryptedItemsNeedTheLibrary) {
     write(rar4::begin() + rar4::item({.name = "secret", .data = "0123456789ABCDEF", .flags = rar4::Encrypted}) +
           rar4::item({.name = "open", .data = "x"}) + rar4::end());

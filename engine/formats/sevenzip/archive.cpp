@@ -339,6 +339,14 @@ OwnValue Archive::value(uint32_t index, Property property) const {
     return value;
 }
 
+std::string_view Archive::raw(uint32_t index, Property property) const {
+    const void* data = nullptr;
+    uint32_t size = 0, type = 0;
+    const auto properties = as<RawProperties>();
+    if (!properties || properties->GetRawProp(index, property, &data, &size, &type) != Ok || !data) return {};
+    return {static_cast<const char*>(data), size};
+}
+
 bool Archive::isBesideItsFile(std::string_view companion) const {
     if (m_allPaths.empty()) {
         for (uint32_t index = 0; index < m_items; ++index) m_allPaths.insert(path(index));
@@ -391,11 +399,7 @@ bool Archive::needsPassword(uint32_t index) const {
 std::string Archive::linkTarget(uint32_t index) const {
     std::string target = name(index, LinkTarget);
     if (!target.empty() || !(value(index, Attributes).asNumber().value_or(0) & windowsLinkBit)) return target;
-    const void* data = nullptr;
-    uint32_t size = 0, type = 0;
-    const auto raw = as<RawProperties>();
-    if (!raw || raw->GetRawProp(index, WindowsLink, &data, &size, &type) != Ok || !data) return {};
-    return windowsLinkTarget({static_cast<const char*>(data), size});
+    return windowsLinkTarget(raw(index, WindowsLink));
 }
 
 std::string Archive::hardLinkTarget(uint32_t index) const {
