@@ -132,13 +132,15 @@ private:
 
     bool readFileSet() {
         std::string bytes;
-        if (!m_file.read(offset(m_fileSet), SectorSize, bytes) || tagOf(bytes) != FileSet) return false;
         constexpr size_t topFolder = 400;
-        const Place top = longPlace(bytes, topFolder);
         const size_t before = m_tree.entries.size();
         Node node;
-        if (!readNode(top, node) || !node.isFolder) return false;
-        readFolder(node, top, DiscTree::Top, 0);
+        const bool isThere = m_file.read(offset(m_fileSet), SectorSize, bytes) && tagOf(bytes) == FileSet &&
+                             readNode(longPlace(bytes, topFolder), node) && node.isFolder;
+        if (isThere)
+            readFolder(node, longPlace(bytes, topFolder), DiscTree::Top, 0);
+        else
+            m_tree.damaged = true;
         return !m_tree.damaged || m_tree.entries.size() > before;
     }
 
