@@ -285,6 +285,21 @@ TEST_F(Disc, AnUnreadableTopFolderMakesNoEmptyDisc) {
     }
 }
 
+TEST_F(Disc, VideosThatARecorderWroteComeOut) {
+    constexpr size_t checkAt = 8, typeAt = 27, sizeAt = 56;
+    constexpr uint16_t fileEntry = 261;
+    put("video", std::string(12345, 'v'));
+    make("-udf");
+    std::string image = read(archive);
+    size_t at = 0;
+    while (ByteReader(image.substr(at)).u16() != fileEntry || ByteReader(image.substr(at + sizeAt)).u64() != 12345)
+        at += SectorSize;
+    image[at + typeAt] = static_cast<char>(249);
+    write(image.replace(at + checkAt, 4, 4, '\0'));
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "video").size(), 12345u);
+}
+
 TEST_F(Disc, UdfFoldersThatLeadBack) {
     make("-udf");
     std::string image = read(archive);
