@@ -170,6 +170,10 @@ TEST_F(OtherFormats, CpioLinksBehindTheirFileAreNotEmptyFiles) {
     EXPECT_EQ(list(), "first=8 second>first");
     EXPECT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / "second"), "contents");
+    fs::remove_all(out);
+    EXPECT_EQ(run('x', {{"second"}}), ArcDone) << failures();
+    EXPECT_EQ(read(out / "second"), "contents") << "it needs no other name";
+    EXPECT_FALSE(fs::exists(out / "first"));
 }
 
 // The first one of a kernel's disk holds only the microcode.
