@@ -284,6 +284,12 @@ TEST_F(OtherFormats, AShiftedDiskCopyIsNotSound) {
     EXPECT_NE(run('t'), ArcDone);
 }
 
+TEST_F(OtherFormats, LinksInDiskCopiesFromLinuxLeadWhereTheyDid) {
+    make(ArchiveTypeCode::SevenZip, "a.wim",
+         "ln -s /etc/hostname absolute && ln -s ../x relative && ln -s /etc folder && wimlib-imagex capture . $A");
+    EXPECT_EQ(list(), "folder/ relative>../x absolute>/etc/hostname");
+}
+
 TEST_F(OtherFormats, AnyPartOfASplitWimOpensTheSet) {
     write(source / "a.txt", "text");
     make(ArchiveTypeCode::SevenZip, "a2.swm",
