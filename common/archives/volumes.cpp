@@ -114,6 +114,25 @@ bool isWhole(const ProbedFile& file) {
     return end != 0 && end == file.size();
 }
 
+// The last entry of a cpio archive has only this name. Zeros fill up the archive.
+bool endsLikeCpio(const std::string& path) {
+    constexpr uint64_t longestFilling = 64 * 1024;
+    const Descriptor opened(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    if (!opened) return false;
+    const ProbedFile file(opened.get());
+    std::string end = file.read(file.size() - std::min(file.size(), longestFilling), longestFilling);
+    end.resize(end.find_last_not_of('\0') + 1);
+    return end.ends_with("TRAILER!!!");
+}
+
+// No piece of a cut file begins like these but by chance. The headers of an ARJ archive have one mark, but only the
+// first is of type 2.
+bool beginsArchive(Bytes head) {
+    constexpr std::string_view marks[] = {wimMark, "xar!", "hsqs"};
+    return std::ranges::any_of(marks, [&](std::string_view mark) { return head.text().starts_with(mark); }) ||
+           (head.starts("\x60\xEA") && head.has(10, "\2"));
+}
+
 // Former backups are called "home.001", "home.002" and so on, too: each says itself that it is whole, or is packed like
 // the first one from its beginning on. The first ones may be deleted already.
 bool standsAlone(const std::string& piece) {
@@ -122,10 +141,13 @@ bool standsAlone(const std::string& piece) {
     const ProbedFile file(opened.get());
     if (isWhole(file)) return true;
     const Bytes head = file.head();
-    const bool isTar = isTarHeader(head), isLzh = head.has(2, "-lh") && head.has(6, "-");
-    if (isTar || isLzh) {  // one archive may also have been cut in front of an entry
+    if (beginsArchive(head)) return true;
+    const bool isTar = isTarHeader(head), isLzh = head.has(2, "-lh") && head.has(6, "-"),
+               isCpio = head.starts("07070") || head.starts("\xC7\x71") || head.starts("\x71\xC7");
+    if (isTar || isLzh || isCpio) {  // one archive may also have been cut in front of an entry
         const std::string before = SplitPiecePath(piece, std::stoul(std::string(pieceNumber(piece))) - 1);
-        return endsWithZeros(IsThere(before) ? before : piece, isTar ? 1024 : 1);
+        const std::string& ended = IsThere(before) ? before : piece;
+        return isCpio ? endsLikeCpio(ended) : endsWithZeros(ended, isTar ? 1024 : 1);
     }
     const std::string mark(head.text().substr(0, 3)), first = SplitPiecePath(piece, 1);
     constexpr std::array starts = {"\x1F\x8B\x08"sv, "BZh"sv, "\xFD\x37z"sv, "\x28\xB5\x2F"sv, "\x5D\0\0"sv, "DGC"sv};
