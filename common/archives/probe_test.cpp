@@ -465,6 +465,11 @@ TEST_F(Probe, ArchivesGoOnInTheirParts) {
 TEST_F(Probe, OfficeDocuments) {
     EXPECT_EQ(probe("report.xlsx", zipArchive()).container, ArcFile::Office);
     EXPECT_EQ(probe("report.zip", zipArchive()).container, ArcFile::Plain);
+    const std::string compound = "\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1" + std::string(600, '\0');
+    for (const char* name : {"report.xlsx", "report.zip"})
+        EXPECT_EQ(IsDocumentOrProgram(probe(name, zipArchive())), name == "report.xlsx"s) << name;
+    for (const char* name : {"report.doc", "setup.msi"})
+        EXPECT_EQ(IsDocumentOrProgram(probe(name, compound)), name == "report.doc"s) << name;
 }
 
 TEST_F(Probe, HostileHeaders) {
