@@ -294,6 +294,7 @@ TEST_F(Probe, NamesHelpWithoutSignature) {
         {"a.001", Type::SevenZip, Tar::Unknown, Format::Split},
         {"a.ex_", Type::SevenZip, Tar::Unknown, Format::MsLz},
         {"notes_", Type::Unknown},
+        {"mailed.zip_", Type::Unknown},
         {"folder.zip/notes", Type::Unknown},
         {"notes.txt", Type::Unknown},
     };
