@@ -127,7 +127,8 @@ bool isWritable(const ArcFile& file) {
 
 bool IsDocumentOrProgram(const ArcFile& file) {
     using enum SevenZipFormatId;
-    const bool isOld = file.headerKind == Compound && !EqualNoCase(extensionOf(file.path), ".msi");
+    const bool isOld =
+        file.headerKind == Compound && file.container == ArcFile::Plain && !EqualNoCase(extensionOf(file.path), ".msi");
     const bool isNew = file.container == ArcFile::Office && GetProfileInt({"Zip32", "ChkOffice2007"}) != 0;
     return isOld || isNew || file.headerKind == Pe || file.headerKind == Elf;
 }
