@@ -81,6 +81,7 @@ bool TarReader::readText(int64_t size, int64_t longest, std::string& text) {
 
 void TarReader::readRecords(std::string_view records, Known& known) {
     std::string_view key, value;
+    const size_t length = records.size();
     const auto addNumber = [&](std::string_view number) {  // more than too many need no room
         if (known.sparseNumbers.size() <= 2 * mostStretches)
             known.sparseNumbers.push_back(decimal(number).value_or(-1));
@@ -117,7 +118,8 @@ void TarReader::readRecords(std::string_view records, Known& known) {
             }
         }
     }
-    if (!records.empty() && !isZero(records)) m_broken = true;
+    // Only zeros may follow the last record, and nothing but zeros is a block that was lost.
+    if (!records.empty() && (records.size() == length || !isZero(records))) m_broken = true;
 }
 
 bool TarReader::setStretches(const std::vector<int64_t>& numbers, TarEntry& entry) {
@@ -284,6 +286,7 @@ TarReader::Found TarReader::find(TarEntry& entry) {
                 hasRecords = true;
             } else {
                 (flag == 'K' ? known.target : known.path) = TarText(text);
+                m_broken |= TarText(text).empty();
             }
             afterExtra |= flag != 'g';
             continue;
