@@ -173,6 +173,11 @@ bool ZipDirectory::readEnd(uint64_t at, std::string_view bytes) {
     // An empty archive is told from four bytes by chance by its place.
     if (record.size == 0 && (record.entries != 0 || !endsFile)) return false;
     if (!m_joined) m_lastDisk = endsFile && record.disk < mostVolumes ? record.disk : 0;
+    // Volumes that another program has joined, as cat does: the directory counts from beginnings that nobody knows now.
+    if (!m_joined && m_lastDisk && hasMark(0, ZipDescriptorMark) && hasMark(sizeof(uint32_t), ZipLocalMark)) {
+        m_lastDisk = 0;
+        return false;
+    }
     // The directory ends where the end records begin, whatever stands in front of the archive; else it is where they
     // say.
     uint64_t start = record.at - record.size;

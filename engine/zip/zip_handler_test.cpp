@@ -398,6 +398,17 @@ TEST_F(Zip, ReadsLongEntriesWhoseSizesAreCut) {
     EXPECT_EQ(list().at(0).facts.size, static_cast<int64_t>(parts * part.size()));
 }
 
+TEST_F(Zip, VolumesThatWereJoinedGiveTheirEntries) {
+    MadeEntry inSecond{"b", "second"};
+    inSecond.headerAt = 3;
+    MadeZip zip = makeZip({{"a", "first"}, inSecond}, {}, "PK\7\10");
+    constexpr size_t volumeAt = 34;
+    zip.central[zip.central.rfind('b') - ZipCentralSize + volumeAt] = zip.end[4] = zip.end[6] = 1;
+    write(zip.all());
+    EXPECT_EQ(run('x'), ArcDamaged);
+    EXPECT_EQ(read(out / "a") + read(out / "b"), "firstsecond");
+}
+
 TEST_F(Zip, TakesTheEntryThatIsMeant) {
     write(makeZip({{"same", "first"}, {"same", "second"}, {"other", "x"}}).all());
     EXPECT_EQ(run('x', {{"same", ArcName::Entry, 0}}), ArcDone);
