@@ -150,6 +150,19 @@ TEST_P(SiteWindow, ASiteIsBrowsedAndChangedLikeAnArchive) {
     EXPECT_EQ(LoadFtpSites().at(0).uploadDir, (fs::path(server.path()) / "").string());
 }
 
+TEST_P(SiteWindow, AMoveAsksAboutWhatOthersHavePutThereSinceTheFolderWasShown) {
+    for (const char* name : {"docs/b.bin", "there/a.bin"}) server.put(name, name);
+    connect();
+    enter("there", "there/a.bin");
+    enter("docs", "docs/a.bin");
+    server.put("there/b.bin", "somebody's work");
+    answers.left = {Button::Yes, Button::No};
+    MoveEntries(window.document(), &window, tab(), {{inner("docs/a.bin")}, {inner("docs/b.bin")}}, inner("there"),
+                false);
+    EXPECT_TRUE(answers.left.empty());
+    EXPECT_EQ(read(server.folder / "there/a.bin") + read(server.folder / "there/b.bin"), "remotesomebody's work");
+}
+
 TEST_P(SiteWindow, EditsGoBackAndSourcesGoOnlyWhenTheyHaveArrived) {
     connect();
     enter("docs", "docs/a.bin");
