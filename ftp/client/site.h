@@ -57,7 +57,8 @@ public:
     bool mayRename(const std::string& path);  // as far as the server tells before it is tried
     SiteError rename(const std::string& path, const std::string& target);
     SiteError changeMode(const std::string& path, uint32_t mode);
-    SiteError readTime(const std::string& path, FileTime& time);  // exactly; unchanged where the server does not tell
+    // Makes the item's time exact, and that of a link its file's; unchanged where the server does not tell.
+    SiteError readTime(const std::string& path, RemoteItem& item);
 
     void forget(const std::string& folder);  // its next listing comes from the server
 

@@ -124,10 +124,9 @@ SiteError Site::isStillHalf(const Remain& remain, bool& isHalf) {
     std::optional<RemoteItem> there;
     if (SiteError error = m_session->look(remain.path, there)) return error;
     if (!there) return {};
-    FileTime written = there->time;
-    if (SiteError error = m_session->readTime(remain.path, written)) return error;
-    isHalf = there->kind == RemoteItem::File && there->size <= remain.most && written != NoTime &&
-             written <= remain.broken + slack;
+    if (SiteError error = m_session->readTime(remain.path, *there)) return error;
+    isHalf = there->kind == RemoteItem::File && there->size <= remain.most && there->time != NoTime &&
+             there->time <= remain.broken + slack;
     return {};
 }
 

@@ -66,10 +66,10 @@ SiteError findChange(Site& site, const WalkedItem& one, const ArcCommand& moved,
     bool isTaken = name && lstat((moved.outputFolder + "/" + *name).c_str(), &taken) == 0;
     if (isTaken && one.item.kind == RemoteItem::Folder) isTaken = S_ISDIR(taken.st_mode);
     if (isTaken && one.item.kind == RemoteItem::File) {
-        FileTime time = one.item.time;
-        if (SiteError error = site.readTime(one.path, time)) return error;
-        isTaken = S_ISREG(taken.st_mode) && (one.item.size < 0 || one.item.size == taken.st_size) &&
-                  (time == NoTime || time == WriteTimeOf(taken));
+        RemoteItem now = one.item;
+        if (SiteError error = site.readTime(one.path, now)) return error;
+        isTaken = S_ISREG(taken.st_mode) && (now.size < 0 || now.size == taken.st_size) &&
+                  (now.time == NoTime || now.time == WriteTimeOf(taken));
     }
     if (isTaken) return {};
     return {SiteError::Other, "移動中にほかの人またはプログラムが追加または変更したため、残しました。"};

@@ -298,6 +298,29 @@ TEST_P(EveryServer, OfTwoPagesTheNewerStaysWhateverZoneTheListingIsIn) {
     }
 }
 
+// A link is as old as itself, and may be newer or older than both.
+TEST_P(EveryServer, OfAFileBehindALinkTheNewerStays) {
+    constexpr std::chrono::hours hour(1);
+    const auto now = fs::file_time_type::clock::now();
+    std::error_code reason;
+    fs::create_symlink("shared", server->folder / "page");
+    for (const bool isNewerThere : {true, false}) {
+        server->put("shared", "there");
+        write(folder / "page", "here");
+        fs::last_write_time(server->folder / "shared", now - (isNewerThere ? 1 : 3) * hour);
+        fs::last_write_time(folder / "page", now - 2 * hour);
+        RunConsoleTool({"touch", "-h", "-d", isNewerThere ? "2020-01-01" : "now", server->folder / "page"}, {}, reason);
+        if (isNewerThere)
+            uploadItems({"page"}, Overwrite::Newer);
+        else
+            run(DownloadItems, {"page"}, {.overwrite = Overwrite::Newer});
+        EXPECT_EQ(read(server->folder / "shared") + read(folder / "page"), "therehere");
+    }
+    run(DownloadItems, {"page"}, {.overwrite = Overwrite::All});
+    EXPECT_EQ(fs::last_write_time(folder / "page"),
+              std::chrono::floor<std::chrono::seconds>(fs::last_write_time(server->folder / "shared")));
+}
+
 TEST_F(Sites, JapaneseNamesAreRightInEveryCoding) {
     start("vsftpd");
     for (const TextCoding coding : {TextCoding::Old, TextCoding::Jis, TextCoding::EucJp, TextCoding::Utf8}) {
