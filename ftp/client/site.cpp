@@ -221,16 +221,14 @@ bool Site::Listed::hasNamesake(const std::string& name) {
 }
 
 SiteError Site::findTaken(const std::string& path, std::optional<RemoteItem>& there) {
-    const std::string folder = RemoteParent(path);
+    const std::string folder = RemoteParent(path), name = LastPart(path);
     if (const auto known = m_listed.find(folder); known != m_listed.end() && known->second.isOld())
         m_listed.erase(known);
     const SiteEntry* entry = nullptr;
     const SiteError error = find(path, entry);
-    if (entry)
-        there = entry->item;
-    else if (error.concernsItem() || (!error && m_listed.at(folder).hasNamesake(LastPart(path))))
-        return look(path, there);
-    return error;
+    if (entry) there = entry->item;
+    const bool isFree = !error && !name.starts_with('.') && !m_listed.at(folder).hasNamesake(name);
+    return entry || isFree || (error && !error.concernsItem()) ? error : look(path, there);
 }
 
 SiteError Site::look(const std::string& path, std::optional<RemoteItem>& there) {

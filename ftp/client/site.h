@@ -42,7 +42,8 @@ public:
     SiteError listingText(const std::string& folder, std::string& text);
     SiteError find(const std::string& path, const SiteEntry*& entry);  // null: its folder has no such entry
     // What would be in the way of a new entry, seconds ago at most. The server is asked for the name unless the folder
-    // was listed whole, and when it may take another name there for the same; a link to a folder may then count as one.
+    // was listed whole, when the name begins with a dot, as those do that many servers hide, and when it may take
+    // another name there for the same; a link to a folder may then count as one.
     SiteError findTaken(const std::string& path, std::optional<RemoteItem>& there);
     // What the server has under that name at this moment.
     SiteError look(const std::string& path, std::optional<RemoteItem>& there);

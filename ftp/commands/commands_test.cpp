@@ -605,6 +605,22 @@ TEST_F(Sites, WhatIsInAFolderThatCannotBeReadIsMissedAndNeverTakenAsFree) {
     }
 }
 
+TEST_F(Sites, AFileThatTheServerHidesIsNeverTakenAsFree) {
+    for (const auto& [kind, setting] :
+         {std::pair{"vsftpd", "hide_file={.ht*}"}, {"proftpd", "ListOptions -l strict"}}) {
+        start(kind, {setting});
+        server->put(".htaccess", "somebody's work");
+        server->put("there", "");
+        EXPECT_EQ(listed(server->path()), Names{"there"}) << kind;
+        write(folder / ".htaccess", "mine");
+        person.answer = ZelborNo;
+        EXPECT_EQ(uploadItems({".htaccess"}, Overwrite::Ask).skipped, 1u) << kind;
+        EXPECT_EQ(run(CreateItems, {".htaccess"}, {.letter = 's'}).code, ArcFailed);
+        EXPECT_EQ(run(MoveItems, {"there"}, {.targets = {".htaccess"}}).code, ArcFailed);
+        EXPECT_EQ(read(server->folder / ".htaccess"), "somebody's work");
+    }
+}
+
 TEST_F(Sites, WhereLettersHaveNoCaseANameInAnotherCaseIsTaken) {
     for (const bool folds : {true, false}) {
         start("pyftpdlib", folds ? Names{"folds"} : Names{});
