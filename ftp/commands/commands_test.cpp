@@ -177,6 +177,18 @@ TEST_P(EveryServer, LinksLeadNoDownloadInCirclesAndNoDeletionElsewhere) {
     EXPECT_EQ(server->names("keep"), Names{"precious"});
 }
 
+TEST_F(Sites, ALinkThatTheServerShowsAsAFolderIsDeletedWithoutWhatItLeadsTo) {
+    start("proftpd", {"ShowSymlinks off"});
+    server->put("keep/precious", "1");
+    server->put("tree/sub/file", "2");
+    for (const char* link : {"tree/aside", "www"})
+        fs::create_directory_symlink(server->folder / "keep", server->folder / link);
+    const ArcResult deleted = run(DeleteItems, {"tree/", "www/"});
+    EXPECT_EQ(deleted.code, ArcDone) << deleted.log;
+    EXPECT_EQ(server->names(), Names{"keep"});
+    EXPECT_EQ(server->names("keep"), Names{"precious"});
+}
+
 TEST_P(EveryServer, WhatOthersPutInThePlaceOfADeletedItemStays) {
     server->put("was-a-file/theirs", "1");
     server->put("was-a-folder", "2");
