@@ -333,6 +333,30 @@ TEST_P(EveryServer, OfAFileBehindALinkTheNewerStays) {
               std::chrono::floor<std::chrono::seconds>(fs::last_write_time(server->folder / "shared")));
 }
 
+TEST_P(EveryServer, WhoPutsAnEditBackThroughALinkIsAskedAboutOthersChanges) {
+    const auto hourAgo = fs::file_time_type::clock::now() - std::chrono::hours(1);
+    server->put("shared", "before");
+    fs::last_write_time(server->folder / "shared", hourAgo);
+    fs::create_symlink("shared", server->folder / "page");
+    write(folder / "page", "mine");
+    std::vector<ListedEntry> entries;
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(ListRemoteFolder(site, server->path(), entries).line(), "");
+    const RemoteItem& opened = entries.at(0).item;
+    ArcCommand command{
+        .letter = 'a', .baseFolder = folder, .outputFolder = server->path(), .overwrite = Overwrite::All};
+    command.names = {{.path = "page", .size = opened.size, .writeTime = opened.time}};
+    person.agrees = false;
+    for (const bool isChanged : {true, false}) {
+        server->put("shared", "theirs");
+        if (!isChanged) fs::last_write_time(server->folder / "shared", hourAgo);
+        ArcResult result;
+        EXPECT_EQ(connect().line(), "");
+        UploadItems(site, command, result);
+        EXPECT_EQ(read(server->folder / "shared"), isChanged ? "theirs" : "mine");
+    }
+}
+
 TEST_F(Sites, JapaneseNamesAreRightInEveryCoding) {
     start("vsftpd");
     for (const TextCoding coding : {TextCoding::Old, TextCoding::Jis, TextCoding::EucJp, TextCoding::Utf8}) {
