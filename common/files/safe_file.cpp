@@ -149,7 +149,11 @@ bool renameWithoutReplacing(const fs::path& from, const fs::path& to, std::error
     }
     if (rename(from.c_str(), to.c_str()) == 0) return true;
     fail(reason);
-    if (!isHeld || (isFolder ? rmdir(to.c_str()) : unlink(to.c_str())) != 0) return false;
+    // A network may lose the answer of a disk that has done it. Then the name belongs to what was moved.
+    struct statx left = {};
+    const int look = AT_SYMLINK_NOFOLLOW | AT_STATX_FORCE_SYNC;
+    if (!isHeld || statx(AT_FDCWD, from.c_str(), look, STATX_BASIC_STATS, &left) != 0) return false;
+    if ((isFolder ? rmdir(to.c_str()) : unlink(to.c_str())) != 0) return false;
     // Some SFTP servers let nothing take the place of a file.
     if (rename(from.c_str(), to.c_str()) != 0) return false;
     reason.clear();

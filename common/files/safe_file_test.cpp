@@ -35,15 +35,16 @@ extern "C" int flock(int file, int operation) noexcept {
     return static_cast<int>(syscall(SYS_flock, file, operation));
 }
 
-static bool isPlainSftp = false;
+static enum { LocalDisk, PlainSftp, LostAnswers } renamesOn = LocalDisk;
 
 // A server that lacks the extension of OpenSSH replaces nothing.
 extern "C" int rename(const char* from, const char* to) noexcept {
-    if (isPlainSftp && IsThere(to)) {
-        errno = EPERM;
-        return -1;
-    }
-    return static_cast<int>(syscall(SYS_rename, from, to));
+    const bool isRefused = renamesOn == PlainSftp && IsThere(to);
+    const int result = isRefused ? -1 : static_cast<int>(syscall(SYS_rename, from, to));
+    if (isRefused) errno = EPERM;
+    if (renamesOn != LostAnswers) return result;
+    errno = EIO;
+    return -1;
 }
 
 namespace {
@@ -275,14 +276,21 @@ TEST_F(SafeFiles, AMoveToAFreeNameOpensNothingThere) {
 TEST_F(SafeFiles, AMoveToAFreeNameNeedsNoDiskThatReplacesFiles) {
     const fs::path other = folder / "other.zip";
     put(other, "other");
-    isPlainSftp = true;
+    renamesOn = PlainSftp;
     RunWithRefusedCall(SYS_renameat2, EINVAL, [&] {
         EXPECT_FALSE(MoveFile(target, other, false, reason));
         EXPECT_TRUE(MoveFile(target, folder / "free.zip", false, reason)) << reason.message();
     });
-    isPlainSftp = false;
+    renamesOn = LocalDisk;
     EXPECT_EQ(read(folder / "free.zip"), "old");
     EXPECT_EQ(read(other), "other");
+}
+
+TEST_F(SafeFiles, AMoveWhoseAnswerIsLostLosesNothing) {
+    renamesOn = LostAnswers;
+    RunWithRefusedCall(SYS_renameat2, EINVAL, [&] { EXPECT_FALSE(MoveFile(target, folder / "b", false, reason)); });
+    renamesOn = LocalDisk;
+    EXPECT_EQ(read(folder / "b"), "old");
 }
 
 TEST_F(SafeFiles, WriteFileOrFolder) {
