@@ -311,6 +311,14 @@ static bool copyRegular(const fs::path& source, const fs::path& target, bool rep
     }
     SafeFile file(target, reason);
     if (!file) return false;
+    // Two mounts may show one folder, as those of the system and of a file manager. There the copy would take the
+    // source's place, and go with it.
+    const bool isInPlace =
+        source.filename() == target.filename() && IsThere(source.parent_path() / file.path().filename());
+    if (sourceGoes && isInPlace) {
+        reason = std::make_error_code(std::errc::file_exists);
+        return false;
+    }
     fchmod(file.descriptor(), (status.st_mode & 0777) | 0600);  // nobody else reads a private file while it is copied
     if (!copyContents(from.get(), file.descriptor(), watcher, reason)) return false;
     file.keepAttributes();

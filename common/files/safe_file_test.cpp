@@ -35,13 +35,25 @@ extern "C" int flock(int file, int operation) noexcept {
     return static_cast<int>(syscall(SYS_flock, file, operation));
 }
 
+// What lies below a folder of this name passes for another disk.
+static bool isOnOtherMount(const char* path) {
+    return std::string_view(path).find("/mount/") != std::string_view::npos;
+}
+
+extern "C" int stat(const char* path, struct stat* status) noexcept {
+    const int result = fstatat(AT_FDCWD, path, status, 0);
+    if (isOnOtherMount(path)) ++status->st_dev;
+    return result;
+}
+
 static enum { LocalDisk, PlainSftp, LostAnswers } renamesOn = LocalDisk;
 
 // A server that lacks the extension of OpenSSH replaces nothing.
 extern "C" int rename(const char* from, const char* to) noexcept {
-    const bool isRefused = renamesOn == PlainSftp && IsThere(to);
+    const bool isApart = isOnOtherMount(from) != isOnOtherMount(to);
+    const bool isRefused = isApart || (renamesOn == PlainSftp && IsThere(to));
     const int result = isRefused ? -1 : static_cast<int>(syscall(SYS_rename, from, to));
-    if (isRefused) errno = EPERM;
+    if (isRefused) errno = isApart ? EXDEV : EPERM;
     if (renamesOn != LostAnswers) return result;
     errno = EIO;
     return -1;
@@ -252,6 +264,16 @@ TEST_F(SafeFiles, AMoveToAnotherDiskTakesNobodysChangeWithIt) {
     EXPECT_EQ(read(target), "changed");
     EXPECT_TRUE(fs::is_empty(other));
     RemoveFolderTree(other, reason);
+}
+
+// A share may be mounted by the system and by a file manager.
+TEST_F(SafeFiles, AMoveOntoItselfThroughAnotherMountLosesNothing) {
+    fs::create_directory_symlink(folder, folder / "mount");
+    EXPECT_FALSE(MoveFile(target, folder / "mount/archive.zip", true, reason));
+    EXPECT_EQ(reason, std::errc::file_exists);
+    EXPECT_EQ(read(target), "old");
+    EXPECT_TRUE(MoveFile(target, folder / "mount/other.zip", true, reason));
+    EXPECT_EQ(read(folder / "other.zip"), "old");
 }
 
 // Mounted cloud storage knows no rename that keeps an existing target, and stores a file only after it was closed. An
