@@ -311,11 +311,11 @@ static bool copyRegular(const fs::path& source, const fs::path& target, bool rep
     }
     SafeFile file(target, reason);
     if (!file) return false;
-    // Two mounts may show one folder, as those of the system and of a file manager. There the copy would take the
-    // source's place, and go with it.
-    const bool isInPlace =
-        source.filename() == target.filename() && IsThere(source.parent_path() / file.path().filename());
-    if (sourceGoes && isInPlace) {
+    // Two mounts may show one folder, as those of the system and of a file manager. There the new file, still empty,
+    // lies beside the source, too: it would take the source's place, and go with it.
+    std::error_code unseen;
+    if (sourceGoes && replaces && source.filename() == target.filename() &&
+        fs::file_size(source.parent_path() / file.path().filename(), unseen) == 0) {
         reason = std::make_error_code(std::errc::file_exists);
         return false;
     }

@@ -276,6 +276,17 @@ TEST_F(SafeFiles, AMoveOntoItselfThroughAnotherMountLosesNothing) {
     EXPECT_EQ(read(folder / "other.zip"), "old");
 }
 
+TEST_F(SafeFiles, AMoveToAnotherDiskDoesNotMindWhatAKilledRunLeftBesideTheSource) {
+    const fs::path moved = folder / "mount/archive.zip";
+    fs::create_directory(moved.parent_path());
+    put(PartPath(target), "half");
+    for (const char* contents : {"first", "second"}) {
+        put(target, contents);
+        EXPECT_TRUE(MoveFile(target, moved, true, reason)) << reason.message();
+        EXPECT_EQ(read(moved), contents);
+    }
+}
+
 // Mounted cloud storage knows no rename that keeps an existing target, and stores a file only after it was closed. An
 // empty one that was opened under the target's name would arrive there last.
 TEST_F(SafeFiles, AMoveToAFreeNameOpensNothingThere) {
