@@ -358,7 +358,8 @@ TEST_F(Cab, CabinetsOfOtherMakers) {
 
 TEST_F(Cab, DamageIsToldAndRepaired) {
     put("b.txt", std::string(1'000'000, 'b'));
-    ASSERT_EQ(run('a', {{"readme.txt"}, {"b.txt"}, {"run.sh"}}, {"-mm=None"}), ArcDone);
+    put("empty", "");
+    ASSERT_EQ(run('a', {{"readme.txt"}, {"b.txt"}, {"run.sh"}, {"empty"}}, {"-mm=None"}), ArcDone);
     const std::string whole = read(archive);
     EXPECT_EQ(run('F'), ArcNothingToDo);
     std::string damaged = whole;
@@ -380,7 +381,7 @@ TEST_F(Cab, DamageIsToldAndRepaired) {
     EXPECT_EQ(run('F'), ArcSomeFailed) << "one file is lost";
     EXPECT_EQ(fs::file_size(archive), whole.size() - 4);
     archive = folder / "a_repaired.cab";
-    EXPECT_EQ(list(), "readme.txt b.txt");
+    EXPECT_EQ(list(), "readme.txt b.txt empty");
     EXPECT_EQ(run('t'), ArcDone) << result.log;
     expectSound("cabextract -t");
 
@@ -392,7 +393,7 @@ TEST_F(Cab, DamageIsToldAndRepaired) {
         write(counted);
         EXPECT_EQ(run('t'), ArcDamaged) << at;
         EXPECT_EQ(run('x'), ArcSomeFailed) << at;
-        EXPECT_EQ(result.files, 3u) << at;
+        EXPECT_EQ(result.files, 4u) << at;
         EXPECT_EQ(run('d', {{"readme.txt"}}), ArcFailed) << at;
     }
 
