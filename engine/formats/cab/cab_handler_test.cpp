@@ -3,6 +3,7 @@
 #include <unistd.h>
 #include "common/archives/bytes.h"
 #include "common/archives/volumes.h"
+#include "common/text/texts.h"
 #include "engine/formats/cab/blocks.h"
 #include "engine/formats/cab/lzx_encoder.h"
 #include "engine/formats/cab/tables.h"
@@ -137,6 +138,14 @@ TEST_F(Cab, Volumes) {
     put("noise.bin", noise);
     ASSERT_EQ(run('a', {{"readme.txt"}, {"noise.bin"}, {"run.sh"}}, {"-v=64"}), ArcDone) << failures();
     EXPECT_FALSE(fs::exists(archive));
+    archive = folder / "stopped.cab";
+    static bool isSplitting;
+    isSplitting = false;
+    host.status = [](void*, const char* text, int) { isSplitting |= text == GetText(Str::WritingWorkFileBack); };
+    host.position = [](void*, uint64_t) { return isSplitting ? -1 : 0; };
+    EXPECT_EQ(run('a', {{"noise.bin"}}, {"-v=64"}), ArcCancelled);
+    EXPECT_FALSE(fs::exists(folder / "stopped001.CAB"));
+    host = {.size = sizeof host};
     for (const char* later : {"a003.CAB", "a004.CAB"}) {  // as other makers name the one in which a file begins
         archive = folder / later;
         std::string bytes = read(archive);
