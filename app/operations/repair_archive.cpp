@@ -6,6 +6,7 @@
 #include "app/archiver/arc.h"
 #include "app/archiver/engine.h"
 #include "app/archiver/messages.h"
+#include "app/archiver/rar_program.h"
 #include "app/core/file_dialogs.h"
 #include "app/dialogs/log_window.h"
 #include "app/document/document.h"
@@ -53,12 +54,9 @@ int tellOfData(const ArcFile& file, ArcOperation& operation, QWidget* owner) {
     return ArcDamaged;
 }
 
-// The program rar chooses the name, by whether the archive has a recovery record.
 std::vector<std::string> possibleResults(const ArcFile& file) {
-    if (file.type != ArchiveTypeCode::Rar) return {RepairedPath(file.path)};
-    const fs::path path = file.path;
-    return {path.parent_path() / ("fixed." + path.filename().string()),
-            path.parent_path() / ("rebuilt." + path.filename().string())};
+    if (file.type == ArchiveTypeCode::Rar) return ResultsOfRarRepair(file.path);
+    return {RepairedPath(file.path)};
 }
 
 // The program rar saves damaged data as they are and says nothing of them. Without the library for them nor the
