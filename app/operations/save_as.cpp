@@ -20,10 +20,12 @@
 #include "app/views/entry_names.h"
 #include "common/archives/probe.h"
 #include "common/files/disk_names.h"
+#include "common/files/folded_names.h"
 #include "common/files/safe_file.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
+#include "common/text/names.h"
 
 namespace fs = std::filesystem;
 
@@ -144,7 +146,7 @@ Wish ask(const TabData& tab, QWidget* owner) {
     request.owner = owner;
     request.title = Tr(Str::SaveArchiveAsTitle);
     request.mode = FileRequest::Save;
-    request.start = proposedFolder(tab);
+    request.start = NearestFolder(proposedFolder(tab));
     request.name = MakeUniqueName(request.start, name.stem + name.extension);
     request.choices = ArchiveFormatChoices(plainType(tab), tab.tarKind, ToQString(name.extension).mid(1));
     request.hasEnding = [&](const std::string& typed) { return formatByName(tab, typed, request.choices).has_value(); };
@@ -315,6 +317,7 @@ static void saveAndShow(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcO
 }
 
 void SaveArchiveAs(CKAVORODoc& document, QWidget* owner) {
+    document.lookAtFile(document.current());  // while the window lives on: what follows needs a disk that answers
     RunningOperation running(document, OperationKind::Create);
     if (!running) return;
     TabData& tab = *running.tab;
@@ -327,7 +330,10 @@ void SaveArchiveAs(CKAVORODoc& document, QWidget* owner) {
 
 TabData* SaveArchiveIfNew(CKAVORODoc& document, QWidget* owner) {
     TabData& tab = document.current();
-    if (tab.isNew) SaveArchiveAs(document, owner);
+    if (tab.isNew)
+        SaveArchiveAs(document, owner);
+    else
+        document.lookAtFile(tab);
     return tab.isNew ? nullptr : &tab;
 }
 
@@ -335,6 +341,20 @@ bool SaveBeforeSourcesGo(CKAVORODoc& document, QWidget* owner, TabData& tab, Arc
     if (tab.isNew) saveAndShow(document, owner, tab, operation);
     if (!tab.isNew && !IsWorkCopy(tab.path)) return true;
     AppMessageBox("書庫がまだ保存されていないため、元のファイルは削除しませんでした。", Box::Information, owner);
+    return false;
+}
+
+// Where "a.zip" and "A.zip" are one name, the file itself is in the way of the other.
+static bool giveName(const fs::path& archive, const fs::path& name, std::error_code& reason) {
+    if (MoveFile(archive, name, false, reason)) return true;
+    const fs::path folder = archive.parent_path();
+    const bool isItself = reason == std::errc::file_exists &&
+                          EqualNoCase(archive.filename().string(), name.filename().string()) && FoldsCase(folder);
+    const fs::path between = folder / MakeUniqueName(folder, archive.filename());
+    if (!isItself || !MoveFile(archive, between, false, reason)) return false;
+    if (MoveFile(between, name, false, reason)) return true;
+    std::error_code ignored;
+    MoveFile(between, archive, false, ignored);
     return false;
 }
 
@@ -348,7 +368,7 @@ bool RenameArchiveFile(CKAVORODoc& document, QWidget* owner, TabData& tab, const
     }
     const std::string path = fs::path(tab.path).parent_path() / name;
     std::error_code trouble;
-    if (!MoveFile(tab.path, path, false, trouble)) {
+    if (!giveName(tab.path, path, trouble)) {
         ShowSystemErrorBox(trouble, ToQString(path), owner);
         return false;
     }

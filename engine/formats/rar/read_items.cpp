@@ -221,8 +221,10 @@ private:
         EntrySink::File file(m_sink, described);
         uint64_t length = 0;
         uint32_t crc = 0;
-        // libarchive looks at this sum only where it has to decode.
-        const auto hasher = item.blake2sp.empty() ? sz::Ref<sz::Hasher>() : sz::Library::find().blake2sp();
+        // libarchive looks at this sum only where it has to decode. The UnRAR library always does, and for encrypted
+        // items, whose sums depend on the password, there is no other reader.
+        const bool hasOwnSum = !item.blake2sp.empty() && !reader.checksContents();
+        const auto hasher = hasOwnSum ? sz::Library::find().blake2sp() : sz::Ref<sz::Hasher>();
         if (hasher) hasher->Init();
         const RarStep step = reader.read([&](std::string_view piece) {
             m_run.advance(piece.size());

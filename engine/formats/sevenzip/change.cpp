@@ -99,7 +99,7 @@ std::optional<std::string> reasonAgainst(const EngineRun& run) {
     if (file.container == ArcFile::SelfExtractor) return GetText(Str::OnlyOwnSelfExtractorsEditable);
     if (file.headerKind != SevenZipFormatId::SevenZip || file.dataOffset != 0 || run.has("-tzip") || run.value("-sfx="))
         return GetText(Str::FormatNotSupported);
-    if (file.path.ends_with(".001") && hasMoreParts(file.path)) return GetText(Str::IsMultiVolumeArchive);
+    if (hasMoreParts(file.path)) return GetText(Str::IsMultiVolumeArchive);
     return std::nullopt;
 }
 

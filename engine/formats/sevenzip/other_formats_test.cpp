@@ -287,7 +287,9 @@ TEST_F(OtherFormats, AShiftedDiskCopyIsNotSound) {
 TEST_F(OtherFormats, LinksInDiskCopiesFromLinuxLeadWhereTheyDid) {
     make(ArchiveTypeCode::SevenZip, "a.wim",
          "ln -s /etc/hostname absolute && ln -s ../x relative && ln -s /etc folder && wimlib-imagex capture . $A");
-    EXPECT_EQ(list(), "folder/ relative>../x absolute>/etc/hostname");
+    const std::string listed = list();  // in an order that depends on the disk
+    for (const char* entry : {"folder/", "relative>../x", "absolute>/etc/hostname"})
+        EXPECT_NE(listed.find(entry), listed.npos) << listed;
 }
 
 TEST_F(OtherFormats, AnyPartOfASplitWimOpensTheSet) {
