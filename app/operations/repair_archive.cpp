@@ -14,6 +14,7 @@
 #include "app/document/work_archives.h"
 #include "app/operations/test_report.h"
 #include "common/archives/repaired_path.h"
+#include "common/archives/volumes.h"
 #include "common/archives/zip_header_errors.h"
 #include "common/files/disk_names.h"
 #include "common/files/safe_file.h"
@@ -62,6 +63,7 @@ std::vector<std::string> possibleResults(const ArcFile& file) {
 // The program rar saves damaged data as they are and says nothing of them. Without the library for them nor the
 // password nobody can say more.
 void addDamaged(const std::string& repaired, ArcOperation& operation, ArcResult& result) {
+    if (!RunOnWorker([&] { return IsWholeRar(repaired); })) return;
     std::error_code trouble;
     const ArcFile file = RunOnWorker([&] { return GetArc().GetArcType(repaired, trouble); });
     const OperationKind kind = std::exchange(operation.kind, OperationKind::Test);  // the failures are told later
