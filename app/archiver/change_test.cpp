@@ -266,3 +266,24 @@ echo "$p=$q" > "$made"
     EXPECT_EQ(line, "se cret=se cret");
     EXPECT_TRUE(user.said.back().contains("what?"));
 }
+
+// Another program may empty the private folder in which "rar" works.
+TEST_F(ArcChange, ARarArchiveGoesOnlyWithItsLastEntry) {
+    const fs::path program = folder / "rar";
+    std::ofstream(program) << "#!/bin/sh\nrm archive.rar\n";
+    chmod(program.c_str(), 0755);
+    WriteProfileString({"RAR", "ExePath"}, program.string());
+    // Holds "secret" and "open".
+    const QByteArray two = QByteArray::fromBase64(
+        "UmFyIRoHAM+QcwAADQAAAAAAAAAPMHQEgCYAEAAAABAAAAADtTc8mABgIVwUMAYApIEAAHNlY3JldDAxMjM0NTY3ODlBQkNERUYg"
+        "cXQAgCQAAQAAAAEAAAADgxbcjABgIVwUMAQApIEAAG9wZW54xD17AEAHAA==");
+    std::ofstream(archive, std::ios::binary) << two.toStdString();
+    const ScriptedUser user;
+    ArcCommand deletion = GetArc().MakeCommand(OperationKind::Delete, probed());
+    deletion.names = {{.path = "open"}};
+    EXPECT_EQ(GetArc().Command(deletion, operation).code, ArcFailed);
+    EXPECT_TRUE(fs::exists(archive));
+    deletion.names.push_back({.path = "secret"});
+    EXPECT_TRUE(GetArc().Command(deletion, operation).archiveGone);
+    EXPECT_FALSE(fs::exists(archive));
+}
