@@ -49,8 +49,7 @@ bool AskExtractDestination(const ArcFile& archive, ExtractPlan& plan) {
 }
 
 // A selection in a file manager may hold other things too: whoever selects all in a folder does not mean his letters
-// and programs. What is called like an archive, or is missing, is not
-// passed over: extracting it tells what is wrong.
+// and programs. What is called like an archive, or is missing, is not passed over: extracting it tells what is wrong.
 std::vector<std::string> archivesAmong(std::span<const std::string> items) {
     std::vector<std::string> archives, others;
     std::string reason;
