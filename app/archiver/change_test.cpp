@@ -7,6 +7,7 @@
 #include <set>
 
 #include "app/archiver/arc.h"
+#include "app/archiver/locked_rar.h"
 #include "app/core/scripted_user.h"
 #include "app/security/arc_passwords.h"
 #include "common/files/nearby_folder.h"
@@ -273,11 +274,7 @@ TEST_F(ArcChange, ARarArchiveGoesOnlyWithItsLastEntry) {
     std::ofstream(program) << "#!/bin/sh\nrm archive.rar\n";
     chmod(program.c_str(), 0755);
     WriteProfileString({"RAR", "ExePath"}, program.string());
-    // Holds "secret" and "open".
-    const QByteArray two = QByteArray::fromBase64(
-        "UmFyIRoHAM+QcwAADQAAAAAAAAAPMHQEgCYAEAAAABAAAAADtTc8mABgIVwUMAYApIEAAHNlY3JldDAxMjM0NTY3ODlBQkNERUYg"
-        "cXQAgCQAAQAAAAEAAAADgxbcjABgIVwUMAQApIEAAG9wZW54xD17AEAHAA==");
-    std::ofstream(archive, std::ios::binary) << two.toStdString();
+    std::ofstream(archive, std::ios::binary) << QByteArray::fromBase64(LockedRar).toStdString();
     const ScriptedUser user;
     ArcCommand deletion = GetArc().MakeCommand(OperationKind::Delete, probed());
     deletion.names = {{.path = "open"}};
