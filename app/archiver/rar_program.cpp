@@ -262,6 +262,9 @@ private:
         for (const ArcName& name : m_command.names) std::ranges::move(entriesOf(name), std::back_inserter(names));
         // The program may take a folder with all that is in it, and not everything there was named.
         const std::set<std::string> all(names.begin(), names.end());
+        m_deletesAll = std::ranges::all_of(m_table, [&](const Table::value_type& entry) {
+            return entry.second.kind & EntryFolder || all.contains(entry.first);
+        });
         std::erase_if(names, [&](const std::string& path) {
             const std::string below = path + "/";
             auto entry = m_table.lower_bound(below);
@@ -378,9 +381,10 @@ private:
         if (!isUnchanged()) return ArcFailed;
         m_console.acceptPassword();
         if (!madeFiles().empty() || !m_delivered.empty()) return deliver() ? ArcDone : ArcFailed;
-        if (m_command.letter != 'd') return refuse(m_command.archive, GetText(Str::CouldNotCompress));
+        // With the last entry the program has deleted the archive. Otherwise its private folder must have been emptied.
+        if (!m_deletesAll) return refuse(m_command.archive, GetText(Str::CouldNotCompress));
         backUp();
-        std::error_code reason;  // with the last entry the program has deleted the archive
+        std::error_code reason;
         m_result.archiveGone = fs::remove(m_archive, reason);
         return m_result.archiveGone ? ArcDone : refuse(m_command.archive, SystemErrorText(reason));
     }
@@ -396,7 +400,7 @@ private:
     std::optional<NearbyFolder> m_work;
     Table m_table;
     std::vector<fs::path> m_delivered;  // new files, which go again when the set is not finished
-    bool m_failedToDeliver = false;
+    bool m_failedToDeliver = false, m_deletesAll = false;
 };
 
 }  // namespace
