@@ -27,16 +27,15 @@ fs::path plainPath(const std::string& file) {
     return path.has_filename() ? path : path.parent_path();
 }
 
-// A link's own state.
-FileStamp stateOf(const fs::path& path) {
-    struct stat status {};
-    return lstat(path.c_str(), &status) == 0 ? StampOf(status) : FileStamp{};
-}
-
+// Of links their own.
 std::vector<FileStamp> statesOf(const ArcSources& sources) {
     std::vector<FileStamp> states;
     states.reserve(sources.names.size());
-    for (const ArcName& name : sources.names) states.push_back(stateOf(fs::path(sources.baseFolder) / name.path));
+    const std::string before = sources.baseFolder.empty() ? "" : sources.baseFolder + "/";
+    for (const ArcName& name : sources.names) {
+        struct stat status {};
+        states.push_back(lstat((before + name.path).c_str(), &status) == 0 ? StampOf(status) : FileStamp{});
+    }
     return states;
 }
 
@@ -56,14 +55,15 @@ public:
 
     // Whether everything on disk below the path is stored; what is goes into `paths`.
     bool collect(const fs::path& path, std::vector<std::string>& paths) const {
-        std::error_code reason;
-        const bool isFolder = fs::is_directory(fs::symlink_status(path, reason));
-        if (!isFolder || reason) {
+        struct stat status {};
+        const bool isThere = lstat(path.c_str(), &status) == 0;
+        if (!isThere || !S_ISDIR(status.st_mode)) {
             const auto stored = m_stored.find(path);
-            const bool isStored = !reason && stored != m_stored.end() && !isSavedSince(path, stored->second);
+            const bool isStored = isThere && stored != m_stored.end() && isAsBefore(StampOf(status), stored->second);
             if (isStored) paths.push_back(path);
             return isStored;
         }
+        std::error_code reason;
         std::vector<std::string> below;
         bool whole = true, isEmpty = true;
         fs::directory_iterator at(path, reason);
@@ -79,9 +79,8 @@ public:
     }
 
 private:
-    static bool isSavedSince(const fs::path& path, const FileStamp& before) {
-        const FileStamp now = stateOf(path);
-        return now.size != before.size || now.writeTime != before.writeTime;
+    static bool isAsBefore(const FileStamp& now, const FileStamp& before) {
+        return now.size == before.size && now.writeTime == before.writeTime;
     }
 
     std::map<fs::path, FileStamp> m_stored;
