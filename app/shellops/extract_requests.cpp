@@ -48,15 +48,17 @@ bool AskExtractDestination(const ArcFile& archive, ExtractPlan& plan) {
     return true;
 }
 
-// A selection in a file manager may hold other things too. What is called like an archive, or is missing, is not
-// passed over: extracting it tells what is wrong.
+// A selection in a file manager may hold other things too: whoever selects all in a folder does not mean his letters
+// and programs. What is called like an archive, or is missing, is not passed over: extracting it tells what is wrong.
 std::vector<std::string> archivesAmong(std::span<const std::string> items) {
-    std::vector<std::string> archives;
+    std::vector<std::string> archives, others;
     std::string reason;
     for (const std::string& item : items) {
-        if (byExtension(item).type != ArchiveTypeCode::Unknown || !IsThere(item) || FindRequestedArchive(item, reason))
-            archives.push_back(item);
+        const bool isNamedSo = byExtension(item).type != ArchiveTypeCode::Unknown || !IsThere(item);
+        const std::optional<ArcFile> file = isNamedSo ? std::nullopt : FindRequestedArchive(item, reason);
+        if (isNamedSo || file) (file && IsDocumentOrProgram(*file) ? others : archives).push_back(item);
     }
+    if (archives.empty()) archives = others;
     if (archives.empty()) archives.push_back(items.front());
     return archives;
 }

@@ -294,6 +294,7 @@ TEST_F(Probe, NamesHelpWithoutSignature) {
         {"a.001", Type::SevenZip, Tar::Unknown, Format::Split},
         {"a.ex_", Type::SevenZip, Tar::Unknown, Format::MsLz},
         {"notes_", Type::Unknown},
+        {"mailed.zip_", Type::Unknown},
         {"folder.zip/notes", Type::Unknown},
         {"notes.txt", Type::Unknown},
     };
@@ -400,21 +401,34 @@ TEST_F(Probe, PartsLeadToTheirArchive) {
 TEST_F(Probe, NumberedArchivesAreNoParts) {
     const std::string first = folder + "/home.001", second = folder + "/home.002";
     const std::string zip = zipArchive(), sevenZip = sevenZipArchive(), tar = tarHeader() + std::string(1024, '\0'),
-                      lzh = lzhArchive();
+                      lzh = lzhArchive(), cabinet = cabArchive(), lzma = "\x5D\0\0\x80\0"s + std::string(8, '\xFF'),
+                      arj = "\x60\xEA\x2B\0\x22\x0B\1\x0B\x10\0\2"s + std::string(50, 'x'),
+                      cpio = "070701" + std::string(104, '0') + "TRAILER!!!" + std::string(400, '\0');
     const struct {
         const char* kind;
         std::string first, second;
         bool isSet;
     } cases[] = {
         {"two ZIP archives", zip, zip, false},
-        {"one cut between two entries", zip, "PK\3\4" + zip, true},
+        {"one cut between two entries", zip.substr(0, 31), "PK\3\4" + zip, true},
         {"two 7z archives", sevenZip, sevenZip, false},
         {"two compressed files", gzipped("1"), gzipped("2"), false},
         {"a tar archive of compressed files", tarHeader(), gzipped("2"), true},
         {"two tar archives", tar, tar, false},
         {"one cut between two entries", tarHeader(), tar, true},
+        {"two cabinets", cabinet, cabinet, false},
+        {"one cabinet", cabinet.substr(0, 50), cabinet.substr(50), true},
+        {"two files of LZMA", lzma, lzma, false},
+        {"a ZIP archive and something else", zip, "notes", false},
+        {"a 7z archive and something else", sevenZip, "notes", false},
+        {"one 7z archive", sevenZip.substr(0, 50), sevenZip.substr(50), true},
         {"two LZH archives", lzh, lzh, false},
         {"one cut between two entries", lzh.substr(0, lzh.size() - 1), lzh, true},
+        {"two ARJ archives", arj, arj, false},
+        {"one cut between two entries", arj, "\x60\xEA\x2B\0\x22\x0B\1\x0B\x10\0\0"s + std::string(50, 'x'), true},
+        {"two cpio archives", cpio, cpio, false},
+        {"one cut between two entries", cpio.substr(0, 110), cpio, true},
+        {"two disk copies", "MSWIM\0\0\0first"s, "MSWIM\0\0\0second"s, false},
     };
     for (const auto& [kind, one, other, isSet] : cases) {
         std::ofstream(first, std::ios::binary) << one;
@@ -445,12 +459,18 @@ TEST_F(Probe, ArchivesGoOnInTheirParts) {
     for (const char volume : {0, 1}) {
         std::ofstream(folder + "/a.zip", std::ios::binary) << zipArchive() << endRecord(volume);
         EXPECT_EQ(hasMoreParts(folder + "/a.zip"), volume == 1);
+        EXPECT_EQ(archiveOfPart(folder + "/a.z01"), folder + (volume == 1 ? "/a.zip" : "/a.z01"));
     }
 }
 
 TEST_F(Probe, OfficeDocuments) {
     EXPECT_EQ(probe("report.xlsx", zipArchive()).container, ArcFile::Office);
     EXPECT_EQ(probe("report.zip", zipArchive()).container, ArcFile::Plain);
+    const std::string compound = "\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1" + std::string(600, '\0');
+    for (const char* name : {"report.xlsx", "report.zip"})
+        EXPECT_EQ(IsDocumentOrProgram(probe(name, zipArchive())), name == "report.xlsx"s) << name;
+    for (const char* name : {"report.doc", "setup.msi"})
+        EXPECT_EQ(IsDocumentOrProgram(probe(name, compound)), name == "report.doc"s) << name;
 }
 
 TEST_F(Probe, HostileHeaders) {

@@ -155,8 +155,11 @@ private:
         const ZipRecord& own = local.record;
         const bool hasSizes = !own.sizesFollow() || own.packedSize || own.name.ends_with('/');
         if (hasSizes) add(own.crc, own.packedSize, own.size);
-        if (const auto behind = m_descriptors.find(local.dataAt); behind != m_descriptors.end() && own.sizesFollow())
-            add(behind->second.crc, behind->second.packedSize, behind->second.size);
+        for (uint64_t missing = 0; own.sizesFollow() && missing < m_size; missing += ZipNumberEnd) {
+            const auto behind = m_descriptors.find(local.dataAt + missing);
+            if (behind != m_descriptors.end())
+                add(behind->second.crc, behind->second.packedSize + missing, behind->second.size);
+        }
         if (central) {
             ZipRecord& record = add(central->record.crc, central->record.packedSize, central->record.size);
             record.method = central->record.method;
@@ -172,7 +175,7 @@ private:
         return local.record.crc && check(guess) == SalvagedEntry::Sound ? std::optional(guess) : std::nullopt;
     }
 
-    SalvagedEntry::State check(const SalvagedEntry& candidate) {
+    SalvagedEntry::State check(SalvagedEntry& candidate) {
         std::string room;
         ZipEntry entry = ZipEntryOf(candidate.record, room);
         entry.dataAt = candidate.dataAt;
@@ -191,7 +194,10 @@ private:
         const ZipState state =
             isSmall ? m_reader.contents(entry, m_size, contents)
                     : m_reader.stream(entry, m_size, [&](std::string_view) { return !m_run.cancelledLately(); });
-        if (state == ZipState::Good) return SalvagedEntry::Sound;
+        if (state == ZipState::Good) {
+            candidate.record.size = m_reader.sizeRead();
+            return SalvagedEntry::Sound;
+        }
         m_patience -= entry.packedSize;
         return SalvagedEntry::Lost;
     }

@@ -47,20 +47,21 @@ bool isForMovedFolders(const DiscEntry& entry) {
 }
 
 // Some writers leave out of Joliet's folders whatever has a path of more than about 120 letters. The place of its
-// contents tells a file whatever its name is; folders and empty files can only be counted.
+// contents tells a file whatever its name is; its names, when it has several, and folders and empty files can only be
+// counted.
 bool hasFilesBeyond(const DiscTree& other, const DiscTree& unixTree) {
-    std::unordered_set<uint64_t> known;
+    std::unordered_map<uint64_t, size_t> known;
     size_t folders = 0, empty = 0;
     for (const DiscEntry& entry : other.entries) {
         if (entry.extents)
-            known.insert(other.extents[entry.firstExtent].at);
+            ++known[other.extents[entry.firstExtent].at];
         else
             ++(entry.isFolder ? folders : empty);
     }
     return std::ranges::any_of(unixTree.entries, [&](const DiscEntry& entry) {
         if (S_ISDIR(entry.mode)) return !isForMovedFolders(entry) && folders-- == 0;
         if (!S_ISREG(entry.mode)) return false;
-        return entry.extents ? !known.contains(unixTree.extents[entry.firstExtent].at) : empty-- == 0;
+        return (entry.extents ? known[unixTree.extents[entry.firstExtent].at] : empty)-- == 0;
     });
 }
 
@@ -69,6 +70,12 @@ bool hasFilesBeyond(const DiscTree& other, const DiscTree& unixTree) {
 bool isRightAlone(const DiscTree& unixTree, const DiscTree& other) {
     return !unixTree.damaged && largestSize(unixTree) >= largestSize(other) &&
            (hasNamesBeyond(other, unixTree) || hasFilesBeyond(other, unixTree));
+}
+
+// Whether links and files that only stand there may be lost with a damaged folder of ISO 9660.
+bool mayTellMore(const DiscTree& primary) {
+    return primary.entries.empty() ||
+           std::ranges::any_of(primary.entries, [](const DiscEntry& entry) { return entry.mode != 0; });
 }
 
 }  // namespace
@@ -83,34 +90,34 @@ bool DiscImage::read(const std::function<bool()>& stopped, const NameCoding& cod
     };
     const IsoVolumes volumes = FindIsoVolumes(m_file);
     m_tree = emptyTree();
+    m_names = "";
+    // The next kind of names serves when the top folder of a better one is damaged.
+    const auto isMissing = [&] { return !*m_names || (m_tree.entries.empty() && m_tree.damaged); };
+    const auto begin = [&](const char* names) -> DiscTree& {
+        const bool isDamaged = m_tree.damaged;
+        m_tree = emptyTree();
+        m_tree.damaged = isDamaged;
+        m_names = names;
+        return m_tree;
+    };
     // Some writers join a later session's files with the older ones only in the folders of ISO 9660.
     const bool mayLackOlderFiles = m_file.session() > 0 && volumes.primary;
-    if (!mayLackOlderFiles && IsUdf(m_file)) {
-        if (!ReadUdfFolders(m_file, m_tree)) return false;
-        m_names = "Udf";
-    } else if (volumes.joliet) {
-        ReadIsoFolders(m_file, *volumes.joliet, true, m_tree);
-        m_names = "Joliet";
-    } else if (volumes.primary) {
-        ReadIsoFolders(m_file, *volumes.primary, false, m_tree);
+    if (!mayLackOlderFiles && IsUdf(m_file) && !ReadUdfFolders(m_file, begin("Udf")) && !m_tree.damaged) return false;
+    if (isMissing() && volumes.joliet) ReadIsoFolders(m_file, *volumes.joliet, true, begin("Joliet"));
+    if (!volumes.primary) return !isMissing();
+    DiscTree primary = emptyTree();
+    ReadIsoFolders(m_file, *volumes.primary, false, primary);
+    m_unmarked = primary.unmarked;
+    const bool isRight = isRightAlone(primary, m_tree);
+    if (isRight || isMissing()) {
+        primary.damaged |= !isRight && m_tree.damaged;
+        m_tree = std::move(primary);
         m_names = "Iso";
-        m_unmarked = m_tree.unmarked;
-        return !m_tree.entries.empty() || !m_tree.damaged;
     } else {
-        return false;
+        m_tree.damaged |= primary.damaged && mayTellMore(primary);
+        joinUnixFacts(primary);
     }
-    if (volumes.primary) {
-        DiscTree primary = emptyTree();
-        ReadIsoFolders(m_file, *volumes.primary, false, primary);
-        m_unmarked = primary.unmarked;
-        if (isRightAlone(primary, m_tree)) {
-            m_tree = std::move(primary);
-            m_names = "Iso";
-        } else {
-            joinUnixFacts(primary);
-        }
-    }
-    return !m_tree.entries.empty() || !m_tree.damaged;
+    return true;
 }
 
 // Images for Unix describe their files a second time, with modes and with links, which the other names turn into empty

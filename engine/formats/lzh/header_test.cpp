@@ -75,12 +75,24 @@ TEST(LzhHeader, NamesOfManyMakers) {
         {newHeader({{1, "_"}, {2, "sub\xFF"}, {0x44, "\x00\xAC"s}}), "sub/가"},
         {newHeader({{1, "back\\slash"}}, 'U'), "back\\slash"},
         {newHeader({{1, "back\\slash"}}), "back/slash"},
+        {newHeader({{1, "a\0a note"s}}), "a"},
     };
     for (const auto& [bytes, path] : cases) {
         LzhHeader header;
         EXPECT_EQ(ParseLzhHeader(bytes, LzhNames(), header), LzhHeaderState::Good) << path;
         EXPECT_EQ(header.path, path);
         EXPECT_EQ(header.comment, bytes.find("note") == bytes.npos ? "" : "a note");
+    }
+}
+
+// MacLHA gives one file the same time in levels 1 and 2, as a DOS time and in seconds since 1970.
+TEST(LzhHeader, TimesOfEveryLevelAndSystem) {
+    for (const uint8_t system : {'M', 'U', 'm'}) {
+        LzhHeader header;
+        ASSERT_EQ(ParseLzhHeader(oldHeader(1, "a", "\x12\x34", system), LzhNames(), header), LzhHeaderState::Good);
+        EXPECT_EQ(header.writeTime, FromDosTime(0x3D9F645C)) << system;
+        ASSERT_EQ(ParseLzhHeader(newHeader({{1, "a"}}, system), LzhNames(), header), LzhHeaderState::Good);
+        EXPECT_EQ(header.writeTime, FromUnixTime(1'262'304'000)) << system;
     }
 }
 
@@ -95,6 +107,7 @@ TEST(LzhHeader, DamagedOnesAreRefused) {
         {longChain, LzhHeaderState::Damaged},
         {newHeader({{1, "a"}, {0, "\1\1"}}), LzhHeaderState::Damaged},
         {newHeader({{0x40, " "}}), LzhHeaderState::Suspicious},
+        {oldHeader(1, "a", crc, 'U', {{2, "sub\0\0\0"s}}), LzhHeaderState::Suspicious},
     };
     for (const auto& [bytes, state] : cases) {
         LzhHeader header;

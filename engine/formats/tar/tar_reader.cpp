@@ -9,7 +9,9 @@
 
 namespace {
 
-constexpr int64_t longestText = 1 << 20;  // of a name or a set of records; no file system knows longer names
+constexpr int64_t longestName = 1 << 20;  // no file system knows longer ones
+// Records may hold the names of all files in a folder, or the map of a sparse file.
+constexpr int64_t longestRecords = 1 << 28;
 constexpr size_t mostStretches = 1 << 22;
 constexpr size_t nameWidth = 100;
 
@@ -64,9 +66,9 @@ std::string_view TarReader::contents() {
 }
 
 // All data of an extra header.
-bool TarReader::readText(int64_t size, std::string& text) {
+bool TarReader::readText(int64_t size, int64_t longest, std::string& text) {
     text.clear();
-    if (size > longestText) return fail();
+    if (size > longest) return fail();
     m_left = size;
     m_padding = TarPadded(size) - size;
     while (m_left) {
@@ -79,6 +81,11 @@ bool TarReader::readText(int64_t size, std::string& text) {
 
 void TarReader::readRecords(std::string_view records, Known& known) {
     std::string_view key, value;
+    const size_t length = records.size();
+    const auto addNumber = [&](std::string_view number) {  // more than too many need no room
+        if (known.sparseNumbers.size() <= 2 * mostStretches)
+            known.sparseNumbers.push_back(decimal(number).value_or(-1));
+    };
     while (NextPaxRecord(records, key, value)) {
         if (key == "path")
             known.path = value;
@@ -101,23 +108,24 @@ void TarReader::readRecords(std::string_view records, Known& known) {
         else if (key == "GNU.sparse.numblocks")
             known.sparse = true;
         else if (key == "GNU.sparse.offset" || key == "GNU.sparse.numbytes")
-            known.sparseNumbers.push_back(decimal(value).value_or(-1));
+            addNumber(value);
         else if (key == "GNU.sparse.map") {
             known.sparseNumbers.clear();
             while (!value.empty()) {
                 const size_t comma = std::min(value.find(','), value.size());
-                known.sparseNumbers.push_back(decimal(value.substr(0, comma)).value_or(-1));
+                addNumber(value.substr(0, comma));
                 value.remove_prefix(std::min(comma + 1, value.size()));
             }
         }
     }
-    if (!records.empty() && !isZero(records)) m_broken = true;
+    // Only zeros may follow the last record, and nothing but zeros is a block that was lost.
+    if (!records.empty() && (records.size() == length || !isZero(records))) m_broken = true;
 }
 
 bool TarReader::setStretches(const std::vector<int64_t>& numbers, TarEntry& entry) {
     int64_t at = 0, stored = 0;
     entry.stretches.clear();
-    if (numbers.size() % 2) return fail();
+    if (numbers.size() % 2 || numbers.size() > 2 * mostStretches) return fail();
     for (size_t i = 0; i < numbers.size(); i += 2) {
         const int64_t offset = numbers[i], length = numbers[i + 1];
         if (offset < at || length < 0 || offset > entry.size || length > entry.size - offset) return fail();
@@ -267,7 +275,8 @@ TarReader::Found TarReader::find(TarEntry& entry) {
         if (!size || *size < 0 || *size > INT64_MAX / 2) return Found::Damage;
         const char flag = header[156];
         if (flag == 'L' || flag == 'N' || flag == 'K' || flag == 'x' || flag == 'X' || flag == 'g') {
-            if (!readText(*size, text)) return Found::Damage;
+            const bool isName = flag == 'L' || flag == 'N' || flag == 'K';
+            if (!readText(*size, isName ? longestName : longestRecords, text)) return Found::Damage;
             if (flag == 'g') {
                 readRecords(text, m_global);
                 if (!afterExtra) known = m_global;
@@ -277,6 +286,7 @@ TarReader::Found TarReader::find(TarEntry& entry) {
                 hasRecords = true;
             } else {
                 (flag == 'K' ? known.target : known.path) = TarText(text);
+                m_broken |= TarText(text).empty();
             }
             afterExtra |= flag != 'g';
             continue;
