@@ -42,6 +42,7 @@ std::vector<FileStamp> statesOf(const ArcSources& sources) {
 // What may go of the given files and folders: as few paths as possible, so that the trash holds them as they were.
 class Removable {
 public:
+    Removable() = default;
     // `before`: the state of each source when the archive began to be compared with them, which may take long.
     Removable(const ArcSources& sources, const std::vector<FileStamp>& before, const std::vector<ArcFailure>& missing) {
         std::set<std::string> lost;
@@ -89,6 +90,7 @@ private:
 // What was found in the archive as it is on disk, and what was not, as the user knows.
 struct Verified {
     std::vector<std::string> stored, missing;
+    Removable removable = {};
 };
 
 Verified verify(const ArcFile& archive, const std::vector<std::string>& files, const StoredFiles& stored,
@@ -99,8 +101,8 @@ Verified verify(const ArcFile& archive, const std::vector<std::string>& files, c
     if (result.code != ArcDone && result.code != ArcSomeFailed) return {};
     return RunOnWorker([&] {
         Verified verified;
-        const Removable removable(stored.sources, before, result.failures);
-        for (const std::string& file : files) removable.collect(plainPath(file), verified.stored);
+        verified.removable = Removable(stored.sources, before, result.failures);
+        for (const std::string& file : files) verified.removable.collect(plainPath(file), verified.stored);
         for (const ArcFailure& failure : result.failures)
             verified.missing.push_back((fs::path(stored.sources.baseFolder) / failure.path).lexically_normal());
         return verified;
@@ -183,7 +185,11 @@ bool RemoveStoredSources(QWidget* owner, const ArcFile& archive, const std::vect
     const bool isStored = stored.done() || stored.isNothingNew();
     if (verified.stored.empty() && (!isStored || operation.cancel)) return false;
     const FileJob job = how == SourcesGo::ToTrash ? FileJob::Trash : FileJob::Delete;
-    const FileJobResult removed = CopyFileWithProgress(owner, verified.stored, {}, job);
+    const auto isStillStored = [&](const std::string& path) {
+        std::vector<std::string> ignored;
+        return verified.removable.collect(path, ignored);
+    };
+    const FileJobResult removed = CopyFileWithProgress(owner, verified.stored, {}, job, {.mayStillGo = isStillStored});
     if (!removed.failures.empty()) {
         const FileJobResult::Failure& first = removed.failures.front();
         ShowSystemErrorBox(first.reason, ToQString(first.path), owner);
