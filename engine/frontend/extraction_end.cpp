@@ -39,7 +39,7 @@ void Extraction::placeWaiting() {
     std::ranges::stable_sort(m_waiting, {}, [](const Waiting& file) { return file.item.index; });
     for (const Waiting& file : m_waiting) {
         std::error_code reason;
-        const Folder folder = openFolder(FolderOf(file.path), reason);
+        const Folder folder = openFolder(FolderOf(file.path), reason, file.item.index);
         std::string path = file.path;
         if (const auto other = m_otherNames.find(path); other != m_otherNames.end()) {
             const std::string earlier = PathIn(FolderOf(path), other->second);
@@ -130,7 +130,7 @@ std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
         report(wanted.item.path, why);
         return std::nullopt;
     };
-    const Folder folder = openFolder(FolderOf(*planned), reason);
+    const Folder folder = openFolder(FolderOf(*planned), reason, wanted.item.index);
     if (!folder) return refuse(reason);
     std::string path = *planned, name = LastPart(path);
     while (!place(wanted, folder, name, reason)) {

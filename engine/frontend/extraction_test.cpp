@@ -611,6 +611,24 @@ TEST_F(ExtractionTest, ManyThreadsAndTheLastOfOnePath) {
     EXPECT_EQ(filesBelow(folder), 1997u + 300);
 }
 
+TEST_F(ExtractionTest, AFileGivesWayToAFolderOnlyWhenThatIsItsNewerState) {
+    EngineRun run(command, &host, result);
+    {
+        Extraction extraction(run, {}, SamePath::NewerState);
+        extraction.link({.path = "once a folder/link", .index = 0}, "target");
+        extraction.store({.path = "once a folder", .index = 1}, "newest");
+        put("taken", "of the user");
+        answers = {.answer = ZelborRename, .newName = "other"};
+        extraction.store({.path = "taken", .index = 2}, "renamed");
+        extraction.store({.path = "other1/file", .index = 3}, "x");
+        extraction.finish();
+    }
+    EXPECT_EQ(contents("once a folder"), "newest");
+    EXPECT_EQ(contents("other1"), "renamed");
+    EXPECT_EQ(result.failures.size(), 2u) << "for what has no folder";
+    EXPECT_EQ(result.files, 2u);
+}
+
 TEST_F(ExtractionTest, SameNamesFromSeveralFoldersAreNotLostSilently) {
     command.switches = {"-j"};
     command.overwrite = Overwrite::Rename;
