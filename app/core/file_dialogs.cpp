@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "app/core/look_up.h"
 #include "app/core/save_dialog.h"
 #include "app/core/user_places.h"
 #include "common/base/places.h"
@@ -22,12 +23,6 @@
 #include "common/settings/history.h"
 
 namespace {
-
-QString nearestFolder(std::filesystem::path start) {
-    std::error_code ignored;
-    while (start.has_relative_path() && !std::filesystem::is_directory(start, ignored)) start = start.parent_path();
-    return ToQString(start.has_relative_path() ? start : UserFolder(UserPlace::Home));
-}
 
 // The theme's large picture for small places too: its small ones have a single colour, and an archive looks like a
 // text.
@@ -98,6 +93,16 @@ std::vector<std::string> ask(const Shown<QFileDialog>& dialog) {
 
 }  // namespace
 
+std::string NearestFolder(const std::string& start) {
+    const auto found = LookUpAtOnce([folder = std::filesystem::path(start)]() mutable {
+        std::error_code ignored;
+        while (folder.has_relative_path() && !std::filesystem::is_directory(folder, ignored))
+            folder = folder.parent_path();
+        return folder;
+    });
+    return found && found->has_relative_path() ? *found : UserFolder(UserPlace::Home);
+}
+
 void FurnishFileDialog(QFileDialog& dialog) {
     constexpr int lettersWide = 130, linesHigh = 32;
     if (isDesktops(dialog)) return;
@@ -126,8 +131,8 @@ QStringList FileFilters(const FileRequest& request) {
 }
 
 std::vector<std::string> ShowFileDialog(FileRequest& request) {
-    if (request.mode == FileRequest::Save) return ShowSaveDialog(request, nearestFolder(request.start));
-    const Shown<QFileDialog> dialog(request.owner, request.title, nearestFolder(request.start));
+    if (request.mode == FileRequest::Save) return ShowSaveDialog(request, ToQString(NearestFolder(request.start)));
+    const Shown<QFileDialog> dialog(request.owner, request.title, ToQString(NearestFolder(request.start)));
     QStringList filters = FileFilters(request);
     if (isDesktops(*dialog.operator->())) std::ranges::transform(filters, filters.begin(), inEitherCase);
     if (!filters.isEmpty()) dialog->setNameFilters(filters);
@@ -139,7 +144,7 @@ std::vector<std::string> ShowFileDialog(FileRequest& request) {
 }
 
 std::string BrowseForFolder(QWidget* owner, const QString& title, const std::string& start) {
-    const Shown<QFileDialog> dialog(owner, title, nearestFolder(start));
+    const Shown<QFileDialog> dialog(owner, title, ToQString(NearestFolder(start)));
     dialog->setFileMode(QFileDialog::Directory);
     dialog->setOption(QFileDialog::ShowDirsOnly);
     const std::vector<std::string> chosen = ask(dialog);

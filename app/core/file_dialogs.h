@@ -41,6 +41,9 @@ inline std::vector<std::string> ShowFileDialog(FileRequest&& request) {
     return ShowFileDialog(request);
 }
 
+// Where a dialog for that folder begins: the nearest one that is there, or the home when the disk does not answer.
+std::string NearestFolder(const std::string& start);
+
 // The types or choices as Qt's dialogs take them.
 QStringList FileFilters(const FileRequest& request);
 

@@ -2,7 +2,12 @@
 
 #include <QPointer>
 #include <QThreadPool>
+#include <chrono>
 #include <functional>
+#include <future>
+#include <memory>
+#include <optional>
+#include <type_traits>
 
 // The threads of LookUp. They are never destroyed, because one that hangs on a dead mount may outlive the program.
 QThreadPool& LookUpThreads();
@@ -19,4 +24,16 @@ void LookUp(QObject* asker, Work work, Answer answer) {
             if (asker) answer(found);
         });
     });
+}
+
+// For who cannot go on without the answer, as when a drag begins. Nothing: the disk did not give it in half a second.
+// The work may go on after that, so it owns what it uses.
+template <typename Work>
+auto LookUpAtOnce(Work work) -> std::optional<std::invoke_result_t<Work>> {
+    constexpr std::chrono::milliseconds longest(500);
+    const auto task = std::make_shared<std::packaged_task<std::invoke_result_t<Work>()>>(std::move(work));
+    std::future answer = task->get_future();
+    LookUpThreads().start([task] { (*task)(); });
+    if (answer.wait_for(longest) != std::future_status::ready) return std::nullopt;
+    return answer.get();
 }

@@ -30,6 +30,13 @@ TEST(LookUp, ADeadDiskHoldsUpNeitherOthersNorTheEndOfTheProgram) {
     EXPECT_TRUE(WaitFor([&] { return isAnswered; }));
 }
 
+TEST(LookUp, WhoNeedsTheAnswerAtOnceGoesOnWithoutThatOfADeadDisk) {
+    EXPECT_EQ(LookUpAtOnce([] { return 7; }), 7);
+    std::promise<void> answers;
+    EXPECT_EQ(LookUpAtOnce([answer = answers.get_future().share()] { return answer.wait(), 7; }), std::nullopt);
+    answers.set_value();
+}
+
 // What the work uses would else be taken apart under it. Only the end of this test's own process can tell.
 TEST(LookUp, TheProgramEndsAfterWorkThatIsUnderWay) {
     static std::promise<void> ending;

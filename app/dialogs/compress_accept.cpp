@@ -50,7 +50,7 @@ bool hasExtension(const std::string& name) {
 
 bool canAdd(CompressFormat format) {
     return format == CompressFormat::Lzh || format == CompressFormat::Zip || format == CompressFormat::Cab ||
-           format == CompressFormat::SevenZip;
+           format == CompressFormat::Rar || format == CompressFormat::SevenZip;
 }
 
 }  // namespace

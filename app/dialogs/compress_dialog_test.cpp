@@ -197,16 +197,16 @@ TEST_F(CreationDialog, RefusalsKeepItOpen) {
 }
 
 TEST_F(CreationDialog, AnExistingArchiveIsNeverTouched) {
+    WriteProfileString({"RAR", "ExePath"}, "/bin/true");  // stands in for the program
     const struct {
         const char* name;
         int answer;
         bool accepted;
         CompressPlan::Existing existing;
-    } cases[] = {{"old.zip", Button::Yes, true, CompressPlan::Add},
-                 {"old.zip", Button::No, true, CompressPlan::Replace},
-                 {"old.zip", Button::Cancel, false, CompressPlan::New},
-                 {"old.tgz", Button::Yes, true, CompressPlan::Replace},
-                 {"old.tgz", Button::No, false, CompressPlan::New}};
+    } cases[] = {
+        {"old.zip", Button::Yes, true, CompressPlan::Add},     {"old.zip", Button::No, true, CompressPlan::Replace},
+        {"old.zip", Button::Cancel, false, CompressPlan::New}, {"old.rar", Button::Yes, true, CompressPlan::Add},
+        {"old.tgz", Button::Yes, true, CompressPlan::Replace}, {"old.tgz", Button::No, false, CompressPlan::New}};
     for (const auto& c : cases) {
         std::ofstream(folder / c.name) << "precious";
         open();
@@ -216,6 +216,7 @@ TEST_F(CreationDialog, AnExistingArchiveIsNeverTouched) {
         EXPECT_TRUE(!c.accepted || dialog->plan().existing == c.existing);
         EXPECT_EQ(fs::file_size(folder / c.name), 8u);
     }
+    DeleteProfileValue({"RAR", "ExePath"});
 }
 
 TEST_F(CreationDialog, FiltersNeedASetThatIsDefined) {

@@ -5,15 +5,19 @@
 #include <QScopedValueRollback>
 #include <algorithm>
 #include <filesystem>
+#include <iterator>
 #include <optional>
+#include <set>
 #include <span>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/site_commands.h"
+#include "app/core/look_up.h"
 #include "app/core/volumes.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
 #include "common/files/folders.h"
+#include "common/files/fresh_stamp.h"
 #include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
@@ -133,10 +137,19 @@ TabData& CKAVORODoc::addTab() {
 }
 
 std::vector<std::shared_ptr<TabData>> CKAVORODoc::lostTabs() const {
+    std::vector<std::string> files;
+    for (const auto& tab : m_tabs) {
+        if (tab.get() != m_current && !tab->path.empty() && !tab->isSite()) files.push_back(tab->path);
+    }
+    // One that lies on a dead disk keeps the others waiting: they are told when they are shown.
+    const auto gone = LookUpAtOnce([files] {
+        std::set<std::string> gone;
+        std::ranges::copy_if(files, std::inserter(gone, gone.end()), [](const auto& file) { return !IsThere(file); });
+        return gone;
+    });
     std::vector<std::shared_ptr<TabData>> lost = {m_current->shared_from_this()};
     for (const auto& tab : m_tabs) {
-        const bool hasFile = !tab->path.empty() && !tab->isSite();
-        if (tab.get() != m_current && hasFile && !IsThere(tab->path) && !holdsUnsavedWork(*tab)) lost.push_back(tab);
+        if (gone && gone->contains(tab->path) && !holdsUnsavedWork(*tab)) lost.push_back(tab);
     }
     return lost;
 }
@@ -329,7 +342,8 @@ FileStamp CKAVORODoc::lookAtFile(TabData& tab) {
     if (m_operation || tab.isFree() || tab.isSite()) return tab.stamp;
     RunningOperation looking(*this, OperationKind::List);
     looking.tab = &tab;
-    return RunOnWorker([path = tab.path] { return fileStamp(path); });
+    // The system may still know the state of a file whose disk is dead.
+    return RunOnWorker([path = tab.path] { return FreshFileStamp(path); });
 }
 
 void CKAVORODoc::RefreshAfterChange(TabData& tab, ArcOperation& running) {

@@ -4,6 +4,7 @@
 
 #include "app/archiver/may_change.h"
 #include "app/core/application.h"
+#include "app/core/look_up.h"
 #include "app/dialogs/file_picker.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
@@ -140,6 +141,13 @@ bool AddFiles(CMainFrame& window, const std::vector<std::string>& files, bool mo
     return TakeTransfer(window.document(), &window, transfer);
 }
 
+bool TellRefusedChange(CMainFrame& window) {
+    const auto reason = LookUpAtOnce([tab = TabData(window.document().current())] { return ReasonAgainstChange(tab); });
+    if (!reason || !*reason) return false;
+    AppMessageBox(ToQString(**reason), Box::Warning, &window);
+    return true;
+}
+
 void BindChangeCommands(CMainFrame& window) {
     CKAVORODoc& document = window.document();
     CommandTable& commands = window.commands();
@@ -165,11 +173,8 @@ void BindChangeCommands(CMainFrame& window) {
     commands.bind(Cmd::RenameEntry, [&] { beginRename(window); });
     for (const auto& [command, isFolder] : {std::pair(Cmd::NewFolder, true), std::pair(Cmd::NewFile, false)}) {
         commands.bind(command, [&, folder = isFolder] {
-            const TabData& tab = document.current();
-            if (const auto reason = ReasonAgainstChange(tab))
-                AppMessageBox(ToQString(*reason), Box::Warning, &window);
-            else
-                list.editNewItem(folder, ToQString(ProposeItemName(tab, folder)));
+            if (!TellRefusedChange(window))
+                list.editNewItem(folder, ToQString(ProposeItemName(document.current(), folder)));
         });
     }
     const auto renameWanted = [&] {

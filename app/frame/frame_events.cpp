@@ -6,9 +6,9 @@
 #include <filesystem>
 #include <fstream>
 
-#include "app/archiver/may_change.h"
 #include "app/document/work_archives.h"
 #include "app/frame/bring_to_front.h"
+#include "app/frame/change_commands.h"
 #include "app/frame/context_menus.h"
 #include "app/frame/lost_archives.h"
 #include "app/frame/main_frame.h"
@@ -49,8 +49,7 @@ void explainRefusedChange(CMainFrame& window, const QKeyEvent& key) {
     };
     if (window.document().operation() || key.isAutoRepeat()) return;
     if (!isRefused(Cmd::DeleteEntries) && !isRefused(Cmd::RenameEntry) && !isRefused(Cmd::PasteFiles)) return;
-    if (const auto reason = ReasonAgainstChange(window.document().current()))
-        AppMessageBox(ToQString(*reason), Box::Warning, &window);
+    TellRefusedChange(window);
 }
 
 // The current one first.

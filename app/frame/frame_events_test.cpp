@@ -7,6 +7,7 @@
 #include <QLineEdit>
 #include <QMenu>
 #include <QMimeData>
+#include <QPointer>
 #include <QTimer>
 #include <filesystem>
 #include <fstream>
@@ -17,6 +18,7 @@
 #include "app/document/running.h"
 #include "app/frame/address_bar.h"
 #include "app/frame/main_frame.h"
+#include "app/search/search_window.h"
 #include "app/views/entry_view.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
@@ -220,4 +222,27 @@ TEST_F(FrameEvents, AnArchiveFromInsideAnotherOutlivesThatOnesWindow) {
     fs::remove_all(parents);
     EXPECT_TRUE(IsThere(tab.path));
     EXPECT_TRUE(tab.isNew) << "it is offered for saving";
+}
+
+TEST(WindowInUse, ASearchEndsWhileItsWindowIsWhole) {
+    CKAVOROApp application;
+    auto window = std::make_unique<CMainFrame>(application);
+    window->show();
+    window->openArchives({archive("searched.zip")});
+    settle();
+    window->commands().action(Cmd::FindInArchives)->trigger();
+    CLzhFind* search = nullptr;
+    for (QWidget* other : QApplication::topLevelWidgets()) {
+        if (auto* found = dynamic_cast<CLzhFind*>(other)) search = found;
+    }
+    ASSERT_TRUE(search);
+    search->SearchArchives();
+    ASSERT_TRUE(search->isSearching());
+    // The end of the search is waited for, and what happens meanwhile reaches the window.
+    const QPointer<CommandTable> commands(&window->commands());
+    bool wasWhole = false;
+    QMetaObject::invokeMethod(
+        window.get(), [&] { wasWhole = commands != nullptr; }, Qt::QueuedConnection);
+    window.reset();
+    EXPECT_TRUE(wasWhole);
 }

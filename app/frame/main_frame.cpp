@@ -160,6 +160,7 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
 }
 
 CMainFrame::~CMainFrame() {
+    EndSearch();
     m_document.disconnect(this);
     m_list->rows().disconnect(m_status);
     m_tree->disconnect(this);

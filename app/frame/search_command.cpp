@@ -3,7 +3,6 @@
 #include <QApplication>
 #include <QPointer>
 #include <filesystem>
-#include <memory>
 
 #include "app/document/work_archives.h"
 #include "app/frame/bring_to_front.h"
@@ -16,11 +15,12 @@
 
 namespace {
 
-// The window has no parent, so that it can lie behind the main window when that shows a hit.
-struct SearchWindowOwner {
-    ~SearchWindowOwner() { delete window; }
-    QPointer<CLzhFind> window;
-};
+CLzhFind* findSearch() {
+    for (QWidget* window : QApplication::topLevelWidgets()) {
+        if (auto* search = dynamic_cast<CLzhFind*>(window)) return search;
+    }
+    return nullptr;
+}
 
 std::string startFolder(const TabData& tab) {
     std::string folder;
@@ -31,6 +31,7 @@ std::string startFolder(const TabData& tab) {
     return folder.empty() ? StartFolder().string() : folder;
 }
 
+// The window has no parent, so that it can lie behind the main window when that shows a hit.
 CLzhFind* makeWindow(CMainFrame& frame) {
     const auto open = [&frame](const CData& hit) {
         const std::optional<ArcName> entry = FindHitAgain(nullptr, hit);
@@ -49,12 +50,16 @@ CLzhFind* makeWindow(CMainFrame& frame) {
 }  // namespace
 
 void BindSearchCommand(CMainFrame& frame) {
-    frame.commands().bind(Cmd::FindInArchives, [&frame, owner = std::make_shared<SearchWindowOwner>()] {
-        const bool isNew = !owner->window || owner->window->isHidden();
-        if (isNew) owner->window = makeWindow(frame);
-        if (isNew || !frame.document().current().currentFolder.empty()) owner->window->searchShownArchive();
-        BringToFront(*owner->window);
+    frame.commands().bind(Cmd::FindInArchives, [&frame, window = QPointer<CLzhFind>()]() mutable {
+        const bool isNew = !window || window->isHidden();
+        if (isNew) window = makeWindow(frame);
+        if (isNew || !frame.document().current().currentFolder.empty()) window->searchShownArchive();
+        BringToFront(*window);
     });
+}
+
+void EndSearch() {
+    while (CLzhFind* search = findSearch()) delete search;
 }
 
 void StartFolderSearch(CMainFrame& frame) {

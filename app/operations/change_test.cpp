@@ -237,6 +237,29 @@ TEST_F(Changes, AVanishedArchiveDoesNotBeginAnew) {
     }
 }
 
+// To compare gigabytes takes minutes, in which the user goes on working.
+TEST_F(Changes, ASourceThatIsSavedWhileOthersAreComparedStays) {
+    const std::string early = write("out/early", "early"), late = write("out/late", "late");
+    const ArcFile archive{.path = folder / "a.zip", .type = ArchiveTypeCode::Zip};
+    ArcOperation operation;
+    ASSERT_TRUE(StoreFiles(archive, {early}, {}, operation).done());
+    // Encrypted entries are decoded for it, after the others have been compared.
+    operation.password = "pass";
+    operation.choices = {.encryptionMethod = "AES256", .encrypt = true};
+    ASSERT_TRUE(StoreFiles(archive, {late}, {}, operation).done());
+    operation.changed = [&] {
+        if (operation.currentName.ends_with("late")) write("out/early", "saved again");
+    };
+    StoredFiles stored;
+    stored.sources = {.baseFolder = folder / "out", .names = {{"early"}, {"late"}}};
+    stored.result.code = ArcDone;
+    const ScriptedUser user;
+    EXPECT_FALSE(RemoveStoredSources(nullptr, archive, {early, late}, stored, {}, SourcesGo::Deleted, operation));
+    EXPECT_EQ(ReadWhatIsThere(early), "saved again");
+    EXPECT_FALSE(IsThere(late));
+    EXPECT_EQ(user.said.size(), 1u);
+}
+
 TEST_F(Changes, SourcesGoOnlyWhenTheirEntriesAreThere) {
     TabData& tab = open(makeArchive("a", zip));
     {

@@ -28,14 +28,15 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// What lies in the given folders, and files that were given themselves.
+// What lies in the given folders, and files that were given themselves. So is a folder that cannot be read: whoever
+// packs it tells why.
 std::vector<std::string> contentsOf(const std::vector<std::string>& sources) {
     std::vector<std::string> items;
     for (const std::string& source : sources) {
-        std::error_code ignored;
-        if (!fs::is_directory(source, ignored)) items.push_back(source);
-        for (fs::directory_iterator at(source, ignored), end; !ignored && at != end; at.increment(ignored))
+        std::error_code reason;
+        for (fs::directory_iterator at(source, reason), end; !reason && at != end; at.increment(reason))
             items.push_back(at->path());
+        if (reason) items.push_back(source);
     }
     return items;
 }
@@ -63,6 +64,7 @@ public:
     }
 
     bool make() {
+        if (!mayReplaceSource()) return false;
         const std::vector<std::string> items = m_plan.belowFolder ? contentsOf(m_plan.sources) : m_plan.sources;
         m_running.choices = m_plan.choices;
         StoredFiles stored;
@@ -84,6 +86,17 @@ private:
                                        : StoreFiles(archive, items, {}, m_running);
         m_batch.created.needsPassword = stored.result.code == ArcPasswordWrong && stored.result.failures.empty();
         return stored.done();
+    }
+
+    // An archive does not go into the one that takes its place. Who has selected it may have wanted just that.
+    bool mayReplaceSource() const {
+        const auto isSource = [&](const auto& old) { return std::ranges::count(m_plan.sources, old.first) > 0; };
+        if (!HasDisplay() || std::ranges::none_of(m_replaced, isSource)) return true;
+        const std::string question = "'" + m_plan.name +
+                                     "'\n\nこの書庫は、圧縮する項目に含まれています。新しい書庫には入らず、"
+                                     "新しい書庫に置き換えられます。\n\n続けますか？";
+        constexpr int flags = Box::OkCancel | Box::Warning | Box::SecondDefault;
+        return AppMessageBox(ToQString(question), flags, m_owner) == Button::Ok;
     }
 
     bool refuse(const std::error_code& reason, const std::string& what) {

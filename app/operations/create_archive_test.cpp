@@ -11,6 +11,7 @@
 #include "app/tools/split/control_numbers.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
+#include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
 namespace fs = std::filesystem;
@@ -99,6 +100,18 @@ TEST_F(Creations, ASetReplacesNoArchiveOfItsOwnKind) {
     plan.sources = {path("in")};
     EXPECT_EQ(create(CompressFormat::CabVolumes, "made.cab").made, std::vector{path("made (1)001.CAB")});
     EXPECT_EQ(stamps(), before);
+}
+
+TEST_F(Creations, AnArchiveAmongTheSourcesIsReplacedOnlyAfterAQuestion) {
+    ASSERT_TRUE(create(CompressFormat::Zip, "made.zip").done);
+    const FileStamp before = fileStamp(path("made.zip"));
+    plan.existing = CompressPlan::Replace;
+    plan.sources = {path("made.zip"), path("in/note.txt")};
+    ScriptedUser user({{Button::Cancel}, {Button::Ok}});
+    EXPECT_FALSE(create(CompressFormat::Zip, "made.zip").done);
+    EXPECT_EQ(fileStamp(path("made.zip")), before);
+    EXPECT_TRUE(create(CompressFormat::Zip, "made.zip").done);
+    EXPECT_EQ(user.said.size(), 2u);
 }
 
 // Its owner keeps it on another disk.

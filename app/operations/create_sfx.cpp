@@ -52,7 +52,7 @@ std::optional<Wish> askNameAndKind(QWidget* owner, const TabData& tab, const Sfx
     const bool isInside = IsWorkCopy(tab.path);
     FileRequest request{.owner = owner, .title = Tr(Str::CreateSelfExtractorPromptAndTip).section('\n', 0, 0)};
     request.mode = FileRequest::Save;
-    request.start = isInside ? DefaultExtractFolder(tab) : fs::path(tab.path).parent_path().string();
+    request.start = NearestFolder(isInside ? DefaultExtractFolder(tab) : fs::path(tab.path).parent_path().string());
     request.name =
         MakeUniqueName(request.start, (isInside ? "NEWSFX" : fs::path(tab.path).stem().string()) + usual.ending());
     for (const SfxKind& kind : kinds) {
@@ -75,6 +75,7 @@ void takeNewestTime(const std::string& program, const ArcEntryMap& entries) {
 }  // namespace
 
 void CreateSfxOfArchive(CKAVORODoc& document, QWidget* owner) {
+    document.lookAtFile(document.current());  // while the window lives on: what follows needs a disk that answers
     RunningOperation running(document, OperationKind::Other);
     if (!running) return;
     TabData& tab = *running.tab;

@@ -8,6 +8,7 @@
 
 #include "app/archiver/arc.h"
 #include "app/core/file_urls.h"
+#include "app/core/look_up.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/operations/delete_entries.h"
@@ -115,10 +116,13 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
 }
 
 void DragArchiveFile(QWidget* source, const TabData& tab) {
-    if (tab.isSite() || tab.isNew || !IsThere(tab.path)) return;
+    if (tab.isSite() || tab.isNew) return;
+    const auto files = LookUpAtOnce(
+        [archive = ArcFile(tab)] { return IsThere(archive.path) ? FilesOfSet(archive) : std::vector<std::string>(); });
+    if (!files || files->empty()) return;
     auto* data = new QMimeData;
-    QList<QUrl> files;
-    for (const std::string& file : FilesOfSet(tab)) files.push_back(FileUrl(file));
-    data->setUrls(files);
+    QList<QUrl> urls;
+    for (const std::string& file : *files) urls.push_back(FileUrl(file));
+    data->setUrls(urls);
     DragRun{source, data, pictureOf(tab, {}, *source)}.run(Qt::CopyAction);
 }

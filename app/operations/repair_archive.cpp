@@ -85,7 +85,7 @@ std::string chooseArchive(QWidget* owner) {
 std::string broughtHome(const std::string& repaired, QWidget* owner) {
     if (!HasNoOwnPlace(repaired) || !HasDisplay()) return repaired;
     const fs::path name = fs::path(repaired).filename();
-    const std::string folder = GetProfileString({"Folders", "SaveDir"});
+    const std::string folder = NearestFolder(GetProfileString({"Folders", "SaveDir"}));
     const std::vector<std::string> chosen =
         ShowFileDialog({.owner = owner,
                         .title = "修復した書庫の保存先",

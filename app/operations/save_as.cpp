@@ -144,7 +144,7 @@ Wish ask(const TabData& tab, QWidget* owner) {
     request.owner = owner;
     request.title = Tr(Str::SaveArchiveAsTitle);
     request.mode = FileRequest::Save;
-    request.start = proposedFolder(tab);
+    request.start = NearestFolder(proposedFolder(tab));
     request.name = MakeUniqueName(request.start, name.stem + name.extension);
     request.choices = ArchiveFormatChoices(plainType(tab), tab.tarKind, ToQString(name.extension).mid(1));
     request.hasEnding = [&](const std::string& typed) { return formatByName(tab, typed, request.choices).has_value(); };
@@ -315,6 +315,7 @@ static void saveAndShow(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcO
 }
 
 void SaveArchiveAs(CKAVORODoc& document, QWidget* owner) {
+    document.lookAtFile(document.current());  // while the window lives on: what follows needs a disk that answers
     RunningOperation running(document, OperationKind::Create);
     if (!running) return;
     TabData& tab = *running.tab;
@@ -327,7 +328,10 @@ void SaveArchiveAs(CKAVORODoc& document, QWidget* owner) {
 
 TabData* SaveArchiveIfNew(CKAVORODoc& document, QWidget* owner) {
     TabData& tab = document.current();
-    if (tab.isNew) SaveArchiveAs(document, owner);
+    if (tab.isNew)
+        SaveArchiveAs(document, owner);
+    else
+        document.lookAtFile(tab);
     return tab.isNew ? nullptr : &tab;
 }
 

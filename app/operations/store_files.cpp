@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <map>
 #include <set>
 
 #include "app/archiver/file_filter.h"
@@ -26,15 +27,30 @@ fs::path plainPath(const std::string& file) {
     return path.has_filename() ? path : path.parent_path();
 }
 
+// A link's own state.
+FileStamp stateOf(const fs::path& path) {
+    struct stat status {};
+    return lstat(path.c_str(), &status) == 0 ? StampOf(status) : FileStamp{};
+}
+
+std::vector<FileStamp> statesOf(const ArcSources& sources) {
+    std::vector<FileStamp> states;
+    states.reserve(sources.names.size());
+    for (const ArcName& name : sources.names) states.push_back(stateOf(fs::path(sources.baseFolder) / name.path));
+    return states;
+}
+
 // What may go of the given files and folders: as few paths as possible, so that the trash holds them as they were.
 class Removable {
 public:
-    Removable(const ArcSources& sources, const std::vector<ArcFailure>& missing) {
+    // `before`: the state of each source when the archive began to be compared with them, which may take long.
+    Removable(const ArcSources& sources, const std::vector<FileStamp>& before, const std::vector<ArcFailure>& missing) {
         std::set<std::string> lost;
         for (const ArcFailure& failure : missing) lost.insert(failure.path);
         const fs::path base = sources.baseFolder;
-        for (const ArcName& name : sources.names) {
-            if (!lost.contains(name.path)) m_stored.insert((base / name.path).lexically_normal());
+        for (size_t at = 0; at < before.size(); ++at) {
+            const std::string& name = sources.names[at].path;
+            if (!lost.contains(name)) m_stored.emplace((base / name).lexically_normal(), before[at]);
         }
     }
 
@@ -43,7 +59,8 @@ public:
         std::error_code reason;
         const bool isFolder = fs::is_directory(fs::symlink_status(path, reason));
         if (!isFolder || reason) {
-            const bool isStored = !reason && m_stored.contains(path);
+            const auto stored = m_stored.find(path);
+            const bool isStored = !reason && stored != m_stored.end() && !isSavedSince(path, stored->second);
             if (isStored) paths.push_back(path);
             return isStored;
         }
@@ -62,7 +79,12 @@ public:
     }
 
 private:
-    std::set<fs::path> m_stored;
+    static bool isSavedSince(const fs::path& path, const FileStamp& before) {
+        const FileStamp now = stateOf(path);
+        return now.size != before.size || now.writeTime != before.writeTime;
+    }
+
+    std::map<fs::path, FileStamp> m_stored;
 };
 
 // What was found in the archive as it is on disk, and what was not, as the user knows.
@@ -73,11 +95,12 @@ struct Verified {
 Verified verify(const ArcFile& archive, const std::vector<std::string>& files, const StoredFiles& stored,
                 const std::string& folder, ArcOperation& operation) {
     if ((!stored.done() && !stored.isNothingNew()) || operation.cancel) return {};
+    const std::vector<FileStamp> before = RunOnWorker([&] { return statesOf(stored.sources); });
     const ArcResult result = GetArc().VerifyStored(archive, stored.sources, folder, operation);
     if (result.code != ArcDone && result.code != ArcSomeFailed) return {};
     return RunOnWorker([&] {
         Verified verified;
-        const Removable removable(stored.sources, result.failures);
+        const Removable removable(stored.sources, before, result.failures);
         for (const std::string& file : files) removable.collect(plainPath(file), verified.stored);
         for (const ArcFailure& failure : result.failures)
             verified.missing.push_back((fs::path(stored.sources.baseFolder) / failure.path).lexically_normal());

@@ -2,7 +2,6 @@
 
 #include <ctime>
 #include <fstream>
-#include <utility>
 
 #include "common/base/places.h"
 #include "common/files/disk_names.h"
@@ -23,6 +22,11 @@ const Setting keySetting = {"Option", "PassManageMasterKey"}, waySetting = {"Opt
 
 fs::path waitingFile() {
     return GetPasswordFilePath() += ".new";
+}
+
+// A link, as to a disk that is backed up, keeps being one.
+fs::path storedFile() {
+    return BehindLinks(GetPasswordFilePath());
 }
 
 fs::path changesFile() {
@@ -82,7 +86,7 @@ StoreResult PasswordFile::read(const std::string& key, PasswordRecords& records)
         if (waiting.code == StoreResult::Unreadable) return waiting;
         std::error_code reason;
         if (waiting)
-            MoveFile(waitingFile(), GetPasswordFilePath(), reason);
+            MoveFile(waitingFile(), storedFile(), reason);
         else
             fs::remove(waitingFile(), reason);
         if (reason) return {StoreResult::Unwritable, reason};
@@ -106,19 +110,22 @@ StoreResult PasswordFile::write(const std::string& key, const PasswordRecords& r
 }
 
 StoreResult PasswordFile::writeWithNewKey(const std::string& key, Authentication way, const PasswordRecords& records) {
-    StoreResult result = writeTo(waitingFile(), key, records);
-    if (result && m_isForeign) {
+    fs::path aside;
+    if (m_isForeign) {  // first, since the next reader may put what waits in the file's place
         const fs::path folder = GetPasswordFilePath().parent_path();
-        result.aside = folder / MakeUniqueName(folder, DatedPasswordFileName(".bak"));
-        if (!CopyFile(GetPasswordFilePath(), result.aside, false, result.reason)) result.code = StoreResult::Unwritable;
+        aside = folder / MakeUniqueName(folder, DatedPasswordFileName(".bak"));
+        std::error_code reason;
+        if (!CopyFile(GetPasswordFilePath(), aside, false, reason)) return {StoreResult::Unwritable, reason};
     }
+    StoreResult result = writeTo(waitingFile(), key, records);
     if (result && !storeKey(key, way)) result.code = StoreResult::KeyNotStored;
     std::error_code ignored;
     if (!result) {
-        for (const fs::path& path : {waitingFile(), std::exchange(result.aside, {})}) fs::remove(path, ignored);
+        for (const fs::path& path : {waitingFile(), aside}) fs::remove(path, ignored);
         return result;
     }
-    MoveFile(waitingFile(), GetPasswordFilePath(), ignored);  // else the next reader does it
+    MoveFile(waitingFile(), storedFile(), ignored);  // else the next reader does it
+    result.aside = aside;
     return result;
 }
 
@@ -138,7 +145,7 @@ StoreResult PasswordFile::convertLegacyKey() {
 }
 
 StoreResult PasswordFile::erase() {
-    for (const fs::path& path : {changesFile(), waitingFile(), GetPasswordFilePath()}) {
+    for (const fs::path& path : {changesFile(), waitingFile(), storedFile()}) {
         std::error_code reason;
         if (fs::remove(path, reason); reason) return {StoreResult::Unwritable, reason};
     }

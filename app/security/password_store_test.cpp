@@ -1,3 +1,4 @@
+#include <sys/inotify.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 
@@ -296,6 +297,31 @@ TEST_F(PasswordStore, OfANewerKeyThanTheRestoredSettingsAreKeptForAnImport) {
     EXPECT_EQ(DecipherPasswordFile("newer", read(result.aside))->size(), 3u);
     ASSERT_TRUE(ArcPasswords().addRecords({{"/b", {"b"}}}));
     EXPECT_EQ(storedUnder("old")->size(), 1u);
+}
+
+// A program that is killed meanwhile leaves a file that waits, and the next one puts that in the place of this.
+TEST_F(PasswordStore, OfAnotherKeyAreKeptBeforeAnythingCanTakeTheirPlace) {
+    store(numbered("/a", 3));
+    DeleteProfileValue({"Option", "PassManageMasterKey"});
+    const Descriptor events(inotify_init1(IN_CLOEXEC));
+    ASSERT_GE(inotify_add_watch(events.get(), file.parent_path().c_str(), IN_MOVED_TO), 0);
+    ASSERT_TRUE(CMemArcPassData().SetMasterPassword("new", typed));
+    alignas(inotify_event) char first[4096];
+    ASSERT_GT(::read(events.get(), first, sizeof first), 0);
+    EXPECT_EQ(fs::path(reinterpret_cast<const inotify_event*>(first)->name).extension(), ".bak");
+}
+
+TEST_F(PasswordStore, StayBehindALinkUntilTheyAreErased) {
+    store({});
+    const fs::path elsewhere = folder / "passwords";
+    fs::rename(file, elsewhere);
+    fs::create_symlink(elsewhere, file);
+    ASSERT_TRUE(passwords.addRecords(numbered("/a", 3)));
+    ASSERT_TRUE(passwords.SetMasterPassword("new", typed));
+    EXPECT_TRUE(fs::is_symlink(file));
+    EXPECT_EQ(DecipherPasswordFile("new", read(elsewhere))->size(), 3u);
+    ASSERT_TRUE(passwords.reset());
+    EXPECT_FALSE(fs::exists(elsewhere));
 }
 
 TEST_F(PasswordStore, ALegacyKeyIsConvertedWithItsText) {

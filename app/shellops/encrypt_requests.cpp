@@ -30,19 +30,23 @@ std::string displayList(const std::vector<ArcFile>& archives) {
 
 class EncryptionChanges {
 public:
-    // Other files in a file manager's selection are passed over; a script hears of each.
+    // Other files in a file manager's selection are passed over; a script hears of each. So are presentations, books
+    // and programs beside ZIP archives: they are such ones, too, but nobody could open them encrypted.
     explicit EncryptionChanges(const std::vector<std::string>& names) {
         std::string reason;
+        std::vector<ArcFile> others;
         for (const std::string& given : names) {
             const std::optional<ArcFile> file = FindRequestedArchive(given, reason);
             if (file && file->type == ArchiveTypeCode::Zip) {
-                m_archives.push_back(*file);
+                const bool isMeant = !HasDisplay() || byExtension(file->path).type == ArchiveTypeCode::Zip;
+                (isMeant ? m_archives : others).push_back(*file);
                 continue;
             }
             if (file) reason = "ZIP 書庫ではありません。";
-            const bool nothingElse = m_archives.empty() && &given == &names.back();
+            const bool nothingElse = m_archives.empty() && others.empty() && &given == &names.back();
             if (!HasDisplay() || nothingElse) m_exitCode = RefuseRequest(given, reason);
         }
+        if (m_archives.empty()) m_archives = std::move(others);
     }
 
     int encrypt() {

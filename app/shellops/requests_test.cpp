@@ -2,6 +2,8 @@
 
 #include "app/shellops/requests.h"
 
+#include <sys/stat.h>
+
 #include <QComboBox>
 
 #include "app/archiver/arc.h"
@@ -294,6 +296,11 @@ TEST_F(Requests, NamesAreData) {
     folder = folder.parent_path();
 }
 
+TEST_F(Requests, ANamedPipeIsNotWaitedFor) {
+    ASSERT_EQ(mkfifo("pipe.exe", 0600), 0);
+    EXPECT_EQ(asScript({"-sign", "pipe.exe"}), exitFailed);
+}
+
 TEST_F(Requests, SeveralArchivesEndWithASummary) {
     ASSERT_EQ(withWindows({"-c-", "/A:2", ".", "notes.txt", "README.TXT"}), exitDone);
     write(folder / "cut.zip", "no archive");
@@ -316,6 +323,15 @@ TEST_F(Requests, SeveralArchivesEndWithASummary) {
         EXPECT_EQ(withWindows({"-we", "notes.zip", "README.ZIP"}), exitFailed);
         EXPECT_EQ(said.size(), asksOnce ? 1u : 2u);
     }
+}
+
+TEST_F(Requests, DocumentsAndProgramsBesideArchivesStayAsTheyAre) {
+    for (const char* name : {"a.zip", "letter.docx"}) ASSERT_EQ(tool({"zip", "-q", name, "notes.txt"}), 0);
+    fs::copy_file("/bin/true", "program");
+    EXPECT_EQ(withWindows({"-weh", "out", "a.zip", "letter.docx", "program"}), exitDone);
+    EXPECT_EQ(namesIn("out"), Names{"a"});
+    EXPECT_EQ(withWindows({"-weh", "out", "letter.docx"}), exitDone);
+    EXPECT_EQ(namesIn("out"), (Names{"a", "letter"})) << "alone it was meant";
 }
 
 TEST_F(Requests, ACancelledQuestionAsksAboutTheOtherArchives) {
@@ -399,7 +415,8 @@ TEST_F(Requests, OnePasswordServesAllAndAChangeNeverLeavesThemOpen) {
     EXPECT_FALSE(opensWith("pics.zip", "any"));
     EXPECT_EQ(asScript({"-ED", "notes.zip", "x.doc", "pics.zip"}, "new\n"), exitFailed) << "one is no ZIP";
     EXPECT_TRUE(opensWith("pics.zip", "any"));
-    EXPECT_EQ(withWindows({"-ED", "notes.zip"}), exitFailed);
+    fs::copy_file("notes.zip", "talk.odp");
+    EXPECT_EQ(withWindows({"-ED", "notes.zip", "talk.odp"}), exitFailed) << "the other one is no archive to its user";
     EXPECT_EQ(said, std::vector{Tr(Str::NotEncrypted, (folder / "notes.zip").string())});
 }
 

@@ -400,21 +400,34 @@ TEST_F(Probe, PartsLeadToTheirArchive) {
 TEST_F(Probe, NumberedArchivesAreNoParts) {
     const std::string first = folder + "/home.001", second = folder + "/home.002";
     const std::string zip = zipArchive(), sevenZip = sevenZipArchive(), tar = tarHeader() + std::string(1024, '\0'),
-                      lzh = lzhArchive();
+                      lzh = lzhArchive(), cabinet = cabArchive(), lzma = "\x5D\0\0\x80\0"s + std::string(8, '\xFF'),
+                      arj = "\x60\xEA\x2B\0\x22\x0B\1\x0B\x10\0\2"s + std::string(50, 'x'),
+                      cpio = "070701" + std::string(104, '0') + "TRAILER!!!" + std::string(400, '\0');
     const struct {
         const char* kind;
         std::string first, second;
         bool isSet;
     } cases[] = {
         {"two ZIP archives", zip, zip, false},
-        {"one cut between two entries", zip, "PK\3\4" + zip, true},
+        {"one cut between two entries", zip.substr(0, 31), "PK\3\4" + zip, true},
         {"two 7z archives", sevenZip, sevenZip, false},
         {"two compressed files", gzipped("1"), gzipped("2"), false},
         {"a tar archive of compressed files", tarHeader(), gzipped("2"), true},
         {"two tar archives", tar, tar, false},
         {"one cut between two entries", tarHeader(), tar, true},
+        {"two cabinets", cabinet, cabinet, false},
+        {"one cabinet", cabinet.substr(0, 50), cabinet.substr(50), true},
+        {"two files of LZMA", lzma, lzma, false},
+        {"a ZIP archive and something else", zip, "notes", false},
+        {"a 7z archive and something else", sevenZip, "notes", false},
+        {"one 7z archive", sevenZip.substr(0, 50), sevenZip.substr(50), true},
         {"two LZH archives", lzh, lzh, false},
         {"one cut between two entries", lzh.substr(0, lzh.size() - 1), lzh, true},
+        {"two ARJ archives", arj, arj, false},
+        {"one cut between two entries", arj, "\x60\xEA\x2B\0\x22\x0B\1\x0B\x10\0\0"s + std::string(50, 'x'), true},
+        {"two cpio archives", cpio, cpio, false},
+        {"one cut between two entries", cpio.substr(0, 110), cpio, true},
+        {"two disk copies", "MSWIM\0\0\0first"s, "MSWIM\0\0\0second"s, false},
     };
     for (const auto& [kind, one, other, isSet] : cases) {
         std::ofstream(first, std::ios::binary) << one;

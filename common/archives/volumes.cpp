@@ -17,6 +17,7 @@
 #include "common/text/names.h"
 
 namespace fs = std::filesystem;
+using namespace std::string_view_literals;
 
 namespace {
 
@@ -100,27 +101,65 @@ bool endsWithZeros(const std::string& path, size_t endSize) {
     return file.size() >= endSize && file.read(file.size() - endSize, endSize) == std::string(endSize, '\0');
 }
 
+// An archive whose headers say that it is all in this file.
+bool isWhole(const ProbedFile& file) {
+    const Bytes head = file.head();
+    if (head.starts("PK\3\4")) {
+        const std::optional<ZipPlace> zip = findZipFromEnd(file);
+        return zip && zip->begin == 0 && zip->endsFile;
+    }
+    constexpr size_t cabinetSizeAt = 8;  // a signature may follow
+    if (head.starts("MSCF")) return head.u32(cabinetSizeAt) <= file.size();
+    const uint64_t end = endOfSevenZip(file, 0);
+    return end != 0 && end == file.size();
+}
+
+// The last entry of a cpio archive has only this name. Zeros fill up the archive.
+bool endsLikeCpio(const std::string& path) {
+    constexpr uint64_t longestFilling = 64 * 1024;
+    const Descriptor opened(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    if (!opened) return false;
+    const ProbedFile file(opened.get());
+    std::string end = file.read(file.size() - std::min(file.size(), longestFilling), longestFilling);
+    end.resize(end.find_last_not_of('\0') + 1);
+    return end.ends_with("TRAILER!!!");
+}
+
+// No piece of a cut file begins like these but by chance. The headers of an ARJ archive have one mark, but only the
+// first is of type 2.
+bool beginsArchive(Bytes head) {
+    constexpr std::string_view marks[] = {wimMark, "xar!", "hsqs"};
+    return std::ranges::any_of(marks, [&](std::string_view mark) { return head.text().starts_with(mark); }) ||
+           (head.starts("\x60\xEA") && head.has(10, "\2"));
+}
+
 // Former backups are called "home.001", "home.002" and so on, too: each says itself that it is whole, or is packed like
 // the first one from its beginning on. The first ones may be deleted already.
 bool standsAlone(const std::string& piece) {
     const Descriptor opened(::open(piece.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     if (!opened) return false;
     const ProbedFile file(opened.get());
+    if (isWhole(file)) return true;
     const Bytes head = file.head();
-    if (head.starts("PK\3\4")) {
-        const std::optional<ZipPlace> zip = findZipFromEnd(file);
-        return zip && zip->begin == 0 && zip->endsFile;
-    }
-    if (const uint64_t end = endOfSevenZip(file, 0)) return end == file.size();
-    const bool isTar = isTarHeader(head), isLzh = head.has(2, "-lh") && head.has(6, "-");
-    if (isTar || isLzh) {  // one archive may also have been cut in front of an entry
+    if (beginsArchive(head)) return true;
+    const bool isTar = isTarHeader(head), isLzh = head.has(2, "-lh") && head.has(6, "-"),
+               isCpio = head.starts("07070") || head.starts("\xC7\x71") || head.starts("\x71\xC7");
+    if (isTar || isLzh || isCpio) {  // one archive may also have been cut in front of an entry
         const std::string before = SplitPiecePath(piece, std::stoul(std::string(pieceNumber(piece))) - 1);
-        return endsWithZeros(IsThere(before) ? before : piece, isTar ? 1024 : 1);
+        const std::string& ended = IsThere(before) ? before : piece;
+        return isCpio ? endsLikeCpio(ended) : endsWithZeros(ended, isTar ? 1024 : 1);
     }
     const std::string mark(head.text().substr(0, 3)), first = SplitPiecePath(piece, 1);
-    constexpr std::array<std::string_view, 4> streams = {"\x1F\x8B\x08", "BZh", "\xFD\x37z", "\x28\xB5\x2F"};
-    const bool isStream = std::ranges::count(streams, mark) > 0;
-    return IsWholeRar(piece) || (isStream && (!IsThere(first) || beginningOf(first).starts_with(mark)));
+    constexpr std::array starts = {"\x1F\x8B\x08"sv, "BZh"sv, "\xFD\x37z"sv, "\x28\xB5\x2F"sv, "\x5D\0\0"sv, "DGC"sv};
+    const bool isStart = std::ranges::count(starts, mark) > 0;
+    return IsWholeRar(piece) || (isStart && (!IsThere(first) || beginningOf(first).starts_with(mark)));
+}
+
+// Whether a file was cut between these two, one of which is numbered right behind the other.
+bool isCutBetween(const std::string& piece, const std::string& next) {
+    if (!IsThere(next) || standsAlone(next)) return false;
+    const Descriptor opened(::open(piece.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    return !opened || !isWhole(ProbedFile(opened.get()));
 }
 
 bool goesOnIn(const std::string& volume, const std::string& next) {
@@ -271,7 +310,7 @@ std::string archiveOfPart(const std::string& path) {
     const std::string extension = file.extension();
     std::string archive = path.substr(0, path.size() - extension.size());
     if (!pieceNumber(path).empty())
-        archive += standsAlone(path) ? extension : ".001";
+        archive += isCutBetween(archive + ".001", path) ? ".001" : extension;
     else if (extension.size() == 4 && (extension[1] == 'z' || extension[1] == 'Z') && isNumber(extension.substr(2)))
         archive += extension[1] == 'z' ? ".zip" : ".ZIP";
     else
@@ -283,7 +322,7 @@ std::string archiveOfPart(const std::string& path) {
 bool hasMoreParts(const std::string& archive) {
     const std::string stem = fs::path(archive).replace_extension();
     const std::string kind = FoldCase(archive.substr(stem.size()));
-    if (kind == ".001") return IsThere(stem + ".002") && !standsAlone(stem + ".002");
+    if (kind == ".001") return isCutBetween(archive, stem + ".002");
     if (kind == ".zip") return (IsThere(stem + ".z01") || IsThere(stem + ".Z01")) && !isWholeZip(archive);
     return kind == ".rar" && IsThere(FollowingVolume(archive)) && !IsWholeRar(archive);
 }
@@ -317,5 +356,5 @@ bool isSplitPiece(const std::string& path) {
     if (digits.empty()) return false;
     const size_t number = std::stoul(std::string(digits));
     const std::string before = SplitPiecePath(path, number - 1), next = SplitPiecePath(path, number + 1);
-    return (IsThere(next) && !standsAlone(next)) || (number > 1 && IsThere(before) && !standsAlone(path));
+    return isCutBetween(path, next) || (number > 1 && IsThere(before) && isCutBetween(before, path));
 }

@@ -29,6 +29,11 @@ std::string readList(int file) {
     return bytes;
 }
 
+// The mask of a list limits all but the owner and those who are not named.
+bool isLimited(const Entry& entry) {
+    return entry.tag != ACL_USER_OBJ && entry.tag != ACL_OTHER;
+}
+
 // A file without a list has one all the same: its mode.
 std::vector<Entry> entriesOf(int file, mode_t mode) {
     const std::string bytes = readList(file);
@@ -43,7 +48,25 @@ std::vector<Entry> entriesOf(int file, mode_t mode) {
     return entries;
 }
 
+// What each entry allows in effect, without the mask.
+std::vector<Entry> effectiveEntriesOf(int file, mode_t mode) {
+    std::vector<Entry> entries = entriesOf(file, mode);
+    const auto mask = std::ranges::find(entries, ACL_MASK, &Entry::tag);
+    const unsigned most = mask == entries.end() ? 7 : mask->rights;
+    std::erase_if(entries, [](const Entry& entry) { return entry.tag == ACL_MASK; });
+    for (Entry& entry : entries) {
+        if (isLimited(entry)) entry.rights &= most;
+    }
+    return entries;
+}
+
+// With a mask that takes nothing away.
 void store(int file, std::vector<Entry> entries) {
+    Entry mask = {ACL_MASK};
+    for (const Entry& entry : entries) {
+        if (isLimited(entry)) mask.rights |= entry.rights;
+    }
+    entries.push_back(mask);
     std::ranges::sort(entries, {}, &Entry::tag);
     const posix_acl_xattr_header header = {htole32(POSIX_ACL_XATTR_VERSION)};
     std::string bytes(reinterpret_cast<const char*>(&header), sizeof header);
@@ -67,16 +90,10 @@ void TakeAccessList(int from, int to) {
 void KeepFormerOwners(int file, const struct stat& old) {
     struct stat now = {};
     if (fstat(file, &now) != 0) return;
-    std::vector<Entry> entries = entriesOf(file, old.st_mode);
-    const auto mask = std::ranges::find(entries, ACL_MASK, &Entry::tag);
-    const unsigned most = mask == entries.end() ? 7 : mask->rights;
-    std::erase_if(entries, [](const Entry& entry) { return entry.tag == ACL_MASK; });
+    std::vector<Entry> entries = effectiveEntriesOf(file, old.st_mode);
     const auto rightsOf = [&](unsigned tag) -> unsigned& {
         return std::ranges::find(entries, tag, &Entry::tag)->rights;
     };
-    for (Entry& entry : entries) {
-        if (entry.tag != ACL_USER_OBJ && entry.tag != ACL_OTHER) entry.rights &= most;
-    }
 
     const bool keepsGroup = now.st_gid == old.st_gid;
     const unsigned owner = rightsOf(ACL_USER_OBJ), group = rightsOf(ACL_GROUP_OBJ);
@@ -92,10 +109,5 @@ void KeepFormerOwners(int file, const struct stat& old) {
         rightsOf(ACL_GROUP_OBJ) = others;
         if (group != others) name(ACL_GROUP, group, old.st_gid);
     }
-    unsigned all = 0;
-    for (const Entry& entry : entries) {
-        if (entry.tag != ACL_USER_OBJ && entry.tag != ACL_OTHER) all |= entry.rights;
-    }
-    entries.push_back({ACL_MASK, all});
     store(file, std::move(entries));
 }

@@ -133,7 +133,8 @@ bool copyContents(int from, int to, const CopyWatcher& watcher, std::error_code&
 
 // Some file systems know no rename that keeps an existing target. There an empty file or folder, made only when nothing
 // of that name exists, holds the place. The file is made without opening it: mounted cloud storage would store it a
-// moment after it was closed, in place of what has come there. What cannot make files so leaves a small gap.
+// moment after it was closed, in place of what has come there. What cannot make files so leaves a small gap, and so
+// does what cannot replace them.
 bool renameWithoutReplacing(const fs::path& from, const fs::path& to, std::error_code& reason) {
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
     if (errno != EINVAL && errno != ENOSYS) return fail(reason);
@@ -148,8 +149,11 @@ bool renameWithoutReplacing(const fs::path& from, const fs::path& to, std::error
     }
     if (rename(from.c_str(), to.c_str()) == 0) return true;
     fail(reason);
-    if (isHeld) isFolder ? rmdir(to.c_str()) : unlink(to.c_str());
-    return false;
+    if (!isHeld || (isFolder ? rmdir(to.c_str()) : unlink(to.c_str())) != 0) return false;
+    // Some SFTP servers let nothing take the place of a file.
+    if (rename(from.c_str(), to.c_str()) != 0) return false;
+    reason.clear();
+    return true;
 }
 
 bool renameTo(const fs::path& from, const fs::path& to, bool replace, std::error_code& reason) {
@@ -302,7 +306,9 @@ static bool copyRegular(const fs::path& source, const fs::path& target, bool rep
         return false;
     }
     SafeFile file(target, reason);
-    if (!file || !copyContents(from.get(), file.descriptor(), watcher, reason)) return false;
+    if (!file) return false;
+    fchmod(file.descriptor(), (status.st_mode & 0777) | 0600);  // nobody else reads a private file while it is copied
+    if (!copyContents(from.get(), file.descriptor(), watcher, reason)) return false;
     file.keepAttributes();
     fchmod(file.descriptor(), status.st_mode & 0777);
     copyAttributes(from.get(), file.descriptor());

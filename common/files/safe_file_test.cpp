@@ -35,6 +35,17 @@ extern "C" int flock(int file, int operation) noexcept {
     return static_cast<int>(syscall(SYS_flock, file, operation));
 }
 
+static bool isPlainSftp = false;
+
+// A server that lacks the extension of OpenSSH replaces nothing.
+extern "C" int rename(const char* from, const char* to) noexcept {
+    if (isPlainSftp && IsThere(to)) {
+        errno = EPERM;
+        return -1;
+    }
+    return static_cast<int>(syscall(SYS_rename, from, to));
+}
+
 namespace {
 
 class SafeFiles : public FolderTest {
@@ -198,6 +209,18 @@ TEST_F(SafeFiles, AStoppedCopyLeavesNothing) {
     EXPECT_EQ(count(), 1u);
 }
 
+TEST_F(SafeFiles, NobodyElseReadsAPrivateFileWhileItIsCopied) {
+    chmod(target.c_str(), 0600);
+    mode_t during = 0600;
+    const auto look = [&](uint64_t) {
+        for (const auto& file : fs::directory_iterator(folder))
+            if (file.path() != target) during = modeOf(file.path());
+        return true;
+    };
+    EXPECT_TRUE(CopyFile(target, folder / "copy", true, reason, look));
+    EXPECT_EQ(during, 0600u);
+}
+
 TEST_F(SafeFiles, MovesAlsoToAnotherDisk) {
     std::string other = "/dev/shm/kavoro-test-XXXXXX";
     for (const fs::path& there : {folder, fs::path(mkdtemp(other.data()) ? other : folder.string())}) {
@@ -247,6 +270,19 @@ TEST_F(SafeFiles, AMoveToAFreeNameOpensNothingThere) {
     EXPECT_EQ(read(free), "old");
     EXPECT_EQ(read(other), "other");
     EXPECT_EQ(count(), 2u);
+}
+
+TEST_F(SafeFiles, AMoveToAFreeNameNeedsNoDiskThatReplacesFiles) {
+    const fs::path other = folder / "other.zip";
+    put(other, "other");
+    isPlainSftp = true;
+    RunWithRefusedCall(SYS_renameat2, EINVAL, [&] {
+        EXPECT_FALSE(MoveFile(target, other, false, reason));
+        EXPECT_TRUE(MoveFile(target, folder / "free.zip", false, reason)) << reason.message();
+    });
+    isPlainSftp = false;
+    EXPECT_EQ(read(folder / "free.zip"), "old");
+    EXPECT_EQ(read(other), "other");
 }
 
 TEST_F(SafeFiles, WriteFileOrFolder) {

@@ -77,6 +77,15 @@ std::string withEnvironment(std::string text) {
     return text;
 }
 
+// Transactions of this thread that could not begin, as others held the file too long, and those inside them. What
+// belongs together is not stored by halves then.
+thread_local int refusedTransactions = 0;
+
+bool write(const Setting& setting, const StoredValue& value) {
+    return setting.row() && refusedTransactions == 0 &&
+           SettingsStore::get().write(setting.section(), setting.name(), value);
+}
+
 template <typename Value>
 std::optional<Value> stored(const Setting& setting) {
     const std::optional<StoredValue> value = SettingsStore::get().read(setting.section(), setting.name());
@@ -109,23 +118,22 @@ bool HasProfileValue(const Setting& setting) {
 }
 
 bool WriteProfileInt(const Setting& setting, int64_t value) {
-    return setting.row() && SettingsStore::get().write(setting.section(), setting.name(), value);
+    return write(setting, value);
 }
 
 bool WriteProfileString(const Setting& setting, std::string_view value) {
-    return setting.row() && SettingsStore::get().write(setting.section(), setting.name(), std::string(value));
+    return write(setting, std::string(value));
 }
 
 bool WriteProfileBinary(const Setting& setting, std::string_view value) {
-    return setting.row() &&
-           SettingsStore::get().write(setting.section(), setting.name(), StoredBytes{std::string(value)});
+    return write(setting, StoredBytes{std::string(value)});
 }
 
 void DeleteProfileValue(const Setting& setting) {
-    SettingsStore::get().removeValue(setting.section(), setting.name());
+    if (refusedTransactions == 0) SettingsStore::get().removeValue(setting.section(), setting.name());
 }
 void DeleteProfileSection(std::string_view section) {
-    SettingsStore::get().removeSection(section);
+    if (refusedTransactions == 0) SettingsStore::get().removeSection(section);
 }
 
 std::vector<std::string> ListProfileSections(std::string_view section) {
@@ -139,14 +147,22 @@ bool ProfileIsStored() {
     return !SettingsStore::get().inMemory();
 }
 
-ProfileTransaction::ProfileTransaction() : m_open(SettingsStore::get().begin()) {}
+static bool endTransaction(bool keep) {
+    if (refusedTransactions == 0) return SettingsStore::get().end(keep);
+    --refusedTransactions;
+    return false;
+}
+
+ProfileTransaction::ProfileTransaction() : m_open(true) {
+    if (refusedTransactions > 0 || !SettingsStore::get().begin()) ++refusedTransactions;
+}
 
 ProfileTransaction::~ProfileTransaction() {
-    if (m_open) SettingsStore::get().end(false);
+    if (m_open) endTransaction(false);
 }
 
 bool ProfileTransaction::commit() {
     if (!m_open) return false;
     m_open = false;
-    return SettingsStore::get().end(true);
+    return endTransaction(true);
 }

@@ -153,6 +153,21 @@ TEST(Settings, TransactionsStoreAllOrNothing) {
     EXPECT_EQ(GetProfileInt({"Option", "MaxTab"}), 32);
 }
 
+TEST(Settings, ThatBelongTogetherAreNotStoredByHalvesAfterAnotherProgramHeldTheFileTooLong) {
+    WriteProfileInt({"Option", "Thumbs"}, 32);
+    sqlite3* other = nullptr;
+    sqlite3_open((UserFolder(UserPlace::Config) / "settings.sqlite").c_str(), &other);
+    ASSERT_EQ(sqlite3_exec(other, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr), SQLITE_OK);
+    {
+        ProfileTransaction together;
+        sqlite3_close(other);
+        EXPECT_FALSE(WriteProfileInt({"Option", "Thumbs"}, 48));
+        EXPECT_FALSE(together.commit());
+    }
+    EXPECT_EQ(GetProfileInt({"Option", "Thumbs"}), 32);
+    EXPECT_TRUE(WriteProfileInt({"Option", "Thumbs"}, 64));
+}
+
 TEST(Settings, SeveralProgramsWriteAtOnce) {
     const std::string file = freshFile("shared");
     constexpr int programs = 6, rounds = 50;

@@ -81,15 +81,17 @@ public:
     // `skip` tells how many bytes of the input one substitute stands for.
     std::string run(std::string_view input, std::string_view substitute, size_t (*skip)(std::string_view),
                     bool* lossy) {
-        iconv(m_handle, nullptr, nullptr, nullptr, nullptr);
         std::string result;
         char buffer[512];
         char* from = const_cast<char*>(input.data());
         size_t left = input.size();
-        while (left) {
+        // Hebrew and Vietnamese letters are held back until the next one, since a mark may follow them. A last round
+        // without input gives them, and leaves the converter as new.
+        for (bool isLast = false; !isLast;) {
+            isLast = left == 0;
             char* to = buffer;
             size_t room = sizeof buffer;
-            const size_t done = iconv(m_handle, &from, &left, &to, &room);
+            const size_t done = iconv(m_handle, isLast ? nullptr : &from, &left, &to, &room);
             const int reason = errno;
             result.append(buffer, sizeof buffer - room);
             if (done == static_cast<size_t>(-1) && reason != E2BIG) {

@@ -30,6 +30,12 @@ TEST(Coding, ConvertsJapaneseBothWays) {
     EXPECT_EQ(DecodeText("\x1B$B\x46\x7C\nab", TextCoding::Jis), "日\nab");
 }
 
+// Their converters wait for a mark behind the last letter.
+TEST(Coding, KeepsTheLastLetterOfHebrewAndVietnameseNames) {
+    EXPECT_EQ(DecodeText("\xE0\xE1", 1255), "אב");
+    EXPECT_EQ(DecodeText("vi\xEA\xF2t.txt", 1258), "việt.txt");
+}
+
 // The converters are files that are loaded when they are first needed.
 TEST(Coding, ConvertsAgainAfterTooManyFilesWereOpen) {
     std::string later;

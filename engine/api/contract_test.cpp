@@ -111,14 +111,18 @@ TEST_P(Contract, AFileThatGrowsBeforeItsTurnIsWholeOrNamed) {
     static constexpr const char* later = "read me again, there is more to say now";
     static fs::path file;
     file = source / "readme.txt";
-    host.started = [](void*, char, uint64_t, uint32_t) { return std::ofstream(file) << later, 0; };
-    const bool isNamed = run('a', {{"readme.txt"}}) != ArcDone;
-    EXPECT_EQ(failures().find(SourceChangedText) != std::string::npos, isNamed) << failures();
-    host = {.size = sizeof host};
-    ASSERT_EQ(run('x'), ArcDone) << failures();
-    std::string text;
-    std::getline(std::ifstream(out / "readme.txt"), text);
-    EXPECT_TRUE(text == later || isNamed) << text;
+    for (const char* before : {"read me", ""}) {
+        std::ofstream(file) << before;
+        fs::remove(archive);
+        host.started = [](void*, char, uint64_t, uint32_t) { return std::ofstream(file) << later, 0; };
+        const bool isNamed = run('a', {{"readme.txt"}}) != ArcDone;
+        EXPECT_EQ(failures().find(SourceChangedText) != std::string::npos, isNamed) << failures();
+        host = {.size = sizeof host};
+        ASSERT_EQ(run('x'), ArcDone) << failures();
+        std::string text;
+        std::getline(std::ifstream(out / "readme.txt"), text);
+        EXPECT_TRUE(text == later || isNamed) << text;
+    }
 }
 
 TEST_P(Contract, ANameForgesNoLineOfTheLog) {

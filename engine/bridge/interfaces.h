@@ -30,6 +30,10 @@ constexpr Guid formatId(uint8_t format) {
     return {0x23170F69, 0x40C1, 0x278A, {0x10, 0, 0, 1, 0x10, format, 0, 0}};
 }
 
+constexpr Guid hasherId(uint16_t method) {
+    return {0x23170F69, 0x40C1, 0x2792, {static_cast<uint8_t>(method), static_cast<uint8_t>(method >> 8)}};
+}
+
 // Texts are malloc blocks: 4 bytes with the length in bytes, then 32-bit characters; the pointer is that of the first
 // character, and the receiver frees the block.
 using Text = wchar_t*;
@@ -69,15 +73,23 @@ enum Property : uint32_t {
     CreateTime = 10,
     WriteTime = 12,
     Encrypted = 15,
+    IsSplitAfter = 17,  // it goes on in the next volume
     Crc = 19,
     IsAnti = 21,
     Method = 22,
     Block = 27,
     Comment = 28,
-    LinkCount = 37,  // how many names a file has
+    LinkCount = 37,    // how many names a file has
+    VolumeCount = 39,  // of an archive
+    ArchiveSize = 44,  // of an archive, as its headers tell: its file may have less
+    Checksum = 46,     // longer than a CRC; only as raw data
     UnixMode = 53,
     LinkTarget = 54,
+    ErrorText = 55,     // of an archive
     IsBesideFile = 63,  // a second stream of a file, and what else is none itself
+    ErrorFlags = 71,    // of an archive
+    WarningText = 73,   // of an archive
+    VolumeNumber = 80,  // where it begins, from 0 on
     WindowsLink = 89,   // only as raw data
     HardLinkTarget = 90,
     FileNumber = 91,  // the same for all names of a file
@@ -220,6 +232,15 @@ public:
     static constexpr Guid id = interfaceId(6, 0xA0);
     virtual Result UpdateItems(SequentialOutStream* out, uint32_t count, UpdateCallback* callback) = 0;
     virtual Result GetFileTimeType(uint32_t* type) = 0;
+};
+
+class Hasher : public Unknown {
+public:
+    static constexpr Guid id = interfaceId(4, 0xC0);
+    virtual void Init() = 0;
+    virtual void Update(const void* data, uint32_t size) = 0;
+    virtual void Final(uint8_t* digest) = 0;
+    virtual uint32_t GetDigestSize() = 0;
 };
 
 class Settings : public Unknown {

@@ -19,13 +19,19 @@ public:
     // An object that reads or writes this format; null when the library has no such.
     template <typename Interface>
     Ref<Interface> object(SevenZipFormatId format) const {
+        return create<Interface>(formatId(static_cast<uint8_t>(format)));
+    }
+    // BLAKE2sp, which RAR archives may have in place of a CRC; null when the library has none.
+    Ref<Hasher> blake2sp() const { return create<Hasher>(hasherId(0x202)); }
+
+private:
+    template <typename Interface>
+    Ref<Interface> create(const Guid& id) const {
         Ref<Interface> made;
-        const Guid id = formatId(static_cast<uint8_t>(format));
         if (m_create) m_create(&id, &Interface::id, made.receive());
         return made;
     }
 
-private:
     Result (*m_create)(const Guid* object, const Guid* interface, void** made) = nullptr;
     std::string m_reason;
 };

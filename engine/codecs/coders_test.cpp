@@ -24,6 +24,7 @@ std::string pack(StreamCoding coding, std::string_view text, const EncoderOption
     TextSink packed;
     const auto encoder = MakeEncoder(coding, packed, options);
     for (size_t at = 0; at < text.size(); at += 100'000) EXPECT_TRUE(encoder->write(text.substr(at, 100'000)));
+    EXPECT_TRUE(encoder->write({}));
     EXPECT_TRUE(encoder->finish());
     return packed.text;
 }

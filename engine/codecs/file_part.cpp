@@ -1,11 +1,13 @@
 #include "engine/codecs/file_part.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 
+#include "common/base/descriptor.h"
 #include "common/text/texts.h"
 
 namespace {
@@ -41,6 +43,11 @@ bool IsChanged(int file, uint64_t size, FileTime writeTime) {
 bool GoesOnAt(int file, uint64_t at) {
     char next = 0;
     return ReadAt(file, at, &next, 1);
+}
+
+bool HasContents(const std::string& path) {
+    const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));  // a pipe must not stop us
+    return file && GoesOnAt(file.get(), 0);
 }
 
 ptrdiff_t FilePart::read(char* buffer, size_t room) {

@@ -15,6 +15,8 @@ bool ReadAt(int file, uint64_t at, char* buffer, size_t length);
 bool IsChanged(int file, uint64_t size, FileTime writeTime);
 // Whether the file goes on behind that place. One that was read at once is whole when it does not.
 bool GoesOnAt(int file, uint64_t at);
+// For a file that was empty, so that nothing of it was read.
+bool HasContents(const std::string& path);
 
 // A stretch of a file as a source.
 class FilePart : public ByteSource {

@@ -7,7 +7,7 @@
 #include <new>
 
 uint32_t Crc32(uint32_t crc, std::string_view bytes) {
-    return libdeflate_crc32(crc, bytes.data(), bytes.size());
+    return bytes.empty() ? crc : libdeflate_crc32(crc, bytes.data(), bytes.size());  // which begins anew without data
 }
 
 MemoryInflater::MemoryInflater() : m_decoder(libdeflate_alloc_decompressor()) {

@@ -9,6 +9,10 @@
 #include "common/files/safe_file.h"
 #include "engine/frontend/run.h"
 
+// Why an archive is not changed that ends before its file does.
+inline constexpr const char* DataBehindText =
+    "書庫の後ろに別のデータがあります。変更すると失われるため、この書庫は変更できません。";
+
 // The archive that takes the old one's place: written beside it from front to end and put there by one rename. Until
 // then the old one stays as it is, whatever happens. Every refusal is in the result already.
 class NewArchiveFile {

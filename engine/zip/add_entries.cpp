@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "common/text/names.h"
 #include "engine/frontend/change_plan.h"
 #include "engine/zip/packer.h"
 #include "engine/zip/passwords.h"
@@ -44,11 +45,23 @@ private:
         source.isLink = !item.linkTarget.empty();
         source.folder = item.isFolder;
         source.replaces = replaced;
+        source.isStored = mustBeStored(source.name, replaced);
         source.comment = std::move(item.comment);
         if (source.comment.empty() && replaced != ChangePlan::None) source.comment = m_zip.oldComment(replaced);
         // An entry that is only written back keeps its own.
         if (!m_packing.attributes && item.attributes & hasUnixMode) source.external = item.attributes & ~hasUnixMode;
         return source;
+    }
+
+    // A document's kind is read where its first entry stands, Java loads no libraries that are packed a second time,
+    // and Android takes some entries straight from the file.
+    bool mustBeStored(std::string_view name, uint32_t replaced) const {
+        const std::string& archive = m_run.command.archive;
+        if (name == ZipKindEntry) return true;
+        if (MatchAnyPattern(archive, "*.jar;*.war;")) return MatchAnyPattern(name, "*.jar;");
+        if (replaced == ChangePlan::None || !MatchAnyPattern(archive, "*.apk;")) return false;
+        const ZipEntry old = m_zip.oldEntry(replaced);
+        return old.method == ZipMethodStored && old.size != 0;
     }
 
     // What joins encrypted entries is encrypted as they are. The password is proved on the smallest of them, so that an

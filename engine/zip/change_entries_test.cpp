@@ -221,6 +221,14 @@ TEST_F(ZipChange, KeepsWhatStandsBehindTheArchive) {
     }
 }
 
+TEST_F(ZipChange, AProgramWithoutEntriesStays) {
+    std::ofstream(command.archive, std::ios::binary) << "program" << makeZip({}).end;
+    command.names = {{"new", ArcName::NewFile}};
+    EXPECT_EQ(run('a'), ArcDone);
+    EXPECT_EQ(seen(), "new=");
+    EXPECT_TRUE(read(command.archive).starts_with("programPK"));
+}
+
 TEST_F(ZipChange, EditsTheComment) {
     write({{"x", "1"}}, "old");
     static std::string answer, shown;

@@ -9,11 +9,13 @@
 #include "common/archives/program_file.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
+#include "common/process/parallel.h"
 #include "common/text/coding.h"
 #include "common/text/names.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
 #include "engine/zip/header_check.h"
+#include "engine/zip/reader.h"
 #include "engine/zip/zip_handler.h"
 
 namespace {
@@ -77,9 +79,10 @@ bool NewZip::openWithAnyPrefix(const std::string& path) {
 
 bool NewZip::begin() {
     if (!m_file.open()) return false;
-    if (m_places.empty()) return true;
-    // What stands before the first entry is our own self-extractor's program.
-    return m_file.copy(m_directory.file(), 0, std::ranges::min(m_places, {}, &Place::headerAt).headerAt);
+    if (!m_directory.hasDirectory()) return true;
+    // What stands before the first entry is our own self-extractor's program. It stays also when it has no entries.
+    const auto first = std::ranges::min_element(m_places, {}, &Place::headerAt);
+    return m_file.copy(m_directory.file(), 0, first == m_places.end() ? m_directory.dataEnd() : first->headerAt);
 }
 
 bool NewZip::readOld() {
@@ -103,7 +106,20 @@ bool NewZip::readOld() {
                                      "失われるため、この書庫は変更できません。");
         return false;
     }
-    return true;
+    return !m_directory.sizesAreCut() || measureEntries();
+}
+
+// The new headers of a long archive have room for whole sizes, and what they say then is taken at its word.
+bool NewZip::measureEntries() {
+    ZipReader reader(m_directory, [this] { return m_run.cancelled(); });
+    for (uint32_t index = 0; index < oldCount() && !m_run.cancelled(); ++index) {
+        const ZipEntry entry = oldEntry(index);
+        if (!ZipReader::mayBeLonger(entry)) continue;
+        const auto goOn = [](std::string_view) { return true; };
+        const ZipState state = reader.stream(entry, m_places[index].end, goOn, WorkerCount());
+        if (state == ZipState::Good) m_sizes[index] = reader.sizeRead();
+    }
+    return !m_run.cancelled();
 }
 
 // An entry reaches to the next one's header. False when they overlap: none of them could be dropped without harm.
@@ -135,6 +151,7 @@ ZipEntry NewZip::oldEntry(uint32_t index) const {
     ZipEntry entry;
     std::string_view record = oldRecord(index);
     m_directory.next(record, entry);
+    if (const auto measured = m_sizes.find(index); measured != m_sizes.end()) entry.size = measured->second;
     return entry;
 }
 
@@ -153,7 +170,7 @@ bool NewZip::keep(uint32_t index) {
     const std::string_view old = oldRecord(index);
     uint32_t oldPlace = 0;
     memcpy(&oldPlace, old.data() + headerPlaceAt, sizeof oldPlace);
-    if (oldPlace == UINT32_MAX || headerAt >= UINT32_MAX || m_run.has("-stl")) {
+    if (oldPlace == UINT32_MAX || headerAt >= UINT32_MAX || m_sizes.contains(index) || m_run.has("-stl")) {
         const ZipEntry entry = oldEntry(index);
         takeNewest(entry);
         ZipRecord record = ZipRecordOf(entry, old);

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "engine/frontend/change_plan.h"
@@ -67,6 +68,7 @@ private:
     };
     bool readOld();
     bool placeEntries();
+    bool measureEntries();
     void takeNewest(const ZipEntry& entry);
     ZipPackage package() const;
 
@@ -76,7 +78,8 @@ private:
     bool m_exists = false;
     ZipDirectory m_directory;
     std::vector<Place> m_places;
-    std::string m_records;  // the new directory
+    std::unordered_map<uint32_t, uint64_t> m_sizes;  // of old entries whose headers tell only the lower half
+    std::string m_records;                           // the new directory
     uint64_t m_entries = 0;
     std::optional<std::string> m_comment;
     ZipTimes m_times;

@@ -31,7 +31,8 @@ uint16_t levelFlags(int level) {
 }  // namespace
 
 uint16_t ZipMethodFor(const ZipPacking& packing, const ZipSource& source, const ZipSourceFile& file) {
-    if (file.kind != ZipSourceFile::File || file.size == 0 || packing.level == 0) return ZipMethodStored;
+    if (file.kind != ZipSourceFile::File || file.size == 0 || packing.level == 0 || source.isStored)
+        return ZipMethodStored;
     return !packing.storedNames.empty() && MatchAnyPattern(source.name, packing.storedNames) ? ZipMethodStored
                                                                                              : packing.method;
 }

@@ -17,6 +17,8 @@ bool isProvedByCode(const ZipEntry& entry) {
     return entry.hasAes() && entry.encrypted();
 }
 
+constexpr uint64_t cutNumber = uint64_t{1} << 32;  // what a size of 4 bytes cannot say
+
 }  // namespace
 
 std::string ZipStateText(ZipState state, const ZipEntry& entry) {
@@ -202,8 +204,14 @@ ZipState ZipReader::contents(const ZipEntry& entry, uint64_t limit, std::string_
         if (!unpackSmall(entry, contents)) return ZipState::BadData;
         contents = m_unpacked;
     }
+    m_sizeRead = entry.size;
     contents = contents.substr(0, entry.size);  // stored data may have something behind it
     return isProvedByCode(entry) || Crc32(0, contents) == entry.crc ? ZipState::Good : ZipState::BadData;
+}
+
+bool ZipReader::mayBeLonger(const ZipEntry& entry) {
+    constexpr uint64_t mostGrowth = 1032;  // of Deflate data
+    return entry.method == ZipMethodDeflate && entry.size < UINT32_MAX && entry.packedSize > cutNumber / mostGrowth;
 }
 
 ZipState ZipReader::stream(const ZipEntry& entry, uint64_t limit, const Sink& sink, unsigned threads) {
@@ -215,6 +223,7 @@ ZipState ZipReader::stream(const ZipEntry& entry, uint64_t limit, const Sink& si
     const auto source = MakeZipDecoder(entry, packed, data.size, threads);
 
     uint64_t left = entry.size;
+    m_sizeRead = 0;
     uint32_t crc = 0;
     WriteBehind output([&](std::string_view bytes) {
         if (!isProvedByCode(entry)) crc = Crc32(crc, bytes);
@@ -223,10 +232,11 @@ ZipState ZipReader::stream(const ZipEntry& entry, uint64_t limit, const Sink& si
     while (char* room = output.room()) {
         const ptrdiff_t got = source->read(room, WriteBehind::PieceSize);
         if (got < 0 && m_cancelled && m_cancelled()) return ZipState::Stopped;
-        if (got > 0 && static_cast<uint64_t>(got) > left && m_directory.sizesAreCut()) left += uint64_t{1} << 32;
+        if (got > 0 && static_cast<uint64_t>(got) > left && mayBeLonger(entry)) left += cutNumber;
         if (got < 0 || static_cast<uint64_t>(got) > left) return ZipState::BadData;
         if (got == 0) break;
         left -= static_cast<uint64_t>(got);
+        m_sizeRead += static_cast<uint64_t>(got);
         output.put(static_cast<size_t>(got));
     }
     if (!output.finish()) return ZipState::Stopped;

@@ -49,6 +49,11 @@ public:
     using Sink = std::function<bool(std::string_view)>;
     ZipState stream(const ZipEntry& entry, uint64_t limit, const Sink& sink, unsigned threads = 1);
 
+    // macOS writes no long sizes: of an entry beyond 4 GiB the headers tell only the lower half, and the data the rest.
+    static bool mayBeLonger(const ZipEntry& entry);
+
+    uint64_t sizeRead() const { return m_sizeRead; }  // of the last entry that was Good
+
     // For who needs an entry as it is packed. What is encrypted is to be deciphered in order.
     struct Data {
         uint64_t at = 0, size = 0;  // what is packed, without what encryption adds
@@ -85,7 +90,7 @@ private:
     std::string m_password;
     std::string m_room, m_single, m_plain, m_unpacked;  // they only grow
     std::string_view m_block;                           // what prepare() read
-    uint64_t m_blockAt = 0;
+    uint64_t m_blockAt = 0, m_sizeRead = 0;
     bool m_plainSecret = false, m_otherName = false;
     std::atomic<bool> m_isUnreadable = false;  // decoders may read on threads of their own
 };

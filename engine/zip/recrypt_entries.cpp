@@ -158,6 +158,7 @@ private:
             // The user left it out. With a new password, that would leave an archive that has two.
             if (state == ZipState::Stopped && !m_run.cancelled() && !m_encrypts) return Fate::Kept;
             if (state != ZipState::Good) return damaged(path, state, entry);
+            record.size = worker.reader.sizeRead();
             if (worker.reader.locate(entry, entry.headerAt + m_zip.oldLength(index), data) != ZipState::Good)
                 return damaged(path, ZipState::Cut, entry);
             record.packedSize = data.size;
@@ -167,6 +168,7 @@ private:
             uint32_t crc = 0;
             const ZipState state = open(index, worker, entry, path, crc);
             if (state != ZipState::Good && state != ZipState::UnknownMethod) return damaged(path, state, entry);
+            if (state == ZipState::Good) record.size = worker.reader.sizeRead();
         }
         // Readers without AES skip an entry that still asks for the version of its former encryption.
         const bool isLong = std::max(record.size, record.packedSize) >= UINT32_MAX;

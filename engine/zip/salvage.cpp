@@ -172,7 +172,7 @@ private:
         return local.record.crc && check(guess) == SalvagedEntry::Sound ? std::optional(guess) : std::nullopt;
     }
 
-    SalvagedEntry::State check(const SalvagedEntry& candidate) {
+    SalvagedEntry::State check(SalvagedEntry& candidate) {
         std::string room;
         ZipEntry entry = ZipEntryOf(candidate.record, room);
         entry.dataAt = candidate.dataAt;
@@ -191,7 +191,10 @@ private:
         const ZipState state =
             isSmall ? m_reader.contents(entry, m_size, contents)
                     : m_reader.stream(entry, m_size, [&](std::string_view) { return !m_run.cancelledLately(); });
-        if (state == ZipState::Good) return SalvagedEntry::Sound;
+        if (state == ZipState::Good) {
+            candidate.record.size = m_reader.sizeRead();
+            return SalvagedEntry::Sound;
+        }
         m_patience -= entry.packedSize;
         return SalvagedEntry::Lost;
     }

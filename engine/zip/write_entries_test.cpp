@@ -344,13 +344,13 @@ TEST_F(ZipWriting, CommentsGoWithEntriesIntoOtherArchives) {
     EXPECT_EQ(read(folder / "log"), "['plain', '注釈']\n");
 }
 
-TEST_F(ZipWriting, AnEpubIsKnownByItsFirstBytesAlsoAfterAChange) {
-    const std::string kind = "mimetypeapplication/epub+zip";
+TEST_F(ZipWriting, ADocumentIsKnownByItsFirstBytesAlsoAfterAChange) {
+    const std::string kind = "mimetypeapplication/vnd.oasis.opendocument.presentation";  // would pack well
     constexpr size_t nameAt = 30;
     put("mimetype", "application/zip");
     put("text", "t");
     ASSERT_EQ(shell("cd disk; zip -qX0 ../a.zip mimetype && zip -qX ../a.zip text"), 0) << read(folder / "log");
-    put("mimetype", "application/epub+zip");
+    put("mimetype", kind.substr(8));
     ASSERT_EQ(run('a', {{"mimetype"}}), ArcDone);
     EXPECT_EQ(read(archive).substr(nameAt, kind.size()), kind);
     ArcCommand later = command('A', {{"mimetype"}});
@@ -358,6 +358,14 @@ TEST_F(ZipWriting, AnEpubIsKnownByItsFirstBytesAlsoAfterAChange) {
     ASSERT_EQ(run(later), ArcDone);
     EXPECT_EQ(read(archive).substr(nameAt, kind.size()), kind);
     EXPECT_EQ(shell("unzip -tq a.zip && 7z t a.zip"), 0) << read(folder / "log");
+}
+
+TEST_F(ZipWriting, JavaProgramsCanLoadTheirLibraries) {
+    archive = folder / "a.jar";
+    const std::string library = numbers(20'000);
+    put("lib/x.jar", library);
+    ASSERT_EQ(run('a', {{"lib/x.jar"}}), ArcDone);
+    EXPECT_NE(read(archive).find(library), std::string::npos);
 }
 
 TEST_F(ZipWriting, AddsToOtherToolsArchives) {

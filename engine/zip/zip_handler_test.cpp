@@ -16,6 +16,7 @@
 #include "common/testing/refused_call.h"
 #include "common/text/coding.h"
 #include "common/text/texts.h"
+#include "engine/codecs/deflate.h"
 #include "engine/codecs/zip_crypto.h"
 #include "engine/zip/passwords.h"
 #include "engine/zip/zip_maker.h"
@@ -363,6 +364,38 @@ TEST_F(Zip, FindsEntriesBehindNumbersThatAreCut) {
     EXPECT_EQ(listed[0].facts.packedSize, 100 + (int64_t{1} << 32));
     EXPECT_EQ(run('x', {{"b"}, {"c"}}), ArcDone);
     EXPECT_EQ(read(out / "b") + read(out / "c"), "secondthird");
+}
+
+// The same for an entry that packs well: nothing but its data tells how long it is. A changed archive says so.
+TEST_F(Zip, ReadsLongEntriesWhoseSizesAreCut) {
+    constexpr uint64_t parts = 2100, cut = uint64_t{1} << 32;
+    const std::string part(Deflater::PartSize, 'x');
+    Deflater packer(6, false);
+    const std::string packedPart(packer.part(part, false));
+    std::string packed;
+    uint32_t crc = 0;
+    for (uint64_t i = 0; i < parts; ++i) {
+        packed += i + 1 < parts ? packedPart : packer.part(part, true);
+        crc = JoinCrc32(crc, Crc32(0, part), part.size());
+    }
+    MadeEntry large{"large", packed, ZipMethodDeflate};
+    large.isPacked = true;
+    large.size = static_cast<uint32_t>(parts * part.size() - cut);
+    large.crc = crc;
+    write(makeZip({large}).all());
+    EXPECT_EQ(run('t'), ArcDone);
+
+    MadeEntry first{"a", ""};
+    first.sizesFollow = true;
+    const std::string bytes = makeZip({first, large}).all();
+    const size_t firstEnd = ZipLocalSize + 1;
+    std::ofstream file(archive, std::ios::binary);
+    file << bytes.substr(0, firstEnd);
+    file.seekp(static_cast<std::streamoff>(firstEnd + cut));
+    file << bytes.substr(firstEnd);
+    file.close();
+    EXPECT_EQ(run('d', {{"a"}}), ArcDone);
+    EXPECT_EQ(list().at(0).facts.size, static_cast<int64_t>(parts * part.size()));
 }
 
 TEST_F(Zip, TakesTheEntryThatIsMeant) {

@@ -34,6 +34,9 @@ bool isNamed(const fs::path& file, const char* patterns) {
 // What osslsigncode would only call an unknown kind of file.
 std::optional<QString> reasonAgainst(const fs::path& file) {
     if (!IsThere(file)) return Tr(Str::NamedItemNotFound, file.string());
+    std::error_code ignored;  // reading a named pipe would wait for its writer
+    if (!fs::is_regular_file(file, ignored))
+        return ToQString(file) + "\n\n通常のファイルではないため、署名できません。";
     std::string head(4, '\0');
     std::ifstream(file, std::ios::binary).read(head.data(), 4);
     if (head == "\177ELF") return ToQString(file) + "\n\nLinux のプログラムには署名できません。";

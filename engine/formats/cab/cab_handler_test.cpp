@@ -190,6 +190,33 @@ TEST_F(Cab, Volumes) {
     EXPECT_TRUE(read(out / "noise.bin") == noise);
 }
 
+// Some decoders read ahead, which must cost nothing.
+TEST_F(Cab, WhatStandsBeforeAMissingOrDamagedBlockComesOut) {
+    const std::string noise = noiseFrom(1);
+    put("noise.bin", noise);
+    for (const char* method : {"-mm=None", "-mm=MSZIP", "-mm=LZX"}) {
+        SCOPED_TRACE(method);
+        archive = folder / "a.cab";
+        ASSERT_EQ(run('a', {{"readme.txt"}, {"noise.bin"}}, {method, "-v=64"}), ArcDone) << failures();
+        for (const char* volume : {"a002.CAB", "a003.CAB", "a004.CAB"}) fs::remove(folder / volume);
+        archive = folder / "a001.CAB";
+        EXPECT_EQ(run('x', {{"readme.txt"}}), ArcDone) << failures();
+        fs::remove(archive);
+
+        archive = folder / "a.cab";
+        ASSERT_EQ(run('a', {{"readme.txt"}, {"noise.bin"}}, {method}), ArcDone) << failures();
+        std::string damaged = read(archive);
+        damaged[CabBlockSize + 2000] ^= 1;
+        write(damaged);
+        fs::remove_all(out);
+        EXPECT_EQ(run('x'), ArcSomeFailed);
+        EXPECT_EQ(read(out / "readme.txt"), read(source / "readme.txt"));
+        EXPECT_FALSE(fs::exists(out / "noise.bin"));
+        EXPECT_EQ(run('t'), ArcDamaged);
+        fs::remove(archive);
+    }
+}
+
 // An older backup of the same name has volumes of the same names and numbers, and each of its blocks is sound.
 TEST_F(Cab, AVolumeOfAnotherSetIsNotTakenForItsOwn) {
     put("noise.bin", noiseFrom(1));
@@ -227,7 +254,12 @@ TEST_F(Cab, AddingKeepsWhatIsThere) {
     command.overwrite = Overwrite::All;
     for (const char* judge : {"cabextract -t", "gcab -t", "7z t"}) expectSound(judge);
 
-    const std::string before = read(archive);
+    const std::string before = read(archive), followed = before + "Something else that somebody put there.";
+    write(followed);
+    for (const char letter : {'t', 'x'}) EXPECT_EQ(run(letter), ArcDone) << failures();
+    EXPECT_EQ(run('d', {{"readme.txt"}}), ArcFailed);
+    EXPECT_TRUE(read(archive) == followed);
+    write(before);
     fs::remove(source / "x.png");
     put("not\\a folder", "x");
     EXPECT_EQ(run('a', {{"x.png"}, {"not\\a folder"}}), ArcSomeFailed);

@@ -4,11 +4,13 @@
 #include <fstream>
 #include <unordered_set>
 
+#include "common/archives/protection.h"
 #include "common/files/folders.h"
 #include "common/text/names.h"
 #include "common/text/path_words.h"
 #include "common/text/spellings.h"
 #include "common/text/texts.h"
+#include "engine/codecs/file_part.h"
 #include "engine/formats/cab/cab_handler.h"
 #include "engine/formats/cab/new_cabinet.h"
 #include "engine/formats/cab/unpacked_folders.h"
@@ -72,8 +74,24 @@ private:
             m_run.failed(path, FormatText(Str::CabinetBrokenSizeMismatch, path));
         else if (hasLostFiles() && m_letter != 'F')
             m_run.failed(path, GetText(Str::ArchiveIsBroken));
+        else if (m_letter != 'F' && isFollowed())
+            m_run.failed(path, DataBehindText);
         else
             return true;
+        return false;
+    }
+
+    // By something that the changed archive would lack. Zeros fill up, and a signature goes with every change.
+    bool isFollowed() const {
+        constexpr uint64_t most = 64 * 1024;
+        const CabVolume& volume = m_cabinet.volumes().front();
+        const Descriptor file = volume.open();
+        std::string piece;
+        for (uint64_t at = volume.begin + volume.size; at < volume.fileSize; at += piece.size()) {
+            piece.resize(std::min(most, volume.fileSize - at));
+            if (!ReadAt(file.get(), at, piece.data(), piece.size()) || piece.find_first_not_of('\0') != piece.npos)
+                return !HasSignature(m_run.file());
+        }
         return false;
     }
 

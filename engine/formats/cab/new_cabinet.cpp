@@ -141,6 +141,7 @@ private:
             m_kept += isNew || !adding;
             m_newest = std::max(m_newest, FromDosTime(each.entry.dosTime));
             if (!adding || !isNew) continue;
+            if (each.entry.size == 0 && HasContents(each.source)) m_run.failed(each.source, SourceChangedText);
             m_run.done({" Adding: ", each.entry.path}, EngineRun::Kind::File, each.entry.size);
         }
     }

@@ -17,7 +17,10 @@ void ignore(mspack_file*, const char*, ...) {}
 class Bridge : public mspack_system {
 public:
     Bridge(CabBlockReader& blocks, uint16_t type, uint32_t length, const std::function<bool(std::string_view)>& sink)
-        : mspack_system{}, m_blocks(blocks), m_sink(sink) {
+        : mspack_system{},
+          m_blocks(blocks),
+          m_sink(sink),
+          m_wanted((length + CabBlockSize - 1) / CabBlockSize * CabBlockSize) {
         constexpr uint32_t headerSize = 36, folderSize = 8, fileSize = 16 + 2;
         constexpr uint32_t dataAt = headerSize + folderSize + fileSize;
         ByteWriter tables;
@@ -35,9 +38,10 @@ public:
             return reinterpret_cast<File*>(file)->read(static_cast<char*>(buffer), static_cast<size_t>(room));
         };
         write = [](mspack_file* file, void* bytes, int count) {
-            Bridge& bridge = *reinterpret_cast<File*>(file)->bridge;
-            bridge.m_stopped = !bridge.m_sink({static_cast<const char*>(bytes), static_cast<size_t>(count)});
-            return bridge.m_stopped ? -1 : count;
+            return reinterpret_cast<File*>(file)->bridge->take(
+                       {static_cast<const char*>(bytes), static_cast<size_t>(count)})
+                       ? count
+                       : -1;
         };
         seek = [](mspack_file* file, off_t offset, int mode) {
             File& it = *reinterpret_cast<File*>(file);
@@ -69,7 +73,8 @@ private:
             // While the library looks for the end of the name it would read into the data, which passes only once.
             const bool isHead = at < static_cast<off_t>(bridge->m_head.size());
             if (isHead) done = bridge->m_head.copy(buffer, room, static_cast<size_t>(at));
-            while (done < room && !isHead && bridge->hasMore()) {
+            while (done < room && !isHead) {
+                bridge->fill();
                 const size_t count = bridge->m_block.copy(buffer + done, room - done, bridge->m_taken);
                 bridge->m_taken += count;
                 done += count;
@@ -79,22 +84,36 @@ private:
         }
     };
 
-    bool hasMore() {
-        if (m_taken < m_block.size()) return true;
-        if (m_state != CabBlockReader::Good) return false;
-        m_state = m_blocks.next();
-        if (m_state != CabBlockReader::Good) return false;
-        ByteWriter header;
-        header.u32(0).u16(static_cast<uint16_t>(m_blocks.packed().size())).u16(m_blocks.length());
-        m_block = std::move(header.text(m_blocks.packed()).bytes);
+    // The library reads ahead, beyond the block that it unpacks. The next one may be damaged or in a volume that is not
+    // here, which says nothing against this one: zeros stand in its place, and what would be made of them is refused.
+    void fill() {
+        if (m_taken < m_block.size()) return;
+        const bool isWanted = m_known < m_wanted && m_state == CabBlockReader::Good;
+        if (isWanted) m_state = m_blocks.next();
+        const bool isThere = isWanted && m_state == CabBlockReader::Good;
+        const std::string_view packed = isThere ? m_blocks.packed() : m_zeros;
+        const auto length = static_cast<uint16_t>(isThere ? m_blocks.length() : CabBlockSize);
+        ByteWriter block;
+        block.u32(0).u16(static_cast<uint16_t>(packed.size())).u16(length).text(packed);
+        m_block = std::move(block.bytes);
         m_taken = 0;
-        return true;
+        if (isThere) m_known += length;
+    }
+
+    bool take(std::string_view bytes) {
+        m_given += bytes.size();
+        if (m_given > m_known) return false;
+        m_stopped = !m_sink(bytes);
+        return !m_stopped;
     }
 
     CabBlockReader& m_blocks;
     const std::function<bool(std::string_view)>& m_sink;
     std::string m_head, m_block;  // the block with its header, and what was read of it
     size_t m_taken = 0;
+    const std::string m_zeros = std::string(CabBlockSize, '\0');
+    const uint64_t m_wanted;            // unpacked bytes, in whole blocks
+    uint64_t m_known = 0, m_given = 0;  // the same of the sound blocks so far, and those that were unpacked
     CabBlockReader::State m_state = CabBlockReader::Good;
     bool m_stopped = false;
 };

@@ -47,20 +47,21 @@ bool isForMovedFolders(const DiscEntry& entry) {
 }
 
 // Some writers leave out of Joliet's folders whatever has a path of more than about 120 letters. The place of its
-// contents tells a file whatever its name is; folders and empty files can only be counted.
+// contents tells a file whatever its name is; its names, when it has several, and folders and empty files can only be
+// counted.
 bool hasFilesBeyond(const DiscTree& other, const DiscTree& unixTree) {
-    std::unordered_set<uint64_t> known;
+    std::unordered_map<uint64_t, size_t> known;
     size_t folders = 0, empty = 0;
     for (const DiscEntry& entry : other.entries) {
         if (entry.extents)
-            known.insert(other.extents[entry.firstExtent].at);
+            ++known[other.extents[entry.firstExtent].at];
         else
             ++(entry.isFolder ? folders : empty);
     }
     return std::ranges::any_of(unixTree.entries, [&](const DiscEntry& entry) {
         if (S_ISDIR(entry.mode)) return !isForMovedFolders(entry) && folders-- == 0;
         if (!S_ISREG(entry.mode)) return false;
-        return entry.extents ? !known.contains(unixTree.extents[entry.firstExtent].at) : empty-- == 0;
+        return (entry.extents ? known[unixTree.extents[entry.firstExtent].at] : empty)-- == 0;
     });
 }
 
@@ -69,6 +70,12 @@ bool hasFilesBeyond(const DiscTree& other, const DiscTree& unixTree) {
 bool isRightAlone(const DiscTree& unixTree, const DiscTree& other) {
     return !unixTree.damaged && largestSize(unixTree) >= largestSize(other) &&
            (hasNamesBeyond(other, unixTree) || hasFilesBeyond(other, unixTree));
+}
+
+// Whether links and files that only stand there may be lost with a damaged folder of ISO 9660.
+bool mayTellMore(const DiscTree& primary) {
+    return primary.entries.empty() ||
+           std::ranges::any_of(primary.entries, [](const DiscEntry& entry) { return entry.mode != 0; });
 }
 
 }  // namespace
@@ -107,6 +114,7 @@ bool DiscImage::read(const std::function<bool()>& stopped, const NameCoding& cod
             m_tree = std::move(primary);
             m_names = "Iso";
         } else {
+            m_tree.damaged |= primary.damaged && mayTellMore(primary);
             joinUnixFacts(primary);
         }
     }

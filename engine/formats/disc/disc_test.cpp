@@ -106,9 +106,19 @@ TEST_F(Disc, NamesThatJolietSpoilsComeFromRockRidge) {
 TEST_F(Disc, FilesThatJolietLacksComeFromRockRidge) {
     fs::remove(source / "link");  // this writer makes an empty file of it
     fs::create_directory(source / "bare");
-    for (const std::string name : {"run.sh", "empty", "bare"}) {
+    fs::create_hard_link(source / "run.sh", source / "twin");
+    for (const std::string name : {"run.sh", "twin", "empty", "bare"}) {
         make("-J -R -hide-joliet " + name);
         EXPECT_NE(list().find(name + (name == "bare" ? "/" : "=")), std::string::npos) << list();
+    }
+}
+
+TEST_F(Disc, TwoFoldersMayHaveTheSameContents) {
+    fs::create_symlink("docs", source / "same");
+    for (const std::string kinds : {"-R", "-udf"}) {
+        make(kinds + " -f");  // links to folders go in as these
+        EXPECT_NE(list().find("same/deep/numbers.txt=3000000"), std::string::npos) << list();
+        EXPECT_EQ(run('t'), ArcDone) << failures();
     }
 }
 
@@ -213,6 +223,40 @@ TEST_F(Disc, DamageEndsInWords) {
     EXPECT_NE(list().find("EMPTY=0"), std::string::npos);
     EXPECT_EQ(code, ArcDamaged);
     EXPECT_EQ(run('t'), ArcDamaged);
+}
+
+// Programs that copy a scratched disc put zeros where they could not read a sector.
+TEST_F(Disc, AFolderWithoutOneOfItsSectorsIsDamaged) {
+    for (int number = 100; number < 200; ++number) put("docs/" + std::to_string(number) + ".jpg", "x");
+    fs::remove(source / "link");
+    const auto wide = [](std::string_view name) {
+        std::string bytes;
+        for (const char letter : name) bytes.append(1, '\0').append(1, letter);
+        return bytes;
+    };
+    const struct {
+        const char *what, *options;
+        std::string lost;  // a name in that sector
+    } cases[] = {{"the end of a folder", "-J", wide("199.jpg")},
+                 {"the end of a folder of ISO 9660", "", "199.JPG"},
+                 {"the same, which may have told of links that Joliet lacks", "-J -R", "199.JPG"},
+                 {"the whole of a small folder in UDF", "-udf",
+                  "\x08"
+                  "numbers.txt"},
+                 {"the end of a long name", "-R", std::string(20, 'n')}};
+    for (const auto& [what, options, lost] : cases) {
+        SCOPED_TRACE(what);
+        if (lost.starts_with('n')) put(std::string(240, 'n'), "x");
+        make(options);
+        EXPECT_EQ(run('t'), ArcDone) << failures();
+        std::string image = read(archive);
+        const size_t place = image.rfind(lost);
+        ASSERT_NE(place, std::string::npos);
+        write(image.replace(place / SectorSize * SectorSize, SectorSize, SectorSize, '\0'));
+        EXPECT_NE(list().find("="), std::string::npos) << "the rest is shown";
+        EXPECT_EQ(code, ArcDamaged);
+        EXPECT_EQ(run('t'), ArcDamaged);
+    }
 }
 
 TEST_F(Disc, UdfFoldersThatLeadBack) {

@@ -26,10 +26,12 @@ std::string DiscTree::folderPath(uint32_t folder) const {
 }
 
 bool DiscTree::enter(uint64_t at, uint64_t length, unsigned depth) {
-    if (depth > deepest || length > m_left || !m_entered.insert(at).second) {
+    m_entered.resize(std::min<size_t>(depth, m_entered.size()));
+    if (depth > deepest || length > m_left || std::ranges::find(m_entered, at) != m_entered.end()) {
         damaged = true;
         return false;
     }
+    m_entered.push_back(at);
     m_left -= length;
     return true;
 }

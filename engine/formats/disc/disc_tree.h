@@ -4,7 +4,6 @@
 #include <functional>
 #include <string>
 #include <string_view>
-#include <unordered_set>
 #include <vector>
 
 #include "common/files/times.h"
@@ -41,8 +40,8 @@ public:
     std::string folderPath(uint32_t folder) const;
     std::string path(const DiscEntry& entry) const;
 
-    // A folder's contents are walked once. False, and the tree is damaged: it leads back into itself or claims to be
-    // larger than anything can be.
+    // Before a folder's contents are walked. Two folders may have the same ones. False, and the tree is damaged: it
+    // leads back into itself, or all folders together claim to be larger than anything can be.
     bool enter(uint64_t at, uint64_t length, unsigned depth);
 
     std::vector<DiscEntry> entries;
@@ -58,7 +57,7 @@ private:
         std::string name;
     };
     std::vector<Folder> m_folders = {{Top, ""}};
-    std::unordered_set<uint64_t> m_entered;
+    std::vector<uint64_t> m_entered;  // the folder that is being walked, and those above it
     uint64_t m_left;
 };
 

@@ -70,8 +70,7 @@ private:
         constexpr uint64_t block = 32 * SectorSize;
         if (length == 0 || !m_tree.enter(at, length, depth)) return;
         std::string bytes;
-        bool goesOn = false;  // the last record's file has more parts
-        bool wasEmpty = false;
+        Sectors sectors;
         for (uint64_t done = 0; done < length; done += block) {
             if (!m_file.read(at + done, std::min(block, length - done), bytes)) {
                 m_tree.damaged = true;
@@ -79,33 +78,43 @@ private:
             }
             for (size_t sector = 0; sector < bytes.size(); sector += SectorSize) {
                 if (m_tree.stopped()) return;
-                // A folder begins with itself, and only its end may be empty. Programs that copy a scratched disc put
-                // zeros where they could not read it.
-                const bool isEmpty = bytes[sector] == 0;
-                if (isEmpty ? done + sector == 0 : wasEmpty) m_tree.damaged = true;
-                wasEmpty = isEmpty;
-                readSector(std::string_view(bytes).substr(sector, SectorSize), folder, depth, goesOn);
+                readSector(std::string_view(bytes).substr(sector, SectorSize), folder, depth, sectors);
             }
         }
     }
 
+    // What the earlier sectors of a folder say about the next one.
+    struct Sectors {
+        bool goesOn = false;           // the last record's file has more parts
+        bool wasEmpty = false;         // the last sector
+        size_t room = 0, longest = 0;  // what it left, and the longest record so far
+    };
+
     // No record crosses the end of a sector; a zero where one should begin ends it.
-    void readSector(std::string_view sector, uint32_t folder, unsigned depth, bool& goesOn) {
+    void readSector(std::string_view sector, uint32_t folder, unsigned depth, Sectors& known) {
+        // A folder begins with itself, and only its end may be empty, when one more record would have fitted in front
+        // of that. Programs that copy a scratched disc put zeros where they could not read it.
+        const bool isEmpty = sector[0] == 0;
+        if (isEmpty ? !known.wasEmpty && known.room <= known.longest : known.wasEmpty) m_tree.damaged = true;
+        known.wasEmpty = isEmpty;
         while (!sector.empty() && sector[0] != 0) {
             Record record;
             if (!parse(sector, record)) {
                 m_tree.damaged = true;
                 return;
             }
-            sector.remove_prefix(static_cast<uint8_t>(sector[0]));
+            const auto size = static_cast<uint8_t>(sector[0]);
+            sector.remove_prefix(size);
+            known.room = sector.size();
+            known.longest = std::max<size_t>(known.longest, size);
             const bool isSelfOrAbove = record.name.size() == 1 && static_cast<uint8_t>(record.name[0]) <= 1;
             // What a Mac keeps beside a file's data has the same name, and stands in front of it.
             if (isSelfOrAbove || record.flags & Record::Associated) continue;
-            if (goesOn)
+            if (known.goesOn)
                 addExtent(m_tree.entries.back(), record);
             else if (!add(record, folder, depth))
                 continue;
-            goesOn = record.flags & Record::GoesOn;
+            known.goesOn = record.flags & Record::GoesOn;
         }
     }
 
@@ -137,6 +146,7 @@ private:
         RockRidge more;
         if (!m_isJoliet && record.field.size() > m_fieldBegin)
             more = ReadRockRidge(m_file, record.field.substr(m_fieldBegin));
+        m_tree.damaged |= more.isCut;
         if (more.isMoved) return false;
         DiscEntry entry;
         entry.folder = folder;

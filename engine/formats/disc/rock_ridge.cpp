@@ -119,7 +119,8 @@ RockRidge ReadRockRidge(const DiscFile& file, std::string_view field) {
     Fields::Place next = fields.read(field);
     std::string area;
     for (int count = 0; next.length > 0 && count < mostContinuations; ++count) {
-        if (next.length > SectorSize || !file.read(next.at, next.length, area)) break;
+        found.isCut = next.length > SectorSize || !file.read(next.at, next.length, area) || area[0] == 0;
+        if (found.isCut) break;
         next = fields.read(area);
     }
     return found;

@@ -30,6 +30,7 @@ struct RockRidge {
     uint32_t movedTo = 0;  // this stands for a folder whose contents lie in that sector
     bool isMoved = false;  // and this is such a folder, which is listed at its true place
     bool isPacked = false;
+    bool isCut = false;  // a continuation cannot be read, so that the name or the link may lack its end
 };
 
 // `field` is what follows a record's name. Continuations elsewhere in the image are followed.

@@ -275,10 +275,10 @@ private:
         while (rest.size() >= fixed) {
             const size_t nameLength = static_cast<uint8_t>(rest[19]), nameAt = fixed + u16(rest, 36);
             const size_t size = (nameAt + nameLength + 3) & ~size_t{3};
-            if (u16(rest, 0) == 0) {
-                rest.remove_prefix(1);
-                continue;
-            }
+            // Only zeros may follow the last name. Programs that copy a scratched disc put them where they could not
+            // read a sector, too.
+            const bool isSectorsBegin = (bytes.size() - rest.size()) % SectorSize == 0;
+            if (!isSectorsBegin && rest.find_first_not_of('\0') == rest.npos) break;
             if (size > rest.size() ||
                 tagOf(rest.substr(0, std::max(size, 16 + size_t{u16(rest, 10)}))) != FileIdentifier) {
                 m_tree.damaged = true;

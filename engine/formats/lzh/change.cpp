@@ -46,9 +46,7 @@ private:
         while (m_archive.next(header)) m_old.push_back(std::move(header));
         const bool isFollowed = m_archive.end() == LzhArchive::End::Followed;
         if (m_archive.endText().empty() && !isFollowed) return true;
-        const std::string followed =
-            std::string(DataBehindLzhText) + "変更すると失われるため、この書庫は変更できません。";
-        m_run.failed(m_run.command.archive, isFollowed ? followed : m_archive.endText());
+        m_run.failed(m_run.command.archive, isFollowed ? DataBehindText : m_archive.endText());
         return false;
     }
 

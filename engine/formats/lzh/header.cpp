@@ -276,9 +276,8 @@ LzhHeaderState ParseLzhHeader(std::string_view bytes, const LzhNames& names, Lzh
     header.attributes = reader.u8();
     header.level = reader.u8();
     const bool isNew = header.level >= 2;
-    const bool isUnixTime = isNew && (bytes.size() < 24 || bytes[23] != 'm');
-    header.writeTime = isUnixTime ? FromUnixTime(time) : FromDosTime(time);
-    header.timeKind = isUnixTime ? TimeUnix : TimeDos;
+    header.writeTime = isNew ? FromUnixTime(time) : FromDosTime(time);
+    header.timeKind = isNew ? TimeUnix : TimeDos;
 
     NameParts parts;
     const LzhHeaderState state =

@@ -18,7 +18,7 @@
 //
 // Archives of old and foreign systems bend this. The oldest have no CRC. Folders are separated by a backslash or 0xFF.
 // Behind a name may stand a zero and a note, from an Amiga. Names are in the code page of their maker, if nothing tells
-// it. Macintosh programs write DOS times in every level, and exchange ":" and "/" in names.
+// it. Macintosh programs exchange ":" and "/" in names.
 
 #include <cstdint>
 #include <functional>

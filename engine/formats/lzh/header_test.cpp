@@ -84,6 +84,17 @@ TEST(LzhHeader, NamesOfManyMakers) {
     }
 }
 
+// MacLHA gives one file the same time in levels 1 and 2, as a DOS time and in seconds since 1970.
+TEST(LzhHeader, TimesOfEveryLevelAndSystem) {
+    for (const uint8_t system : {'M', 'U', 'm'}) {
+        LzhHeader header;
+        ASSERT_EQ(ParseLzhHeader(oldHeader(1, "a", "\x12\x34", system), LzhNames(), header), LzhHeaderState::Good);
+        EXPECT_EQ(header.writeTime, FromDosTime(0x3D9F645C)) << system;
+        ASSERT_EQ(ParseLzhHeader(newHeader({{1, "a"}}, system), LzhNames(), header), LzhHeaderState::Good);
+        EXPECT_EQ(header.writeTime, FromUnixTime(1'262'304'000)) << system;
+    }
+}
+
 TEST(LzhHeader, DamagedOnesAreRefused) {
     const std::string crc("\x12\x34", 2);
     std::string sum = oldHeader(0, "a.txt", crc), longChain = newHeader({{1, "a"}});

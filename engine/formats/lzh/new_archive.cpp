@@ -145,6 +145,7 @@ private:
         if (m_failed) return true;
         if (piece.trouble) return giveUp(place, source.path, piece.trouble);
         if (piece.isChanged) m_run.failed(source.path, SourceChangedText);
+        m_isTold = piece.isChanged;
         m_header.crc = JoinCrc16(m_header.crc, piece.crc, piece.length);
         if (piece.isFirst && piece.isLast) return writeWhole(place, std::move(piece));
         if (piece.isFirst && !m_file.write(MakeLzhHeader(m_header))) return false;
@@ -196,6 +197,8 @@ private:
             m_header.crc = Crc16(m_header.crc, room);
             if (m_run.cancelledLately() || !m_file.write(room)) return false;
         }
+        if (!m_isTold && IsChanged(plain.get(), source.size, source.writeTime))
+            m_run.failed(source.path, SourceChangedText);
         m_header.method = idOf(LzhMethod::Stored);
         m_header.packedSize = m_header.size;
         return true;
@@ -233,6 +236,7 @@ private:
     LzhBitString m_bits;
     uint64_t m_headerAt = 0, m_dataAt = 0;
     bool m_failed = false;
+    bool m_isTold = false;  // that it was written to meanwhile
 };
 
 }  // namespace

@@ -100,6 +100,13 @@ int readBySevenZip(EngineRun& run, std::vector<RarItem>& items) {
     if (code != ArcDone) return code;
     if (const std::string comment = archive.comment(); !comment.empty() && run.command.letter == 'l')
         run.comment(comment);
+    sz::OwnValue volumes;
+    archive->GetArchiveProperty(sz::VolumeCount, &volumes);
+    const auto volumeOf = [&](uint32_t index) {
+        const bool isItem = index < archive.count();
+        return isItem ? archive.value(index, sz::VolumeNumber).asNumber().value_or(0)
+                      : volumes.asNumber().value_or(1) - 1;
+    };
     for (uint32_t index = 0; index < archive.count() && !run.cancelled(); ++index) {
         RarItem item;
         item.path = archive.path(index);
@@ -112,6 +119,9 @@ int readBySevenZip(EngineRun& run, std::vector<RarItem>& items) {
         if (item.link.empty()) item.link = hardLink.empty() ? copied : hardLink;
         item.isCopy = !copied.empty();
         item.isHardLink = item.isCopy || !hardLink.empty();
+        // Of an item in several volumes the engine gives the sum of its first part.
+        if (volumeOf(index) == volumeOf(index + 1)) item.blake2sp = archive.raw(index, sz::Checksum);
+        item.isCut = archive.value(index, sz::IsSplitAfter).asTruth();
         item.restoreBytes();
         if (!hardLink.empty()) item.facts.kind |= EntryHardLink;
         if (!item.isFolder()) item.method = methodText(archive.method(index));

@@ -14,6 +14,7 @@ struct MadeRarItem {
     std::string whole;   // of an item in several volumes
     std::string link;    // version 5 only
     uint64_t linkKind = 1;
+    std::string blake2sp;  // version 5 only: the sum of the data, in place of its CRC
 };
 
 namespace rar4 {
@@ -62,19 +63,30 @@ inline std::string begin(const std::string& facts = std::string(1, 0)) {
     return std::string("Rar!\x1A\x07\x01\0", 8) + block(number(1) + number(0) + facts);
 }
 inline std::string item(const MadeRarItem& item) {
-    constexpr uint64_t hasExtra = 1, hasData = 2, isFolder = 1, hasTime = 2, hasCrc = 4, fromUnix = 1, linkRecord = 5;
+    constexpr uint64_t hasExtra = 1, hasData = 2, isFolder = 1, hasTime = 2, hasCrc = 4, fromUnix = 1, sumRecord = 2,
+                       linkRecord = 5;
     const std::string& whole = item.whole.empty() ? item.data : item.whole;
     std::string extra;
     if (!item.link.empty()) {
         extra = number(linkRecord) + number(item.linkKind) + number(0) + number(item.link.size()) + item.link;
         extra = number(extra.size()) + extra;
     }
+    if (!item.blake2sp.empty()) {
+        extra = number(sumRecord) + number(0) + item.blake2sp;
+        extra = number(extra.size()) + extra;
+    }
     const bool folder = (item.mode & 0170000) == 0040000, isLast = !(item.flags & GoesOn);
+    const bool withCrc = !folder && item.blake2sp.empty();
     std::string fields = number(2) + number(item.flags | hasData | (extra.empty() ? 0 : hasExtra));
     if (!extra.empty()) fields += number(extra.size());
-    fields += number(item.data.size()) + number((folder ? isFolder : hasCrc) | hasTime) + number(whole.size());
+    fields += number(item.data.size()) +
+              number((folder    ? isFolder
+                      : withCrc ? hasCrc
+                                : 0) |
+                     hasTime) +
+              number(whole.size());
     fields += number(item.mode) + ByteWriter().u32(1'700'000'000).bytes;
-    if (!folder) fields += ByteWriter().u32(Crc32(0, isLast ? whole : item.data)).bytes;
+    if (withCrc) fields += ByteWriter().u32(Crc32(0, isLast ? whole : item.data)).bytes;
     fields += number(0) + number(fromUnix) + number(item.name.size()) + item.name + extra;
     return block(fields) + item.data;
 }

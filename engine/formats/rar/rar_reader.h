@@ -26,10 +26,12 @@
 
 struct RarItem {
     std::string path, link, method;
+    std::string blake2sp;  // of the contents, 32 bytes; some archives have it in place of the CRC
     ArcEntry facts{};
     bool isHardLink = false;  // or a copy of that item, which has the contents for both
     bool isCopy = false;
     bool isLeftOut = false;  // for the user it is not there
+    bool isCut = false;      // it goes on in a volume that is missing
 
     void restoreBytes();  // of names that were no UTF-8 where the archive was made
     bool isFolder() const { return facts.kind & EntryFolder; }

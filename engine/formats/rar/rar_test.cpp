@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/archives/volumes.h"
 #include "engine/formats/rar/rar_maker.h"
 #include "engine/formats/rar/unrar_library.h"
 #include "engine/frontend/tried_archive.h"
@@ -202,6 +203,38 @@ TEST_F(Rar, SetsOfVolumes) {
     fs::remove_all(out);
     EXPECT_NE(run('x'), ArcDone);
     EXPECT_FALSE(fs::exists(out / "big")) << "half a file";
+}
+
+TEST_F(Rar, AVolumeIsMissedAlsoWhenTheLastFileIsWhole) {
+    const std::string sets[] = {rar4::begin(0x111) + rar4::item({.name = "a", .data = "x"}) + rar4::end(1),
+                                rar5::begin("\x01") + rar5::item({.name = "a", .data = "x"}) + rar5::end(1)};
+    archive = folder / "set.part1.rar";
+    const std::string missing = (folder / "set.part2.rar").string() + ": " + NextVolumeMissingText + "\n";
+    for (const std::string& bytes : sets) {
+        write(bytes);
+        for (const char letter : {'t', 'x'}) {
+            EXPECT_EQ(run(letter), ArcSomeFailed);
+            EXPECT_EQ(failures(), missing);
+        }
+        EXPECT_EQ(run('x', {{"a"}}), ArcDone) << failures();
+    }
+    write(rar5::begin("\x01") + rar5::item({"a", "x", 0100644, rar5::GoesOn, "xyz"}) + rar5::end(1));
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_EQ(failures(), missing + "a: " + NextVolumeMissingText + "\n");
+}
+
+TEST_F(Rar, StoredItemsAreHeldAgainstTheirLongSum) {
+    const std::string sum(
+        "\x22\x3D\xFE\x42\x56\x5D\xDF\x97\x21\x0B\x34\xA3\x84\x86\x0B\x60"
+        "\x37\x17\xD5\xC6\x3C\x18\x72\xC9\xFC\x99\xF1\xB1\x5D\xE6\x63\x1B",
+        32);
+    for (const std::string data : {"hello", "jello"}) {
+        write(rar5::begin() + rar5::item({.name = "a", .data = data, .blake2sp = sum}) + rar5::end());
+        fs::remove_all(out);
+        EXPECT_EQ(run('t'), data == "hello" ? ArcDone : ArcDamaged);
+        EXPECT_EQ(run('x'), data == "hello" ? ArcDone : ArcSomeFailed);
+        EXPECT_EQ(fs::exists(out / "a"), data == "hello");
+    }
 }
 
 TEST_F(Rar, EncryptedItemsNeedTheLibrary) {

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "common/archives/volumes.h"
 #include "common/process/parallel.h"
 #include "common/text/texts.h"
+#include "engine/bridge/library.h"
 #include "engine/codecs/inflate.h"
 #include "engine/formats/rar/rar_handler.h"
 #include "engine/formats/rar/unrar_library.h"
@@ -83,7 +85,9 @@ private:
                 refuse(path, "暗号化されています。");
             }
             if (step != RarStep::Damaged) continue;
-            if (lacksDecoder() && m_items[index].method != RarMethodText(0)) {
+            if (m_items[index].isCut) {
+                refuse(path, NextVolumeMissingText);
+            } else if (lacksDecoder() && m_items[index].method != RarMethodText(0)) {
                 needLibrary(path);
             } else {
                 refuse(path, GetText(m_items[index].isEncrypted() ? Str::BrokenOrWrongPassword : Str::ArchiveIsBroken));
@@ -109,6 +113,7 @@ private:
 
     void miss(size_t index, size_t first) {
         if (index < first || !m_wanted[index]) return;
+        if (m_items[index].isCut) return refuse(m_items[index].path, NextVolumeMissingText);
         if (lacksDecoder()) return needLibrary(m_items[index].path);
         refuse(m_items[index].path, GetText(Str::ArchiveIsBroken));
         m_damaged = true;
@@ -186,14 +191,19 @@ private:
         EntrySink::File file(m_sink, described);
         uint64_t length = 0;
         uint32_t crc = 0;
+        // libarchive looks at this sum only where it has to decode.
+        const auto hasher = item.blake2sp.empty() ? sz::Ref<sz::Hasher>() : sz::Library::find().blake2sp();
+        if (hasher) hasher->Init();
         const RarStep step = reader.read([&](std::string_view piece) {
             m_run.advance(piece.size());
             length += piece.size();
             if (!reader.checksContents()) crc = Crc32(crc, piece);
+            if (hasher) hasher->Update(piece.data(), static_cast<uint32_t>(piece.size()));
             return file.write(piece) || !m_run.cancelled();
         });
         if (step != RarStep::Good) return step;
         if (!reader.checksContents() && !isWhole(item, length, crc)) return RarStep::Damaged;
+        if (hasher && !isSumOf(item, *hasher.get())) return RarStep::Damaged;
         // Older archives take any password for an empty item.
         if (length > 0 && item.isEncrypted() && m_password && !std::exchange(m_accepted, true))
             m_run.passwordAccepted(*m_password);
@@ -205,6 +215,12 @@ private:
     static bool isWhole(const RarItem& item, uint64_t length, uint32_t crc) {
         const ArcEntry& facts = item.facts;
         return (facts.size < 0 || length == static_cast<uint64_t>(facts.size)) && (facts.crc == 0 || crc == facts.crc);
+    }
+
+    static bool isSumOf(const RarItem& item, sz::Hasher& hasher) {
+        std::string sum(hasher.GetDigestSize(), 0);
+        hasher.Final(reinterpret_cast<uint8_t*>(sum.data()));
+        return sum == item.blake2sp;
     }
 
     int finish(int code) {

@@ -15,6 +15,7 @@
 #include "common/text/texts.h"
 #include "engine/formats/sevenzip/arj_set.h"
 #include "engine/formats/sevenzip/nsis_sum.h"
+#include "engine/formats/sevenzip/outcome.h"
 #include "engine/formats/sevenzip/rpm_sum.h"
 #include "engine/formats/sevenzip/xar_contents.h"
 #include "engine/frontend/attributes.h"
@@ -126,6 +127,16 @@ std::string missingPiece(const std::string& path) {
     return isWhole ? "" : next;
 }
 
+// The volume that the engine has looked for in vain. It tells no other way that the last file here may be complete, but
+// not the set.
+std::string missingVolume(InArchive& archive, const fs::path& first) {
+    constexpr std::string_view lead = "Missing volume : ";
+    OwnValue error;
+    archive.GetArchiveProperty(ErrorText, &error);
+    const std::string text = error.asText();
+    return text.starts_with(lead) ? (first.parent_path() / text.substr(lead.size())).string() : "";
+}
+
 // The last entry of a cpio archive is only a mark, by its name. Other archives may follow, as those of a kernel's disk
 // do.
 bool endsWithTrailer(FileReader& stream, uint64_t end) {
@@ -134,14 +145,6 @@ bool endsWithTrailer(FileReader& stream, uint64_t end) {
     std::string last = stream.bytesAt(from, end - from);
     last.resize(last.find_last_not_of('\0') + 1);
     return last.ends_with("TRAILER!!!");
-}
-
-bool onlyZerosFollow(FileReader& stream, uint64_t place) {
-    constexpr size_t piece = 64 * 1024;
-    for (std::string bytes; !(bytes = stream.bytesAt(place, piece)).empty(); place += bytes.size()) {
-        if (bytes.find_first_not_of('\0') != bytes.npos) return false;
-    }
-    return true;
 }
 
 }  // namespace
@@ -186,10 +189,12 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
         ArjSet set = CompleteArj(library, opened, *stream.get(), from.path);
         opened = std::move(set.archive);
         m_missing = std::move(set.missing);
+        m_damaged = set.isDamaged;
     } else if (way.format == SevenZipFormatId::Xar) {
         opened = CompleteXar(opened);
     }
     take(std::move(opened), way.format);
+    if (m_missing.empty()) m_missing = missingVolume(*m_archive.get(), from.path);
     m_damaged = m_damaged || isCut(*stream.get());
     if (way.format == SevenZipFormatId::Rpm && m_asker && m_asker->command.letter != 'l')
         m_damaged = !HasRpmSum(*stream.get(), *m_asker) || m_damaged;
@@ -201,12 +206,9 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
 }
 
 void Archive::take(Ref<InArchive> opened, SevenZipFormatId format) {
-    constexpr uint32_t errorFlags = 71, headerError = 2, endMissing = 32, warningText = 73;
     m_archive = std::move(opened);
     m_kind = format;
-    OwnValue errors;
-    m_archive->GetArchiveProperty(errorFlags, &errors);
-    m_damaged = m_damaged || errors.asNumber().value_or(0) & (headerError | endMissing);
+    m_damaged = m_damaged || HasBrokenHeaders(*m_archive.get());
     m_archive->GetNumberOfItems(&m_items);
     m_cpioLinks.clear();
     if (m_kind == SevenZipFormatId::Cpio) findCpioLinks();
@@ -214,7 +216,7 @@ void Archive::take(Ref<InArchive> opened, SevenZipFormatId format) {
     // It gives what it found even where it did not understand the XML list of the images, and only warns of that. Its
     // other warning, of wrong reference counts, is no damage.
     OwnValue warning;
-    m_archive->GetArchiveProperty(warningText, &warning);
+    m_archive->GetArchiveProperty(WarningText, &warning);
     m_damaged = m_damaged || warning.asText().find("XML") != std::string::npos;
 }
 
@@ -238,13 +240,13 @@ void Archive::findCpioLinks() {
 // and take any damaged header for the end.
 bool Archive::isCut(FileReader& stream) {
     using Format = SevenZipFormatId;
-    constexpr uint32_t promisedSize = 44;
-    constexpr Format told[] = {Format::Ar, Format::Cpio, Format::Arj, Format::Rpm, Format::UefiVolume};
+    constexpr Format told[] = {Format::Ar, Format::Cpio, Format::Rpm, Format::UefiVolume};
+    if (m_kind == Format::Arj) return IsCutOff(*m_archive.get(), stream);
     if (!std::ranges::count(told, m_kind)) return false;
     OwnValue value;
     uint64_t fileSize = 0;
     stream.GetSize(&fileSize);
-    m_archive->GetArchiveProperty(promisedSize, &value);
+    m_archive->GetArchiveProperty(ArchiveSize, &value);
     const uint64_t promised = value.asNumber().value_or(fileSize);
     // An ar archive has no end mark; the byte that fills up its last member may be missing.
     if (m_kind == Format::Ar) return promised > fileSize + 1 || fileSize > promised + 1;
@@ -255,10 +257,10 @@ bool Archive::isCut(FileReader& stream) {
         return false;
     }
     if (m_kind == Format::Cpio) {
-        m_isFollowed = !onlyZerosFollow(stream, promised);
+        m_isFollowed = !stream.hasOnlyZerosFrom(promised);
         return !endsWithTrailer(stream, promised);
     }
-    return m_kind == Format::Arj && !onlyZerosFollow(stream, promised);
+    return false;
 }
 
 int Archive::open(EngineRun& run) {
@@ -337,6 +339,14 @@ OwnValue Archive::value(uint32_t index, Property property) const {
     return value;
 }
 
+std::string_view Archive::raw(uint32_t index, Property property) const {
+    const void* data = nullptr;
+    uint32_t size = 0, type = 0;
+    const auto properties = as<RawProperties>();
+    if (!properties || properties->GetRawProp(index, property, &data, &size, &type) != Ok || !data) return {};
+    return {static_cast<const char*>(data), size};
+}
+
 bool Archive::isBesideItsFile(std::string_view companion) const {
     if (m_allPaths.empty()) {
         for (uint32_t index = 0; index < m_items; ++index) m_allPaths.insert(path(index));
@@ -389,11 +399,7 @@ bool Archive::needsPassword(uint32_t index) const {
 std::string Archive::linkTarget(uint32_t index) const {
     std::string target = name(index, LinkTarget);
     if (!target.empty() || !(value(index, Attributes).asNumber().value_or(0) & windowsLinkBit)) return target;
-    const void* data = nullptr;
-    uint32_t size = 0, type = 0;
-    const auto raw = as<RawProperties>();
-    if (!raw || raw->GetRawProp(index, WindowsLink, &data, &size, &type) != Ok || !data) return {};
-    return windowsLinkTarget({static_cast<const char*>(data), size});
+    return windowsLinkTarget(raw(index, WindowsLink));
 }
 
 std::string Archive::hardLinkTarget(uint32_t index) const {

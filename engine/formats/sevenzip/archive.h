@@ -61,6 +61,7 @@ public:
     std::string hardLinkTarget(uint32_t index) const;
     std::string text(uint32_t index, Property property) const { return value(index, property).asText(); }
     OwnValue value(uint32_t index, Property property) const;
+    std::string_view raw(uint32_t index, Property property) const;  // valid as long as the archive
     // A package of Debian or one whose contents could not be opened: packed files without sums around them.
     bool isPackage() const { return m_kind == SevenZipFormatId::Ar || m_kind == SevenZipFormatId::Rpm; }
     // Unpacks an item that is a packed file itself, to its end.

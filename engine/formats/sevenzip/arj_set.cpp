@@ -182,21 +182,24 @@ private:
     std::vector<Item> m_items;
 };
 
-// False when the headers are not those that the engine found.
+// False when the headers are not those that the engine found. It ends at a damaged one.
 bool readVolume(const Ref<InArchive>& archive, InStream& stream, Volume& volume) {
     uint32_t count = 0;
     archive->GetNumberOfItems(&count);
     volume = {archive, ReadArjHeaders(stream)};
-    return volume.headers.items.size() == count;
+    if (volume.headers.items.size() < count) return false;
+    volume.headers.items.resize(count);
+    return true;
 }
 
 }  // namespace
 
 ArjSet CompleteArj(const Library& library, const Ref<InArchive>& first, InStream& stream, const std::string& path) {
     Volume volume;
-    if (!readVolume(first, stream, volume)) return {first, {}};
+    if (!readVolume(first, stream, volume)) return {first, {}, false};
     const auto joined = make<JoinedArchive>();
     std::string missing;
+    bool isDamaged = false;
     for (size_t number = 1; volume.archive; ++number) {
         const bool isFollowed = volume.headers.isFollowed;
         joined->add(std::exchange(volume, {}));
@@ -210,10 +213,12 @@ ArjSet CompleteArj(const Library& library, const Ref<InArchive>& first, InStream
             !readVolume(archive, *file.get(), volume)) {
             missing = next;
             volume = {};
+        } else {
+            isDamaged = isDamaged || HasBrokenHeaders(*archive.get()) || IsCutOff(*archive.get(), *file.get());
         }
     }
     joined->finish();
-    return {Ref<InArchive>(joined.get()), missing};
+    return {Ref<InArchive>(joined.get()), missing, isDamaged};
 }
 
 }  // namespace sz

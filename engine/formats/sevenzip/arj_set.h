@@ -11,7 +11,8 @@ namespace sz {
 // such dates for those of DOS.
 struct ArjSet {
     Ref<InArchive> archive;
-    std::string missing;  // the volume that should follow; empty when all are there
+    std::string missing;     // the volume that should follow; empty when all are there
+    bool isDamaged = false;  // a later volume breaks off
 };
 // `first` was opened from `stream`, the file `path`.
 ArjSet CompleteArj(const Library& library, const Ref<InArchive>& first, InStream& stream, const std::string& path);

@@ -2,6 +2,7 @@
 
 #include <unordered_map>
 
+#include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/modules/modules.h"
 #include "common/text/texts.h"
@@ -98,8 +99,7 @@ std::optional<std::string> reasonAgainst(const EngineRun& run) {
     if (file.container == ArcFile::SelfExtractor) return GetText(Str::OnlyOwnSelfExtractorsEditable);
     if (file.headerKind != SevenZipFormatId::SevenZip || file.dataOffset != 0 || run.has("-tzip") || run.value("-sfx="))
         return GetText(Str::FormatNotSupported);
-    if (file.path.ends_with(".001") && IsThere(file.path.substr(0, file.path.size() - 1) + "2"))
-        return GetText(Str::IsMultiVolumeArchive);
+    if (hasMoreParts(file.path)) return GetText(Str::IsMultiVolumeArchive);
     return std::nullopt;
 }
 

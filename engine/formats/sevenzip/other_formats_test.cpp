@@ -89,6 +89,23 @@ TEST_F(OtherFormats, ArjVolumesAreOneArchive) {
     EXPECT_EQ(run('t', {{"large.txt"}}), ArcSomeFailed);
 }
 
+TEST_F(OtherFormats, ALaterArjVolumeThatBreaksOffIsNotSound) {
+    make(ArchiveTypeCode::Arj, "a.arj",
+         "for i in 1 2 3 4 5 6 7 8; do head -c 3000 /dev/zero | tr '\\0' $i >f$i; done; arj a -y -m0 -v10000 $A f?");
+    const fs::path second = folder / "a.a01";
+    const std::string bytes = read(second);
+    const size_t firstFile = bytes.find("\x60\xEA", 2), secondFile = bytes.find("\x60\xEA", firstFile + 2);
+    ASSERT_NE(secondFile, bytes.npos);
+    FolderTest::write(second, bytes.substr(0, secondFile));  // as after a broken download
+    EXPECT_EQ(run('t'), ArcDamaged);
+    EXPECT_EQ(run('x'), ArcDamaged);
+    std::string other = bytes;
+    other[secondFile + 12] ^= 1;
+    FolderTest::write(second, other);
+    EXPECT_EQ(run('x'), ArcDamaged);
+    EXPECT_EQ(read(out / "f8"), std::string(3000, '8')) << "the other volumes are sound";
+}
+
 TEST_F(OtherFormats, ArjMadeOnUnixKeepsTimesAndModes) {
     write(source / "run.sh", "#!/bin/sh\n");
     chmod((source / "run.sh").c_str(), 0750);
@@ -282,6 +299,26 @@ TEST_F(OtherFormats, MissingPieceOfA7zIsNamed) {
     fs::remove(folder / "a.7z.003");
     EXPECT_EQ(run('x'), ArcFailed);
     EXPECT_EQ(failures(), (folder / "a.7z.003").string() + ": " + NextVolumeMissingText + "\n");
+}
+
+TEST_F(OtherFormats, NumberedBackupsAreArchivesOfTheirOwn) {
+    for (const char* line : {"(ls a.txt | cpio -o >$A)", "arj a -y ../a a.txt && mv ../a.arj $A"}) {
+        SCOPED_TRACE(line);
+        for (const char* name : {"home.002", "home.001"}) {
+            write(source / "a.txt", name);
+            make(std::string_view(line).starts_with("arj") ? ArchiveTypeCode::Arj : ArchiveTypeCode::SevenZip, name,
+                 line);
+        }
+        EXPECT_EQ(run('x'), ArcDone) << failures();
+        EXPECT_EQ(read(out / "a.txt"), "home.001");
+    }
+}
+
+TEST_F(OtherFormats, ACutCpioArchiveIsSound) {
+    write(source / "a.txt", std::string(2000, 'a'));
+    make(ArchiveTypeCode::SevenZip, "a.cpio.001",
+         "(ls a.txt | cpio -o -H newc >../all) && split -b 1000 -a 3 --numeric-suffixes=1 ../all ${A%001}");
+    EXPECT_EQ(run('t'), ArcDone) << failures();
 }
 
 TEST_F(OtherFormats, ASetMayHaveMoreVolumesThanAProgramMayHaveFilesOpen) {

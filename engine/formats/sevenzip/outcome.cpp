@@ -2,6 +2,7 @@
 
 #include "common/archives/volumes.h"
 #include "common/text/texts.h"
+#include "engine/bridge/values.h"
 
 namespace sz {
 
@@ -29,6 +30,22 @@ std::string OutcomeReason(int32_t outcome, bool isEncrypted) {
         default:
             return GetText(isEncrypted ? Str::BrokenOrWrongPassword : Str::ArchiveIsBroken);
     }
+}
+
+bool HasBrokenHeaders(InArchive& archive) {
+    constexpr uint32_t headerError = 2, endMissing = 32;
+    OwnValue errors;
+    archive.GetArchiveProperty(ErrorFlags, &errors);
+    return errors.asNumber().value_or(0) & (headerError | endMissing);
+}
+
+bool IsCutOff(InArchive& archive, FileReader& file) {
+    uint64_t fileSize = 0;
+    file.GetSize(&fileSize);
+    OwnValue size;
+    archive.GetArchiveProperty(ArchiveSize, &size);
+    const uint64_t end = size.asNumber().value_or(fileSize);
+    return end > fileSize || !file.hasOnlyZerosFrom(end);
 }
 
 }  // namespace sz

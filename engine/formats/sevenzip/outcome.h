@@ -3,6 +3,9 @@
 #include <cstdint>
 #include <string>
 
+#include "engine/bridge/interfaces.h"
+#include "engine/formats/sevenzip/streams.h"
+
 namespace sz {
 
 // What the 7-Zip engine says of an item's contents once it has read them.
@@ -17,5 +20,10 @@ enum Outcome : int32_t {
 
 const char* OutcomeWords(int32_t outcome);                     // for the log, as the engine's own program puts it
 std::string OutcomeReason(int32_t outcome, bool isEncrypted);  // for the user
+
+// Whether the engine has noticed that the archive's headers are damaged or break off.
+bool HasBrokenHeaders(InArchive& archive);
+// For formats whose readers take any damaged header for the end: more than zeros follows, or the file is too short.
+bool IsCutOff(InArchive& archive, FileReader& file);
 
 }  // namespace sz

@@ -475,6 +475,16 @@ TEST_F(SevenZip, SelfExtractorsRunAndAreNotChanged) {
     EXPECT_EQ(namesOf(list()), allNames);
 }
 
+TEST_F(SevenZip, ChangesNumberedBackups) {
+    for (const char* name : {"home.002", "home.001"}) {
+        archive = folder / name;
+        ASSERT_EQ(create(), ArcDone) << failures();
+    }
+    EXPECT_EQ(run('d', {{"readme.txt"}}), ArcDone) << failures();
+    EXPECT_EQ(namesOf(list()).find("readme.txt"), std::string::npos);
+    expectSound();
+}
+
 TEST_F(SevenZip, ReadsOtherFormatsAndVolumes) {
     const struct {
         const char *name, *command;

@@ -6,6 +6,7 @@
 #include <cerrno>
 
 #include "common/archives/volumes.h"
+#include "common/files/folders.h"
 #include "common/files/readable_length.h"
 #include "engine/frontend/disk_places.h"
 
@@ -35,6 +36,8 @@ Ref<FileReader> FileReader::open(const std::string& path, std::error_code& reaso
 
 std::string FileReader::addVolumes(const std::string& first) {
     if (!first.ends_with(".001")) return {};
+    const bool areApart = IsThere(SplitPiecePath(first, 2)) && !hasMoreParts(first);  // archives of their own
+    if (areApart) return {};
     std::error_code noMore;
     for (size_t next = 2;; ++next) {
         const std::string volume = SplitPiecePath(first, next);
@@ -80,11 +83,23 @@ Result FileReader::GetSize(uint64_t* size) {
 
 std::string FileReader::bytesAt(uint64_t place, size_t length) {
     std::string bytes(length, 0);
+    size_t done = 0;
     uint32_t got = 0;
-    const bool isRead = Seek(static_cast<int64_t>(place), SEEK_SET, nullptr) == Ok &&
-                        Read(bytes.data(), static_cast<uint32_t>(length), &got) == Ok;
-    bytes.resize(isRead ? got : 0);
+    if (Seek(static_cast<int64_t>(place), SEEK_SET, nullptr) != Ok) return {};
+    do {  // one call reads no further than to the end of a volume
+        if (Read(bytes.data() + done, static_cast<uint32_t>(length - done), &got) != Ok) return {};
+        done += got;
+    } while (got > 0 && done < length);
+    bytes.resize(done);
     return bytes;
+}
+
+bool FileReader::hasOnlyZerosFrom(uint64_t place) {
+    constexpr size_t piece = 64 * 1024;
+    for (std::string bytes; !(bytes = bytesAt(place, piece)).empty(); place += bytes.size()) {
+        if (bytes.find_first_not_of('\0') != bytes.npos) return false;
+    }
+    return true;
 }
 
 Result TextReader::Read(void* data, uint32_t size, uint32_t* processed) {

@@ -29,6 +29,7 @@ public:
     Result Seek(int64_t offset, uint32_t origin, uint64_t* position) override;
     Result GetSize(uint64_t* size) override;
     std::string bytesAt(uint64_t place, size_t length);  // fewer at the end; empty when they cannot be read
+    bool hasOnlyZerosFrom(uint64_t place);
     const std::error_code& trouble() const { return m_failure; }
 
 private:

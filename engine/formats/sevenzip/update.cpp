@@ -3,6 +3,7 @@
 #include <unordered_set>
 
 #include "common/text/texts.h"
+#include "engine/codecs/file_part.h"
 #include "engine/formats/sevenzip/position.h"
 
 namespace sz {
@@ -91,7 +92,8 @@ public:
             m_run.done({"Compressing  ", item.path, item.isFolder ? "/" : ""},
                        item.isFolder ? EngineRun::Kind::Folder : EngineRun::Kind::File, size);
             // It is in the archive as it was read. Files that the system makes up say 0.
-            if ((size != item.size && item.size) || m_changed.contains(index))
+            const bool isMissing = isFile && size == 0 && item.size == 0 && HasContents(item.source);
+            if ((size != item.size && item.size) || isMissing || m_changed.contains(index))
                 m_run.failed(item.source, SourceChangedText);
         }
     }

@@ -9,7 +9,9 @@
 
 namespace {
 
-constexpr int64_t longestText = 1 << 20;  // of a name or a set of records; no file system knows longer names
+constexpr int64_t longestName = 1 << 20;  // no file system knows longer ones
+// Records may hold the names of all files in a folder, or the map of a sparse file.
+constexpr int64_t longestRecords = 1 << 28;
 constexpr size_t mostStretches = 1 << 22;
 constexpr size_t nameWidth = 100;
 
@@ -64,9 +66,9 @@ std::string_view TarReader::contents() {
 }
 
 // All data of an extra header.
-bool TarReader::readText(int64_t size, std::string& text) {
+bool TarReader::readText(int64_t size, int64_t longest, std::string& text) {
     text.clear();
-    if (size > longestText) return fail();
+    if (size > longest) return fail();
     m_left = size;
     m_padding = TarPadded(size) - size;
     while (m_left) {
@@ -267,7 +269,8 @@ TarReader::Found TarReader::find(TarEntry& entry) {
         if (!size || *size < 0 || *size > INT64_MAX / 2) return Found::Damage;
         const char flag = header[156];
         if (flag == 'L' || flag == 'N' || flag == 'K' || flag == 'x' || flag == 'X' || flag == 'g') {
-            if (!readText(*size, text)) return Found::Damage;
+            const bool isName = flag == 'L' || flag == 'N' || flag == 'K';
+            if (!readText(*size, isName ? longestName : longestRecords, text)) return Found::Damage;
             if (flag == 'g') {
                 readRecords(text, m_global);
                 if (!afterExtra) known = m_global;

@@ -70,7 +70,7 @@ private:
     enum class Found { Entry, Nothing, Damage };
     Found find(TarEntry& entry);
     bool skipRest();
-    bool readText(int64_t size, std::string& text);
+    bool readText(int64_t size, int64_t longest, std::string& text);
     void readRecords(std::string_view records, Known& known);
     bool fill(const std::string& header, const Known& known, TarEntry& entry);
     bool readOldSparse(const std::string& header, TarEntry& entry);

@@ -17,6 +17,7 @@
 #include "engine/api/commands.h"
 #include "engine/formats/tar/known_tars.h"
 #include "engine/formats/tar/tar_header.h"
+#include "engine/formats/tar/tar_writer.h"
 
 namespace fs = std::filesystem;
 
@@ -177,8 +178,22 @@ TEST_F(Tar, OthersReadWhatIsWritten) {
     EXPECT_EQ(run('a', folder / "b.tar", everything()), ArcImpossible);
 }
 
+// Users of a company's directory have such numbers.
+TEST_F(Tar, LargeNumbersOfOwnersAreStored) {
+    for (const int form : {0, 1}) {
+        WriteProfileInt({"Tar32", "TarFomat"}, form);
+        TextSink archive;
+        TarWriter writer(archive);
+        ASSERT_TRUE(writer.header({.name = "a", .user = 1'234'567'890, .group = 4'294'967'294}) && writer.finish());
+        std::ofstream(folder / "a.tar", std::ios::binary) << archive.text;
+        shell("tar --numeric-owner -tvf a.tar | grep -q ' 1234567890/4294967294 '");
+    }
+}
+
 TEST_F(Tar, ReadsHeadersOfAllKinds) {
     const std::string longName(150, 'l'), old = EncodeText("表.txt", 932);
+    // GNU tar keeps the names of all files in a folder for its next backup.
+    const std::string folderRecords = PaxRecord("GNU.dumpdir", std::string(2 << 20, 'Y')) + PaxRecord("path", "full/");
     WriteProfileInt({"Tar32", "CodePage"}, 932);
     std::ofstream(folder / "a.tar", std::ios::binary)
         << header('g', "global", 13) << data(PaxRecord("mtime", "1.5")) << header('7', "contiguous", 3) << data("abc")
@@ -188,9 +203,12 @@ TEST_F(Tar, ReadsHeadersOfAllKinds) {
         << header('A', "listed", 5) << data("0 acl") << header('E', "/dev/null", 4) << data("attr")
         << header('0', "/dev/null", 4) << data("data") << header('0', "listed", 3) << data("abc")
         << header('0', "x/.DS_Store", 0) << header('0', "x/._y", 4) << data(std::string("\0\5\x16\7", 4))
-        << header('0', "x/._own", 3) << data("abc") << header('0', "./", 0);
+        << header('0', "x/._own", 3) << data("abc") << header('0', "./", 0)
+        << header('x', "PaxHeader", static_cast<int64_t>(folderRecords.size())) << data(folderRecords)
+        << header('5', "cut/", 0);
     const auto entries = list(folder / "a.tar");
-    ASSERT_EQ(entries.size(), 8u) << "without what is for macOS only";
+    ASSERT_EQ(entries.size(), 9u) << "without what is for macOS only";
+    EXPECT_TRUE(entries.contains("full"));
     EXPECT_EQ(entries.at("listed").facts.size, 3) << "what describes it is no entry";
     EXPECT_EQ(entries.at("contiguous").facts.size, 3);
     EXPECT_EQ(entries.at("contiguous").facts.writeTime, 1'500'000'000);

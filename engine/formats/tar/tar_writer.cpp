@@ -7,7 +7,6 @@
 namespace {
 
 constexpr size_t nameWidth = 100, bufferSize = 512 * 1024;
-constexpr int64_t mostOctal = 0x1FFFFF;
 
 int64_t secondsOf(FileTime time) {
     return time == NoTime ? 0 : ToTimespec(time).tv_sec;
@@ -97,12 +96,9 @@ bool TarWriter::put(const TarItem& item, bool splitName) {
         name.remove_prefix(slash + 1);
     }
     putText(header, 0, nameWidth, name);
-    const auto small = [&](size_t at, uint32_t value) {
-        if (value <= mostOctal) WriteTarNumber(header, at, 8, value);
-    };
-    small(100, item.mode);
-    small(108, item.user);
-    small(116, item.group);
+    WriteTarNumber(header, 100, 8, item.mode);
+    WriteTarNumber(header, 108, 8, item.user);
+    WriteTarNumber(header, 116, 8, item.group);
     WriteTarNumber(header, 124, 12, item.size);
     WriteTarNumber(header, 136, 12, secondsOf(item.writeTime));
     header[156] = item.type;
