@@ -93,8 +93,10 @@ bool Extraction::place(const Deferred& wanted, const Folder& folder, const std::
     const std::string otherName = renamed == m_otherNames.end() ? LastPart(*other) : renamed->second;
     const bool made =
         !wanted.item.isCopy && linkat(otherFolder->get(), otherName.c_str(), folder->get(), name.c_str(), 0) == 0;
-    if (wanted.item.isCopy || (!made && (errno == EPERM || errno == EOPNOTSUPP || errno == EMLINK)))
-        return CopyFile(pathOf(*otherFolder) + "/" + otherName, pathOf(*folder) + "/" + name, false, reason);
+    if (wanted.item.isCopy || (!made && (errno == EPERM || errno == EOPNOTSUPP || errno == EMLINK))) {
+        const auto goesOn = [this](uint64_t) { return !m_run.cancelledLately(); };
+        return CopyFile(pathOf(*otherFolder) + "/" + otherName, pathOf(*folder) + "/" + name, false, reason, goesOn);
+    }
     if (!made) reason = lastError();
     return made;
 }
@@ -127,7 +129,7 @@ std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
     const std::optional<std::string> planned = diskPath(wanted.item.path);
     std::error_code reason;
     const auto refuse = [&](const std::error_code& why) {
-        report(wanted.item.path, why);
+        if (!m_run.cancelled()) report(wanted.item.path, why);
         return std::nullopt;
     };
     const Folder folder = openFolder(FolderOf(*planned), reason, wanted.item.index);
@@ -192,7 +194,7 @@ void Extraction::makeHardLinks() {
     replaceNamesOfLinks();
     std::erase_if(m_links, [&](const Deferred& link) {
         if (link.kind != Kind::HardLink) return false;
-        if (const auto place = m_run.cancelled() ? std::nullopt : makeLink(link))
+        if (const auto place = m_run.cancelledLately() ? std::nullopt : makeLink(link))
             arrived(link.item, *diskPath(link.item.path), *place, 0);
         return true;
     });

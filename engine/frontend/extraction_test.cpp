@@ -353,6 +353,19 @@ TEST_F(ExtractionTest, ADeletedNameOfAFileThatStaysComesBack) {
     }
 }
 
+// Where a disk knows no second names of a file, each takes as long as the file itself.
+TEST_F(ExtractionTest, EscStopsTheCopiesOfAFile) {
+    host.position = [](void*, uint64_t) { return -1; };
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    extraction.store({.path = "file", .index = 0}, "text");
+    extraction.hardLink({.path = "copy", .index = 1, .isCopy = true}, "file");
+    extraction.finish();
+    EXPECT_EQ(run.outcome(), ArcCancelled);
+    EXPECT_FALSE(fs::exists(folder / "copy"));
+    EXPECT_TRUE(result.failures.empty());
+}
+
 TEST_F(ExtractionTest, LinksAreJudgedByWhereTheyReallyLead) {
     const struct {
         const char *path, *target;
