@@ -94,6 +94,9 @@ bool Extraction::place(const Deferred& wanted, const Folder& folder, const std::
     const bool made =
         !wanted.item.isCopy && linkat(otherFolder->get(), otherName.c_str(), folder->get(), name.c_str(), 0) == 0;
     if (wanted.item.isCopy || (!made && (errno == EPERM || errno == EOPNOTSUPP || errno == EMLINK))) {
+        // Through the open folder nobody would find what a killed copy leaves there.
+        const std::string above = FolderOf(*diskPath(wanted.item.path));
+        const UnfinishedNote note(PartPath(std::filesystem::path(m_run.command.outputFolder) / above / name));
         const auto goesOn = [this](uint64_t) { return !m_run.cancelledLately(); };
         return CopyFile(pathOf(*otherFolder) + "/" + otherName, pathOf(*folder) + "/" + name, false, reason, goesOn);
     }

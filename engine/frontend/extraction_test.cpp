@@ -518,6 +518,30 @@ TEST_F(ExtractionTest, TheNextStartRemovesWhatAKilledRunLeft) {
     EXPECT_EQ(contents("a"), "first");
 }
 
+TEST_F(ExtractionTest, TheNextStartRemovesAHalfCopyOfAFile) {
+    const pid_t writer = fork();
+    if (writer == 0) {
+        static int calls =
+            0;  // the first one comes before the copy, and the next no sooner than the host wants to hear
+        host.position = [](void*, uint64_t) {
+            if (++calls == 2) raise(SIGKILL);
+            return usleep(300'000);
+        };
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        extraction.store({.path = "docs/a", .index = 0}, "text");
+        extraction.hardLink({.path = "docs/copy", .index = 1, .isCopy = true}, "docs/a");
+        extraction.finish();
+        _exit(0);
+    }
+    int end = 0;
+    waitpid(writer, &end, 0);
+    if (!WIFSIGNALED(end)) GTEST_SKIP() << "this disk copies a file in one step";
+    ASSERT_EQ(filesBelow(folder), 3u);
+    CleanTempWorkFolders({.unsaved = Unsaved::Stays});
+    EXPECT_EQ(filesBelow(folder), 2u);
+}
+
 TEST_F(ExtractionTest, ModesTimesAndFolders) {
     constexpr FileTime stored = 1'500'000'000'000'000'000;
     command.baseFolder = "top/mid";
