@@ -220,6 +220,15 @@ TEST_F(Transfers, AnArchiveDroppedAloneIsOpenedUnlessItIsMeantForATab) {
     EXPECT_EQ(window.document().tabs().size(), 2u);
 }
 
+TEST_F(Transfers, ADroppedLetterIsAdded) {
+    fs::copy_file(make("two.zip", ArchiveTypeCode::Zip), folder / "letter.docx");
+    QMimeData files;
+    setFiles(files, {folder / "letter.docx"});
+    drop(*listView().viewport(), placeInList("docs"), files);
+    EXPECT_EQ(window.document().tabs().size(), 1u);
+    EXPECT_TRUE(has("docs/letter.docx"));
+}
+
 TEST_F(Transfers, CopiedEntriesAreFilesForOtherPrograms) {
     window.list().selectPaths({"docs", "readme"});
     trigger(Cmd::CopyEntries);

@@ -18,11 +18,11 @@ namespace fs = std::filesystem;
 
 namespace {
 
-ArchiveTypeCode typeOf(const std::string& path) {
+ArcFile probed(const std::string& path) {
     std::error_code trouble;
-    if (fs::is_directory(path, trouble)) return ArchiveTypeCode::Unknown;
-    const ArchiveTypeCode type = GetArc().GetArcType(path, trouble).type;
-    return trouble || type == ArchiveTypeCode::Ish ? ArchiveTypeCode::Unknown : type;
+    if (fs::is_directory(path, trouble)) return {};
+    const ArcFile file = GetArc().GetArcType(path, trouble);
+    return trouble || file.type == ArchiveTypeCode::Ish ? ArcFile() : file;
 }
 
 // "data/a.lzh" and "stub.exe": "data/a_lzh.exe". Beside an archive in a work folder it would not last.
@@ -35,7 +35,7 @@ fs::path joinedName(const fs::path& archive, const fs::path& dropped) {
 }  // namespace
 
 bool IsArchiveFile(const std::string& path) {
-    return typeOf(path) != ArchiveTypeCode::Unknown;
+    return probed(path).type != ArchiveTypeCode::Unknown;
 }
 
 DropUse UseOfDrop(const Transfer& transfer) {
@@ -44,10 +44,11 @@ DropUse UseOfDrop(const Transfer& transfer) {
     const TabData& tab = *transfer.target.tab;
     const bool hasFile = !tab.isFree() && !tab.isSite() && IsThere(tab.path);
     if (transfer.join == Transfer::Concatenate && hasFile) return DropUse::Concatenate;
-    const ArchiveTypeCode type = typeOf(transfer.files.front());
-    if (type == ArchiveTypeCode::Unknown) return DropUse::Add;
+    const ArcFile file = probed(transfer.files.front());
+    const bool isToBeStored = !tab.isFree() && IsDocumentOrProgram(file);
+    if (file.type == ArchiveTypeCode::Unknown || isToBeStored) return DropUse::Add;
     if (tab.isSite()) return DropUse::Ask;
-    const bool areLzh = type == ArchiveTypeCode::Lzh && tab.type == ArchiveTypeCode::Lzh;
+    const bool areLzh = file.type == ArchiveTypeCode::Lzh && tab.type == ArchiveTypeCode::Lzh;
     return transfer.join == Transfer::Append && hasFile && areLzh ? DropUse::Join : DropUse::Open;
 }
 

@@ -61,6 +61,18 @@ std::vector<std::string> possibleResults(const ArcFile& file) {
             path.parent_path() / ("rebuilt." + path.filename().string())};
 }
 
+// The program rar saves damaged data as they are and says nothing of them. Without the library for them nor the
+// password nobody can say more.
+void addDamaged(const std::string& repaired, ArcOperation& operation, ArcResult& result) {
+    std::error_code trouble;
+    const ArcFile file = RunOnWorker([&] { return GetArc().GetArcType(repaired, trouble); });
+    const OperationKind kind = std::exchange(operation.kind, OperationKind::Test);  // the failures are told later
+    const ArcResult tested = GetArc().Command(GetArc().MakeCommand(OperationKind::Test, file), operation);
+    operation.kind = kind;
+    if (!tested.missing.empty() || tested.code == ArcPasswordWrong || tested.code == ArcCancelled) return;
+    result.failures.insert(result.failures.end(), tested.failures.begin(), tested.failures.end());
+}
+
 // False: there is nothing to repair or the user does not want it, and has been told.
 bool confirmZipRepair(const ArcFile& file, ArcOperation& operation, QWidget* owner) {
     constexpr int sound = 1;
@@ -112,7 +124,7 @@ RepairedArchive RepairAndTell(const ArcFile& file, ArcOperation& operation, QWid
     }
     std::vector<std::pair<std::string, FileStamp>> before;
     for (const std::string& path : possibleResults(file)) before.emplace_back(path, fileStamp(path));
-    const ArcResult result = GetArc().RepairZip(file, operation);
+    ArcResult result = GetArc().RepairZip(file, operation);
     operation.status.clear();  // the log is shown while the operation lasts
     if (operation.changed) operation.changed();
     RepairedArchive repaired{result.code};
@@ -121,6 +133,8 @@ RepairedArchive RepairAndTell(const ArcFile& file, ArcOperation& operation, QWid
     for (const auto& [path, stamp] : before) {
         if (fileStamp(path) != stamp) repaired.path = path;
     }
+    if (file.type == ArchiveTypeCode::Rar && !repaired.path.empty()) addDamaged(repaired.path, operation, result);
+    if (!result.failures.empty()) repaired.code = ArcSomeFailed;
     if (!repaired.path.empty()) repaired.path = broughtHome(repaired.path, owner);
     QString verdict = repaired.path.empty() ? "修復できませんでした。"
                                             : "修復した書庫を '" + ToQString(fs::path(repaired.path).filename()) +

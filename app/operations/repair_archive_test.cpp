@@ -1,10 +1,14 @@
 #include "app/operations/repair_archive.h"
 
+#include <sys/stat.h>
+
+#include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
 #include "app/operations/convert_names.h"
 #include "app/operations/work_copies.h"
 #include "common/look/message_box.h"
+#include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
 
 namespace fs = std::filesystem;
@@ -67,6 +71,28 @@ TEST_F(Repairing, AnArchiveFromInsideAnotherIsSavedWhereTheUserSays) {
     closesLog.start(10);
     OnRepairArchive(document, nullptr);
     EXPECT_EQ(std::system(("unzip -tq '" + (folder / "home.zip").string() + "'").c_str()), 0);
+}
+
+// The program rar makes a new archive of what it finds, sound or not.
+TEST_F(Repairing, WhatIsStillDamagedInARarArchiveIsTold) {
+    write(folder / "rar", "#!/bin/sh\nwhile [ \"$1\" != -- ]; do shift; done\ncp \"$2\" \"${2%/*}/rebuilt.a.rar\"\n");
+    chmod((folder / "rar").c_str(), 0755);
+    WriteProfileString({"RAR", "ExePath"}, (folder / "rar").string());
+    const std::string head(
+        "\122\141\162\041\032\007\001\000\305\032\063\062\003\001\000\000\154\022\352\376\024\002\002\005\006\005\244"
+        "\203\002\000\361\123\145\206\246\020\066\000\001\001\141",
+        41),
+        tail("\031\262\072\065\003\005\000\000", 8);  // of a file that holds "hello"
+    for (const char* contents : {"hello", "jello"}) {
+        write(folder / "a.rar", head + contents + tail);
+        std::error_code trouble;
+        const ArcFile file = GetArc().GetArcType(folder / "a.rar", trouble);
+        ScriptedUser user;
+        ArcOperation operation;
+        operation.kind = OperationKind::Repair;
+        const bool isSound = std::string_view(contents) == "hello";
+        EXPECT_EQ(RepairAndTell(file, operation, nullptr).code, isSound ? ArcDone : ArcSomeFailed);
+    }
 }
 
 TEST_F(Repairing, ConvertingComposesTheArchivesOwnNameToo) {

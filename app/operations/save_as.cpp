@@ -20,10 +20,12 @@
 #include "app/views/entry_names.h"
 #include "common/archives/probe.h"
 #include "common/files/disk_names.h"
+#include "common/files/folded_names.h"
 #include "common/files/safe_file.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
+#include "common/text/names.h"
 
 namespace fs = std::filesystem;
 
@@ -342,6 +344,20 @@ bool SaveBeforeSourcesGo(CKAVORODoc& document, QWidget* owner, TabData& tab, Arc
     return false;
 }
 
+// Where "a.zip" and "A.zip" are one name, the file itself is in the way of the other.
+static bool giveName(const fs::path& archive, const fs::path& name, std::error_code& reason) {
+    if (MoveFile(archive, name, false, reason)) return true;
+    const fs::path folder = archive.parent_path();
+    const bool isItself = reason == std::errc::file_exists &&
+                          EqualNoCase(archive.filename().string(), name.filename().string()) && FoldsCase(folder);
+    const fs::path between = folder / MakeUniqueName(folder, archive.filename());
+    if (!isItself || !MoveFile(archive, between, false, reason)) return false;
+    if (MoveFile(between, name, false, reason)) return true;
+    std::error_code ignored;
+    MoveFile(between, archive, false, ignored);
+    return false;
+}
+
 bool RenameArchiveFile(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::string& name) {
     RunningOperation running(document, OperationKind::Other);
     if (!running) return false;
@@ -352,7 +368,7 @@ bool RenameArchiveFile(CKAVORODoc& document, QWidget* owner, TabData& tab, const
     }
     const std::string path = fs::path(tab.path).parent_path() / name;
     std::error_code trouble;
-    if (!MoveFile(tab.path, path, false, trouble)) {
+    if (!giveName(tab.path, path, trouble)) {
         ShowSystemErrorBox(trouble, ToQString(path), owner);
         return false;
     }

@@ -48,22 +48,15 @@ bool AskExtractDestination(const ArcFile& archive, ExtractPlan& plan) {
     return true;
 }
 
-// Whoever selects everything in a folder does not mean his letters and programs, though they open like archives, too.
-bool isDocumentOrProgram(const ArcFile& file) {
-    using enum SevenZipFormatId;
-    const bool isNewDocument = file.container == ArcFile::Office && isOn({"Zip32", "ChkOffice2007"});
-    return isNewDocument || file.headerKind == Compound || file.headerKind == Pe || file.headerKind == Elf;
-}
-
-// A selection in a file manager may hold other things too. What is called like an archive, or is missing, is not
-// passed over: extracting it tells what is wrong.
+// A selection in a file manager may hold other things too: whoever selects all in a folder does not mean his letters
+// and programs. What is called like an archive, or is missing, is not passed over: extracting it tells what is wrong.
 std::vector<std::string> archivesAmong(std::span<const std::string> items) {
     std::vector<std::string> archives, others;
     std::string reason;
     for (const std::string& item : items) {
         const bool isNamedSo = byExtension(item).type != ArchiveTypeCode::Unknown || !IsThere(item);
         const std::optional<ArcFile> file = isNamedSo ? std::nullopt : FindRequestedArchive(item, reason);
-        if (isNamedSo || file) (file && isDocumentOrProgram(*file) ? others : archives).push_back(item);
+        if (isNamedSo || file) (file && IsDocumentOrProgram(*file) ? others : archives).push_back(item);
     }
     if (archives.empty()) archives = others;
     if (archives.empty()) archives.push_back(items.front());

@@ -125,6 +125,14 @@ bool isWritable(const ArcFile& file) {
     return isWritable(file.type) && !isOnlyRead;
 }
 
+bool IsDocumentOrProgram(const ArcFile& file) {
+    using enum SevenZipFormatId;
+    const bool isOld =
+        file.headerKind == Compound && file.container == ArcFile::Plain && !EqualNoCase(extensionOf(file.path), ".msi");
+    const bool isNew = file.container == ArcFile::Office && GetProfileInt({"Zip32", "ChkOffice2007"}) != 0;
+    return isOld || isNew || file.headerKind == Pe || file.headerKind == Elf;
+}
+
 ArcFile probeArchive(const std::string& path, ProbeDepth depth, std::error_code& trouble) {
     trouble.clear();
     ArcFile answer;

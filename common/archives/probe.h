@@ -41,5 +41,8 @@ struct Finding {
 // isWritable(type), but of what the 7-Zip engine opens only 7z archives can be changed, and not inside programs.
 bool isWritable(const ArcFile& file);
 
+// An Office document, or a program that carries nothing. They open like archives, but to their user they are none.
+bool IsDocumentOrProgram(const ArcFile& file);
+
 // What a name alone promises.
 Finding byExtension(std::string_view path);

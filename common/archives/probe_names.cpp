@@ -100,8 +100,11 @@ std::string_view extensionOf(std::string_view path) {
 Finding byExtension(std::string_view path) {
     const std::string_view extension = extensionOf(path);
     if (extension.empty()) return {};
-    // "setup.ex_", as MS-EXPAND's counterpart names its files.
-    if (extension.ends_with('_')) return {ArchiveTypeCode::SevenZip, TarArchiveKind::Unknown, SevenZipFormatId::MsLz};
+    // "setup.ex_", as MS-EXPAND's counterpart names its files. "report.zip_" has passed a mail filter, and is what it
+    // was.
+    constexpr size_t longestOfDos = 4;
+    if (extension.size() <= longestOfDos && extension.ends_with('_'))
+        return {ArchiveTypeCode::SevenZip, TarArchiveKind::Unknown, SevenZipFormatId::MsLz};
     for (const NamedType& row : Names) {
         if (!EqualNoCase(extension, row.extension)) continue;
         const bool inside = EqualNoCase(extensionOf(path.substr(0, path.size() - extension.size())), ".tar");

@@ -294,6 +294,7 @@ TEST_F(Probe, NamesHelpWithoutSignature) {
         {"a.001", Type::SevenZip, Tar::Unknown, Format::Split},
         {"a.ex_", Type::SevenZip, Tar::Unknown, Format::MsLz},
         {"notes_", Type::Unknown},
+        {"mailed.zip_", Type::Unknown},
         {"folder.zip/notes", Type::Unknown},
         {"notes.txt", Type::Unknown},
     };
@@ -458,12 +459,18 @@ TEST_F(Probe, ArchivesGoOnInTheirParts) {
     for (const char volume : {0, 1}) {
         std::ofstream(folder + "/a.zip", std::ios::binary) << zipArchive() << endRecord(volume);
         EXPECT_EQ(hasMoreParts(folder + "/a.zip"), volume == 1);
+        EXPECT_EQ(archiveOfPart(folder + "/a.z01"), folder + (volume == 1 ? "/a.zip" : "/a.z01"));
     }
 }
 
 TEST_F(Probe, OfficeDocuments) {
     EXPECT_EQ(probe("report.xlsx", zipArchive()).container, ArcFile::Office);
     EXPECT_EQ(probe("report.zip", zipArchive()).container, ArcFile::Plain);
+    const std::string compound = "\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1" + std::string(600, '\0');
+    for (const char* name : {"report.xlsx", "report.zip"})
+        EXPECT_EQ(IsDocumentOrProgram(probe(name, zipArchive())), name == "report.xlsx"s) << name;
+    for (const char* name : {"report.doc", "setup.msi"})
+        EXPECT_EQ(IsDocumentOrProgram(probe(name, compound)), name == "report.doc"s) << name;
 }
 
 TEST_F(Probe, HostileHeaders) {

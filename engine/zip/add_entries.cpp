@@ -56,10 +56,9 @@ private:
     // A document's kind is read where its first entry stands, Java loads no libraries that are packed a second time,
     // and Android takes some entries straight from the file.
     bool mustBeStored(std::string_view name, uint32_t replaced) const {
-        const std::string& archive = m_run.command.archive;
         if (name == ZipKindEntry) return true;
-        if (MatchAnyPattern(archive, "*.jar;*.war;")) return MatchAnyPattern(name, "*.jar;");
-        if (replaced == ChangePlan::None || !MatchAnyPattern(archive, "*.apk;")) return false;
+        if (m_isForJava) return MatchAnyPattern(name, "*.jar;");
+        if (!m_isForAndroid || replaced == ChangePlan::None) return false;
         const ZipEntry old = m_zip.oldEntry(replaced);
         return old.method == ZipMethodStored && old.size != 0;
     }
@@ -115,6 +114,8 @@ private:
     }
 
     EngineRun& m_run;
+    const bool m_isForJava = MatchAnyPattern(m_run.command.archive, "*.jar;*.war;");
+    const bool m_isForAndroid = MatchAnyPattern(m_run.command.archive, "*.apk;");
     NewZip m_zip;
     ZipPacking m_packing;
     std::vector<ZipSource> m_sources;

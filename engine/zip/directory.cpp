@@ -13,7 +13,6 @@ namespace {
 
 constexpr uint64_t searchLimit = 10 * 1024 * 1024;  // how far before the file's end the end record may stand
 constexpr uint64_t largest = uint64_t{4} << 30;     // of a directory
-constexpr uint64_t numberEnd = uint64_t{1} << 32;   // of what has no long field
 constexpr uint32_t mostVolumes = 10'000;
 constexpr size_t locatorSize = 20, end64Size = 56;
 
@@ -173,6 +172,11 @@ bool ZipDirectory::readEnd(uint64_t at, std::string_view bytes) {
     // An empty archive is told from four bytes by chance by its place.
     if (record.size == 0 && (record.entries != 0 || !endsFile)) return false;
     if (!m_joined) m_lastDisk = endsFile && record.disk < mostVolumes ? record.disk : 0;
+    // Volumes that another program has joined, as cat does: the directory counts from beginnings that nobody knows now.
+    if (!m_joined && m_lastDisk && hasMark(0, ZipDescriptorMark) && hasMark(sizeof(uint32_t), ZipLocalMark)) {
+        m_lastDisk = 0;
+        return false;
+    }
     // The directory ends where the end records begin, whatever stands in front of the archive; else it is where they
     // say.
     uint64_t start = record.at - record.size;
@@ -186,7 +190,7 @@ bool ZipDirectory::readEnd(uint64_t at, std::string_view bytes) {
     m_entries = record.entries;
     m_end = start;
     m_shift = m_lastDisk || record.offset > start ? 0 : start - record.offset;
-    m_cutNumbers = m_shift && m_shift % numberEnd == 0 && record.at == at && restoreNumbers();
+    m_cutNumbers = m_shift && m_shift % ZipNumberEnd == 0 && record.at == at && restoreNumbers();
     if (!placeEntries()) return false;
     m_isStored = true;
     m_remark.resize(std::min<uint64_t>(commentLength, fileSize() - at - ZipEndSize));
@@ -212,8 +216,8 @@ bool ZipDirectory::restoreNumbers() {
     while (true) {
         const std::string_view record = rest;
         if (!ParseCentralHeader(rest, entry)) break;
-        uint64_t at = entry.headerAt + from / numberEnd * numberEnd;
-        while (at < m_end && (at < from || !hasMark(at, ZipLocalMark))) at += numberEnd;
+        uint64_t at = entry.headerAt + from / ZipNumberEnd * ZipNumberEnd;
+        while (at < m_end && (at < from || !hasMark(at, ZipLocalMark))) at += ZipNumberEnd;
         if (at >= m_end) return false;
         records.push_back(ZipRecordOf(entry, record));
         records.back().headerAt = at;
@@ -223,8 +227,8 @@ bool ZipDirectory::restoreNumbers() {
     for (size_t i = 0; i < records.size(); ++i) {
         ZipRecord& record = records[i];
         const uint64_t room = (i + 1 < records.size() ? records[i + 1].headerAt : m_end) - record.headerAt;
-        if (room > record.packedSize) record.packedSize += (room - record.packedSize) / numberEnd * numberEnd;
-        while (record.size < record.packedSize && record.method == ZipMethodStored) record.size += numberEnd;
+        if (room > record.packedSize) record.packedSize += (room - record.packedSize) / ZipNumberEnd * ZipNumberEnd;
+        while (record.size < record.packedSize && record.method == ZipMethodStored) record.size += ZipNumberEnd;
         AppendCentralHeader(restored, record);
     }
     m_memory = std::move(restored);

@@ -54,7 +54,8 @@ constexpr uint16_t UnicodeName = 0x7075, Aes = 0x9901, GrowthHint = 0xA220;
 constexpr uint16_t Padding = 0, Alignment = 0xD935;  // of Android programs
 }  // namespace ZipField
 
-constexpr uint16_t Zip64Version = 45;  // what a reader must know for long numbers
+constexpr uint16_t Zip64Version = 45;                 // what a reader must know for long numbers
+constexpr uint64_t ZipNumberEnd = uint64_t{1} << 32;  // of 4 bytes. macOS writes only the lower half of longer ones
 constexpr uint16_t ZipStrongAes128 = 0x660E, ZipStrongAes192 = 0x660F, ZipStrongAes256 = 0x6610;
 // Of the external attributes.
 constexpr uint32_t ZipFolderBit = 0x10;

@@ -17,8 +17,6 @@ bool isProvedByCode(const ZipEntry& entry) {
     return entry.hasAes() && entry.encrypted();
 }
 
-constexpr uint64_t cutNumber = uint64_t{1} << 32;  // what a size of 4 bytes cannot say
-
 }  // namespace
 
 std::string ZipStateText(ZipState state, const ZipEntry& entry) {
@@ -211,7 +209,7 @@ ZipState ZipReader::contents(const ZipEntry& entry, uint64_t limit, std::string_
 
 bool ZipReader::mayBeLonger(const ZipEntry& entry) {
     constexpr uint64_t mostGrowth = 1032;  // of Deflate data
-    return entry.method == ZipMethodDeflate && entry.size < UINT32_MAX && entry.packedSize > cutNumber / mostGrowth;
+    return entry.method == ZipMethodDeflate && entry.size < UINT32_MAX && entry.packedSize > ZipNumberEnd / mostGrowth;
 }
 
 ZipState ZipReader::stream(const ZipEntry& entry, uint64_t limit, const Sink& sink, unsigned threads) {
@@ -232,7 +230,7 @@ ZipState ZipReader::stream(const ZipEntry& entry, uint64_t limit, const Sink& si
     while (char* room = output.room()) {
         const ptrdiff_t got = source->read(room, WriteBehind::PieceSize);
         if (got < 0 && m_cancelled && m_cancelled()) return ZipState::Stopped;
-        if (got > 0 && static_cast<uint64_t>(got) > left && mayBeLonger(entry)) left += cutNumber;
+        if (got > 0 && static_cast<uint64_t>(got) > left && mayBeLonger(entry)) left += ZipNumberEnd;
         if (got < 0 || static_cast<uint64_t>(got) > left) return ZipState::BadData;
         if (got == 0) break;
         left -= static_cast<uint64_t>(got);

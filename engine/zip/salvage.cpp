@@ -155,8 +155,11 @@ private:
         const ZipRecord& own = local.record;
         const bool hasSizes = !own.sizesFollow() || own.packedSize || own.name.ends_with('/');
         if (hasSizes) add(own.crc, own.packedSize, own.size);
-        if (const auto behind = m_descriptors.find(local.dataAt); behind != m_descriptors.end() && own.sizesFollow())
-            add(behind->second.crc, behind->second.packedSize, behind->second.size);
+        for (uint64_t missing = 0; own.sizesFollow() && missing < m_size; missing += ZipNumberEnd) {
+            const auto behind = m_descriptors.find(local.dataAt + missing);
+            if (behind != m_descriptors.end())
+                add(behind->second.crc, behind->second.packedSize + missing, behind->second.size);
+        }
         if (central) {
             ZipRecord& record = add(central->record.crc, central->record.packedSize, central->record.size);
             record.method = central->record.method;

@@ -85,9 +85,10 @@ uint64_t findDataEnd(const ZipVolumes& archive, Window& window, const std::funct
     // In front of the next header stands a record whose packed size leads back to the data.
     const auto ends = [&](uint64_t at) {
         for (const ZipDescriptor& descriptor : ZipDescriptorsBefore(archive, at)) {
-            if (descriptor.dataAt != header.dataAt) continue;
+            const uint64_t missing = descriptor.dataAt - header.dataAt;
+            if (descriptor.dataAt < header.dataAt || missing % ZipNumberEnd != 0) continue;
             header.record.crc = descriptor.crc;
-            header.record.packedSize = descriptor.packedSize;
+            header.record.packedSize = descriptor.packedSize + missing;
             header.record.size = descriptor.size;
             return true;
         }

@@ -368,7 +368,7 @@ TEST_F(Zip, FindsEntriesBehindNumbersThatAreCut) {
 
 // The same for an entry that packs well: nothing but its data tells how long it is. A changed archive says so.
 TEST_F(Zip, ReadsLongEntriesWhoseSizesAreCut) {
-    constexpr uint64_t parts = 2100, cut = uint64_t{1} << 32;
+    constexpr uint64_t parts = 2100;
     const std::string part(Deflater::PartSize, 'x');
     Deflater packer(6, false);
     const std::string packedPart(packer.part(part, false));
@@ -380,7 +380,7 @@ TEST_F(Zip, ReadsLongEntriesWhoseSizesAreCut) {
     }
     MadeEntry large{"large", packed, ZipMethodDeflate};
     large.isPacked = true;
-    large.size = static_cast<uint32_t>(parts * part.size() - cut);
+    large.size = static_cast<uint32_t>(parts * part.size() - ZipNumberEnd);
     large.crc = crc;
     write(makeZip({large}).all());
     EXPECT_EQ(run('t'), ArcDone);
@@ -391,11 +391,36 @@ TEST_F(Zip, ReadsLongEntriesWhoseSizesAreCut) {
     const size_t firstEnd = ZipLocalSize + 1;
     std::ofstream file(archive, std::ios::binary);
     file << bytes.substr(0, firstEnd);
-    file.seekp(static_cast<std::streamoff>(firstEnd + cut));
+    file.seekp(static_cast<std::streamoff>(firstEnd + ZipNumberEnd));
     file << bytes.substr(firstEnd);
     file.close();
     EXPECT_EQ(run('d', {{"a"}}), ArcDone);
     EXPECT_EQ(list().at(0).facts.size, static_cast<int64_t>(parts * part.size()));
+}
+
+// A download that broke off. How long the first entry is stands only behind it, and that is cut, too.
+TEST_F(Zip, FindsEntriesBehindALongOneWithoutADirectory) {
+    MadeEntry first{"a", ""};
+    first.sizesFollow = true;
+    const std::string bytes = makeZip({first, {"b", "second"}}).local;
+    const size_t firstEnd = ZipLocalSize + 1;
+    std::ofstream file(archive, std::ios::binary);
+    file << bytes.substr(0, firstEnd);
+    file.seekp(static_cast<std::streamoff>(firstEnd + ZipNumberEnd));
+    file << bytes.substr(firstEnd);
+    file.close();
+    EXPECT_EQ(list(ArcDamaged).size(), 2u);
+}
+
+TEST_F(Zip, VolumesThatWereJoinedGiveTheirEntries) {
+    MadeEntry inSecond{"b", "second"};
+    inSecond.headerAt = 3;
+    MadeZip zip = makeZip({{"a", "first"}, inSecond}, {}, "PK\7\10");
+    constexpr size_t volumeAt = 34;
+    zip.central[zip.central.rfind('b') - ZipCentralSize + volumeAt] = zip.end[4] = zip.end[6] = 1;
+    write(zip.all());
+    EXPECT_EQ(run('x'), ArcDamaged);
+    EXPECT_EQ(read(out / "a") + read(out / "b"), "firstsecond");
 }
 
 TEST_F(Zip, TakesTheEntryThatIsMeant) {

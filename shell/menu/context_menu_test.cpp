@@ -46,6 +46,7 @@ TEST_F(ContextMenu, TellsArchivesByNameAndThenByContents) {
         {"archive.TAR.GZ", "text", Type::Archive},
         {"setup.exe", "MZ", Type::Archive},
         {"data.dl_", "text", Type::MsExpand},
+        {"mailed.zip_", zip, Type::Zip},
         {"report.docx", zip, Type::Office},
         {"report.bin", zip, Type::Zip},
         {"a.zip/inside", "text", Type::Other},

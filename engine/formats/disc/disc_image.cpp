@@ -90,35 +90,34 @@ bool DiscImage::read(const std::function<bool()>& stopped, const NameCoding& cod
     };
     const IsoVolumes volumes = FindIsoVolumes(m_file);
     m_tree = emptyTree();
+    m_names = "";
+    // The next kind of names serves when the top folder of a better one is damaged.
+    const auto isMissing = [&] { return !*m_names || (m_tree.entries.empty() && m_tree.damaged); };
+    const auto begin = [&](const char* names) -> DiscTree& {
+        const bool isDamaged = m_tree.damaged;
+        m_tree = emptyTree();
+        m_tree.damaged = isDamaged;
+        m_names = names;
+        return m_tree;
+    };
     // Some writers join a later session's files with the older ones only in the folders of ISO 9660.
     const bool mayLackOlderFiles = m_file.session() > 0 && volumes.primary;
-    if (!mayLackOlderFiles && IsUdf(m_file)) {
-        if (!ReadUdfFolders(m_file, m_tree)) return false;
-        m_names = "Udf";
-    } else if (volumes.joliet) {
-        ReadIsoFolders(m_file, *volumes.joliet, true, m_tree);
-        m_names = "Joliet";
-    } else if (volumes.primary) {
-        ReadIsoFolders(m_file, *volumes.primary, false, m_tree);
+    if (!mayLackOlderFiles && IsUdf(m_file) && !ReadUdfFolders(m_file, begin("Udf")) && !m_tree.damaged) return false;
+    if (isMissing() && volumes.joliet) ReadIsoFolders(m_file, *volumes.joliet, true, begin("Joliet"));
+    if (!volumes.primary) return !isMissing();
+    DiscTree primary = emptyTree();
+    ReadIsoFolders(m_file, *volumes.primary, false, primary);
+    m_unmarked = primary.unmarked;
+    const bool isRight = isRightAlone(primary, m_tree);
+    if (isRight || isMissing()) {
+        primary.damaged |= !isRight && m_tree.damaged;
+        m_tree = std::move(primary);
         m_names = "Iso";
-        m_unmarked = m_tree.unmarked;
-        return !m_tree.entries.empty() || !m_tree.damaged;
     } else {
-        return false;
+        m_tree.damaged |= primary.damaged && mayTellMore(primary);
+        joinUnixFacts(primary);
     }
-    if (volumes.primary) {
-        DiscTree primary = emptyTree();
-        ReadIsoFolders(m_file, *volumes.primary, false, primary);
-        m_unmarked = primary.unmarked;
-        if (isRightAlone(primary, m_tree)) {
-            m_tree = std::move(primary);
-            m_names = "Iso";
-        } else {
-            m_tree.damaged |= primary.damaged && mayTellMore(primary);
-            joinUnixFacts(primary);
-        }
-    }
-    return !m_tree.entries.empty() || !m_tree.damaged;
+    return true;
 }
 
 // Images for Unix describe their files a second time, with modes and with links, which the other names turn into empty

@@ -259,6 +259,47 @@ TEST_F(Disc, AFolderWithoutOneOfItsSectorsIsDamaged) {
     }
 }
 
+TEST_F(Disc, AnUnreadableTopFolderMakesNoEmptyDisc) {
+    fs::remove(source / "link");
+    const struct {
+        const char* options;
+        std::string lost, shown;  // a name in that folder, and one in the list
+        int code;
+    } cases[] = {{"", "EMPTY", "", ArcDamaged},
+                 {"-J", std::string("e\0m\0p\0t\0y", 9), "RUN.SH=10", ArcDamaged},
+                 {"-J -R", std::string("e\0m\0p\0t\0y", 9), "run.sh=10", ArcDone},
+                 {"-udf",
+                  "\x08"
+                  "empty",
+                  "RUN.SH=10", ArcDamaged}};
+    for (const auto& [options, lost, shown, wanted] : cases) {
+        SCOPED_TRACE(options);
+        make(options);
+        std::string image = read(archive);
+        const size_t place = image.find(lost);
+        ASSERT_NE(place, std::string::npos);
+        write(image.replace(place / SectorSize * SectorSize, SectorSize, SectorSize, '\0'));
+        EXPECT_TRUE(list().ends_with(shown)) << list();
+        EXPECT_EQ(code, wanted);
+        EXPECT_EQ(run('t'), wanted);
+    }
+}
+
+TEST_F(Disc, VideosThatARecorderWroteComeOut) {
+    constexpr size_t checkAt = 8, typeAt = 27, sizeAt = 56;
+    constexpr uint16_t fileEntry = 261;
+    put("video", std::string(12345, 'v'));
+    make("-udf");
+    std::string image = read(archive);
+    size_t at = 0;
+    while (ByteReader(image.substr(at)).u16() != fileEntry || ByteReader(image.substr(at + sizeAt)).u64() != 12345)
+        at += SectorSize;
+    image[at + typeAt] = static_cast<char>(249);
+    write(image.replace(at + checkAt, 4, 4, '\0'));
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "video").size(), 12345u);
+}
+
 TEST_F(Disc, UdfFoldersThatLeadBack) {
     make("-udf");
     std::string image = read(archive);

@@ -132,13 +132,15 @@ private:
 
     bool readFileSet() {
         std::string bytes;
-        if (!m_file.read(offset(m_fileSet), SectorSize, bytes) || tagOf(bytes) != FileSet) return false;
         constexpr size_t topFolder = 400;
-        const Place top = longPlace(bytes, topFolder);
         const size_t before = m_tree.entries.size();
         Node node;
-        if (!readNode(top, node) || !node.isFolder) return false;
-        readFolder(node, top, DiscTree::Top, 0);
+        const bool isThere = m_file.read(offset(m_fileSet), SectorSize, bytes) && tagOf(bytes) == FileSet &&
+                             readNode(longPlace(bytes, topFolder), node) && node.isFolder;
+        if (isThere)
+            readFolder(node, longPlace(bytes, topFolder), DiscTree::Top, 0);
+        else
+            m_tree.damaged = true;
         return !m_tree.damaged || m_tree.entries.size() > before;
     }
 
@@ -158,10 +160,10 @@ private:
         const auto tag = tagOf(bytes);
         const bool isLong = tag == LongFileEntry;
         if ((tag != FileEntry && !isLong) || u32(bytes, 12) != place.block) return false;
-        enum Type : uint8_t { Folder = 4, File = 5 };
+        enum Type : uint8_t { Folder = 4, File = 5, Recording = 249 };  // recorders of video make the last one
         const auto type = static_cast<uint8_t>(bytes[27]);
         node.isFolder = type == Folder;
-        node.isStrange = !node.isFolder && type != File && type != 0;
+        node.isStrange = !node.isFolder && type != File && type != Recording && type != 0;
         node.size = ByteReader(std::string_view(bytes).substr(56)).u64();
         node.writeTime = readTime(std::string_view(bytes).substr(isLong ? 92 : 84));
         const size_t lengths = isLong ? 208 : 168;

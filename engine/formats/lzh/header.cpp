@@ -35,11 +35,18 @@ std::u16string wideText(std::string_view bytes) {
     return text;
 }
 
+// Behind the name may stand a note on the file, from an Amiga.
+void takeName(std::string_view bytes, LzhHeader& header, NameParts& parts) {
+    const size_t end = std::min(bytes.find('\0'), bytes.size());
+    parts.name = bytes.substr(0, end);
+    if (end < bytes.size()) header.comment = bytes.substr(end + 1);
+}
+
 void readExtended(uint8_t type, std::string_view data, LzhHeader& header, NameParts& parts) {
     ByteReader reader(data);
     switch (type) {
         case LzhExtended::Name:
-            parts.name = data;
+            takeName(data, header, parts);
             return;
         case LzhExtended::Folder:
             parts.folder = data;
@@ -154,6 +161,7 @@ void makePlain(std::string& path) {
 }
 
 bool makePath(const LzhNames& names, NameParts& parts, LzhHeader& header) {
+    if (parts.folder.find('\0') != std::string::npos) return false;  // a sector was lost
     if (header.system == 'm') swapMacSeparators(parts.name);
     // Amiga's archivers leave the folder's last separator out.
     if (!parts.folder.empty() && !parts.folder.ends_with('/')) parts.folder += '/';
@@ -207,11 +215,7 @@ LzhHeaderState parseOld(std::string_view bytes, ByteReader& reader, LzhHeader& h
     if (bytes.size() < size + 2 || sumOf(bytes.substr(2, size)) != static_cast<uint8_t>(bytes[1]))
         return LzhHeaderState::Damaged;
     const size_t nameLength = reader.u8();
-    parts.name = reader.text(nameLength);
-    if (const size_t end = parts.name.find('\0'); end != std::string::npos) {  // a note on the file, from an Amiga
-        header.comment = parts.name.substr(end + 1);
-        parts.name.resize(end);
-    }
+    takeName(reader.text(nameLength), header, parts);
     if (header.level == 0) std::ranges::replace(parts.name, '\xFF', '\\');
     header.hasCrc = header.level == 1 || size != nameLength + 20;
     if (!header.hasCrc) {

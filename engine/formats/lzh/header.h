@@ -72,7 +72,7 @@ enum class LzhHeaderState {
     Good,
     Damaged,      // a checksum or a length is wrong
     Unsupported,  // a form that nobody wrote
-    Suspicious    // no name at all
+    Suspicious    // no name at all, or one that no program writes
 };
 
 // Takes a whole header apart; `bytes` begins with its first byte and ends with its last.

@@ -75,6 +75,7 @@ TEST(LzhHeader, NamesOfManyMakers) {
         {newHeader({{1, "_"}, {2, "sub\xFF"}, {0x44, "\x00\xAC"s}}), "sub/가"},
         {newHeader({{1, "back\\slash"}}, 'U'), "back\\slash"},
         {newHeader({{1, "back\\slash"}}), "back/slash"},
+        {newHeader({{1, "a\0a note"s}}), "a"},
     };
     for (const auto& [bytes, path] : cases) {
         LzhHeader header;
@@ -106,6 +107,7 @@ TEST(LzhHeader, DamagedOnesAreRefused) {
         {longChain, LzhHeaderState::Damaged},
         {newHeader({{1, "a"}, {0, "\1\1"}}), LzhHeaderState::Damaged},
         {newHeader({{0x40, " "}}), LzhHeaderState::Suspicious},
+        {oldHeader(1, "a", crc, 'U', {{2, "sub\0\0\0"s}}), LzhHeaderState::Suspicious},
     };
     for (const auto& [bytes, state] : cases) {
         LzhHeader header;

@@ -144,6 +144,11 @@ TEST_F(Rar, ContentsThatAnotherItemHas) {
     EXPECT_EQ(read(out / "c"), "hello");
     EXPECT_TRUE(fs::equivalent(out / "a", out / "b"));
     EXPECT_FALSE(fs::equivalent(out / "a", out / "c")) << "a change of one would change the other";
+    fs::remove_all(out);
+    EXPECT_EQ(run('x', {{"b"}, {"c"}}), ArcDone) << failures();
+    EXPECT_EQ(read(out / "b") + read(out / "c"), "hellohello") << "without the item that has them";
+    EXPECT_FALSE(fs::equivalent(out / "b", out / "c"));
+    EXPECT_FALSE(fs::exists(out / "a"));
 }
 
 TEST_F(Rar, CommentsAreShownWithoutTheLibrary) {

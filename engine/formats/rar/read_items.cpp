@@ -10,6 +10,7 @@
 #include "engine/formats/rar/rar_handler.h"
 #include "engine/formats/rar/unrar_library.h"
 #include "engine/frontend/entry_sink.h"
+#include "engine/frontend/links_alone.h"
 #include "engine/frontend/program_report.h"
 #include "engine/frontend/selection.h"
 
@@ -31,11 +32,18 @@ public:
         const uint64_t bytes = choose();
         m_run.start(bytes, static_cast<uint32_t>(std::count(m_wanted.begin(), m_wanted.end(), true)));
         if (!m_sink.begin() || !m_sink.hasRoom(bytes)) return ArcFailed;
-        for (size_t index = 0; index < m_items.size(); ++index) {
+        m_comesAgain.resize(m_items.size());
+        for (uint32_t index = 0; index < m_items.size(); ++index) {
             const RarItem& item = m_items[index];
-            if (m_wanted[index] && item.isFolder())
-                m_sink.expectFolder(item.path, static_cast<uint32_t>(index), item.facts.mode);
-            m_comesAgain.push_back(m_wanted[index] && !item.isFolder() && m_sink.expect(item.path));
+            if (!m_wanted[index]) continue;
+            const auto links = m_linksAlone.find(index);
+            if (links != m_linksAlone.end()) {
+                for (const uint32_t link : links->second) m_comesAgain[link] = m_sink.expect(m_items[link].path);
+            } else if (item.isFolder()) {
+                m_sink.expectFolder(item.path, index, item.facts.mode);
+            } else {
+                m_comesAgain[index] = m_sink.expect(item.path);
+            }
         }
         for (size_t first = 0; first < m_items.size() && !m_run.cancelled();) first = pass(first);
         m_sink.finish();
@@ -48,14 +56,24 @@ private:
         std::vector<std::string_view> paths;
         for (const RarItem& item : m_items) paths.push_back(item.path);
         selection.settle(paths);
-        uint64_t bytes = 0;
-        for (size_t index = 0; index < m_items.size(); ++index) {
-            const RarItem& item = m_items[index];
-            m_wanted.push_back(!item.isLeftOut && selection.wants(item.path, static_cast<uint32_t>(index)));
-            const uint64_t size = static_cast<uint64_t>(std::max<int64_t>(item.facts.size, 0));
-            if (m_wanted[index]) bytes += std::min(size, UINT64_MAX - bytes);
+        std::vector<uint32_t> chosen;
+        for (uint32_t index = 0; index < m_items.size(); ++index) {
+            if (!m_items[index].isLeftOut && selection.wants(m_items[index].path, index)) chosen.push_back(index);
         }
         ReportNotFound(m_run, selection.notFound());
+        if (!selection.everything())
+            m_linksAlone = TakeLinksAlone(chosen, paths, [this](uint32_t index) {
+                return m_items[index].isHardLink ? m_items[index].link : std::string();
+            });
+        for (auto& [file, links] : m_linksAlone)  // no copy may become another name of the first one
+            std::stable_partition(links.begin(), links.end(), [this](uint32_t link) { return !m_items[link].isCopy; });
+        m_wanted.resize(m_items.size());
+        uint64_t bytes = 0;
+        for (const uint32_t index : chosen) {
+            m_wanted[index] = true;
+            const uint64_t size = static_cast<uint64_t>(std::max<int64_t>(m_items[index].facts.size, 0));
+            bytes += std::min(size, UINT64_MAX - bytes);
+        }
         return bytes;
     }
 
@@ -158,13 +176,15 @@ private:
         described.mode = item.facts.mode;
         described.attributes = item.facts.attributes;
         described.comesAgain = m_comesAgain[index];
+        described.isCopy = item.isCopy;
         return described;
     }
 
     RarStep take(RarReader& reader, const RarItem& found, uint32_t index) {
         const RarItem& item = m_items[index];
+        if (const auto links = m_linksAlone.find(index); links != m_linksAlone.end())
+            return takeForLinks(reader, item, links->second);
         OutputItem described = describe(index);
-        described.isCopy = item.isCopy;
         m_run.item(item.path);
         if (item.isFolder()) {
             m_sink.folder(described);
@@ -186,13 +206,25 @@ private:
         return RarStep::Good;
     }
 
+    RarStep takeForLinks(RarReader& reader, const RarItem& file, const std::vector<uint32_t>& links) {
+        OutputItem first = describe(links[0]);
+        first.size = file.facts.size;
+        m_run.item(first.path);
+        const RarStep step = takeContents(reader, file, first);
+        for (size_t other = 1; step == RarStep::Good && other < links.size(); ++other)
+            m_sink.hardLink(describe(links[other]), first.path);
+        return step;
+    }
+
     // The reader has to pass also what is left out.
     RarStep takeContents(RarReader& reader, const RarItem& item, const OutputItem& described) {
         EntrySink::File file(m_sink, described);
         uint64_t length = 0;
         uint32_t crc = 0;
-        // libarchive looks at this sum only where it has to decode.
-        const auto hasher = item.blake2sp.empty() ? sz::Ref<sz::Hasher>() : sz::Library::find().blake2sp();
+        // libarchive looks at this sum only where it has to decode. The UnRAR library always does, and for encrypted
+        // items, whose sums depend on the password, there is no other reader.
+        const bool hasOwnSum = !item.blake2sp.empty() && !reader.checksContents();
+        const auto hasher = hasOwnSum ? sz::Library::find().blake2sp() : sz::Ref<sz::Hasher>();
         if (hasher) hasher->Init();
         const RarStep step = reader.read([&](std::string_view piece) {
             m_run.advance(piece.size());
@@ -245,6 +277,7 @@ private:
     const bool m_testing;
     std::vector<RarItem> m_items;
     std::vector<bool> m_wanted, m_comesAgain;
+    LinksAlone m_linksAlone;
     std::optional<std::string> m_password;
     bool m_accepted = false;  // the password has opened something
     bool m_isDirectorySound = true, m_damaged = false;

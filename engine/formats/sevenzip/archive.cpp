@@ -90,8 +90,9 @@ std::string tidied(std::string path) {
     return TidyPath(path);
 }
 
-// Where a link of Windows leads, when that is a place in the same tree. One to a drive leads nowhere here.
-std::string windowsLinkTarget(std::string_view data) {
+// Where a link of Windows leads. One to a file on a drive leads to the same place below the root, as programs on Linux
+// mean it that write such links. A folder on a drive stands for what every copy of Windows has, and is none here.
+std::string windowsLinkTarget(std::string_view data, bool isFolder) {
     constexpr uint32_t symbolicLink = 0xA000000C, isRelative = 1;
     ByteReader bytes(data);
     if (bytes.u32() != symbolicLink) return {};
@@ -102,10 +103,13 @@ std::string windowsLinkTarget(std::string_view data) {
     bytes.skip(begin);
     std::u16string target;
     for (int i = 0; i < length / 2; ++i) target += static_cast<char16_t>(bytes.u16());
-    if (!bytes.ok() || !leadsHere) return {};
+    if (!bytes.ok()) return {};
     std::string path = Utf16ToUtf8(target);
     std::ranges::replace(path, '\\', '/');
-    return path;
+    if (leadsHere) return path;
+    constexpr std::string_view lead = "/?\?/";  // then "C:/"
+    const size_t colon = lead.size() + 1;
+    return !isFolder && path.starts_with(lead) && path.find(":/") == colon ? path.substr(colon + 1) : "";
 }
 
 // A 7z archive tells its length at its beginning. The volume that is missing when it was cut and ends before that.
@@ -398,8 +402,9 @@ bool Archive::needsPassword(uint32_t index) const {
 
 std::string Archive::linkTarget(uint32_t index) const {
     std::string target = name(index, LinkTarget);
-    if (!target.empty() || !(value(index, Attributes).asNumber().value_or(0) & windowsLinkBit)) return target;
-    return windowsLinkTarget(raw(index, WindowsLink));
+    const uint64_t attributes = value(index, Attributes).asNumber().value_or(0);
+    if (!target.empty() || !(attributes & windowsLinkBit)) return target;
+    return windowsLinkTarget(raw(index, WindowsLink), attributes & folderBit);
 }
 
 std::string Archive::hardLinkTarget(uint32_t index) const {

@@ -170,6 +170,10 @@ TEST_F(OtherFormats, CpioLinksBehindTheirFileAreNotEmptyFiles) {
     EXPECT_EQ(list(), "first=8 second>first");
     EXPECT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / "second"), "contents");
+    fs::remove_all(out);
+    EXPECT_EQ(run('x', {{"second"}}), ArcDone) << failures();
+    EXPECT_EQ(read(out / "second"), "contents") << "it needs no other name";
+    EXPECT_FALSE(fs::exists(out / "first"));
 }
 
 // The first one of a kernel's disk holds only the microcode.
@@ -278,6 +282,14 @@ TEST_F(OtherFormats, AShiftedDiskCopyIsNotSound) {
     std::string bytes = read(archive);
     FolderTest::write(archive, bytes.insert(bytes.size() / 2, "x"));
     EXPECT_NE(run('t'), ArcDone);
+}
+
+TEST_F(OtherFormats, LinksInDiskCopiesFromLinuxLeadWhereTheyDid) {
+    make(ArchiveTypeCode::SevenZip, "a.wim",
+         "ln -s /etc/hostname absolute && ln -s ../x relative && ln -s /etc folder && wimlib-imagex capture . $A");
+    const std::string listed = list();  // in an order that depends on the disk
+    for (const char* entry : {"folder/", "relative>../x", "absolute>/etc/hostname"})
+        EXPECT_NE(listed.find(entry), listed.npos) << listed;
 }
 
 TEST_F(OtherFormats, AnyPartOfASplitWimOpensTheSet) {

@@ -11,6 +11,7 @@
 #include "engine/formats/sevenzip/position.h"
 #include "engine/frontend/attributes.h"
 #include "engine/frontend/entry_sink.h"
+#include "engine/frontend/links_alone.h"
 #include "engine/frontend/program_report.h"
 #include "engine/frontend/selection.h"
 
@@ -37,14 +38,23 @@ public:
 // What the engine calls while it reads the wanted items; possibly on threads of its own, but for one item at a time.
 class Reading final : public Served<ExtractCallback, ReadPassword> {
 public:
-    Reading(EngineRun& run, const Archive& archive, EntrySink& sink, const std::vector<uint32_t>& items)
-        : wantedItems(static_cast<uint32_t>(items.size())), m_run(run), m_archive(archive), m_sink(sink) {
+    Reading(EngineRun& run, const Archive& archive, EntrySink& sink, const std::vector<uint32_t>& items,
+            const LinksAlone& linksAlone)
+        : wantedItems(static_cast<uint32_t>(items.size())),
+          m_run(run),
+          m_archive(archive),
+          m_sink(sink),
+          m_linksAlone(linksAlone) {
         m_comesAgain.resize(archive.count());
         for (const uint32_t index : items) {
-            if (archive.value(index, IsFolder).asTruth())
+            const auto links = linksAlone.find(index);
+            if (links != linksAlone.end()) {
+                for (const uint32_t link : links->second) m_comesAgain[link] = sink.expect(archive.path(link));
+            } else if (archive.value(index, IsFolder).asTruth()) {
                 sink.expectFolder(archive.path(index), index, archive.facts(index).mode);
-            else
+            } else {
                 m_comesAgain[index] = sink.expect(archive.path(index));
+            }
         }
     }
 
@@ -58,9 +68,13 @@ public:
             m_destination = {};
             m_wanted = mode != Skip;
             if (!m_wanted || state() != Ok) return state();
-            describe(index);
+            const auto links = m_linksAlone.find(index);
+            describe(links == m_linksAlone.end() ? index : links->second[0]);
             m_run.item(m_item.path);
-            prepare(index);
+            if (links == m_linksAlone.end())
+                prepare(index);
+            else
+                prepareFor(links->second, index);
             *stream = Ref<SequentialOutStream>(m_destination.get()).release();
             return state();
         });
@@ -128,6 +142,21 @@ private:
         const std::string target = m_archive.linkTarget(index), other = m_archive.hardLinkTarget(index);
         if (!other.empty()) return passOver([&] { m_sink.hardLink(m_item, other); });
         if (!target.empty()) return passOver([&] { m_sink.link(m_item, target); });
+        receive();
+    }
+
+    void prepareFor(const std::vector<uint32_t>& links, uint32_t file) {
+        const OutputItem first = m_item;
+        for (size_t other = 1; other < links.size(); ++other) {
+            describe(links[other]);
+            m_sink.hardLink(m_item, first.path);
+        }
+        m_item = first;
+        m_item.size = m_archive.facts(file).size;
+        if (!m_sink.isTesting()) receive();
+    }
+
+    void receive() {
         m_destination = make<Destination>(m_sink, m_item);
         if (!m_destination->file.begin()) passOver([&] { m_destination = {}; });
     }
@@ -158,6 +187,7 @@ private:
     EngineRun& m_run;
     const Archive& m_archive;
     EntrySink& m_sink;
+    const LinksAlone& m_linksAlone;
     std::vector<bool> m_comesAgain;
     OutputItem m_item;
     Ref<Destination> m_destination;
@@ -165,7 +195,7 @@ private:
     Position m_position{m_run};
 };
 
-std::vector<uint32_t> choose(EngineRun& run, const Archive& archive) {
+std::vector<uint32_t> choose(EngineRun& run, const Archive& archive, LinksAlone& linksAlone) {
     std::vector<std::string> paths;
     for (uint32_t index = 0; index < archive.count(); ++index) paths.push_back(archive.path(index));
     Selection selection(run.command.names);
@@ -175,6 +205,9 @@ std::vector<uint32_t> choose(EngineRun& run, const Archive& archive) {
         if (archive.isListed(index, paths[index]) && selection.wants(paths[index], index)) chosen.push_back(index);
     }
     ReportNotFound(run, selection.notFound());
+    if (!selection.everything())
+        linksAlone = TakeLinksAlone(chosen, {paths.begin(), paths.end()},
+                                    [&](uint32_t index) { return archive.hardLinkTarget(index); });
     return chosen;
 }
 
@@ -188,13 +221,14 @@ int readItems(EngineRun& run) {
     if (code != ArcDone) return code;
     run.log("Processing archive: " + run.command.archive + "\n");
     if (const std::string note = LeadingDataNote(run.file()); run.command.letter == 't' && !note.empty()) run.log(note);
-    std::vector<uint32_t> items = choose(run, archive);
+    LinksAlone linksAlone;
+    std::vector<uint32_t> items = choose(run, archive, linksAlone);
     // The chapters of an ARJ archive hold states of its files, which must reach the disk in their order.
     const bool hasStates = archive.format() == SevenZipFormatId::Arj;
     EntrySink sink(run, words, hasStates ? 0 : WorkerCount(), hasStates ? SamePath::NewerState : SamePath::Rivals);
     if (!sink.begin()) return ArcFailed;
 
-    const auto reading = make<Reading>(run, archive, sink, items);
+    const auto reading = make<Reading>(run, archive, sink, items, linksAlone);
     reading->password = archive.namesPassword();
     reading->accepted = reading->password.has_value();
     const auto isEncrypted = [&](uint32_t index) { return archive.needsPassword(index); };

@@ -81,6 +81,11 @@ bool TarReader::readText(int64_t size, int64_t longest, std::string& text) {
 
 void TarReader::readRecords(std::string_view records, Known& known) {
     std::string_view key, value;
+    const size_t length = records.size();
+    const auto addNumber = [&](std::string_view number) {  // more than too many need no room
+        if (known.sparseNumbers.size() <= 2 * mostStretches)
+            known.sparseNumbers.push_back(decimal(number).value_or(-1));
+    };
     while (NextPaxRecord(records, key, value)) {
         if (key == "path")
             known.path = value;
@@ -103,23 +108,24 @@ void TarReader::readRecords(std::string_view records, Known& known) {
         else if (key == "GNU.sparse.numblocks")
             known.sparse = true;
         else if (key == "GNU.sparse.offset" || key == "GNU.sparse.numbytes")
-            known.sparseNumbers.push_back(decimal(value).value_or(-1));
+            addNumber(value);
         else if (key == "GNU.sparse.map") {
             known.sparseNumbers.clear();
             while (!value.empty()) {
                 const size_t comma = std::min(value.find(','), value.size());
-                known.sparseNumbers.push_back(decimal(value.substr(0, comma)).value_or(-1));
+                addNumber(value.substr(0, comma));
                 value.remove_prefix(std::min(comma + 1, value.size()));
             }
         }
     }
-    if (!records.empty() && !isZero(records)) m_broken = true;
+    // Only zeros may follow the last record, and nothing but zeros is a block that was lost.
+    if (!records.empty() && (records.size() == length || !isZero(records))) m_broken = true;
 }
 
 bool TarReader::setStretches(const std::vector<int64_t>& numbers, TarEntry& entry) {
     int64_t at = 0, stored = 0;
     entry.stretches.clear();
-    if (numbers.size() % 2) return fail();
+    if (numbers.size() % 2 || numbers.size() > 2 * mostStretches) return fail();
     for (size_t i = 0; i < numbers.size(); i += 2) {
         const int64_t offset = numbers[i], length = numbers[i + 1];
         if (offset < at || length < 0 || offset > entry.size || length > entry.size - offset) return fail();
@@ -280,6 +286,7 @@ TarReader::Found TarReader::find(TarEntry& entry) {
                 hasRecords = true;
             } else {
                 (flag == 'K' ? known.target : known.path) = TarText(text);
+                m_broken |= TarText(text).empty();
             }
             afterExtra |= flag != 'g';
             continue;

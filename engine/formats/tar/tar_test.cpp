@@ -291,6 +291,19 @@ TEST_F(Tar, EntriesBehindADamagedPlaceComeOut) {
     }
 }
 
+// A copy of a bad disk has zeros where a sector could not be read.
+TEST_F(Tar, ALostLongNameIsDamage) {
+    const std::string name(150, 'n');
+    for (const char* form : {"gnu", "pax"}) {
+        shell("touch source/" + name + " && tar --format=" + form + " -cf a.tar -C source " + name);
+        std::string bytes = contentsOf(folder / "a.tar");
+        const size_t place = bytes.find(name) / TarBlockSize * TarBlockSize;
+        bytes.replace(place, TarBlockSize, TarBlockSize, '\0');
+        std::ofstream(folder / "a.tar", std::ios::binary) << bytes;
+        EXPECT_EQ(run('t', folder / "a.tar"), ArcDamaged) << form;
+    }
+}
+
 TEST_F(Tar, AnEndBehindAnEntryIsToldUnlessItIsProved) {
     std::ofstream(folder / "a.tar", std::ios::binary) << header('0', "a", 3) << data("abc");
     shell("gzip -k a.tar");
