@@ -120,12 +120,14 @@ SiteError Site::exchange(const Remain& exchanged, bool isResumed) {
 
 // The server's clock may be a little wrong.
 SiteError Site::isStillHalf(const Remain& remain, bool& isHalf) {
-    constexpr FileTime slack = std::chrono::nanoseconds(std::chrono::minutes(2)).count();
+    constexpr FileTime slack = std::chrono::nanoseconds(std::chrono::minutes(2)).count(), longestBreak = 30 * slack;
     std::optional<RemoteItem> there;
     if (SiteError error = m_session->look(remain.path, there)) return error;
     if (!there) return {};
     if (SiteError error = m_session->readTime(remain.path, *there)) return error;
-    isHalf = there->kind == RemoteItem::File && there->size <= remain.most && there->time != NoTime &&
+    // Many programs keep the times of the files that they send. Those are older than what was being written to.
+    const bool isOlder = remain.task == Remain::Remove && there->time < remain.broken - longestBreak;
+    isHalf = there->kind == RemoteItem::File && there->size <= remain.most && there->time != NoTime && !isOlder &&
              there->time <= remain.broken + slack;
     return {};
 }

@@ -489,16 +489,18 @@ TEST_F(Sites, WhatABrokenUploadLeavesHasNoFinalNameAndGoesWithTheNextConnection)
 
 TEST_F(Sites, AHalfNewFileGoesWithTheNextConnectionUnlessSomebodyHasPutAnotherThere) {
     start("pyftpdlib", {"drop", "away"});
-    for (const char* name : {"page.html", "taken.html", "again.html"}) {
+    for (const char* name : {"page.html", "taken.html", "again.html", "shorter.html"}) {
         server->put("there", "");
         EXPECT_TRUE(upload(name, "the new page"));
         EXPECT_EQ(read(server->folder / name), "half");
     }
     server->put("taken.html", "somebody's whole page");
-    server->put("again.html", "the new page");  // by a program that keeps the time of the file
-    fs::last_write_time(server->folder / "again.html", fs::file_time_type::clock::now() - std::chrono::hours(1));
+    for (const auto& [name, bytes] : {std::pair{"again.html", "the new page"}, {"shorter.html", "a page"}}) {
+        server->put(name, bytes);  // by a program that keeps the time of the file
+        fs::last_write_time(server->folder / name, fs::file_time_type::clock::now() - std::chrono::hours(24));
+    }
     EXPECT_EQ(connect().line(), "");
-    EXPECT_EQ(server->names(), (Names{"again.html", "taken.html", "there"}));
+    EXPECT_EQ(server->names(), (Names{"again.html", "shorter.html", "taken.html", "there"}));
 }
 
 TEST_F(Sites, WhatABrokenLineLeavesOfAReplacedFileIsPutInOrder) {
