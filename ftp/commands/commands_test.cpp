@@ -528,6 +528,23 @@ TEST_F(Sites, WhatABrokenLineLeavesOfAReplacedFileIsPutInOrder) {
     }
 }
 
+TEST_F(Sites, AnUploadThatBreaksAfterALongSleepLeavesWhatOthersHavePutRight) {
+    start("pyftpdlib", {"closed", "break"});
+    server->put("page.html", "old");
+    int calls = 0;  // the old page comes here, the new one is sent, and ends
+    const std::function<void()> repair = [&] {
+        if (++calls < 3) return void(person.others = repair);
+        for (const auto& copy : fs::directory_iterator(UserFolder(UserPlace::Data) / "rescued"))
+            fs::last_write_time(copy, fs::file_time_type::clock::now() - std::chrono::hours(1));
+        server->put("page.html", "repaired");
+    };
+    person.others = repair;
+    EXPECT_TRUE(upload("page.html", "the new page"));
+    EXPECT_EQ(read(server->folder / "page.html"), "repaired");
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(read(server->folder / "page.html"), "repaired");
+}
+
 TEST_F(Sites, AnUploadThatALostLineHeldBackReplacesNoNewerFileLater) {
     start("pyftpdlib", {"no-replace", "break-early", "away"});
     server->put("index.html", "old");
