@@ -141,6 +141,9 @@ TEST_F(Splits, OlderPiecesGoOnlyWhenAllowedAndThenAllOfThem) {
     EXPECT_EQ(fs::file_size(out / "a.001"), piece);
     EXPECT_EQ(SplitFile(plan, true, watcher).outcome, SplitResult::Done);
     EXPECT_EQ(made(), (std::set<std::string>{"a.001", "a.002", "a.sh", "a.BAT"}));
+    SplitPlan byProgram = plan;
+    byProgram.joining = SplitPlan::ProgramInFirstPiece;  // whose second piece would follow the older first one
+    EXPECT_EQ(byProgram.inTheWay(), (std::vector<std::string>{"a.002", "a.001"}));
 
     // Here the file to split is a link to what a piece would replace.
     fs::create_symlink(out / "a.002", folder / "a.link");
