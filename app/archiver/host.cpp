@@ -231,6 +231,9 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
         if (HasDisplay()) RunInWindow([&] { LoadMasterKey(FrontWindow()); });
         if (offer(ArcPasswords().FindArcPassword(orEmpty(archive)))) return ZelborYes;
     }
+    for (const std::string& likely : ArcPasswords().likelyPasswords(orEmpty(archive))) {
+        if (offer(likely)) return ZelborYes;
+    }
 
     const std::string name = item && *item ? item : orEmpty(archive);
     const bool typedWrong =
