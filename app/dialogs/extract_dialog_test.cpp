@@ -102,6 +102,8 @@ TEST_F(ExtractDialog, ProposesWhereTheLastArchiveWent) {
     };
     EXPECT_EQ(movedTo(""), "refused");
     EXPECT_EQ(movedTo("sub"), base + "sub");
+    EXPECT_EQ(movedTo((" " + base + "pasted ").c_str()), base + "pasted");
+    EXPECT_EQ(movedTo("sub"), base + "sub");
     EXPECT_EQ(movedTo(nullptr), base + "sub");
     EXPECT_EQ(movedTo("ごみ箱"), ToTrash);
     EXPECT_EQ(movedTo(nullptr), ToTrash);
