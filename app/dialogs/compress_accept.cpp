@@ -10,6 +10,7 @@
 #include "app/core/file_dialogs.h"
 #include "app/core/sfx_kinds.h"
 #include "app/dialogs/compress_dialog.h"
+#include "app/dialogs/format_settings.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
@@ -60,7 +61,7 @@ void CMyCompressShExt::accept() {
     m_plan.existing = CompressPlan::New;
     if (canEncrypt(archiveType(page()->format()))) m_wantsPassword = page()->encrypts();
     const CompressFormat format = m_each->isChecked() ? page()->format() : takeFormatFromName();
-    if (!askAboutEncryption(format)) return;
+    if (m_wantsPassword && !canEncrypt(archiveType(format)) && !MayLackPassword(this)) return;
     fillPlan(format);
     if (!CheckFormatTools()) return;
     if (!askAboutVolumes() || (!m_each->isChecked() && !askAboutExisting())) return;
@@ -117,17 +118,9 @@ CompressFormat CMyCompressShExt::takeFormatFromName() {
     }
     if (wanted != now) {
         chooseFormat(wanted);
-        if (m_wantsPassword) page()->encrypt(true);
         m_name->setEditText(ToQString(m_plan.name));
     }
     return wanted;
-}
-
-// Nobody who wants a password gets an open archive without a word.
-bool CMyCompressShExt::askAboutEncryption(CompressFormat format) {
-    if (!m_wantsPassword || canEncrypt(archiveType(format))) return true;
-    const QString question = "この形式の書庫は暗号化できません。\n\n暗号化せずに作成しますか？";
-    return AppMessageBox(question, Box::YesNo | Box::Warning | Box::SecondDefault, this) == Button::Yes;
 }
 
 void CMyCompressShExt::fillPlan(CompressFormat format) {
