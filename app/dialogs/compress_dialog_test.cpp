@@ -304,6 +304,15 @@ TEST(VolumeSize, HasBoundsAndTwoUnits) {
     }
 }
 
+TEST(VolumeSize, OkAloneKeepsIt) {
+    for (const uint32_t size : {1221u, 15000u, 20480u}) {
+        WriteProfileString({"RAR", "VolumeSize"}, std::to_string(size));
+        WhenDialogOpens([](QWidget* dialog) { Press(dialog, Button::Ok); });
+        EXPECT_EQ(AskVolumeSize(nullptr, "RAR"), size);
+    }
+    DeleteProfileValue({"RAR", "VolumeSize"});
+}
+
 TEST_F(CreationDialog, EnterTakesTheProposedNameAndNoOlderOne) {
     WriteHistory({"CompressDirHistory", "File%d"}, {"older.zip"});
     open();
