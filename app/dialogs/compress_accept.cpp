@@ -42,13 +42,6 @@ CompressFormat selfExtractorOf(CompressFormat format) {
     }
 }
 
-// "Report 2.1", "Dr. Jones" and ".config" have none.
-bool hasExtension(const std::string& name) {
-    const std::string extension = fs::path(name).extension();
-    return extension.size() > 1 && extension.find(' ') == extension.npos &&
-           extension.find_first_not_of("0123456789", 1) != extension.npos;
-}
-
 bool canAdd(CompressFormat format) {
     return format == CompressFormat::Lzh || format == CompressFormat::Zip || format == CompressFormat::Cab ||
            format == CompressFormat::Rar || format == CompressFormat::SevenZip;
@@ -100,7 +93,7 @@ bool CMyCompressShExt::checkName() {
 // A typed extension chooses the format, ".tar.gz" as well as ".tgz"; one that belongs to none is the user's own.
 CompressFormat CMyCompressShExt::takeFormatFromName() {
     const CompressFormat now = page()->format();
-    if (!hasExtension(m_plan.name)) {
+    if (!HasExtension(m_plan.name)) {
         m_plan.name += ArchiveExtension(m_naming);
         return now;
     }
