@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <filesystem>
@@ -258,6 +259,22 @@ TEST_F(Changes, ASourceThatIsSavedWhileOthersAreComparedStays) {
     EXPECT_EQ(ReadWhatIsThere(early), "saved again");
     EXPECT_FALSE(IsThere(late));
     EXPECT_EQ(user.said.size(), 1u);
+}
+
+// Sticks and shares may have no trash, as this disk has none: the user is asked.
+TEST_F(Changes, WhatComesIntoAFolderDuringTheQuestionAboutItsDeletionStays) {
+    const fs::path moved = "/dev/shm/kavoro-" + std::to_string(getpid());
+    TabData& tab = open(makeArchive("a", zip));
+    const std::string file = write(moved / "file", "file");
+    WhenDialogOpens([&](QWidget* question) {
+        write(moved / "download", "arrived");
+        WhenDialogOpens([](QWidget* reason) { reason->close(); });
+        Press(question, Button::Yes);
+    });
+    take(tab, "", {moved}, true);
+    EXPECT_EQ(ReadWhatIsThere(moved / "download"), "arrived");
+    EXPECT_TRUE(IsThere(file));
+    fs::remove_all(moved);
 }
 
 TEST_F(Changes, SourcesGoOnlyWhenTheirEntriesAreThere) {

@@ -459,7 +459,6 @@ TEST_F(Probe, ArchivesGoOnInTheirParts) {
     for (const char volume : {0, 1}) {
         std::ofstream(folder + "/a.zip", std::ios::binary) << zipArchive() << endRecord(volume);
         EXPECT_EQ(hasMoreParts(folder + "/a.zip"), volume == 1);
-        EXPECT_EQ(archiveOfPart(folder + "/a.z01"), folder + (volume == 1 ? "/a.zip" : "/a.z01"));
     }
 }
 

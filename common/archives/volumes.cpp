@@ -309,15 +309,14 @@ std::string archiveOfPart(const std::string& path) {
     const fs::path file = path;
     const std::string extension = file.extension();
     std::string archive = path.substr(0, path.size() - extension.size());
-    const bool isPiece = !pieceNumber(path).empty();
-    if (isPiece)
+    if (!pieceNumber(path).empty())
         archive += isCutBetween(archive + ".001", path) ? ".001" : extension;
     else if (extension.size() == 4 && (extension[1] == 'z' || extension[1] == 'Z') && isNumber(extension.substr(2)))
         archive += extension[1] == 'z' ? ".zip" : ".ZIP";
     else
         return path;
     std::error_code ignored;
-    return fs::is_regular_file(archive, ignored) && (isPiece || !isWholeZip(archive)) ? archive : path;
+    return fs::is_regular_file(archive, ignored) ? archive : path;
 }
 
 bool hasMoreParts(const std::string& archive) {

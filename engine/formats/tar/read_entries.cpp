@@ -116,7 +116,8 @@ private:
         for (TarEntry entry; !m_run.cancelled() && from.next(entry) && entry.index < last;) {
             const std::string file = m_names.path(entry.name);
             const auto links = m_linksAlone.find(file);
-            if (links == m_linksAlone.end() || entry.type != TarEntry::File) continue;
+            const bool hasContents = entry.type == TarEntry::File || entry.type == TarEntry::Link;
+            if (links == m_linksAlone.end() || !hasContents) continue;
             const Link& first = links->second[0];
             if (entry.index > first.index) continue;
             entry.index = first.index;
