@@ -273,6 +273,17 @@ TEST_F(StubTest, AnInstallerRunsItsProgramAndRemovesOnlyItsOwnFiles) {
     EXPECT_TRUE(read(out / "docs/表示ソ.txt") == read(in / "docs/表示ソ.txt"));
 }
 
+TEST_F(StubTest, WhatTheProgramSavesStaysWhereTheUserIsToldOf) {
+    write(in / "setup.sh", "#!/bin/sh\necho edited > noise.bin; echo new > docs/new\n");
+    build({.folder = "%temp%", .program = "setup.sh", .cleansUp = true}, packedBy("zip -qr ../made ."));
+    EXPECT_TRUE(ends(extract(), 0, "残しました。\n" + (folder / "tmp/sfx-").string()));
+    std::string names;
+    for (const auto& entry : fs::recursive_directory_iterator(folder / "tmp")) {
+        if (entry.is_regular_file()) names += entry.path().filename().string() + " " + read(entry.path());
+    }
+    EXPECT_TRUE(names == "noise.bin edited\nnew new\n" || names == "new new\nnoise.bin edited\n") << names;
+}
+
 // Many companies mount the folder for temporary files so.
 TEST_F(StubTest, AnInstallerRunsAlsoWhereTemporaryFilesMayNotBePrograms) {
     if (start({"unshare", "-rm", "true"}).exitCode != 0) GTEST_SKIP() << "no mounts of our own";
