@@ -114,6 +114,13 @@ TEST_F(StubTest, PlainZipArchivesGiveTheSameTree) {
     });
 }
 
+TEST_F(StubTest, TimesBefore1970AreKept) {
+    shell("touch -d '1965-04-03 02:01:00 UTC' setup.sh");
+    build({}, packedBy("zip -q ../made setup.sh"));
+    EXPECT_TRUE(ends(extract(), 0));
+    EXPECT_EQ(fs::last_write_time(out / "setup.sh"), fs::last_write_time(in / "setup.sh"));
+}
+
 TEST_F(StubTest, EncryptedZipArchivesGiveTheSameTree) {
     expectSameTreeAndNoticedDamage({
         {"ZipCrypto", Zip, packedBy("zip -qr -P secret ../made ."), "secret\n"},
