@@ -22,6 +22,7 @@
 #include "app/operations/take_transfer.h"
 #include "app/operations/write_back.h"
 #include "app/operations/zip_encryption.h"
+#include "app/security/arc_passwords.h"
 #include "app/views/columns.h"
 #include "app/views/entry_names.h"
 #include "common/files/folders.h"
@@ -549,9 +550,12 @@ TEST_F(Changes, AZipArchiveIsEncryptedAndDecryptedAsAWhole) {
         QObject::disconnect(watch);
         EXPECT_EQ(std::system(("7z t -panother '" + tab.path + "' >/dev/null").c_str()), 0);
     }
+    fs::copy_file(tab.path, folder / "copy.zip");
     ScriptedUser user;
     EXPECT_TRUE(DecryptZip(document, nullptr)) << "the password is known";
     EXPECT_FALSE(isEncrypted());
+    EXPECT_EQ(ArcPasswords().FindArcPassword(tab.path), std::nullopt);
+    EXPECT_EQ(ArcPasswords().FindArcPassword(folder / "copy.zip"), "another");
     EXPECT_FALSE(DecryptZip(document, nullptr));
     EXPECT_EQ(user.said, std::vector{Tr(Str::NotEncrypted, tab.path)});
     DeleteProfileValue({"Unzip32", "NotUsePasswordMask"});
