@@ -149,6 +149,7 @@ TEST_F(OutsidePrograms, TheScannerGetsAllEntriesOfOneName) {
     script(folder / "scanner", "cat \"$1\"/docs/b* >'" + called.string() + "'");
     WriteProfileString({"Editor", "ScanProgram"}, (folder / "scanner").string());
     WriteProfileInt({"Editor", "ScanMode"}, 1);
+    const ScriptedUser user;
     QWidget window;
     CheckForVirus(document, &window);
     EXPECT_TRUE(wasCalled("goodbad"));
