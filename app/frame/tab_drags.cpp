@@ -15,6 +15,7 @@
 
 #include "app/core/file_urls.h"
 #include "app/frame/archive_transfers.h"
+#include "app/frame/lost_archives.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tab_bar.h"
 #include "app/operations/drag_entries.h"
@@ -108,7 +109,8 @@ TabDrags::TabDrags(CMainFrame& window, CMyTabCtrl& bar, ArchiveTransfers& transf
         return tab && !tab->path.empty() && !m_window.document().operation();
     };
     connect(new RightDrag(bar, hasFile), &RightDrag::started, this, [this, hasFile](const QPoint& place) {
-        if (hasFile(place)) DragArchiveFile(&m_bar, *m_bar.tabUnder(place));
+        if (hasFile(place) && MayDrag(m_window, *m_bar.tabUnder(place)))
+            DragArchiveFile(&m_bar, *m_bar.tabUnder(place));
     });
 }
 
@@ -131,7 +133,7 @@ bool TabDrags::eventFilter(QObject* watched, QEvent* event) {
 
 void TabDrags::dragOut(TabData& tab) {
     CKAVORODoc& document = m_window.document();
-    if (AtWork::isHandler()) return;
+    if (AtWork::isHandler() || !MayDrag(m_window, tab)) return;
     auto* data = new QMimeData;
     data->setData(tabFormat, QByteArray::number(getpid()));
     if (!tab.isNew && tab.hadFile()) data->setUrls({FileUrl(tab.path)});
