@@ -14,6 +14,7 @@
 #include <algorithm>
 
 #include "app/core/file_urls.h"
+#include "app/document/work_archives.h"
 #include "app/frame/archive_transfers.h"
 #include "app/frame/lost_archives.h"
 #include "app/frame/main_frame.h"
@@ -136,7 +137,10 @@ void TabDrags::dragOut(TabData& tab) {
     if (AtWork::isHandler() || !MayDrag(m_window, tab)) return;
     auto* data = new QMimeData;
     data->setData(tabFormat, QByteArray::number(getpid()));
-    if (!tab.isNew && tab.hadFile()) data->setUrls({FileUrl(tab.path)});
+    if (!tab.isNew && tab.hadFile()) {
+        data->setUrls({FileUrl(tab.path)});
+        LendArchive(tab.path);
+    }
     const std::weak_ptr<TabData> dragged = m_dragged = tab.weak_from_this();
     const QPixmap picture = DragPicture(m_bar, ArchiveIcon(tab.title), ToQString(tab.title));
     const LeaveWatch watch(m_window);

@@ -11,6 +11,7 @@
 #include "app/core/look_up.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/document/work_archives.h"
 #include "app/operations/delete_entries.h"
 #include "app/operations/drag_run.h"
 #include "app/operations/named_entries.h"
@@ -120,6 +121,7 @@ void DragArchiveFile(QWidget* source, const TabData& tab) {
     const auto files = LookUpAtOnce(
         [archive = ArcFile(tab)] { return IsThere(archive.path) ? FilesOfSet(archive) : std::vector<std::string>(); });
     if (!files || files->empty()) return;
+    LendArchive(tab.path);
     auto* data = new QMimeData;
     QList<QUrl> urls;
     for (const std::string& file : *files) urls.push_back(FileUrl(file));
