@@ -13,8 +13,6 @@
 #include <QWindow>
 #include <algorithm>
 
-#include "app/core/file_urls.h"
-#include "app/document/work_archives.h"
 #include "app/frame/archive_transfers.h"
 #include "app/frame/lost_archives.h"
 #include "app/frame/main_frame.h"
@@ -137,10 +135,7 @@ void TabDrags::dragOut(TabData& tab) {
     if (AtWork::isHandler() || !MayDrag(m_window, tab)) return;
     auto* data = new QMimeData;
     data->setData(tabFormat, QByteArray::number(getpid()));
-    if (!tab.isNew && tab.hadFile()) {
-        data->setUrls({FileUrl(tab.path)});
-        LendArchive(tab.path);
-    }
+    if (const QList<QUrl> urls = UrlsOfArchive(tab); !urls.isEmpty()) data->setUrls(urls);
     const std::weak_ptr<TabData> dragged = m_dragged = tab.weak_from_this();
     const QPixmap picture = DragPicture(m_bar, ArchiveIcon(tab.title), ToQString(tab.title));
     const LeaveWatch watch(m_window);
