@@ -195,6 +195,23 @@ TEST(OperationHost, AsksForAPasswordOnlyWhenNoneIsKnown) {
     EXPECT_EQ(operation.password, "typed");  // the next archive of a batch tries it first
 }
 
+// The program for DGCA archives may want a key file, and fails with any password.
+TEST_F(ArcTest, APasswordOfAnotherArchiveTakesNoKeyFilesPlace) {
+    ArcPasswords().RememberArcPassword("/keys.zip", "of another");
+    for (const auto& [name, asks] : {std::pair("keys.old.zip", false), {"keys.dgc", true}}) {
+        const std::string path = folder / name;
+        write(path, "DGCA 1");
+        ArcOperation operation;
+        const ScriptedUser user;
+        OperationHost host(operation, {});
+        const ZelborHost& record = *host.record();
+        char answer[64];
+        RunOnWorker([&] { record.password(record.owner, path.c_str(), "", 0, answer, sizeof answer); });
+        EXPECT_EQ(!user.said.empty(), asks) << name;
+    }
+    ArcPasswords().ForgetArcPassword("/keys.zip");
+}
+
 TEST(OperationHost, ProgressBlocksNoBoxThatOpenedMeanwhile) {
     QWidget window;
     window.show();

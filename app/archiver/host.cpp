@@ -232,7 +232,12 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
         if (HasDisplay()) RunInWindow([&] { LoadMasterKey(FrontWindow()); });
         if (offer(ArcPasswords().FindArcPassword(orEmpty(archive)))) return ZelborYes;
     }
-    for (const std::string& likely : ArcPasswords().likelyPasswords(orEmpty(archive))) {
+    std::error_code ignored;
+    const bool takesKeyFile = probeArchive(orEmpty(archive), ProbeDepth::Quick, ignored).type == ArchiveTypeCode::Dgca;
+    // Where a key file is wanted, any password ends the work.
+    const auto likelyOnes =
+        takesKeyFile ? std::vector<std::string>() : ArcPasswords().likelyPasswords(orEmpty(archive));
+    for (const std::string& likely : likelyOnes) {
         if (!offer(likely)) continue;
         m_likelyPassword = likely;
         return ZelborYes;
@@ -244,9 +249,6 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
     std::string typed;
     int what = ZelborCancel;
     if (HasDisplay()) {
-        std::error_code ignored;
-        const bool takesKeyFile =
-            probeArchive(orEmpty(archive), ProbeDepth::Quick, ignored).type == ArchiveTypeCode::Dgca;
         RunInWindow([&] {
             what = takesKeyFile ? AskPasswordOrKeyFile(FrontWindow(), name, typedWrong, typed)
                                 : AskPassword(FrontWindow(), name, typedWrong, typed, room - 1);
