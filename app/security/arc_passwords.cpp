@@ -168,7 +168,8 @@ void CMemArcPassData::leaveToCopies(const std::string& archive) {
         if (there != m_known.end() && !there->second.digest.empty()) {
             const std::string name = ownName(path, there->second.digest);
             m_known[name] = there->second;
-            m_changed.insert(name);
+            m_known.erase(there);  // at once: of two alike, the next to store them would drop the copies' one
+            m_changed.insert({name, path});
         }
     }
     ForgetArcPassword(archive);
