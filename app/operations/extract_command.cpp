@@ -1,6 +1,7 @@
 #include "app/operations/extract_command.h"
 
 #include <filesystem>
+#include <map>
 #include <optional>
 
 #include "app/archiver/arc.h"
@@ -164,7 +165,15 @@ void FinishExtraction(QWidget* owner, const ArcFile& archive, const ExtractPlan&
     if (outcome.whole && !plan.archiveGoesTo.empty() && !isDrive) {
         const bool isTrash = plan.archiveGoesTo == ToTrash;
         const std::vector<std::string> files = FilesOfSet(archive);
-        const FileJobResult moved = isTrash ? CopyFileWithProgress(owner, files, {}, FileJob::Trash)
+        std::map<std::string, FileStamp> before;
+        for (const std::string& file : files) before[file] = fileStamp(file);
+        // Sticks have no trash, and others may add to the archive while the user is asked about that.
+        const auto isAsExtracted = [&before](const std::string& file) {
+            const FileStamp now = fileStamp(file), &old = before.at(file);
+            return now.size == old.size && now.writeTime == old.writeTime;
+        };
+        const FileJobOptions options{.mayStillGo = isAsExtracted};
+        const FileJobResult moved = isTrash ? CopyFileWithProgress(owner, files, {}, FileJob::Trash, options)
                                             : moveSet(owner, files, plan.archiveGoesTo);
         for (const auto& [path, reason] : moved.failures) ShowSystemErrorBox(reason, ToQString(path), owner);
     }

@@ -1,6 +1,7 @@
 #include "app/operations/extract_command.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -204,6 +205,23 @@ TEST_F(Extract, TheArchiveGoesAwayOnlyWhenAllOfItIsThere) {
     extract();
     EXPECT_FALSE(fs::exists(archive.path));
     EXPECT_TRUE(fs::exists(folder / "done/data.zip"));
+}
+
+// Sticks and shares may have no trash, as this disk has none: the user is asked.
+TEST_F(Extract, AnArchiveThatIsSavedDuringTheQuestionAboutItsDeletionStays) {
+    const fs::path archive = "/dev/shm/kavoro-" + std::to_string(getpid()) + ".zip";
+    for (const bool isSaved : {true, false}) {
+        write(archive, "extracted");
+        WhenDialogOpens([&](QWidget* question) {
+            if (isSaved) write(archive, "with new entries");
+            if (isSaved) WhenDialogOpens([](QWidget* reason) { reason->close(); });
+            Press(question, Button::Yes);
+        });
+        FinishExtraction(nullptr, {.path = archive, .type = ArchiveTypeCode::Zip}, {.archiveGoesTo = ToTrash},
+                         {.done = true, .whole = true});
+        EXPECT_EQ(fs::exists(archive), isSaved);
+    }
+    fs::remove(archive);
 }
 
 TEST_F(Extract, ASetOfWhichOneVolumeCannotGoStaysTogether) {
