@@ -10,6 +10,7 @@
 #include <fstream>
 
 #include "app/archiver/host.h"
+#include "app/archiver/locked_rar.h"
 #include "app/core/scripted_user.h"
 #include "app/security/arc_passwords.h"
 #include "common/look/look.h"
@@ -134,12 +135,7 @@ TEST_F(ArcTest, NamesWhatFailed) {
 TEST_F(ArcTest, TellsHowToInstallWhatAnEncryptedRarNeeds) {
     if (FindArcLibrary("UnRAR64.dll")) GTEST_SKIP() << "the library is installed";
     archive = folder / "locked.rar";
-    // Holds "secret", which is encrypted, and "open".
-    write(archive,
-          QByteArray::fromBase64(
-              "UmFyIRoHAM+QcwAADQAAAAAAAAAPMHQEgCYAEAAAABAAAAADtTc8mABgIVwUMAYApIEAAHNlY3JldDAxMjM0NTY3ODlBQkNERUYg"
-              "cXQAgCQAAQAAAAEAAAADgxbcjABgIVwUMAQApIEAAG9wZW54xD17AEAHAA==")
-              .toStdString());
+    write(archive, QByteArray::fromBase64(LockedRar).toStdString());
     ArcCommand command = GetArc().MakeCommand(OperationKind::ExtractAll, probed());
     command.outputFolder = folder / "out";
     constexpr int copyButton = 1001;

@@ -7,6 +7,7 @@
 #include <set>
 
 #include "app/archiver/arc.h"
+#include "app/archiver/locked_rar.h"
 #include "app/core/scripted_user.h"
 #include "app/security/arc_passwords.h"
 #include "common/files/nearby_folder.h"
@@ -171,6 +172,27 @@ TEST_F(ArcChange, ALockedPasswordStaysWithAnArchiveThatIsChangedAndRenamed) {
     EXPECT_TRUE(ArcPasswords().reset());
 }
 
+TEST_F(ArcChange, ACopyFromBeforeAChangeOpensWithoutAQuestion) {
+    operation.choices.format = CompressFormat::Zip;
+    operation.choices.encrypt = true;
+    operation.password = "generated";
+    ArcCommand add = GetArc().MakeCommand(OperationKind::Create, {.path = archive}, operation.choices);
+    add.baseFolder = folder / "in/docs";
+    add.names = {{.path = "a.txt"}};
+    ASSERT_EQ(GetArc().Command(add, operation).code, ArcDone);
+    fs::create_directory(folder / "stick");
+    fs::copy_file(archive, folder / "stick" / fs::path(archive).filename());
+    add.names = {{.path = "b [1].txt"}};
+    ASSERT_EQ(GetArc().Command(add, operation).code, ArcDone);
+
+    ScriptedUser user;
+    ArcOperation later;
+    std::error_code trouble;
+    const ArcFile copy = GetArc().GetArcType(folder / "stick" / fs::path(archive).filename(), trouble);
+    EXPECT_EQ(GetArc().Command(GetArc().MakeCommand(OperationKind::Test, copy), later).code, ArcDone);
+    EXPECT_EQ(user.said.size(), 0u);
+}
+
 TEST_F(ArcChange, RefusesWhatCannotBeChanged) {
     ScriptedUser user;
     const std::string make =
@@ -265,4 +287,21 @@ echo "$p=$q" > "$made"
     std::getline(made, line);
     EXPECT_EQ(line, "se cret=se cret");
     EXPECT_TRUE(user.said.back().contains("what?"));
+}
+
+// Another program may empty the private folder in which "rar" works.
+TEST_F(ArcChange, ARarArchiveGoesOnlyWithItsLastEntry) {
+    const fs::path program = folder / "rar";
+    std::ofstream(program) << "#!/bin/sh\nrm archive.rar\n";
+    chmod(program.c_str(), 0755);
+    WriteProfileString({"RAR", "ExePath"}, program.string());
+    std::ofstream(archive, std::ios::binary) << QByteArray::fromBase64(LockedRar).toStdString();
+    const ScriptedUser user;
+    ArcCommand deletion = GetArc().MakeCommand(OperationKind::Delete, probed());
+    deletion.names = {{.path = "open"}};
+    EXPECT_EQ(GetArc().Command(deletion, operation).code, ArcFailed);
+    EXPECT_TRUE(fs::exists(archive));
+    deletion.names.push_back({.path = "secret"});
+    EXPECT_TRUE(GetArc().Command(deletion, operation).archiveGone);
+    EXPECT_FALSE(fs::exists(archive));
 }

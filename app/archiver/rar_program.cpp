@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <filesystem>
 #include <map>
 #include <set>
@@ -14,6 +15,7 @@
 #include "common/archives/meant_entry.h"
 #include "common/archives/probe.h"
 #include "common/files/change_lock.h"
+#include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/fresh_stamp.h"
 #include "common/files/nearby_folder.h"
@@ -30,6 +32,9 @@ namespace {
 // The program adds to and changes the name that it is given, so it always gets this one.
 constexpr std::string_view workStem = "archive";
 constexpr const char* workName = "archive.rar";
+
+// How the program names the result of a repair: with a recovery record, and without one.
+constexpr std::array repairedBeginnings = {"fixed.", "rebuilt."};
 
 using Table = std::map<std::string, ArcEntry>;
 
@@ -110,11 +115,29 @@ private:
         }
     }
 
+    // The program would replace whatever has the name of its result.
     int repair() {
+        const fs::path archive = m_command.archive, name = archive.filename();
+        std::error_code reason;
+        const fs::path source = fs::canonical(archive, reason);
+        if (!reason) m_work.emplace(archive, reason);
+        if (reason) return refuse(archive, SystemErrorText(reason));
+        const fs::path copy = m_work->path / name;
+        if (link(source.c_str(), copy.c_str()) != 0 && !CopyFile(source, copy, reason))
+            return refuse(archive, SystemErrorText(reason));
         if (m_host.started) m_host.started(m_host.owner, m_command.letter, m_before.size, 0);
-        const fs::path folder = fs::path(m_command.archive).parent_path();
-        return codeOf(
-            m_console.run({.words = {"r"}, .archive = m_command.archive, .folder = folder, .bytes = m_before.size}));
+        const int code =
+            codeOf(m_console.run({.words = {"r"}, .archive = name, .folder = m_work->path, .bytes = m_before.size}));
+        struct stat old {};
+        const bool isKnown = stat(source.c_str(), &old) == 0;
+        const std::vector<std::string> places = ResultsOfRarRepair(archive);
+        for (size_t kind = 0; kind < places.size() && !m_cancel; ++kind) {
+            const fs::path made = m_work->path / (repairedBeginnings[kind] + name.string());
+            if (!IsThere(made)) continue;
+            if (isKnown) chmod(made.c_str(), (old.st_mode & 0666) | S_IWUSR);  // no more people can read it than that
+            if (!MoveFile(made, places[kind], false, reason)) return refuse(places[kind], SystemErrorText(reason));
+        }
+        return code;
     }
 
     bool canBeTold(const std::string& name) {
@@ -239,6 +262,9 @@ private:
         for (const ArcName& name : m_command.names) std::ranges::move(entriesOf(name), std::back_inserter(names));
         // The program may take a folder with all that is in it, and not everything there was named.
         const std::set<std::string> all(names.begin(), names.end());
+        m_deletesAll = std::ranges::all_of(m_table, [&](const Table::value_type& entry) {
+            return entry.second.kind & EntryFolder || all.contains(entry.first);
+        });
         std::erase_if(names, [&](const std::string& path) {
             const std::string below = path + "/";
             auto entry = m_table.lower_bound(below);
@@ -355,9 +381,10 @@ private:
         if (!isUnchanged()) return ArcFailed;
         m_console.acceptPassword();
         if (!madeFiles().empty() || !m_delivered.empty()) return deliver() ? ArcDone : ArcFailed;
-        if (m_command.letter != 'd') return refuse(m_command.archive, GetText(Str::CouldNotCompress));
+        // With the last entry the program has deleted the archive. Otherwise its private folder must have been emptied.
+        if (!m_deletesAll) return refuse(m_command.archive, GetText(Str::CouldNotCompress));
         backUp();
-        std::error_code reason;  // with the last entry the program has deleted the archive
+        std::error_code reason;
         m_result.archiveGone = fs::remove(m_archive, reason);
         return m_result.archiveGone ? ArcDone : refuse(m_command.archive, SystemErrorText(reason));
     }
@@ -373,7 +400,7 @@ private:
     std::optional<NearbyFolder> m_work;
     Table m_table;
     std::vector<fs::path> m_delivered;  // new files, which go again when the set is not finished
-    bool m_failedToDeliver = false;
+    bool m_failedToDeliver = false, m_deletesAll = false;
 };
 
 }  // namespace
@@ -384,6 +411,15 @@ RarForms FormsOfRarProgram(const std::string& program) {
     if (version.empty()) return {};
     const int major = std::atoi(version.c_str());
     return {.rar4 = major < firstWithoutRar4, .rar5 = major >= firstWithRar5};
+}
+
+std::vector<std::string> ResultsOfRarRepair(const fs::path& archive) {
+    std::vector<std::string> places;
+    for (const char* beginning : repairedBeginnings) {
+        const fs::path folder = archive.parent_path();
+        places.push_back(folder / MakeUniqueName(folder, beginning + archive.filename().string()));
+    }
+    return places;
 }
 
 int RarDictionarySize(bool rar5) {

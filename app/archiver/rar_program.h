@@ -1,7 +1,9 @@
 #pragma once
 
 #include <atomic>
+#include <filesystem>
 #include <string>
+#include <vector>
 
 #include "common/archives/command.h"
 #include "common/archives/host.h"
@@ -10,6 +12,10 @@
 // private folder, and only a finished archive takes the old one's place. What cannot be told to the program (names with
 // line breaks, "*" or "?") is named among the failures. A user who gives no password sets `cancel`.
 int RunRarProgram(const ArcCommand& command, const ZelborHost& host, std::atomic<bool>& cancel, ArcResult& result);
+
+// Where a repair (letter F) puts its result, whose name the program chooses: "fixed.a.rar" or "rebuilt.a.rar" beside
+// "a.rar", with a number when that is taken.
+std::vector<std::string> ResultsOfRarRepair(const std::filesystem::path& archive);
 
 // The forms of archives that a version of the program makes: RAR 5 came with 5, and RAR 4 went with 7. One that does
 // not tell its version is trusted with both.

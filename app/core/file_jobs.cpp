@@ -171,7 +171,11 @@ bool moveToTrash(const std::string& path) {
 class Removal {
 public:
     Removal(Run& run, QWidget* owner, FileJob job, const FileJobOptions& options, const std::atomic<bool>& cancel)
-        : m_run(run), m_owner(owner), m_usesTrash(job == FileJob::Trash), m_cancel(cancel) {
+        : m_run(run),
+          m_owner(owner),
+          m_usesTrash(job == FileJob::Trash),
+          m_mayStillGo(options.mayStillGo),
+          m_cancel(cancel) {
         if (options.noQuestions) m_mayDelete = false;
     }
 
@@ -186,6 +190,10 @@ public:
             }
             if (!mayDelete(path, isLast)) {
                 m_run.fail(path, std::make_error_code(std::errc::operation_canceled));
+                return true;
+            }
+            if (m_mayStillGo && !m_mayStillGo(path)) {
+                m_run.fail(path, std::make_error_code(std::errc::device_or_resource_busy));
                 return true;
             }
         }
@@ -210,6 +218,7 @@ private:
     Run& m_run;
     QWidget* m_owner;
     const bool m_usesTrash;
+    const std::function<bool(const std::string& path)>& m_mayStillGo;
     const std::atomic<bool>& m_cancel;
     std::optional<bool> m_mayDelete;
 };

@@ -2,7 +2,9 @@
 
 #include "app/document/document.h"
 #include "app/document/work_archives.h"
+#include "common/files/fresh_stamp.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 #include "common/settings/profile.h"
 
 RunningOperation::RunningOperation(CKAVORODoc& document, OperationKind kind)
@@ -16,6 +18,11 @@ RunningOperation::RunningOperation(CKAVORODoc& document, OperationKind kind)
 
 RunningOperation::~RunningOperation() {
     if (m_running && m_document) m_document->end();
+}
+
+bool RunningOperation::awaitDisk() {
+    RunOnWorker([path = tab->path] { FreshFileStamp(path); }, &cancel);
+    return !cancel;
 }
 
 void RunningOperation::finish() {

@@ -17,6 +17,9 @@ struct RunningOperation : ArcOperation {
     RunningOperation& operator=(const RunningOperation&) = delete;
 
     explicit operator bool() const { return m_running; }
+    // For what needs the archive's disk, which may sleep or be gone: the window lives on until it answers. False: the
+    // user has stopped it.
+    bool awaitDisk();
     void finish();  // the log window when the setting LogOut is 1; lists again when the archive changed
 
 private:

@@ -75,9 +75,8 @@ void takeNewestTime(const std::string& program, const ArcEntryMap& entries) {
 }  // namespace
 
 void CreateSfxOfArchive(CKAVORODoc& document, QWidget* owner) {
-    document.lookAtFile(document.current());  // while the window lives on: what follows needs a disk that answers
     RunningOperation running(document, OperationKind::Other);
-    if (!running) return;
+    if (!running || !running.awaitDisk()) return;
     TabData& tab = *running.tab;
     const std::optional<SfxKind> usual = ChosenSfxKind(tab.type);
     if (!usual) {

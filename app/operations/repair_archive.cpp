@@ -6,6 +6,7 @@
 #include "app/archiver/arc.h"
 #include "app/archiver/engine.h"
 #include "app/archiver/messages.h"
+#include "app/archiver/rar_program.h"
 #include "app/core/file_dialogs.h"
 #include "app/dialogs/log_window.h"
 #include "app/document/document.h"
@@ -13,6 +14,7 @@
 #include "app/document/work_archives.h"
 #include "app/operations/test_report.h"
 #include "common/archives/repaired_path.h"
+#include "common/archives/volumes.h"
 #include "common/archives/zip_header_errors.h"
 #include "common/files/disk_names.h"
 #include "common/files/safe_file.h"
@@ -53,17 +55,15 @@ int tellOfData(const ArcFile& file, ArcOperation& operation, QWidget* owner) {
     return ArcDamaged;
 }
 
-// The program rar chooses the name, by whether the archive has a recovery record.
 std::vector<std::string> possibleResults(const ArcFile& file) {
-    if (file.type != ArchiveTypeCode::Rar) return {RepairedPath(file.path)};
-    const fs::path path = file.path;
-    return {path.parent_path() / ("fixed." + path.filename().string()),
-            path.parent_path() / ("rebuilt." + path.filename().string())};
+    if (file.type == ArchiveTypeCode::Rar) return ResultsOfRarRepair(file.path);
+    return {RepairedPath(file.path)};
 }
 
 // The program rar saves damaged data as they are and says nothing of them. Without the library for them nor the
 // password nobody can say more.
 void addDamaged(const std::string& repaired, ArcOperation& operation, ArcResult& result) {
+    if (!RunOnWorker([&] { return IsWholeRar(repaired); })) return;
     std::error_code trouble;
     const ArcFile file = RunOnWorker([&] { return GetArc().GetArcType(repaired, trouble); });
     const OperationKind kind = std::exchange(operation.kind, OperationKind::Test);  // the failures are told later

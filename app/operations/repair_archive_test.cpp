@@ -75,7 +75,7 @@ TEST_F(Repairing, AnArchiveFromInsideAnotherIsSavedWhereTheUserSays) {
 
 // The program rar makes a new archive of what it finds, sound or not.
 TEST_F(Repairing, WhatIsStillDamagedInARarArchiveIsTold) {
-    write(folder / "rar", "#!/bin/sh\nwhile [ \"$1\" != -- ]; do shift; done\ncp \"$2\" \"${2%/*}/rebuilt.a.rar\"\n");
+    write(folder / "rar", "#!/bin/sh\nwhile [ \"$1\" != -- ]; do shift; done\ncp \"$2\" rebuilt.a.rar\n");
     chmod((folder / "rar").c_str(), 0755);
     WriteProfileString({"RAR", "ExePath"}, (folder / "rar").string());
     const std::string head(
@@ -83,6 +83,7 @@ TEST_F(Repairing, WhatIsStillDamagedInARarArchiveIsTold) {
         "\203\002\000\361\123\145\206\246\020\066\000\001\001\141",
         41),
         tail("\031\262\072\065\003\005\000\000", 8);  // of a file that holds "hello"
+    write(folder / "rebuilt.a.rar", "the user's own");
     for (const char* contents : {"hello", "jello"}) {
         write(folder / "a.rar", head + contents + tail);
         std::error_code trouble;
@@ -93,6 +94,8 @@ TEST_F(Repairing, WhatIsStillDamagedInARarArchiveIsTold) {
         const bool isSound = std::string_view(contents) == "hello";
         EXPECT_EQ(RepairAndTell(file, operation, nullptr).code, isSound ? ArcDone : ArcSomeFailed);
     }
+    EXPECT_EQ(read(folder / "rebuilt.a.rar"), "the user's own");
+    EXPECT_EQ(read(folder / "rebuilt.a (2).rar"), read(folder / "a.rar"));
 }
 
 TEST_F(Repairing, ConvertingComposesTheArchivesOwnNameToo) {

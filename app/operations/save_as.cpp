@@ -317,9 +317,8 @@ static void saveAndShow(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcO
 }
 
 void SaveArchiveAs(CKAVORODoc& document, QWidget* owner) {
-    document.lookAtFile(document.current());  // while the window lives on: what follows needs a disk that answers
     RunningOperation running(document, OperationKind::Create);
-    if (!running) return;
+    if (!running || !running.awaitDisk()) return;
     TabData& tab = *running.tab;
     // What was edited belongs into the copy, too.
     if (!WriteBackOpenedItems(tab, WriteBackWhen::Returning, running)) return;

@@ -27,22 +27,22 @@ fs::path plainPath(const std::string& file) {
     return path.has_filename() ? path : path.parent_path();
 }
 
-// A link's own state.
-FileStamp stateOf(const fs::path& path) {
-    struct stat status {};
-    return lstat(path.c_str(), &status) == 0 ? StampOf(status) : FileStamp{};
-}
-
+// Of links their own.
 std::vector<FileStamp> statesOf(const ArcSources& sources) {
     std::vector<FileStamp> states;
     states.reserve(sources.names.size());
-    for (const ArcName& name : sources.names) states.push_back(stateOf(fs::path(sources.baseFolder) / name.path));
+    const std::string before = sources.baseFolder.empty() ? "" : sources.baseFolder + "/";
+    for (const ArcName& name : sources.names) {
+        struct stat status {};
+        states.push_back(lstat((before + name.path).c_str(), &status) == 0 ? StampOf(status) : FileStamp{});
+    }
     return states;
 }
 
 // What may go of the given files and folders: as few paths as possible, so that the trash holds them as they were.
 class Removable {
 public:
+    Removable() = default;
     // `before`: the state of each source when the archive began to be compared with them, which may take long.
     Removable(const ArcSources& sources, const std::vector<FileStamp>& before, const std::vector<ArcFailure>& missing) {
         std::set<std::string> lost;
@@ -56,14 +56,15 @@ public:
 
     // Whether everything on disk below the path is stored; what is goes into `paths`.
     bool collect(const fs::path& path, std::vector<std::string>& paths) const {
-        std::error_code reason;
-        const bool isFolder = fs::is_directory(fs::symlink_status(path, reason));
-        if (!isFolder || reason) {
+        struct stat status {};
+        const bool isThere = lstat(path.c_str(), &status) == 0;
+        if (!isThere || !S_ISDIR(status.st_mode)) {
             const auto stored = m_stored.find(path);
-            const bool isStored = !reason && stored != m_stored.end() && !isSavedSince(path, stored->second);
+            const bool isStored = isThere && stored != m_stored.end() && isAsBefore(StampOf(status), stored->second);
             if (isStored) paths.push_back(path);
             return isStored;
         }
+        std::error_code reason;
         std::vector<std::string> below;
         bool whole = true, isEmpty = true;
         fs::directory_iterator at(path, reason);
@@ -79,9 +80,8 @@ public:
     }
 
 private:
-    static bool isSavedSince(const fs::path& path, const FileStamp& before) {
-        const FileStamp now = stateOf(path);
-        return now.size != before.size || now.writeTime != before.writeTime;
+    static bool isAsBefore(const FileStamp& now, const FileStamp& before) {
+        return now.size == before.size && now.writeTime == before.writeTime;
     }
 
     std::map<fs::path, FileStamp> m_stored;
@@ -90,6 +90,7 @@ private:
 // What was found in the archive as it is on disk, and what was not, as the user knows.
 struct Verified {
     std::vector<std::string> stored, missing;
+    Removable removable = {};
 };
 
 Verified verify(const ArcFile& archive, const std::vector<std::string>& files, const StoredFiles& stored,
@@ -100,8 +101,8 @@ Verified verify(const ArcFile& archive, const std::vector<std::string>& files, c
     if (result.code != ArcDone && result.code != ArcSomeFailed) return {};
     return RunOnWorker([&] {
         Verified verified;
-        const Removable removable(stored.sources, before, result.failures);
-        for (const std::string& file : files) removable.collect(plainPath(file), verified.stored);
+        verified.removable = Removable(stored.sources, before, result.failures);
+        for (const std::string& file : files) verified.removable.collect(plainPath(file), verified.stored);
         for (const ArcFailure& failure : result.failures)
             verified.missing.push_back((fs::path(stored.sources.baseFolder) / failure.path).lexically_normal());
         return verified;
@@ -184,7 +185,11 @@ bool RemoveStoredSources(QWidget* owner, const ArcFile& archive, const std::vect
     const bool isStored = stored.done() || stored.isNothingNew();
     if (verified.stored.empty() && (!isStored || operation.cancel)) return false;
     const FileJob job = how == SourcesGo::ToTrash ? FileJob::Trash : FileJob::Delete;
-    const FileJobResult removed = CopyFileWithProgress(owner, verified.stored, {}, job);
+    const auto isStillStored = [&](const std::string& path) {
+        std::vector<std::string> ignored;
+        return verified.removable.collect(path, ignored);
+    };
+    const FileJobResult removed = CopyFileWithProgress(owner, verified.stored, {}, job, {.mayStillGo = isStillStored});
     if (!removed.failures.empty()) {
         const FileJobResult::Failure& first = removed.failures.front();
         ShowSystemErrorBox(first.reason, ToQString(first.path), owner);

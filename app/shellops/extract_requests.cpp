@@ -86,6 +86,7 @@ public:
             if (!m_oneDestination) showLog();
             if (!isLast && !GoesOnWithRemaining(nullptr, m_operation)) {
                 m_summary += "break,\n\n" + GetText(Str::OperationStopped) + "\n";
+                m_exitCode = exitFailed;  // also when this archive was done before the cancel came
                 break;
             }
             m_summary += result == Result::Done     ? "No error.\n"

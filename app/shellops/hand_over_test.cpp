@@ -14,8 +14,8 @@ namespace fs = std::filesystem;
 TEST(HandOver, SortsGivenPathsIntoArchivesAndFilesForANewOne) {
     const fs::path folder = fs::temp_directory_path() / "given";
     fs::create_directories(folder / "docs");
-    for (const char* name : {"a.zip", "b.zip"})
-        std::ofstream(folder / name, std::ios::binary) << std::string("PK\5\6") + std::string(18, '\0');
+    for (const char* name : {"a.zip", "b.zip"})  // the second volume of each
+        std::ofstream(folder / name, std::ios::binary) << "PK\5\6\1" + std::string(17, '\0');
     for (const char* name : {"text.txt", "broken.zip", "a.z01", "set.7z.001", "set.7z.002"})
         std::ofstream(folder / name) << "hello";
     const QString tabsQuestion = Tr(Str::OpenAllInTabsQuestion), packQuestion = Tr(Str::NotAnArchiveCompressQuestion);

@@ -134,9 +134,11 @@ std::string MakeUniqueName(const fs::path& folder, const std::string& name) {
 std::string MakeUniqueName(const std::string& name, const std::function<bool(const std::string& name)>& isTaken,
                            unsigned* lastNumber) {
     if (!isTaken(name)) return name;
+    constexpr size_t mostDigits = 13;
     const size_t dot = extensionStart(name);
-    const std::string extension = name.substr(dot);
-    std::string base = name.substr(0, dot);
+    // What leaves no room for a number is most of the name: "1.はじめに…".
+    const std::string extension = name.size() - dot + mostDigits < longestName ? name.substr(dot) : "";
+    std::string base = name.substr(0, name.size() - extension.size());
     const size_t open = base.rfind(" (");
     if (open != std::string::npos && open > 0 && base.ends_with(')') && base.size() > open + 3 &&
         base.find_first_not_of("0123456789", open + 2) == base.size() - 1) {

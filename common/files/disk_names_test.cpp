@@ -52,9 +52,9 @@ TEST(DiskNames, LongNamesAreCutAndStayTwo) {
 TEST(DiskNames, FreeNames) {
     std::error_code reason;
     const fs::path folder = CreateTempWorkFolder("stage", reason);
-    const std::string longest = std::string(251, 'x') + ".txt";
+    const std::string longest = std::string(251, 'x') + ".txt", title = "1." + std::string(253, 'x');
     for (const std::string& name : {std::string("backup.tar.gz"), std::string("report (3).txt"), std::string("a"),
-                                    std::string("a (1)"), std::string(".profile"), longest}) {
+                                    std::string("a (1)"), std::string(".profile"), longest, title}) {
         std::ofstream(folder / name) << "x";
     }
     fs::create_symlink("nowhere", folder / "link");
@@ -65,7 +65,8 @@ TEST(DiskNames, FreeNames) {
                                                          {"A", "A"},
                                                          {".profile", ".profile (1)"},
                                                          {"link", "link (1)"},
-                                                         {longest, std::string(247, 'x') + " (1).txt"}};
+                                                         {longest, std::string(247, 'x') + " (1).txt"},
+                                                         {title, "1." + std::string(249, 'x') + " (1)"}};
     for (const auto& [name, wanted] : cases) EXPECT_EQ(MakeUniqueName(folder, name), wanted);
     unsigned last = 41;
     EXPECT_EQ(MakeUniqueName(

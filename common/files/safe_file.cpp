@@ -149,7 +149,11 @@ bool renameWithoutReplacing(const fs::path& from, const fs::path& to, std::error
     }
     if (rename(from.c_str(), to.c_str()) == 0) return true;
     fail(reason);
-    if (!isHeld || (isFolder ? rmdir(to.c_str()) : unlink(to.c_str())) != 0) return false;
+    // A network may lose the answer of a disk that has done it. Then the name belongs to what was moved.
+    struct statx left = {};
+    const int look = AT_SYMLINK_NOFOLLOW | AT_STATX_FORCE_SYNC;
+    if (!isHeld || statx(AT_FDCWD, from.c_str(), look, STATX_BASIC_STATS, &left) != 0) return false;
+    if ((isFolder ? rmdir(to.c_str()) : unlink(to.c_str())) != 0) return false;
     // Some SFTP servers let nothing take the place of a file.
     if (rename(from.c_str(), to.c_str()) != 0) return false;
     reason.clear();
@@ -307,6 +311,14 @@ static bool copyRegular(const fs::path& source, const fs::path& target, bool rep
     }
     SafeFile file(target, reason);
     if (!file) return false;
+    // Two mounts may show one folder, as those of the system and of a file manager. There the new file, still empty,
+    // lies beside the source, too: it would take the source's place, and go with it.
+    std::error_code unseen;
+    if (sourceGoes && replaces && source.filename() == target.filename() &&
+        fs::file_size(source.parent_path() / file.path().filename(), unseen) == 0) {
+        reason = std::make_error_code(std::errc::file_exists);
+        return false;
+    }
     fchmod(file.descriptor(), (status.st_mode & 0777) | 0600);  // nobody else reads a private file while it is copied
     if (!copyContents(from.get(), file.descriptor(), watcher, reason)) return false;
     file.keepAttributes();

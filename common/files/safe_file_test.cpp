@@ -35,15 +35,28 @@ extern "C" int flock(int file, int operation) noexcept {
     return static_cast<int>(syscall(SYS_flock, file, operation));
 }
 
-static bool isPlainSftp = false;
+// What lies below a folder of this name passes for another disk.
+static bool isOnOtherMount(const char* path) {
+    return std::string_view(path).find("/mount/") != std::string_view::npos;
+}
+
+extern "C" int stat(const char* path, struct stat* status) noexcept {
+    const int result = fstatat(AT_FDCWD, path, status, 0);
+    if (isOnOtherMount(path)) ++status->st_dev;
+    return result;
+}
+
+static enum { LocalDisk, PlainSftp, LostAnswers } renamesOn = LocalDisk;
 
 // A server that lacks the extension of OpenSSH replaces nothing.
 extern "C" int rename(const char* from, const char* to) noexcept {
-    if (isPlainSftp && IsThere(to)) {
-        errno = EPERM;
-        return -1;
-    }
-    return static_cast<int>(syscall(SYS_rename, from, to));
+    const bool isApart = isOnOtherMount(from) != isOnOtherMount(to);
+    const bool isRefused = isApart || (renamesOn == PlainSftp && IsThere(to));
+    const int result = isRefused ? -1 : static_cast<int>(syscall(SYS_rename, from, to));
+    if (isRefused) errno = isApart ? EXDEV : EPERM;
+    if (renamesOn != LostAnswers) return result;
+    errno = EIO;
+    return -1;
 }
 
 namespace {
@@ -253,6 +266,27 @@ TEST_F(SafeFiles, AMoveToAnotherDiskTakesNobodysChangeWithIt) {
     RemoveFolderTree(other, reason);
 }
 
+// A share may be mounted by the system and by a file manager.
+TEST_F(SafeFiles, AMoveOntoItselfThroughAnotherMountLosesNothing) {
+    fs::create_directory_symlink(folder, folder / "mount");
+    EXPECT_FALSE(MoveFile(target, folder / "mount/archive.zip", true, reason));
+    EXPECT_EQ(reason, std::errc::file_exists);
+    EXPECT_EQ(read(target), "old");
+    EXPECT_TRUE(MoveFile(target, folder / "mount/other.zip", true, reason));
+    EXPECT_EQ(read(folder / "other.zip"), "old");
+}
+
+TEST_F(SafeFiles, AMoveToAnotherDiskDoesNotMindWhatAKilledRunLeftBesideTheSource) {
+    const fs::path moved = folder / "mount/archive.zip";
+    fs::create_directory(moved.parent_path());
+    put(PartPath(target), "half");
+    for (const char* contents : {"first", "second"}) {
+        put(target, contents);
+        EXPECT_TRUE(MoveFile(target, moved, true, reason)) << reason.message();
+        EXPECT_EQ(read(moved), contents);
+    }
+}
+
 // Mounted cloud storage knows no rename that keeps an existing target, and stores a file only after it was closed. An
 // empty one that was opened under the target's name would arrive there last.
 TEST_F(SafeFiles, AMoveToAFreeNameOpensNothingThere) {
@@ -275,14 +309,21 @@ TEST_F(SafeFiles, AMoveToAFreeNameOpensNothingThere) {
 TEST_F(SafeFiles, AMoveToAFreeNameNeedsNoDiskThatReplacesFiles) {
     const fs::path other = folder / "other.zip";
     put(other, "other");
-    isPlainSftp = true;
+    renamesOn = PlainSftp;
     RunWithRefusedCall(SYS_renameat2, EINVAL, [&] {
         EXPECT_FALSE(MoveFile(target, other, false, reason));
         EXPECT_TRUE(MoveFile(target, folder / "free.zip", false, reason)) << reason.message();
     });
-    isPlainSftp = false;
+    renamesOn = LocalDisk;
     EXPECT_EQ(read(folder / "free.zip"), "old");
     EXPECT_EQ(read(other), "other");
+}
+
+TEST_F(SafeFiles, AMoveWhoseAnswerIsLostLosesNothing) {
+    renamesOn = LostAnswers;
+    RunWithRefusedCall(SYS_renameat2, EINVAL, [&] { EXPECT_FALSE(MoveFile(target, folder / "b", false, reason)); });
+    renamesOn = LocalDisk;
+    EXPECT_EQ(read(folder / "b"), "old");
 }
 
 TEST_F(SafeFiles, WriteFileOrFolder) {

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstring>
 #include <numeric>
+#include <system_error>
 
 #include "common/process/parallel.h"
 #include "engine/codecs/block_inflater.h"
@@ -189,14 +190,21 @@ void ParallelInflateSource::fill() {
         const uint64_t limit = stretch.own * 8;
         const bool isFirst = stretch.begin == 0;
         const uint64_t searchEnd = std::min(stretch.own, m_overlap) * 8;
-        stretch.work = std::async(std::launch::async, [=, piece = emptyPiece()]() mutable {
-            const auto inflater = std::make_unique<BlockInflater>();
-            if (isFirst)
-                piece->inflate(*inflater, bytes, limit);
-            else
-                piece->search(*inflater, bytes, searchEnd, limit);
-            return std::move(piece);
-        });
+        const auto begin = [&](std::launch when) {
+            return std::async(when, [=, piece = emptyPiece()]() mutable {
+                const auto inflater = std::make_unique<BlockInflater>();
+                if (isFirst)
+                    piece->inflate(*inflater, bytes, limit);
+                else
+                    piece->search(*inflater, bytes, searchEnd, limit);
+                return std::move(piece);
+            });
+        };
+        try {
+            stretch.work = begin(std::launch::async);
+        } catch (const std::system_error&) {
+            stretch.work = begin(std::launch::deferred);  // no more threads can be made
+        }
         m_stretches.push_back(std::move(stretch));
     }
 }

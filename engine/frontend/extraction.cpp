@@ -242,10 +242,10 @@ bool Extraction::isBeingRead(const struct stat& there) const {
     return std::ranges::find(m_archive, FileId(there.st_dev, there.st_ino)) != m_archive.end();
 }
 
-bool Extraction::hasArrived(const std::string& path) {
+bool Extraction::hasArrived(const std::string& path, uint32_t before) {
     const std::lock_guard hold(m_lock);
     const WrittenFiles::File* file = m_written.find(path);
-    return file && file->isThere;
+    return file && file->isThere && file->index <= before;
 }
 
 // What stands there is what the same file was earlier in the archive.
@@ -393,7 +393,7 @@ std::optional<OutputFile> Extraction::make(const OutputItem& item) {
     }
     OutputFile output;
     std::error_code reason;
-    output.m_folder = openFolder(FolderOf(*path), reason);
+    output.m_folder = openFolder(FolderOf(*path), reason, item.index);
     if (!output.m_folder) {
         report(item.path, reason);
         return std::nullopt;

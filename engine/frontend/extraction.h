@@ -142,8 +142,9 @@ private:
     std::optional<OutputFile> createForTaker(const OutputItem& item);
     bool isTrusted(const std::string& entryPath);
     bool isGenuine(OutputFile& output);
-    Folder openFolder(const std::string& path, std::error_code& reason);
-    bool removeEarlierFile(const Folder& above, const std::string& path);
+    // `index` is the place of the entry that needs it: a later one stays when it is no folder.
+    Folder openFolder(const std::string& path, std::error_code& reason, uint32_t index = UINT32_MAX);
+    bool removeEarlierFile(const Folder& above, const std::string& path, uint32_t index);
     bool isOwnFolder(const std::string& path);
     mode_t modeOf(const std::string& folder);
     mode_t usualMode(const Folder& folder);
@@ -151,7 +152,7 @@ private:
     Existing decide(const OutputItem& item, const Folder& folder, const struct stat& there, std::string& path,
                     std::string& name);
     bool isBeingRead(const struct stat& there) const;
-    bool hasArrived(const std::string& path);
+    bool hasArrived(const std::string& path, uint32_t before = UINT32_MAX);
     bool isEarlierState(const OutputItem& item, const std::string& path);
     std::optional<OutputFile> make(const OutputItem& item);
     bool open(OutputFile& output, mode_t mode);

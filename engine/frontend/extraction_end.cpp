@@ -39,7 +39,7 @@ void Extraction::placeWaiting() {
     std::ranges::stable_sort(m_waiting, {}, [](const Waiting& file) { return file.item.index; });
     for (const Waiting& file : m_waiting) {
         std::error_code reason;
-        const Folder folder = openFolder(FolderOf(file.path), reason);
+        const Folder folder = openFolder(FolderOf(file.path), reason, file.item.index);
         std::string path = file.path;
         if (const auto other = m_otherNames.find(path); other != m_otherNames.end()) {
             const std::string earlier = PathIn(FolderOf(path), other->second);
@@ -93,8 +93,13 @@ bool Extraction::place(const Deferred& wanted, const Folder& folder, const std::
     const std::string otherName = renamed == m_otherNames.end() ? LastPart(*other) : renamed->second;
     const bool made =
         !wanted.item.isCopy && linkat(otherFolder->get(), otherName.c_str(), folder->get(), name.c_str(), 0) == 0;
-    if (wanted.item.isCopy || (!made && (errno == EPERM || errno == EOPNOTSUPP || errno == EMLINK)))
-        return CopyFile(pathOf(*otherFolder) + "/" + otherName, pathOf(*folder) + "/" + name, false, reason);
+    if (wanted.item.isCopy || (!made && (errno == EPERM || errno == EOPNOTSUPP || errno == EMLINK))) {
+        // Through the open folder nobody would find what a killed copy leaves there.
+        const std::string above = FolderOf(*diskPath(wanted.item.path));
+        const UnfinishedNote note(PartPath(std::filesystem::path(m_run.command.outputFolder) / above / name));
+        const auto goesOn = [this](uint64_t) { return !m_run.cancelledLately(); };
+        return CopyFile(pathOf(*otherFolder) + "/" + otherName, pathOf(*folder) + "/" + name, false, reason, goesOn);
+    }
     if (!made) reason = lastError();
     return made;
 }
@@ -127,10 +132,10 @@ std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
     const std::optional<std::string> planned = diskPath(wanted.item.path);
     std::error_code reason;
     const auto refuse = [&](const std::error_code& why) {
-        report(wanted.item.path, why);
+        if (!m_run.cancelled()) report(wanted.item.path, why);
         return std::nullopt;
     };
-    const Folder folder = openFolder(FolderOf(*planned), reason);
+    const Folder folder = openFolder(FolderOf(*planned), reason, wanted.item.index);
     if (!folder) return refuse(reason);
     std::string path = *planned, name = LastPart(path);
     while (!place(wanted, folder, name, reason)) {
@@ -192,7 +197,7 @@ void Extraction::makeHardLinks() {
     replaceNamesOfLinks();
     std::erase_if(m_links, [&](const Deferred& link) {
         if (link.kind != Kind::HardLink) return false;
-        if (const auto place = m_run.cancelled() ? std::nullopt : makeLink(link))
+        if (const auto place = m_run.cancelledLately() ? std::nullopt : makeLink(link))
             arrived(link.item, *diskPath(link.item.path), *place, 0);
         return true;
     });

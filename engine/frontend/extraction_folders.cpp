@@ -52,7 +52,7 @@ mode_t Extraction::modeOf(const std::string& folder) {
 }
 
 // Part by part and through no link. Folders stay open for the files that follow.
-Extraction::Folder Extraction::openFolder(const std::string& path, std::error_code& reason) {
+Extraction::Folder Extraction::openFolder(const std::string& path, std::error_code& reason, uint32_t index) {
     if (path.size() > longestPath) {
         reason = std::make_error_code(std::errc::filename_too_long);
         return nullptr;
@@ -67,7 +67,7 @@ Extraction::Folder Extraction::openFolder(const std::string& path, std::error_co
     if (path.empty()) {
         opened.reset(openat(m_root.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     } else {
-        const Folder above = openFolder(FolderOf(path), reason);
+        const Folder above = openFolder(FolderOf(path), reason, index);
         if (!above) return nullptr;
         const std::string name = LastPart(path);
         isNew = mkdirat(above->get(), name.c_str(), modeOf(path) | S_IRWXU) == 0;
@@ -76,7 +76,8 @@ Extraction::Folder Extraction::openFolder(const std::string& path, std::error_co
             return nullptr;
         }
         opened.reset(openat(above->get(), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-        if (!opened && errno == ENOTDIR && removeEarlierFile(above, path)) return openFolder(path, reason);
+        if (!opened && errno == ENOTDIR && removeEarlierFile(above, path, index))
+            return openFolder(path, reason, index);
     }
     if (!opened) {
         reason = lastError();
@@ -89,8 +90,13 @@ Extraction::Folder Extraction::openFolder(const std::string& path, std::error_co
 }
 
 // False: it is no earlier state of what is a folder now.
-bool Extraction::removeEarlierFile(const Folder& above, const std::string& path) {
-    if (m_meaning != SamePath::NewerState || !hasArrived(path)) return false;
+bool Extraction::removeEarlierFile(const Folder& above, const std::string& path, uint32_t index) {
+    if (m_meaning != SamePath::NewerState || !hasArrived(path, index)) return false;
+    {
+        const std::lock_guard hold(m_lock);
+        const auto isThis = [&](const auto& other) { return PathIn(FolderOf(other.first), other.second) == path; };
+        if (std::ranges::any_of(m_otherNames, isThis)) return false;  // another file, which the user has called so
+    }
     if (unlinkat(above->get(), LastPart(path).c_str(), 0) != 0) return false;
     m_run.gaveWay(0);
     const std::lock_guard hold(m_lock);
@@ -104,7 +110,7 @@ void Extraction::folder(const OutputItem& item) {
     if (!path) return;  // the destination itself
     expectFolder(item.path, item.index, item.mode);
     std::error_code reason;
-    const Folder made = openFolder(*path, reason);
+    const Folder made = openFolder(*path, reason, item.index);
     if (!made) return report(item.path, reason);
     const char* const end = item.path.ends_with('/') ? "" : "/";
     m_run.done({m_words.folder, item.path, *item.remark ? item.remark : end, item.index}, EngineRun::Kind::Folder, 0);

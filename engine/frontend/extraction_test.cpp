@@ -353,6 +353,19 @@ TEST_F(ExtractionTest, ADeletedNameOfAFileThatStaysComesBack) {
     }
 }
 
+// Where a disk knows no second names of a file, each takes as long as the file itself.
+TEST_F(ExtractionTest, EscStopsTheCopiesOfAFile) {
+    host.position = [](void*, uint64_t) { return -1; };
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    extraction.store({.path = "file", .index = 0}, "text");
+    extraction.hardLink({.path = "copy", .index = 1, .isCopy = true}, "file");
+    extraction.finish();
+    EXPECT_EQ(run.outcome(), ArcCancelled);
+    EXPECT_FALSE(fs::exists(folder / "copy"));
+    EXPECT_TRUE(result.failures.empty());
+}
+
 TEST_F(ExtractionTest, LinksAreJudgedByWhereTheyReallyLead) {
     const struct {
         const char *path, *target;
@@ -505,6 +518,30 @@ TEST_F(ExtractionTest, TheNextStartRemovesWhatAKilledRunLeft) {
     EXPECT_EQ(contents("a"), "first");
 }
 
+TEST_F(ExtractionTest, TheNextStartRemovesAHalfCopyOfAFile) {
+    const pid_t writer = fork();
+    if (writer == 0) {
+        static int calls =
+            0;  // the first one comes before the copy, and the next no sooner than the host wants to hear
+        host.position = [](void*, uint64_t) {
+            if (++calls == 2) raise(SIGKILL);
+            return usleep(300'000);
+        };
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        extraction.store({.path = "docs/a", .index = 0}, "text");
+        extraction.hardLink({.path = "docs/copy", .index = 1, .isCopy = true}, "docs/a");
+        extraction.finish();
+        _exit(0);
+    }
+    int end = 0;
+    waitpid(writer, &end, 0);
+    if (!WIFSIGNALED(end)) GTEST_SKIP() << "this disk copies a file in one step";
+    ASSERT_EQ(filesBelow(folder), 3u);
+    CleanTempWorkFolders({.unsaved = Unsaved::Stays});
+    EXPECT_EQ(filesBelow(folder), 2u);
+}
+
 TEST_F(ExtractionTest, ModesTimesAndFolders) {
     constexpr FileTime stored = 1'500'000'000'000'000'000;
     command.baseFolder = "top/mid";
@@ -609,6 +646,24 @@ TEST_F(ExtractionTest, ManyThreadsAndTheLastOfOnePath) {
     EXPECT_EQ(contents("same"), "1500");
     EXPECT_EQ(contents("d7/1807"), "1807");
     EXPECT_EQ(filesBelow(folder), 1997u + 300);
+}
+
+TEST_F(ExtractionTest, AFileGivesWayToAFolderOnlyWhenThatIsItsNewerState) {
+    EngineRun run(command, &host, result);
+    {
+        Extraction extraction(run, {}, SamePath::NewerState);
+        extraction.link({.path = "once a folder/link", .index = 0}, "target");
+        extraction.store({.path = "once a folder", .index = 1}, "newest");
+        put("taken", "of the user");
+        answers = {.answer = ZelborRename, .newName = "other"};
+        extraction.store({.path = "taken", .index = 2}, "renamed");
+        extraction.store({.path = "other1/file", .index = 3}, "x");
+        extraction.finish();
+    }
+    EXPECT_EQ(contents("once a folder"), "newest");
+    EXPECT_EQ(contents("other1"), "renamed");
+    EXPECT_EQ(result.failures.size(), 2u) << "for what has no folder";
+    EXPECT_EQ(result.files, 2u);
 }
 
 TEST_F(ExtractionTest, SameNamesFromSeveralFoldersAreNotLostSilently) {

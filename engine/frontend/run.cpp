@@ -209,15 +209,19 @@ EngineRun::Answer EngineRun::password(std::string_view item, const std::optional
                                       std::string& password) {
     const std::lock_guard hold(m_askLock);
     if (cancelled()) return Answer::Cancel;
-    // The known ones go round once, from the one that fitted last when this worker began with the item. What another
-    // worker was told while this one waited is among them.
-    size_t& begin = m_begun[std::this_thread::get_id()];
-    if (!tried) begin = m_fitting;
-    const auto last = tried ? std::find(m_passwords.begin(), m_passwords.end(), *tried) : m_passwords.end();
-    const size_t after =
-        last == m_passwords.end() ? begin : static_cast<size_t>(last - m_passwords.begin() + 1) % m_passwords.size();
-    if (!m_passwords.empty() && (!tried || after != begin)) {
-        password = m_passwords[after];
+    // The known ones come once each, first the one that fitted last when this worker began with the item. What another
+    // worker was told while this one waited is the last of them.
+    size_t& first = m_begun[std::this_thread::get_id()];
+    if (!tried) first = m_fitting;
+    size_t next = first;
+    if (tried) {
+        const auto last = std::find(m_passwords.begin(), m_passwords.end(), *tried);
+        const auto place = static_cast<size_t>(last - m_passwords.begin());
+        next = place == first ? 0 : place + 1;
+        if (next == first) ++next;
+    }
+    if (next < m_passwords.size()) {
+        password = m_passwords[next];
         return Answer::Given;
     }
     const bool wanted = !command.password || !command.password->empty();

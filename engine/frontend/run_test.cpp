@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
 #include <vector>
 
 #include "engine/frontend/handler.h"
@@ -79,6 +80,23 @@ TEST(EngineRun, Passwords) {
         EXPECT_EQ(listener.accepted, c.opened > 0);
         EXPECT_EQ(run.outcome(), c.code);
     }
+}
+
+TEST(EngineRun, APasswordThatAnotherWorkerWasToldIsNotAskedAgain) {
+    Listener listener;
+    listener.answers = {"bad", "k", "m"};
+    const ArcCommand command;
+    ArcResult result;
+    EngineRun run(command, &listener.host, result);
+    EXPECT_EQ(openAll(run, {"k"}), 1);
+    std::string password;
+    run.password("item", std::nullopt, password);
+    run.password("item", "k", password);
+    EXPECT_EQ(password, "bad");
+    std::thread([&] { EXPECT_EQ(openAll(run, {"m"}), 1); }).join();
+    EXPECT_EQ(run.password("item", "bad", password), EngineRun::Answer::Given);
+    EXPECT_EQ(password, "m");
+    EXPECT_EQ(listener.wrong.size(), 3u);
 }
 
 TEST(EngineRun, NobodyListening) {

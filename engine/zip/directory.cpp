@@ -65,7 +65,7 @@ bool ZipDirectory::openVolumes(const ZipVolumes::Ask& ask, const Cancelled& canc
 
 // The last record that leads to a directory counts: a comment, or what follows the archive, may hold the mark too.
 bool ZipDirectory::findEnd(const Cancelled& cancelled) {
-    const uint64_t length = fileSize();
+    const uint64_t length = m_unloaded = fileSize();
     const uint64_t lowest =
         std::max(length - std::min(length, searchLimit), m_joined ? m_archive.startOf(m_lastDisk) : 0);
     std::string block;
@@ -199,8 +199,10 @@ bool ZipDirectory::readEnd(uint64_t at, std::string_view bytes) {
     return true;
 }
 
+// True directories do not overlap. A file can be made to hold the ends of a million that do.
 bool ZipDirectory::load(uint64_t at, uint64_t size) {
-    if (size > largest) return false;
+    if (size > largest || size > m_unloaded) return false;
+    m_unloaded -= size;
     m_memory.resize(size);
     if (readAt(at, m_memory.data(), size)) return true;
     m_memory.clear();

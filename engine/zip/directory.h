@@ -83,6 +83,7 @@ private:
 
     ZipVolumes m_archive;
     uint64_t m_entries = 0, m_end = 0, m_fileEnd = 0, m_shift = 0;
+    uint64_t m_unloaded = 0;  // bytes that may still be taken for a directory
     uint32_t m_lastDisk = 0;
     bool m_isStored = false, m_whole = true, m_joined = false, m_cutNumbers = false;
     NameCoding m_coding;

@@ -398,18 +398,19 @@ TEST_F(Zip, ReadsLongEntriesWhoseSizesAreCut) {
     EXPECT_EQ(list().at(0).facts.size, static_cast<int64_t>(parts * part.size()));
 }
 
-// A download that broke off. How long the first entry is stands only behind it, and that is cut, too.
-TEST_F(Zip, FindsEntriesBehindALongOneWithoutADirectory) {
-    MadeEntry first{"a", ""};
-    first.sizesFollow = true;
-    const std::string bytes = makeZip({first, {"b", "second"}}).local;
-    const size_t firstEnd = ZipLocalSize + 1;
-    std::ofstream file(archive, std::ios::binary);
-    file << bytes.substr(0, firstEnd);
-    file.seekp(static_cast<std::streamoff>(firstEnd + ZipNumberEnd));
-    file << bytes.substr(firstEnd);
-    file.close();
-    EXPECT_EQ(list(ArcDamaged).size(), 2u);
+// Each of these ends leads to the same directory and would have megabytes read, which took an hour.
+TEST_F(Zip, FalseEndsDoNotHoldItUp) {
+    constexpr size_t length = 5'000'000;
+    MadeEntry entry{"a", ""};
+    entry.headerAt = 5;
+    const MadeZip zip = makeZip({entry});
+    std::string bytes = zip.local + zip.central + std::string(length / 5, '\0');
+    while (bytes.size() < length) {
+        const auto size = static_cast<uint32_t>(bytes.size() - zip.local.size());
+        bytes += ByteWriter().u32(ZipEndMark).u32(0).u16(1).u16(1).u32(size).u32(0).u16(1).bytes;
+    }
+    write(bytes);
+    EXPECT_EQ(list(ArcDamaged).size(), 1u);
 }
 
 TEST_F(Zip, VolumesThatWereJoinedGiveTheirEntries) {

@@ -3,6 +3,7 @@
 #include <unistd.h>
 #include "common/archives/bytes.h"
 #include "common/archives/volumes.h"
+#include "common/text/texts.h"
 #include "engine/formats/cab/blocks.h"
 #include "engine/formats/cab/lzx_encoder.h"
 #include "engine/formats/cab/tables.h"
@@ -137,6 +138,14 @@ TEST_F(Cab, Volumes) {
     put("noise.bin", noise);
     ASSERT_EQ(run('a', {{"readme.txt"}, {"noise.bin"}, {"run.sh"}}, {"-v=64"}), ArcDone) << failures();
     EXPECT_FALSE(fs::exists(archive));
+    archive = folder / "stopped.cab";
+    static bool isSplitting;
+    isSplitting = false;
+    host.status = [](void*, const char* text, int) { isSplitting |= text == GetText(Str::WritingWorkFileBack); };
+    host.position = [](void*, uint64_t) { return isSplitting ? -1 : 0; };
+    EXPECT_EQ(run('a', {{"noise.bin"}}, {"-v=64"}), ArcCancelled);
+    EXPECT_FALSE(fs::exists(folder / "stopped001.CAB"));
+    host = {.size = sizeof host};
     for (const char* later : {"a003.CAB", "a004.CAB"}) {  // as other makers name the one in which a file begins
         archive = folder / later;
         std::string bytes = read(archive);
@@ -358,7 +367,8 @@ TEST_F(Cab, CabinetsOfOtherMakers) {
 
 TEST_F(Cab, DamageIsToldAndRepaired) {
     put("b.txt", std::string(1'000'000, 'b'));
-    ASSERT_EQ(run('a', {{"readme.txt"}, {"b.txt"}, {"run.sh"}}, {"-mm=None"}), ArcDone);
+    put("empty", "");
+    ASSERT_EQ(run('a', {{"readme.txt"}, {"b.txt"}, {"run.sh"}, {"empty"}}, {"-mm=None"}), ArcDone);
     const std::string whole = read(archive);
     EXPECT_EQ(run('F'), ArcNothingToDo);
     std::string damaged = whole;
@@ -380,7 +390,7 @@ TEST_F(Cab, DamageIsToldAndRepaired) {
     EXPECT_EQ(run('F'), ArcSomeFailed) << "one file is lost";
     EXPECT_EQ(fs::file_size(archive), whole.size() - 4);
     archive = folder / "a_repaired.cab";
-    EXPECT_EQ(list(), "readme.txt b.txt");
+    EXPECT_EQ(list(), "readme.txt b.txt empty");
     EXPECT_EQ(run('t'), ArcDone) << result.log;
     expectSound("cabextract -t");
 
@@ -392,7 +402,7 @@ TEST_F(Cab, DamageIsToldAndRepaired) {
         write(counted);
         EXPECT_EQ(run('t'), ArcDamaged) << at;
         EXPECT_EQ(run('x'), ArcSomeFailed) << at;
-        EXPECT_EQ(result.files, 3u) << at;
+        EXPECT_EQ(result.files, 4u) << at;
         EXPECT_EQ(run('d', {{"readme.txt"}}), ArcFailed) << at;
     }
 

@@ -250,7 +250,7 @@ private:
         bool isWhole = true;
         for (const uint32_t index : files) {
             const CabFile& file = m_cabinet.files()[index];
-            if (uint64_t{file.offset} + file.size <= data.length) {
+            if (file.size == 0 || uint64_t{file.offset} + file.size <= data.length) {
                 m_plan.pack({file, m_unpacked.path(), data.at + file.offset}, typeAgain(m_cabinet.folders()[folder]));
                 continue;
             }

@@ -174,7 +174,7 @@ public:
         }
         for (size_t i = 0; i < layout.volumes.size(); ++i) {
             std::error_code reason;
-            if (!m_run.cancelled() && write(layout, i, reason)) continue;
+            if (!m_run.cancelledNow() && write(layout, i, reason)) continue;
             for (const std::string& path : m_written) unlink(path.c_str());
             return m_run.cancelled() ? m_run.outcome() : fail(pathOf(i), SystemErrorText(reason));
         }
@@ -245,6 +245,7 @@ private:
             m_reader->next();
         }
         for (size_t block = slice.firstBlock; block <= slice.lastBlock; ++block) {
+            if (m_run.cancelledLately()) return false;
             while (m_reader->number() <= block) {
                 if (m_reader->next() != CabBlockReader::Good) return false;
             }

@@ -2,8 +2,6 @@
 
 #include <fcntl.h>
 
-#include <algorithm>
-
 #include "common/base/descriptor.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
@@ -16,16 +14,9 @@ int list(EngineRun& run, EntryBatch& batch) {
     DgcaTool tool(run);
     const std::optional<std::string> listing = tool.list();
     if (!listing) return tool.failure();
-    std::string_view rest = *listing;
-    for (uint32_t index = 0; !rest.empty();) {
-        const size_t end = std::min(rest.find('\n'), rest.size());
-        DgcaEntry entry;
-        if (ParseDgcaLine(rest.substr(0, end), entry)) {
-            entry.facts.archiveIndex = index++;
-            if (tool.isEncrypted()) entry.facts.encryption = EncryptState::Strong;
-            if (!batch.add(entry.path, "dgca", {}, entry.facts)) return ArcCancelled;
-        }
-        rest.remove_prefix(std::min(end + 1, rest.size()));
+    for (DgcaEntry& entry : ParseDgcaListing(*listing)) {
+        if (tool.isEncrypted()) entry.facts.encryption = EncryptState::Strong;
+        if (!batch.add(entry.path, "dgca", {}, entry.facts)) return ArcCancelled;
     }
     return ArcDone;
 }

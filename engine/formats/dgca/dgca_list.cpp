@@ -78,3 +78,17 @@ bool ParseDgcaLine(std::string_view line, DgcaEntry& entry) {
     facts.osType = 0xFF;
     return !entry.path.empty();
 }
+
+std::vector<DgcaEntry> ParseDgcaListing(std::string_view listing) {
+    std::vector<DgcaEntry> entries;
+    while (!listing.empty()) {
+        const size_t end = std::min(listing.find('\n'), listing.size());
+        DgcaEntry entry;
+        if (ParseDgcaLine(listing.substr(0, end), entry)) {
+            entry.facts.archiveIndex = static_cast<uint32_t>(entries.size());
+            entries.push_back(std::move(entry));
+        }
+        listing.remove_prefix(std::min(end + 1, listing.size()));
+    }
+    return entries;
+}

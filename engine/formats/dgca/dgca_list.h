@@ -7,6 +7,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "common/archives/entry.h"
 
@@ -17,3 +18,4 @@ struct DgcaEntry {
 
 // One line of the program's listing: name, date, time, size, packed size, attributes, CRC. False for headings and sums.
 bool ParseDgcaLine(std::string_view line, DgcaEntry& entry);
+std::vector<DgcaEntry> ParseDgcaListing(std::string_view listing);

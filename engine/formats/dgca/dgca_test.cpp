@@ -10,7 +10,7 @@ namespace fs = std::filesystem;
 namespace {
 
 // Stands in for the console program. An archive is "DGCA " and a tar file; "DGCA k" needs the key file, "DGCA p" the
-// password "right".
+// password "right", and "DGCA f" finds the disk full.
 constexpr const char* standIn = R"script(#!/bin/bash
 for word; do echo "$word" >> "$0.words"; done
 letter=$1; shift
@@ -46,7 +46,8 @@ case $letter in
            echo "$name  ${date//-//} ${time:0:8} $size 7  $attributes 0000BEEF"
        done; echo "3 files" ;;
     k) grep -q damaged "$archive" && echo "a.txt failed." || echo "all right." ;;
-    e) tail -c +7 "$archive" | tar -xf - -C "${names[1]}" ;;
+    e) tail -c +7 "$archive" | tar -xf - -C "${names[1]}"
+       [[ "$(head -c 6 "$archive")" = *f ]] && { : > "${names[1]}"/docs/*; rm "${names[1]}"/p*; exit 1; } ;;
 esac
 )script";
 
@@ -153,6 +154,16 @@ TEST_F(Dgca, MadeListedTestedAndExtracted) {
     EXPECT_EQ(run('t'), ArcDgcaError);
     write("other");
     EXPECT_NE(run('t'), ArcDone);
+}
+
+TEST_F(Dgca, WhatTheProgramCouldNotWriteIsNamed) {
+    ASSERT_EQ(create(), ArcDone) << failures();
+    lock('f');
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    ASSERT_EQ(result.failures.size(), 2u) << failures();
+    EXPECT_EQ(result.failures[0].path, "docs/長い 名前.txt");
+    EXPECT_EQ(result.failures[1].path, "password: ?.txt");
+    EXPECT_FALSE(fs::exists(out / "docs/長い 名前.txt"));
 }
 
 TEST_F(Dgca, PasswordsOnlyWhereTheProgramAsks) {

@@ -1,11 +1,13 @@
 #include <algorithm>
 #include <filesystem>
+#include <map>
 
 #include "common/files/folders.h"
 #include "common/files/nearby_folder.h"
 #include "common/files/safe_file.h"
 #include "common/text/texts.h"
 #include "engine/formats/dgca/dgca_handler.h"
+#include "engine/formats/dgca/dgca_list.h"
 #include "engine/formats/dgca/dgca_tool.h"
 #include "engine/frontend/copy_contents.h"
 #include "engine/frontend/disk_places.h"
@@ -14,6 +16,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr const char* notExtractedText = "DGCA プログラムがこのファイルを完全に解凍できませんでした。";
 constexpr EntryWords words = {"Extracting  ", "Testing     ", "Skipping    "};
 
 int refuse(EngineRun& run, const std::string& path, const std::string& reason) {
@@ -21,8 +24,37 @@ int refuse(EngineRun& run, const std::string& path, const std::string& reason) {
     return ArcFailed;
 }
 
+// The files of the listing that have not come out yet. The program also ends as usual when some could not be written.
+class Awaited {
+public:
+    explicit Awaited(const std::vector<DgcaEntry>& entries) {
+        for (const DgcaEntry& entry : entries) {
+            if (!(entry.facts.kind & EntryFolder)) m_sizes[entry.path] = entry.facts.size;
+        }
+    }
+    // False when the listing tells another size.
+    bool take(const std::string& path, int64_t size) {
+        const auto listed = m_sizes.find(path);
+        if (listed == m_sizes.end()) return ++m_unlisted, true;
+        const bool isWhole = listed->second == size;
+        m_sizes.erase(listed);
+        return isWhole;
+    }
+    // A disk may have given some other names than the listing does.
+    std::vector<std::string> missing() const {
+        std::vector<std::string> paths;
+        if (m_sizes.size() <= m_unlisted) return paths;
+        for (const auto& [path, size] : m_sizes) paths.push_back(path);
+        return paths;
+    }
+
+private:
+    std::map<std::string, int64_t> m_sizes;
+    size_t m_unlisted = 0;
+};
+
 // What the program put into its private folder goes where the user wants it, by the same rules as everything else.
-void moveIntoPlace(EngineRun& run, EntrySink& sink, const fs::path& from) {
+void moveIntoPlace(EngineRun& run, EntrySink& sink, const fs::path& from, Awaited awaited) {
     std::error_code reason;
     uint32_t index = 0;
     fs::recursive_directory_iterator place(from, reason);
@@ -37,10 +69,16 @@ void moveIntoPlace(EngineRun& run, EntrySink& sink, const fs::path& from) {
         item.mode = status.st_mode;
         if (S_ISDIR(status.st_mode))
             sink.folder(item);
-        else if (S_ISREG(status.st_mode))
+        else if (!S_ISREG(status.st_mode))
+            continue;
+        else if (awaited.take(item.path, item.size))
             MoveExtracted(run, sink, place->path(), item);
+        else
+            sink.damaged(item, notExtractedText, words.skipped);
     }
     if (reason) run.failed(from.string(), SystemErrorText(reason));
+    if (run.cancelled()) return;
+    for (const std::string& path : awaited.missing()) run.refused({words.skipped, path}, notExtractedText);
 }
 
 // One name a line. Folders only when nothing else of them is named: the program takes them whole.
@@ -77,9 +115,13 @@ int ExtractDgca(EngineRun& run) {
     const std::string& archive = run.command.archive;
     if (!run.command.names.empty()) return refuse(run, archive, GetText(Str::DgcaNoSingleExtraction));
     DgcaTool tool(run);
-    if (!tool.list()) return tool.failure();
+    const std::optional<std::string> listing = tool.list();
+    if (!listing) return tool.failure();
+    const std::vector<DgcaEntry> entries = ParseDgcaListing(*listing);
+    uint64_t bytes = 0;
+    for (const DgcaEntry& entry : entries) bytes += static_cast<uint64_t>(std::max<int64_t>(entry.facts.size, 0));
     EntrySink sink(run, words);
-    if (!sink.begin()) return ArcFailed;
+    if (!sink.begin() || !sink.hasRoom(bytes)) return ArcFailed;
     std::error_code reason;
     const NearbyFolder work(fs::path(run.command.outputFolder) / fs::path(archive).filename(), reason);
     if (reason) return refuse(run, run.command.outputFolder, SystemErrorText(reason));
@@ -89,7 +131,7 @@ int ExtractDgca(EngineRun& run) {
     const std::optional<std::string> said = tool.call(words, work.path);
     if (!said) return tool.failure();
     run.log(ConsoleLogText(*said));
-    moveIntoPlace(run, sink, work.path);
+    moveIntoPlace(run, sink, work.path, Awaited(entries));
     sink.finish();
     return ArcDone;
 }

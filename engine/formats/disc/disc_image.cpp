@@ -72,9 +72,10 @@ bool isRightAlone(const DiscTree& unixTree, const DiscTree& other) {
            (hasNamesBeyond(other, unixTree) || hasFilesBeyond(other, unixTree));
 }
 
-// Whether links and files that only stand there may be lost with a damaged folder of ISO 9660.
-bool mayTellMore(const DiscTree& primary) {
-    return primary.entries.empty() ||
+// Whether links and files that only stand there may be lost with a damaged folder of ISO 9660. Beside UDF there may be
+// no more than its first sectors.
+bool mayTellMore(const DiscTree& primary, bool besideUdf) {
+    return (primary.entries.empty() && !besideUdf) ||
            std::ranges::any_of(primary.entries, [](const DiscEntry& entry) { return entry.mode != 0; });
 }
 
@@ -102,7 +103,8 @@ bool DiscImage::read(const std::function<bool()>& stopped, const NameCoding& cod
     };
     // Some writers join a later session's files with the older ones only in the folders of ISO 9660.
     const bool mayLackOlderFiles = m_file.session() > 0 && volumes.primary;
-    if (!mayLackOlderFiles && IsUdf(m_file) && !ReadUdfFolders(m_file, begin("Udf")) && !m_tree.damaged) return false;
+    const bool hasUdf = !mayLackOlderFiles && IsUdf(m_file);
+    if (hasUdf && !ReadUdfFolders(m_file, begin("Udf")) && !m_tree.damaged) return false;
     if (isMissing() && volumes.joliet) ReadIsoFolders(m_file, *volumes.joliet, true, begin("Joliet"));
     if (!volumes.primary) return !isMissing();
     DiscTree primary = emptyTree();
@@ -114,7 +116,7 @@ bool DiscImage::read(const std::function<bool()>& stopped, const NameCoding& cod
         m_tree = std::move(primary);
         m_names = "Iso";
     } else {
-        m_tree.damaged |= primary.damaged && mayTellMore(primary);
+        m_tree.damaged |= primary.damaged && mayTellMore(primary, hasUdf);
         joinUnixFacts(primary);
     }
     return true;

@@ -185,7 +185,8 @@ static int readDirectory(EngineRun& run, std::vector<RarItem>& items, std::optio
         if (const std::string comment = reader->comment(); !comment.empty() && run.command.letter == 'l')
             run.comment(comment);
         if (run.cancelled() || step == RarStep::Stopped) return ArcCancelled;
-        if (step == RarStep::End) return ArcDone;
+        if (step == RarStep::Cut && !items.empty()) items.back().isCut = item.isCut;
+        if (step == RarStep::End || step == RarStep::Cut) return ArcDone;
         run.failed(archive, GetText(Str::ArchiveIsBroken));
         return items.empty() ? ArcFailed : ArcDamaged;
     }

@@ -50,6 +50,7 @@ enum class RarStep {
     Damaged,
     Locked,       // a password is missing or did not fit
     Unsupported,  // needs the UnRAR library
+    Cut,          // the next volume is missing; `isCut` tells whether the last item goes on there
     Stopped
 };
 

@@ -23,6 +23,13 @@ struct Unrar {
     std::string comment;
     UnrarArchive opened;
     size_t at = 0;
+    bool lacksVolume = false;  // behind the last item
+
+    int findVolume() {
+        wchar_t name[1024] = L"/set.part2.rar";
+        const int answer = opened.callback(UnrarWideVolume, opened.owner, reinterpret_cast<long>(name), 0);
+        return answer == -1 ? UnrarBadData : UnrarEnd;
+    }
 
     bool unlocks(const std::wstring& password) {
         wchar_t given[128] = {};
@@ -43,7 +50,7 @@ const UnrarLibrary standIn = {
     },
     [](void*, UnrarHeader* header) -> int {
         if (!unrar.namesPassword.empty() && !unrar.unlocks(unrar.namesPassword)) return UnrarBadData;
-        if (unrar.at == unrar.items.size()) return UnrarEnd;
+        if (unrar.at == unrar.items.size()) return unrar.lacksVolume ? unrar.findVolume() : UnrarEnd;
         const Stored& item = unrar.items[unrar.at];
         std::copy(item.name.begin(), item.name.end(), header->wideName);
         header->flags = item.password.empty() ? 0 : UnrarItemEncrypted;
@@ -226,6 +233,17 @@ TEST_F(Rar, AVolumeIsMissedAlsoWhenTheLastFileIsWhole) {
     write(rar5::begin("\x01") + rar5::item({"a", "x", 0100644, rar5::GoesOn, "xyz"}) + rar5::end(1));
     EXPECT_EQ(run('x'), ArcSomeFailed);
     EXPECT_EQ(failures(), missing + "a: " + NextVolumeMissingText + "\n");
+}
+
+TEST_F(Rar, TheLibraryGivesWhatStandsInFrontOfAMissingVolume) {
+    unrar = {.items = {{.name = L"a", .data = "first"}}, .lacksVolume = true};
+    UnrarLibrary::replace(&standIn);
+    write(rar5::begin());
+    EXPECT_EQ(list(), "a=5");
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_EQ(failures(), std::string("/set.part2.rar: ") + NextVolumeMissingText + "\n");
+    EXPECT_EQ(read(out / "a"), "first");
+    EXPECT_EQ(run('x', {{"a"}}), ArcDone) << failures();
 }
 
 TEST_F(Rar, StoredItemsAreHeldAgainstTheirLongSum) {

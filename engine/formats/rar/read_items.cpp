@@ -85,9 +85,9 @@ private:
         size_t index = 0;
         // In a solid archive even passing over the rest would take long.
         const auto end = static_cast<size_t>(m_wanted.rend() - std::find(m_wanted.rbegin(), m_wanted.rend(), true));
-        for (; reader && index < end && !m_run.cancelled(); ++index) {
+        for (; reader && index < end && !m_items[index].isCut && !m_run.cancelled(); ++index) {
             RarStep step = reader->next(found);
-            if (step == RarStep::End || step == RarStep::Damaged) break;
+            if (step == RarStep::End || step == RarStep::Damaged || step == RarStep::Cut) break;
             if (step == RarStep::Good) {
                 for (const size_t place = placeOf(found, index); index < place; ++index) miss(index, first);
                 if (index < first || !m_wanted[index]) continue;
@@ -98,14 +98,17 @@ private:
             if (step == RarStep::Locked || (step == RarStep::Damaged && mayBeLocked))
                 return unlock(index) ? index : index + 1;
             if (step == RarStep::Stopped) return index + 1;
+            if (step == RarStep::Cut) {
+                refuse(path, NextVolumeMissingText);
+                ++index;
+                break;
+            }
             if (step == RarStep::Unsupported) {
                 m_run.lacks("UnRAR64.dll");
                 refuse(path, "暗号化されています。");
             }
             if (step != RarStep::Damaged) continue;
-            if (m_items[index].isCut) {
-                refuse(path, NextVolumeMissingText);
-            } else if (lacksDecoder() && m_items[index].method != RarMethodText(0)) {
+            if (lacksDecoder() && m_items[index].method != RarMethodText(0)) {
                 needLibrary(path);
             } else {
                 refuse(path, GetText(m_items[index].isEncrypted() ? Str::BrokenOrWrongPassword : Str::ArchiveIsBroken));

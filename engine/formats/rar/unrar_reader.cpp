@@ -6,6 +6,7 @@
 #include <mutex>
 #include <utility>
 
+#include "common/archives/volumes.h"
 #include "common/files/times.h"
 #include "common/modules/modules.h"
 #include "common/text/coding.h"
@@ -69,6 +70,7 @@ public:
         if (!m_archive) return m_opened;
         if (std::exchange(m_hasItem, false)) {
             const int skipped = m_library.process(m_archive, UnrarSkip, nullptr, nullptr);
+            item.isCut = m_lacksVolume;
             if (skipped != UnrarGood) return stepOf(skipped);
         }
         auto header = std::make_unique<UnrarHeader>();
@@ -98,6 +100,7 @@ private:
     RarStep stepOf(int result) const {
         if (m_wantsPassword) return RarStep::Locked;
         if (m_stopped) return RarStep::Stopped;
+        if (m_lacksVolume) return RarStep::Cut;
         switch (result) {
             case UnrarGood:
                 return RarStep::Good;
@@ -205,12 +208,15 @@ private:
 
     bool giveVolume(wchar_t* name) {
         constexpr size_t room = 1024;  // what every version has
-        const auto chosen = m_run.nextVolume(textOf(name, room));
+        const std::string wanted = textOf(name, room);
+        const auto chosen = m_run.nextVolume(wanted);
         const std::wstring text = sz::toWide(chosen.value_or(""));
-        m_stopped = !chosen || text.size() >= room;
-        if (!chosen && !m_run.cancelled()) m_run.abort(textOf(name, room), GetText(Str::DataMissingAtEndOrVolume));
-        if (!m_stopped) std::copy_n(text.c_str(), text.size() + 1, name);
-        return !m_stopped;
+        m_stopped = m_run.cancelled();
+        m_lacksVolume = !chosen || text.size() >= room;
+        const bool wantsAll = m_run.command.letter != 'l' && m_run.command.names.empty();
+        if (m_lacksVolume && !m_stopped && wantsAll) m_run.failed(wanted, NextVolumeMissingText);
+        if (!m_lacksVolume) std::copy_n(text.c_str(), text.size() + 1, name);
+        return !m_lacksVolume;
     }
 
     const UnrarLibrary& m_library;
@@ -221,7 +227,7 @@ private:
     void* m_archive = nullptr;
     RarStep m_opened = RarStep::Damaged;
     const Sink* m_sink = nullptr;
-    bool m_hasItem = false, m_namesEncrypted = false, m_wantsPassword = false, m_stopped = false;
+    bool m_hasItem = false, m_namesEncrypted = false, m_wantsPassword = false, m_stopped = false, m_lacksVolume = false;
 };
 
 std::optional<UnrarLibrary> installed() {

@@ -131,8 +131,8 @@ std::string missingPiece(const std::string& path) {
     return isWhole ? "" : next;
 }
 
-// The volume that the engine has looked for in vain. It tells no other way that the last file here may be complete, but
-// not the set.
+// The volume that the engine has looked for in vain. Where the last file in front of it is whole, nothing else tells
+// that the set is not.
 std::string missingVolume(InArchive& archive, const fs::path& first) {
     constexpr std::string_view lead = "Missing volume : ";
     OwnValue error;

@@ -45,10 +45,10 @@ public:
             m_run.item(path);
             take(m_reader, entry, path, entry.type != TarEntry::Folder && m_sink.expect(path));
         }
-        const bool sound = m_archive.finish() && !m_reader.damaged();
+        const bool sound = m_archive.finish(m_reader);
         if (sound && !m_linksAlone.empty()) readForLinks();
         m_sink.finish();
-        if (!sound) return TarDamaged(m_run, m_archive, m_reader.endsEarly());
+        if (!sound) return TarDamaged(m_run, m_archive, m_reader.endsEarly() || m_reader.lacksEnd());
         ReportNotFound(m_run, m_selection.notFound());
         const int outcome = m_run.outcome();
         // The check of a packed one has shown that nothing is missing.
@@ -118,7 +118,8 @@ private:
         for (TarEntry entry; !m_run.cancelled() && from.next(entry) && entry.index < last;) {
             const std::string file = m_names.path(entry.name);
             const auto links = m_linksAlone.find(file);
-            if (links == m_linksAlone.end() || entry.type != TarEntry::File) continue;
+            const bool hasContents = entry.type == TarEntry::File || entry.type == TarEntry::Link;
+            if (links == m_linksAlone.end() || !hasContents) continue;
             const Link& first = links->second[0];
             if (entry.index > first.index) continue;
             entry.index = first.index;

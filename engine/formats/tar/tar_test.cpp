@@ -244,9 +244,12 @@ TEST_F(Tar, DecodesAListedArchiveOnlyOnce) {
 
 TEST_F(Tar, ALinkAloneGetsTheContents) {
     makeSource();
-    shell("ln source/big source/third-name && tar -czf a.tgz -C source big second third-name empty");
+    shell(
+        "cd source && ln big third-name && ln -s big link && ln -P link same-link"
+        " && tar -czf ../a.tgz big link second third-name same-link empty");
     emptyOut();
-    EXPECT_EQ(run('x', folder / "a.tgz", {{"second"}, {"third-name"}}), ArcDone);
+    EXPECT_EQ(run('x', folder / "a.tgz", {{"second"}, {"third-name"}, {"same-link"}}), ArcDone);
+    EXPECT_EQ(fs::read_symlink(out / "same-link"), "big");
     EXPECT_TRUE(contentsOf(out / "second") == contentsOf(source / "big"));
     EXPECT_TRUE(fs::equivalent(out / "second", out / "third-name"));
     EXPECT_FALSE(fs::exists(out / "big"));
