@@ -2,6 +2,7 @@
 #include <QClipboard>
 #include <QLabel>
 #include <QLineEdit>
+#include <QTimer>
 
 #include "app/archiver/site_commands.h"
 #include "app/core/application.h"
@@ -164,6 +165,19 @@ TEST_P(SiteWindow, ASiteIsBrowsedAndChangedLikeAnArchive) {
     EXPECT_EQ(LoadFtpSites().at(0).uploadDir, (fs::path(server.path()) / "").string());
 }
 
+TEST_P(SiteWindow, AMoveAsksAboutWhatOthersHavePutThereSinceTheFolderWasShown) {
+    for (const char* name : {"docs/b.bin", "there/a.bin"}) server.put(name, name);
+    connect();
+    enter("there", "there/a.bin");
+    enter("docs", "docs/a.bin");
+    server.put("there/b.bin", "somebody's work");
+    answers.left = {Button::Yes, Button::No};
+    MoveEntries(window.document(), &window, tab(), {{inner("docs/a.bin")}, {inner("docs/b.bin")}}, inner("there"),
+                false);
+    EXPECT_TRUE(answers.left.empty());
+    EXPECT_EQ(read(server.folder / "there/a.bin") + read(server.folder / "there/b.bin"), "remotesomebody's work");
+}
+
 TEST_P(SiteWindow, EditsGoBackAndSourcesGoOnlyWhenTheyHaveArrived) {
     connect();
     enter("docs", "docs/a.bin");
@@ -241,6 +255,21 @@ TEST_P(SiteWindow, EntriesTravelUnchangedBetweenSiteAndArchive) {
     EXPECT_TRUE(TakeTransfer(window.document(), &window, transfer));
     EXPECT_EQ(read(server.folder / "docs/dos.txt"), "line\r\n");
     EXPECT_EQ(tab().entries->find("docs"), ArcEntryMap::None);
+}
+
+TEST_P(SiteWindow, ASiteThatIsClosedDuringTheListingBehindAMoveGoesAfterIt) {
+    connect();
+    CKAVORODoc& document = window.document();
+    TabData& site = tab();
+    const std::string path = site.path;
+    {
+        RunningOperation running(document, OperationKind::Add);
+        running.tab = &document.addTab();
+        QTimer::singleShot(0, &window, [&] { EXPECT_TRUE(document.closeTab(site)); });
+        document.refresh(site, running);
+        ASSERT_TRUE(document.findTab(path));
+    }
+    EXPECT_TRUE(WaitFor([&] { return !document.findTab(path); }));
 }
 
 TEST_P(SiteWindow, AFileThatIsMovedToItsOwnPlaceThroughAnotherTabStays) {
