@@ -1,11 +1,9 @@
 // What users must never lose while entries go into archives, through them and out of them again.
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <set>
@@ -31,6 +29,7 @@
 #include "common/files/whole_file.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/testing/full_disk.h"
 
 namespace fs = std::filesystem;
 
@@ -109,24 +108,6 @@ protected:
     CKAVORODoc document{AskBeforeRelease};
 };
 class ChangesIn : public Changes, public testing::WithParamInterface<Format> {};
-
-// While it lives, every file that grows beyond `most` bytes meets a full disk.
-class FullDisk {
-public:
-    explicit FullDisk(rlim_t most) : m_handler(std::signal(SIGXFSZ, SIG_IGN)) {
-        getrlimit(RLIMIT_FSIZE, &m_before);
-        const rlimit little{most, m_before.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &little);
-    }
-    ~FullDisk() {
-        setrlimit(RLIMIT_FSIZE, &m_before);
-        std::signal(SIGXFSZ, m_handler);
-    }
-
-private:
-    void (*m_handler)(int);
-    rlimit m_before{};
-};
 
 constexpr Format zip{".zip", ArchiveTypeCode::Zip};
 
