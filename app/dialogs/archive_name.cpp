@@ -36,6 +36,12 @@ bool isStream(CompressFormat format) {
 
 }  // namespace
 
+bool HasExtension(const std::string& name) {
+    const std::string extension = fs::path(name).extension();
+    return extension.size() > 1 && extension.find(' ') == extension.npos &&
+           extension.find_first_not_of("0123456789", 1) != extension.npos;
+}
+
 std::string FormatDateByPattern(std::string pattern, std::time_t time) {
     for (const auto& [word, code] : {std::pair("yyyy", "%Y"), {"MM", "%m"}, {"mm", "%m"}, {"dd", "%d"}}) {
         replaceAll(pattern, word, code);

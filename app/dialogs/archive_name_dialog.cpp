@@ -79,8 +79,7 @@ private:
             if (text.size() > ending.size() && text.endsWith(ending, Qt::CaseInsensitive))
                 return text.chopped(ending.size());
         }
-        const qsizetype dot = text.lastIndexOf('.');
-        return dot > 0 ? text.left(dot) : text;
+        return HasExtension(FromQString(text)) ? text.left(text.lastIndexOf('.')) : text;
     }
 
     QString extensionOf(const QString& text) const {

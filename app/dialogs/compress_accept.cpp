@@ -10,6 +10,7 @@
 #include "app/core/file_dialogs.h"
 #include "app/core/sfx_kinds.h"
 #include "app/dialogs/compress_dialog.h"
+#include "app/dialogs/format_settings.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
@@ -41,13 +42,6 @@ CompressFormat selfExtractorOf(CompressFormat format) {
     }
 }
 
-// "Report 2.1", "Dr. Jones" and ".config" have none.
-bool hasExtension(const std::string& name) {
-    const std::string extension = fs::path(name).extension();
-    return extension.size() > 1 && extension.find(' ') == extension.npos &&
-           extension.find_first_not_of("0123456789", 1) != extension.npos;
-}
-
 bool canAdd(CompressFormat format) {
     return format == CompressFormat::Lzh || format == CompressFormat::Zip || format == CompressFormat::Cab ||
            format == CompressFormat::Rar || format == CompressFormat::SevenZip;
@@ -60,7 +54,7 @@ void CMyCompressShExt::accept() {
     m_plan.existing = CompressPlan::New;
     if (canEncrypt(archiveType(page()->format()))) m_wantsPassword = page()->encrypts();
     const CompressFormat format = m_each->isChecked() ? page()->format() : takeFormatFromName();
-    if (!askAboutEncryption(format)) return;
+    if (m_wantsPassword && !canEncrypt(archiveType(format)) && !MayLackPassword(this)) return;
     fillPlan(format);
     if (!CheckFormatTools()) return;
     if (!askAboutVolumes() || (!m_each->isChecked() && !askAboutExisting())) return;
@@ -99,7 +93,7 @@ bool CMyCompressShExt::checkName() {
 // A typed extension chooses the format, ".tar.gz" as well as ".tgz"; one that belongs to none is the user's own.
 CompressFormat CMyCompressShExt::takeFormatFromName() {
     const CompressFormat now = page()->format();
-    if (!hasExtension(m_plan.name)) {
+    if (!HasExtension(m_plan.name)) {
         m_plan.name += ArchiveExtension(m_naming);
         return now;
     }
@@ -117,17 +111,9 @@ CompressFormat CMyCompressShExt::takeFormatFromName() {
     }
     if (wanted != now) {
         chooseFormat(wanted);
-        if (m_wantsPassword) page()->encrypt(true);
         m_name->setEditText(ToQString(m_plan.name));
     }
     return wanted;
-}
-
-// Nobody who wants a password gets an open archive without a word.
-bool CMyCompressShExt::askAboutEncryption(CompressFormat format) {
-    if (!m_wantsPassword || canEncrypt(archiveType(format))) return true;
-    const QString question = "この形式の書庫は暗号化できません。\n\n暗号化せずに作成しますか？";
-    return AppMessageBox(question, Box::YesNo | Box::Warning | Box::SecondDefault, this) == Button::Yes;
 }
 
 void CMyCompressShExt::fillPlan(CompressFormat format) {

@@ -9,6 +9,7 @@
 #include <QTabWidget>
 #include <QToolButton>
 #include <filesystem>
+#include <utility>
 
 #include "app/core/file_dialogs.h"
 #include "app/core/show_options.h"
@@ -255,8 +256,17 @@ void CMyCompressShExt::chooseFormat(CompressFormat format) {
     SelectFormatTab();
 }
 
+// A password that was wanted on one page is wanted on the next.
+void CMyCompressShExt::takePasswordAlong(FormatPage* to) {
+    FormatPage* from = std::exchange(m_shown, to);
+    if (!from || from == to) return;
+    if (canEncrypt(archiveType(from->format()))) m_wantsPassword = from->encrypts();
+    if (m_wantsPassword) to->encrypt(true);
+}
+
 void CMyCompressShExt::SelectFormatTab() {
     const FormatFamily& family = m_families[static_cast<size_t>(m_tabs->currentIndex())];
+    takePasswordAlong(family.page);
     m_format->setIcon(FileTypeIcon(std::string("x") + family.extension, true));
     m_naming.format = family.page->format();
     m_naming.longTar = family.page->longTar();

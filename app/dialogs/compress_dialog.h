@@ -38,6 +38,7 @@ private:
     void nextFormat(int step);
     void chooseFormat(CompressFormat format);
     void SelectFormatTab();
+    void takePasswordAlong(FormatPage* to);
     FormatPage* page() const;
 
     // compress_fields.cpp: folder and name
@@ -54,7 +55,6 @@ private:
     bool checkName();
     bool checkFolder();
     CompressFormat takeFormatFromName();
-    bool askAboutEncryption(CompressFormat format);
     bool askAboutExisting();
     bool askAboutExistingVolumes();
     bool CheckFormatTools();
@@ -71,6 +71,7 @@ private:
 
     std::vector<FormatFamily> m_families;
     QTabWidget* m_tabs;
+    FormatPage* m_shown = nullptr;
     QToolButton *m_format, *m_showFormats, *m_nameMenu;
     QComboBox *m_folder, *m_name;
     QCheckBox *m_sort, *m_below, *m_each, *m_open, *m_delete, *m_forGood, *m_test, *m_split, *m_keepAfter,

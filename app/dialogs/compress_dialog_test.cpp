@@ -142,6 +142,33 @@ TEST_F(CreationDialog, AWantedPasswordIsNeverDroppedSilently) {
     EXPECT_EQ(dialog->result(), QDialog::Accepted);
 }
 
+TEST_F(CreationDialog, AWantedPasswordFollowsToTheOtherFormats) {
+    open();
+    Press(dialog.get(), CompressControl::ShowFormats);
+    auto* tabs = Control<QTabWidget>(dialog.get(), CompressControl::FormatTabs);
+    Press(tabs->currentWidget(), FormatPageControl::ZipEncrypt);
+    tabs->setCurrentIndex(3);  // TAR, which knows none
+    EXPECT_EQ(pressOk({{Button::No}}).size(), 1u);
+    tabs->setCurrentIndex(tabs->count() - 1);
+    pressOk();
+    EXPECT_EQ(dialog->plan().choices.format, CompressFormat::SevenZip);
+    EXPECT_EQ(dialog->plan().choices.encrypt, true);
+
+    ArcChoices choices;
+    WhenDialogOpens([](QWidget* question) {
+        Press(question, FormatChoiceControl::Zip);
+        Press(question, FormatChoiceControl::Encrypt);
+        Press(question, FormatChoiceControl::Tar);
+        const ScriptedUser user(std::deque<ScriptedUser::Answer>{{Button::No}});
+        Press(question, Button::Ok);
+        EXPECT_EQ(user.said.size(), 1u);
+        Press(question, FormatChoiceControl::SevenZip);
+        Press(question, Button::Ok);
+    });
+    EXPECT_TRUE(AskArchiveFormat(nullptr, "?", false, false, choices) == FormatAnswer::Chosen);
+    EXPECT_EQ(choices.encrypt, true);
+}
+
 TEST_F(CreationDialog, AWantedPasswordOutlastsTheFormatsSettings) {
     plan.choices.encrypt = true;
     open();
@@ -275,6 +302,15 @@ TEST(VolumeSize, HasBoundsAndTwoUnits) {
         EXPECT_EQ(AskVolumeSize(nullptr, c.section), c.size) << c.typed;
         DeleteProfileValue({c.section, "VolumeSize"});
     }
+}
+
+TEST(VolumeSize, OkAloneKeepsIt) {
+    for (const uint32_t size : {1221u, 15000u, 20480u}) {
+        WriteProfileString({"RAR", "VolumeSize"}, std::to_string(size));
+        WhenDialogOpens([](QWidget* dialog) { Press(dialog, Button::Ok); });
+        EXPECT_EQ(AskVolumeSize(nullptr, "RAR"), size);
+    }
+    DeleteProfileValue({"RAR", "VolumeSize"});
 }
 
 TEST_F(CreationDialog, EnterTakesTheProposedNameAndNoOlderOne) {

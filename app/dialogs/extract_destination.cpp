@@ -155,7 +155,7 @@ void CMeltDlg::rememberFolders() {
     WriteProfileInt({"Option", "MoveArc"}, m_moveArchive->isChecked());
     if (!m_moveArchive->isChecked()) return;
     const bool isTrash = m_moveTo->currentText() == m_moveTo->itemText(m_moveTo->findData(ToQString(ToTrash)));
-    m_plan.archiveGoesTo = isTrash ? ToTrash : TypedFolder(FromQString(m_moveTo->currentText()), m_base);
+    m_plan.archiveGoesTo = isTrash ? ToTrash : TypedFolder(FromQString(m_moveTo->currentText().trimmed()), m_base);
     std::vector<std::string> folders = ReadHistory({"MoveArcDirHist", "File%d"});
     folders.insert(folders.begin(), isTrash ? ToTrash : m_plan.archiveGoesTo + "/");
     WriteHistory({"MoveArcDirHist", "File%d"}, folders, 10);

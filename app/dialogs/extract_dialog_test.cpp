@@ -5,8 +5,10 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <filesystem>
+#include <functional>
 
 #include "app/core/scripted_user.h"
 #include "app/dialogs/control_numbers.h"
@@ -100,6 +102,8 @@ TEST_F(ExtractDialog, ProposesWhereTheLastArchiveWent) {
     };
     EXPECT_EQ(movedTo(""), "refused");
     EXPECT_EQ(movedTo("sub"), base + "sub");
+    EXPECT_EQ(movedTo((" " + base + "pasted ").c_str()), base + "pasted");
+    EXPECT_EQ(movedTo("sub"), base + "sub");
     EXPECT_EQ(movedTo(nullptr), base + "sub");
     EXPECT_EQ(movedTo("ごみ箱"), ToTrash);
     EXPECT_EQ(movedTo(nullptr), ToTrash);
@@ -141,4 +145,43 @@ TEST_F(ExtractDialog, TheTreeFollowsTheDiskAndMakesRenamesAndDeletesFolders) {
         fs::remove(folder / "restless");
         return !tree->findItems("by another program", Qt::MatchExactly | Qt::MatchRecursive).isEmpty();
     }));
+}
+
+TEST_F(ExtractDialog, OkMeansTheMarkedFolderAlsoWhileTheArrowKeyIsDown) {
+    plan.folderPerArchive = false;
+    const auto destinationAfter = [&](const std::function<void(CMeltDlg&, CSpecialBrowseFolder&)>& act) {
+        CMeltDlg dialog(nullptr, CMeltDlg::Selection, archive, plan);
+        std::string accepted;  // before the keys are up
+        QObject::connect(&dialog, &QDialog::accepted, [&] { accepted = dialog.plan().folder; });
+        dialog.show();
+        auto* tree = Control<CSpecialBrowseFolder>(&dialog, ExtractControl::Tree);
+        EXPECT_TRUE(WaitFor([&] { return tree->GetSelectedPath() == folder; }));
+        tree->setFocus();
+        tree->expandItem(tree->currentItem());
+        EXPECT_TRUE(WaitFor([&] { return tree->currentItem()->childCount() == 1; }));
+        QKeyEvent down(QEvent::KeyPress, Qt::Key_Down, Qt::NoModifier);
+        QApplication::sendEvent(tree, &down);
+        EXPECT_EQ(tree->GetSelectedPath(), base + "sub");
+        act(dialog, *tree);
+        return accepted;
+    };
+    EXPECT_EQ(destinationAfter([](CMeltDlg&, CSpecialBrowseFolder& tree) { PressKey(&tree, Qt::Key_Return); }),
+              base + "sub");
+    EXPECT_EQ(destinationAfter([](CMeltDlg& dialog, CSpecialBrowseFolder&) {
+                  Control(&dialog, Button::Ok)->setFocus();  // as a click does
+                  Press(&dialog, Button::Ok);
+              }),
+              base + "sub");
+}
+
+TEST_F(ExtractDialog, TheTreeChoosesNothingWhenItOnlyGetsTheFocus) {
+    CSpecialBrowseFolder tree;
+    std::string chosen;
+    QObject::connect(&tree, &CSpecialBrowseFolder::folderChosen, [&](const std::string& path) { chosen = path; });
+    tree.SelectPath(folder);
+    tree.show();
+    tree.setFocus();
+    EXPECT_TRUE(WaitFor([&] { return tree.hasFocus(); }));
+    EXPECT_TRUE(WaitFor([&] { return tree.GetSelectedPath() == folder; }));
+    EXPECT_EQ(chosen, "");
 }

@@ -72,6 +72,7 @@ CSpecialBrowseFolder::CSpecialBrowseFolder(QWidget* parent)
     connect(this, &QTreeWidget::itemExpanded, this, &CSpecialBrowseFolder::load);
     connect(this, &QTreeWidget::currentItemChanged, this, [this] {
         if (m_filling) return;
+        m_wanted.clear();  // the user goes elsewhere
         m_choiceWaits = true;
         if (!m_keyHeld) tellChoice();
     });
@@ -176,8 +177,11 @@ void CSpecialBrowseFolder::SelectPath(const std::string& path) {
 void CSpecialBrowseFolder::goOn() {
     if (m_wanted.empty()) return;
     QTreeWidgetItem* at = nearest(*this, m_wanted);
-    if (pathOf(at) != m_wanted && !isLoaded(at)) return load(at);
     const QScopedValueRollback filling(m_filling, true);
+    if (pathOf(at) != m_wanted && !isLoaded(at)) {
+        if (!currentItem()) setCurrentItem(at);  // else the tree chooses its first place when it gets the focus
+        return load(at);
+    }
     if (pathOf(at) != m_wanted) {
         const std::string above = pathOf(at) == "/" ? "/" : pathOf(at) + "/";
         const std::string next = m_wanted.substr(0, m_wanted.find('/', above.size()));
@@ -227,8 +231,10 @@ void CSpecialBrowseFolder::tellChoice() {
     if (std::exchange(m_choiceWaits, false) && currentItem()) emit folderChosen(GetSelectedPath());
 }
 
+// What comes before an arrow key is up again, like Enter or a click on OK, means the folder that is marked.
 void CSpecialBrowseFolder::keyPressEvent(QKeyEvent* event) {
     m_keyHeld = event->key() == Qt::Key_Up || event->key() == Qt::Key_Down;
+    if (!m_keyHeld) tellChoice();
     QTreeWidget::keyPressEvent(event);
     if (event->key() == Qt::Key_Delete) emit deleteWanted();
 }
@@ -236,6 +242,12 @@ void CSpecialBrowseFolder::keyPressEvent(QKeyEvent* event) {
 void CSpecialBrowseFolder::keyReleaseEvent(QKeyEvent* event) {
     QTreeWidget::keyReleaseEvent(event);
     if (event->isAutoRepeat()) return;
+    m_keyHeld = false;
+    tellChoice();
+}
+
+void CSpecialBrowseFolder::focusOutEvent(QFocusEvent* event) {
+    QTreeWidget::focusOutEvent(event);
     m_keyHeld = false;
     tellChoice();
 }

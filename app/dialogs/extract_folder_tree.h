@@ -23,13 +23,14 @@ public:
     void refresh();                            // now, after a change of our own
 
 signals:
-    void folderChosen(const std::string& folder);  // by the user; with an arrow key held, once it is released
+    void folderChosen(const std::string& folder);  // by the user; with an arrow key held, once that ends
     void deleteWanted();
     void menuWanted(const QPoint& onScreen);
 
 protected:
     void keyPressEvent(QKeyEvent* event) override;
     void keyReleaseEvent(QKeyEvent* event) override;
+    void focusOutEvent(QFocusEvent* event) override;
     void contextMenuEvent(QContextMenuEvent* event) override;
 
 private:

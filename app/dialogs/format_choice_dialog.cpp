@@ -67,6 +67,7 @@ public:
         inside->setSpacing(10);
         inside->addLayout(makeFormats(oneFile));
         m_encrypt = Numbered(new QCheckBox("暗号化(パスワード)書庫を作成(&P)"), FormatChoiceControl::Encrypt);
+        connect(m_encrypt, &QCheckBox::clicked, this, [this](bool on) { m_wantsPassword = on; });
         m_remember = Numbered(new QCheckBox("指定した圧縮形式を記憶(&M)"), FormatChoiceControl::Remember);
         m_remember->setChecked(GetProfileInt({"Option", "UseOldCompress"}) != 0);
         auto* settings = Numbered(new QPushButton("個別オプション(&O)..."), FormatChoiceControl::Settings);
@@ -114,7 +115,7 @@ public:
 
     CompressFormat format() const { return chosen().format; }
     void proposeEncryption() {
-        m_proposesEncryption = true;
+        m_wantsPassword = true;
         showEncryption();
     }
     bool encrypts() const { return m_encrypt->isEnabled() && m_encrypt->isChecked(); }
@@ -125,6 +126,7 @@ protected:
         operation.changesArchive = true;
         const ArchiveTypeCode type = archiveType(format());
         if (!GetArc().CheckDll(type, &operation)) return;
+        if (m_wantsPassword && !chosen().encrypts && !MayLackPassword(this)) return;
         WriteProfileInt({"Option", "UseOldCompress"}, m_remember->isChecked());
         if (m_remember->isChecked()) {
             WriteProfileInt({"Option", "CompressType"}, static_cast<int>(type));
@@ -170,7 +172,7 @@ private:
     void showEncryption() {
         const std::optional<SettingSection> section = chosen().encrypts;
         m_encrypt->setEnabled(section.has_value());
-        m_encrypt->setChecked(section && (m_proposesEncryption || GetProfileInt({*section, "Encrypt"}) != 0));
+        m_encrypt->setChecked(section && (m_wantsPassword || GetProfileInt({*section, "Encrypt"}) != 0));
     }
 
     void openSettings() {
@@ -190,7 +192,7 @@ private:
     bool m_withName = false;
     QButtonGroup* m_formats;
     QCheckBox *m_encrypt, *m_remember;
-    bool m_proposesEncryption = false;
+    bool m_wantsPassword = false;  // whatever the settings say, and also while a format is chosen that knows none
 };
 
 }  // namespace

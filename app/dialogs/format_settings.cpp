@@ -2,6 +2,7 @@
 
 #include "app/dialogs/settings_dialogs.h"
 #include "common/look/controls.h"
+#include "common/look/message_box.h"
 
 template <typename Dialog>
 static bool ask(QWidget* owner) {
@@ -32,4 +33,9 @@ bool AskFormatSettings(QWidget* owner, CompressFormat& format) {
         default:
             return false;
     }
+}
+
+bool MayLackPassword(QWidget* owner) {
+    const QString question = "この形式の書庫は暗号化できません。\n\n暗号化せずに作成しますか？";
+    return AppMessageBox(question, Box::YesNo | Box::Warning | Box::SecondDefault, owner) == Button::Yes;
 }

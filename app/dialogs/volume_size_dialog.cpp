@@ -49,7 +49,7 @@ public:
         }
         sizes->addWidget(Row({m_own, m_size, m_unit}));
         EnabledBy(m_own, {m_size, m_unit});
-        show(stored, m_own->isChecked() && stored > 10239);
+        show(stored, m_own->isChecked() && stored > 10239 && stored % 1024 == 0);  // else OK would round it
 
         auto* layout = new QVBoxLayout(this);
         layout->addWidget(new QLabel("マルチボリュームサイズを指定してください。"));

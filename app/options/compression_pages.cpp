@@ -2,8 +2,10 @@
 
 #include <QDateTimeEdit>
 #include <QGridLayout>
+#include <QSignalBlocker>
 #include <QSlider>
 #include <array>
+#include <memory>
 
 #include "app/archiver/file_filter.h"
 #include "app/dialogs/format_settings.h"
@@ -170,23 +172,32 @@ void addDateFilter(SettingsPage& page) {
     time->setDisplayFormat("HH:mm:ss");
     MakeTypable(date);
     MakeTypable(time);
+    const auto times = std::make_shared<std::array<qint64, slotCount>>();  // as edited, in seconds since 1970
     const auto showSlot = [=] {
-        const QDateTime stored = QDateTime::fromSecsSinceEpoch(GetProfileInt(dates[slot->currentIndex()]));
-        date->setDate(stored.date());
-        time->setTime(stored.time());
+        const QSignalBlocker quietDate(date), quietTime(time);
+        const QDateTime shown = QDateTime::fromSecsSinceEpoch((*times)[slot->currentIndex()]);
+        date->setDate(shown.date());
+        time->setTime(shown.time());
+    };
+    const auto keepTyped = [=] {
+        (*times)[slot->currentIndex()] = QDateTime(date->date(), time->time()).toSecsSinceEpoch();
     };
     page.onLoad([=] {
+        for (int line = 0; line < slotCount; ++line) (*times)[line] = GetProfileInt(dates[line]);
         slot->setCurrentIndex(storedSlot(inForce));
         showSlot();
     });
     QObject::connect(slot, &QComboBox::currentIndexChanged, &page, showSlot);
+    QObject::connect(date, &QDateEdit::dateChanged, &page, keepTyped);
+    QObject::connect(time, &QTimeEdit::timeChanged, &page, keepTyped);
     page.watch(slot, &QComboBox::currentIndexChanged);
     page.watch(date, &QDateEdit::dateChanged);
     page.watch(time, &QTimeEdit::timeChanged);
     page.onStore([=] {
         WriteProfileInt(inForce, use->isChecked() ? slot->currentIndex() + 1 : 0);
-        const qint64 seconds = QDateTime(date->date(), time->time()).toSecsSinceEpoch();
-        if (use->isChecked() && seconds != 0) WriteProfileInt(dates[slot->currentIndex()], seconds);
+        for (int line = 0; use->isChecked() && line < slotCount; ++line) {
+            if ((*times)[line] != 0) WriteProfileInt(dates[line], (*times)[line]);
+        }
     });
     QWidget* row = Indented(Row({slot, date, time}));
     EnabledBy(use, {row});

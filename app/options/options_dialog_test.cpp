@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <QDate>
+#include <QDateTimeEdit>
 #include <QLabel>
 #include <QMetaProperty>
 #include <QTreeWidget>
@@ -268,6 +268,24 @@ TEST_F(Options, AnEmptyExclusionSetStaysEmpty) {
     Press(&dialog, useExclusion);
     ASSERT_TRUE(dialog.ApplyPages());
     EXPECT_EQ(stored({"Option", "ExceptFile"}), "");
+}
+
+TEST_F(Options, EverySlotKeepsTheDateThatWasTypedForIt) {
+    constexpr int useDate = 1436, slotList = 1001, date = 1763;
+    CPropOptDlg dialog(nullptr, Exclusion, Exclusion);
+    Press(&dialog, useDate);
+    const auto typed = [&](int slot) {
+        Control<QComboBox>(&dialog, slotList)->setCurrentIndex(slot);
+        return Control<QDateEdit>(&dialog, date);
+    };
+    typed(0)->setDate({2001, 2, 3});
+    typed(1)->setDate({2004, 5, 6});
+    EXPECT_EQ(typed(0)->date(), QDate(2001, 2, 3));
+    typed(2);
+    ASSERT_TRUE(dialog.ApplyPages());
+    EXPECT_EQ(stored({"Option", "NewerOnly"}), "3");
+    EXPECT_EQ(QDateTime::fromSecsSinceEpoch(GetProfileInt({"Option", "NewerTime"})).date(), QDate(2001, 2, 3));
+    EXPECT_EQ(QDateTime::fromSecsSinceEpoch(GetProfileInt({"Option", "NewerTime2"})).date(), QDate(2004, 5, 6));
 }
 
 TEST_F(Options, TellsWhenTheBackupGoesOffForAMissingFolder) {

@@ -197,8 +197,8 @@ void CTeikeiList::UpdateFormatControls() {
 }
 
 std::string CTeikeiList::typedFolder() const {
-    const std::string typed = FromQString(m_folder->text());
-    return m_folder->text().trimmed().isEmpty() ? std::string() : TypedFolder(typed, UserFolder(UserPlace::Home));
+    const std::string typed = FromQString(m_folder->text().trimmed());
+    return typed.empty() ? typed : TypedFolder(typed, UserFolder(UserPlace::Home));
 }
 
 void CTeikeiList::SetArchiveName(const std::string& name) {

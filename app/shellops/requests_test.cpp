@@ -132,10 +132,10 @@ TEST_F(Requests, AListAloneIsPackedWhereTheSettingsSay) {
 TEST_F(Requests, TheNameDialogAddsReplacesOrCancels) {
     WriteProfileInt({"ShellExt", "InputArcName"}, 1);
     WriteProfileInt({"ShellExt", "CharLower"}, 1);
-    const auto pack = [&](const char* item, int answer) {
-        WhenDialogOpens([answer](QWidget* dialog) {
+    const auto pack = [&](const char* item, int answer, const char* typed = "typed.tar.gz") {
+        WhenDialogOpens([=](QWidget* dialog) {
             constexpr int nameField = 1333;
-            Control<QComboBox>(dialog, nameField)->setEditText("typed.tar.gz");
+            Control<QComboBox>(dialog, nameField)->setEditText(typed);
             const ScriptedUser user(Answers{{answer}});
             Press(dialog, Button::Ok);
         });
@@ -147,6 +147,9 @@ TEST_F(Requests, TheNameDialogAddsReplacesOrCancels) {
     EXPECT_EQ(entriesOf("out/typed.zip"), "notes.txt\nx.doc\n");
     EXPECT_EQ(pack("README.TXT", Button::No), exitDone);
     EXPECT_EQ(entriesOf("out/typed.zip"), "README.TXT\n");
+    for (const char* version : {"v1.5", "v1.6"}) EXPECT_EQ(pack("x.doc", Button::Yes, version), exitDone);
+    EXPECT_EQ(namesIn("out"), (Names{"typed.zip", "v1.5.zip", "v1.6.zip"}));
+    for (const char* version : {"out/v1.5.zip", "out/v1.6.zip"}) fs::remove(version);
 
     WriteProfileInt({"ShellExt", "ArcnameMenu"}, static_cast<int>(NameMenu::NameAndDate));
     EXPECT_EQ(withWindows({"-c-", "/A:11", "out", "notes.txt", "pics"}, {{Button::Ok}, {Button::Cancel}}), exitFailed);

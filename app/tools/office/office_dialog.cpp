@@ -115,7 +115,7 @@ void CJPegConfirmComp::accept() {
         AppMessageBox(Str::EnterTargetFolder, Box::Warning, this);
         return;
     }
-    m_folder = TypedFolder(FromQString(m_field->text()), m_folder);
+    m_folder = TypedFolder(FromQString(m_field->text().trimmed()), m_folder);
     WriteProfileInt({"Option", "JpegQuality"}, m_quality->value());
     WriteProfileInt({"Option", "JpegResize"}, m_ratio->value());
     WriteProfileInt({"Option", "OfficeAutoOptimize"}, m_toShownSize->isChecked());
