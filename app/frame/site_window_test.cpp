@@ -1,5 +1,6 @@
 #include <QApplication>
 #include <QClipboard>
+#include <QLabel>
 #include <QLineEdit>
 #include <QTimer>
 
@@ -89,6 +90,13 @@ protected:
         return names;
     }
 
+    QString hint() {  // over an empty list
+        for (const auto* label : window.list().findChildren<QLabel*>()) {
+            if (label->isVisible() && !label->text().isEmpty()) return label->text();
+        }
+        return {};
+    }
+
     TestServer server{GetParam(), {"single"}};  // takes one connection at a time
     ButtonPresser answers;
     CKAVOROApp application;
@@ -102,6 +110,11 @@ TEST_P(SiteWindow, ASiteIsBrowsedAndChangedLikeAnArchive) {
     connect();
     EXPECT_EQ(tab().path, "ftp://my site");
     EXPECT_EQ(shown(), (Names{"docs", "link"}));
+    {
+        const RunningOperation upload(window.document(), OperationKind::Add);
+        window.openFolder(entry("docs"));
+        EXPECT_EQ(hint(), Tr(Str::TabOpening)) << "nobody knows yet what is in it";
+    }
     enter("link", "docs/inner/b.bin");
     EXPECT_EQ(tab().currentFolder, inner("docs/inner"));
     enter("docs", "docs/a.bin");
