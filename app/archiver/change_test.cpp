@@ -172,6 +172,27 @@ TEST_F(ArcChange, ALockedPasswordStaysWithAnArchiveThatIsChangedAndRenamed) {
     EXPECT_TRUE(ArcPasswords().reset());
 }
 
+TEST_F(ArcChange, ACopyFromBeforeAChangeOpensWithoutAQuestion) {
+    operation.choices.format = CompressFormat::Zip;
+    operation.choices.encrypt = true;
+    operation.password = "generated";
+    ArcCommand add = GetArc().MakeCommand(OperationKind::Create, {.path = archive}, operation.choices);
+    add.baseFolder = folder / "in/docs";
+    add.names = {{.path = "a.txt"}};
+    ASSERT_EQ(GetArc().Command(add, operation).code, ArcDone);
+    fs::create_directory(folder / "stick");
+    fs::copy_file(archive, folder / "stick" / fs::path(archive).filename());
+    add.names = {{.path = "b [1].txt"}};
+    ASSERT_EQ(GetArc().Command(add, operation).code, ArcDone);
+
+    ScriptedUser user;
+    ArcOperation later;
+    std::error_code trouble;
+    const ArcFile copy = GetArc().GetArcType(folder / "stick" / fs::path(archive).filename(), trouble);
+    EXPECT_EQ(GetArc().Command(GetArc().MakeCommand(OperationKind::Test, copy), later).code, ArcDone);
+    EXPECT_EQ(user.said.size(), 0u);
+}
+
 TEST_F(ArcChange, RefusesWhatCannotBeChanged) {
     ScriptedUser user;
     const std::string make =

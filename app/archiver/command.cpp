@@ -148,7 +148,9 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
                 command.newPassword.value_or(host.hasAskedPassword() ? "" : command.password.value_or(""));
             // Without any password, a record of this path belongs to an archive that was here before.
             const bool hadPassword = command.password || command.newPassword || host.hasAskedPassword();
-            if (hadPassword && (result.code == ArcDone || result.code == ArcSomeFailed)) {
+            if (command.letter == 'D' && result.code == ArcDone) {
+                ArcPasswords().leaveToCopies(command.archive);
+            } else if (hadPassword && (result.code == ArcDone || result.code == ArcSomeFailed)) {
                 const ArcChoices& choices = operation.choices;
                 const bool isSet = choices.format && choices.volumeKiB && !IsThere(command.archive);
                 ArcPasswords().RememberArcPassword(

@@ -133,7 +133,8 @@ OperationHost::OperationHost(ArcOperation& operation, const std::optional<std::s
     m_callbacks.passwordAccepted = [](void* owner, const char* archive, const char* password) {
         if (!archive || !password) return;
         ArcPasswords().RememberArcPassword(archive, password);
-        if (from(owner).m_typedPassword == password) from(owner).m_accepted = true;
+        OperationHost& host = from(owner);
+        if (host.m_typedPassword == password || host.m_likelyPassword == password) host.m_acceptedPassword = password;
     };
     m_callbacks.overwrite = [](void* owner, const ZelborItem* there, const ZelborItem* coming, char* newName,
                                size_t room) { return from(owner).overwrite(*there, *coming, newName, room); };
@@ -215,7 +216,7 @@ void OperationHost::finish() {
     m_finished = true;
     show();
     m_dialog.reset();
-    if (m_accepted) m_operation.password = m_typedPassword;
+    if (!m_acceptedPassword.empty()) m_operation.password = m_acceptedPassword;
 }
 
 int OperationHost::password(const char* archive, const char* item, bool wrong, char* answer, size_t room) {
@@ -230,6 +231,11 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
         // Only now, when a password is really wanted, may the password manager ask to be unlocked.
         if (HasDisplay()) RunInWindow([&] { LoadMasterKey(FrontWindow()); });
         if (offer(ArcPasswords().FindArcPassword(orEmpty(archive)))) return ZelborYes;
+    }
+    for (const std::string& likely : ArcPasswords().likelyPasswords(orEmpty(archive))) {
+        if (!offer(likely)) continue;
+        m_likelyPassword = likely;
+        return ZelborYes;
     }
 
     const std::string name = item && *item ? item : orEmpty(archive);
@@ -256,7 +262,7 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
             what = ZelborYes;
         } else if (!typedWrong) {
             tellUnasked(name, "パスワードが必要です。");
-        } else if (!isOver && (m_accepted || ++m_itemsLeft <= mostItemsLeft) &&
+        } else if (!isOver && (!m_acceptedPassword.empty() || ++m_itemsLeft <= mostItemsLeft) &&
                    canLeaveOutOne(m_operation.kind, orEmpty(archive))) {
             what = ZelborNo;
         }

@@ -61,8 +61,8 @@ private:
     std::set<std::string> m_triedPasswords;
     bool m_asked = false;
     bool m_askedOthers = false;  // the other running programs, for its password
-    std::string m_typedPassword;
+    std::string m_typedPassword, m_likelyPassword;
     std::map<std::string, int> m_asksWithoutWindow;  // how often, for each item
     int m_itemsLeft = 0;                             // that no answer fitted, before one had fitted anything
-    bool m_accepted = false;                         // it opened something: the rest of a batch tries it first
+    std::string m_acceptedPassword;                  // of these two: the rest of a batch tries it first
 };

@@ -28,13 +28,15 @@ namespace fs = std::filesystem;
 
 namespace {
 
-const fs::path folder = fs::temp_directory_path() / "frame events";
+fs::path folder() {
+    return fs::temp_directory_path() / "frame events";
+}
 
 // Archives without entries need no engine.
 std::string archive(const char* name) {
-    fs::create_directories(folder);
-    std::ofstream(folder / name, std::ios::binary) << std::string("PK\5\6") + std::string(18, '\0');
-    return folder / name;
+    fs::create_directories(folder());
+    std::ofstream(folder() / name, std::ios::binary) << std::string("PK\5\6") + std::string(18, '\0');
+    return folder() / name;
 }
 
 void settle() {
@@ -128,8 +130,8 @@ TEST(WindowInUse, WhatArrivesWhileTheWindowIsInUseWaits) {
          true},
         {"the user, after the archive has changed",
          [](CMainFrame& window) {
-             fs::last_write_time(folder / "first.zip",
-                                 fs::last_write_time(folder / "first.zip") + std::chrono::hours(1));
+             fs::last_write_time(folder() / "first.zip",
+                                 fs::last_write_time(folder() / "first.zip") + std::chrono::hours(1));
              QEvent event(QEvent::WindowActivate);
              QCoreApplication::sendEvent(&window, &event);
              settle();

@@ -1,11 +1,9 @@
 // What users must never lose while entries go into archives, through them and out of them again.
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <set>
@@ -24,12 +22,14 @@
 #include "app/operations/take_transfer.h"
 #include "app/operations/write_back.h"
 #include "app/operations/zip_encryption.h"
+#include "app/security/arc_passwords.h"
 #include "app/views/columns.h"
 #include "app/views/entry_names.h"
 #include "common/files/folders.h"
 #include "common/files/whole_file.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/testing/full_disk.h"
 
 namespace fs = std::filesystem;
 
@@ -108,24 +108,6 @@ protected:
     CKAVORODoc document{AskBeforeRelease};
 };
 class ChangesIn : public Changes, public testing::WithParamInterface<Format> {};
-
-// While it lives, every file that grows beyond `most` bytes meets a full disk.
-class FullDisk {
-public:
-    explicit FullDisk(rlim_t most) : m_handler(std::signal(SIGXFSZ, SIG_IGN)) {
-        getrlimit(RLIMIT_FSIZE, &m_before);
-        const rlimit little{most, m_before.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &little);
-    }
-    ~FullDisk() {
-        setrlimit(RLIMIT_FSIZE, &m_before);
-        std::signal(SIGXFSZ, m_handler);
-    }
-
-private:
-    void (*m_handler)(int);
-    rlimit m_before{};
-};
 
 constexpr Format zip{".zip", ArchiveTypeCode::Zip};
 
@@ -568,9 +550,12 @@ TEST_F(Changes, AZipArchiveIsEncryptedAndDecryptedAsAWhole) {
         QObject::disconnect(watch);
         EXPECT_EQ(std::system(("7z t -panother '" + tab.path + "' >/dev/null").c_str()), 0);
     }
+    fs::copy_file(tab.path, folder / "copy.zip");
     ScriptedUser user;
     EXPECT_TRUE(DecryptZip(document, nullptr)) << "the password is known";
     EXPECT_FALSE(isEncrypted());
+    EXPECT_EQ(ArcPasswords().FindArcPassword(tab.path), std::nullopt);
+    EXPECT_EQ(ArcPasswords().FindArcPassword(folder / "copy.zip"), "another");
     EXPECT_FALSE(DecryptZip(document, nullptr));
     EXPECT_EQ(user.said, std::vector{Tr(Str::NotEncrypted, tab.path)});
     DeleteProfileValue({"Unzip32", "NotUsePasswordMask"});

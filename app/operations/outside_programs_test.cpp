@@ -140,6 +140,20 @@ TEST_F(OutsidePrograms, TheScannerGetsTheContentsOrTheArchiveAndIsHeard) {
               (std::vector{Tr(Str::NamedItemNotFound, "no-such-scanner"), Tr(Str::ConnectToVirusTotalQuestion)}));
 }
 
+TEST_F(OutsidePrograms, TheScannerGetsAllEntriesOfOneName) {
+    const std::string make = "cd '" + folder.string() +
+                             "' && python3 -W ignore -c \"import zipfile; z = zipfile.ZipFile('same.zip', 'w')\n"
+                             "for text in 'bad', 'good': z.writestr('docs/b.txt', text)\"";
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    ASSERT_TRUE(document.openArchive(folder / "same.zip"));
+    script(folder / "scanner", "cat \"$1\"/docs/b* >'" + called.string() + "'");
+    WriteProfileString({"Editor", "ScanProgram"}, (folder / "scanner").string());
+    WriteProfileInt({"Editor", "ScanMode"}, 1);
+    QWidget window;
+    CheckForVirus(document, &window);
+    EXPECT_TRUE(wasCalled("goodbad"));
+}
+
 TEST_F(OutsidePrograms, TheDiscWriterGetsTheImageOrIsMissed) {
     write(folder / "a b.iso", "image");
     WriteProfileString({"Option", "DvdWrittingApp"}, noter(folder / "burn").string() + " --image");

@@ -6,7 +6,6 @@
 #include "app/archiver/switches.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
-#include "app/security/arc_passwords.h"
 #include "app/security/password_dialog.h"
 #include "app/views/entry_names.h"
 #include "common/look/message_box.h"
@@ -17,7 +16,6 @@ bool decrypt(TabData& tab, RunningOperation& running) {
     if (QueryArcPassword(tab, running).cancelled) return false;
     if (GetArc().Command(GetArc().MakeCommand(OperationKind::Decrypt, tab, running.choices), running).code != ArcDone)
         return false;
-    ArcPasswords().ForgetArcPassword(tab.path);
     running.password.reset();
     return true;
 }

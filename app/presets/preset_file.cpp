@@ -62,7 +62,8 @@ std::string PresetJobOptions::withExtension(const std::string& name) const {
     std::filesystem::path path = name;
     const std::string present = path.extension();
     if (EqualNoCase(present, extension())) return name;
-    return HasNameMacros(present) ? name + extension() : path.replace_extension(extension()).string();
+    const bool isOther = EqualNoCase(present, ".lzh") || EqualNoCase(present, ".zip");
+    return isOther ? path.replace_extension(extension()).string() : name + extension();
 }
 
 std::filesystem::path PresetIniPath() {

@@ -28,7 +28,8 @@ struct PresetJobOptions {
     std::vector<std::string> files;  // files, folders and patterns; absolute or relative to the base folder
 
     std::string extension() const { return format == Zip ? ".zip" : ".lzh"; }
-    // In place of another one. A date behind a dot is none: without it all days would share one archive.
+    // In place of the other format's. Whatever else stands behind a dot belongs to the name: without it photos.2023 and
+    // photos.2024 would share one archive, and so would all days of home.%today%.
     std::string withExtension(const std::string& name) const;
 };
 

@@ -176,9 +176,26 @@ TEST_F(Presets, ThePasswordIsAskedForOnceAndKeptWithTheUsersKey) {
     EXPECT_FALSE(CallCryptAes(GetProfileString({"Option", "BuiltInCipherKey"}), *BlockFromText(kept.pass)));
 }
 
-TEST_F(Presets, ADateBehindADotIsNoExtension) {
-    const std::pair<const char*, const char*> cases[] = {
-        {"a", "a.zip"}, {"a.lzh", "a.zip"}, {"a.ZIP", "a.ZIP"}, {"home.%today%", "home.%today%.zip"}};
+TEST_F(Presets, AnArchiveFromBeforeItsJobWasToEncryptIsEncryptedAsAWhole) {
+    store({job});
+    EXPECT_EQ(run("-r:1-hide"), 0) << printed;
+    job.crypt = PresetJobOptions::Aes256;
+    store({job});
+    write(folder / "in/new.txt", "new");
+    for (int night = 0; night < 2; ++night) {
+        EXPECT_EQ(run("-r:1", "secret\n"), 0) << printed;
+        EXPECT_TRUE(printed.ends_with("\n--\nBackup completed successfully.\n")) << printed;
+        EXPECT_EQ(tool({"7z", "t", "-psecret", job.arcName}), 0) << printed;
+        EXPECT_NE(tool({"7z", "t", "-pother", job.arcName, "in/a.txt"}), 0) << printed;
+    }
+}
+
+TEST_F(Presets, OnlyTheOtherFormatsExtensionIsReplaced) {
+    const std::pair<const char*, const char*> cases[] = {{"a", "a.zip"},
+                                                         {"a.lzh", "a.zip"},
+                                                         {"a.ZIP", "a.ZIP"},
+                                                         {"home.%today%", "home.%today%.zip"},
+                                                         {"photos.2024", "photos.2024.zip"}};
     for (const auto& [typed, name] : cases) EXPECT_EQ(job.withExtension(typed), name);
 }
 

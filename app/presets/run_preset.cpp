@@ -6,6 +6,7 @@
 #include "app/archiver/messages.h"
 #include "app/dialogs/log_window.h"
 #include "app/operations/create_archive.h"
+#include "app/operations/zip_encryption.h"
 #include "app/presets/preset_sources.h"
 #include "common/files/folders.h"
 #include "common/files/ini_file.h"
@@ -82,6 +83,8 @@ public:
         steps.stored = [this](const std::string&, const StoredFiles& stored) { m_code = codeOf(stored); };
         CreateArchives(m_owner, m_plan, m_operation, steps);
         const bool encrypts = m_job.crypt != PresetJobOptions::NoCrypt;
+        const bool isStored = m_operation.password && (m_code == ArcDone || m_code == ArcSomeFailed);
+        if (isStored && encrypts && !m_run.create) encryptOlderEntries();
         if (m_code == ArcDone && encrypts && m_operation.password && m_operation.password != known) storePassword();
         report();
         return m_code;
@@ -108,6 +111,22 @@ private:
         m_missing = sources.left;
         m_foundNothing = sources.names.empty();
         return m_operation.cancel ? ArcSources() : sources;
+    }
+
+    // What went into the archive before its job was to encrypt would stay readable for everybody.
+    void encryptOlderEntries() {
+        ArcFile archive{.path = m_plan.archive()};
+        ArcOperation listing;
+        std::shared_ptr<ArcEntryMap> entries;
+        if (GetArc().ReadArchiveList(archive, listing, entries) != ArcDone || archive.type != ArchiveTypeCode::Zip)
+            return;
+        uint32_t entry = 0;
+        while (entry < entries->size() &&
+               (entries->isFolder(entry) || (*entries)[entry].encryption != EncryptState::None))
+            ++entry;
+        if (entry == entries->size()) return;
+        const ArcResult result = ChangeZipPassword(archive, *m_operation.password, {}, m_operation);
+        if (result.code != ArcDone) m_code = result.code;
     }
 
     int codeOf(const StoredFiles& stored) const {

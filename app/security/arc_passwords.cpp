@@ -7,6 +7,7 @@
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/secrets/cipher.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -156,6 +157,31 @@ std::optional<std::string> CMemArcPassData::FindArcPassword(const std::string& a
 
 void CMemArcPassData::ForgetArcPassword(const std::string& archive) {
     TellStoreResult(removeRecords({keyOf(archive)}));
+}
+
+void CMemArcPassData::leaveToCopies(const std::string& archive) {
+    const std::string path = keyOf(archive);
+    {
+        const std::lock_guard guard(m_lock);
+        synchronize();
+        const auto there = m_known.find(path);
+        if (there != m_known.end() && !there->second.digest.empty()) {
+            const std::string name = ownName(path, there->second.digest);
+            m_known[name] = there->second;
+            m_changed.insert(name);
+        }
+    }
+    ForgetArcPassword(archive);
+}
+
+std::vector<std::string> CMemArcPassData::likelyPasswords(const std::string& archive) {
+    const std::string name = LastPart(archive);
+    std::vector<std::string> passwords;
+    for (const auto& [path, record] : records()) {
+        const std::string base = std::filesystem::path(path).stem();  // also of a name of its own
+        if (!base.empty() && name.starts_with(base)) passwords.push_back(record.password);
+    }
+    return passwords;
 }
 
 std::string CMemArcPassData::digestToFollow(const std::string& archive) {

@@ -31,6 +31,11 @@ public:
     void RememberArcPassword(const std::string& archive, const std::string& password);
     std::optional<std::string> FindArcPassword(const std::string& archive);
     void ForgetArcPassword(const std::string& archive);
+    // The archive was decrypted. Its copies may still need the password, which then may be known nowhere else.
+    void leaveToCopies(const std::string& archive);
+    // Those of archives with whose name that of this one begins, wherever they lie. A copy from before the last change,
+    // a repaired archive and a piece of a split one are known by nothing else: worth a try before the user is asked.
+    std::vector<std::string> likelyPasswords(const std::string& archive);
     // A change that needed no password may meet a file that cannot be read yet, for want of the key: its record follows
     // once it can. `before` was given before the change, and is empty when nothing has to wait.
     std::string digestToFollow(const std::string& archive);

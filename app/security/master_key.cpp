@@ -14,8 +14,11 @@
 namespace {
 
 bool askForKey(QWidget* owner, bool* authenticateOnly) {
-    if (GetMasterKeyState() == MasterKeyState::Legacy && !TellStoreResult(PasswordFile().convertLegacyKey(), owner))
-        return false;
+    if (GetMasterKeyState() == MasterKeyState::Legacy) {
+        // Its lock has gone before the user reads a message: other programs would stand still as long.
+        const StoreResult converted = PasswordFile().convertLegacyKey();
+        if (!TellStoreResult(converted, owner)) return false;
+    }
     if (GetAuthentication() == Authentication::MasterPassword) {
         ShowMasterPasswordDialog(owner, MasterPasswordMode::Unlock, authenticateOnly);
     } else if (const auto key = AuthenticateWithHello(owner)) {

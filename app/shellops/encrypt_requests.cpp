@@ -7,7 +7,6 @@
 #include "app/archiver/passwords.h"
 #include "app/archiver/switches.h"
 #include "app/operations/zip_encryption.h"
-#include "app/security/arc_passwords.h"
 #include "app/security/password_dialog.h"
 #include "app/shellops/archive_requests.h"
 #include "app/shellops/reports.h"
@@ -128,7 +127,6 @@ private:
         const ArcResult result = GetArc().Command(GetArc().MakeCommand(operation.kind, archive), operation);
         if (result.code != ArcDone) return resultOf(result);
         m_oldPassword = operation.password;
-        ArcPasswords().ForgetArcPassword(archive.path);
         return Result::Done;
     }
 

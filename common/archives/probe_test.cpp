@@ -403,7 +403,8 @@ TEST_F(Probe, NumberedArchivesAreNoParts) {
     const std::string zip = zipArchive(), sevenZip = sevenZipArchive(), tar = tarHeader() + std::string(1024, '\0'),
                       lzh = lzhArchive(), cabinet = cabArchive(), lzma = "\x5D\0\0\x80\0"s + std::string(8, '\xFF'),
                       arj = "\x60\xEA\x2B\0\x22\x0B\1\x0B\x10\0\2"s + std::string(50, 'x'),
-                      cpio = "070701" + std::string(104, '0') + "TRAILER!!!" + std::string(400, '\0');
+                      cpio = "070701" + std::string(104, '0') + "TRAILER!!!" + std::string(400, '\0'),
+                      disc = std::string(16 * 2048, '\0') + "\1CD001";
     const struct {
         const char* kind;
         std::string first, second;
@@ -428,6 +429,9 @@ TEST_F(Probe, NumberedArchivesAreNoParts) {
         {"one cut between two entries", arj, "\x60\xEA\x2B\0\x22\x0B\1\x0B\x10\0\0"s + std::string(50, 'x'), true},
         {"two cpio archives", cpio, cpio, false},
         {"one cut between two entries", cpio.substr(0, 110), cpio, true},
+        {"two disc images", disc, disc, false},
+        {"one cut disc image", disc, "the rest", true},
+        {"two RAR archives with secret names", "Rar!\x1A\7\1\0first"s, "Rar!\x1A\7\1\0second"s, false},
         {"two disk copies", "MSWIM\0\0\0first"s, "MSWIM\0\0\0second"s, false},
     };
     for (const auto& [kind, one, other, isSet] : cases) {

@@ -127,10 +127,11 @@ bool endsLikeCpio(const std::string& path) {
 
 // No piece of a cut file begins like these but by chance. The headers of an ARJ archive have one mark, but only the
 // first is of type 2.
-bool beginsArchive(Bytes head) {
-    constexpr std::string_view marks[] = {wimMark, "xar!", "hsqs"};
+bool beginsArchive(const ProbedFile& file) {
+    constexpr std::string_view marks[] = {wimMark, "xar!", "hsqs", "Rar!\x1A\7\1"};
+    const Bytes head = file.head();
     return std::ranges::any_of(marks, [&](std::string_view mark) { return head.text().starts_with(mark); }) ||
-           (head.starts("\x60\xEA") && head.has(10, "\2"));
+           (head.starts("\x60\xEA") && head.has(10, "\2")) || discImage(file);
 }
 
 // Former backups are called "home.001", "home.002" and so on, too: each says itself that it is whole, or is packed like
@@ -140,8 +141,8 @@ bool standsAlone(const std::string& piece) {
     if (!opened) return false;
     const ProbedFile file(opened.get());
     if (isWhole(file)) return true;
+    if (beginsArchive(file)) return true;
     const Bytes head = file.head();
-    if (beginsArchive(head)) return true;
     const bool isTar = isTarHeader(head), isLzh = head.has(2, "-lh") && head.has(6, "-"),
                isCpio = head.starts("07070") || head.starts("\xC7\x71") || head.starts("\x71\xC7");
     if (isTar || isLzh || isCpio) {  // one archive may also have been cut in front of an entry

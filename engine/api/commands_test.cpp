@@ -205,6 +205,10 @@ TEST_F(Commands, APieceOfASplitFileIsCalledSo) {
     EXPECT_NE(perform(ArchiveTypeCode::Lzh, 't', {}), ArcDone);
     EXPECT_NE(result.failures.at(0).reason.find("分割"), std::string::npos);
 
+    shell("tar -b 1 -cf ../b.tar readme.txt run.sh && split -b 1024 -a 3 --numeric-suffixes=1 ../b.tar ../b.");
+    archive = folder / "b.001";
+    EXPECT_EQ(perform(ArchiveTypeCode::Tar, 'x', {}), ArcDamaged) << "cut between two entries";
+
     shell("split -b 10 -a 3 --numeric-suffixes=1 readme.txt ../text.");
     archive = folder / "text.001";
     EXPECT_EQ(perform(ArchiveTypeCode::SevenZip, 'x', {}), ArcDone);

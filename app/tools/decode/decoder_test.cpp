@@ -27,9 +27,10 @@ std::string decoded(const std::string& text) {
     return found;
 }
 
-std::string attachment(const std::string& name, const std::string& data, const std::string& encoding = "base64") {
-    return "--x\nContent-Type: a/b; name=" + name + "\nContent-Transfer-Encoding: " + encoding + "\n\n" + data +
-           "\n--x--\n";
+std::string attachment(const std::string& name, const std::string& data, const std::string& encoding = "base64",
+                       const std::string& boundary = "x") {
+    return "--" + boundary + "\nContent-Type: a/b; name=" + name + "\nContent-Transfer-Encoding: " + encoding + "\n\n" +
+           data + "\n--" + boundary + "--\n";
 }
 
 class Decoding : public FolderTest {
@@ -84,6 +85,8 @@ TEST(Decoder, FindsWholeFilesUnderSafeNames) {
         {attachment("\"\x95\x5C\x82\xA0\x82\xA2\"", "YWJj"), "表あい=abc|"},
         {attachment("odd", "YWJj\nYWJ"), "!odd|"},
         {attachment("plain", "Test", "7bit"), "?plain|"},
+        {"--x\nContent-Disposition: attachment; filename=plain\n\nHello, Bob.\n\nTest\n\n--x--\n", "?plain|"},
+        {attachment("\"the \\\"new\\\" one.txt\"; x=\"y\"", "YWJj"), "the \"new\" one.txt=abc|"},
         {attachment("m", "YWJname=\nYWJj"), "m=" + Base64Decode("YWJname=") + "abc|"},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(decoded(text), expected) << text;
@@ -95,7 +98,7 @@ TEST(Decoder, TellsDamageFromWhatMailersDo) {
     const std::string head = "begin 644 a\n", tail = "#86)C\n \nend\n", multipart = "Content-Type: x/y; boundary=x\n\n";
     // With a text and its signature, as most mails are.
     const std::string inner =
-        "Content-Type: x/y; boundary=\"y\"\n\n--y\n\nHello\n-- \nMe\n--y\nContent-Type: a/b; name=c\n\nYWJj\n--y--\n";
+        "Content-Type: x/y; boundary=\"y\"\n\n--y\n\nHello\n-- \nMe\n" + attachment("c", "YWJj", "base64", "y");
     std::string changed = full;
     changed[30] = '~';
     const std::pair<std::string, std::string> cases[] = {
@@ -116,7 +119,7 @@ TEST(Decoder, TellsDamageFromWhatMailersDo) {
         {attachment("c", "YWJj\nYW*j\nYWJj"), "!c|"},
         {attachment("c", "YW*j\nYWJj"), "!c|"},
         {multipart + attachment("c", "YWJj"), "c=abc|"},
-        {multipart + "--x\nContent-Type: a/b; name=c\n\nYWJj\n", "!c|"},
+        {multipart + "--x\nContent-Type: a/b; name=c\nContent-Transfer-Encoding: base64\n\nYWJj\n", "!c|"},
         {multipart + "--x\n" + inner + "\n--x\n" + inner.substr(0, inner.find("--y--")), "c=abc|!c|"},
         {"--x\nContent-Disposition: attachment\n\nYWJj\n--x--\n", "?|"},
     };

@@ -50,9 +50,7 @@ public:
             m_isOtherEncoding = false;
             m_endsWithMark = m_dataIsNext = true;
         } else if (line.empty()) {
-            const bool isNameless = m_isAttachment && m_name.empty();
-            if (std::exchange(m_isOtherEncoding, false) || isNameless) leaveAttachment();
-            m_dataIsNext |= std::exchange(m_isBase64, false) && !m_name.empty();
+            endHeaders();
         } else {
             m_header = line;
         }
@@ -74,6 +72,14 @@ private:
     void breakOff() {
         if (m_open) m_found.addBroken(m_open->name);
         m_open.reset();
+    }
+
+    // An attachment whose headers name no encoding is plain text, of which a short line may look like Base64.
+    void endHeaders() {
+        const bool isBase64 = std::exchange(m_isBase64, false) || m_dataIsNext;
+        const bool isPlain = m_isAttachment && (!isBase64 || m_name.empty());
+        if (std::exchange(m_isOtherEncoding, false) || isPlain) leaveAttachment();
+        m_dataIsNext = isBase64 && !m_name.empty();
     }
 
     // The first line is damaged. What follows it would make a file without its beginning.

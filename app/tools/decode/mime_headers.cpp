@@ -76,6 +76,15 @@ std::string extendedName(std::string_view header) {
     return languageEnd == name.npos ? name : toUtf8(name.substr(languageEnd + 1), name.substr(0, languageAt));
 }
 
+// A quote within the value has a backslash in front. In Shift_JIS that may also be half of the last letter.
+size_t closingQuote(std::string_view value) {
+    size_t end = value.find('"', 1);
+    while (end < value.size() - 1 && value[end - 1] == '\\' &&
+           std::string_view(";\r\n").find(value[end + 1]) == value.npos)
+        end = value.find('"', end + 1);
+    return end;
+}
+
 }  // namespace
 
 bool StartsWithWord(std::string_view text, std::string_view start) {
@@ -86,13 +95,15 @@ std::string_view HeaderParameter(std::string_view header, std::string_view key) 
     const size_t at = header.find(key);
     if (at == header.npos) return {};
     const std::string_view value = header.substr(at + key.size());
-    if (value.starts_with('"')) return value.substr(1, value.find('"', 1) - 1);
+    if (value.starts_with('"')) return value.substr(1, closingQuote(value) - 1);
     return value.substr(0, value.find_first_of("\";\r\n"));
 }
 
 std::string FileNameInHeader(std::string_view header) {
-    const std::string name = extendedName(header);
-    return name.empty() ? DecodeHeaderWords(HeaderParameter(header, "name=")) : name;
+    std::string name = extendedName(header);
+    if (name.empty()) name = DecodeHeaderWords(HeaderParameter(header, "name="));
+    for (size_t at = 0; (at = name.find("\\\"", at)) != name.npos; ++at) name.erase(at, 1);
+    return name;
 }
 
 std::string DecodeHeaderWords(std::string_view text) {

@@ -6,6 +6,7 @@
 #include <fstream>
 #include <memory>
 
+#include "common/base/last_error.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
@@ -59,9 +60,14 @@ public:
     explicit operator bool() const { return m_szddHeader || m_kwajHeader; }
 
     // The decoder takes a shortened file for a whole one, so the length has to agree; 0 in the newer kind: not known.
-    bool extract(const fs::path& target) {
+    // Without a reason the packed file is damaged.
+    bool extract(const fs::path& target, std::error_code& reason) {
+        errno = 0;
         const int trouble = m_szddHeader ? m_szdd->extract(m_szdd.get(), m_szddHeader, target.c_str())
                                          : m_kwaj->extract(m_kwaj.get(), m_kwajHeader, target.c_str());
+        // The decoder does not look whether the last bytes could be written.
+        if (errno == ENOSPC || errno == EDQUOT || errno == EFBIG || errno == EIO) reason = lastError();
+        if (reason) return false;
         std::error_code ignored;
         const bool isWhole =
             (m_kwajHeader && m_length == 0) || fs::file_size(target, ignored) == static_cast<uintmax_t>(m_length);
@@ -114,8 +120,8 @@ ExpandedFiles ExpandLzFile(const std::vector<std::string>& packed, const std::st
         SafeFile output(target, trouble);
         if (trouble)
             fail(SystemErrorText(trouble));
-        else if (!file.extract(output.path()))
-            fail(GetText(Str::ArchiveIsBroken));
+        else if (!file.extract(output.path(), trouble))
+            fail(trouble ? SystemErrorText(trouble) : GetText(Str::ArchiveIsBroken));
         else if (!output.commit(trouble))
             fail(SystemErrorText(trouble));
         else

@@ -7,6 +7,7 @@
 
 #include "app/core/scripted_user.h"
 #include "common/look/message_box.h"
+#include "common/testing/full_disk.h"
 
 namespace fs = std::filesystem;
 
@@ -35,6 +36,13 @@ TEST(ExpandLzFile, ExpandsAllAndNamesWhatFails) {
     EXPECT_EQ(done.failures[0].path, "short.tx_");
     EXPECT_EQ(done.failures[1].path, "text.tx_");
     EXPECT_EQ(std::distance(fs::directory_iterator(folder / "out"), {}), 2) << "nothing half made stays";
+
+    {
+        const FullDisk full(1000);
+        done = ExpandLzFile({packed[0]}, folder / "out", false);
+    }
+    ASSERT_EQ(done.failures.size(), 1u);
+    EXPECT_EQ(done.failures[0].reason, SystemErrorText(std::make_error_code(std::errc::file_too_large)));
 
     ScriptedUser user({{Button::No}, {Button::Cancel}});
     done = ExpandLzFile({packed[0], packed[3], packed[0]}, folder / "out", true);

@@ -60,15 +60,17 @@ std::string JoinScript(const SplitPlan& plan, const std::string& sha256) {
     return FormatTextValues(script, {forShell(plan.source.filename()), forShell(plan.stem()), sha256, plan.count()});
 }
 
+// By itself "copy" replaces a file, and joins what is left when a piece is missing, both without a word.
 std::string JoinBatchFile(const SplitPlan& plan) {
     const std::string name = plan.source.filename();
     const bool quoted = needsQuotes(name);
-    const std::string file = forBatch(name, quoted);
-    std::string text;
-    for (uint64_t number = 2; number <= plan.count(); ++number) {
-        const std::string begun = number == 2 ? forBatch(plan.pieceName(1), quoted) : file;
-        text += "copy /B " + begun + " + " + forBatch(plan.pieceName(number), quoted) + " " + file + "\r\n";
-    }
+    const std::string file = forBatch(name, quoted), stop = "pause & exit /b 1)\r\n";
+    const auto piece = [&](uint64_t number) { return forBatch(plan.pieceName(number), quoted); };
+    std::string text = "@if exist " + file + " (echo " + file + " は既に存在します。& " + stop;
+    for (uint64_t number = 1; number <= plan.count(); ++number)
+        text += "@if not exist " + piece(number) + " (echo " + piece(number) + " が見つかりません。& " + stop;
+    for (uint64_t number = 2; number <= plan.count(); ++number)
+        text += "copy /B " + (number == 2 ? piece(1) : file) + " + " + piece(number) + " " + file + "\r\n";
     bool lossy = false;
     const std::string old = EncodeText(text, TextCoding::Old, &lossy);
     return lossy ? "chcp 65001 >nul\r\n" + text : old;

@@ -11,7 +11,7 @@
 // A shell script. It refuses to replace a file, and leaves none when a piece is missing or the digest is not met.
 std::string JoinScript(const SplitPlan& plan, const std::string& sha256);
 
-// "copy /B" commands for Windows.
+// The same for Windows, but without the digest: "copy /B" commands.
 std::string JoinBatchFile(const SplitPlan& plan);
 
 // What a joining program finds behind its own end; sfx/join/joiner.cpp has its layout. Empty when the name has no room

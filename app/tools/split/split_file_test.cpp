@@ -4,12 +4,14 @@
 
 #include <algorithm>
 #include <random>
+#include <regex>
 #include <set>
 
 #include "app/tools/split/joiners.h"
 #include "common/archives/bytes.h"
 #include "common/process/process.h"
 #include "common/testing/folder_test.h"
+#include "common/text/coding.h"
 
 namespace fs = std::filesystem;
 
@@ -91,7 +93,14 @@ TEST(SplitBatchFile, NamesAreNeverCommands) {
         {"あ", "copy /B \x82\xA0.001 + \x82\xA0.002 \x82\xA0\r\ncopy /B \x82\xA0 + \x82\xA0.003 \x82\xA0\r\n"},
         {"한", "chcp 65001 >nul\r\ncopy /B 한.001 + 한.002 한\r\ncopy /B 한 + 한.003 한\r\n"},
     };
-    for (const auto& [name, text] : cases) EXPECT_EQ(JoinBatchFile({name, {}, 3 * piece, piece}), text);
+    const std::regex looks("@if [^\n]*\n");
+    for (const auto& [name, text] : cases)
+        EXPECT_EQ(std::regex_replace(JoinBatchFile({name, {}, 3 * piece, piece}), looks, ""), text);
+    EXPECT_EQ(DecodeText(JoinBatchFile({"a b.c", {}, 2 * piece, piece}), TextCoding::Old),
+              "@if exist \"a b.c\" (echo \"a b.c\" は既に存在します。& pause & exit /b 1)\r\n"
+              "@if not exist \"a b.001\" (echo \"a b.001\" が見つかりません。& pause & exit /b 1)\r\n"
+              "@if not exist \"a b.002\" (echo \"a b.002\" が見つかりません。& pause & exit /b 1)\r\n"
+              "copy /B \"a b.001\" + \"a b.002\" \"a b.c\"\r\n");
 }
 
 TEST_F(Splits, AJoiningProgramAndItsHeaderBeginTheFirstPiece) {
@@ -132,6 +141,9 @@ TEST_F(Splits, OlderPiecesGoOnlyWhenAllowedAndThenAllOfThem) {
     EXPECT_EQ(fs::file_size(out / "a.001"), piece);
     EXPECT_EQ(SplitFile(plan, true, watcher).outcome, SplitResult::Done);
     EXPECT_EQ(made(), (std::set<std::string>{"a.001", "a.002", "a.sh", "a.BAT"}));
+    SplitPlan byProgram = plan;
+    byProgram.joining = SplitPlan::ProgramInFirstPiece;  // whose second piece would follow the older first one
+    EXPECT_EQ(byProgram.inTheWay(), (std::vector<std::string>{"a.002", "a.001"}));
 
     // Here the file to split is a link to what a piece would replace.
     fs::create_symlink(out / "a.002", folder / "a.link");

@@ -55,6 +55,7 @@ std::vector<std::string> SplitPlan::inTheWay(uint64_t first) const {
         if (!look(pieceName(number)) && number > count()) break;
     }
     if (joining == ByScript || (joining == ProgramAlone && first == 1)) look(starter());  // a program comes first
+    if (joining == ProgramInFirstPiece && first == 1) look(stem() + ".001");
     look(batchFile());
     return names;
 }

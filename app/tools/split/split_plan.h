@@ -33,7 +33,7 @@ struct SplitPlan {
     std::string starter() const;    // what is run to join the pieces
     std::string batchFile() const;  // empty: there is none
 
-    // The names in the folder that this split needs from that piece on, and the further pieces of an older, longer one,
-    // which would be taken for the end of this one.
+    // The names in the folder that this split needs from that piece on, and the pieces of an older one that would be
+    // taken for the beginning or the end of this one.
     std::vector<std::string> inTheWay(uint64_t first = 1) const;
 };

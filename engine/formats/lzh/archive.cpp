@@ -8,6 +8,7 @@
 
 #include "common/archives/bytes.h"
 #include "common/archives/program_file.h"
+#include "common/archives/volumes.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
 #include "engine/frontend/run.h"
@@ -39,6 +40,7 @@ bool LzhArchive::open(const std::string& path, std::error_code& reason) {
     }
     m_length = static_cast<uint64_t>(status.st_size);
     m_written = WriteTimeOf(status);
+    m_path = path;
     return true;
 }
 
@@ -187,6 +189,8 @@ bool LzhArchive::next(LzhHeader& header) {
         if (isFound) trouble.reset();
     }
     if (trouble) {
+        // A large one may have been cut into pieces just between two members.
+        if (trouble == End::Unmarked && isSplitPiece(m_path)) trouble = End::Cut;
         m_ending = m_damage.value_or(*trouble);
         return false;
     }

@@ -46,6 +46,7 @@ private:
     NameCoding judgedNames(EngineRun& run) const;
 
     Descriptor m_archive;
+    std::string m_path;
     LzhNames m_names;
     uint64_t m_length = 0, m_first = 0, m_at = 0;
     uint64_t m_searchFrom = 0;  // the next header may stand so early when the last one was wrong, or bytes are missing

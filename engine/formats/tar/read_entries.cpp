@@ -44,10 +44,10 @@ public:
             m_run.item(path);
             take(m_reader, entry, path, entry.type != TarEntry::Folder && m_sink.expect(path));
         }
-        const bool sound = m_archive.finish() && !m_reader.damaged();
+        const bool sound = m_archive.finish(m_reader);
         if (sound && !m_linksAlone.empty()) readForLinks();
         m_sink.finish();
-        if (!sound) return TarDamaged(m_run, m_archive, m_reader.endsEarly());
+        if (!sound) return TarDamaged(m_run, m_archive, m_reader.endsEarly() || m_reader.lacksEnd());
         ReportNotFound(m_run, m_selection.notFound());
         const int outcome = m_run.outcome();
         // The check of a packed one has shown that nothing is missing.

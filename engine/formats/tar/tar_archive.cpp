@@ -5,6 +5,7 @@
 
 #include <cerrno>
 
+#include "common/archives/volumes.h"
 #include "common/process/parallel.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
@@ -134,7 +135,7 @@ void TarArchive::tellProgress() {
     m_told = m_bytes->position();
 }
 
-bool TarArchive::finish() {
+bool TarArchive::finish(const TarReader& reader) {
     while (m_isPacked && !m_run.cancelled() && !m_bytes->some(UINT64_MAX).empty()) {
     }
     if (m_bytes->failed() || m_run.cancelled()) return false;
@@ -144,7 +145,9 @@ bool TarArchive::finish() {
         known.decodedSize = m_copy->size();
         RememberTar(m_run.file(), known);
     }
-    return true;
+    if (reader.damaged()) return false;
+    // A large one may have been cut into pieces just between two entries.
+    return m_what != TarArchiveKind::Tar || !reader.lacksEnd() || !isSplitPiece(m_run.command.archive);
 }
 
 std::string TarArchive::trouble(bool endsEarly) const {

@@ -6,6 +6,7 @@
 #include "common/archives/kinds.h"
 #include "engine/codecs/coders.h"
 #include "engine/formats/tar/known_tars.h"
+#include "engine/formats/tar/tar_reader.h"
 #include "engine/formats/tar/tar_stream.h"
 #include "engine/frontend/run.h"
 
@@ -24,8 +25,9 @@ public:
     uint64_t size() const { return m_total; }  // what progress counts to
     void tellProgress();
 
-    // Reads what follows the last entry, so that the packed data's check is reached. False when it failed.
-    bool finish();
+    // Reads what follows the last entry, so that the packed data's check is reached. False when something is damaged or
+    // missing.
+    bool finish(const TarReader& reader);
     // Why it is damaged. `endsEarly`: something is missing at its end.
     std::string trouble(bool endsEarly) const;
     // After a damage: what came before is whole.

@@ -73,10 +73,10 @@ int listWith(EngineRun& run, EntryBatch& batch, TarSizes sizes) {
         if (sizes == TarSizes::Packed && archive.kind() != TarArchiveKind::Tar) facts.packedSize = -1;
         if (!batch.add(path, methodOf(entry), target, facts)) return ArcCancelled;
     }
-    const bool sound = archive.finish() && !reader.damaged();
+    const bool sound = archive.finish(reader);
     if (run.cancelled()) return ArcCancelled;
     if (sound) return ArcDone;
-    run.failed(run.command.archive, archive.trouble(reader.endsEarly()));
+    run.failed(run.command.archive, archive.trouble(reader.endsEarly() || reader.lacksEnd()));
     return any ? ArcDamaged : ArcFailed;
 }
 
