@@ -85,10 +85,9 @@ std::string ExpandArchiveNameDate(const ArchiveNaming& naming, const std::string
     } else if (!isDated && typed.empty()) {
         name = naming.oneFile;
     } else {
-        // "photo.jpg" becomes "2025-01-01.jpg.xz", and a typed name gets its ".jpg", too.
-        const std::string inner = fs::path(naming.oneFile).extension();
+        // "photo.jpg" becomes "2025-01-01.jpg.xz", and a typed name without an extension gets the ".jpg", too.
         if (!isDated) name = WithoutArchiveExtension(name);
-        if (!name.ends_with(inner)) name += inner;
+        if (isDated || !HasExtension(name)) name += fs::path(naming.oneFile).extension();
     }
     name = NameWithEnding(cased(name, naming.name), cased(ArchiveExtension(naming), naming.name));
     if (naming.folder.empty()) return name;
