@@ -1,6 +1,7 @@
 #include "installer/installer.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 
 #include <QGuiApplication>
 #include <iostream>
@@ -24,6 +25,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr char withoutSudo[] =
+    "sudo を付けずに実行してください。Kavoro は実行したユーザー用にインストールされ、管理者の権限は不要です。";
 constexpr char usage[] =
     "使い方:\n"
     "  install                 ウィザードでインストールします。\n"
@@ -69,6 +72,18 @@ QString notesAboutMenus(const InstallChoices& choices) {
     if (const std::vector<std::string> packages = MissingMenuPackages(); !packages.empty())
         notes += "\n\nメニューの表示には、次のパッケージが必要です:\nsudo apt install" + spaced(packages);
     return notes;
+}
+
+// As after "sudo -E". The user could neither update nor remove what root makes there.
+bool isRootInHomeOfUser() {
+    struct stat home {};
+    return geteuid() == 0 && stat(UserFolder(UserPlace::Home).c_str(), &home) == 0 && home.st_uid != 0;
+}
+
+// Then Kavoro would be in root's menus, where the user would not look for it.
+bool isCalledBySudo() {
+    const char* const caller = getenv("SUDO_UID");
+    return geteuid() == 0 && caller && *caller != '0';
 }
 
 }  // namespace
@@ -126,6 +141,10 @@ bool Installer::install() {
     const bool isPackage = IsUpdatePackageFolder(m_source), installed = InstalledFolder().has_value();
     if (m_request.silent && installed && !isPackage) return refuse({GetText(Str::AlreadyInstalled)});
     if (!IsThere(m_source / "kavoro")) return refuse({GetText(Str::StartFromMainProgramFolder)});
+    if (isRootInHomeOfUser()) return refuse({withoutSudo});
+    if (!m_request.silent && !installed && isCalledBySudo() &&
+        !AskYesOrNo(withoutSudo + QString("\n\nroot 用にインストールしますか？"), "Install", false))
+        return false;
     if (!closeMainProgram()) return false;
 
     bool isDone = false;

@@ -262,6 +262,9 @@ TEST_F(InstallerRun, TellsWhatItCannotDo) {
         EXPECT_TRUE(says(install, "インストーラは起動中です。"));
     }
     EXPECT_TRUE(says("mkdir ../100% && HOME=$PWD/../100% " + std::string(install), "名前に % や"));
+    if (getuid() == 0)
+        EXPECT_TRUE(
+            says("mkdir ../user && chown 1 ../user && HOME=$PWD/../user " + std::string(install), "sudo を付けず"));
     write(installed / "install", "another program");
     EXPECT_TRUE(says(install, "同じ名前の別のファイル"));
     fs::remove_all(installed);

@@ -6,6 +6,7 @@
 #include <QLineEdit>
 #include <QListView>
 #include <QTabWidget>
+#include <numeric>
 
 #include "app/dialogs/archive_name.h"
 #include "app/document/document.h"
@@ -15,15 +16,19 @@
 #include "app/tools/sfx/installer_dialog.h"
 #include "app/tools/split/joiners.h"
 #include "app/tools/split/split_file.h"
+#include "common/archives/bytes.h"
+#include "common/archives/crc16.h"
 #include "common/archives/program_file.h"
 #include "common/files/ini_file.h"
 #include "common/look/message_box.h"
 #include "common/modules/icons.h"
 #include "common/modules/version_info.h"
+#include "common/text/coding.h"
 #include "sfx/testing/built_program_test.h"
 
 namespace fs = std::filesystem;
 using Steps = WindowSteps;
+using namespace std::string_literals;
 
 namespace {
 
@@ -127,6 +132,47 @@ TEST_F(SfxBuilder, AnLzhArchiveWithoutItsEndMarkIsTakenWhateverItsLastByte) {
         ASSERT_EQ(turnInto(program, folder / "a.lzh"), ArcDone);
         EXPECT_TRUE(ends(start({program, "-y"}), 0));
         EXPECT_EQ(read(out / "noise.bin"), read(in / "noise.bin"));
+    }
+}
+
+// One stored file, as old archivers wrote it.
+std::string lzhMember(const std::string& name, const std::string& contents, char system = 'M') {
+    const auto size = static_cast<uint32_t>(contents.size());
+    ByteWriter header;
+    header.text("-lh0-").u32(size).u32(size).u32(0x5A214000).u8(0x20).u8(1).u8(static_cast<uint8_t>(name.size()));
+    header.text(name).u16(Crc16(0, contents)).u8(static_cast<uint8_t>(system)).u16(0);
+    const uint8_t sum = std::accumulate(header.bytes.begin(), header.bytes.end(), uint8_t{0});
+    return ByteWriter().u8(static_cast<uint8_t>(header.bytes.size())).u8(sum).text(header.bytes + contents).bytes;
+}
+
+// What follows the end, names of other systems and what old ones wrote around the contents.
+TEST_F(SfxBuilder, OddArchivesArriveAsTheWindowShowsThem) {
+    const std::string inEucJp = EncodeText("ひらがな", 51932), end(1, '\0'), plain = lzhMember("a", "data") + end;
+    const std::string frame = "\0\1a"s + std::string(80, '\0') + "\0\0\0\4"s + std::string(41, '\0');
+    write(folder / "followed.lzh", plain + "Thank you");
+    write(folder / "filled.lzh", plain + std::string(100, '\x1A'));
+    write(folder / "amiga.lzh", lzhMember("a\0a note"s, "data") + end);
+    write(folder / "mac.lzh", lzhMember("a", frame + "data" + std::string(124, '\0'), 'm') + end);
+    write(folder / "unix.lzh", lzhMember(inEucJp, "data") + end);
+    write(in / "a", "data");
+    write(in / "12345678", "data");
+    shell("zip -q0 ../unix.zip 12345678; zip -q0 ../deleted.zip noise.bin a");
+    std::string bytes = read(folder / "unix.zip");
+    for (size_t at = 0; (at = bytes.find("12345678")) != bytes.npos;) bytes.replace(at, inEucJp.size(), inEucJp);
+    write(folder / "unix.zip", bytes);
+    shell(
+        "python3 -c \"import zipfile\nz = zipfile.ZipFile('../deleted.zip', 'a')\n"
+        "z._didModify = z.filelist.pop(0)\nz.close()\"");
+
+    for (const std::string name :
+         {"followed.lzh", "filled.lzh", "amiga.lzh", "mac.lzh", "unix.lzh", "unix.zip", "deleted.zip"}) {
+        SCOPED_TRACE(name);
+        const fs::path program = folder / (name + ".run"), file = out / (name.starts_with("unix") ? "ひらがな" : "a");
+        ASSERT_EQ(turnInto(program, folder / name), ArcDone);
+        emptyOut();
+        EXPECT_TRUE(ends(start({program, "-y"}), 0));
+        EXPECT_EQ(treeOf(out).size(), 1u);
+        EXPECT_EQ(read(file), "data");
     }
 }
 
@@ -354,7 +400,8 @@ TEST_F(SfxBuilder, SevenZipArchivesExtractOrInstall) {
             Steps::press(dialog, Button::Ok);
         };
     };
-    const Steps steps({runs("noise.bin"), Steps::box("実行可能", Button::Ok), runs("setup.sh \"a b\"")});
+    const Steps steps(
+        {runs("noise.bin"), Steps::box("実行可能", Button::Ok), runs("setup.sh \"a b\""), runs("setup.sh")});
     const fs::path program = folder / "setup.run";
     ASSERT_EQ(create(SevenZipSfx, "7zSD.sfx", program, {.encrypt = true, .encryptNames = true}, "secret"), ArcDone);
     EXPECT_TRUE(ends(start({program, "-y"}, {.input = "secret\n"}), 5, "ran with a b beside noise.bin"));
@@ -362,6 +409,11 @@ TEST_F(SfxBuilder, SevenZipArchivesExtractOrInstall) {
     EXPECT_TRUE(ends(start({program}), 3, "インストールを開始しますか"));
     EXPECT_TRUE(fs::is_empty(folder / "tmp"));
     EXPECT_TRUE(ends(start({kavoro, "-t", program}, {.input = "secret\n"}), 0));
+
+    write(in / "setup.sh", "#!/bin/sh\necho saved > docs/mine\n");
+    ASSERT_EQ(create(SevenZipSfx, "7zS2.sfx", folder / "editor.run"), ArcDone);
+    EXPECT_TRUE(ends(start({folder / "editor.run", "-y"}), 0, "残しました"));
+    EXPECT_EQ(treeOf(folder / "tmp").size(), 1u) << "only what was saved stays";
 }
 
 TEST_F(SfxBuilder, PiecesJoinThemselves) {

@@ -100,7 +100,7 @@ TabData* CKAVORODoc::spareTab(const TabData* kept, size_t newest) const {
     };
     TabData* spare = nullptr;
     for (const auto& tab : std::span(m_tabs).first(m_tabs.size() - std::min(newest, m_tabs.size()))) {
-        const bool isWorkedFor = m_operation && m_operation->tab == tab.get();
+        const bool isWorkedFor = tab.get() == m_listed || (m_operation && m_operation->tab == tab.get());
         if (tab.get() == m_current || tab.get() == kept || isWorkedFor) continue;
         if (tab->isFree()) return tab.get();
         if (!spare && !holdsUnsavedWork(*tab) && !mayBeSavedLater(*tab) && !hasInner(*tab)) spare = tab.get();
@@ -238,14 +238,16 @@ bool CKAVORODoc::detachInOtherWindows(TabData& tab) {
 }
 
 bool CKAVORODoc::closeTab(TabData& tab) {
-    if (m_operation && m_operation->tab == &tab && m_operation->kind == OperationKind::List) {
-        m_operation->cancel = true;  // of this one alone: others may be waiting to be opened
+    const bool isOwn = m_operation && m_operation->tab == &tab;
+    // One operation may end with the listing of another tab, off which something was moved.
+    if (isOwn ? m_operation->kind == OperationKind::List : m_listed == &tab) {
+        if (isOwn) m_operation->cancel = true;  // of this one alone: others may be waiting to be opened
         whenIdle([this, leaving = tab.weak_from_this()] {
             if (TabData* open = findTab(leaving)) closeTab(*open);
         });
         return true;
     }
-    if (m_operation && m_operation->tab == &tab) {
+    if (isOwn) {
         AppMessageBox(Str::ArchiverBusy, Box::Warning);
         return false;
     }
@@ -389,6 +391,7 @@ bool CKAVORODoc::startNewArchive(TabData& tab, ArchiveTypeCode type, const std::
 }
 
 bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
+    const QScopedValueRollback<const TabData*> reading(m_listed, &tab);
     std::shared_ptr<ArcEntryMap> entries;
     const std::string shown = tab.currentFolder;
     if (tab.isSite() && file.path == tab.path) SyncFtpRemoteDir(tab.path, shown);

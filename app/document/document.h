@@ -123,6 +123,7 @@ private:
     ArcOperation* m_operation = nullptr;
     std::vector<Waiting> m_waiting;
     QMetaObject::Connection m_turns;      // of the event loop, while something waits
+    const TabData* m_listed = nullptr;    // its archive is being read
     const TabData* m_released = nullptr;  // all is saved, and only the other windows are still being asked
     bool m_bListFocus = true;
     bool m_closed = false;

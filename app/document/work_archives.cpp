@@ -8,6 +8,7 @@
 #include "app/document/document.h"
 #include "common/archives/volumes.h"
 #include "common/base/places.h"
+#include "common/files/laid_folder.h"
 #include "common/files/work_folders.h"
 #include "common/text/texts.h"
 
@@ -20,6 +21,10 @@ bool IsWorkCopy(const std::string& archive) {
 
 bool IsOpenedCopy(const std::string& archive) {
     return LiesInWorkFolder("opened", archive);
+}
+
+void LendArchive(const std::string& archive) {
+    if (IsOpenedCopy(archive)) LaidFolder::around(archive).lend();
 }
 
 bool IsUnsavedArchive(const std::string& archive) {

@@ -14,6 +14,10 @@ bool IsWorkCopy(const std::string& archive);
 // Whether it is the copy of an entry that some window has opened, and whose changes that window will offer to put back.
 bool IsOpenedCopy(const std::string& archive);
 
+// Another program gets the archive and may read it later, as a letter does when it is sent: such a copy stays for a day
+// after it is closed here.
+void LendArchive(const std::string& archive);
+
 // Whether it lies where archives wait until somebody saves them.
 bool IsUnsavedArchive(const std::string& archive);
 

@@ -17,7 +17,6 @@
 #include "app/operations/named_question.h"
 #include "app/operations/take_transfer.h"
 #include "app/operations/transfer_data.h"
-#include "app/operations/write_back.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/look/message_box.h"
@@ -35,13 +34,6 @@ bool mayArrive(const Transfer& transfer, const std::string& folder) {
            });
 }
 
-// The question about an edited entry waits for the mouse button; until then others would get the old contents.
-bool mayDrag(CMainFrame& window) {
-    if (window.document().operation() || !AwaitsWriteBack(window.document().current())) return true;
-    CheckShownArchive(window);
-    return false;
-}
-
 }  // namespace
 
 ArchiveTransfers::ArchiveTransfers(CMainFrame& window, const CMyTabCtrl& tabs)
@@ -52,17 +44,18 @@ ArchiveTransfers::ArchiveTransfers(CMainFrame& window, const CMyTabCtrl& tabs)
     window.list().takeDrops(*this);
     window.tree().takeDrops(*this);
     connect(&window.list(), &CKAVOROView::dragStarted, this, [this] {
-        if (mayDrag(m_window)) DragEntries(m_window.document(), &m_window.list(), m_window.list().selectedEntries());
+        if (MayDrag(m_window, m_window.document().current()))
+            DragEntries(m_window.document(), &m_window.list(), m_window.list().selectedEntries());
     });
     connect(&window.tree(), &CKAVOROTree::dragStarted, this, [this](uint32_t folder) {
         const bool isAll = folder == ArcEntryMap::None;
-        if (mayDrag(m_window))
+        if (MayDrag(m_window, m_window.document().current()))
             DragEntries(m_window.document(), &m_window.tree(), isAll ? std::vector<uint32_t>() : std::vector{folder});
         m_window.tree().showFolder(shownFolder());  // which has stayed in the list
     });
     connect(&window.tree(), &CKAVOROTree::archiveDragStarted, this, [this] {
-        if (!m_window.document().operation() && mayDrag(m_window))
-            DragArchiveFile(&m_window.tree(), m_window.document().current());
+        TabData& shown = m_window.document().current();
+        if (!m_window.document().operation() && MayDrag(m_window, shown)) DragArchiveFile(&m_window.tree(), shown);
     });
     connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, [this] {
         m_clipboardFormats.reset();

@@ -19,6 +19,7 @@
 #include "app/core/application.h"
 #include "app/core/file_urls.h"
 #include "app/core/scripted_user.h"
+#include "app/document/running.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tab_bar.h"
 #include "app/operations/drop_files.h"
@@ -273,6 +274,9 @@ TEST_F(Transfers, EscTakesBackACutBeforeItClosesTheWindow) {
     trigger(Cmd::Escape);
     EXPECT_FALSE(tab().entries->marks[entry("readme")] & MarkCut);
     EXPECT_TRUE(window.isVisible());
+    { const RunningOperation ended(window.document(), OperationKind::Extract); }
+    trigger(Cmd::Escape);
+    EXPECT_TRUE(window.isVisible()) << "it was to stop what has just come to its end";
     trigger(Cmd::Escape);
     EXPECT_FALSE(window.isVisible());
 }

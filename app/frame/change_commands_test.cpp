@@ -27,6 +27,7 @@
 #include "app/operations/take_transfer.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "app/views/right_drag.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/files/whole_file.h"
@@ -201,7 +202,7 @@ TEST_F(ChangeCommands, EditedEntriesGoBackBeforeACommandHandsThemOn) {
     };
     edit("edited");
     window.list().selectPaths({"docs/a.txt", "docs/b.txt"});
-    ScriptedUser user({{Button::Yes}, {Button::Cancel}, {Button::Yes}});
+    ScriptedUser user({{Button::Yes}, {Button::Cancel}, {Button::Yes}, {Button::Yes}, {Button::Yes}});
     run(Cmd::CopyEntries);
     const QList<QUrl> copied = QGuiApplication::clipboard()->mimeData()->urls();
     ASSERT_EQ(copied.size(), 2);
@@ -212,10 +213,30 @@ TEST_F(ChangeCommands, EditedEntriesGoBackBeforeACommandHandsThemOn) {
     run(Cmd::DeleteEntries);
     EXPECT_EQ(user.said.size(), 2u) << "nothing follows a Cancel";
 
-    edit("edited last");
-    emit window.list().dragStarted();
-    EXPECT_EQ(user.said.size(), 2u) << "the mouse button is still held";
-    EXPECT_TRUE(WaitFor([&] { return user.said.size() == 3; }));
+    CMyTabCtrl& bar = window.tabBar();
+    const auto moveOut = [&](QEvent::Type type, int by, Qt::MouseButtons held) {
+        const QPoint place = bar.tabRect(0).center() + QPoint(0, by);
+        const Qt::MouseButton button = type == QEvent::MouseMove ? Qt::NoButton : Qt::LeftButton;
+        QMouseEvent event(type, place, bar.mapToGlobal(place), button, held, {});
+        QCoreApplication::sendEvent(&bar, &event);
+    };
+    const std::function<void()> drags[] = {
+        [&] { emit window.list().dragStarted(); },
+        [&] { emit bar.findChild<RightDrag*>()->started(bar.tabRect(0).center()); },
+        [&] {
+            moveOut(QEvent::MouseButtonPress, 0, Qt::LeftButton);
+            moveOut(QEvent::MouseMove, 300, Qt::LeftButton);
+        },
+    };
+    for (const auto& drag : drags) {
+        edit(("edited for drag " + std::to_string(user.said.size())).c_str());
+        const size_t before = user.said.size();
+        QTimer::singleShot(0, [] { QDrag::cancel(); });  // or a drag would wait for the mouse
+        drag();
+        EXPECT_FALSE(window.findChild<QDrag*>()) << "others would get the old contents";
+        EXPECT_EQ(user.said.size(), before) << "the mouse button is still held";
+        EXPECT_TRUE(WaitFor([&] { return user.said.size() == before + 1; }));
+    }
 }
 
 // A large archive takes its time to take an entry back, and the user may look at something else meanwhile.

@@ -1,9 +1,11 @@
 #include "app/frame/frame_commands.h"
 
 #include <QClipboard>
+#include <QElapsedTimer>
 #include <QGuiApplication>
 #include <QShortcut>
 #include <filesystem>
+#include <memory>
 
 #include "app/core/application.h"
 #include "app/core/desktop.h"
@@ -61,7 +63,11 @@ void closeSoon(CMainFrame& window) {
     QMetaObject::invokeMethod(&window, &QWidget::close, Qt::QueuedConnection);
 }
 
-void onEscape(CMainFrame& window) {
+void onEscape(CMainFrame& window, QElapsedTimer& sinceWork) {
+    // Who wants to stop an operation that ends at that moment does not mean the program.
+    constexpr int reaction = 1000;  // milliseconds
+    const bool isLate = sinceWork.isValid() && !sinceWork.hasExpired(reaction);
+    sinceWork.invalidate();
     CKAVORODoc& document = window.document();
     if (document.operation()) {
         window.showOutcome(Tr(Str::OperationStopped));  // unless the command has more to say
@@ -70,7 +76,7 @@ void onEscape(CMainFrame& window) {
         return;
     } else if (window.addressBar().isAncestorOf(window.focusWidget())) {
         window.list().setFocus();
-    } else if (!window.transfers().takeBackCut() && GetProfileInt({"Option", "WaytoExit"})) {
+    } else if (!window.transfers().takeBackCut() && !isLate && GetProfileInt({"Option", "WaytoExit"})) {
         closeSoon(window);  // Esc must be heard again while it puts entries back
     }
 }
@@ -93,7 +99,9 @@ void bindFolderCommands(CMainFrame& window) {
     commands.bind(Cmd::FolderUp, [&] { GoFolderUp(window); });
     commands.bind(Cmd::CopyInnerPath,
                   [&] { QGuiApplication::clipboard()->setText(ToQString(document.current().currentFolder)); });
-    commands.bind(Cmd::Escape, [&] { onEscape(window); });
+    const auto sinceWork = std::make_shared<QElapsedTimer>();
+    QObject::connect(&document, &CKAVORODoc::busyChanged, &window, [sinceWork] { sinceWork->start(); });
+    commands.bind(Cmd::Escape, [&, sinceWork] { onEscape(window, *sinceWork); });
     commands.action(Cmd::Escape)->setAutoRepeat(false);  // held to stop a command, it would close the window next
     commands.bind(Cmd::ClearBusyState, [&] { document.cancelOperation(); });
 

@@ -8,6 +8,7 @@
 #include "app/document/work_archives.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/program_menus.h"
+#include "app/frame/tab_bar.h"
 #include "app/frame/window_title.h"
 #include "app/operations/write_back.h"
 #include "common/files/folders.h"
@@ -85,6 +86,16 @@ bool PutBackBeforeWork(CMainFrame& window) {
     const auto meant = whatIsMeant(window);
     const bool isLost = !tab.isSite() && document.lookAtFile(tab) == FileStamp{};
     return (isLost || WriteBackOpenedItems(document, tab, WriteBackWhen::Working)) && whatIsMeant(window) == meant;
+}
+
+bool MayDrag(CMainFrame& window, TabData& tab) {
+    CKAVORODoc& document = window.document();
+    if (document.operation() || !AwaitsWriteBack(tab)) return true;
+    document.whenAtRest([&window, &document, dragged = tab.weak_from_this()] {
+        TabData* const open = document.findTab(dragged);
+        if (open && SwitchToTab(document, *open)) CheckShownArchive(window);
+    });
+    return false;
 }
 
 void CloseLostArchives(CMainFrame& window) {

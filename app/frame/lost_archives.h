@@ -1,6 +1,7 @@
 #pragma once
 
 class CMainFrame;
+struct TabData;
 
 // The user comes back: another program may have changed or removed the archive. Looks as soon as nobody is at work in
 // the window.
@@ -9,6 +10,10 @@ void CheckShownArchive(CMainFrame& window);
 // The first step of a command that works with the archive: it may have been chosen with the very click that brought the
 // user back from an editor. False: he cancelled, or has gone on meanwhile to what the command was not meant for.
 bool PutBackBeforeWork(CMainFrame& window);
+
+// Before the archive, or some of it, leaves by mouse: until an edited entry has gone back, others would get the old
+// contents. False: the user is asked about it as soon as he has released the mouse.
+bool MayDrag(CMainFrame& window, TabData& tab);
 
 // With a disk all its archives go, and are told of together. What is back when the user has read it stays open.
 void CloseLostArchives(CMainFrame& window);

@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <utility>
 
+#include "app/archiver/site_commands.h"
 #include "app/core/application.h"
 #include "app/core/recent_documents.h"
 #include "app/document/work_archives.h"
@@ -104,7 +105,8 @@ void showPlaceholder(const CKAVORODoc& document, CKAVOROView& list) {
     const TabData& tab = document.current();
     const ArcOperation* operation = document.operation();
     const bool isLoading = operation && operation->kind == OperationKind::List && operation->tab == &tab;
-    list.setPlaceholder(isLoading ? Tr(Str::TabOpening)
+    const bool isKnown = !tab.isSite() || IsSiteFolderListed(tab.path, tab.currentFolder);  // else after the operation
+    list.setPlaceholder(isLoading || !isKnown ? Tr(Str::TabOpening)
                         : tab.path.empty() ? "書庫ファイルをここへドロップするか、[開く] で選んでください。"
                         : tab.entries->size() > 0 || tab.isSite() ? "このフォルダには何も入っていません。"
                                                                   : "この書庫には何も入っていません。");

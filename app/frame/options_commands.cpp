@@ -5,6 +5,7 @@
 
 #include "app/archiver/arc.h"
 #include "app/core/application.h"
+#include "app/core/look_up.h"
 #include "app/core/show_options.h"
 #include "app/document/work_archives.h"
 #include "app/frame/bar_picture.h"
@@ -31,8 +32,8 @@ public:
     void follow() {
         const int64_t mostTabs = std::max<int64_t>(GetProfileInt({"Option", "MaxTab"}), 2);
         if (std::exchange(m_mostTabs, mostTabs) != mostTabs) closeSurplusTabs();
-        if (m_document.operation()) return;
-        if (std::exchange(m_listing, listingSettings()) != m_listing) listAgain();
+        // The options can also be opened from the dialogs of an operation.
+        if (std::exchange(m_listing, listingSettings()) != m_listing) m_document.whenIdle([this] { listAgain(); });
     }
 
 private:
@@ -57,7 +58,9 @@ private:
     void listAgain() {
         for (size_t place = 0; place < m_document.tabs().size(); ++place) {
             TabData& tab = *m_document.tabs()[place];
-            if (tab.path.empty() || tab.isSite() || !IsThere(tab.path)) continue;
+            if (tab.path.empty() || tab.isSite()) continue;
+            // One whose disk is dead would keep the others waiting.
+            if (!LookUpAtOnce([path = tab.path] { return IsThere(path); }).value_or(false)) continue;
             GetArc().ForgetArchive(tab.path);
             m_document.refresh(tab);
         }

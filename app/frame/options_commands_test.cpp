@@ -3,6 +3,7 @@
 
 #include "app/core/application.h"
 #include "app/core/scripted_user.h"
+#include "app/document/running.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tool_bar.h"
 #include "app/views/entry_view.h"
@@ -72,12 +73,16 @@ TEST_F(OptionsInWindow, EveryTabIsListedAgainAndSurplusTabsClose) {
     document.selectTab(*document.findTab(first));
     EXPECT_EQ(document.findTab(last)->totals.files, 1u);
     WriteProfileInt({"Option", "SkipMacRes"}, 0);
+    {
+        const RunningOperation extraction(document, OperationKind::Extract);  // whose dialog has opened the options
+        apply();
+    }
+    EXPECT_TRUE(WaitFor([&] { return document.findTab(last)->totals.files == 2; }));
     WriteProfileInt({"Option", "MaxTab"}, 2);
     apply();
     ASSERT_EQ(document.tabs().size(), 2u);
     EXPECT_EQ(document.current().path, first);
-    ASSERT_TRUE(document.findTab(last));
-    EXPECT_EQ(document.findTab(last)->totals.files, 2u);
+    EXPECT_TRUE(document.findTab(last));
 
     WriteProfileInt({"Option", "ManyInstance"}, 0);
     apply();

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <set>
 
+#include "app/document/work_archives.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/search_command.h"
 #include "app/operations/hand_entries.h"
@@ -75,8 +76,10 @@ void AddOpenWithMenu(QMenu& menu, CMainFrame& window, const std::vector<uint32_t
             if (!entries.empty()) return OpenWithProgram(window.document(), &window, entries, program);
             const TabData* archive =
                 window.commands().beginWork() ? SaveArchiveIfNew(window.document(), &window) : nullptr;
+            if (!archive) return;
+            LendArchive(archive->path);
             std::error_code trouble;
-            if (archive && !program.open({archive->path}, trouble)) ShowSystemErrorBox(trouble, program.name, &window);
+            if (!program.open({archive->path}, trouble)) ShowSystemErrorBox(trouble, program.name, &window);
         };
         list->addAction(program.icon, QString(program.name).replace("&", "&&"), &window, open);
     }

@@ -1,9 +1,12 @@
 #include <QApplication>
 #include <QClipboard>
+#include <QLabel>
 #include <QLineEdit>
+#include <QTimer>
 
 #include "app/archiver/site_commands.h"
 #include "app/core/application.h"
+#include "app/document/running.h"
 #include "app/frame/change_commands.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/menu_checks.h"
@@ -87,6 +90,13 @@ protected:
         return names;
     }
 
+    QString hint() {  // over an empty list
+        for (const auto* label : window.list().findChildren<QLabel*>()) {
+            if (label->isVisible() && !label->text().isEmpty()) return label->text();
+        }
+        return {};
+    }
+
     TestServer server{GetParam(), {"single"}};  // takes one connection at a time
     ButtonPresser answers;
     CKAVOROApp application;
@@ -100,6 +110,11 @@ TEST_P(SiteWindow, ASiteIsBrowsedAndChangedLikeAnArchive) {
     connect();
     EXPECT_EQ(tab().path, "ftp://my site");
     EXPECT_EQ(shown(), (Names{"docs", "link"}));
+    {
+        const RunningOperation upload(window.document(), OperationKind::Add);
+        window.openFolder(entry("docs"));
+        EXPECT_EQ(hint(), Tr(Str::TabOpening)) << "nobody knows yet what is in it";
+    }
     enter("link", "docs/inner/b.bin");
     EXPECT_EQ(tab().currentFolder, inner("docs/inner"));
     enter("docs", "docs/a.bin");
@@ -148,6 +163,19 @@ TEST_P(SiteWindow, ASiteIsBrowsedAndChangedLikeAnArchive) {
     WriteProfileInt({"FtpSite", "SaveUpDir"}, 1);
     run(Cmd::CloseArchive);
     EXPECT_EQ(LoadFtpSites().at(0).uploadDir, (fs::path(server.path()) / "").string());
+}
+
+TEST_P(SiteWindow, AMoveAsksAboutWhatOthersHavePutThereSinceTheFolderWasShown) {
+    for (const char* name : {"docs/b.bin", "there/a.bin"}) server.put(name, name);
+    connect();
+    enter("there", "there/a.bin");
+    enter("docs", "docs/a.bin");
+    server.put("there/b.bin", "somebody's work");
+    answers.left = {Button::Yes, Button::No};
+    MoveEntries(window.document(), &window, tab(), {{inner("docs/a.bin")}, {inner("docs/b.bin")}}, inner("there"),
+                false);
+    EXPECT_TRUE(answers.left.empty());
+    EXPECT_EQ(read(server.folder / "there/a.bin") + read(server.folder / "there/b.bin"), "remotesomebody's work");
 }
 
 TEST_P(SiteWindow, EditsGoBackAndSourcesGoOnlyWhenTheyHaveArrived) {
@@ -227,6 +255,21 @@ TEST_P(SiteWindow, EntriesTravelUnchangedBetweenSiteAndArchive) {
     EXPECT_TRUE(TakeTransfer(window.document(), &window, transfer));
     EXPECT_EQ(read(server.folder / "docs/dos.txt"), "line\r\n");
     EXPECT_EQ(tab().entries->find("docs"), ArcEntryMap::None);
+}
+
+TEST_P(SiteWindow, ASiteThatIsClosedDuringTheListingBehindAMoveGoesAfterIt) {
+    connect();
+    CKAVORODoc& document = window.document();
+    TabData& site = tab();
+    const std::string path = site.path;
+    {
+        RunningOperation running(document, OperationKind::Add);
+        running.tab = &document.addTab();
+        QTimer::singleShot(0, &window, [&] { EXPECT_TRUE(document.closeTab(site)); });
+        document.refresh(site, running);
+        ASSERT_TRUE(document.findTab(path));
+    }
+    EXPECT_TRUE(WaitFor([&] { return !document.findTab(path); }));
 }
 
 TEST_P(SiteWindow, AFileThatIsMovedToItsOwnPlaceThroughAnotherTabStays) {

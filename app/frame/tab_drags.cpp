@@ -13,8 +13,8 @@
 #include <QWindow>
 #include <algorithm>
 
-#include "app/core/file_urls.h"
 #include "app/frame/archive_transfers.h"
+#include "app/frame/lost_archives.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tab_bar.h"
 #include "app/operations/drag_entries.h"
@@ -108,7 +108,8 @@ TabDrags::TabDrags(CMainFrame& window, CMyTabCtrl& bar, ArchiveTransfers& transf
         return tab && !tab->path.empty() && !m_window.document().operation();
     };
     connect(new RightDrag(bar, hasFile), &RightDrag::started, this, [this, hasFile](const QPoint& place) {
-        if (hasFile(place)) DragArchiveFile(&m_bar, *m_bar.tabUnder(place));
+        if (hasFile(place) && MayDrag(m_window, *m_bar.tabUnder(place)))
+            DragArchiveFile(&m_bar, *m_bar.tabUnder(place));
     });
 }
 
@@ -131,10 +132,10 @@ bool TabDrags::eventFilter(QObject* watched, QEvent* event) {
 
 void TabDrags::dragOut(TabData& tab) {
     CKAVORODoc& document = m_window.document();
-    if (AtWork::isHandler()) return;
+    if (AtWork::isHandler() || !MayDrag(m_window, tab)) return;
     auto* data = new QMimeData;
     data->setData(tabFormat, QByteArray::number(getpid()));
-    if (!tab.isNew && tab.hadFile()) data->setUrls({FileUrl(tab.path)});
+    if (const QList<QUrl> urls = UrlsOfArchive(tab); !urls.isEmpty()) data->setUrls(urls);
     const std::weak_ptr<TabData> dragged = m_dragged = tab.weak_from_this();
     const QPixmap picture = DragPicture(m_bar, ArchiveIcon(tab.title), ToQString(tab.title));
     const LeaveWatch watch(m_window);

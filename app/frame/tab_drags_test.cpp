@@ -3,9 +3,11 @@
 #include "app/frame/tab_drags.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <QCborArray>
 #include <QDrag>
+#include <QMimeData>
 #include <QMouseEvent>
 #include <QTimer>
 #include <filesystem>
@@ -16,6 +18,7 @@
 #include "app/core/scripted_user.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tab_bar.h"
+#include "app/operations/transfer_data.h"
 #include "common/instances/instances.h"
 #include "common/look/text.h"
 
@@ -65,11 +68,17 @@ protected:
         }
         return shown;
     }
+    void mouse(QEvent::Type type, const QPoint& place, Qt::MouseButtons held) {
+        const Qt::MouseButton button = type == QEvent::MouseMove ? Qt::NoButton : Qt::LeftButton;
+        QMouseEvent event(type, place, bar.mapToGlobal(place), button, held, {});
+        QCoreApplication::sendEvent(&bar, &event);
+    }
     TabData& tab(size_t place) { return *window.document().tabs()[place]; }
 
     CKAVOROApp application;
     CMainFrame window{application};
     TabDrags& drags = *window.findChild<TabDrags*>();
+    CMyTabCtrl& bar = window.tabBar();
 };
 
 }  // namespace
@@ -125,12 +134,6 @@ TEST_F(TabDragging, AnArchiveThatWaitsForAWindowThatClosesOpensInAnother) {
 }
 
 TEST_F(TabDragging, ACrossThatIsHeldMovesNoTab) {
-    auto& bar = *window.findChild<CMyTabCtrl*>();
-    const auto mouse = [&](QEvent::Type type, const QPoint& place, Qt::MouseButtons held) {
-        const Qt::MouseButton button = type == QEvent::MouseMove ? Qt::NoButton : Qt::LeftButton;
-        QMouseEvent event(type, place, bar.mapToGlobal(place), button, held, {});
-        QCoreApplication::sendEvent(&bar, &event);
-    };
     const QPoint cross = bar.tabRect(0).topRight() + QPoint(-14, bar.tabRect(0).height() / 2);
     bool isOver = false, isDragged = false;
     QTimer::singleShot(0, [&] {  // in the loop of a drag, if there is one
@@ -145,4 +148,22 @@ TEST_F(TabDragging, ACrossThatIsHeldMovesNoTab) {
     isOver = true;
     EXPECT_TRUE(WaitFor([&] { return !isDragged; }));
     EXPECT_EQ(window.document().tabs().size(), 4u);
+}
+
+TEST_F(TabDragging, ATabTakesAllVolumesOfItsArchiveToAnotherProgram) {
+    const fs::path folder = fs::temp_directory_path() / "volumes";
+    fs::create_directory(folder);
+    const std::string make = "head -c 150000 /dev/urandom >file && zip -qs 64k set.zip file && rm file";
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && " + make).c_str()), 0);
+    window.openArchives({folder / "set.zip"});
+    const QPoint place = bar.tabRect(bar.currentIndex()).center();
+    mouse(QEvent::MouseButtonPress, place, Qt::LeftButton);
+    QTimer::singleShot(0, [] { QDrag::cancel(); });  // or it would wait for the mouse
+    mouse(QEvent::MouseMove, place + QPoint(0, 300), Qt::LeftButton);
+    const auto* drag = window.findChild<QDrag*>();
+    ASSERT_TRUE(drag);
+    EXPECT_EQ(drag->mimeData()->urls().size(), 3);
+    const Transfer transfer = ReadTransfer(*drag->mimeData());
+    EXPECT_EQ(transfer.files, std::vector<std::string>{folder / "set.zip"}) << "our other windows get the archive";
+    EXPECT_EQ(transfer.tabOwner, getpid());
 }

@@ -5,6 +5,7 @@
 
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
+#include "app/frame/lost_archives.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/program_menus.h"
 #include "app/operations/convert_names.h"
@@ -46,11 +47,12 @@ void OnProperties(CMainFrame& window) {
 }
 
 void OnCommandLineDialog(CMainFrame& window) {
-    const TabData& tab = window.document().current();
+    TabData& tab = window.document().current();
+    window.document().lookAtFile(tab);  // while the window lives on: what follows needs a disk that answers
     const bool isOnDisk = hasFile(tab) && !tab.isNew;
     ShowCommandDialog(&window, hasFile(tab) ? std::vector{tab.path} : std::vector<std::string>(),
                       isOnDisk ? std::filesystem::path(tab.path).parent_path() : UserFolder(UserPlace::Home));
-    if (hasFile(window.document().current())) window.document().refreshIfChanged(window.document().current());
+    CheckShownArchive(window);
 }
 
 void bindFileTools(CMainFrame& window) {

@@ -18,7 +18,7 @@ FileTime NewestEntryTime(const ArcEntryMap& entries) {
 
 void SetArchiveTimeToNewest(CKAVORODoc& document, QWidget* owner) {
     RunningOperation running(document, OperationKind::Other);
-    if (!running) return;
+    if (!running || !running.awaitDisk()) return;
     TabData& tab = *running.tab;
     std::error_code trouble;
     if (CheckFileWritable(tab.path, trouble) != Access::Changeable) {

@@ -11,6 +11,7 @@
 #include "app/core/look_up.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/document/work_archives.h"
 #include "app/operations/delete_entries.h"
 #include "app/operations/drag_run.h"
 #include "app/operations/named_entries.h"
@@ -115,14 +116,23 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
     }
 }
 
-void DragArchiveFile(QWidget* source, const TabData& tab) {
-    if (tab.isSite() || tab.isNew) return;
+QList<QUrl> UrlsOfArchive(const TabData& tab) {
+    if (tab.isSite() || tab.isNew || tab.path.empty()) return {};
     const auto files = LookUpAtOnce(
         [archive = ArcFile(tab)] { return IsThere(archive.path) ? FilesOfSet(archive) : std::vector<std::string>(); });
-    if (!files || files->empty()) return;
+    if (!files || files->empty()) return {};
+    LendArchive(tab.path);
+    QList<QUrl> urls = {FileUrl(tab.path)};
+    for (const std::string& file : *files) {
+        if (file != tab.path) urls.push_back(FileUrl(file));
+    }
+    return urls;
+}
+
+void DragArchiveFile(QWidget* source, const TabData& tab) {
+    const QList<QUrl> urls = UrlsOfArchive(tab);
+    if (urls.isEmpty()) return;
     auto* data = new QMimeData;
-    QList<QUrl> urls;
-    for (const std::string& file : *files) urls.push_back(FileUrl(file));
     data->setUrls(urls);
     DragRun{source, data, pictureOf(tab, {}, *source)}.run(Qt::CopyAction);
 }

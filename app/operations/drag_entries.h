@@ -1,5 +1,7 @@
 #pragma once
 
+#include <QList>
+#include <QUrl>
 #include <cstdint>
 #include <vector>
 
@@ -12,5 +14,9 @@ struct TabData;
 // that. What it has moved away may be deleted from the archive. Returns when the mouse is released.
 void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32_t>& entries);
 
-// The same for the archive file itself, which other programs may copy.
+// The archive's file for another program that may copy it, followed by the other volumes of its set. None for one
+// without a file of its own, or whose disk does not answer at once.
+QList<QUrl> UrlsOfArchive(const TabData& tab);
+
+// The same as a drag.
 void DragArchiveFile(QWidget* source, const TabData& tab);

@@ -5,6 +5,7 @@
 
 #include "app/archiver/missing.h"
 #include "app/core/desktop.h"
+#include "app/document/work_archives.h"
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
@@ -28,6 +29,7 @@ std::optional<AssociatedProgram> findDiscWriter() {
 }  // namespace
 
 void SendArchiveByMail(QWidget* owner, const ArcFile& archive) {
+    LendArchive(archive.path);
     std::error_code trouble;
     if (!IsThere(archive.path))
         AppMessageBox(Tr(Str::NamedItemNotFound, archive.path), Box::Warning, owner);
@@ -38,6 +40,7 @@ void SendArchiveByMail(QWidget* owner, const ArcFile& archive) {
 }
 
 void WriteDiscImage(QWidget* owner, const std::string& image) {
+    LendArchive(image);
     std::vector<std::string> arguments = SplitArguments(GetProfileString({"Option", "DvdWrittingApp"}));
     std::error_code trouble;
     if (const auto writer = arguments.empty() ? findDiscWriter() : std::nullopt) {

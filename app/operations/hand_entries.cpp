@@ -7,6 +7,7 @@
 #include "app/dialogs/extract_dialog.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/document/work_archives.h"
 #include "app/operations/extract_command.h"
 #include "app/operations/open_entry.h"
 #include "app/operations/save_as.h"
@@ -83,6 +84,7 @@ void SendToTarget(CKAVORODoc& document, QWidget* owner, const std::vector<uint32
         return extractInto(document, owner, entries, std::filesystem::canonical(target, ignored));
     TabData* const archive = entries.empty() ? SaveArchiveIfNew(document, owner) : &document.current();
     if (!archive) return;
+    if (entries.empty()) LendArchive(archive->path);
     const OpenFor purpose = isFolder ? OpenFor::Showing : OpenFor::Running;
     // A program finds the other volumes itself.
     const std::vector<std::string> files = !entries.empty()     ? TakeOutForOpening(document, owner, entries, purpose)

@@ -115,8 +115,8 @@ void collectMerged(const ArcEntryMap& entries, const std::string& source, const 
         collectMerged(entries, child.path, PathIn(target, LastPart(child.path)), folders);
 }
 
-// What is in the way on a site is known only once its folder has been listed, and each listing can show more folders
-// that are merged.
+// What is in the way on a site is known only once its folder has been listed, and others may have put something there
+// since the user saw it. Each listing can show more folders that are merged.
 bool listWhatMeets(CKAVORODoc& document, TabData& tab, const std::vector<ArcName>& moved, const std::string& folder,
                    ArcOperation& operation) {
     std::set<std::string> asked;
@@ -124,8 +124,7 @@ bool listWhatMeets(CKAVORODoc& document, TabData& tab, const std::vector<ArcName
         std::set<std::string> needed = {folder};
         for (const ArcName& entry : moved)
             collectMerged(*tab.entries, entry.path, PathIn(folder, LastPart(entry.path)), needed);
-        std::erase_if(needed,
-                      [&](const auto& one) { return asked.contains(one) || IsSiteFolderListed(tab.path, one); });
+        std::erase_if(needed, [&](const auto& one) { return asked.contains(one); });
         if (needed.empty()) break;
         for (const std::string& one : needed) MarkSiteFolder(tab.path, one);
         asked.merge(needed);

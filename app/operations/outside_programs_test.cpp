@@ -11,6 +11,7 @@
 #include "app/operations/release_tab.h"
 #include "app/operations/run_setup.h"
 #include "app/operations/virus_check.h"
+#include "app/operations/work_copies.h"
 #include "app/operations/write_back.h"
 #include "app/tools/send_to/send_to.h"
 #include "app/widgets/long_text.h"
@@ -149,6 +150,7 @@ TEST_F(OutsidePrograms, TheScannerGetsAllEntriesOfOneName) {
     script(folder / "scanner", "cat \"$1\"/docs/b* >'" + called.string() + "'");
     WriteProfileString({"Editor", "ScanProgram"}, (folder / "scanner").string());
     WriteProfileInt({"Editor", "ScanMode"}, 1);
+    const ScriptedUser user;
     QWidget window;
     CheckForVirus(document, &window);
     EXPECT_TRUE(wasCalled("goodbad"));
@@ -240,6 +242,27 @@ TEST_F(OutsidePrograms, ViewerAndEditorGetEachFileAndEditsComeBack) {
     SendToTarget(document, nullptr, {}, folder / "box");
     EXPECT_EQ(read(folder / "box/docs/b.txt"), "edited\n");
     EXPECT_EQ(read(folder / "box/a.zip"), read(folder / "a.zip"));
+}
+
+// A letter is sent, and a disc written, when the archive may have been closed already.
+TEST_F(OutsidePrograms, AnArchiveFromInsideAnotherOutlivesItsTabWhereAProgramHasGotIt) {
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && zip -q outer.zip a.zip").c_str()), 0);
+    WriteProfileString({"Option", "DvdWrittingApp"}, noter(folder / "burn").string());
+    const std::pair<std::function<void(const std::string&)>, bool> cases[] = {
+        {[](const std::string&) {}, false},
+        {[](const std::string& inner) { WriteDiscImage(nullptr, inner); }, true},
+        {[&](const std::string&) { SendToTarget(document, nullptr, {}, folder / "burn"); }, true},
+    };
+    for (const auto& [hand, stays] : cases) {
+        ASSERT_TRUE(document.openArchive(folder / "outer.zip"));
+        const std::string inner = OpenedCopies(document, {document.current().entries->find("a.zip")}).at(0);
+        TabData& tab = document.addTab();
+        document.selectTab(tab);
+        ASSERT_TRUE(document.openArchive(inner));
+        hand(inner);
+        EXPECT_TRUE(document.closeOtherTabs(nullptr));
+        EXPECT_EQ(fs::exists(inner), stays);
+    }
 }
 
 TEST_F(OutsidePrograms, ALinkedArchiveIsSentAsAFile) {

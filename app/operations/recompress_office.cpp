@@ -66,11 +66,13 @@ bool pack(const fs::path& folder, const std::vector<std::string>& parts, const s
     return done;
 }
 
-std::string copyName(const std::string& document) {
+// One that the folder's disk takes.
+std::string copyName(const std::string& document, const fs::path& folder) {
     const std::string prefix = "[recomp] ";
     std::string name = fs::path(document).filename();
     while (name.starts_with(prefix)) name.erase(0, prefix.size());
-    return prefix + name;
+    name = prefix + name;
+    return SanitizeExtractPath(name, folder).value_or(name);
 }
 
 }  // namespace
@@ -99,7 +101,8 @@ std::string RecompressDocument(QWidget* owner, const std::string& document, cons
                 const auto isThere = [&] { return IsThere(fs::path(folder) / name); };
                 return !ClaimFreeName(fs::path(folder) / name, isThere, privately, reason);
             };
-            const std::string name = MakeUniqueName(copyName(document), isTaken), copy = fs::path(folder) / name;
+            const std::string name = MakeUniqueName(copyName(document, folder), isTaken),
+                              copy = fs::path(folder) / name;
             if (!reason && pack(package, parts, privately->path / name, operation)) {
                 if (appears) appears(copy);
                 if (MoveFile(privately->path / name, copy, false, reason)) return copy;

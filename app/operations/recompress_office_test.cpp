@@ -80,8 +80,10 @@ TEST_F(OfficeDocuments, KeepEveryPictureInItsPlace) {
         const NearbyFolder another(folder / "[recomp] a (1).docx", reason);  // that another run is making
         EXPECT_EQ(recompress("[recomp] a.docx"), folder / "[recomp] a (2).docx");
     }
-
     const ScriptedUser user;
+    const std::string longest = std::string(250, 'x') + ".xlsx";
+    std::filesystem::copy_file(folder / "b.xlsx", folder / longest);
+    EXPECT_TRUE(std::filesystem::exists(recompress(longest.c_str()))) << "with [recomp] the name is too long";
     EXPECT_EQ(recompress("photo.png"), "");
     EXPECT_EQ(user.said, std::vector{Tr(Str::NotAnOfficeFile, (folder / "photo.png").string())});
     DeleteProfileValue({"Option", "use zopfli"});

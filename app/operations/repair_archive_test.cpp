@@ -7,6 +7,7 @@
 #include "app/document/document.h"
 #include "app/operations/convert_names.h"
 #include "app/operations/work_copies.h"
+#include "common/archives/repaired_path.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
@@ -48,6 +49,11 @@ TEST_F(Repairing, AsksThenOpensTheNewArchive) {
     EXPECT_EQ(opened, folder / "a_repaired.zip");
     EXPECT_EQ(user.said.size(), 4u) << "the log is shown";
     EXPECT_EQ(read(archive), bytes);
+}
+
+TEST_F(Repairing, ALongNameLeavesRoomForTheNewOne) {
+    EXPECT_EQ(RepairedPath(folder / (std::string(250, 'x') + ".zip")),
+              folder / (std::string(242, 'x') + "_repaired.zip"));
 }
 
 TEST_F(Repairing, AnArchiveFromInsideAnotherIsSavedWhereTheUserSays) {

@@ -128,7 +128,8 @@ Transfer ReadTransfer(const QMimeData& data) {
         else if (!url.isEmpty())
             transfer.unreached.push_back({FromQString(url.toDisplayString()), unreachedText});
     }
-    if (transfer.files.size() == 1) transfer.tabOwner = data.data(tabFormat).toLongLong();
+    transfer.tabOwner = transfer.files.empty() ? 0 : data.data(tabFormat).toLongLong();
+    if (transfer.tabOwner) transfer.files.resize(1);  // the others are volumes of that archive
     transfer.move = data.data(kdeCut).startsWith('1') || linesIn(data).startsWith("cut");
     return transfer;
 }

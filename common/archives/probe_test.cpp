@@ -420,6 +420,8 @@ TEST_F(Probe, NumberedArchivesAreNoParts) {
         {"two cabinets", cabinet, cabinet, false},
         {"one cabinet", cabinet.substr(0, 50), cabinet.substr(50), true},
         {"two files of LZMA", lzma, lzma, false},
+        {"two files of compress", "\x1F\x9D\x90one", "\x1F\x9D\x90two", false},
+        {"two ar archives", "!<arch>\none", "!<arch>\ntwo", false},
         {"a ZIP archive and something else", zip, "notes", false},
         {"a 7z archive and something else", sevenZip, "notes", false},
         {"one 7z archive", sevenZip.substr(0, 50), sevenZip.substr(50), true},

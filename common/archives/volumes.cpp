@@ -151,7 +151,8 @@ bool standsAlone(const std::string& piece) {
         return isCpio ? endsLikeCpio(ended) : endsWithZeros(ended, isTar ? 1024 : 1);
     }
     const std::string mark(head.text().substr(0, 3)), first = SplitPiecePath(piece, 1);
-    constexpr std::array starts = {"\x1F\x8B\x08"sv, "BZh"sv, "\xFD\x37z"sv, "\x28\xB5\x2F"sv, "\x5D\0\0"sv, "DGC"sv};
+    constexpr std::array starts = {"\x1F\x8B\x08"sv, "\x1F\x9D\x90"sv, "BZh"sv, "\xFD\x37z"sv,
+                                   "\x28\xB5\x2F"sv, "\x5D\0\0"sv,     "DGC"sv, "!<a"sv};
     const bool isStart = std::ranges::count(starts, mark) > 0;
     return IsWholeRar(piece) || (isStart && (!IsThere(first) || beginningOf(first).starts_with(mark)));
 }

@@ -29,6 +29,7 @@ public:
     bool open();
     // The same for whoever moves a program: anything may stand in front, and the old archive may be another file.
     bool openWithAnyPrefix(const std::string& path);
+    void judgeNames(const std::string& archive) { m_directory.judgeNames(archive, &m_run); }  // open() does
     bool begin();  // the new one, before anything is kept or added
     bool hasOld() const { return m_exists; }
     const ZipDirectory& old() const { return m_directory; }

@@ -136,14 +136,14 @@ public:
     }
 
     // 213 20240131120000.123, in Greenwich time
-    SiteError readTime(const std::string& path, FileTime& time) override {
+    SiteError readTime(const std::string& path, RemoteItem& item) override {
         FtpReply reply;
         if (m_tellsTimes == false) return {};
         if (SiteError error = m_control.ask("MDTM " + path, reply)) return error;
         m_tellsTimes = reply.isDone() || (reply.code != unknownCommand && reply.code != unknownCommand + 2);
         tm parts{};
         if (reply.isDone() && strptime(reply.line.c_str() + 3, " %Y%m%d%H%M%S", &parts))
-            time = FromUnixTime(timegm(&parts));
+            item.time = FromUnixTime(timegm(&parts));
         return {};
     }
 
@@ -219,13 +219,13 @@ private:
             return item.kind == RemoteItem::File && item.time != NoTime && !item.tellsDayAlone;
         };
         const auto file = std::ranges::find_if(items, hasClock);
-        FileTime exact = NoTime;
+        RemoteItem exact;
         if (m_knowsZone || file == items.end()) return {};
         if (SiteError error = readTime(folder + (folder.ends_with('/') ? "" : "/") + file->name, exact)) return error;
-        m_knowsZone = exact != NoTime || m_tellsTimes == false;
-        if (exact == NoTime) return {};
+        m_knowsZone = exact.time != NoTime || m_tellsTimes == false;
+        if (exact.time == NoTime) return {};
         const auto zone =
-            std::lround(static_cast<double>(minutesOf(file->time) + m_zone - minutesOf(exact)) / step) * step;
+            std::lround(static_cast<double>(minutesOf(file->time) + m_zone - minutesOf(exact.time)) / step) * step;
         if (std::abs(zone) <= farthest) m_zone = static_cast<int>(zone);
         return {};
     }

@@ -221,16 +221,14 @@ bool Site::Listed::hasNamesake(const std::string& name) {
 }
 
 SiteError Site::findTaken(const std::string& path, std::optional<RemoteItem>& there) {
-    const std::string folder = RemoteParent(path);
+    const std::string folder = RemoteParent(path), name = LastPart(path);
     if (const auto known = m_listed.find(folder); known != m_listed.end() && known->second.isOld())
         m_listed.erase(known);
     const SiteEntry* entry = nullptr;
     const SiteError error = find(path, entry);
-    if (entry)
-        there = entry->item;
-    else if (error.concernsItem() || (!error && m_listed.at(folder).hasNamesake(LastPart(path))))
-        return look(path, there);
-    return error;
+    if (entry) there = entry->item;
+    const bool isFree = !error && !name.starts_with('.') && !m_listed.at(folder).hasNamesake(name);
+    return entry || isFree || (error && !error.concernsItem()) ? error : look(path, there);
 }
 
 SiteError Site::look(const std::string& path, std::optional<RemoteItem>& there) {
@@ -320,8 +318,8 @@ SiteError Site::changeMode(const std::string& path, uint32_t mode) {
     return call(path, [&](const std::string& bytes) { return m_session->changeMode(bytes, mode); });
 }
 
-SiteError Site::readTime(const std::string& path, FileTime& time) {
-    return call(path, [&](const std::string& bytes) { return m_session->readTime(bytes, time); });
+SiteError Site::readTime(const std::string& path, RemoteItem& item) {
+    return call(path, [&](const std::string& bytes) { return m_session->readTime(bytes, item); });
 }
 
 void Site::forget(const std::string& folder) {

@@ -42,7 +42,8 @@ public:
     SiteError listingText(const std::string& folder, std::string& text);
     SiteError find(const std::string& path, const SiteEntry*& entry);  // null: its folder has no such entry
     // What would be in the way of a new entry, seconds ago at most. The server is asked for the name unless the folder
-    // was listed whole, and when it may take another name there for the same; a link to a folder may then count as one.
+    // was listed whole, when the name begins with a dot, as those do that many servers hide, and when it may take
+    // another name there for the same; a link to a folder may then count as one.
     SiteError findTaken(const std::string& path, std::optional<RemoteItem>& there);
     // What the server has under that name at this moment.
     SiteError look(const std::string& path, std::optional<RemoteItem>& there);
@@ -57,7 +58,8 @@ public:
     bool mayRename(const std::string& path);  // as far as the server tells before it is tried
     SiteError rename(const std::string& path, const std::string& target);
     SiteError changeMode(const std::string& path, uint32_t mode);
-    SiteError readTime(const std::string& path, FileTime& time);  // exactly; unchanged where the server does not tell
+    // Makes the item's time exact, and that of a link its file's; unchanged where the server does not tell.
+    SiteError readTime(const std::string& path, RemoteItem& item);
 
     void forget(const std::string& folder);  // its next listing comes from the server
 

@@ -120,14 +120,15 @@ SiteError Site::exchange(const Remain& exchanged, bool isResumed) {
 
 // The server's clock may be a little wrong.
 SiteError Site::isStillHalf(const Remain& remain, bool& isHalf) {
-    constexpr FileTime slack = std::chrono::nanoseconds(std::chrono::minutes(2)).count();
+    constexpr FileTime slack = std::chrono::nanoseconds(std::chrono::minutes(2)).count(), longestBreak = 30 * slack;
     std::optional<RemoteItem> there;
     if (SiteError error = m_session->look(remain.path, there)) return error;
     if (!there) return {};
-    FileTime written = there->time;
-    if (SiteError error = m_session->readTime(remain.path, written)) return error;
-    isHalf = there->kind == RemoteItem::File && there->size <= remain.most && written != NoTime &&
-             written <= remain.broken + slack;
+    if (SiteError error = m_session->readTime(remain.path, *there)) return error;
+    // Many programs keep the times of the files that they send. Those are older than what was being written to.
+    const bool isOlder = remain.task == Remain::Remove && there->time < remain.broken - longestBreak;
+    isHalf = there->kind == RemoteItem::File && there->size <= remain.most && there->time != NoTime && !isOlder &&
+             there->time <= remain.broken + slack;
     return {};
 }
 
@@ -169,11 +170,12 @@ void Site::settleRemains() {
     StoreRemains(m_login, remains);
 }
 
-// On a new connection if need be, and at once, so that nobody else can have written there. What cannot be reached is
-// left to the next command.
+// On a new connection if need be, and at once, so that nobody else can have written there, unless this computer has
+// slept since. What cannot be reached is left to the next command.
 SiteError Site::tryAgain(const Remain& remain) {
+    const std::chrono::nanoseconds age(remain.broken == NoTime ? 0 : FromUnixTime(std::time(nullptr)) - remain.broken);
     Remain now = remain;
-    now.most = -1;
+    if (age < m_patience.limit + std::chrono::minutes(1)) now.most = -1;
     Janitor janitor;
     const Patience usual = std::exchange(m_patience, {&janitor, m_patience.limit});
     const SiteError lost = std::exchange(m_lost, {});
@@ -219,6 +221,6 @@ bool Site::putBack(const std::string& path, const std::filesystem::path& copy, u
     Remain remain{.task = Remain::PutBack,
                   .former = copy,
                   .most = static_cast<int64_t>(std::max<uint64_t>(sent, std::filesystem::file_size(copy, ignored))),
-                  .broken = FromUnixTime(std::time(nullptr))};
-    return !bytesOf(path, remain.path) && !tryAgain(remain);
+                  .broken = fileStamp(copy).writeTime};
+    return !bytesOf(path, remain.path) && !tryAgain(remain) && !std::filesystem::exists(copy, ignored);
 }

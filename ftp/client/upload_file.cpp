@@ -115,7 +115,7 @@ private:
 
     SiteError lookAt(const std::string& path, std::optional<RemoteItem>& item) {
         if (SiteError error = m_site.look(path, item)) return error;
-        return item && item->time == NoTime ? m_site.readTime(path, item->time) : SiteError{};
+        return item && item->time == NoTime ? m_site.readTime(path, *item) : SiteError{};
     }
 
     // The new file `part` goes when it may not take its place.

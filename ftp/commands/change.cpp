@@ -57,6 +57,8 @@ void forEachName(const std::vector<ArcName>& names, ArcResult& result, const std
     FinishResult(result, names.size() - reached);
 }
 
+using ItemCheck = std::function<SiteError(const WalkedItem&)>;  // why an item must stay
+
 // Others may go on working in a folder while it is being moved off the site. A link holds nothing of its own, and a
 // download leaves out those that lead back.
 SiteError findChange(Site& site, const WalkedItem& one, const ArcCommand& moved, DiskRules rules) {
@@ -66,13 +68,35 @@ SiteError findChange(Site& site, const WalkedItem& one, const ArcCommand& moved,
     bool isTaken = name && lstat((moved.outputFolder + "/" + *name).c_str(), &taken) == 0;
     if (isTaken && one.item.kind == RemoteItem::Folder) isTaken = S_ISDIR(taken.st_mode);
     if (isTaken && one.item.kind == RemoteItem::File) {
-        FileTime time = one.item.time;
-        if (SiteError error = site.readTime(one.path, time)) return error;
-        isTaken = S_ISREG(taken.st_mode) && (one.item.size < 0 || one.item.size == taken.st_size) &&
-                  (time == NoTime || time == WriteTimeOf(taken));
+        RemoteItem now = one.item;
+        if (SiteError error = site.readTime(one.path, now)) return error;
+        isTaken = S_ISREG(taken.st_mode) && (now.size < 0 || now.size == taken.st_size) &&
+                  (now.time == NoTime || now.time == WriteTimeOf(taken));
     }
     if (isTaken) return {};
     return {SiteError::Other, "移動中にほかの人またはプログラムが追加または変更したため、残しました。"};
+}
+
+// Some servers show a link to a folder as that folder itself, contents and all. They delete it as they do a file, but
+// no real folder.
+SiteError removeDisguisedLinks(Site& site, std::vector<WalkedItem>& items, const ItemCheck& check, ArcResult& result) {
+    std::vector<WalkedItem> others;
+    std::string removed;
+    for (WalkedItem& one : items) {
+        if (!removed.empty() && IsRemoteWithin(one.path, removed)) continue;
+        const bool mayGo = one.item.kind == RemoteItem::Folder && !check(one);
+        const SiteError error = mayGo ? site.removeFile(one.path) : SiteError{SiteError::Refused};
+        if (error && !error.concernsItem()) return error;
+        if (error) {
+            others.push_back(std::move(one));
+        } else {
+            removed = one.path;
+            result.log += "DELE " + removed + "\tok.\r\n";
+            ++result.files;
+        }
+    }
+    items = std::move(others);
+    return {};
 }
 
 }  // namespace
@@ -81,13 +105,20 @@ void DeleteItems(Site& site, const ArcCommand& command, ArcResult& result) {
     result.log = GetText(Str::HostNameLabel) + site.login().host + "\r\n\r\n";
     std::vector<WalkedItem> items;
     if (!WalkSite(site, command.names, FolderLinks::Leave, items, result)) items.clear();
+    const bool isSftp = site.login().sftp, isMove = std::ranges::count(command.switches, FtpMoveSwitch) > 0;
+    const DiskRules rules = isMove ? DiskRulesOf(command.outputFolder) : DiskRules::Unix;
+    const ItemCheck check = [&](const WalkedItem& one) {
+        return isMove ? findChange(site, one, command, rules) : SiteError{};
+    };
+    if (SiteError error = isSftp ? SiteError{} : removeDisguisedLinks(site, items, check, result)) {
+        NoteFailure(result, {}, error);
+        items.clear();
+    }
     // First the files, then the folders from the innermost on.
     const auto folders = std::stable_partition(
         items.begin(), items.end(), [](const WalkedItem& one) { return one.item.kind != RemoteItem::Folder; });
     std::reverse(folders, items.end());
     SiteProgress progress{.items = static_cast<uint32_t>(items.size())};
-    const bool isSftp = site.login().sftp, isMove = std::ranges::count(command.switches, FtpMoveSwitch) > 0;
-    const DiskRules rules = isMove ? DiskRulesOf(command.outputFolder) : DiskRules::Unix;
     std::set<std::string> staying;  // folders in which something stays
     for (const WalkedItem& one : items) {
         ++progress.item;
@@ -98,7 +129,7 @@ void DeleteItems(Site& site, const ArcCommand& command, ArcResult& result) {
             staying.insert(RemoteParent(one.path));
             continue;
         }
-        SiteError error = isMove ? findChange(site, one, command, rules) : SiteError{};
+        SiteError error = check(one);
         if (error)
             staying.insert(RemoteParent(one.path));
         else

@@ -177,6 +177,18 @@ TEST_P(EveryServer, LinksLeadNoDownloadInCirclesAndNoDeletionElsewhere) {
     EXPECT_EQ(server->names("keep"), Names{"precious"});
 }
 
+TEST_F(Sites, ALinkThatTheServerShowsAsAFolderIsDeletedWithoutWhatItLeadsTo) {
+    start("proftpd", {"ShowSymlinks off"});
+    server->put("keep/precious", "1");
+    server->put("tree/sub/file", "2");
+    for (const char* link : {"tree/aside", "www"})
+        fs::create_directory_symlink(server->folder / "keep", server->folder / link);
+    const ArcResult deleted = run(DeleteItems, {"tree/", "www/"});
+    EXPECT_EQ(deleted.code, ArcDone) << deleted.log;
+    EXPECT_EQ(server->names(), Names{"keep"});
+    EXPECT_EQ(server->names("keep"), Names{"precious"});
+}
+
 TEST_P(EveryServer, WhatOthersPutInThePlaceOfADeletedItemStays) {
     server->put("was-a-file/theirs", "1");
     server->put("was-a-folder", "2");
@@ -295,6 +307,53 @@ TEST_P(EveryServer, OfTwoPagesTheNewerStaysWhateverZoneTheListingIsIn) {
         fs::last_write_time(server->folder / name, now + age);
         run(DownloadItems, {name}, {.overwrite = Overwrite::Newer});
         EXPECT_EQ(read(folder / name), isReplaced ? "here" : "there") << name;
+    }
+}
+
+// A link is as old as itself, and may be newer or older than both.
+TEST_P(EveryServer, OfAFileBehindALinkTheNewerStays) {
+    constexpr std::chrono::hours hour(1);
+    const auto now = fs::file_time_type::clock::now();
+    std::error_code reason;
+    fs::create_symlink("shared", server->folder / "page");
+    for (const bool isNewerThere : {true, false}) {
+        server->put("shared", "there");
+        write(folder / "page", "here");
+        fs::last_write_time(server->folder / "shared", now - (isNewerThere ? 1 : 3) * hour);
+        fs::last_write_time(folder / "page", now - 2 * hour);
+        RunConsoleTool({"touch", "-h", "-d", isNewerThere ? "2020-01-01" : "now", server->folder / "page"}, {}, reason);
+        if (isNewerThere)
+            uploadItems({"page"}, Overwrite::Newer);
+        else
+            run(DownloadItems, {"page"}, {.overwrite = Overwrite::Newer});
+        EXPECT_EQ(read(server->folder / "shared") + read(folder / "page"), "therehere");
+    }
+    run(DownloadItems, {"page"}, {.overwrite = Overwrite::All});
+    EXPECT_EQ(fs::last_write_time(folder / "page"),
+              std::chrono::floor<std::chrono::seconds>(fs::last_write_time(server->folder / "shared")));
+}
+
+TEST_P(EveryServer, WhoPutsAnEditBackThroughALinkIsAskedAboutOthersChanges) {
+    const auto hourAgo = fs::file_time_type::clock::now() - std::chrono::hours(1);
+    server->put("shared", "before");
+    fs::last_write_time(server->folder / "shared", hourAgo);
+    fs::create_symlink("shared", server->folder / "page");
+    write(folder / "page", "mine");
+    std::vector<ListedEntry> entries;
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(ListRemoteFolder(site, server->path(), entries).line(), "");
+    const RemoteItem& opened = entries.at(0).item;
+    ArcCommand command{
+        .letter = 'a', .baseFolder = folder, .outputFolder = server->path(), .overwrite = Overwrite::All};
+    command.names = {{.path = "page", .size = opened.size, .writeTime = opened.time}};
+    person.agrees = false;
+    for (const bool isChanged : {true, false}) {
+        server->put("shared", "theirs");
+        if (!isChanged) fs::last_write_time(server->folder / "shared", hourAgo);
+        ArcResult result;
+        EXPECT_EQ(connect().line(), "");
+        UploadItems(site, command, result);
+        EXPECT_EQ(read(server->folder / "shared"), isChanged ? "theirs" : "mine");
     }
 }
 
@@ -430,16 +489,18 @@ TEST_F(Sites, WhatABrokenUploadLeavesHasNoFinalNameAndGoesWithTheNextConnection)
 
 TEST_F(Sites, AHalfNewFileGoesWithTheNextConnectionUnlessSomebodyHasPutAnotherThere) {
     start("pyftpdlib", {"drop", "away"});
-    for (const char* name : {"page.html", "taken.html", "again.html"}) {
+    for (const char* name : {"page.html", "taken.html", "again.html", "shorter.html"}) {
         server->put("there", "");
         EXPECT_TRUE(upload(name, "the new page"));
         EXPECT_EQ(read(server->folder / name), "half");
     }
     server->put("taken.html", "somebody's whole page");
-    server->put("again.html", "the new page");  // by a program that keeps the time of the file
-    fs::last_write_time(server->folder / "again.html", fs::file_time_type::clock::now() - std::chrono::hours(1));
+    for (const auto& [name, bytes] : {std::pair{"again.html", "the new page"}, {"shorter.html", "a page"}}) {
+        server->put(name, bytes);  // by a program that keeps the time of the file
+        fs::last_write_time(server->folder / name, fs::file_time_type::clock::now() - std::chrono::hours(24));
+    }
     EXPECT_EQ(connect().line(), "");
-    EXPECT_EQ(server->names(), (Names{"again.html", "taken.html", "there"}));
+    EXPECT_EQ(server->names(), (Names{"again.html", "shorter.html", "taken.html", "there"}));
 }
 
 TEST_F(Sites, WhatABrokenLineLeavesOfAReplacedFileIsPutInOrder) {
@@ -465,6 +526,23 @@ TEST_F(Sites, WhatABrokenLineLeavesOfAReplacedFileIsPutInOrder) {
         EXPECT_EQ(server->names(), Names{"index.html"});
         EXPECT_FALSE(hasRescuedFiles());
     }
+}
+
+TEST_F(Sites, AnUploadThatBreaksAfterALongSleepLeavesWhatOthersHavePutRight) {
+    start("pyftpdlib", {"closed", "break"});
+    server->put("page.html", "old");
+    int calls = 0;  // the old page comes here, the new one is sent, and ends
+    const std::function<void()> repair = [&] {
+        if (++calls < 3) return void(person.others = repair);
+        for (const auto& copy : fs::directory_iterator(UserFolder(UserPlace::Data) / "rescued"))
+            fs::last_write_time(copy, fs::file_time_type::clock::now() - std::chrono::hours(1));
+        server->put("page.html", "repaired");
+    };
+    person.others = repair;
+    EXPECT_TRUE(upload("page.html", "the new page"));
+    EXPECT_EQ(read(server->folder / "page.html"), "repaired");
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(read(server->folder / "page.html"), "repaired");
 }
 
 TEST_F(Sites, AnUploadThatALostLineHeldBackReplacesNoNewerFileLater) {
@@ -579,6 +657,22 @@ TEST_F(Sites, WhatIsInAFolderThatCannotBeReadIsMissedAndNeverTakenAsFree) {
         person.answer = ZelborNo;
         EXPECT_EQ(uploadItems({"top/box/there"}, Overwrite::Ask).skipped, 1u) << kind;
         EXPECT_EQ(read(server->folder / "top/box/there"), "somebody's work");
+    }
+}
+
+TEST_F(Sites, AFileThatTheServerHidesIsNeverTakenAsFree) {
+    for (const auto& [kind, setting] :
+         {std::pair{"vsftpd", "hide_file={.ht*}"}, {"proftpd", "ListOptions -l strict"}}) {
+        start(kind, {setting});
+        server->put(".htaccess", "somebody's work");
+        server->put("there", "");
+        EXPECT_EQ(listed(server->path()), Names{"there"}) << kind;
+        write(folder / ".htaccess", "mine");
+        person.answer = ZelborNo;
+        EXPECT_EQ(uploadItems({".htaccess"}, Overwrite::Ask).skipped, 1u) << kind;
+        EXPECT_EQ(run(CreateItems, {".htaccess"}, {.letter = 's'}).code, ArcFailed);
+        EXPECT_EQ(run(MoveItems, {"there"}, {.targets = {".htaccess"}}).code, ArcFailed);
+        EXPECT_EQ(read(server->folder / ".htaccess"), "somebody's work");
     }
 }
 

@@ -74,15 +74,16 @@ private:
 
     SiteError readTime(WalkedItem& one) {
         one.item.tellsDayAlone = false;
-        return m_site.readTime(one.path, one.item.time);
+        return m_site.readTime(one.path, one.item);
     }
 
     SiteError fetchFile(WalkedItem one, const fs::path& target) {
+        const bool isLink = one.item.kind == RemoteItem::Link;  // listed with its own time, not that of the file
         if (struct stat there = {}; lstat(target.c_str(), &there) == 0) {
             if (!S_ISREG(there.st_mode))
                 return {SiteError::Other, "ダウンロード先に同名のフォルダまたはリンクがあります。"};
             // A file that came with the listed time is known to be no older.
-            if (m_overwrite.comparesTimes() && one.item.time != WriteTimeOf(there)) {
+            if (m_overwrite.comparesTimes() && (isLink || one.item.time != WriteTimeOf(there))) {
                 if (SiteError error = readTime(one)) return error;
             }
             const OverwriteRule::Verdict verdict = m_overwrite.decide(
@@ -95,7 +96,7 @@ private:
                 return {};
             }
         }
-        const bool needsTime = one.item.tellsDayAlone || has(FtpMoveSwitch);
+        const bool needsTime = one.item.tellsDayAlone || isLink || has(FtpMoveSwitch);
         if (SiteError error = needsTime ? readTime(one) : SiteError{}) return error;
         const uint32_t mode = has("-g") || one.item.kind != RemoteItem::File ? 0 : one.item.mode();
         const uint64_t before = m_progress.done;

@@ -13,6 +13,7 @@ SiteError ListRemoteFolder(Site& site, const std::string& folder, std::vector<Li
         if (error && !error.concernsItem()) return error;
         entry.isFolder = !error;
         if (error) entry.target = target;
+        if (SiteError reading = error ? site.readTime(link, entry.item) : SiteError{}) return reading;
         // Some servers keep the link's own name as the folder's; then only the listing tells where it leads.
         if (entry.target != link || target.empty()) continue;
         const std::string meant = RemotePath(target.starts_with('/') ? target : folder + "/" + target);

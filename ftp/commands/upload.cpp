@@ -152,6 +152,10 @@ private:
             if (SiteError error = findFreeName(path, old)) return error;
         }
         if (old && old->kind == RemoteItem::Folder) return LocalError(std::make_error_code(std::errc::is_a_directory));
+        const FileTime listed = old ? old->time : NoTime;
+        // Of a link that is its own, whatever has become of the file.
+        const bool isLink = old && old->kind == RemoteItem::Link;
+        if (SiteError error = isLink ? m_site.readTime(path, *old) : SiteError{}) return error;
         if (old && hasChangedSince(source.name, *old)) {
             const std::string question =
                 "'" + path + "' は、開いた後にほかの人またはプログラムが変更しています。\n\n上書きしますか？";
@@ -159,9 +163,8 @@ private:
             m_site.resume();
         }
         if (old) {
-            const FileTime listed = old->time;
-            if (m_overwrite.comparesTimes()) {
-                if (SiteError error = m_site.readTime(path, old->time)) return error;
+            if (m_overwrite.comparesTimes() && !isLink) {
+                if (SiteError error = m_site.readTime(path, *old)) return error;
             }
             const OverwriteRule::Verdict verdict = m_overwrite.decide(
                 m_site, {path.c_str(), static_cast<uint64_t>(std::max<int64_t>(old->size, 0)), old->time},

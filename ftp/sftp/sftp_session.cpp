@@ -99,15 +99,18 @@ public:
         if (found) item = *found;
         return {};
     }
-    SiteError readTime(const std::string&, FileTime&) override { return {}; }  // every listing is exact
+    // Every listing is exact, but of a link it tells when that was made.
+    SiteError readTime(const std::string& path, RemoteItem& item) override {
+        RemoteItem file;
+        if (item.kind != RemoteItem::Link) return {};
+        const SiteError error = follow(path, file);
+        if (!error) item.time = file.time;
+        return error.concernsItem() ? SiteError{} : error;
+    }
 
     SiteError resolveFolder(const std::string& path, std::string& real) override {
-        SftpReply reply;
-        if (SiteError error = m_channel.ask(SftpType::Stat, PacketWriter().text(path), SftpType::Attributes, reply))
-            return error;
-        PacketReader fields(reply.body);
         RemoteItem item;
-        readAttributes(fields, item);
+        if (SiteError error = follow(path, item)) return error;
         if (item.kind != RemoteItem::Folder) return {SiteError::Refused, "フォルダではありません。"};
         return askName(SftpType::RealPath, path, real);
     }
@@ -167,6 +170,14 @@ private:
     struct Block {
         uint32_t request, size;
     };
+
+    SiteError follow(const std::string& path, RemoteItem& item) {
+        SftpReply reply;
+        const SiteError error = m_channel.ask(SftpType::Stat, PacketWriter().text(path), SftpType::Attributes, reply);
+        PacketReader fields(reply.body);
+        if (!error) readAttributes(fields, item);
+        return error;
+    }
 
     SiteError askHandle(SftpType type, const PacketWriter& fields, std::string& handle) {
         SftpReply reply;

@@ -3,7 +3,8 @@
 
 Runs a real server on the loopback address for a test or the benchmark, until its standard input ends. Prints one line:
 port, user, the served folder, that folder's path on the site, and the private key. The kinds are vsftpd (anonymous),
-pyftpdlib and proftpd (password "secret") and sshd. Quirks make pyftpdlib misbehave.
+pyftpdlib and proftpd (password "secret") and sshd. Quirks make pyftpdlib misbehave; for vsftpd and proftpd they are
+lines of the configuration.
 """
 import grp
 import logging
@@ -225,7 +226,7 @@ def answers(server, port):
     return False
 
 
-def start_program(kind, servers, work, account):
+def start_program(kind, servers, work, account, settings):
     program = work / kind  # the account may be unable to reach the build folder
     shutil.copy(Path(servers) / "usr/sbin" / kind, program)
     (work / "lib").mkdir()
@@ -238,6 +239,9 @@ def start_program(kind, servers, work, account):
         with socket.create_server((HOST, 0)) as probe:
             port = probe.getsockname()[1]
         command = COMMANDS[kind](program, work, port, account)
+        if kind != "sshd":
+            with open(command[-1], "a") as configuration:
+                configuration.writelines(line + "\n" for line in settings)
         for path in [work, *work.iterdir()]:
             os.chown(path, account.pw_uid, -1)
         server = subprocess.Popen(command, stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL,
@@ -258,7 +262,7 @@ def main(kind, servers, *quirks):
         if kind == "pyftpdlib":
             port, user, place = start_pyftpdlib(served, quirks), "tester", "/"
         else:
-            server, port = start_program(kind, servers, work, account)
+            server, port = start_program(kind, servers, work, account, quirks)
             user = dict(sshd=account.pw_name, vsftpd="anonymous", proftpd="tester")[kind]
             place = served
         print(port, user, served, place, work / "key", flush=True)

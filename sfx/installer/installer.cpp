@@ -39,16 +39,17 @@ std::string valueOf(std::string_view configuration, const std::string& key) {
     return value;
 }
 
-// Read-only folders are opened up first, or nothing could be removed from them.
-void removeTree(const std::string& folder) {
+// All that is in the folder by now is to go with it.
+void ownAll(Destination& extracted) {
     constexpr int openFolders = 32;
-    const auto openUp = [](const char* path, const struct stat* status, int, FTW*) {
-        if (S_ISDIR(status->st_mode)) chmod(path, S_IRWXU);
-        return 0;
+    static Destination* owner;
+    owner = &extracted;
+    const auto add = [](const char* path, const struct stat* status, int, FTW*) {
+        if (S_ISDIR(status->st_mode)) chmod(path, S_IRWXU);  // nothing could be removed from a read-only one
+        return owner->own(path), 0;
     };
-    const auto drop = [](const char* path, const struct stat*, int, FTW*) { return remove(path), 0; };
-    nftw(folder.c_str(), openUp, openFolders, FTW_PHYS | FTW_MOUNT);
-    nftw(folder.c_str(), drop, openFolders, FTW_PHYS | FTW_MOUNT | FTW_DEPTH);
+    nftw(extracted.folder().c_str(), add, openFolders, FTW_PHYS | FTW_MOUNT);
+    extracted.noteWritten();
 }
 
 // The module takes its first argument for the file with the archive. Without a terminal it reads a password from
@@ -102,8 +103,10 @@ int RunProgram(const std::vector<std::string>& arguments) {
         return ExitCancelled;
     int code = extract(*folder, user);
     bool cleansUp = call->folder.empty();
+    Destination extracted;
+    if (cleansUp && extracted.open(*folder)) ownAll(extracted);
     if (code == ExitDone)
         code = RunExtractedProgram(*folder, valueOf(configuration, "RunProgram"), false, user, cleansUp);
-    if (cleansUp) removeTree(*folder);
+    if (cleansUp) CleanUp(extracted, user);
     return code;
 }

@@ -178,7 +178,8 @@ bool LeadsToFolder(const std::string& path) {
 
 int64_t WrittenAt(const std::string& path) {
     struct stat status {};
-    return stat(path.c_str(), &status) == 0 ? status.st_mtim.tv_sec : NoSeconds;
+    constexpr int64_t perSecond = 1'000'000'000;
+    return stat(path.c_str(), &status) == 0 ? status.st_mtim.tv_sec * perSecond + status.st_mtim.tv_nsec : NoSeconds;
 }
 
 bool CreateFolder(const std::string& path, const FileFacts& facts) {

@@ -99,6 +99,30 @@ void Destination::finishFolders() {
     for (const auto& [path, facts] : m_folderFacts) SetFolderFacts(placeOf(path), facts);
 }
 
-void Destination::removeWritten() {
-    for (; !m_written.empty(); m_written.pop_back()) RemoveEntry(m_written.back());
+void Destination::noteWritten() {
+    m_writtenAt.clear();
+    for (const std::string& path : m_written) m_writtenAt.push_back(WrittenAt(path));
+}
+
+bool Destination::isChanged(size_t index) const {
+    const std::string& path = m_written[index];
+    return index < m_writtenAt.size() && KindOfPath(path) == PathKind::File && WrittenAt(path) != m_writtenAt[index];
+}
+
+bool Destination::removeWritten() {
+    bool isUsersLeft = false, isOursLeft = false;
+    for (; !m_written.empty(); m_written.pop_back()) {
+        const std::string& path = m_written.back();
+        if (isChanged(m_written.size() - 1)) {
+            isUsersLeft = true;
+            continue;
+        }
+        const bool isFolder = KindOfPath(path) == PathKind::Folder;
+        RemoveEntry(path);
+        if (KindOfPath(path) == PathKind::Nothing) continue;
+        // What keeps a folder is a file of ours that is still in use, or else one that has come since.
+        if (isFolder && !isOursLeft) isUsersLeft = true;
+        if (!isFolder) isOursLeft = true;
+    }
+    return !isUsersLeft;
 }

@@ -28,10 +28,15 @@ public:
     bool makeLink(const std::string& path, const std::string& target, bool replaces);
 
     void finishFolders();  // their times and modes, when nothing more is written into them
-    void removeWritten();  // what this run has made where nothing was
+
+    // Removes what this run has made where nothing was. Files that have changed since noteWritten() stay, and false
+    // tells that there are such, or new ones beside them.
+    bool removeWritten();
+    void noteWritten();
 
 private:
     bool enter(const std::string& path, const FileFacts& facts = {});
+    bool isChanged(size_t index) const;
     bool fail();
     bool takePlace(const std::string& made, const std::string& place);
 
@@ -41,4 +46,5 @@ private:
     std::set<std::string> m_madeFolders;
     std::vector<std::pair<std::string, FileFacts>> m_folderFacts;
     std::vector<std::string> m_written;  // full paths, in the order in which they were made
+    std::vector<int64_t> m_writtenAt;    // their times, when they were noted
 };

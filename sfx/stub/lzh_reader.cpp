@@ -147,6 +147,7 @@ private:
     }
 
     void makePath() {
+        m_name.resize(std::min(m_name.find('\0'), m_name.size()));  // behind that stands a note, from an Amiga
         std::string& path = m_entry.path = textOf(m_folder, m_wideFolder);
         if (!path.empty() && !path.ends_with('/')) path += '/';
         path += textOf(m_name, m_wideName);

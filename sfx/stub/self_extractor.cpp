@@ -68,11 +68,12 @@ public:
         if (isOpen) extracted = extraction.extractTo(m_destination);
         if (!cleansUp) m_destination.finishFolders();
         int code = extracted;
+        if (cleansUp) m_destination.noteWritten();
         if (extracted == ExitDone && installs)
             code = RunExtractedProgram(m_destination.folder(), m_settings.program, m_settings.x64Install, m_user,
                                        cleansUp);
         if (cleansUp || !isOpen) {
-            m_destination.removeWritten();
+            CleanUp(m_destination, m_user);
         } else if (extracted == ExitDone) {
             if (m_settings.opensFolder && !m_user.isScript) ShowFolder(m_destination.folder());
             if (!installs) m_user.tellDone(PathAsUsersWriteIt(m_destination.folder()) + " に解凍しました。");

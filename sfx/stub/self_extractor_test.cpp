@@ -114,6 +114,13 @@ TEST_F(StubTest, PlainZipArchivesGiveTheSameTree) {
     });
 }
 
+TEST_F(StubTest, TimesBefore1970AreKept) {
+    shell("touch -d '1965-04-03 02:01:00 UTC' setup.sh");
+    build({}, packedBy("zip -q ../made setup.sh"));
+    EXPECT_TRUE(ends(extract(), 0));
+    EXPECT_EQ(fs::last_write_time(out / "setup.sh"), fs::last_write_time(in / "setup.sh"));
+}
+
 TEST_F(StubTest, EncryptedZipArchivesGiveTheSameTree) {
     expectSameTreeAndNoticedDamage({
         {"ZipCrypto", Zip, packedBy("zip -qr -P secret ../made ."), "secret\n"},
@@ -271,6 +278,17 @@ TEST_F(StubTest, AnInstallerRunsItsProgramAndRemovesOnlyItsOwnFiles) {
     EXPECT_TRUE(ends(start({program, "-y", "-o", "."}), 5));
     EXPECT_EQ(treeOf(out).size(), 2u);
     EXPECT_TRUE(read(out / "docs/表示ソ.txt") == read(in / "docs/表示ソ.txt"));
+}
+
+TEST_F(StubTest, WhatTheProgramSavesStaysWhereTheUserIsToldOf) {
+    write(in / "setup.sh", "#!/bin/sh\necho edited > noise.bin; echo new > docs/new\n");
+    build({.folder = "%temp%", .program = "setup.sh", .cleansUp = true}, packedBy("zip -qr ../made ."));
+    EXPECT_TRUE(ends(extract(), 0, "残しました。\n" + (folder / "tmp/sfx-").string()));
+    std::string names;
+    for (const auto& entry : fs::recursive_directory_iterator(folder / "tmp")) {
+        if (entry.is_regular_file()) names += entry.path().filename().string() + " " + read(entry.path());
+    }
+    EXPECT_TRUE(names == "noise.bin edited\nnew new\n" || names == "new new\nnoise.bin edited\n") << names;
 }
 
 // Many companies mount the folder for temporary files so.

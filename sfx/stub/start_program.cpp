@@ -33,3 +33,8 @@ int RunExtractedProgram(const std::string& folder, const std::string& command, b
     user.tellTrouble(command + " が見つかりません。");
     return ExitFailed;
 }
+
+void CleanUp(Destination& extracted, User& user) {
+    if (extracted.removeWritten()) return;
+    user.tellDone("解凍後に保存または変更されたファイルを残しました。\n" + PathAsUsersWriteIt(extracted.folder()));
+}

@@ -65,7 +65,7 @@ enum class PathKind { Nothing, File, Folder, Link };
 PathKind KindOfPath(const std::string& path);  // of the thing itself, not of what a link leads to
 bool HasExactName(const std::string& path);    // not only one that the disk takes for it, as "A" for "a"
 bool LeadsToFolder(const std::string& path);
-int64_t WrittenAt(const std::string& path);  // NoSeconds when nothing is there
+int64_t WrittenAt(const std::string& path);  // in the system's own small steps; NoSeconds when nothing is there
 bool CreateFolder(const std::string& path, const FileFacts& facts = {});
 void SetFolderFacts(const std::string& path, const FileFacts& facts);
 bool CreateLink(const std::string& path, const std::string& target);  // on Windows a file that holds the target

@@ -74,7 +74,10 @@ void readField(uint16_t id, ByteReader field, Member& member, StubEntry& entry) 
         field.skip(8);
         if (const uint64_t written = field.u64()) entry.facts.written = SecondsOfWindowsTime(written);
     } else if (id == unixTimes) {
-        if (field.u8() & 1 && field.left() >= 4) entry.facts.written = field.u32();
+        if (!(field.u8() & 1) || field.left() < 4) return;
+        const uint32_t seconds = field.u32();
+        const bool isBefore1970 = seconds > INT32_MAX && member.dosTime >> 25 < 2038 - 1980;
+        entry.facts.written = isBefore1970 ? int64_t{static_cast<int32_t>(seconds)} : int64_t{seconds};
     } else if (id == unicodeName) {
         if (field.u8() == 1 && field.u32() == Crc32(0, member.storedName)) entry.path = field.text(field.left());
     } else if (id == aesField && member.method == aes) {

@@ -135,7 +135,7 @@ bool LeadsToFolder(const std::string& path) {
 int64_t WrittenAt(const std::string& path) {
     WIN32_FILE_ATTRIBUTE_DATA facts{};
     if (!GetFileAttributesExW(LongPath(path).c_str(), GetFileExInfoStandard, &facts)) return NoSeconds;
-    return SecondsOfWindowsTime(uint64_t{facts.ftLastWriteTime.dwHighDateTime} << 32 |
+    return static_cast<int64_t>(uint64_t{facts.ftLastWriteTime.dwHighDateTime} << 32 |
                                 facts.ftLastWriteTime.dwLowDateTime);
 }
 

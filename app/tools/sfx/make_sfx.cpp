@@ -97,9 +97,9 @@ private:
                 std::min<uint64_t>(m_archive.size, isSigned ? old.certificateOffset : UINT64_MAX)};
     }
 
-    int runOnZip(char letter, const fs::path& file, std::vector<ArcName> names = {}) {
-        ArcCommand command{.type = ArchiveTypeCode::Zip, .letter = letter, .archive = file, .names = std::move(names)};
-        command.switches = {"--zip64"};                   // the stubs read it
+    int runEngine(char letter, ArchiveTypeCode type, const fs::path& file, std::vector<ArcName> names = {}) {
+        ArcCommand command{.type = type, .letter = letter, .archive = file, .names = std::move(names)};
+        if (type == ArchiveTypeCode::Zip) command.switches = {"--zip64"};  // the stubs read it
         const bool changed = m_operation.changesArchive;  // that is about the open archive, which stays as it is
         const int code = GetArc().Command(command, m_operation).code;
         m_operation.changesArchive = changed;
@@ -111,19 +111,18 @@ private:
         ArchivePart part{m_archive.path, 0, m_archive.size};
         if (ReadProgramBytes(openToRead(m_archive.path), 0, 4) != "PK\3\4") {
             part.path = m_program.string() + ".zip";
-            if (const int code = runOnZip('j', part.path, {{m_archive.path}}); code != ArcDone) return code;
+            const int code = runEngine('j', ArchiveTypeCode::Zip, part.path, {{m_archive.path}});
+            if (code != ArcDone) return code;
             part.end = fileStamp(part.path).size;
         }
         const int code = codeOf(WriteProgramFile(m_owner, m_program, front, part));
-        return code == ArcDone ? runOnZip('J', m_program) : code;
+        return code == ArcDone ? runEngine('J', ArchiveTypeCode::Zip, m_program, {{m_archive.path}}) : code;
     }
 
     int writeOwn(const SfxKind& kind, const std::string& front) {
         if (kind.type == ArchiveTypeCode::Zip) return writeZip(front);
-        // By the zero at its end the stub knows that an LZH archive is whole. Some archivers leave it out, and then the
-        // last byte may be a zero of the data.
-        const std::string_view end = kind.type == ArchiveTypeCode::Lzh ? std::string_view("\0", 1) : "";
-        return codeOf(WriteProgramFile(m_owner, m_program, front, bareArchive(), end));
+        const int code = codeOf(WriteProgramFile(m_owner, m_program, front, bareArchive()));
+        return code == ArcDone && kind.type == ArchiveTypeCode::Lzh ? runEngine('J', kind.type, m_program) : code;
     }
 
     int withOwnStub(const SfxKind& kind) {

@@ -45,7 +45,7 @@ std::error_code readPieces(QWidget* owner, Str status, const ArchivePart& part, 
 }  // namespace
 
 std::error_code WriteProgramFile(QWidget* owner, const std::filesystem::path& path, std::string_view front,
-                                 const ArchivePart& archive, std::string_view tail) {
+                                 const ArchivePart& archive) {
     const Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0777));
     if (!file) return {errno, std::generic_category()};
     const auto append = [&](std::string_view piece, std::error_code& reason) {
@@ -53,7 +53,7 @@ std::error_code WriteProgramFile(QWidget* owner, const std::filesystem::path& pa
     };
     std::error_code reason;
     if (append(front, reason)) reason = readPieces(owner, Str::CreatingSelfExtractor, archive, append);
-    if (!reason && append(tail, reason)) HasTakenAll(file.get(), reason);
+    if (!reason) HasTakenAll(file.get(), reason);
     return reason;
 }
 

@@ -15,9 +15,9 @@ struct ArchivePart {
     uint64_t begin = 0, end = 0;
 };
 
-// A new executable file: `front`, then that part of an archive, then `tail`.
+// A new executable file: `front`, then that part of an archive.
 std::error_code WriteProgramFile(QWidget* owner, const std::filesystem::path& file, std::string_view front,
-                                 const ArchivePart& archive, std::string_view tail = {});
+                                 const ArchivePart& archive);
 
 // The CRC-32 of the file from that place on.
 std::error_code CrcOfRest(QWidget* owner, const std::filesystem::path& file, uint64_t begin, uint32_t& crc);

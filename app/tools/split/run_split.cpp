@@ -87,6 +87,7 @@ bool refuse(QWidget* owner, const QString& text) {
 
 bool RunSplit(QWidget* owner, SplitPlan plan) {
     plan.pieceSize = std::min(plan.pieceSize, largestFileIn(plan.folder));
+    plan.disk = DiskRulesOf(plan.folder);
     const bool removable = IsOnRemovable(plan.folder);
     if (plan.count() > SplitPlan::MostPieces) return refuse(owner, Tr(Str::TooManyPieces));
     if (!removable && !hasRoom(plan.folder, plan.pieceSize, true)) return refuse(owner, Tr(Str::NotEnoughDiskSpace));

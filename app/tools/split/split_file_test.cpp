@@ -71,6 +71,15 @@ TEST_F(Splits, TheScriptGivesTheFileBackWhateverItsName) {
     }
 }
 
+TEST_F(Splits, AStickGetsNamesThatItTakes) {
+    SplitPlan plan = planFor("backup 12:30.tar", 2 * piece);
+    plan.disk = DiskRules::Windows;
+    ASSERT_EQ(SplitFile(plan, false, watcher).outcome, SplitResult::Done);
+    EXPECT_EQ(made(), (std::set<std::string>{"backup 12_30.001", "backup 12_30.002", "backup 12_30.sh"}));
+    EXPECT_EQ(join(plan), 0);
+    EXPECT_TRUE(read(out / "backup 12:30.tar") == contents);
+}
+
 TEST_F(Splits, TheScriptLeavesNoWrongFileAndReplacesNone) {
     const SplitPlan plan = planFor("a.zip", 2 * piece + 5);
     ASSERT_EQ(SplitFile(plan, false, watcher).outcome, SplitResult::Done);

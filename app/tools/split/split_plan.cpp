@@ -20,7 +20,8 @@ std::string SplitPlan::stem() const {
     // Without its extension such a file would have the name of one of its pieces or scripts.
     const std::string extension = FoldCase(source.extension().string());
     const bool isNumber = extension.size() == 4 && extension.find_first_not_of("0123456789", 1) == extension.npos;
-    const std::string name = isNumber || extension == ".sh" || extension == ".bat" ? source.filename() : source.stem();
+    std::string name = isNumber || extension == ".sh" || extension == ".bat" ? source.filename() : source.stem();
+    if (disk == DiskRules::Windows) name = SanitizeExtractPath(name, disk).value_or("_");
     // The program knows names only in the old code page.
     return joining == ByScript ? name : DecodeText(EncodeText(name, TextCoding::Old), TextCoding::Old);
 }

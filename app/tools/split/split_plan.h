@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "common/files/disk_names.h"
+
 // How a file is cut into numbered pieces, and what lies beside them to join them again.
 struct SplitPlan {
     static constexpr uint64_t LeastPiece = 128 * 1024, MostPieces = 999;
@@ -18,8 +20,9 @@ struct SplitPlan {
     std::filesystem::path source, folder;
     uint64_t sourceSize = 0, pieceSize = LeastPiece;
     Joining joining = ByScript;
-    std::string program;   // the bytes of the joining program
-    bool checked = false;  // the program gets a CRC to compare with
+    std::string program;               // the bytes of the joining program
+    bool checked = false;              // the program gets a CRC to compare with
+    DiskRules disk = DiskRules::Unix;  // by which the pieces are named
 
     // A joining program and its header count as the beginning of the first piece.
     uint64_t frontSize() const;

@@ -36,6 +36,7 @@ public:
     uint64_t fileSize() const { return m_length; }
     FileTime writeTime() const { return m_written; }
     uint64_t begin() const { return m_first; }
+    bool hasJapaneseNames() const { return m_names.coding.codePage() == 932; }  // as far as they have no mark
 
 private:
     std::string_view bytesAt(uint64_t place, size_t wanted);     // fewer at the end of the file

@@ -98,6 +98,8 @@ int run(EngineRun& run) {
             return ChangeLzh(run);
         case 'j':
             return BareLzh(run);
+        case 'J':
+            return AdaptLzhForStub(run);
         default:
             return ArcImpossible;
     }

@@ -10,7 +10,8 @@ bool OpenLzh(EngineRun& run, LzhArchive& archive);
 
 ArcEntry LzhFacts(const LzhHeader& header, uint32_t index);
 
-int ListLzhText(EngineRun& run);     // letter l
-int ReadLzhMembers(EngineRun& run);  // x and t
-int ChangeLzh(EngineRun& run);       // a, f, d, n, c and A
-int BareLzh(EngineRun& run);         // j: the archive without the program in front
+int ListLzhText(EngineRun& run);      // letter l
+int ReadLzhMembers(EngineRun& run);   // x and t
+int ChangeLzh(EngineRun& run);        // a, f, d, n, c and A
+int BareLzh(EngineRun& run);          // j: the archive without the program in front
+int AdaptLzhForStub(EngineRun& run);  // J: the archive behind a self-extractor, which reads less than we do
