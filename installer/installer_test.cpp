@@ -262,6 +262,10 @@ TEST_F(InstallerRun, TellsWhatItCannotDo) {
         EXPECT_TRUE(says(install, "インストーラは起動中です。"));
     }
     EXPECT_TRUE(says("mkdir ../100% && HOME=$PWD/../100% " + std::string(install), "名前に % や"));
+    if (shell("unshare -rm true").exitCode == 0) {
+        const std::string noPrograms = "mount -t tmpfs -o noexec none ~ && exec \"$PACKAGE/install\" /silent";
+        EXPECT_TRUE(says("unshare -rm bash -c '" + noPrograms + "'", "実行できない設定"));
+    }
     if (getuid() == 0)
         EXPECT_TRUE(
             says("mkdir ../user && chown 1 ../user && HOME=$PWD/../user " + std::string(install), "sudo を付けず"));

@@ -47,6 +47,16 @@ protected:
         return all;
     }
 
+    void storeEncrypted(const char* name) {
+        operation.choices.format = CompressFormat::Zip;
+        operation.choices.encrypt = true;
+        operation.password = "one";
+        ArcCommand store = GetArc().MakeCommand(OperationKind::Create, {.path = archive}, operation.choices);
+        store.baseFolder = folder / "in/docs";
+        store.names = {{.path = name}};
+        ASSERT_EQ(GetArc().Command(store, operation).code, ArcDone);
+    }
+
     const fs::path folder = fs::temp_directory_path() / "changing";
     const std::string archive = folder / "new archive";
     ArcOperation operation;
@@ -152,13 +162,8 @@ TEST_P(Changing, EncryptsNewArchivesAndStaysWithTheirPassword) {
 }
 
 TEST_F(ArcChange, ALockedPasswordStaysWithAnArchiveThatIsChangedAndRenamed) {
-    operation.choices.format = CompressFormat::Zip;
-    operation.choices.encrypt = true;
-    operation.password = "one";
-    ArcCommand create = GetArc().MakeCommand(OperationKind::Create, {.path = archive}, operation.choices);
-    create.baseFolder = folder / "in/docs";
-    create.names = {{.path = "a.txt"}, {.path = "b [1].txt"}};
-    ASSERT_EQ(GetArc().Command(create, operation).code, ArcDone);
+    storeEncrypted("a.txt");
+    storeEncrypted("b [1].txt");
     ASSERT_TRUE(ArcPasswords().SetMasterPassword("master", Authentication::MasterPassword));
     ArcPasswords().forgetAll();  // as after the next start
 
@@ -173,17 +178,10 @@ TEST_F(ArcChange, ALockedPasswordStaysWithAnArchiveThatIsChangedAndRenamed) {
 }
 
 TEST_F(ArcChange, ACopyFromBeforeAChangeOpensWithoutAQuestion) {
-    operation.choices.format = CompressFormat::Zip;
-    operation.choices.encrypt = true;
-    operation.password = "generated";
-    ArcCommand add = GetArc().MakeCommand(OperationKind::Create, {.path = archive}, operation.choices);
-    add.baseFolder = folder / "in/docs";
-    add.names = {{.path = "a.txt"}};
-    ASSERT_EQ(GetArc().Command(add, operation).code, ArcDone);
+    storeEncrypted("a.txt");
     fs::create_directory(folder / "stick");
     fs::copy_file(archive, folder / "stick" / fs::path(archive).filename());
-    add.names = {{.path = "b [1].txt"}};
-    ASSERT_EQ(GetArc().Command(add, operation).code, ArcDone);
+    storeEncrypted("b [1].txt");
 
     ScriptedUser user;
     ArcOperation later;

@@ -127,8 +127,15 @@ public:
           m_whole(choices.wholePaths) {}
 
     ArcSources collect(const std::vector<std::string>& given) {
-        const std::vector<fs::path> paths = withoutDoubles(given);
-        if (paths.empty()) return {};
+        std::vector<fs::path> paths = withoutDoubles(given);
+        // Empty ones, and all relative ones once the folder is gone in which the program was started.
+        std::erase_if(paths, [this](const fs::path& path) {
+            if (path.is_absolute()) return false;
+            m_sources.left.push_back(
+                {path, SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory))});
+            return true;
+        });
+        if (paths.empty()) return std::move(m_sources);
         fs::path base = paths.front().parent_path();
         for (const fs::path& path : paths) {
             while (!isBelow(path, base)) base = base.parent_path();

@@ -65,6 +65,10 @@ TEST_F(CollectFiles, WalksFoldersOnceAndNamesWhatCannotGoIn) {
     ASSERT_EQ(sources.left.size(), 1u) << "but this one was named";
     EXPECT_EQ(operation.left.size(), 1u);
 
+    sources = GetArc().CollectFiles({folder / "docs/9.txt", ""}, {.path = folder / "docs/self.zip"}, operation);
+    EXPECT_EQ(sources.names.size(), 1u);
+    EXPECT_EQ(sources.left.size(), 1u) << "no name is no folder";
+
     WriteProfileInt({"Zip32", "DirHeader"}, 0);
     EXPECT_EQ(collect({"docs/sub"}), "sub/cache/a|sub/up|sub/x.SWP|");
     EXPECT_EQ(collect({"docs/sub"}, ArchiveTypeCode::Lzh), "sub|sub/cache|sub/cache/a|sub/x.SWP|");

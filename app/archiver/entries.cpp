@@ -127,13 +127,16 @@ uint32_t ArcEntryMap::findNext(uint32_t entry) const {
     return next == m_nextSame.end() ? None : next->second;
 }
 
+uint32_t ArcEntryMap::findFolder(std::string_view path) const {
+    uint32_t entry = find(path);
+    while (entry != None && !isFolder(entry)) entry = findNext(entry);
+    return entry;
+}
+
 uint32_t ArcEntryMap::findNamed(const ArcName& name) const {
+    if (name.kind == ArcName::Tree) return findFolder(name.path);
     uint32_t entry = find(name.path);
-    // On a site a name is enough.
-    if (name.kind != ArcName::Entry || name.index >= MadeUp || stamp == FileStamp{}) {
-        while (entry != None && name.kind == ArcName::Tree && !isFolder(entry)) entry = findNext(entry);
-        return entry;
-    }
+    if (name.kind != ArcName::Entry || name.index >= MadeUp || stamp == FileStamp{}) return entry;  // as on a site
     std::vector<uint32_t> places;
     std::vector<ArcEntry> namesakes;
     for (; entry != None; entry = findNext(entry)) {

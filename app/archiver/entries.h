@@ -32,7 +32,8 @@ public:
     const ArcEntry& operator[](uint32_t entry) const { return m_blocks[entry / BlockEntries][entry % BlockEntries]; }
     // The first entry with exactly this path, else with the same letters: see Spellings.
     uint32_t find(std::string_view path) const;
-    uint32_t findNext(uint32_t entry) const;  // the next one with the same path
+    uint32_t findNext(uint32_t entry) const;           // the next one with the same path
+    uint32_t findFolder(std::string_view path) const;  // also beside a file of that path
     // The entry that was named, perhaps from an earlier listing. None: it has gone, or others have taken its place.
     uint32_t findNamed(const ArcName& name) const;
     ArcName nameOf(uint32_t entry) const;    // for commands; a folder with all that is below it

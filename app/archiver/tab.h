@@ -59,7 +59,5 @@ struct TabData : ArcFile, std::enable_shared_from_this<TabData> {
     bool isSite() const { return type == ArchiveTypeCode::Ftp; }
     // When it was looked at last. For menus and the like, which must not wait for a disk that may be dead.
     bool hadFile() const { return !isSite() && stamp != FileStamp{}; }
-    uint32_t shownFolder() const {  // None: the top, or gone
-        return currentFolder.empty() ? ArcEntryMap::None : entries->find(currentFolder);
-    }
+    uint32_t shownFolder() const { return entries->findFolder(currentFolder); }  // None: the top, or gone
 };

@@ -80,11 +80,14 @@ std::string ExpandArchiveNameDate(const ArchiveNaming& naming, const std::string
     if (naming.mode == NameMenu::NameAndDate) name = naming.base + "-" + DateForNames();
     const bool isDated = !name.empty();
     if (!isDated) name = typed.empty() ? naming.base : typed;
-    if (bare) {
-        // "photo.jpg" becomes "photo.jpg.xz", or "2025-01-01.jpg.xz".
-        name = isDated ? name + fs::path(naming.oneFile).extension().string() : naming.oneFile;
-    } else {
+    if (!bare) {
         name = WithoutArchiveExtension(name);
+    } else if (!isDated && typed.empty()) {
+        name = naming.oneFile;
+    } else {
+        // "photo.jpg" becomes "2025-01-01.jpg.xz", and a typed name without an extension gets the ".jpg", too.
+        if (!isDated) name = WithoutArchiveExtension(name);
+        if (isDated || !HasExtension(name)) name += fs::path(naming.oneFile).extension();
     }
     name = NameWithEnding(cased(name, naming.name), cased(ArchiveExtension(naming), naming.name));
     if (naming.folder.empty()) return name;

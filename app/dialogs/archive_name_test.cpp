@@ -38,6 +38,8 @@ TEST(ArchiveName, FollowsFormatAndCase) {
         {CompressFormat::TarGz, "x", "backup.tar", "", "backup.tar.gz", LetterCase::AsIs, LetterCase::AsIs, true},
         {CompressFormat::TarXz, "photo", "", "photo.jpg", "photo.jpg.xz"},
         {CompressFormat::TarXz, "backup", "", "backup.tar", "backup.tar.xz"},
+        {CompressFormat::TarXz, "photo", "holiday.zip", "photo.jpg", "holiday.jpg.xz"},
+        {CompressFormat::TarXz, "photo", "holiday.png.gz", "photo.jpg", "holiday.png.xz"},
         {CompressFormat::Zip, "photo", "", "photo.jpg", "photo.zip"},
         {CompressFormat::SevenZip, "Notes", "", "", "NOTES.7Z", LetterCase::Upper},
         {CompressFormat::ZipSfx, "x", ".hidden", "", ".hidden.exe"},

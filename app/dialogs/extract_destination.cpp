@@ -38,6 +38,13 @@ fs::path nearestFolder(fs::path folder) {
     return folder;
 }
 
+// As the settings want new names. What is there already keeps its own.
+std::string composed(const std::string& folder) {
+    const fs::path there = nearestFolder(folder);
+    return there == folder ? folder
+                           : (there / NfdToNfcName(fs::path(folder).lexically_relative(there).native())).string();
+}
+
 std::optional<uint64_t> freeSpace(const std::string& folder) {
     std::error_code trouble;
     const fs::space_info space = fs::space(nearestFolder(folder), trouble);
@@ -66,6 +73,7 @@ void CMeltDlg::setDestination(const std::string& folder) {
 
 void CMeltDlg::chooseFolder(const std::string& folder) {
     m_makeFolder->setChecked(false);
+    m_ownName.clear();  // a folder of that name that is chosen is the user's own
     m_plan.folder = m_base = folder;
     setDestination(folder);
 }
@@ -130,7 +138,7 @@ void CMeltDlg::accept() {
         AppMessageBox("書庫の移動先のフォルダ名を入力して下さい。", Box::Error, this);
         return m_moveTo->setFocus();
     }
-    const std::string folder = NfdToNfcName(typedFolder());
+    const std::string folder = composed(typedFolder());
     if (!IsExtractFolder(folder)) return stay(Tr(Str::InvalidPathName));
     const std::string way = folder.substr(1);
     if (!way.empty() && SanitizeExtractPath(way, fs::path("/")) != way) return stay(Tr(Str::NameForbiddenCharacters));

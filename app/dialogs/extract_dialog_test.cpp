@@ -91,6 +91,22 @@ TEST_F(ExtractDialog, ATypedFolderIsTakenAsItIs) {
     EXPECT_FALSE(fs::exists(folder / "sub/new")) << "the extraction makes it";
 }
 
+TEST_F(ExtractDialog, AFolderThatIsThereIsTakenAsTheUsersOwn) {
+    fs::create_directory(folder / "data_01");
+    CMeltDlg dialog(nullptr, CMeltDlg::Everything, archive, plan);
+    emit Control<CSpecialBrowseFolder>(&dialog, ExtractControl::Tree)->folderChosen(base + "data_01");
+    Press(&dialog, ExtractControl::MakeFolder);
+    EXPECT_EQ(shown(dialog), base + "data_01/data_01/");
+
+    WriteProfileInt({"Option", "NfdToNfc"}, 1);
+    const std::string decomposed = base + "cafe\u0301", isComposed = "/caf\u00e9";
+    fs::create_directory(decomposed);
+    type(dialog, decomposed + "/cafe\u0301");
+    Press(&dialog, Button::Ok);
+    EXPECT_EQ(dialog.plan().folder, decomposed + isComposed);
+    DeleteProfileValue({"Option", "NfdToNfc"});
+}
+
 TEST_F(ExtractDialog, ProposesWhereTheLastArchiveWent) {
     WriteProfileInt({"Option", "MoveArc"}, 1);
     const auto movedTo = [&](const char* typed) {

@@ -94,6 +94,16 @@ TEST(FormatSettings, TypedSevenZipSwitchesAreUnderstood) {
         EXPECT_EQ(GetProfileInt({"7-Zip", "UserOption"}), 1);
         forgetAll();
     }
+    change(CompressFormat::SevenZip, [&](QWidget* dialog) {
+        Press(dialog, SevenZipSettingControl::TypeSwitches);
+        auto* switches = Control<QLineEdit>(dialog, SevenZipSettingControl::Switches);
+        switches->setText("-mx=9 -xr!secret");  // would be packed all the same
+        WhenDialogOpens([](QWidget* box) { Press(box, Button::Ok); });
+        Press(dialog, Button::Ok);
+        EXPECT_TRUE(dialog->isVisible());
+        switches->setText("-mx=9");
+    });
+    forgetAll();
     // Without them a level counts again, though they had named none.
     WriteProfileInt({"7-Zip", "UserOption"}, 1);
     WriteProfileString({"7-Zip", "UserSubOption"}, "-ms=off");

@@ -38,6 +38,7 @@ public:
 private:
     QString BuildSwitches() const;
     void showSwitches();
+    bool check() override;
     void store();
 
     QComboBox *m_level, *m_method;

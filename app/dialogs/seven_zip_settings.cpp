@@ -5,7 +5,9 @@
 #include "app/dialogs/sfx_kind_box.h"
 #include "app/widgets/parts.h"
 #include "common/look/controls.h"
+#include "common/look/message_box.h"
 #include "common/look/text.h"
+#include "common/process/process.h"
 #include "common/settings/profile.h"
 
 namespace {
@@ -105,6 +107,19 @@ void C7ZipCompDefCfg::showSwitches() {
     }
     for (QWidget* part : std::initializer_list<QWidget*>{m_level, m_solid, m_header}) part->setEnabled(!typed);
     m_method->setEnabled(!typed && m_level->currentIndex() != 0);
+}
+
+// The others of the 7-Zip program, for volumes or for files to leave out, would do nothing here.
+bool C7ZipCompDefCfg::check() {
+    if (!m_typed->isChecked()) return true;
+    for (const std::string& word : SplitArguments(FromQString(m_switches->text()))) {
+        if (word.starts_with("-m") || word == "-t7z") continue;
+        AppMessageBox(ToQString("'" + word + "'\n\n指定できるのは、圧縮方法を決める -m で始まるスイッチだけです。"),
+                      Box::Warning, this);
+        m_switches->setFocus();
+        return false;
+    }
+    return true;
 }
 
 void C7ZipCompDefCfg::store() {

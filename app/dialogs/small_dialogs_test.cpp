@@ -53,6 +53,19 @@ TEST(NameList, KeepsEachNameOnce) {
     }
 }
 
+// The access letter of OK leaves the focus in the row's field.
+TEST(NameList, OkTakesTheNameThatIsBeingTyped) {
+    QString names = "a;";
+    WhenDialogOpens([](QWidget* dialog) {
+        EXPECT_TRUE(WaitFor([dialog] { return dialog->isActiveWindow(); }));
+        Press(dialog, NameListControl::Add);
+        Control<QTreeWidget>(dialog, NameListControl::Names)->findChild<QLineEdit*>()->setText("*.bak");
+        Press(dialog, Button::Ok);
+    });
+    EXPECT_TRUE(AskNameList(nullptr, "", "", names));
+    EXPECT_EQ(names, "*.bak;a;");
+}
+
 TEST(NameList, ANewRowMayGoWhileItsDeletionIsAskedAbout) {
     QString names = "a;";
     WhenDialogOpens([](QWidget* dialog) {

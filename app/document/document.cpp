@@ -418,7 +418,7 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
     if (IsFtpUrl(file.path) && (file.path != tab.path || tab.currentFolder == shown))
         tab.currentFolder = ShownSiteFolder(file.path);
     // When the shown folder is gone, the nearest one above it is shown.
-    while (!tab.currentFolder.empty() && entries->find(tab.currentFolder) == ArcEntryMap::None)
+    while (!tab.currentFolder.empty() && entries->findFolder(tab.currentFolder) == ArcEntryMap::None)
         tab.currentFolder = std::filesystem::path(tab.currentFolder).parent_path();
     static_cast<ArcFile&>(tab) = std::move(file);
     if (replaces) m_closedCopies.takeBack(tab);

@@ -335,6 +335,31 @@ TEST_F(ChangeCommands, ADeletionNamesWhatGoes) {
     EXPECT_TRUE(user.said[1].contains("\ndocs/\n")) << "where nothing is selected in the list";
 }
 
+// As after "zip -r" where a file has become a folder since the first time.
+TEST_F(ChangeCommands, AFolderIsNotTheFileBesideItThatHasItsName) {
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && mkdir new && echo file >new/docs && cd new && " +
+                           "zip -q ../twins.zip docs && cd ../in && zip -qr ../twins.zip docs/a.txt docs/b.txt")
+                              .c_str()),
+              0);
+    ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    window.openArchives({folder / "twins.zip"});
+    const auto folderOf = [&] { return entries().findNamed({"docs", ArcName::Tree}); };
+    window.openFolder(folderOf());
+    run(Cmd::Refresh);
+    EXPECT_EQ(window.list().rows().rowCount(), 2) << "the folder's entries are shown again";
+    for (const bool fromList : {false, true}) {
+        fs::copy_file(folder / "twins.zip", folder / "kept.zip", fs::copy_options::overwrite_existing);
+        window.openFolder(fromList ? ArcEntryMap::None : folderOf());
+        if (fromList) window.list().selectEntry(folderOf());
+        window.document().setListFocus(fromList);
+        run(Cmd::DeleteEntries);
+        EXPECT_EQ(folderOf(), ArcEntryMap::None);
+        EXPECT_NE(entries().find("docs"), ArcEntryMap::None) << fromList;
+        fs::rename(folder / "kept.zip", folder / "twins.zip");
+        run(Cmd::Refresh);
+    }
+}
+
 TEST_F(ChangeCommands, WithoutTheTreeCommandsMeanTheList) {
     window.tree().setFocus();
     settle();

@@ -99,7 +99,7 @@ public:
         if (!m_window || m_visited == m_before || m_tab != &m_window->document().current() ||
             m_tab->currentFolder != m_visited || m_window->list().findChild<NameField*>())
             return;
-        const uint32_t before = m_before.empty() ? ArcEntryMap::None : m_tab->entries->find(m_before);
+        const uint32_t before = m_tab->entries->findFolder(m_before);
         if (m_before.empty() || before != ArcEntryMap::None) m_window->openFolder(before);
     }
     FolderVisit(const FolderVisit&) = delete;

@@ -4,6 +4,7 @@
 #include <QElapsedTimer>
 #include <QGuiApplication>
 #include <QShortcut>
+#include <QWindow>
 #include <filesystem>
 #include <memory>
 
@@ -134,8 +135,9 @@ void bindViewCommands(CMainFrame& window) {
     commands.bindChecked(
         Cmd::AlwaysOnTop,
         [&] {
-            window.setWindowFlag(Qt::WindowStaysOnTopHint, !window.windowFlags().testFlag(Qt::WindowStaysOnTopHint));
-            window.show();
+            // The widget's own way makes another window, which forgets the size from before it was maximised.
+            window.overrideWindowFlags(window.windowFlags() ^ Qt::WindowStaysOnTopHint);
+            window.windowHandle()->setFlags(window.windowFlags());
         },
         [&] { return window.windowFlags().testFlag(Qt::WindowStaysOnTopHint); });
 }

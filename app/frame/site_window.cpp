@@ -103,7 +103,7 @@ private:
             tab.currentFolder = IsSiteFolderListed(tab.path, before) ? before : folder;
         }
         if (&tab != &m_document.current()) return;
-        m_window.openFolder(tab.entries->find(tab.currentFolder));
+        m_window.openFolder(tab.shownFolder());
         dropWish();
     }
 
@@ -179,7 +179,7 @@ void FollowSiteFolder(CMainFrame& window) {
         static_cast<SiteBrowsing*>(window.findChild<QObject*>(SiteBrowsing::Name, Qt::FindDirectChildrenOnly));
     const TabData& tab = window.document().current();
     if (!browsing || !tab.isSite()) return;
-    const uint32_t entry = tab.entries->find(tab.currentFolder);
+    const uint32_t entry = tab.shownFolder();
     const std::string_view target = entry == ArcEntryMap::None ? "" : tab.entries->linkTarget(entry);
     const std::string folder = target.starts_with('/') ? std::string(target.substr(1)) : tab.currentFolder;
     if (folder != tab.currentFolder || !IsSiteFolderListed(tab.path, folder)) return browsing->want(folder, true);

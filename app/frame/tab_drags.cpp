@@ -54,7 +54,7 @@ std::string placeArgument(const QWidget& window, const QPoint& at) {
 // What is selected in the shown folder, else the folder.
 std::string insideOf(const TabData& tab) {
     const ArcEntryMap& entries = *tab.entries;
-    const uint32_t folder = tab.currentFolder.empty() ? ArcEntryMap::None : entries.find(tab.currentFolder);
+    const uint32_t folder = tab.shownFolder();
     if (entries.size() == 0) return {};
     const auto shown = entries.children(folder);
     const auto selected =

@@ -23,7 +23,7 @@ bool coversEverything(const std::vector<ArcName>& names, const ArcEntryMap& entr
     std::unordered_set<uint32_t> files, folders;
     for (const ArcName& name : names) {
         if (name.kind == ArcName::Tree)
-            folders.insert(entries.find(name.path));
+            folders.insert(entries.findFolder(name.path));
         else
             files.insert(name.index);
     }

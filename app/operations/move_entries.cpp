@@ -63,7 +63,7 @@ private:
     // The old folder goes only when nothing stays in it.
     bool merge(const ArcName& folder, const std::string& target) {
         const size_t takenBefore = m_command.names.size(), leftBefore = m_left;
-        const auto children = m_entries.children(m_entries.find(folder.path));
+        const auto children = m_entries.children(m_entries.findFolder(folder.path));
         for (const ArcName& child : SelectedNames(m_entries, {children.begin(), children.end()})) {
             if (!settle(child, PathIn(target, LastPart(child.path)))) return false;
         }

@@ -68,7 +68,7 @@ std::string extensionOfName(const std::string& name) {
 std::string nameFromContents(const TabData& tab) {
     const ArcEntryMap& entries = *tab.entries;
     if (entries.size() == 0) return tab.title;
-    const uint32_t folder = tab.currentFolder.empty() ? ArcEntryMap::None : entries.find(tab.currentFolder);
+    const uint32_t folder = tab.shownFolder();
     const auto shown = entries.children(folder);
     const auto selected =
         std::ranges::find_if(shown, [&](uint32_t entry) { return entries.marks[entry] & MarkSelected; });

@@ -190,6 +190,16 @@ TEST_F(Presets, AnArchiveFromBeforeItsJobWasToEncryptIsEncryptedAsAWhole) {
     }
 }
 
+TEST_F(Presets, AnEmptyFolderDoesNotTakeThePlaceOfTheLastBackup) {
+    store({job});
+    EXPECT_EQ(run("-r:1-hide"), 0) << printed;
+    const std::string before = entries();
+    fs::remove_all(folder / "in");
+    fs::create_directory(folder / "in");  // the disk is not mounted
+    EXPECT_EQ(run("-r:1-create"), 1);
+    EXPECT_EQ(entries(), before);
+}
+
 TEST_F(Presets, OnlyTheOtherFormatsExtensionIsReplaced) {
     const std::pair<const char*, const char*> cases[] = {{"a", "a.zip"},
                                                          {"a.lzh", "a.zip"},

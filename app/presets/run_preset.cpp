@@ -109,6 +109,8 @@ private:
         if (m_owner) preparing.emplace(m_owner, m_operation.cancel).start();
         ArcSources sources = CollectPresetFiles(m_job, archive, m_operation);
         m_missing = sources.left;
+        // A folder whose disk is not mounted is an empty one. It must not take the place of the last backup.
+        if (m_run.create && sources.files == 0 && IsThere(m_plan.archive())) sources.names.clear();
         m_foundNothing = sources.names.empty();
         return m_operation.cancel ? ArcSources() : sources;
     }

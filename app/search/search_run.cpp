@@ -36,6 +36,7 @@ bool isBareProgram(const ArcFile& file) {
 
 // A set is searched once, from its first volume.
 bool isLaterVolume(const ArcFile& file) {
+    if (archiveOfPart(file.path) != file.path) return true;
     if (file.type != ArchiveTypeCode::Rar && file.type != ArchiveTypeCode::Arj) return false;
     const std::string first = BeginningOfSet(file.path);
     return first != file.path && IsThere(first);

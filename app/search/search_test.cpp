@@ -107,9 +107,9 @@ TEST_F(Search, TriesTheFilesThatFormatsAndTargetName) {
     EXPECT_EQ(search(), Names());
     run("cp ../all/x.zip ../all/x.run");
     EXPECT_EQ(search(), Names{"x.run:a.txt"});
-    run("cp /bin/true ../all/x.run");
+    run("cp /bin/true ../all/x.run && head -c 70000 /dev/urandom >cut && zip -q -s 64k ../all/cut.zip cut");
     request.target = SearchTarget::EveryFile;
-    EXPECT_EQ(search(), (Names{"x.dat:a.txt", "x.zip:a.txt"}));
+    EXPECT_EQ(search(), (Names{"cut.zip:cut", "x.dat:a.txt", "x.zip:a.txt"})) << "a volume is no archive of its own";
     EXPECT_EQ(failed, Names());
     EXPECT_EQ(SearchPatterns("abc; *.txt;;docs/a"), "*abc*;*.txt;docs/a;");
 }

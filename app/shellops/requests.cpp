@@ -289,6 +289,9 @@ RequestAnswer runRequest(const Call& call) {
     if (call.wantsHelp) return done(showHelpOf(call.form));
     CFromExt job(call.form, call.arguments, request->switches);
     if (!job.LoadFileList(request->places)) return done(exitFailed);
+    // What a script's variable without a value leaves. It means no file, and least of all the current folder.
+    if (request->answers != Answers::ByWords && std::ranges::count(job.names, ""))
+        return done(refuse("空の名前は指定できません: " + call.form, request));
     if (job.names.size() < request->least || job.names.size() > request->most)
         return done(refuse("引数の数が正しくありません: " + call.form, request));
     RequestAnswer answer = done(request->run(job));

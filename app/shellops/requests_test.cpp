@@ -235,6 +235,7 @@ TEST_F(Requests, ScriptsSayWhatHappensToThingsThatAreThere) {
     EXPECT_EQ(asScript({"-x", "/O:all", "a.zip", "out"}), exitDone);
     EXPECT_EQ(read(extracted), "changed");
     EXPECT_EQ(asScript({"-x", "/O:other", "a.zip", "out"}), exitWrongCall);
+    EXPECT_EQ(asScript({"-m", "a.zip", "a.txt", ""}), exitWrongCall) << "a variable without a value";
 }
 
 TEST_F(Requests, SourcesAreFoundWholeInEveryFormat) {

@@ -229,6 +229,8 @@ void CKAVOROView::editName(uint32_t entry, const QString& typed) {
     if (row < 0) return;
     selectEntry(entry);
     const QPersistentModelIndex index = m_rows.index(row, 0);
+    // Sideways, too, or the name would be typed out of sight.
+    if (currentWidget() == m_details) m_details->QTreeView::scrollTo(index);
     const bool isFolder = m_rows.entries().isFolder(entry);
     auto* field = new NameField(
         *view(), [this, index] { return index.isValid() ? nameRect(index) : QRect(); },

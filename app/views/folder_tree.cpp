@@ -91,7 +91,13 @@ CKAVOROTree::CKAVOROTree(QWidget* parent) : QTreeView(parent) {
     header()->setStretchLastSection(false);
     header()->setSectionResizeMode(QHeaderView::ResizeToContents);
     connect(this, &QTreeView::expanded, this, [this](const QModelIndex& index) { markOpened(index, true); });
-    connect(this, &QTreeView::collapsed, this, [this](const QModelIndex& index) { markOpened(index, false); });
+    connect(this, &QTreeView::collapsed, this, [this](const QModelIndex& index) {
+        markOpened(index, false);
+        // Commands would mean a folder that nobody sees marked any more.
+        QModelIndex above = currentIndex();
+        while (above.isValid() && above != index) above = above.parent();
+        if (above.isValid()) setCurrentIndex(index);
+    });
     connect(selectionModel(), &QItemSelectionModel::currentChanged, this, [this] {
         if (!m_following && !m_running && !m_pressed) openCurrent();
     });

@@ -11,6 +11,7 @@
 #include <QListWidget>
 #include <QMenu>
 #include <QMouseEvent>
+#include <QScrollBar>
 #include <QTimer>
 #include <QTreeView>
 #include <algorithm>
@@ -402,6 +403,20 @@ TEST(EntryList, TheFieldCoversBothLinesOfALongName) {
     EXPECT_GE(field->height(), 2 * view.fontMetrics().height());
 }
 
+TEST(EntryList, ANameIsTypedInSightWhereverTheListWasScrolled) {
+    CKAVOROView view;
+    view.setViewMode(ViewMode::Details);
+    view.resize(300, 200);
+    view.show();
+    view.showFolder(sampleTable(), ArcEntryMap::None);
+    auto* list = qobject_cast<QAbstractItemView*>(view.currentWidget());
+    QScrollBar* bar = list->horizontalScrollBar();
+    EXPECT_TRUE(WaitFor([&] { return bar->maximum() > 300; }));
+    bar->setValue(bar->maximum());
+    view.editName(view.rows().entry(0));
+    EXPECT_GE(view.findChild<QLineEdit*>("name")->x(), 0);
+}
+
 TEST(EntryList, OnlyOneNameIsTypedAtATime) {
     CKAVOROView view;  // not in front, as after a refused name
     view.showFolder(sampleTable(), ArcEntryMap::None);
@@ -650,6 +665,24 @@ TEST(FolderTree, ACommandMeansTheFolderThatAHeldArrowHasReached) {
     QKeyEvent offer(QEvent::ShortcutOverride, Qt::Key_Delete, Qt::NoModifier);
     QCoreApplication::sendEvent(&tree, &offer);
     EXPECT_EQ(opened, table->find("docs"));
+}
+
+TEST(FolderTree, ClosingAFolderMarksItInPlaceOfOneInIt) {
+    const std::shared_ptr<ArcEntryMap> table = sampleTable();
+    CKAVOROTree tree;
+    std::vector<uint32_t> opened;
+    QObject::connect(&tree, &CKAVOROTree::folderOpened, [&](uint32_t folder) { opened.push_back(folder); });
+    tree.showArchive(table, "a.zip");
+    const uint32_t docs = table->find("docs"), deep = table->find("docs/deep");
+    tree.showFolder(deep);
+    const QModelIndex node = tree.currentIndex().parent();
+    tree.collapse(node);
+    EXPECT_EQ(tree.currentIndex(), node);
+    EXPECT_EQ(opened, std::vector{docs}) << "the list shows it, too";
+    tree.showFolder(table->find("Docs"));
+    tree.expand(node);
+    tree.collapse(node);
+    EXPECT_EQ(opened.size(), 1u) << "another one stays";
 }
 
 TEST(RowLook, TheSettingsHideTheSelectionAndUnderlineWhatTheMouseIsOn) {

@@ -91,8 +91,11 @@ std::vector<std::string> FindFolderCandidates(const std::string& typed) {
 }
 
 std::string TypedFolder(const std::string& typed, const std::string& base) {
+    constexpr std::string_view location = "file://";  // as many file managers and browsers copy a folder
     fs::path path = typed;
-    if (typed == "~" || typed.starts_with("~/")) {
+    if (typed.starts_with(location) && typed.substr(location.size()).starts_with('/')) {
+        path = QByteArray::fromPercentEncoding(typed.substr(location.size()).c_str()).toStdString();
+    } else if (typed == "~" || typed.starts_with("~/")) {
         path = UserFolder(UserPlace::Home) / (typed.size() > 2 ? typed.substr(2) : std::string());
     } else if (!typed.empty() && !typed.starts_with('/') && !base.empty()) {
         path = fs::path(base) / typed;

@@ -62,6 +62,7 @@ TEST_F(FolderCandidates, TypedFoldersBecomeAbsolute) {
     EXPECT_EQ(TypedFolder("sub", "/data"), "/data/sub");
     EXPECT_EQ(TypedFolder("sub"), "sub");
     EXPECT_EQ(TypedFolder("//"), "/");
+    EXPECT_EQ(TypedFolder("file:///data/my%20files/", "/home"), "/data/my files");
 }
 
 TEST_F(FolderCandidates, ADroppedFolderIsTakenAndNotItsAddress) {

@@ -97,7 +97,8 @@ private:
 
         auto* ok = Numbered(new QPushButton("&OK", this), Button::Ok);
         auto* cancel = Numbered(new QPushButton("キャンセル(&C)", this), Button::Cancel);
-        connect(ok, &QPushButton::clicked, this, [this] {
+        connect(ok, &QPushButton::clicked, this, [this, ok] {
+            ok->setFocus();  // takes what is still being typed, which its access letter leaves open
             tidy();
             accept();
         });

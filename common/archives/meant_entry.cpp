@@ -13,6 +13,10 @@ ArcName NameOfEntry(std::string path, const ArcEntry& entry, const FileStamp& li
             .crc = entry.crc};
 }
 
+bool IsListedFolder(const ArcName& name) {
+    return name.kind == ArcName::Tree && name.index != ArcName().index;
+}
+
 bool HoldsWhatWasNamed(const ArcName& name, const ArcEntry& entry) {
     constexpr uint64_t mostRounding = 2'000'000'000;  // a DOS time has steps of two seconds
     if (entry.kind & EntryFolder) return name.size < 0;

@@ -8,6 +8,9 @@
 // The name of an entry as a listing of the archive in that state shows it.
 ArcName NameOfEntry(std::string path, const ArcEntry& entry, const FileStamp& listed);
 
+// Whether a listing said that this is a folder. Who types a name does not know: it may be a file.
+bool IsListedFolder(const ArcName& name);
+
 // Whether the entry can still be the one that was named: nobody has put other contents in its place. Its time counts
 // only where no checksum is known, because a user may set it.
 bool HoldsWhatWasNamed(const ArcName& name, const ArcEntry& entry);

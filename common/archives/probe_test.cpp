@@ -434,6 +434,7 @@ TEST_F(Probe, NumberedArchivesAreNoParts) {
         {"two disc images", disc, disc, false},
         {"one cut disc image", disc, "the rest", true},
         {"two RAR archives with secret names", "Rar!\x1A\7\1\0first"s, "Rar!\x1A\7\1\0second"s, false},
+        {"two RAR volumes", "Rar!\x1A\7\1\0sum.\5\1\0\1\0"s, "Rar!\x1A\7\1\0sum.\6\1\0\3\1\0"s, true},
         {"two disk copies", "MSWIM\0\0\0first"s, "MSWIM\0\0\0second"s, false},
     };
     for (const auto& [kind, one, other, isSet] : cases) {

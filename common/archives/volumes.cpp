@@ -128,7 +128,7 @@ bool endsLikeCpio(const std::string& path) {
 // No piece of a cut file begins like these but by chance. The headers of an ARJ archive have one mark, but only the
 // first is of type 2.
 bool beginsArchive(const ProbedFile& file) {
-    constexpr std::string_view marks[] = {wimMark, "xar!", "hsqs", "Rar!\x1A\7\1"};
+    constexpr std::string_view marks[] = {wimMark, "xar!", "hsqs"};
     const Bytes head = file.head();
     return std::ranges::any_of(marks, [&](std::string_view mark) { return head.text().starts_with(mark); }) ||
            (head.starts("\x60\xEA") && head.has(10, "\2")) || discImage(file);
@@ -154,7 +154,8 @@ bool standsAlone(const std::string& piece) {
     constexpr std::array starts = {"\x1F\x8B\x08"sv, "\x1F\x9D\x90"sv, "BZh"sv, "\xFD\x37z"sv,
                                    "\x28\xB5\x2F"sv, "\x5D\0\0"sv,     "DGC"sv, "!<a"sv};
     const bool isStart = std::ranges::count(starts, mark) > 0;
-    return IsWholeRar(piece) || (isStart && (!IsThere(first) || beginningOf(first).starts_with(mark)));
+    const bool isRar = head.starts("Rar!\x1A\7") && !readRarVolume(beginningOf(piece)).isVolume;
+    return isRar || (isStart && (!IsThere(first) || beginningOf(first).starts_with(mark)));
 }
 
 // Whether a file was cut between these two, one of which is numbered right behind the other.

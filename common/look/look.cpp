@@ -105,8 +105,13 @@ public:
     // On some desktops Enter would change the box that has the focus, open its list, or end at the group around it,
     // instead of pressing the dialog's default button. A group also takes other keys from the fields inside it. A list
     // with a field hands Enter to it.
+    // The wheel scrolls what lies around a list. It would choose another folder, or an option, for who only passes by.
     bool eventFilter(QObject* box, QEvent* event) override {
         const auto* list = qobject_cast<QComboBox*>(box);
+        if (list && event->type() == QEvent::Wheel) {
+            event->ignore();
+            return true;
+        }
         if (list && list->isEditable()) return QProxyStyle::eventFilter(box, event);
         const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;
         const auto* group = qobject_cast<QGroupBox*>(box);

@@ -25,6 +25,7 @@
 #include <QTextBrowser>
 #include <QThread>
 #include <QTreeView>
+#include <QWheelEvent>
 
 #include "common/settings/profile.h"
 #include "common/testing/window_tests.h"
@@ -194,6 +195,17 @@ TEST(Look, EnterReachesTheFieldOfAList) {
     QObject::connect(list.lineEdit(), &QLineEdit::returnPressed, [&] { isEntered = true; });
     PressKey(&list, Qt::Key_Return);  // the list has the focus, not its field
     EXPECT_TRUE(isEntered);
+}
+
+TEST(Look, TheWheelChoosesNothingFromAClosedList) {
+    ApplyLook();
+    QComboBox list;
+    list.addItems({"here", "there"});
+    list.show();
+    QWheelEvent turn({}, {}, {}, {0, -120}, Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false);
+    QApplication::sendEvent(&list, &turn);
+    EXPECT_EQ(list.currentText(), "here");
+    EXPECT_FALSE(turn.isAccepted()) << "it belongs to the page around the list";
 }
 
 TEST(DialogPlace, BeginsInTheMiddleOfItsOwner) {

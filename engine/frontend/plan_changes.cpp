@@ -3,6 +3,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "common/archives/meant_entry.h"
 #include "common/files/disk_names.h"
 #include "common/text/coding.h"
 #include "common/text/path_words.h"
@@ -23,7 +24,7 @@ EngineRun::Kind kindOf(const OldEntries& old, uint32_t index) {
 ChangePlan planDeleting(EngineRun& run, const OldEntries& old, std::string_view line) {
     ChangePlan plan;
     if (run.command.names.empty()) return plan;  // nobody means everything by naming nothing here
-    Selection selection(run.command.names);
+    Selection selection(run.command.names, [&](uint32_t index) { return kindOf(old, index) == EngineRun::Kind::File; });
     selection.settle({old.paths.begin(), old.paths.end()});
     for (uint32_t index = 0; index < old.paths.size(); ++index) {
         if (selection.wants(old.paths[index], index))
@@ -164,6 +165,7 @@ private:
                 const bool isItself = end == path.size();
                 const uint32_t wanted = pair.name.index;
                 const bool knowsIndex = wanted < m_old.paths.size() && m_old.paths[wanted] == path;
+                if (isItself && IsListedFolder(pair.name) && !isFolder(index)) continue;  // a file beside it
                 if (isItself ? pair.name.kind != ArcName::Tree && knowsIndex && wanted != index
                              : pair.name.kind != ArcName::Tree)
                     continue;

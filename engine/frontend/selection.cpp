@@ -1,5 +1,6 @@
 #include "engine/frontend/selection.h"
 
+#include "common/archives/meant_entry.h"
 #include "common/text/coding.h"
 #include "common/text/names.h"
 #include "common/text/path_words.h"
@@ -16,7 +17,8 @@ void forEachAbove(std::string_view path, Use use) {
 
 }  // namespace
 
-Selection::Selection(const std::vector<ArcName>& names) : m_names(names), m_marks(names.size()) {
+Selection::Selection(const std::vector<ArcName>& names, IsFile isFile)
+    : m_names(names), m_isFile(std::move(isFile)), m_marks(names.size()) {
     m_byPath.reserve(names.size());
     for (size_t i = 0; i < names.size(); ++i) {
         if (names[i].kind == ArcName::Pattern) {
@@ -46,8 +48,10 @@ void Selection::settle(const std::vector<std::string_view>& paths) {
     }
 }
 
-bool Selection::match(size_t name, uint32_t index) {
+// `isItself`: the entry has the name's path, and does not only lie below it.
+bool Selection::match(size_t name, uint32_t index, bool isItself) {
     const ArcName& wanted = m_names[name];
+    if (isItself && IsListedFolder(wanted) && m_isFile && m_isFile(index)) return false;
     if (wanted.kind == ArcName::Entry) {
         if (m_marks[name] & First) {
             if (m_marks[name] & Found) return false;
@@ -81,7 +85,8 @@ bool Selection::wantsByLetters(std::string_view path, uint32_t index) {
         const auto [first, last] = m_byLetters.equal_range(std::string(known));
         for (auto at = first; at != last; ++at) {
             const bool mayMean = known.size() == letters.size() || m_names[at->second].kind == ArcName::Tree;
-            if (mayMean && !(m_marks[at->second] & Exact)) wanted |= match(at->second, index);
+            if (mayMean && !(m_marks[at->second] & Exact))
+                wanted |= match(at->second, index, known.size() == letters.size());
         }
     });
     return wanted;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -12,7 +13,10 @@
 // No names mean everything. Made for 100,000 names and a million entries; used from one thread.
 class Selection {
 public:
-    explicit Selection(const std::vector<ArcName>& names);
+    // A file may have the path of a folder. Where `isFile` can tell them apart, a folder that was chosen from a listing
+    // does not mean that file, too. It is asked during wants(), about the entry with that index.
+    using IsFile = std::function<bool(uint32_t index)>;
+    explicit Selection(const std::vector<ArcName>& names, IsFile isFile = {});
 
     // Families that know all paths before they begin call this first: an index at which another path stands now is
     // forgotten, and the first entry of the name's path is meant. Without it such a name is simply not found, and one
@@ -25,13 +29,14 @@ public:
     std::vector<std::string> notFound() const;  // names that meant no entry: failures
 
 private:
-    bool match(size_t name, uint32_t index);
+    bool match(size_t name, uint32_t index, bool isItself = true);
     bool below(std::string_view path);
     bool wantsByLetters(std::string_view path, uint32_t index);
 
     // First: only the first entry with that path. Exact: it is there by its bytes.
     enum : uint8_t { Found = 1, First = 2, Exact = 4 };
     const std::vector<ArcName>& m_names;
+    const IsFile m_isFile;
     std::unordered_multimap<std::string_view, size_t> m_byPath;
     std::unordered_multimap<std::string, size_t> m_byLetters;
     std::vector<size_t> m_patterns;

@@ -28,3 +28,19 @@ TEST(Selection, MeansTheSameBytesElseTheSameLetters) {
         EXPECT_TRUE(selection.notFound().empty());
     }
 }
+
+TEST(Selection, AChosenFolderIsNotAFileOfItsName) {
+    const std::vector<std::string> paths = {"a", "a/b", "a"};  // a file, what is in the folder, and that folder itself
+    const auto wanted = [&](const ArcName& name) {
+        const std::vector<ArcName> names = {name};
+        Selection selection(names, [](uint32_t index) { return index < 2; });
+        selection.settle({paths.begin(), paths.end()});
+        std::string answers;
+        for (uint32_t index = 0; index < paths.size(); ++index)
+            answers += selection.wants(paths[index], index) ? 'y' : 'n';
+        return answers;
+    };
+    EXPECT_EQ(wanted({"a", ArcName::Tree, 2}), "nyy");
+    EXPECT_EQ(wanted({"a", ArcName::Tree, MadeUpEntry}), "nyy");
+    EXPECT_EQ(wanted({"a", ArcName::Tree}), "yyy") << "who types a name may mean either";
+}

@@ -94,7 +94,7 @@ int ChangeZipEntries(EngineRun& run) {
     NewZip zip(run);
     if (!zip.open()) return ArcFailed;
     const std::vector<std::string> paths = pathsOf(zip);
-    Selection selection(run.command.names);
+    Selection selection(run.command.names, [&](uint32_t index) { return !zip.oldEntry(index).isFolder(); });
     selection.settle({paths.begin(), paths.end()});
     std::vector<Fate> fates(paths.size());
     for (uint32_t index = 0; index < paths.size(); ++index) {

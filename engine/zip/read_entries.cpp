@@ -119,11 +119,11 @@ private:
 
     void makePlan() {
         ZipNames names;
-        Selection selection(m_run.command.names);
+        ZipEntry entry;
+        Selection selection(m_run.command.names, [&](uint32_t) { return !entry.isFolder(); });
         if (!selection.everything()) settle(selection, names);
         const bool takesAll = m_testing || m_run.has("--all");
         std::string_view rest = m_directory.headers();
-        ZipEntry entry;
         for (uint32_t index = 0;; ++index) {
             const uint64_t recordAt = m_directory.headers().size() - rest.size();
             if (m_run.cancelled() || !m_directory.next(rest, entry)) break;

@@ -110,10 +110,10 @@ public:
         if (reply.isDone() || reply.code == missing) return {};
         if (reply.code < unknownCommand) return reply.as(SiteError::Refused);
         // An older server: it tells the size of a file, and a folder can be entered.
-        if (SiteError error = setType(false)) return error;
-        if (SiteError error = m_control.ask("SIZE " + path, reply)) return error;
-        if (reply.isDone()) {
-            item = {.size = std::strtoll(reply.line.c_str() + 3, nullptr, 10)};
+        RemoteItem file;
+        if (SiteError error = readSize(path, file)) return error;
+        if (file.size >= 0) {
+            item = file;
             return {};
         }
         const SiteError entering = m_control.run("CWD " + path);
@@ -138,6 +138,7 @@ public:
     // 213 20240131120000.123, in Greenwich time
     SiteError readTime(const std::string& path, RemoteItem& item) override {
         FtpReply reply;
+        if (SiteError error = item.kind == RemoteItem::Link ? readSize(path, item) : SiteError{}) return error;
         if (m_tellsTimes == false) return {};
         if (SiteError error = m_control.ask("MDTM " + path, reply)) return error;
         m_tellsTimes = reply.isDone() || (reply.code != unknownCommand && reply.code != unknownCommand + 2);
@@ -211,6 +212,14 @@ public:
     SiteError changeOwner(const std::string&, const RemoteItem&) override { return {SiteError::Refused}; }
 
 private:
+    SiteError readSize(const std::string& path, RemoteItem& item) {
+        FtpReply reply;
+        if (SiteError error = setType(false)) return error;
+        if (SiteError error = m_control.ask("SIZE " + path, reply)) return error;
+        if (reply.isDone()) item.size = std::strtoll(reply.line.c_str() + 3, nullptr, 10);
+        return {};
+    }
+
     // Servers list the time of their own place or that of Greenwich. What they tell of one file shows which.
     SiteError learnZone(const std::string& folder, const std::vector<RemoteItem>& items) {
         constexpr int secondsPerMinute = 60, step = 15, farthest = 14 * minutesPerHour;

@@ -33,8 +33,8 @@ public:
     virtual SiteError look(const std::string& path, std::optional<RemoteItem>& item) = 0;
     // Owner, group and permissions of a file, in the words of a listing; unchanged where the server does not tell.
     virtual SiteError readOwner(const std::string& path, RemoteItem& item) = 0;
-    // Makes the item's time exact, whatever zone the listing is in; that of a link is then its file's. Unchanged where
-    // the server does not tell.
+    // Makes the item's time exact, whatever zone the listing is in. A link gets time and size of its file. Unchanged
+    // where the server does not tell.
     virtual SiteError readTime(const std::string& path, RemoteItem& item) = 0;
     // Refused unless the path leads to a folder; `real` is what the server calls that.
     virtual SiteError resolveFolder(const std::string& path, std::string& real) = 0;

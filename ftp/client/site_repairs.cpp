@@ -126,9 +126,9 @@ SiteError Site::isStillHalf(const Remain& remain, bool& isHalf) {
     if (!there) return {};
     if (SiteError error = m_session->readTime(remain.path, *there)) return error;
     // Many programs keep the times of the files that they send. Those are older than what was being written to.
-    const bool isOlder = remain.task == Remain::Remove && there->time < remain.broken - longestBreak;
-    isHalf = there->kind == RemoteItem::File && there->size <= remain.most && there->time != NoTime && !isOlder &&
-             there->time <= remain.broken + slack;
+    const bool isNew = remain.task == Remain::Remove, isOlder = there->time < remain.broken - longestBreak;
+    const bool mayBe = isNew ? there->kind == RemoteItem::File && !isOlder : there->kind != RemoteItem::Folder;
+    isHalf = mayBe && there->size <= remain.most && there->time != NoTime && there->time <= remain.broken + slack;
     return {};
 }
 

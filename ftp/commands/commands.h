@@ -31,5 +31,5 @@ struct ListedEntry : SiteEntry {
     std::string target;  // of a link; when that is a folder, its whole path
     bool isFolder = false;
 };
-// The entries of a folder, with links looked into: one to a file has that file's time. After a Cut those that came.
+// The entries of a folder, with links looked into: one to a file has its time and size. After a Cut those that came.
 SiteError ListRemoteFolder(Site& site, const std::string& folder, std::vector<ListedEntry>& entries);

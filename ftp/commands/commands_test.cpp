@@ -583,6 +583,23 @@ TEST_F(Sites, AKilledProgramsHalfPageGetsBackWhatItHeldButNoLivingOnes) {
     EXPECT_FALSE(hasRescuedFiles());
 }
 
+TEST_F(Sites, AKilledProgramsHalfPageBehindALinkGetsBackWhatItHeld) {
+    server.emplace("sshd");
+    server->trustHostKey();
+    server->put("shared.html", "old");
+    fs::create_symlink("shared.html", server->folder / "page.html");
+    const fs::path page = server->folder / "shared.html";
+    const pid_t writer = fork();  // before the settings are opened
+    if (writer == 0) _exit(upload("page.html", noise(50'000'000)) ? 1 : 0);
+    while (fs::file_size(page) <= 10'000 && waitpid(writer, nullptr, WNOHANG) == 0) usleep(1000);
+    kill(writer, SIGKILL);
+    waitpid(writer, nullptr, 0);
+    EXPECT_GT(fs::file_size(page), 10'000u);
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(read(page).substr(0, 10), "old");
+    EXPECT_FALSE(hasRescuedFiles());
+}
+
 TEST_F(Sites, ASlowLineHasAllTheTimeItNeeds) {
     start("pyftpdlib", {"slow"});
     WriteProfileInt({"FtpSite", "TimeOut"}, 1500);

@@ -152,8 +152,8 @@ private:
             if (SiteError error = findFreeName(path, old)) return error;
         }
         if (old && old->kind == RemoteItem::Folder) return LocalError(std::make_error_code(std::errc::is_a_directory));
-        const FileTime listed = old ? old->time : NoTime;
-        // Of a link that is its own, whatever has become of the file.
+        const RemoteItem listed = old.value_or(RemoteItem{});
+        // Of a link that tells nothing of what has become of the file.
         const bool isLink = old && old->kind == RemoteItem::Link;
         if (SiteError error = isLink ? m_site.readTime(path, *old) : SiteError{}) return error;
         if (old && hasChangedSince(source.name, *old)) {
@@ -178,7 +178,7 @@ private:
             // The answer was about what was there when the user was asked.
             std::optional<RemoteItem> now;
             if (SiteError error = m_site.findTaken(path, now)) return error;
-            if (now && (now->kind != old->kind || now->size != old->size || now->time != listed))
+            if (now && (now->kind != listed.kind || now->size != listed.size || now->time != listed.time))
                 return transfer(source);
         }
         // What the listing does not show under that name has it in another case.

@@ -99,13 +99,14 @@ public:
         if (found) item = *found;
         return {};
     }
-    // Every listing is exact, but of a link it tells when that was made.
+    // Every listing is exact, but tells of a link itself.
     SiteError readTime(const std::string& path, RemoteItem& item) override {
         RemoteItem file;
         if (item.kind != RemoteItem::Link) return {};
-        const SiteError error = follow(path, file);
-        if (!error) item.time = file.time;
-        return error.concernsItem() ? SiteError{} : error;
+        if (SiteError error = follow(path, file)) return error.concernsItem() ? SiteError{} : error;
+        item.time = file.time;
+        item.size = file.size;
+        return {};
     }
 
     SiteError resolveFolder(const std::string& path, std::string& real) override {

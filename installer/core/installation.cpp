@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 
 #include <algorithm>
 
@@ -199,6 +200,13 @@ Outcome removeUserData() {
     return first;
 }
 
+// As some administrators mount the users' homes.
+bool mayHoldPrograms(fs::path folder) {
+    while (folder.has_relative_path() && !IsThere(folder)) folder = folder.parent_path();
+    struct statvfs disk {};
+    return statvfs(folder.c_str(), &disk) != 0 || !(disk.f_flag & ST_NOEXEC);
+}
+
 }  // namespace
 
 Installation::Installation() {
@@ -291,6 +299,8 @@ Outcome CheckInstallFolder(const fs::path& folder) {
         return Trouble{"インストール先のフォルダは、/ から始まるパスで指定してください。", folder};
     if (!FitsIntoLauncher(folder))
         return Trouble{"名前に % や制御文字を含むフォルダのプログラムは、デスクトップから起動できません。", folder};
+    if (!mayHoldPrograms(folder))
+        return Trouble{"このディスクのプログラムは実行できない設定です。ほかのフォルダを指定してください。", folder};
     // Removal may empty these.
     for (const fs::path& own : {DataHome() / "kavoro", ConfigHome() / "kavoro", CacheHome() / "kavoro"}) {
         if ((folder / "").native().starts_with((own / "").native()))

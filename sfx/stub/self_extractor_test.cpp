@@ -283,7 +283,7 @@ TEST_F(StubTest, AnInstallerRunsItsProgramAndRemovesOnlyItsOwnFiles) {
 TEST_F(StubTest, WhatTheProgramSavesStaysWhereTheUserIsToldOf) {
     write(in / "setup.sh", "#!/bin/sh\necho edited > noise.bin; echo new > docs/new\n");
     build({.folder = "%temp%", .program = "setup.sh", .cleansUp = true}, packedBy("zip -qr ../made ."));
-    EXPECT_TRUE(ends(extract(), 0, "残しました。\n" + (folder / "tmp/sfx-").string()));
+    EXPECT_TRUE(ends(extract(), 0, "残しました。不要なら削除してください。\n" + (folder / "tmp/sfx-").string()));
     std::string names;
     for (const auto& entry : fs::recursive_directory_iterator(folder / "tmp")) {
         if (entry.is_regular_file()) names += entry.path().filename().string() + " " + read(entry.path());

@@ -36,5 +36,6 @@ int RunExtractedProgram(const std::string& folder, const std::string& command, b
 
 void CleanUp(Destination& extracted, User& user) {
     if (extracted.removeWritten()) return;
-    user.tellDone("解凍後に保存または変更されたファイルを残しました。\n" + PathAsUsersWriteIt(extracted.folder()));
+    user.tellDone("実行後に保存または変更されたファイルを残しました。不要なら削除してください。\n" +
+                  PathAsUsersWriteIt(extracted.folder()));
 }

@@ -54,6 +54,7 @@ private:
         LzhHeader header = old;
         header.method = "-lh0-";
         header.system = 'M';
+        if (old.system == 'K') header.further.clear();  // its modes have other bits
         header.crc = 0;
         header.size = 0;
         const uint64_t headerAt = m_file.position();

@@ -52,7 +52,7 @@ public:
 
 private:
     uint64_t choose() {
-        Selection selection(m_run.command.names);
+        Selection selection(m_run.command.names, [this](uint32_t index) { return !m_items[index].isFolder(); });
         std::vector<std::string_view> paths;
         for (const RarItem& item : m_items) paths.push_back(item.path);
         selection.settle(paths);

@@ -5,6 +5,7 @@
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/modules/modules.h"
+#include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/formats/sevenzip/handler.h"
 #include "engine/formats/sevenzip/password_proof.h"
@@ -70,6 +71,8 @@ int create(EngineRun& run) {
     if (plan.items.empty()) return refuse(GetText(Str::NothingToCompress));
     std::optional<std::string> password = run.command.password;
     if (password && password->empty()) password.reset();
+    if (isZip && password && !IsAscii(*password))
+        return refuse("7z.so で作成する ZIP 書庫のパスワードには、半角の英数字と記号だけを使用できます。");
     const WriteSettings wanted = isZip ? zipSettings(run, password.has_value())
                                        : sevenZipSettings(run, password && run.has("-mhe=on"), run.has("-mtc=on"));
     if (wanted.apply(*settings.get()) != Ok) return refuse(GetText(Str::MethodNotSupported));

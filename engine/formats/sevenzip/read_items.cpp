@@ -198,7 +198,7 @@ private:
 std::vector<uint32_t> choose(EngineRun& run, const Archive& archive, LinksAlone& linksAlone) {
     std::vector<std::string> paths;
     for (uint32_t index = 0; index < archive.count(); ++index) paths.push_back(archive.path(index));
-    Selection selection(run.command.names);
+    Selection selection(run.command.names, [&](uint32_t index) { return !(archive.facts(index).kind & EntryFolder); });
     if (!selection.everything()) selection.settle({paths.begin(), paths.end()});
     std::vector<uint32_t> chosen;
     for (uint32_t index = 0; index < archive.count(); ++index) {

@@ -160,6 +160,12 @@ TEST_F(SevenZip, CreatesWithEverySwitch) {
     }
 }
 
+TEST_F(SevenZip, TellsThatItsZipArchivesTakeOnlyPlainPasswords) {
+    password = "鍵";
+    EXPECT_EQ(create({"-tzip", "-mem=AES256"}), ArcFailed);
+    EXPECT_NE(failures().find("パスワード"), std::string::npos) << failures();
+}
+
 TEST_F(SevenZip, TypedSwitchesReachTheEngine) {
     ASSERT_EQ(create({"-mm=BCJ", "-m1=LZMA"}), ArcDone) << failures();
     expectSound();

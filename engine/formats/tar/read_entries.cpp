@@ -26,7 +26,7 @@ public:
           m_archive(archive),
           m_names(run),
           m_reader(archive.stream()),
-          m_selection(run.command.names),
+          m_selection(run.command.names, [this](uint32_t) { return m_isFile; }),
           m_sink(run, words, WorkerCount(GetProfileInt({"Tar32", "CpuThread"})), SamePath::NewerState) {}
 
     int all() {
@@ -39,6 +39,7 @@ public:
             if (!isThere) break;
             m_archive.tellProgress();
             const std::string path = m_names.path(entry.name);
+            m_isFile = entry.type != TarEntry::Folder;
             const bool isHidden = path.empty() || (!m_sink.isTesting() && m_names.isLeftOut(entry, path));
             if (isHidden || !m_selection.wants(path, entry.index)) continue;
             m_run.item(path);
@@ -58,6 +59,7 @@ public:
 
 private:
     void tellSpecialFiles() {
+        m_isFile = true;
         for (const std::string& name : m_reader.takeSpecialFiles()) {
             const std::string path = m_names.path(name);
             if (m_selection.wants(path, UINT32_MAX)) m_sink.special({.path = path});
@@ -141,6 +143,7 @@ private:
     TarNames m_names;
     TarReader m_reader;
     Selection m_selection;
+    bool m_isFile = false;                                            // the entry that the selection is asked about
     std::unordered_set<std::string> m_files;                          // extracted, when not everything is
     std::unordered_map<std::string, std::vector<Link>> m_linksAlone;  // by the file that they are names of
     EntrySink m_sink;
