@@ -18,6 +18,7 @@
 #include "app/document/work_archives.h"
 #include "common/files/folders.h"
 #include "common/files/fresh_stamp.h"
+#include "common/files/laid_folder.h"
 #include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
@@ -207,8 +208,14 @@ bool CKAVORODoc::detachInnerArchives(const std::string& folder) {
     if (worked && worked != m_released && IsBelow(worked->path, folder)) return false;
     for (const auto& tab : m_tabs) {
         if (!IsBelow(tab->path, folder)) continue;
-        const std::string own = BringToOwnPlace(
-            *tab, [](const auto& from, const auto& to, std::error_code& reason) { return MoveFile(from, to, reason); });
+        // Where another program has got it, as a letter that is still to be sent, it has to stay, too.
+        BringFile* const copy = [](const auto& from, const auto& to, auto& reason) {
+            return CopyFile(from, to, reason);
+        };
+        BringFile* const move = [](const auto& from, const auto& to, auto& reason) {
+            return MoveFile(from, to, reason);
+        };
+        const std::string own = BringToOwnPlace(*tab, LaidFolder::around(tab->path).isLent() ? copy : move);
         if (own.empty()) continue;  // the window tells that the file is gone when the tab is shown
         GetArc().ForgetArchive(tab->path);
         tab->path = own;

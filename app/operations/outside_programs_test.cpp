@@ -265,6 +265,22 @@ TEST_F(OutsidePrograms, AnArchiveFromInsideAnotherOutlivesItsTabWhereAProgramHas
     }
 }
 
+TEST_F(OutsidePrograms, AnArchiveThatAProgramHasGotOutlivesTheOneAroundIt) {
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && zip -q outer.zip a.zip").c_str()), 0);
+    WriteProfileString({"Option", "DvdWrittingApp"}, noter(folder / "burn").string());
+    ASSERT_TRUE(document.openArchive(folder / "outer.zip"));
+    TabData& outer = document.current();
+    const std::string inner = OpenedCopies(document, {outer.entries->find("a.zip")}).at(0);
+    TabData& tab = document.addTab();
+    document.selectTab(tab);
+    ASSERT_TRUE(document.openArchive(inner));
+    WriteDiscImage(nullptr, inner);
+    EXPECT_TRUE(document.closeTab(outer));
+    EXPECT_TRUE(fs::exists(inner));
+    EXPECT_NE(tab.path, inner) << "what is changed from now on waits to be saved";
+    EXPECT_EQ(read(tab.path), read(folder / "a.zip"));
+}
+
 TEST_F(OutsidePrograms, ALinkedArchiveIsSentAsAFile) {
     fs::create_symlink("a.zip", folder / "link.zip");
     fs::create_directories(folder / "box");
