@@ -71,7 +71,7 @@ int create(EngineRun& run) {
     if (plan.items.empty()) return refuse(GetText(Str::NothingToCompress));
     std::optional<std::string> password = run.command.password;
     if (password && password->empty()) password.reset();
-    if (isZip && password && !IsAscii(*password))
+    if (isZip && !IsAscii(run.command.password.value_or("")))
         return refuse("7z.so で作成する ZIP 書庫のパスワードには、半角の英数字と記号だけを使用できます。");
     const WriteSettings wanted = isZip ? zipSettings(run, password.has_value())
                                        : sevenZipSettings(run, password && run.has("-mhe=on"), run.has("-mtc=on"));
