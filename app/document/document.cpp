@@ -54,6 +54,15 @@ bool mayBeSavedLater(const TabData& tab) {
     });
 }
 
+bool moveOut(const std::string& from, const std::string& to, std::error_code& reason) {
+    return MoveFile(from, to, reason);
+}
+
+// What another program has got, as for a letter that is still to be sent, stays for it unless the disk is full.
+bool copyOut(const std::string& from, const std::string& to, std::error_code& reason) {
+    return CopyFile(from, to, reason) || MoveFile(from, to, reason);
+}
+
 bool isUserAsked() {
     return QApplication::activeModalWidget() || QApplication::activePopupWidget();
 }
@@ -208,14 +217,7 @@ bool CKAVORODoc::detachInnerArchives(const std::string& folder) {
     if (worked && worked != m_released && IsBelow(worked->path, folder)) return false;
     for (const auto& tab : m_tabs) {
         if (!IsBelow(tab->path, folder)) continue;
-        // Where another program has got it, as a letter that is still to be sent, it has to stay, too.
-        BringFile* const copy = [](const auto& from, const auto& to, auto& reason) {
-            return CopyFile(from, to, reason);
-        };
-        BringFile* const move = [](const auto& from, const auto& to, auto& reason) {
-            return MoveFile(from, to, reason);
-        };
-        const std::string own = BringToOwnPlace(*tab, LaidFolder::around(tab->path).isLent() ? copy : move);
+        const std::string own = BringToOwnPlace(*tab, LaidFolder::around(tab->path).isLent() ? copyOut : moveOut);
         if (own.empty()) continue;  // the window tells that the file is gone when the tab is shown
         GetArc().ForgetArchive(tab->path);
         tab->path = own;
