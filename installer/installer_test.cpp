@@ -266,9 +266,10 @@ TEST_F(InstallerRun, TellsWhatItCannotDo) {
         const std::string noPrograms = "mount -t tmpfs -o noexec none ~ && exec \"$PACKAGE/install\" /silent";
         EXPECT_TRUE(says("unshare -rm bash -c '" + noPrograms + "'", "実行できない設定"));
     }
-    if (getuid() == 0)
-        EXPECT_TRUE(
-            says("mkdir ../user && chown 1 ../user && HOME=$PWD/../user " + std::string(install), "sudo を付けず"));
+    if (getuid() == 0) {
+        const std::string inHomeOfUser = "mkdir ../user && chown 1 ../user && HOME=$PWD/../user ";
+        EXPECT_TRUE(says(inHomeOfUser + install, "sudo を付けず"));
+    }
     write(installed / "install", "another program");
     EXPECT_TRUE(says(install, "同じ名前の別のファイル"));
     fs::remove_all(installed);
