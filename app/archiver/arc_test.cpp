@@ -172,7 +172,7 @@ TEST_F(ArcTest, FindsTheFolderOfAWholeArchive) {
 
 TEST(OperationHost, AsksForAPasswordOnlyWhenNoneIsKnown) {
     ArcOperation operation;
-    operation.password = "of the batch";
+    operation.password.emplace("of the batch");
     ArcPasswords().RememberArcPassword("/a.zip", "remembered");
     ScriptedUser user(std::deque<ScriptedUser::Answer>{{Button::Ok, "typed"}});
     OperationHost host(operation, "of the command");
