@@ -291,6 +291,14 @@ TEST_F(StubTest, WhatTheProgramSavesStaysWhereTheUserIsToldOf) {
     EXPECT_TRUE(names == "noise.bin edited\nnew new\n" || names == "new new\nnoise.bin edited\n") << names;
 }
 
+TEST_F(StubTest, WhatTheProgramMovesElsewhereStaysThereWhenItLeavesALink) {
+    write(in / "setup.sh", "#!/bin/sh\nmv docs ../../moved && ln -s ../../moved docs\n");
+    build({.folder = "%temp%", .program = "setup.sh", .cleansUp = true}, packedBy("zip -qr ../made ."));
+    EXPECT_TRUE(ends(extract(), 0));
+    EXPECT_TRUE(fs::is_empty(folder / "tmp"));
+    EXPECT_EQ(treeOf(folder / "moved"), treeOf(in / "docs"));
+}
+
 // Many companies mount the folder for temporary files so.
 TEST_F(StubTest, AnInstallerRunsAlsoWhereTemporaryFilesMayNotBePrograms) {
     if (start({"unshare", "-rm", "true"}).exitCode != 0) GTEST_SKIP() << "no mounts of our own";
