@@ -110,9 +110,18 @@ bool Destination::isChanged(size_t index) const {
 }
 
 bool Destination::removeWritten() {
+    // A program may have moved a folder elsewhere and left a link to it. What lies behind that is no longer ours.
+    std::set<std::string> behindLinks;
+    const auto isBehindLink = [&](const std::string& path) {
+        return behindLinks.contains(path.substr(0, path.rfind('/')));
+    };
+    for (const std::string& path : m_written) {  // folders stand in front of their contents
+        if (isBehindLink(path) || KindOfPath(path) == PathKind::Link) behindLinks.insert(path);
+    }
     bool isUsersLeft = false, isOursLeft = false;
     for (; !m_written.empty(); m_written.pop_back()) {
         const std::string& path = m_written.back();
+        if (isBehindLink(path)) continue;
         if (isChanged(m_written.size() - 1)) {
             isUsersLeft = true;
             continue;

@@ -3,6 +3,10 @@
 #include <sys/syscall.h>
 #include <zlib.h>
 
+#include <numeric>
+
+#include "common/archives/bytes.h"
+#include "common/archives/crc16.h"
 #include "common/archives/sfx_settings.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
@@ -291,6 +295,14 @@ TEST_F(StubTest, WhatTheProgramSavesStaysWhereTheUserIsToldOf) {
     EXPECT_TRUE(names == "noise.bin edited\nnew new\n" || names == "new new\nnoise.bin edited\n") << names;
 }
 
+TEST_F(StubTest, WhatTheProgramMovesElsewhereStaysThereWhenItLeavesALink) {
+    write(in / "setup.sh", "#!/bin/sh\nmv docs ../../moved && ln -s ../../moved docs\n");
+    build({.folder = "%temp%", .program = "setup.sh", .cleansUp = true}, packedBy("zip -qr ../made ."));
+    EXPECT_TRUE(ends(extract(), 0));
+    EXPECT_TRUE(fs::is_empty(folder / "tmp"));
+    EXPECT_EQ(treeOf(folder / "moved"), treeOf(in / "docs"));
+}
+
 // Many companies mount the folder for temporary files so.
 TEST_F(StubTest, AnInstallerRunsAlsoWhereTemporaryFilesMayNotBePrograms) {
     if (start({"unshare", "-rm", "true"}).exitCode != 0) GTEST_SKIP() << "no mounts of our own";
@@ -391,6 +403,22 @@ TEST_F(StubTest, TheEngineMovesOffsetsWithTheProgram) {
     build({}, packedBy("zip -qr -Z bzip2 ../made ."));
     EXPECT_EQ(run('J'), 3);
     EXPECT_TRUE(ends(extract(), 1, "未対応"));
+}
+
+TEST_F(StubTest, TheEngineWritesAnewWhatTheStubWouldMisreadInAnLzhArchive) {
+    const std::string name = "日本語/café.txt", data = "text";  // in UTF-8, which no mark tells
+    const auto size = static_cast<uint32_t>(data.size());
+    ByteWriter header;
+    header.text("-lh0-").u32(size).u32(size).u32(0x5A215A21).u16(0x20).text(static_cast<char>(name.size()) + name);
+    header.u16(Crc16(0, data));
+    const char sum = std::accumulate(header.bytes.begin(), header.bytes.end(), char{});
+    const std::string member = static_cast<char>(header.bytes.size()) + (sum + header.bytes) + data;
+    build({.format = SfxFormat::Lzh}, member + '\0' + std::string(127, '\x1A'));
+    EXPECT_TRUE(ends(extract(), 1));
+    ArcResult result;
+    EXPECT_EQ(runCommand({.type = ArchiveTypeCode::Lzh, .letter = 'J', .archive = program}, nullptr, result), ArcDone);
+    EXPECT_TRUE(ends(extract(), 0));
+    EXPECT_EQ(read(out / name), data);
 }
 
 }  // namespace
