@@ -85,9 +85,11 @@ std::string ExpandArchiveNameDate(const ArchiveNaming& naming, const std::string
     } else if (!isDated && typed.empty()) {
         name = naming.oneFile;
     } else {
-        // "photo.jpg" becomes "2025-01-01.jpg.xz", and a typed name without an extension gets the ".jpg", too.
+        // "photo.jpg" becomes "2025-01-01.jpg.xz", and a typed name without an extension gets the ".jpg", too. The
+        // number of "syslog.1" is none, but stands once.
+        const std::string inner = fs::path(naming.oneFile).extension();
         if (!isDated) name = WithoutArchiveExtension(name);
-        if (isDated || !HasExtension(name)) name += fs::path(naming.oneFile).extension();
+        if (isDated || !(HasExtension(name) || FoldCase(name).ends_with(FoldCase(inner)))) name += inner;
     }
     name = NameWithEnding(cased(name, naming.name), cased(ArchiveExtension(naming), naming.name));
     if (naming.folder.empty()) return name;

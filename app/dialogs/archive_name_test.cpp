@@ -40,6 +40,7 @@ TEST(ArchiveName, FollowsFormatAndCase) {
         {CompressFormat::TarXz, "backup", "", "backup.tar", "backup.tar.xz"},
         {CompressFormat::TarXz, "photo", "holiday.zip", "photo.jpg", "holiday.jpg.xz"},
         {CompressFormat::TarXz, "photo", "holiday.png.gz", "photo.jpg", "holiday.png.xz"},
+        {CompressFormat::TarXz, "syslog", "syslog.1.gz", "syslog.1", "syslog.1.xz"},
         {CompressFormat::Zip, "photo", "", "photo.jpg", "photo.zip"},
         {CompressFormat::SevenZip, "Notes", "", "", "NOTES.7Z", LetterCase::Upper},
         {CompressFormat::ZipSfx, "x", ".hidden", "", ".hidden.exe"},
