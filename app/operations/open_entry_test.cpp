@@ -201,6 +201,19 @@ TEST_F(Opening, ProgramsStayProgramsOnTheClipboardAndInATrialRun) {
     EXPECT_TRUE(runs(fs::path(OpenedCopyAmongAll(document, find("docs"))).parent_path() / "run.sh"));
 }
 
+// Some programs put the newer state of a file behind the older one. An edit of the older would take the newer's place.
+TEST_F(Opening, AmongAllNoEntryIsTakenForANamesake) {
+    const std::string make = "cd '" + folder.string() +
+                             "' && python3 -W ignore -c \"import zipfile; z = zipfile.ZipFile('twice.zip', 'w')\n"
+                             "for text in 'old', 'new': z.writestr('page', text)\"";
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    ASSERT_TRUE(document.openArchive(folder / "twice.zip"));
+    ASSERT_EQ(document.current().entries->size(), 2u);
+    const ScriptedUser user;
+    EXPECT_EQ(OpenedCopyAmongAll(document, 1), "");
+    EXPECT_FALSE(user.said.empty());
+}
+
 // The clipboard lets go of them when hardly anything of the program is left: the test fails when its process crashes.
 TEST_F(Opening, EntriesMayStayOnTheClipboardUntilTheEnd) {
     EXPECT_TRUE(EntriesToClipboard(document, {find("run.sh")}, ClipboardUse::Copy));

@@ -286,7 +286,9 @@ std::vector<std::string> PlacesInTemp(const TabData& tab, const std::vector<uint
 
 std::vector<std::string> ExtractToTemp(const TabData& tab, const std::vector<uint32_t>& entries,
                                        const std::string& folder, CopyPaths paths, ArcOperation& operation) {
-    const Overwrite namesakes = entries.empty() ? Overwrite::Rename : Overwrite::All;
+    // A copy that may go back into the archive must not be taken for that of a namesake.
+    const bool keepsAll = entries.empty() && paths == CopyPaths::OwnNames;
+    const Overwrite namesakes = keepsAll ? Overwrite::Rename : Overwrite::All;
     TakenOut all = takeOut(tab, entries, folder, paths, namesakes, operation);
     const bool isWhole = all.code == ArcDone && RunOnWorker([&] { return std::ranges::all_of(all.places, IsThere); });
     return isWhole ? std::move(all.places) : std::vector<std::string>();
