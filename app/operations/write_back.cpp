@@ -151,6 +151,7 @@ void giveUp(OpenedItem& item) {
 // False: not in the archive, and the user knows, unless he has stopped it.
 bool putBack(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
     const QString change = tab.isSite() ? QString() : changeByOthers(tab, item, operation);
+    if (WasCancelled(operation)) return false;  // perhaps while the archive was read, which tells nothing of the entry
     if (!change.isEmpty()) {
         OfferToSaveElsewhere(change + "\n\n編集したファイルを別のフォルダに保存しますか？", {&item});
         return false;
