@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QPointer>
 #include <filesystem>
+#include <vector>
 
 #include "app/document/work_archives.h"
 #include "app/frame/bring_to_front.h"
@@ -15,11 +16,12 @@
 
 namespace {
 
-CLzhFind* findSearch() {
+std::vector<CLzhFind*> searchWindows() {
+    std::vector<CLzhFind*> found;
     for (QWidget* window : QApplication::topLevelWidgets()) {
-        if (auto* search = dynamic_cast<CLzhFind*>(window)) return search;
+        if (auto* search = dynamic_cast<CLzhFind*>(window)) found.push_back(search);
     }
-    return nullptr;
+    return found;
 }
 
 std::string startFolder(const TabData& tab) {
@@ -59,13 +61,13 @@ void BindSearchCommand(CMainFrame& frame) {
 }
 
 void EndSearch() {
-    while (CLzhFind* search = findSearch()) delete search;
+    // While one ends, another may go by itself.
+    for (auto left = searchWindows(); !left.empty(); left = searchWindows()) delete left.front();
 }
 
 void StartFolderSearch(CMainFrame& frame) {
     if (frame.document().current().currentFolder.empty()) return;
-    for (QWidget* window : QApplication::topLevelWidgets()) {
-        auto* search = dynamic_cast<CLzhFind*>(window);
-        if (search && search->isVisible()) search->SearchArchives();
+    for (CLzhFind* search : searchWindows()) {
+        if (search->isVisible()) search->SearchArchives();
     }
 }
