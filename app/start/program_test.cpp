@@ -142,8 +142,10 @@ TEST_F(ProgramStart, ScriptsMeetNoWindowWhereThereIsADisplay) {
     EXPECT_EQ(RunConsoleTool({program, "-t", "sample.zip"}, options, trouble).exitCode, 0);
     const std::string intoFullDisk = "'" + program + "' -clp sample.zip > /dev/full";
     EXPECT_EQ(RunConsoleTool({"sh", "-c", intoFullDisk}, options, trouble).exitCode, 1);
-    // What the file manager starts has a display, and under sudo no runtime folder.
+    // What the file manager starts has a display, and under sudo neither a runtime folder nor a session bus. (With a
+    // bus, the leak check now and then meets Qt's thread for it while that ends.)
     options.environment.push_back({"XDG_RUNTIME_DIR", ""});
+    options.environment.push_back({"DBUS_SESSION_BUS_ADDRESS", ""});
     const ConsoleResult silent = RunConsoleTool({program, "-e", folder, "sample.zip"}, options, trouble);
     EXPECT_EQ(silent.exitCode, 0);
     EXPECT_EQ(silent.output, "");
