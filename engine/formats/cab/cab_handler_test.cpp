@@ -168,6 +168,7 @@ TEST_F(Cab, Volumes) {
     EXPECT_EQ(run('x', {}, {"-k-"}), ArcDone) << failures();
     EXPECT_TRUE(read(out / "noise.bin") == noise) << "it begins there";
     EXPECT_FALSE(fs::exists(out / "run.sh")) << "it lies in another one";
+    EXPECT_EQ(result.skipped, 1u) << "whoever deletes what was extracted must know";
     const std::string before = read(archive);
     EXPECT_EQ(run('d', {{"readme.txt"}}), ArcFailed);
     EXPECT_TRUE(read(archive) == before);
