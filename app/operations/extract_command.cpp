@@ -74,6 +74,11 @@ QString downloadText(const ArcResult& result, const std::string& folder) {
     return Tr(result.code == ArcCancelled ? Str::TransferStopped : Str::DownloadFailed).section('\n', 0, 0);
 }
 
+bool isAsBefore(const std::string& file, const FileStamp& before) {
+    const FileStamp now = fileStamp(file);
+    return now.size == before.size && now.writeTime == before.writeTime;
+}
+
 // An archive that got no folder of its name because it brings its own is shown in that one.
 std::string folderToShow(const ArcFile& archive, const ArcEntryMap* entries, const ExtractPlan& plan,
                          const std::string& folder) {
@@ -145,11 +150,12 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
     command.names = what.names;
     command.baseFolder = what.baseFolder;
     command.outputFolder = outcome.folder;
+    const FileStamp before = fileStamp(archive.path);
     const ArcResult result = GetArc().Command(command, operation);
     outcome.done = result.code == ArcDone;
     if (!outcome.done && !wasThere) std::filesystem::remove(outcome.folder, trouble);  // stays if anything has arrived
     outcome.shown = folderToShow(archive, entries, plan, outcome.folder);
-    outcome.whole = outcome.done && result.skipped == 0;
+    outcome.whole = outcome.done && result.skipped == 0 && isAsBefore(archive.path, before);
     outcome.text = outcome.done              ? doneText(result, what, outcome.folder)
                    : WasCancelled(operation) ? "解凍を中止しました。"
                                              : Tr(Str::CouldNotExtract);
@@ -168,10 +174,7 @@ void FinishExtraction(QWidget* owner, const ArcFile& archive, const ExtractPlan&
         std::map<std::string, FileStamp> before;
         for (const std::string& file : files) before[file] = fileStamp(file);
         // Sticks have no trash, and others may add to the archive while the user is asked about that.
-        const auto isAsExtracted = [&before](const std::string& file) {
-            const FileStamp now = fileStamp(file), &old = before.at(file);
-            return now.size == old.size && now.writeTime == old.writeTime;
-        };
+        const auto isAsExtracted = [&before](const std::string& file) { return isAsBefore(file, before.at(file)); };
         const FileJobOptions options{.mayStillGo = isAsExtracted};
         const FileJobResult moved = isTrash ? CopyFileWithProgress(owner, files, {}, FileJob::Trash, options)
                                             : moveSet(owner, files, plan.archiveGoesTo);
