@@ -22,8 +22,9 @@ bool CArc::ResolveExtractFolder(const ArcFile& file, const ArcEntryMap* entries,
     std::shared_ptr<ArcEntryMap> listed;
     if (!entries && exceptions & (NoDoubledFolder | NoFolderForOne)) {
         ArcFile read = file;
-        ReadArchiveList(read, operation, listed);
-        if (operation.cancel) return false;
+        const int code = ReadArchiveList(read, operation, listed);
+        // Without the password that hides the names nothing comes out either.
+        if (operation.cancel || code == ArcCancelled || code == ArcPasswordWrong) return false;
         entries = listed.get();
     }
     if (entries && entries->children(ArcEntryMap::None).size() == 1) {
@@ -45,7 +46,10 @@ bool CArc::ResolveExtractFolder(const ArcFile& file, const ArcEntryMap* entries,
                 operation.received.insert(item);
                 return true;
             }
-            if (answer != Button::No) return false;
+            if (answer != Button::No) {
+                operation.result = {.code = ArcCancelled};
+                return false;
+            }
         }
     }
     folder = own;
