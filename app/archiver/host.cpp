@@ -64,6 +64,8 @@ std::optional<ProgressKind> dialogKind(OperationKind kind, char letter) {
     using enum OperationKind;
     if (kind == List || kind == Thumbnails || kind == Search) return std::nullopt;  // they show it in the window itself
     switch (letter) {
+        case 'l':
+            return ProgressKind::Read;
         case 'x':
             return ProgressKind::Extract;
         case 't':
