@@ -235,6 +235,7 @@ private:
         const SourcesGo how = m_plan.sourcesGo == CompressPlan::Delete ? SourcesGo::Deleted : SourcesGo::ToTrash;
         const bool gone = m_plan.sourcesGo == CompressPlan::Keep || !mayRemoveSources() ||
                           RemoveStoredSources(m_owner, archive, sources, stored, {}, how, m_running);
+        if (m_plan.oneEach) GetArc().ForgetArchive(archive.path);  // what was decoded to compare it takes room
         if (m_plan.split && !m_isSet && !m_running.cancel) split(archive.path);
         if (m_plan.open && !m_isSet) m_batch.created.toOpen.push_back(archive.path);
         return gone;

@@ -117,6 +117,7 @@ private:
         const ExtractPlan its = planOfItsOwn(*archive);
         placeIcons(*archive, its);
         const ExtractOutcome outcome = ExtractByPlan(nullptr, *archive, nullptr, {}, its, m_operation);
+        GetArc().ForgetArchive(archive->path);  // the decoded copies of many tars would fill the disk
         if (m_plan->folderPerArchive) m_operation.received.insert(outcome.shown);
         finish(*archive, outcome);
         if (outcome.done)
