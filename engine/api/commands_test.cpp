@@ -209,6 +209,22 @@ TEST_F(Commands, APieceOfASplitFileIsCalledSo) {
     archive = folder / "b.001";
     EXPECT_EQ(perform(ArchiveTypeCode::Tar, 'x', {}), ArcDamaged) << "cut between two entries";
 
+    // Zeros at the end of a file are no end mark.
+    shell("head -c 1024 /dev/zero > zeros && tar -b 1 -cf ../c.tar zeros run.sh");
+    shell("split -b 1536 -a 3 --numeric-suffixes=1 ../c.tar ../c.");
+    archive = folder / "c.001";
+    EXPECT_EQ(perform(ArchiveTypeCode::Tar, 't', {}), ArcDamaged);
+    archive = folder / "d.lzh";
+    shell("head -c 300 /dev/urandom > stored && head -c 1 /dev/zero >> stored");
+    ASSERT_EQ(perform(ArchiveTypeCode::Lzh, 'a', {{"stored"}, {"readme.txt"}}), ArcDone);
+    const std::string whole = read(archive);
+    const size_t cut = whole.rfind("-lh") - 2;
+    ASSERT_EQ(whole[cut - 1], '\0');
+    FolderTest::write(folder / "d.001", whole.substr(0, cut));
+    FolderTest::write(folder / "d.002", whole.substr(cut));
+    archive = folder / "d.001";
+    EXPECT_EQ(perform(ArchiveTypeCode::Lzh, 't', {}), ArcDamaged);
+
     shell("split -b 10 -a 3 --numeric-suffixes=1 readme.txt ../text.");
     archive = folder / "text.001";
     EXPECT_EQ(perform(ArchiveTypeCode::SevenZip, 'x', {}), ArcDone);
