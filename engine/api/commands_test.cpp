@@ -231,6 +231,33 @@ TEST_F(Commands, APieceOfASplitFileIsCalledSo) {
     EXPECT_EQ(read(out / "text"), read(source / "readme.txt")) << "pieces that begin like no archive are joined";
 }
 
+TEST_F(Commands, AFolderComesWithoutTheFileOfItsName) {
+    const auto packed = [&](ArchiveTypeCode family, const Names& names) {
+        archive = folder / "made";
+        fs::remove(archive);
+        EXPECT_EQ(perform(family, 'a', names), ArcDone);
+        return read(archive);
+    };
+    fs::create_directory(source / "name-a");
+    put("name-a/b", "below");
+    put("name-b", "file");
+    std::string cabinet = packed(ArchiveTypeCode::Cab, {{"name-a/b"}, {"name-b"}});
+    cabinet.replace(cabinet.find("name-b"), 6, "name-a");
+    const std::string below = packed(ArchiveTypeCode::Lzh, {{"name-a/b"}});
+    fs::remove_all(source / "name-a");
+    put("name-a", "file");
+    const std::string beside = packed(ArchiveTypeCode::Lzh, {{"name-a"}});
+    for (const auto& [family, bytes] : {std::pair(ArchiveTypeCode::Cab, cabinet),
+                                        {ArchiveTypeCode::Lzh, below.substr(0, below.size() - 1) + beside}}) {
+        write(bytes);
+        fs::remove_all(out);
+        EXPECT_EQ(perform(family, 'x', {{.path = "name-a", .kind = ArcName::Tree, .index = MadeUpEntry}}), ArcDone)
+            << failures();
+        EXPECT_EQ(read(out / "name-a/b"), "below");
+        EXPECT_EQ(result.files, 1u);
+    }
+}
+
 TEST_F(Commands, EntriesOfAPackedTarHaveNoPackedSize) {
     archive = folder / "a.tgz";
     ASSERT_EQ(perform(ArchiveTypeCode::Tar, 'a', {{"run.sh"}}), ArcDone);

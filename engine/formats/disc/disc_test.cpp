@@ -158,6 +158,15 @@ TEST_F(Disc, FilesOfOneName) {
     EXPECT_EQ(result.files, 1u);
 }
 
+TEST_F(Disc, AFolderComesWithoutTheFileOfItsName) {
+    put("doct", "file");
+    make("-iso-level 1");
+    std::string image = read(archive);
+    write(image.replace(image.find("DOCT.;1"), 4, "DOCS"));
+    EXPECT_EQ(run('x', {{.path = "DOCS", .kind = ArcName::Tree, .index = MadeUpEntry}}), ArcDone) << failures();
+    EXPECT_EQ(result.files, 2u);
+}
+
 TEST_F(Disc, WhatAMacKeepsBesideAFileDoesNotTakeItsPlace) {
     constexpr char associated = 4;
     put("run.shz", "resources");
