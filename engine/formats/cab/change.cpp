@@ -283,7 +283,7 @@ private:
         const EntryChange change = m_run.command.change.value_or(EntryChange{});
         if (!change.attributes && !change.writeTime) return false;
         keepAll();
-        Selection selection(m_run.command.names);
+        Selection selection(m_run.command.names, [](uint32_t) { return true; });
         std::vector<std::string_view> paths;
         for (const CabFile& file : m_cabinet.files()) paths.push_back(file.path);
         selection.settle(paths);

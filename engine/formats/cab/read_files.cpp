@@ -53,7 +53,7 @@ public:
 
 private:
     void choose() {
-        Selection selection(m_run.command.names);
+        Selection selection(m_run.command.names, [](uint32_t) { return true; });  // folders are only in paths
         std::vector<std::string_view> paths;
         for (const CabFile& file : m_cabinet.files()) paths.push_back(file.path);
         if (!selection.everything()) selection.settle(paths);

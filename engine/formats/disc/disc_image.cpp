@@ -113,6 +113,9 @@ bool DiscImage::read(const std::function<bool()>& stopped, const NameCoding& cod
     const bool isRight = isRightAlone(primary, m_tree);
     if (isRight || isMissing()) {
         primary.damaged |= !isRight && m_tree.damaged;
+        // Short names may be all that is left where a descriptor was lost; Rock Ridge's are whole without others.
+        const auto isOfUnix = [](const DiscEntry& entry) { return entry.mode != 0; };
+        primary.damaged |= volumes.lacksSome && std::ranges::none_of(primary.entries, isOfUnix);
         m_tree = std::move(primary);
         m_names = "Iso";
     } else {

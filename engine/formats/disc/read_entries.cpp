@@ -49,7 +49,8 @@ public:
 
 private:
     void choose() {
-        Selection selection(m_run.command.names);
+        Selection selection(m_run.command.names,
+                            [this](uint32_t index) { return !m_contents.entries[index].isFolder; });
         std::vector<std::string> paths;
         if (!selection.everything()) {
             for (const DiscEntry& entry : m_contents.entries) paths.push_back(m_contents.path(entry));

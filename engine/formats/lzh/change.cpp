@@ -85,7 +85,7 @@ private:
 
     // New comments, or new attributes and times.
     bool edit() {
-        Selection selection(m_run.command.names);
+        Selection selection(m_run.command.names, [this](uint32_t index) { return !m_old[index].isFolder(); });
         std::vector<std::string_view> paths;
         for (size_t i = 0; i < m_old.size(); ++i) paths.push_back(plainPath(i));
         selection.settle(paths);
