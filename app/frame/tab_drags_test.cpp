@@ -164,6 +164,7 @@ TEST_F(TabDragging, ATabTakesAllVolumesOfItsArchiveToAnotherProgram) {
     ASSERT_TRUE(drag);
     EXPECT_EQ(drag->mimeData()->urls().size(), 3);
     const Transfer transfer = ReadTransfer(*drag->mimeData());
-    EXPECT_EQ(transfer.files, std::vector<std::string>{folder / "set.zip"}) << "our other windows get the archive";
+    EXPECT_EQ(transfer.files.front(), folder / "set.zip") << "our other windows open this one";
+    EXPECT_EQ(transfer.files.size(), 3u) << "and put all of them on a site";
     EXPECT_EQ(transfer.tabOwner, getpid());
 }
