@@ -133,12 +133,13 @@ void collectMerged(const ArcEntryMap& entries, const std::string& source, const 
         collectMerged(entries, child.path, PathIn(target, LastPart(child.path)), folders);
 }
 
-// What is in the way on a site is known only once its folder has been listed, and others may have put something there
-// since the user saw it. Each listing can show more folders that are merged.
+// Others may have put something there since the user saw it. What is in the way on a site is known only once its folder
+// has been listed, and each listing can show more folders that are merged.
 bool listWhatMeets(CKAVORODoc& document, TabData& tab, const std::vector<ArcName>& moved, const std::string& folder,
                    ArcOperation& operation) {
+    if (!tab.isSite()) return fileStamp(tab.path) == tab.stamp || document.refresh(tab, operation);
     std::set<std::string> asked;
-    while (tab.isSite()) {
+    while (true) {
         std::set<std::string> needed = {folder};
         for (const ArcName& entry : moved)
             collectMerged(*tab.entries, entry.path, PathIn(folder, LastPart(entry.path)), needed);
@@ -200,8 +201,8 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
         for (const ArcName& entry : moved) {
             if (!plan.add(entry, PathIn(folder, LastPart(entry.path)))) return false;
         }
-        // To the loss of what others have put on a site during the questions nobody has agreed.
-        const bool mayReplace = tab.isSite() && command.overwrite == Overwrite::All;
+        // To the loss of what others have put there during the questions nobody has agreed.
+        const bool mayReplace = command.overwrite == Overwrite::All;
         if (mayReplace && !listWhatMeets(document, tab, entries, folder, running)) return false;
         isAgreed = !mayReplace || plan.holdsFor(*tab.entries);
     }
