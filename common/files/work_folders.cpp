@@ -349,10 +349,15 @@ bool LiesInWorkFolder(std::string_view purpose, const fs::path& file) {
 }
 
 std::vector<fs::path> WorkIn(const fs::path& folder) {
-    if (isFor("new", folder)) return unsavedArchives(folder);
+    const bool holdsArchive = isFor("new", folder);
+    if (!holdsArchive && !holdsLaidFolders(folder)) return {};
     std::vector<fs::path> work;
-    if (!holdsLaidFolders(folder)) return work;
+    if (holdsArchive) work = unsavedArchives(folder);
     for (const fs::path& laid : foldersIn(folder)) std::ranges::move(LaidFolder(laid).work(), std::back_inserter(work));
+    // While the disk does not tell, all of it may be.
+    std::error_code reason;
+    const fs::directory_iterator look(folder, reason);
+    if (work.empty() && reason && reason != std::errc::no_such_file_or_directory) work.push_back(folder);
     return work;
 }
 

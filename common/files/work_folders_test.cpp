@@ -207,7 +207,7 @@ TEST(WorkFolders, WhileTheDiskDoesNotAnswerNothingIsForgotten) {
     fs::create_symlink("work", workPlace());  // leads to itself, so that every look fails
     CreateTempWorkFolder("opened", reason);
     EXPECT_TRUE(reason);
-    EXPECT_FALSE(laid.work().empty());
+    EXPECT_FALSE(laid.work().empty() || WorkIn(opened).empty());
     fs::remove(workPlace());
     fs::rename(away, workPlace());
     EXPECT_EQ(CreateTempWorkFolder("opened", reason).parent_path(), opened.parent_path()) << "which stays locked";
