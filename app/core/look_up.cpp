@@ -46,6 +46,8 @@ bool WaitForDisk(const std::function<bool()>& hasAnswered) {
     constexpr int glance = 100, longest = 15'000;  // milliseconds; disks that sleep take some ten seconds
     const Shown<QDialog> dialog;
     auto* column = new QVBoxLayout(dialog.operator->());
+    column->setContentsMargins(20, 20, 20, 16);
+    column->setSpacing(14);
     column->addWidget(new QLabel("ディスクの応答を待っています..."));
     auto* stop = Numbered(new QPushButton("中止(&A)"), WorkControl::Stop);
     column->addWidget(stop, 0, Qt::AlignRight);
