@@ -74,6 +74,12 @@ QString downloadText(const ArcResult& result, const std::string& folder) {
     return Tr(result.code == ArcCancelled ? Str::TransferStopped : Str::DownloadFailed).section('\n', 0, 0);
 }
 
+// Who wants the opened cabinet alone leaves the files of the other volumes in them.
+bool takesWholeSet(const ArcFile& archive, const ExtractPlan& plan) {
+    const bool isCabinet = archive.type == ArchiveTypeCode::Cab || archive.type == ArchiveTypeCode::CabSfx;
+    return !isCabinet || plan.choices.nextVolumes.value_or(true) || FilesOfSet(archive).size() == 1;
+}
+
 // An archive that got no folder of its name because it brings its own is shown in that one.
 std::string folderToShow(const ArcFile& archive, const ArcEntryMap* entries, const ExtractPlan& plan,
                          const std::string& folder) {
@@ -149,7 +155,7 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
     outcome.done = result.code == ArcDone;
     if (!outcome.done && !wasThere) std::filesystem::remove(outcome.folder, trouble);  // stays if anything has arrived
     outcome.shown = folderToShow(archive, entries, plan, outcome.folder);
-    outcome.whole = outcome.done && result.skipped == 0;
+    outcome.whole = outcome.done && result.skipped == 0 && takesWholeSet(archive, plan);
     outcome.text = outcome.done              ? doneText(result, what, outcome.folder)
                    : WasCancelled(operation) ? "解凍を中止しました。"
                                              : Tr(Str::CouldNotExtract);

@@ -10,6 +10,7 @@
 #include "app/core/scripted_user.h"
 #include "app/dialogs/extract_dialog.h"
 #include "app/document/document.h"
+#include "app/operations/create_archive.h"
 #include "app/operations/release_tab.h"
 #include "common/look/message_box.h"
 #include "common/look/text.h"
@@ -205,6 +206,37 @@ TEST_F(Extract, TheArchiveGoesAwayOnlyWhenAllOfItIsThere) {
     extract();
     EXPECT_FALSE(fs::exists(archive.path));
     EXPECT_TRUE(fs::exists(folder / "done/data.zip"));
+}
+
+TEST_F(Extract, ASetOfWhichOneCabinetWasWantedStays) {
+    std::string noise;
+    for (uint32_t at = 0, seed = 1; at < 60'000; ++at) noise += static_cast<char>((seed = seed * 69069 + 1) >> 24);
+    write(folder / "in/noise", noise);
+    CompressPlan made;
+    made.folder = folder;
+    made.name = "set.cab";
+    made.sources = {folder / "in/noise", folder / "in/top.txt"};
+    made.choices.format = CompressFormat::CabVolumes;
+    made.choices.volumeKiB = 20;
+    ArcOperation packing;
+    packing.kind = OperationKind::Create;
+    ASSERT_TRUE(CreateArchives(nullptr, made, packing).done);
+    std::error_code trouble;
+    const ArcFile first = GetArc().GetArcType(folder / "set001.CAB", trouble);
+    for (const bool wantsAll : {false, true}) {
+        fs::remove_all(out);
+        ExtractPlan plan;
+        plan.folder = out;
+        plan.archiveGoesTo = folder / "done";
+        plan.choices.nextVolumes = wantsAll;
+        ArcOperation operation;
+        operation.kind = OperationKind::ExtractAll;
+        const ExtractOutcome outcome = ExtractByPlan(nullptr, first, nullptr, {}, plan, operation);
+        EXPECT_TRUE(outcome.done);
+        EXPECT_EQ(fs::exists(out / "top.txt"), wantsAll);
+        FinishExtraction(nullptr, first, plan, outcome);
+        ASSERT_EQ(fs::exists(folder / "done/set002.CAB"), wantsAll);
+    }
 }
 
 // Sticks and shares may have no trash, as this disk has none: the user is asked.
