@@ -436,6 +436,7 @@ private:
         // With the last entry the program has deleted the archive. Otherwise its private folder must have been emptied.
         if (!m_deletesAll) return refuse(m_command.archive, GetText(Str::CouldNotCompress));
         backUp();
+        if (!isUnchanged()) return ArcFailed;  // a large backup takes its time
         std::error_code reason;
         m_result.archiveGone = fs::remove(m_archive, reason);
         return m_result.archiveGone ? ArcDone : refuse(m_command.archive, SystemErrorText(reason));

@@ -182,6 +182,9 @@ TEST_F(Cab, Volumes) {
     fs::create_directory(folder / "more");
     fs::rename(folder / "a003.CAB", folder / "more/3");
     archive = folder / "a001.CAB";
+    std::ofstream(folder / "a003.CAB") << "no volume";
+    EXPECT_EQ(FilesOfSet({.path = archive, .type = ArchiveTypeCode::Cab}).size(), 2u);
+    fs::remove(folder / "a003.CAB");
     fs::remove_all(out);
     EXPECT_EQ(run('x', {{"readme.txt"}}), ArcDone) << failures();
     fs::remove_all(out);
