@@ -40,9 +40,8 @@ std::optional<PartHeader> partHeaderOf(std::string_view line) {
 
 // Of a line that stands in front of a part, in a mail or in what uuenview writes.
 std::optional<PartHeader> partToldBy(std::string_view line) {
-    const bool isSubject = skip(line, "Subject:");
-    if (!isSubject && !skip(line, "_=_ Part ")) return std::nullopt;
-    if (isSubject) line.remove_prefix(std::min(line.find_last_of("([") + 1, line.size()));
+    const bool isSubject = !skip(line, "_=_ Part ");
+    if (isSubject) line.remove_prefix(line.find_last_of("([") + 1);
     PartHeader part;
     if (!takeNumber(line, part.number) || !skip(line, isSubject ? "/" : " of ") || !takeNumber(line, part.total))
         return std::nullopt;
@@ -76,7 +75,7 @@ public:
     void take(std::string_view line, bool isLast) {
         bool isSure = false;
         if (m_section && m_section->hasData && takeData(line, isLast)) return;
-        if (const auto part = partToldBy(line)) m_told = part;
+        if (line.starts_with("Subject:") || line.starts_with("_=_ Part ")) m_told = partToldBy(line);
         if (const auto header = partHeaderOf(line))
             m_header = header;
         else if (line.starts_with("BEGIN"))
@@ -138,7 +137,7 @@ private:
     // One that is missing, or in another place, spoils the file.
     void followParts(File& file) {
         const auto told = std::exchange(m_told, std::nullopt);
-        if (!told || told->total != file.last.total) return;
+        if (!told || file.last.total == 0 || told->total != file.last.total) return;
         file.isDamaged |= told->number != file.last.number + 1;
         file.last = *told;
     }

@@ -106,7 +106,10 @@ bool DiscImage::read(const std::function<bool()>& stopped, const NameCoding& cod
     const bool hasUdf = !mayLackOlderFiles && IsUdf(m_file);
     if (hasUdf && !ReadUdfFolders(m_file, begin("Udf")) && !m_tree.damaged) return false;
     if (isMissing() && volumes.joliet) ReadIsoFolders(m_file, *volumes.joliet, true, begin("Joliet"));
-    if (!volumes.primary) return !isMissing();
+    if (!volumes.primary) {  // what only Rock Ridge tells is lost with it
+        m_tree.damaged |= volumes.lacksSome && volumes.joliet;
+        return !isMissing();
+    }
     DiscTree primary = emptyTree();
     ReadIsoFolders(m_file, *volumes.primary, false, primary);
     m_unmarked = primary.unmarked;

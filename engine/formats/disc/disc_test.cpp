@@ -296,7 +296,7 @@ TEST_F(Disc, AnUnreadableTopFolderMakesNoEmptyDisc) {
 
 TEST_F(Disc, ShortNamesThatAreLeftOfALostDescriptorAreDamage) {
     fs::remove(source / "link");
-    constexpr size_t joliet = 17, end = 18, boot = 17, behind = 19;
+    constexpr size_t primary = 16, joliet = 17, end = 18, boot = 17, behind = 19;
     const struct {
         const char* options;
         size_t first, last;  // sectors that were lost
@@ -307,7 +307,9 @@ TEST_F(Disc, ShortNamesThatAreLeftOfALostDescriptorAreDamage) {
                  {"-J", end, behind, "run.sh=10", ArcDone},
                  {"-J -b run.sh -no-emul-boot", boot, boot, "run.sh=10", ArcDone},
                  {"-J -R", joliet, joliet, "run.sh=10", ArcDone},
+                 {"-J -R", primary, primary, "run.sh=10", ArcDamaged},
                  {"-udf", joliet, end, "run.sh=10", ArcDone},
+                 {"-udf", behind, behind, "run.sh=10", ArcDone},
                  {"", behind, behind, "RUN.SH=10", ArcDone}};
     for (const auto& [options, first, last, shown, wanted] : cases) {
         SCOPED_TRACE(std::string(options) + " " + std::to_string(last));

@@ -163,6 +163,7 @@ bool TarReader::readOldSparse(const std::string& header, TarEntry& entry) {
     if (isMapInHeader) take(header, places.pair, pairs);
     entry.size = std::max<int64_t>(TarNumber(fieldOf(header, places.size, 12)).value_or(0), 0);
     for (bool more = !isMapInHeader || header[places.more]; more;) {
+        if (isStar && m_left < static_cast<int64_t>(TarBlockSize)) return fail();
         const std::string_view block = m_stream.block();
         if (block.size() < TarBlockSize || numbers.size() > mostStretches) return fail();
         if (isStar) m_left -= static_cast<int64_t>(TarBlockSize);

@@ -448,6 +448,15 @@ TEST_F(Tar, FilesWithHolesFromStarComeOut) {
         shell("tar -xf a.tar -C out");
         EXPECT_TRUE(contentsOf(out / "holes") == whole) << "the archive itself is wrong";
     }
+    // A map that claims to be longer than the file costs no more than that file.
+    std::string whole, lying = make(40, 0, whole);
+    WriteTarNumber(lying, 124, 12, 0);
+    lying.replace(148, 8, 8, ' ');
+    WriteTarNumber(lying, 148, 7, TarHeaderChecksum(lying.substr(0, TarBlockSize)));
+    std::ofstream(folder / "a.tar", std::ios::binary) << lying;
+    emptyOut();
+    EXPECT_EQ(run('x', folder / "a.tar"), ArcDamaged);
+    EXPECT_EQ(contentsOf(out / "after"), "abc");
     // Star has more forms than this one.
     std::ofstream(folder / "a.tar", std::ios::binary) << header('S', "other", 512) << data("x") << std::string(1024, 0);
     emptyOut();
