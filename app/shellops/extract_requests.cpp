@@ -122,6 +122,7 @@ private:
         m_operation.result = {};
         const ExtractPlan its = planOfItsOwn(*archive);
         placeIcons(*archive, its);
+        if (WasCancelled(m_operation)) return Result::Cancelled;  // when it asked for the password
         const ExtractOutcome outcome = ExtractByPlan(nullptr, *archive, nullptr, {}, its, m_operation);
         GetArc().ForgetArchive(archive->path);  // the decoded copies of many tars would fill the disk
         if (m_plan->folderPerArchive) m_operation.received.insert(outcome.shown);
