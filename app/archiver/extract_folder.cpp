@@ -36,17 +36,19 @@ bool CArc::ResolveExtractFolder(const ArcFile& file, const ArcEntryMap* entries,
         const std::string item = std::filesystem::path(folder) / SanitizeExtractPath(name, folder).value_or("");
         if ((doubled || one) && !operation.received.contains(item)) {
             const int64_t unasked = GetProfileInt({"Option", "NotAskMkDblDirMsg"});
-            int answer = Button::Yes;
-            if (HasDisplay() && !(unasked & (doubled ? DoubledUnasked : OneUnasked))) {
+            const bool asks = HasDisplay() && !(unasked & (doubled ? DoubledUnasked : OneUnasked));
+            int& answer = operation.folderAnswers[doubled];
+            if (!answer && asks) {
                 answer = AppMessageBox(
                     ToQString("'" + LastPart(own) + "'\n\nフォルダを作成せずに、書庫の内容をそのまま展開しますか？"),
                     Box::YesNoCancel | Box::Question);
             }
-            if (answer == Button::Yes) {
+            if (!answer || answer == Button::Yes) {
                 operation.received.insert(item);
                 return true;
             }
             if (answer != Button::No) {
+                answer = 0;  // who goes on with the other archives is asked again
                 operation.result = {.code = ArcCancelled};
                 return false;
             }

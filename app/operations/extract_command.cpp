@@ -16,6 +16,7 @@
 #include "common/files/folders.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 #include "common/settings/profile.h"
 #include "common/text/path_words.h"
 
@@ -150,12 +151,13 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
     command.names = what.names;
     command.baseFolder = what.baseFolder;
     command.outputFolder = outcome.folder;
-    const FileStamp before = fileStamp(archive.path);
+    const FileStamp before = RunOnWorker([&] { return fileStamp(archive.path); }, &operation.cancel);
     const ArcResult result = GetArc().Command(command, operation);
     outcome.done = result.code == ArcDone;
     if (!outcome.done && !wasThere) std::filesystem::remove(outcome.folder, trouble);  // stays if anything has arrived
     outcome.shown = folderToShow(archive, entries, plan, outcome.folder);
-    outcome.whole = outcome.done && result.skipped == 0 && isAsBefore(archive.path, before);
+    outcome.whole = outcome.done && result.skipped == 0 &&
+                    RunOnWorker([&] { return isAsBefore(archive.path, before); }, &operation.cancel);
     outcome.text = outcome.done              ? doneText(result, what, outcome.folder)
                    : WasCancelled(operation) ? "解凍を中止しました。"
                                              : Tr(Str::CouldNotExtract);

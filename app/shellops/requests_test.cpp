@@ -396,6 +396,19 @@ TEST_F(Requests, ArchivesThatDifferInTheirEndingsDoNotMeet) {
     EXPECT_EQ(asScript({"-weh", "out", "a.7z"}), exitFailed) << "the folder is there from before";
 }
 
+TEST_F(Requests, WhetherADoubledFolderIsLeftOutIsAskedOnce) {
+    for (const char* name : {"a", "b", "c"}) {
+        write(folder / name / "inside.txt", name);
+        ASSERT_EQ(tool({"zip", "-qr", std::string(name) + ".zip", name}), 0);
+    }
+    const Names all = {"-weh", "out", "a.zip", "b.zip", "c.zip"};
+    // Who stops the first one and goes on is asked again.
+    EXPECT_EQ(withWindows(all, {{Button::Cancel}, {Button::No}, {Button::Yes}}), exitFailed);
+    EXPECT_EQ(said.size(), 3u);
+    EXPECT_EQ(namesIn("out"), (Names{"b", "c"}));
+    EXPECT_EQ(namesIn("out/c"), Names{"inside.txt"});
+}
+
 TEST_F(Requests, NothingDecodedStaysOfTheTarsOfABatch) {
     ASSERT_EQ(tool({"tar", "czf", "a.tgz", "notes.txt", "x.doc"}) + tool({"tar", "czf", "b.tgz", "pics"}), 0);
     EXPECT_EQ(withWindows({"-weh", "out", "a.tgz", "b.tgz"}), exitDone);
