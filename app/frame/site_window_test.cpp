@@ -189,7 +189,10 @@ TEST_P(SiteWindow, AMoveAsksOnceMoreWhenOthersPutSomethingThereDuringItsQuestion
     enter("there", "there/a.bin");
     enter("docs", "docs/a.bin");
     answers.left = {Button::Yes, Button::Yes, Button::No};
-    answers.fill = [&](QWidget*) { server.put("there/b.bin", "somebody's work"); };
+    bool hasCome = false;
+    answers.fill = [&](QWidget*) {
+        if (!std::exchange(hasCome, true)) server.put("there/b.bin", "somebody's work");
+    };
     MoveEntries(window.document(), &window, tab(), {{inner("docs/a.bin")}, {inner("docs/b.bin")}}, inner("there"),
                 false);
     EXPECT_TRUE(answers.left.empty());

@@ -166,8 +166,9 @@ TEST_F(Changes, AMoveReplacesNothingThatAnotherProgramAddsDuringItsQuestion) {
     ASSERT_TRUE(take(tab, "", {write("a.txt", "other a")}, false));
     ButtonPresser answers;
     answers.left = {Button::Yes, Button::Yes, Button::No};
+    bool hasCome = false;
     answers.fill = [&](QWidget*) {
-        answers.fill = {};
+        if (std::exchange(hasCome, true)) return;
         write("b.txt", "somebody's work");
         EXPECT_EQ(std::system(("cd '" + folder.string() + "' && zip -q a.zip b.txt").c_str()), 0);
     };

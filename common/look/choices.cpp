@@ -13,10 +13,10 @@ public:
     Choice(QAbstractButton* button, QAccessible::Role role) : QAccessibleWidget(button, role), m_button(*button) {}
 
     QString text(QAccessible::Text kind) const override {
-        const QString told = QAccessibleWidget::text(kind);
-        if (!told.isEmpty()) return told;
+        const bool hasOwnName = m_button.accessibleName().isEmpty() && !m_button.text().isEmpty();
+        if (kind == QAccessible::Name && hasOwnName) return m_button.text().remove('&');
         if (kind == QAccessible::Accelerator) return m_button.shortcut().toString(QKeySequence::NativeText);
-        return kind == QAccessible::Name ? m_button.text().remove('&') : told;
+        return QAccessibleWidget::text(kind);  // which names a box after the frame around it
     }
 
     QAccessible::State state() const override {

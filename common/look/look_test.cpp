@@ -251,7 +251,8 @@ TEST(Help, OpensALocalPage) {
 
 TEST(Look, WhatAScreenReaderChoosesCountsAsAClick) {
     ApplyLook();
-    QCheckBox box("テスト(&T)");
+    QGroupBox frame("枠");
+    QCheckBox box("テスト(&T)", &frame);
     QRadioButton choice;
     for (QAbstractButton* button : {static_cast<QAbstractButton*>(&box), static_cast<QAbstractButton*>(&choice)}) {
         int clicks = 0;
