@@ -118,10 +118,13 @@ private:
 
     // As for other missing items, the last backup then stays beside the new one.
     void nameMissingDisks(ArcSources& sources) {
-        ArcFile last{.path = m_plan.archive()};
+        constexpr int sound = 1;  // nobody may be there to read that the last one is damaged
+        std::error_code missing;
+        ArcFile last = GetArc().GetArcType(m_plan.archive(), missing);
+        if (missing || RunOnWorker([&] { return GetArc().CheckArchive(last); }) != sound) return;
         ArcOperation listing;
         std::shared_ptr<ArcEntryMap> entries;
-        if (!IsThere(last.path) || GetArc().ReadArchiveList(last, listing, entries) != ArcDone) return;
+        if (GetArc().ReadArchiveList(last, listing, entries) != ArcDone || !entries) return;
         const auto folders = RunOnWorker([&] { return FoldersWithoutTheirDisk(m_job, last.path, *entries); });
         for (const std::string& folder : folders) sources.left.push_back({folder, GetText(Str::DeviceNotReady)});
         m_operation.left = sources.left;

@@ -101,8 +101,8 @@ public:
     void proposeGenerated() {
         m_isManaged = true;
         const QString whereKept =
-            "\nパスワードは、このコンピュータのパスワード マネージャ（「ファイル」メニュー）だけに保存されます。"
-            "\nほかのコンピュータでも書庫を開けるように、控えを別の場所に残してください。";
+            "\nこのコンピュータだけに保存されます（「ファイル」→「パスワード "
+            "マネージャ」）。別の場所にも控えてください。";
         m_question->setMessage(m_archiveLine + Tr(Str::GeneratedPasswordWillBeUsed) + whereKept);
         generate();
         m_ok->setFocus();
