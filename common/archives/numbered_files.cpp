@@ -55,6 +55,10 @@ bool isNoRarVolume(const ProbedFile& file) {
     return !ReadRarVolume(file.head()).isVolume;
 }
 
+bool isLzhMethod(const ProbedFile& file) {
+    return file.head().has(6, "-");  // "-lh5-"
+}
+
 // All headers have one mark.
 bool isFirstArjHeader(const ProbedFile& file) {
     return file.head().has(10, "\2");
@@ -89,7 +93,7 @@ constexpr Kind kinds[] = {
     {0, "MSCF", Also::Files, nullptr, isWholeCabinet},
     {0, "Rar!\x1A\7", Also::Nothing, isNoRarVolume},
     {0, "\x60\xEA", Also::Nothing, isFirstArjHeader},  // ARJ
-    {2, "-lh", Also::Entries, nullptr, nullptr, endsWithZeros<1>},
+    {2, "-lh", Also::Entries, isLzhMethod, nullptr, endsWithZeros<1>},
     {0, "07070", Also::Entries, nullptr, nullptr, endsLikeCpio},
     {0, "\xC7\x71", Also::Entries, nullptr, nullptr, endsLikeCpio},
     {0, "\x71\xC7", Also::Entries, nullptr, nullptr, endsLikeCpio},
@@ -158,7 +162,6 @@ bool isAnother(const std::string& row, size_t number) {
     if (kind->also == Also::Files && (!first || firstKind == kind)) return true;
 
     const OpenedFile before(SplitPiecePath(row, number - 1));
-    if (kind->also == Also::Files && (!first || kindOf(*first) == kind)) return true;
     if (!before) return holds(kind->hasEnd, *file);
     const Kind* former = kindOf(*before);
     return holds(kind->hasEnd, *before) || (former && holds(former->hasEnd, *before)) || !mayBePieces(*before, *file);
