@@ -207,17 +207,39 @@ private:
             mayLieThere = mayLieThere && (old.contains(wanted) || !IsThere(wanted));
             made = FollowingVolume(made);
         }
+        fs::path aside;  // in sight, so that nothing is lost when the program is killed meanwhile
+        if (!mayLieThere || !old.empty()) aside = makeFolderBeside(place, trouble);
+        if (trouble) return false;
         if (!mayLieThere) {
-            const fs::path folder = makeFolderBeside(place, trouble);
-            for (auto& [from, to] : moves) to = folder / to.filename();
-            old.clear();
+            for (auto& [from, to] : moves) to = aside / to.filename();
+        } else {  // also those that the old set had more: they would be taken for the new one's end
+            for (const std::string& file : old) moves.insert(moves.begin(), {file, aside / fs::path(file).filename()});
         }
-        for (const auto& [from, to] : moves) {
-            if (trouble || !MoveFile(from, to, old.erase(to) > 0, trouble)) return false;
+        if (!moveAll(moves, trouble)) {
+            std::error_code ignored;
+            fs::remove(aside, ignored);
+            return false;
         }
-        if (!mayLieThere) tellOtherPlace(std::exchange(place, moves.front().second), moves.front().second, true);
-        // Those that the old set had more would be taken for the new one's end.
-        return std::ranges::all_of(old, [&](const std::string& left) { return fs::remove(left, trouble); });
+        if (!mayLieThere) {
+            tellOtherPlace(std::exchange(place, moves.front().second), moves.front().second, true);
+        } else if (!old.empty()) {
+            std::error_code ignored;  // then it stays in its folder, where it harms nothing
+            for (const std::string& file : old) fs::remove(aside / fs::path(file).filename(), ignored);
+            fs::remove(aside, ignored);
+        }
+        return true;
+    }
+
+    // All or none.
+    static bool moveAll(const std::vector<std::pair<std::string, fs::path>>& moves, std::error_code& trouble) {
+        const auto failed = std::ranges::find_if_not(
+            moves, [&](const auto& move) { return MoveFile(move.first, move.second, false, trouble); });
+        std::error_code ignored;
+        for (auto at = failed; failed != moves.end() && at != moves.begin();) {
+            --at;
+            MoveFile(at->second, at->first, false, ignored);
+        }
+        return failed == moves.end();
     }
 
     // A new one with the archive's name.

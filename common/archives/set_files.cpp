@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "common/archives/cabinet_header.h"
+#include "common/archives/numbered_files.h"
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/text/names.h"
@@ -67,7 +68,7 @@ std::vector<std::string> FilesOfSet(const ArcFile& archive) {
     const std::string& opened = archive.path;
     Paths paths;
     if (isSplitPiece(opened))
-        paths = counted(1, [&](size_t number) { return SplitPiecePath(opened, number); });
+        paths = PiecesOfFile(opened);
     else if (archive.type == ArchiveTypeCode::Cab || archive.type == ArchiveTypeCode::CabSfx)
         paths = cabinets(archive);
     else if (archive.type == ArchiveTypeCode::InstallShield)

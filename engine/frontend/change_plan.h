@@ -21,8 +21,9 @@ struct NewItem {
     FileTime writeTime = NoTime, createTime = NoTime;
     uint32_t attributes = 0;  // as in 7z archives: DOS bits, with 0x8000 the Unix mode in the upper half, too
     bool isFolder = false;
-    bool replaces = false;        // an entry that goes when this one comes
-    uint32_t meant = UINT32_MAX;  // of several entries with that path the only one that it may replace
+    bool replaces = false;                 // an entry that goes when this one comes
+    std::vector<uint32_t> namesakes = {};  // more old entries that go with that one
+    uint32_t meant = UINT32_MAX;           // of several entries with that path the only one that it may replace
 };
 
 // What an archive will consist of. Old entries that are not named here are left out.

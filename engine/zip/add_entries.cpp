@@ -46,6 +46,7 @@ private:
         source.isLink = !item.linkTarget.empty();
         source.folder = item.isFolder;
         source.replaces = replaced;
+        source.namesakes = std::move(item.namesakes);
         source.isStored = mustBeStored(source.name, replaced);
         source.comment = std::move(item.comment);
         if (source.comment.empty() && replaced != ChangePlan::None) source.comment = m_zip.oldComment(replaced);

@@ -180,8 +180,11 @@ private:
                 staying.push_back(stayingOf(m_joined, item));
             else if (std::optional<CabPlan::File> file = fileOf(m_joined.fresh[item.fresh]))
                 fresh.push_back(std::move(*file));
-            else if (item.replaced != ChangePlan::None)
+            else if (item.replaced != ChangePlan::None) {
+                const std::vector<uint32_t>& namesakes = m_joined.fresh[item.fresh].namesakes;
                 staying.push_back(item.replaced);
+                staying.insert(staying.end(), namesakes.begin(), namesakes.end());
+            }
         }
         if (fresh.empty()) return false;
         keepOnly(staying);

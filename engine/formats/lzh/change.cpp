@@ -71,7 +71,10 @@ private:
             const uint32_t before = item.fresh == ChangePlan::None ? item.old : item.replaced;
             LzhMember member;
             if (before != ChangePlan::None) member.old = &m_old[before];
-            if (item.fresh != ChangePlan::None) member.fresh = &m_plan.fresh[item.fresh];
+            if (item.fresh != ChangePlan::None) {
+                member.fresh = &m_plan.fresh[item.fresh];
+                for (const uint32_t old : member.fresh->namesakes) member.namesakes.push_back(&m_old[old]);
+            }
             if (item.renamed != ChangePlan::None) member.changed = renamed(m_old[before], m_plan.paths[item.renamed]);
             m_members.push_back(std::move(member));
         }
