@@ -151,11 +151,14 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
     command.names = what.names;
     command.baseFolder = what.baseFolder;
     command.outputFolder = outcome.folder;
+    const auto sizeNow = [&] { return plan.archiveGoesTo.empty() ? 0 : fileStamp(archive.path).size; };
+    const uint64_t size = sizeNow();
     const ArcResult result = GetArc().Command(command, operation);
+    const bool isAsBefore = sizeNow() == size;  // others may add to the archive meanwhile
     outcome.done = result.code == ArcDone;
     if (!outcome.done && !wasThere) std::filesystem::remove(outcome.folder, trouble);  // stays if anything has arrived
     outcome.shown = folderToShow(archive, entries, plan, outcome.folder);
-    outcome.whole = outcome.done && result.skipped == 0 && takesWholeSet(archive, plan);
+    outcome.whole = outcome.done && result.skipped == 0 && isAsBefore && takesWholeSet(archive, plan);
     outcome.text = outcome.done              ? doneText(result, what, outcome.folder)
                    : WasCancelled(operation) ? "解凍を中止しました。"
                                              : Tr(Str::CouldNotExtract);

@@ -203,6 +203,14 @@ TEST_F(Extract, TheArchiveGoesAwayOnlyWhenAllOfItIsThere) {
         EXPECT_TRUE(fs::exists(archive.path));
     }
     fs::remove_all(out);
+    write(out / "top.txt", "old");
+    WhenDialogOpens([&](QWidget* question) {
+        std::ofstream(archive.path, std::ios::app) << "what others add meanwhile";
+        Press(question, Button::Yes);
+    });
+    extract();
+    EXPECT_TRUE(fs::exists(archive.path));
+    fs::remove_all(out);
     extract();
     EXPECT_FALSE(fs::exists(archive.path));
     EXPECT_TRUE(fs::exists(folder / "done/data.zip"));
