@@ -52,7 +52,7 @@ protected:
         QObject::connect(&reader, &QTimer::timeout, [&] {
             QWidget* window = QApplication::activeModalWidget();
             if (const auto* log = window ? window->findChild<LongText*>() : nullptr) text = log->text();
-            if (window) window->close();
+            if (window && !window->inherits("ProgressDialog")) window->close();
         });
         reader.start(1);
         EXPECT_EQ(RunRequests(arguments).exitCode, exitFailed);
