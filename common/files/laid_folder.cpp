@@ -78,14 +78,16 @@ LaidFolder::States statesIn(const std::string& record, const fs::path& folder) {
     return states;
 }
 
-// All regular files; links are not followed.
+// All regular files; links are not followed. A folder that cannot be entered, as one that a program has just removed,
+// keeps none of the others from being found.
 template <typename Use>
-void forEachFile(const fs::path& folder, Use use) {
+void forEachFile(const fs::path& folder, const Use& use) {
     std::error_code reason;
-    for (fs::recursive_directory_iterator at(folder, fs::directory_options::skip_permission_denied, reason), end;
-         !reason && at != end; at.increment(reason)) {
+    for (fs::directory_iterator at(folder, reason), end; !reason && at != end; at.increment(reason)) {
         struct stat status {};
-        if (lstat(at->path().c_str(), &status) == 0 && S_ISREG(status.st_mode)) use(at->path().native(), status);
+        if (lstat(at->path().c_str(), &status) != 0) continue;
+        if (S_ISREG(status.st_mode)) use(at->path().native(), status);
+        if (S_ISDIR(status.st_mode)) forEachFile(at->path(), use);
     }
 }
 

@@ -247,7 +247,7 @@ bool holdsFiles(const fs::path& folder) {
          !reason && at != end; at.increment(reason)) {
         if (at->symlink_status(ignored).type() == fs::file_type::regular) return true;
     }
-    return false;
+    return reason && reason != std::errc::no_such_file_or_directory;  // nobody can say that it holds none
 }
 
 // Each lies alone in a folder of its own.
