@@ -14,6 +14,7 @@
 #include "common/archives/volumes.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
+#include "common/files/full_disk.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
@@ -175,8 +176,11 @@ void FinishExtraction(QWidget* owner, const ArcFile& archive, const ExtractPlan&
         const std::vector<std::string> files = FilesOfSet(archive);
         std::map<std::string, FileStamp> before;
         for (const std::string& file : files) before[file] = fileStamp(file);
-        // Sticks have no trash, and others may add to the archive while the user is asked about that.
-        const auto isAsExtracted = [&before](const std::string& file) { return isAsBefore(file, before.at(file)); };
+        // Sticks have no trash, and others may add to the archive while the user is asked about that. For good it goes
+        // only when what came out of it is on the disk.
+        const auto isAsExtracted = [&](const std::string& file) {
+            return isAsBefore(file, before.at(file)) && FlushDiskOf(outcome.folder);
+        };
         const FileJobOptions options{.mayStillGo = isAsExtracted};
         const FileJobResult moved = isTrash ? CopyFileWithProgress(owner, files, {}, FileJob::Trash, options)
                                             : moveSet(owner, files, plan.archiveGoesTo);

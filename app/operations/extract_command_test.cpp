@@ -231,18 +231,25 @@ TEST_F(Extract, TheArchiveGoesAwayOnlyWhenAllOfItIsThere) {
 }
 
 // Sticks and shares may have no trash, as this disk has none: the user is asked.
-TEST_F(Extract, AnArchiveThatIsSavedDuringTheQuestionAboutItsDeletionStays) {
+TEST_F(Extract, AnArchiveStaysThatIsSavedOrLeftAloneDuringTheQuestionAboutItsDeletion) {
     const fs::path archive = "/dev/shm/kavoro-" + std::to_string(getpid()) + ".zip";
-    for (const bool isSaved : {true, false}) {
+    const struct {
+        const char* contents;
+        fs::path extracted;
+        bool stays;
+    } cases[] = {{"with new entries", folder, true},
+                 {"extracted", folder / "a stick that was taken out", true},
+                 {"extracted", folder, false}};
+    for (const auto& [contents, extracted, stays] : cases) {
         write(archive, "extracted");
-        WhenDialogOpens([&](QWidget* question) {
-            if (isSaved) write(archive, "with new entries");
-            if (isSaved) WhenDialogOpens([](QWidget* reason) { reason->close(); });
+        WhenDialogOpens([&, contents = contents, stays = stays](QWidget* question) {
+            if (contents != std::string("extracted")) write(archive, contents);
+            if (stays) WhenDialogOpens([](QWidget* reason) { reason->close(); });
             Press(question, Button::Yes);
         });
         FinishExtraction(nullptr, {.path = archive, .type = ArchiveTypeCode::Zip}, {.archiveGoesTo = ToTrash},
-                         {.done = true, .whole = true});
-        EXPECT_EQ(fs::exists(archive), isSaved);
+                         {.done = true, .whole = true, .folder = extracted});
+        EXPECT_EQ(fs::exists(archive), stays) << contents << extracted;
     }
     fs::remove(archive);
 }

@@ -78,16 +78,20 @@ LaidFolder::States statesIn(const std::string& record, const fs::path& folder) {
     return states;
 }
 
-// All regular files; links are not followed. False: the disk did not tell all of them.
+// All regular files; links are not followed. A folder that cannot be entered, as one that a program has just removed,
+// keeps none of the others from being found. False: the disk did not tell all of them.
 template <typename Use>
-bool forEachFile(const fs::path& folder, Use use) {
+bool forEachFile(const fs::path& folder, const Use& use) {
+    bool isAll = true;
     std::error_code reason;
-    for (fs::recursive_directory_iterator at(folder, fs::directory_options::skip_permission_denied, reason), end;
-         !reason && at != end; at.increment(reason)) {
+    for (fs::directory_iterator at(folder, reason), end; !reason && at != end; at.increment(reason)) {
         struct stat status {};
-        if (lstat(at->path().c_str(), &status) == 0 && S_ISREG(status.st_mode)) use(at->path().native(), status);
+        if (lstat(at->path().c_str(), &status) != 0) continue;
+        if (S_ISREG(status.st_mode)) use(at->path().native(), status);
+        if (S_ISDIR(status.st_mode)) isAll = forEachFile(at->path(), use) && isAll;
     }
-    return !reason || reason == std::errc::no_such_file_or_directory;
+    return isAll &&
+           (!reason || reason == std::errc::no_such_file_or_directory || reason == std::errc::permission_denied);
 }
 
 bool isMarked(const fs::path& record, Mark mark) {

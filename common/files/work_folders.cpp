@@ -252,7 +252,7 @@ bool holdsFiles(const fs::path& folder) {
          !reason && at != end; at.increment(reason)) {
         if (at->symlink_status(ignored).type() == fs::file_type::regular) return true;
     }
-    return reason && reason != std::errc::no_such_file_or_directory;  // maybe
+    return reason && reason != std::errc::no_such_file_or_directory;  // nobody can say that it holds none
 }
 
 // Each lies alone in a folder of its own.

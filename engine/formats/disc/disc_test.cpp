@@ -268,6 +268,18 @@ TEST_F(Disc, AFolderWithoutOneOfItsSectorsIsDamaged) {
     }
 }
 
+TEST_F(Disc, ATestReadsTheContents) {
+    make("-J -R");
+    host.owner = &archive;
+    host.started = [](void* owner, char, uint64_t, uint32_t) {  // the folders are read by then
+        const fs::path& disc = *static_cast<const fs::path*>(owner);
+        fs::resize_file(disc, fs::file_size(disc) - 1'000'000);
+        return 0;
+    };
+    EXPECT_EQ(run('t'), ArcSomeFailed);
+    EXPECT_TRUE(failures().starts_with("docs/deep/numbers.txt: ")) << failures();
+}
+
 TEST_F(Disc, AnUnreadableTopFolderMakesNoEmptyDisc) {
     fs::remove(source / "link");
     const struct {

@@ -275,6 +275,19 @@ TEST_F(OtherFormats, ADamagedPackageIsNotSound) {
     EXPECT_EQ(read(out / "a.txt"), "first") << "what stands before the damage is saved";
 }
 
+TEST_F(OtherFormats, ATestReadsWhatHasNoSum) {
+    write(source / "a.txt", std::string(300'000, 'a'));
+    make(ArchiveTypeCode::SevenZip, "a.a", "ar rc $A a.txt");
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+    host.owner = &archive;
+    host.started = [](void* owner, char, uint64_t, uint32_t) {  // the list is read by then
+        fs::resize_file(*static_cast<const fs::path*>(owner), 200'000);
+        return 0;
+    };
+    EXPECT_EQ(run('t'), ArcSomeFailed);
+    EXPECT_TRUE(failures().starts_with("a.txt: ")) << failures();
+}
+
 TEST_F(OtherFormats, AShiftedDiskCopyIsNotSound) {
     write(source / "a.txt", std::string(3000, 'a'));
     make(ArchiveTypeCode::SevenZip, "a.wim", "wimlib-imagex capture . $A");
