@@ -44,7 +44,8 @@ bool keepsLinks(const ArcFile& target, const ArcChoices& choices) {
         case ArchiveTypeCode::RarConsole:
             return isOn({"RAR", "Symlnk"});
         default:
-            return target.type == ArchiveTypeCode::SevenZip;
+            // The modules of its self-extractors make an empty file of a link.
+            return target.type == ArchiveTypeCode::SevenZip && choices.format != CompressFormat::SevenZipSfx;
     }
 }
 

@@ -291,6 +291,8 @@ TEST_F(Creations, WhatIsReplacedIsNotPacked) {
 TEST_F(Creations, FoldersAndLinksFollowTheSettingsOfTheirWriter) {
     fs::create_directory(path("in/empty"));
     fs::create_symlink("note.txt", path("in/link"));
+    write("in/below/file", 1);
+    fs::create_symlink("below", path("in/linked"));
     const struct {
         CompressFormat format;
         bool bySevenZip;
@@ -305,6 +307,7 @@ TEST_F(Creations, FoldersAndLinksFollowTheSettingsOfTheirWriter) {
         {CompressFormat::Zip, true, "Zip32", "Symlnk", 1, true, false},
         {CompressFormat::Zip, true, "7-Zip", "DirHeader", 0, false, false},
         {CompressFormat::SevenZip, false, "7-Zip", "DirHeader", 0, false, true},
+        {CompressFormat::SevenZipSfx, false, "7-Zip", "DirHeader", 0, false, false},
         {CompressFormat::Tar, false, "Tar32", "SymLnk", 0, true, false},
         {CompressFormat::Lzh, false, "Option", "DirHeader", 0, false, false},
     };
@@ -325,6 +328,7 @@ TEST_F(Creations, FoldersAndLinksFollowTheSettingsOfTheirWriter) {
             std::string(one.section.text) + " " + one.name.text + (one.bySevenZip ? " by 7-Zip" : "");
         EXPECT_EQ(entries->find("in/empty") != ArcEntryMap::None, one.hasFolder) << what;
         EXPECT_EQ((*entries)[link].size != noteSize, one.hasLink) << what;
+        EXPECT_EQ(entries->find("in/linked/file") == ArcEntryMap::None, one.hasLink) << what;
     }
 }
 

@@ -1,5 +1,7 @@
 #include "app/operations/create_sfx.h"
 
+#include <sys/stat.h>
+
 #include <QApplication>
 #include <algorithm>
 
@@ -67,6 +69,20 @@ std::optional<Wish> askNameAndKind(QWidget* owner, const TabData& tab, const Sfx
     return kind ? std::optional(Wish{chosen.front(), *kind}) : std::nullopt;
 }
 
+// The modules of 7z make an empty file of a link, so the user may rather pack the files themselves as a self-extractor.
+bool acceptsEmptyLinks(const TabData& tab, QWidget* owner) {
+    const ArcEntryMap& entries = *tab.entries;
+    uint32_t link = 0;
+    while (link < entries.size() && !S_ISLNK(entries[link].mode)) ++link;
+    if (tab.type != ArchiveTypeCode::SevenZip || link == entries.size()) return true;
+    const std::string text =
+        "'" + entries.path(link) +
+        "'\n\nこの書庫にはリンクがあります。7z の自己解凍書庫から取り出すと、リンクは空のファイルに"
+        "なります。元のファイルから自己解凍書庫を作成すると、リンク先の内容が入ります。\n\n"
+        "このまま続けますか？";
+    return AppMessageBox(ToQString(text), Box::OkCancel | Box::Warning | Box::SecondDefault, owner) == Button::Ok;
+}
+
 void takeNewestTime(const std::string& program, const ArcEntryMap& entries) {
     std::error_code ignored;  // the program is whole without it
     SetFileTimes(program, NewestEntryTime(entries), NoTime, ignored);
@@ -83,9 +99,9 @@ void CreateSfxOfArchive(CKAVORODoc& document, QWidget* owner) {
         AppMessageBox(noModuleText, Box::Warning, owner);
         return;
     }
+    if (!CanBecomeSfx(owner, tab, *tab.entries) || !acceptsEmptyLinks(tab, owner)) return;
     // What was edited belongs into the program, too.
-    if (!CanBecomeSfx(owner, tab, *tab.entries) || !WriteBackOpenedItems(tab, WriteBackWhen::Returning, running))
-        return;
+    if (!WriteBackOpenedItems(tab, WriteBackWhen::Returning, running)) return;
     if (const std::optional<Wish> wish = askNameAndKind(owner, tab, *usual)) {
         std::error_code trouble;
         const ArcFile archive = GetArc().GetArcType(tab.path, trouble);
@@ -144,7 +160,9 @@ ArcResult PackAsSfx(ArcCommand command, ArcOperation& operation) {
     ShowSystemErrorBox(trouble, ToQString(output), owner);
     if (trouble) return {.code = ArcFailed};
     command.archive = nearby.path / fs::path(output).filename();
-    std::erase_if(command.switches, [](const std::string& word) { return word.starts_with("-sfx="); });
+    for (std::string& word : command.switches) {
+        if (word.starts_with("-sfx=")) word = "-sfx";  // the module comes in front later
+    }
     ArcResult result = GetArc().Command(command, operation);
     if (result.code != ArcDone && result.code != ArcSomeFailed) return result;
 

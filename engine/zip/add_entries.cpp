@@ -34,6 +34,9 @@ private:
             m_steps.push_back({.source = static_cast<uint32_t>(m_sources.size())});
             m_sources.push_back(sourceOf(std::move(plan.fresh[item.fresh]), item.replaced));
         }
+        // Of a document its kind comes first, whatever the order of the names is.
+        const auto isKind = [this](const ZipStep& step) { return m_sources[step.source].name == ZipKindEntry; };
+        if (m_zip.oldCount() == 0) std::stable_partition(m_steps.begin(), m_steps.end(), isKind);
     }
 
     ZipSource sourceOf(NewItem item, uint32_t replaced) const {

@@ -358,6 +358,11 @@ TEST_F(ZipWriting, ADocumentIsKnownByItsFirstBytesAlsoAfterAChange) {
     ASSERT_EQ(run(later), ArcDone);
     EXPECT_EQ(read(archive).substr(nameAt, kind.size()), kind);
     EXPECT_EQ(shell("unzip -tq a.zip && 7z t a.zip"), 0) << read(folder / "log");
+
+    fs::remove(archive);
+    put("META-INF/container.xml", "c");
+    ASSERT_EQ(run('a', {{"META-INF/container.xml"}, {"mimetype"}, {"text"}}), ArcDone);
+    EXPECT_EQ(read(archive).substr(nameAt, kind.size()), kind);
 }
 
 TEST_F(ZipWriting, JavaProgramsCanLoadTheirLibraries) {

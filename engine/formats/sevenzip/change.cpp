@@ -65,7 +65,8 @@ int create(EngineRun& run) {
     if (!writer || !settings) return refuse(GetText(Str::FormatNotSupported));
 
     // The modules of 7z self-extractors make an empty file of a link.
-    const bool keepsLinks = isZip ? run.has("-ol") : !run.value("-sfx=");
+    const bool isForModule = run.value("-sfx=") || run.has("-sfx");
+    const bool keepsLinks = isZip ? run.has("-ol") : !isForModule;
     const ChangePlan plan = planAdding(run, {}, keepsLinks ? LinksAs::Links : LinksAs::ContentsOrLinks);
     if (run.cancelled()) return ArcCancelled;
     if (plan.items.empty()) return refuse(GetText(Str::NothingToCompress));
@@ -113,6 +114,16 @@ bool keepsTimes(const Archive& archive, Property property) {
     return false;
 }
 
+// Who gives an open archive a password says with it whether the names are to be hidden. Others keep their form.
+bool hidesNames(const EngineRun& run, const Archive& archive, const std::optional<std::string>& password) {
+    if (archive.namesPassword()) return true;
+    if (!password || !run.has("-mhe=on")) return false;
+    for (uint32_t index = 0; index < archive.count(); ++index) {
+        if (archive.value(index, Encrypted).asTruth()) return false;
+    }
+    return true;
+}
+
 }  // namespace
 
 int changeArchive(EngineRun& run) {
@@ -144,7 +155,7 @@ int changeArchive(EngineRun& run) {
     const auto settings = archive.as<Settings>();
     const bool createTimes = run.has("-mtc=on") || keepsTimes(archive, CreateTime);
     if (!writer || !settings ||
-        sevenZipSettings(run, archive.namesPassword().has_value(), createTimes).apply(*settings.get()) != Ok) {
+        sevenZipSettings(run, hidesNames(run, archive, password), createTimes).apply(*settings.get()) != Ok) {
         run.failed(run.command.archive, GetText(Str::MethodNotSupported));
         return ArcFailed;
     }

@@ -376,6 +376,21 @@ TEST_F(SevenZip, PasswordsOfContents) {
     }
 }
 
+TEST_F(SevenZip, AnArchiveHidesItsNamesFromItsFirstPasswordOn) {
+    for (const bool wasOpen : {true, false}) {
+        fs::remove(archive);
+        password = wasOpen ? std::nullopt : std::optional<std::string>("right");
+        ASSERT_EQ(create(), ArcDone) << failures();
+        password = "right";
+        ASSERT_EQ(run('a', {{"readme.txt"}}, {"-mhe=on"}, {}, "added"), ArcDone) << failures();
+        EXPECT_EQ(list().size(), 10u);
+        password.reset();
+        answers = {"!"};
+        list(wasOpen ? ArcPasswordWrong : ArcDone);
+        expectSound("right");
+    }
+}
+
 TEST_F(SevenZip, TheBlockThatLosesAFileDecidesThePassword) {
     const std::string sevenZip = "cd '" + source.string() + "' && 7z a '" + archive.string() + "' >/dev/null ";
     ASSERT_EQ(std::system((sevenZip + "-pfirst docs/b.txt").c_str()), 0);
