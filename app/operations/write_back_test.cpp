@@ -7,8 +7,10 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QWindow>
+#include <atomic>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
@@ -134,6 +136,29 @@ TEST_F(WriteBack, NothingGoesIntoAnArchiveThatOthersChanged) {
         EXPECT_TRUE(document.closeTab(document.current()));
         EXPECT_EQ(user.said.size(), one.left == "editedx" ? 1u : 2u);
     }
+}
+
+// As by an export that takes a while, when the user is back before its end.
+TEST_F(WriteBack, AFileThatWasStillBeingWrittenGoesBackOnceMoreWhenItIsWhole) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "packed"}})));
+    TabData& tab = document.current();
+    const std::string copy = OpenedCopies(document, {tab.entries->find("doc")}).at(0);
+    std::ofstream file(copy);
+    std::atomic<bool> isWhole = false;
+    std::thread program([&] {
+        while (!isWhole) file << "part " << std::flush;
+    });
+    {
+        ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        WriteBackOpenedItems(document, tab);
+    }
+    isWhole = true;
+    program.join();
+    file << "end" << std::flush;
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    WriteBackOpenedItems(document, tab);
+    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(run("unzip -p a.zip doc | cmp -s - '" + copy + "'"), 0);
 }
 
 TEST_F(WriteBack, AnEntryHasOneCopyHoweverTheArchiveChangesAroundIt) {
