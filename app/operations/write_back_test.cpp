@@ -138,6 +138,21 @@ TEST_F(WriteBack, NothingGoesIntoAnArchiveThatOthersChanged) {
     }
 }
 
+// Its entries have no times of their own.
+TEST_F(WriteBack, AnOfficeDocumentTakesEachEditBack) {
+    makeZip({{"doc.xml", "text"}});
+    ASSERT_EQ(run("mv a.zip a.docx"), 0);
+    ASSERT_TRUE(document.openArchive(folder / "a.docx"));
+    TabData& tab = document.current();
+    const std::string copy = OpenedCopies(document, {tab.entries->find("doc.xml")}).at(0);
+    ScriptedUser user({{Button::Yes}, {Button::Yes}, {Button::Yes}});  // one about what may become of the document
+    for (const char* text : {"edited", "edited again"}) {
+        std::ofstream(copy) << text;
+        WriteBackOpenedItems(document, tab);
+        EXPECT_EQ(run(std::string("test \"$(unzip -p a.docx)\" = '") + text + "'"), 0);
+    }
+}
+
 // As by an export that takes a while, when the user is back before its end.
 TEST_F(WriteBack, AFileThatWasStillBeingWrittenGoesBackOnceMoreWhenItIsWhole) {
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "packed"}})));
