@@ -26,7 +26,7 @@ namespace {
 bool askSaveNewArchive(TabData& tab, ArcOperation& operation) {
     if (!tab.isNew || !IsThere(tab.path)) return true;
     const QString question = Tr(Str::SaveNewArchiveQuestion) + "\n\n" + ToQString(tab.title);
-    const int answer = AppMessageBox(question, Box::YesNoCancel | Box::Question);
+    const int answer = AppMessageBox(question, Box::YesNoCancel | Box::Question, nullptr, {.isSeenFirst = true});
     if (answer == Button::Yes) {
         const std::string path = SaveArchive(tab, operation);
         if (path.empty()) return false;

@@ -58,7 +58,8 @@ void RemoveSecretCopies(QWidget* owner) {
     for (const std::string& user : needed.users) names += "\n" + ToQString(user);
     const int answer = AppMessageBox(
         "暗号化された書庫から取り出したファイルが、まだ使われています。\n" + names + "\n\nファイルを削除しますか？",
-        Box::YesNo | Box::Warning | Box::SecondDefault, owner, {.yes = "削除する(&D)", .no = "残す(&K)"});
+        Box::YesNo | Box::Warning | Box::SecondDefault, owner,
+        {.yes = "削除する(&D)", .no = "残す(&K)", .isSeenFirst = true});
     if (answer != Button::Yes) return;
     for (const fs::path& folder : needed.folders) {
         const LaidFolder laid(folder);

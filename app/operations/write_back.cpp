@@ -58,9 +58,19 @@ std::shared_ptr<ArcEntryMap> presentEntries(const TabData& tab, ArcOperation& op
     return entries;
 }
 
+// The size of an entry of which only the next listing tells how it lies in the archive: on a site, and where a program
+// went on writing the file while that was stored.
+constexpr int64_t notListed = -1;
+
+uint32_t onlyEntryOf(const ArcEntryMap& entries, const std::string& path) {
+    const uint32_t entry = entries.find(path);
+    return entry != ArcEntryMap::None && entries.findNext(entry) == ArcEntryMap::None ? entry : ArcEntryMap::None;
+}
+
 // Looks for the entry that the copy was made of, which may have another place now. False: there is none any more.
 bool findAgain(const ArcEntryMap& entries, OpenedItem& item) {
-    const uint32_t found = entries.findNamed(nameOf(item));
+    const uint32_t found =
+        item.packed.size == notListed ? onlyEntryOf(entries, item.entry) : entries.findNamed(nameOf(item));
     if (found == ArcEntryMap::None) return false;
     item.packed = entries[found];
     item.archive = entries.stamp;
@@ -74,9 +84,6 @@ QString changeByOthers(const TabData& tab, OpenedItem& item, ArcOperation& opera
     if (findAgain(*entries, item)) return {};
     return ToQString("'" + item.entry + "'\n\nこのファイルは、開いた後に書庫の中で変更または削除されています。");
 }
-
-// The size of an entry that went back to its site: only the next listing tells how it lies there.
-constexpr int64_t notListed = -1;
 
 void takeListed(const ArcEntryMap& entries, OpenedItem& item) {
     const uint32_t entry = item.packed.size == notListed ? entries.find(item.entry) : ArcEntryMap::None;
@@ -111,11 +118,14 @@ int store(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
     command.baseFolder = file.parent_path();
     command.names = {NameOfEntry(file.filename(), item.packed, item.archive)};
     command.outputFolder = FolderOf(item.entry);
-    if (const int code = GetArc().Command(command, operation).code; code != ArcDone) return code;
+    const int code = GetArc().Command(command, operation).code;
+    const bool isStable = ChangeTimeOf(item.file) == now.changeTime;
+    if (code == ArcSomeFailed && !isStable) item.packed.size = notListed;  // the archive has got a part of it
+    if (code != ArcDone) return code;
     item.settle(now);  // saved again meanwhile: offered again
     item.isRefused = false;
-    item.packed.size = tab.isSite() ? notListed : static_cast<int64_t>(now.size);
-    item.packed.writeTime = now.writeTime;
+    item.packed.size = tab.isSite() || !isStable ? notListed : static_cast<int64_t>(now.size);
+    item.packed.writeTime = NoTime;  // Office documents get none of the file's
     item.packed.crc = 0;
     return ArcDone;
 }

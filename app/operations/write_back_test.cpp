@@ -7,8 +7,10 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QWindow>
+#include <atomic>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
@@ -134,6 +136,44 @@ TEST_F(WriteBack, NothingGoesIntoAnArchiveThatOthersChanged) {
         EXPECT_TRUE(document.closeTab(document.current()));
         EXPECT_EQ(user.said.size(), one.left == "editedx" ? 1u : 2u);
     }
+}
+
+// Its entries have no times of their own.
+TEST_F(WriteBack, AnOfficeDocumentTakesEachEditBack) {
+    makeZip({{"doc.xml", "text"}});
+    ASSERT_EQ(run("mv a.zip a.docx"), 0);
+    ASSERT_TRUE(document.openArchive(folder / "a.docx"));
+    TabData& tab = document.current();
+    const std::string copy = OpenedCopies(document, {tab.entries->find("doc.xml")}).at(0);
+    ScriptedUser user({{Button::Yes}, {Button::Yes}, {Button::Yes}});  // one about what may become of the document
+    for (const char* text : {"edited", "edited again"}) {
+        std::ofstream(copy) << text;
+        WriteBackOpenedItems(document, tab);
+        EXPECT_EQ(run(std::string("test \"$(unzip -p a.docx)\" = '") + text + "'"), 0);
+    }
+}
+
+// As by an export that takes a while, when the user is back before its end.
+TEST_F(WriteBack, AFileThatWasStillBeingWrittenGoesBackOnceMoreWhenItIsWhole) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "packed"}})));
+    TabData& tab = document.current();
+    const std::string copy = OpenedCopies(document, {tab.entries->find("doc")}).at(0);
+    std::ofstream file(copy);
+    std::atomic<bool> isWhole = false;
+    std::thread program([&] {
+        while (!isWhole) file << "part " << std::flush;
+    });
+    {
+        ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        WriteBackOpenedItems(document, tab);
+    }
+    isWhole = true;
+    program.join();
+    file << "end" << std::flush;
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    WriteBackOpenedItems(document, tab);
+    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(run("unzip -p a.zip doc | cmp -s - '" + copy + "'"), 0);
 }
 
 TEST_F(WriteBack, AnEntryHasOneCopyHoweverTheArchiveChangesAroundIt) {

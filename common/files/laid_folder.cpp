@@ -158,6 +158,12 @@ LaidFolder::States LaidFolder::note(const Sums& sums, Contents contents, std::er
     return states;
 }
 
+void LaidFolder::noteForeign() const {
+    const Descriptor file(open(record().c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    std::error_code ignored;  // then it is tried again the next time
+    if (file) WriteAll(file.get(), std::string(MarkCount, '-') + '\0', ignored);
+}
+
 bool LaidFolder::isNoted() const {
     return !path.empty() && IsThere(record());
 }

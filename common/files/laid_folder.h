@@ -50,6 +50,8 @@ public:
     using Sums = std::unordered_map<std::string, std::optional<uint32_t>>;
     using States = std::unordered_map<std::string, LaidState>;
     States note(const Sums& sums, Contents contents, std::error_code& reason) const;
+    // Without a record somebody else has made the folder: all that lies there is his work.
+    void noteForeign() const;
     bool isNoted() const;
 
     // That state of the file is no work any more: it has found its place, or the user gave it up.

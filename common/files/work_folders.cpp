@@ -55,14 +55,17 @@ struct OwnRuns {
 
     // What a forked process does at its end is no concern of its parent's folders.
     ~OwnRuns() {
-        if (getpid() == process) end();
+        if (getpid() == process) end(false);
     }
 
-    // A folder that is empty goes; one with something in it waits for CleanTempWorkFolders.
-    void end() {
+    // A folder that is empty goes; one with something in it waits for CleanTempWorkFolders. When nobody has tidied it,
+    // its lock file stays, too, and tells that half made files may lie there.
+    void end(bool isTidied) {
         for (const Run& run : all) {
-            unlink((run.folder / lockName).c_str());
-            rmdir(run.folder.c_str());
+            const fs::path file = run.folder / lockName;
+            unlink(file.c_str());
+            if (rmdir(run.folder.c_str()) != 0 && !isTidied)
+                Descriptor(open(file.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
         }
         all.clear();
     }
@@ -287,10 +290,18 @@ bool isPasteable(const fs::path& folder, const Cleaning& cleaning) {
            std::ranges::any_of(*cleaning.clipboard, [&](const std::string& file) { return file.starts_with(inside); });
 }
 
+// An editor that still has an entry may make the folders for it anew when these have gone. Files without a record are
+// otherwise left only by a run that did not end in the usual way, and that leaves its lock file, too.
+void noteForeignFiles(const fs::path& folder) {
+    if (!holdsLaidFolders(folder) || IsThere(folder.parent_path() / lockName)) return;
+    for (const fs::path& laid : foldersIn(folder)) LaidFolder(laid).noteForeign();
+}
+
 // Looks after a folder that nobody works with any more. False: it must stay for now.
 bool mayGo(const fs::path& folder, const Cleaning& cleaning, std::vector<fs::path>& rescued) {
     constexpr FileTime day = 24 * 3600 * 1'000'000'000LL;
     if (isFor("unfinished", folder)) RemoveUnfinished(folder);
+    noteForeignFiles(folder);
     const std::vector<fs::path> files = WorkIn(folder);
     if (!files.empty() && cleaning.unsaved == Unsaved::Stays) return false;
     bool isSafe = true;
@@ -433,7 +444,7 @@ void RemoveOwnWorkFolders() {
                 RemoveFolderTree(folder, ignored);
         }
     }
-    runs.end();
+    runs.end(true);
 }
 
 std::vector<fs::path> SecretFolders(Runs runs) {

@@ -214,6 +214,22 @@ TEST(WorkFolders, WhileTheDiskDoesNotAnswerNothingIsForgotten) {
     RemoveFolderTree(opened, reason);
 }
 
+// Some make the folders for it.
+TEST(WorkFolders, WhatAnEditorSavesWhereAnEntryLayIsFoundAlsoWhenItsFolderHasGone) {
+    std::error_code reason;
+    const fs::path folder = CreateTempWorkFolder("opened", reason);
+    const LaidFolder lent = layFiles(folder);
+    lent.lend();
+    closeEarlier(folder, 48);
+    RemoveOwnWorkFolders();
+    EXPECT_EQ(rescuedNow(), std::vector<std::string>());
+    ASSERT_FALSE(IsThere(folder.parent_path()));
+    fs::create_directories(lent.path);
+    std::ofstream(lent.path / "untouched.txt") << "saved late";
+    EXPECT_EQ(rescuedNow(), std::vector<std::string>{"untouched.txt"});
+    EXPECT_TRUE(IsThere(lent.path / "untouched.txt")) << "it may be saved again";
+}
+
 TEST(WorkFolders, AnotherWindowGoesOnWithThem) {
     std::error_code reason;
     const fs::path folder = CreateTempWorkFolder("opened", reason);
