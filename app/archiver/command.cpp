@@ -132,6 +132,9 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
             command.password = passwordFor(wanted, operation);
             if (changes && !command.password) before = ArcPasswords().digestToFollow(command.archive);
         });
+        const std::string coming =
+            command.letter == 'E' ? command.newPassword.value_or(command.password.value_or("")) : std::string();
+        if (!coming.empty()) ArcPasswords().announcePassword(command.archive, coming);
         OperationHost host(operation, command.password);
         result.code = RunOnWorker(
             [&] {
@@ -141,6 +144,8 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
             &operation.cancel);
         host.finish();
         nameFinalPlace(command.archive, result);
+        const bool isDone = result.code == ArcDone || result.code == ArcSomeFailed;
+        if (!coming.empty()) ArcPasswords().settlePassword(command.archive, isDone);
         if (changes) {
             operation.left.clear();
             // One that did not do is not the archive's; the one typed instead is remembered already.
@@ -150,7 +155,7 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
             const bool hadPassword = command.password || command.newPassword || host.hasAskedPassword();
             if (command.letter == 'D' && result.code == ArcDone) {
                 ArcPasswords().leaveToCopies(command.archive);
-            } else if (hadPassword && (result.code == ArcDone || result.code == ArcSomeFailed)) {
+            } else if (hadPassword && isDone) {
                 const ArcChoices& choices = operation.choices;
                 const bool isSet = choices.format && choices.volumeKiB && !IsThere(command.archive);
                 ArcPasswords().RememberArcPassword(
@@ -162,7 +167,7 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
         // Whoever tests shows the result, and so does whoever has repaired a part.
         const bool hasOwnWords =
             operation.kind == OperationKind::Test || (wanted.letter == 'F' && result.code == ArcSomeFailed);
-        if (operation.kind != OperationKind::Thumbnails && !hasOwnWords) TellFailures(wanted, result);
+        if (operation.kind != OperationKind::Thumbnails && !hasOwnWords) TellFailures(wanted, result, operation.tab);
     }
     // A listing is the answer and no record of work. Logs may be very long, so the operation holds each only once.
     if (wanted.letter != 'l') {

@@ -14,6 +14,7 @@
 #include "app/core/application.h"
 #include "app/frame/main_frame.h"
 #include "app/operations/store_files.h"
+#include "app/operations/zip_encryption.h"
 #include "app/security/arc_passwords.h"
 #include "app/security/master_key.h"
 #include "app/security/master_password_dialog.h"
@@ -207,6 +208,28 @@ TEST_F(PasswordCommands, FindsCopiesDeletesAndOpens) {
     });
     EXPECT_EQ(ArcPasswords().records().size(), 2u);
     EXPECT_EQ(window.document().current().path, archive);
+}
+
+TEST_F(PasswordCommands, ANewPasswordIsStoredBeforeItsArchiveHasIt) {
+    ASSERT_TRUE(ArcPasswords().SetMasterPassword("master", Authentication::MasterPassword));
+    const auto afterACrash = [&] {
+        CMemArcPassData next;
+        EXPECT_TRUE(next.unlock("master"));
+        return next.likelyPasswords(archive);
+    };
+    std::vector<std::string> meanwhile;
+    ArcOperation operation{.kind = OperationKind::Encrypt};
+    operation.changed = [&] { meanwhile = afterACrash(); };
+    std::error_code trouble;
+    EXPECT_EQ(ChangeZipPassword(GetArc().GetArcType(archive, trouble), "generated", {}, operation).code, ArcDone);
+    EXPECT_EQ(meanwhile, (std::vector<std::string>{"of the archive", "generated"}));
+    const std::vector<std::string> kept = {"generated", "of the archive"};  // copies may still need the old one
+    EXPECT_EQ(afterACrash(), kept);
+
+    ArcPasswords().announcePassword(archive, "unused");
+    EXPECT_EQ(afterACrash().size(), 3u);
+    ArcPasswords().settlePassword(archive, false);
+    EXPECT_EQ(afterACrash(), kept);
 }
 
 TEST_F(PasswordCommands, AnExportOpensWithSevenZipAndComesBack) {

@@ -1,18 +1,22 @@
 #include "app/operations/create_archive.h"
 
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 
 #include <filesystem>
 #include <fstream>
+#include <map>
 
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
 #include "app/security/arc_passwords.h"
 #include "app/tools/split/control_numbers.h"
+#include "common/files/change_lock.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/testing/window_tests.h"
 
 namespace fs = std::filesystem;
 
@@ -147,12 +151,40 @@ TEST_F(Creations, AnArchiveThatIsChangedMeanwhileStays) {
     ASSERT_TRUE(create(CompressFormat::Zip, "made.zip").done);
     plan.existing = CompressPlan::Replace;
     plan.sourcesGo = CompressPlan::Delete;
-    const ScriptedUser user;
+    bool isFree = false;
+    WhenDialogOpens([&](QWidget* message) {
+        ChangeLock other;
+        isFree = other.take(path("made.zip"), [] { return false; });
+        message->close();
+    });
     EXPECT_FALSE(isDoneWhileOthersWrite("made.zip"));
-    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(isFree) << "others can change it while the user reads";
     EXPECT_EQ(fs::file_size(path("made.zip")), 10u);
     EXPECT_GT(fs::file_size(path("made (1).zip")), 200'000u);
     EXPECT_TRUE(IsThere(path("in/note.txt")));
+}
+
+TEST_F(Creations, ASetThatCannotTakeItsPlaceLeavesAllOfTheOldOne) {
+    plan.choices.volumeKiB = 100;
+    plan.existing = CompressPlan::Replace;
+    ASSERT_TRUE(create(CompressFormat::CabVolumes, "made.cab").done);
+    const auto files = [&] {
+        std::map<std::string, FileStamp> found;
+        for (const auto& file : fs::directory_iterator(path(""))) found[file.path()] = fileStamp(file.path());
+        return found;
+    };
+    const auto before = files();
+    const std::string second = path("made002.CAB");
+    if (mount(second.c_str(), second.c_str(), nullptr, MS_BIND, nullptr) != 0)
+        GTEST_SKIP() << "only root can make a file that cannot be moved";
+    {
+        const ScriptedUser user({ScriptedUser::Answer{Button::Ok}});
+        EXPECT_FALSE(create(CompressFormat::CabVolumes, "made.cab").done);
+    }
+    umount(second.c_str());
+    EXPECT_EQ(files(), before);
+    EXPECT_TRUE(create(CompressFormat::CabVolumes, "made.cab").done);
+    EXPECT_EQ(files().size(), before.size()) << "nothing is left of the old one";
 }
 
 TEST_F(Creations, ASetWhosePredecessorIsChangedMeanwhileGetsAFolder) {

@@ -218,6 +218,7 @@ bool extractAll(const TabData& tab, const fs::path& folder, ArcOperation& operat
     choices.faithful = true;
     ArcCommand command = GetArc().MakeCommand(OperationKind::ExtractAll, tab, choices);
     command.outputFolder = folder;
+    command.switches.push_back("--all");  // what no list shows must not get lost
     return GetArc().Command(command, operation).code == ArcDone;
 }
 

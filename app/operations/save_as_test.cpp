@@ -114,6 +114,16 @@ TEST_F(SavingAs, EntriesOfOneNameAllArrive) {
     EXPECT_EQ(facts(), "same same (1) same (2) ");
 }
 
+TEST_F(SavingAs, WhatNoListShowsArrivesToo) {
+    ASSERT_TRUE(run("mkdir __MACOSX && touch a .DS_Store __MACOSX/._a && zip -qr mac.zip a .DS_Store __MACOSX"));
+    ASSERT_TRUE(document.openArchive(folder / "mac.zip"));
+    for (const char* type : {"TAR ", "7Z", "ZIP"}) {
+        saveAs(type);
+        EXPECT_EQ(facts(), "a ") << type;
+        EXPECT_TRUE(run("test $(bsdtar tf '" + tab().title + "' | grep -c -e DS_Store -e '/[.]_a') = 2")) << type;
+    }
+}
+
 TEST_F(SavingAs, ASplitArchiveBecomesAWholeOne) {
     ASSERT_TRUE(
         run("head -c 300000 /dev/urandom > noise && zip -q -s 64k a.zip noise && 7z a -v64k b.7z noise >/dev/null"));

@@ -127,3 +127,25 @@ ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archiv
     for (ArcName& name : sources.names) name.path.erase(0, base.size());
     return sources;
 }
+
+std::vector<std::string> FoldersWithoutTheirDisk(const PresetJobOptions& job, const std::string& archive,
+                                                 const ArcEntryMap& entries) {
+    const fs::path base = job.baseFolder.empty() ? "/" : FullPath(job.baseFolder);
+    std::vector<fs::path> sources;
+    for (const std::string& entry : job.files) {
+        const fs::path path = FullPath(base / entry);
+        sources.push_back(path.has_filename() && !IsPatternEntry(path) ? path : path.parent_path());
+    }
+    std::error_code reason;
+    const fs::file_time_type stored = fs::last_write_time(archive, reason);
+    std::vector<std::string> folders;
+    for (uint32_t entry = 0; !reason && entry < entries.size(); ++entry) {
+        if (!entries.isFolder(entry) || entries.totals(entry).files == 0) continue;
+        const fs::path folder = base / entries.path(entry);
+        const bool isSource = std::ranges::any_of(sources, [&](const auto& one) { return IsWithin(folder, one); });
+        std::error_code missing;
+        if (isSource && fs::is_empty(folder, missing) && !missing && fs::last_write_time(folder, missing) < stored)
+            folders.push_back(folder);
+    }
+    return folders;
+}

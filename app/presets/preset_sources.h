@@ -9,3 +9,8 @@ bool IsPatternEntry(const std::string& entry);
 // What the entries of a job name, without what the settings' filters leave out. An entry that is missing, unreadable or
 // outside the base folder stands in `left`, and so does everything unreadable below it. A pattern may match nothing.
 ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archive, ArcOperation& operation);
+
+// Folders that are empty, though this archive, the job's last backup, has files from them and nobody has taken these
+// out since: so look those of a disk that is not mounted.
+std::vector<std::string> FoldersWithoutTheirDisk(const PresetJobOptions& job, const std::string& archive,
+                                                 const ArcEntryMap& entries);

@@ -200,6 +200,26 @@ TEST_F(Presets, AnEmptyFolderDoesNotTakeThePlaceOfTheLastBackup) {
     EXPECT_EQ(entries(), before);
 }
 
+TEST_F(Presets, ADiskThatIsNotMountedKeepsItsLastBackup) {
+    write(folder / "disk/photos/trip.jpg", "trip");
+    job.files = {"in/a.txt", "disk/"};
+    store({job});
+    const fs::file_time_type before = fs::file_time_type::clock::now() - std::chrono::hours(1);
+    EXPECT_EQ(run("-r:1-create"), 0) << printed;
+    const std::string whole = entries();
+    fs::remove_all(folder / "disk/photos");
+    fs::last_write_time(folder / "disk", before);  // the folder on which it is mounted
+    EXPECT_EQ(run("-r:1-create"), 1);
+    EXPECT_NE(printed.find(folder / "disk: "), std::string::npos) << printed;
+    EXPECT_EQ(entries(), whole);
+
+    fs::last_write_time(folder / "disk", fs::file_time_type::clock::now());  // the user has emptied it
+    EXPECT_EQ(run("-r:1-create"), 0) << printed;
+    EXPECT_EQ(entries(), "disk/\nin/a.txt\n");
+    fs::last_write_time(folder / "disk", before);
+    EXPECT_EQ(run("-r:1-create"), 0) << "it was empty already: " << printed;
+}
+
 TEST_F(Presets, OnlyTheOtherFormatsExtensionIsReplaced) {
     const std::pair<const char*, const char*> cases[] = {{"a", "a.zip"},
                                                          {"a.lzh", "a.zip"},

@@ -108,11 +108,26 @@ private:
         std::optional<PrepareDialog> preparing;
         if (m_owner) preparing.emplace(m_owner, m_operation.cancel).start();
         ArcSources sources = CollectPresetFiles(m_job, archive, m_operation);
+        if (m_run.create && m_job.storesFolders) nameMissingDisks(sources);
         m_missing = sources.left;
         // A folder whose disk is not mounted is an empty one. It must not take the place of the last backup.
         if (m_run.create && sources.files == 0 && IsThere(m_plan.archive())) sources.names.clear();
         m_foundNothing = sources.names.empty();
         return m_operation.cancel ? ArcSources() : sources;
+    }
+
+    // As for other missing items, the last backup then stays beside the new one.
+    void nameMissingDisks(ArcSources& sources) {
+        constexpr int sound = 1;  // nobody may be there to read that the last one is damaged
+        std::error_code missing;
+        ArcFile last = GetArc().GetArcType(m_plan.archive(), missing);
+        if (missing || RunOnWorker([&] { return GetArc().CheckArchive(last); }) != sound) return;
+        ArcOperation listing;
+        std::shared_ptr<ArcEntryMap> entries;
+        if (GetArc().ReadArchiveList(last, listing, entries) != ArcDone || !entries) return;
+        const auto folders = RunOnWorker([&] { return FoldersWithoutTheirDisk(m_job, last.path, *entries); });
+        for (const std::string& folder : folders) sources.left.push_back({folder, GetText(Str::DeviceNotReady)});
+        m_operation.left = sources.left;
     }
 
     // What went into the archive before its job was to encrypt would stay readable for everybody.

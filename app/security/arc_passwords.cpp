@@ -28,6 +28,10 @@ std::string ownName(const std::string& path, const std::string& digest) {
     return path + " (" + digest + ")";
 }
 
+std::string announcedName(const std::string& path) {
+    return path + " (暗号化)";
+}
+
 // The archive that had this path before may have been moved away, and nobody may know its password but we. So its
 // record stays under a name of its own, until the archive is met again or the user deletes it.
 void replaceRecord(PasswordRecords& records, const std::string& path, const CArcPass& record) {
@@ -157,6 +161,32 @@ std::optional<std::string> CMemArcPassData::FindArcPassword(const std::string& a
 
 void CMemArcPassData::ForgetArcPassword(const std::string& archive) {
     TellStoreResult(removeRecords({keyOf(archive)}));
+}
+
+void CMemArcPassData::announcePassword(const std::string& archive, const std::string& password) {
+    const std::string name = announcedName(keyOf(archive));
+    const std::lock_guard guard(m_lock);
+    synchronize();
+    if (m_masterKey.empty()) return;  // nobody was promised that it will be kept
+    m_known[name] = {password};
+    m_changed.insert(name);
+    synchronize();  // the user is told of a failure when the archive has the password
+}
+
+void CMemArcPassData::settlePassword(const std::string& archive, bool isEncrypted) {
+    const std::string path = keyOf(archive), name = announcedName(path), digest = ArchiveDigest(path);
+    std::unique_lock guard(m_lock);
+    const auto announced = m_known.find(name);
+    if (announced == m_known.end()) return;
+    if (isEncrypted) {
+        m_known[path] = {announced->second.password, digest};
+        m_changed.insert(path);
+    }
+    m_known.erase(announced);
+    m_changed.insert(name);
+    const StoreResult result = synchronize();
+    guard.unlock();
+    TellStoreResult(result);
 }
 
 void CMemArcPassData::leaveToCopies(const std::string& archive) {

@@ -31,6 +31,10 @@ public:
     void RememberArcPassword(const std::string& archive, const std::string& password);
     std::optional<std::string> FindArcPassword(const std::string& archive);
     void ForgetArcPassword(const std::string& archive);
+    // The archive is about to be encrypted with a password that may be known nowhere else. When this program ends
+    // before settlePassword(), it is still there for likelyPasswords().
+    void announcePassword(const std::string& archive, const std::string& password);
+    void settlePassword(const std::string& archive, bool isEncrypted);
     // The archive was decrypted. Its copies may still need the password, which then may be known nowhere else.
     void leaveToCopies(const std::string& archive);
     // Those of archives with whose name that of this one begins, wherever they lie. A copy from before the last change,

@@ -97,10 +97,13 @@ public:
         m_question->setMessage(m_archiveLine + Tr(Str::ConvertToEncryptedZipQuestion, "").trimmed());
     }
 
-    // The password manager will keep it, so nobody has to.
+    // The password manager will keep it, so nobody has to. But a backup is needed where this computer is lost.
     void proposeGenerated() {
         m_isManaged = true;
-        m_question->setMessage(m_archiveLine + Tr(Str::GeneratedPasswordWillBeUsed));
+        const QString whereKept =
+            "\nこのコンピュータだけに保存されます（「ファイル」→「パスワード "
+            "マネージャ」）。別の場所にも控えてください。";
+        m_question->setMessage(m_archiveLine + Tr(Str::GeneratedPasswordWillBeUsed) + whereKept);
         generate();
         m_ok->setFocus();
     }

@@ -44,6 +44,20 @@ StoreResult readFrom(const fs::path& path, const std::string& key, PasswordRecor
     return {};
 }
 
+// Who was killed before putting the waiting file in the place of another key's has told nobody of the copy of that.
+fs::path untoldCopy() {
+    std::error_code reason;
+    const auto stored = ReadWholeFile(GetPasswordFilePath(), LargestPasswordFile, reason);
+    for (fs::directory_iterator at(GetPasswordFilePath().parent_path(), reason), end; !reason && at != end;
+         at.increment(reason)) {
+        std::error_code ignored;
+        if (stored && at->path().extension() == ".bak" &&
+            ReadWholeFile(at->path(), LargestPasswordFile, ignored) == stored)
+            return at->path();
+    }
+    return {};
+}
+
 bool storeKey(const std::string& key, Authentication way) {
     const auto block = CryptAesBuffer(key, key);
     if (!block || !ProfileIsStored()) return false;
@@ -81,17 +95,21 @@ PasswordFile::PasswordFile() : m_lock(WaitForLockFile(GetPasswordFilePath() += "
 StoreResult PasswordFile::read(const std::string& key, PasswordRecords& records) {
     if (!CipherIsAvailable()) return {StoreResult::NoEngine};
     if (!IsMasterKey(key)) return {StoreResult::WrongKey};
+    fs::path aside;
     if (IsThere(waitingFile())) {
         const StoreResult waiting = readFrom(waitingFile(), key, records);
         if (waiting.code == StoreResult::Unreadable) return waiting;
         std::error_code reason;
+        if (waiting) aside = untoldCopy();
         if (waiting)
             MoveFile(waitingFile(), storedFile(), reason);
         else
             fs::remove(waitingFile(), reason);
         if (reason) return {StoreResult::Unwritable, reason};
     }
-    return readFrom(GetPasswordFilePath(), key, records);
+    StoreResult result = readFrom(GetPasswordFilePath(), key, records);
+    result.aside = aside;
+    return result;
 }
 
 StoreResult PasswordFile::writeTo(const fs::path& path, const std::string& key, const PasswordRecords& records) {

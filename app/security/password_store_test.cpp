@@ -311,6 +311,17 @@ TEST_F(PasswordStore, OfAnotherKeyAreKeptBeforeAnythingCanTakeTheirPlace) {
     EXPECT_EQ(fs::path(reinterpret_cast<const inotify_event*>(first)->name).extension(), ".bak");
 }
 
+TEST_F(PasswordStore, OfAnotherKeyAreToldOfByTheNextProgramAfterAKill) {
+    store(numbered("/a", 3));
+    DeleteProfileValue({"Option", "PassManageMasterKey"});
+    const fs::path aside = CMemArcPassData().SetMasterPassword("new", typed).aside;
+    ASSERT_TRUE(fs::exists(aside));
+    fs::rename(file, fs::path(file) += ".new");  // as before the last step
+    fs::copy_file(aside, file);
+    EXPECT_EQ(CMemArcPassData().unlock("new").aside, aside);
+    EXPECT_EQ(CMemArcPassData().unlock("new").aside, "") << "once";
+}
+
 TEST_F(PasswordStore, StayBehindALinkUntilTheyAreErased) {
     store({});
     const fs::path elsewhere = folder / "passwords";

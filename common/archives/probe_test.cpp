@@ -397,58 +397,78 @@ TEST_F(Probe, PartsLeadToTheirArchive) {
     for (const auto& [part, archive] : cases) EXPECT_EQ(archiveOfPart(folder + "/" + part), folder + "/" + archive);
 }
 
-// "home.001" and "home.002" may also be former backups, each an archive of its own.
-TEST_F(Probe, NumberedArchivesAreNoParts) {
-    const std::string first = folder + "/home.001", second = folder + "/home.002";
-    const std::string zip = zipArchive(), sevenZip = sevenZipArchive(), tar = tarHeader() + std::string(1024, '\0'),
-                      lzh = lzhArchive(), cabinet = cabArchive(), lzma = "\x5D\0\0\x80\0"s + std::string(8, '\xFF'),
+// "home.001" and "home.002" are pieces of one file, or former backups, each an archive of its own.
+TEST_F(Probe, NumberedFilesTellWhetherTheyBelongTogether) {
+    const std::string cpio = "070701" + std::string(104, '0') + "TRAILER!!!" + std::string(400, '\0'),
                       arj = "\x60\xEA\x2B\0\x22\x0B\1\x0B\x10\0\2"s + std::string(50, 'x'),
-                      cpio = "070701" + std::string(104, '0') + "TRAILER!!!" + std::string(400, '\0'),
-                      disc = std::string(16 * 2048, '\0') + "\1CD001";
-    const struct {
-        const char* kind;
-        std::string first, second;
-        bool isSet;
-    } cases[] = {
-        {"two ZIP archives", zip, zip, false},
-        {"one cut between two entries", zip.substr(0, 31), "PK\3\4" + zip, true},
-        {"two 7z archives", sevenZip, sevenZip, false},
-        {"two compressed files", gzipped("1"), gzipped("2"), false},
-        {"a tar archive of compressed files", tarHeader(), gzipped("2"), true},
-        {"two tar archives", tar, tar, false},
-        {"one cut between two entries", tarHeader(), tar, true},
-        {"two cabinets", cabinet, cabinet, false},
-        {"one cabinet", cabinet.substr(0, 50), cabinet.substr(50), true},
-        {"two files of LZMA", lzma, lzma, false},
-        {"two files of compress", "\x1F\x9D\x90one", "\x1F\x9D\x90two", false},
-        {"two ar archives", "!<arch>\none", "!<arch>\ntwo", false},
-        {"a ZIP archive and something else", zip, "notes", false},
-        {"a 7z archive and something else", sevenZip, "notes", false},
-        {"one 7z archive", sevenZip.substr(0, 50), sevenZip.substr(50), true},
-        {"two LZH archives", lzh, lzh, false},
-        {"one cut between two entries", lzh.substr(0, lzh.size() - 1), lzh, true},
-        {"two ARJ archives", arj, arj, false},
-        {"one cut between two entries", arj, "\x60\xEA\x2B\0\x22\x0B\1\x0B\x10\0\0"s + std::string(50, 'x'), true},
-        {"two cpio archives", cpio, cpio, false},
-        {"one cut between two entries", cpio.substr(0, 110), cpio, true},
-        {"two disc images", disc, disc, false},
-        {"one cut disc image", disc, "the rest", true},
-        {"two RAR archives with secret names", "Rar!\x1A\7\1\0first"s, "Rar!\x1A\7\1\0second"s, false},
-        {"two RAR volumes", "Rar!\x1A\7\1\0sum.\5\1\0\1\0"s, "Rar!\x1A\7\1\0sum.\6\1\0\3\1\0"s, true},
-        {"two disk copies", "MSWIM\0\0\0first"s, "MSWIM\0\0\0second"s, false},
+                      arjEntry = "\x60\xEA\x2B\0\x22\x0B\1\x0B\x10\0\0"s + std::string(50, 'x'),
+                      tar = tarHeader() + std::string(1024, '\0'), text(300, 'a');
+    const std::pair<const char*, std::string> kinds[] = {
+        {"ZIP", zipArchive()},
+        {"7z", sevenZipArchive()},
+        {"cabinet", cabArchive()},
+        {"tar", tar},
+        {"LZH", lzhArchive()},
+        {"cpio", cpio},
+        {"ARJ", arj},
+        {"RAR with secret names", "Rar!\x1A\7\1\0"s + text},
+        {"WIM", "MSWIM\0\0\0"s + text},
+        {"disc", std::string(16 * 2048, '\0') + "\1CD001"},
+        {"ar", "!<arch>\n" + text},
+        {"gzip", gzipped("one")},
+        {"compress", compressed("one")},
+        {"LZMA", "\x5D\0\0\x80\0"s + std::string(8, '\xFF')},
+        {"lz4", "\x04\x22M\x18" + text},
     };
-    for (const auto& [kind, one, other, isSet] : cases) {
-        std::ofstream(first, std::ios::binary) << one;
-        std::ofstream(second, std::ios::binary) << other;
-        EXPECT_EQ(archiveOfPart(second), isSet ? first : second) << kind;
-        EXPECT_EQ(hasMoreParts(first), isSet) << kind;
-        for (const std::string& file : {first, second})
-            EXPECT_EQ(FilesOfSet({.path = file}).size(), isSet ? 2 : 1) << kind;
+    using Row = std::vector<std::string>;  // what is in home.001 and so on; nothing: that one is missing
+    // Which files the archive has that each of them belongs to: "12" are the first two, a point is a missing one.
+    const auto sets = [&](const Row& row) {
+        std::string told;
+        const auto path = [&](size_t number) { return folder + "/home.00" + std::to_string(number + 1); };
+        for (size_t at = 0; at < 3; ++at) {
+            std::filesystem::remove(path(at));
+            if (at < row.size() && !row[at].empty()) std::ofstream(path(at), std::ios::binary) << row[at];
+        }
+        for (size_t at = 0; at < row.size(); ++at) {
+            told += at > 0 ? " " : "";
+            if (row[at].empty()) told += ".";
+            if (row[at].empty()) continue;
+            const std::string opened = archiveOfPart(path(at));
+            for (const std::string& file : FilesOfSet({.path = opened})) told += file.back();
+            EXPECT_EQ(hasMoreParts(opened), told.ends_with("12") || told.ends_with("123"));
+        }
+        return told;
+    };
+    for (const auto& [kind, whole] : kinds) {
+        const std::string broken = whole.substr(0, std::max<size_t>(whole.size() * 3 / 4, 13) | 1);
+        const size_t third = whole.size() / 3;
+        EXPECT_EQ(sets({whole, whole, whole}), "1 2 3") << kind;
+        EXPECT_EQ(sets({"", whole, whole}), ". 2 3") << kind;
+        EXPECT_EQ(sets({whole, "", whole}), "1 . 3") << kind;
+        EXPECT_EQ(sets({tar, whole, tar}), "1 2 3") << kind << " between others";
+        if (kind != "disc"s) EXPECT_EQ(sets({broken, whole, whole}), "1 2 3") << kind << " behind a broken one";
+        EXPECT_EQ(sets({whole.substr(0, third), whole.substr(third, third), whole.substr(2 * third)}), "123 123 123")
+            << kind;
     }
-    std::ofstream(folder + "/home.003") << gzipped("3");
-    std::ofstream(second) << gzipped("2");
-    std::filesystem::remove(first);
-    EXPECT_FALSE(isSplitPiece(second) || isSplitPiece(folder + "/home.003")) << "the oldest one is gone";
+
+    const auto cutBehind = [](std::string entry) { return entry.append(1024 - entry.size(), 'x'); };
+    const struct {
+        const char* what;
+        Row row;
+        const char* sets;
+    } cases[] = {
+        {"ZIP cut between two entries", {cutBehind("PK\3\4"), "PK\3\4" + zipArchive()}, "12 12"},
+        {"tar cut between two entries", {cutBehind(tarHeader()), tarHeader()}, "12 12"},
+        {"LZH cut between two entries", {cutBehind(lzhArchive()), lzhArchive()}, "12 12"},
+        {"cpio cut between two entries", {cutBehind(cpio.substr(0, 110)), cpio}, "12 12"},
+        {"ARJ cut between two entries", {arj, arjEntry}, "12 12"},
+        {"tar cut in front of a compressed file", {cutBehind(tarHeader()), gzipped("2")}, "12 12"},
+        {"RAR volumes", {"Rar!\x1A\7\1\0sum.\5\1\0\1\0"s, "Rar!\x1A\7\1\0sum.\6\1\0\3\1\0"s}, "12 12"},
+        {"a letter behind a ZIP archive", {zipArchive(), "letter"}, "1 2"},
+        {"a letter behind a compressed file", {gzipped("1"), text, gzipped("3")}, "1 2 3"},
+        {"an archive behind a cut one", {cutBehind(gzipped("1")), "\1\2", gzipped("3")}, "12 12 3"},
+    };
+    for (const auto& [what, row, expected] : cases) EXPECT_EQ(sets(row), expected) << what;
 }
 
 TEST_F(Probe, ArchivesGoOnInTheirParts) {

@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "common/archives/cabinet_header.h"
+#include "common/archives/numbered_files.h"
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/text/names.h"
@@ -24,10 +25,14 @@ Paths counted(size_t first, Name name) {
 
 Paths cabinets(const ArcFile& opened) {
     Paths paths = CabinetsBefore(opened.path);
-    for (ArcFile at = opened; !at.path.empty() && std::ranges::find(paths, at.path) == paths.end(); at.dataOffset = 0) {
-        paths.push_back(at.path);
-        const auto header = CabinetHeaderOf(at);
-        at.path = header ? VolumeBeside(at.path, header->next) : "";
+    paths.push_back(opened.path);
+    for (auto last = CabinetHeaderOf(opened); last && !last->next.empty();) {
+        const std::string path = VolumeBeside(paths.back(), last->next);
+        const auto next = CabinetHeaderOf({.path = path, .type = ArchiveTypeCode::Cab});
+        // Another file may have that name.
+        if (!next || next->set != last->set || next->number != last->number + 1) break;
+        paths.push_back(path);
+        last = next;
     }
     return paths;
 }
@@ -63,7 +68,7 @@ std::vector<std::string> FilesOfSet(const ArcFile& archive) {
     const std::string& opened = archive.path;
     Paths paths;
     if (isSplitPiece(opened))
-        paths = counted(1, [&](size_t number) { return SplitPiecePath(opened, number); });
+        paths = PiecesOfFile(opened);
     else if (archive.type == ArchiveTypeCode::Cab || archive.type == ArchiveTypeCode::CabSfx)
         paths = cabinets(archive);
     else if (archive.type == ArchiveTypeCode::InstallShield)

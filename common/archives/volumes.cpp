@@ -1,9 +1,6 @@
 #include "common/archives/volumes.h"
 
-#include <fcntl.h>
-
 #include <algorithm>
-#include <array>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
@@ -11,8 +8,8 @@
 #include <vector>
 
 #include "common/archives/cabinet_header.h"
-#include "common/archives/carried_archives.h"
-#include "common/base/descriptor.h"
+#include "common/archives/numbered_files.h"
+#include "common/archives/rar_volume.h"
 #include "common/files/folders.h"
 #include "common/text/names.h"
 
@@ -64,105 +61,8 @@ std::string beginningOf(const std::string& path) {
     return bytes;
 }
 
-// What the first bytes of a RAR archive tell: nothing where even the names are encrypted.
-struct RarVolume {
-    bool isVolume = false, isLater = false, isWhole = false;
-};
-RarVolume readRarVolume(std::string_view bytes) {
-    const auto at = [&](size_t place) { return static_cast<uint8_t>(bytes[place]); };
-    if (bytes.starts_with("Rar!\x1A\x07\x01")) {
-        size_t place = 12;  // behind signature and checksum: numbers that end with a byte below 128
-        const auto number = [&] {
-            uint64_t value = 0;
-            for (unsigned shift = 0; shift < 63; shift += 7) {
-                value |= uint64_t{at(place) & 127u} << shift;
-                if (at(place++) < 128) break;
-            }
-            return value;
-        };
-        number();  // the header's size
-        constexpr uint64_t mainHeader = 1, hasMore = 1, volume = 1, hasNumber = 2;
-        if (number() != mainHeader) return {};
-        if (number() & hasMore) number();
-        const uint64_t flags = number();
-        return {(flags & volume) != 0, (flags & hasNumber) != 0, (flags & volume) == 0};
-    }
-    constexpr uint8_t mainHeader = 0x73, volume = 1, first = 1;
-    if (!bytes.starts_with("Rar!\x1A\x07") || at(9) != mainHeader) return {};
-    if (!(at(10) & volume)) return {.isWhole = true};
-    return {true, !(at(11) & first)};
-}
-
-// Tar and LZH archives end with so many zeros behind the last entry.
-bool endsWithZeros(const std::string& path, size_t endSize) {
-    const Descriptor opened(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-    if (!opened) return false;
-    const ProbedFile file(opened.get());
-    return file.size() >= endSize && file.read(file.size() - endSize, endSize) == std::string(endSize, '\0');
-}
-
-// An archive whose headers say that it is all in this file.
-bool isWhole(const ProbedFile& file) {
-    const Bytes head = file.head();
-    if (head.starts("PK\3\4")) {
-        const std::optional<ZipPlace> zip = findZipFromEnd(file);
-        return zip && zip->begin == 0 && zip->endsFile;
-    }
-    constexpr size_t cabinetSizeAt = 8;  // a signature may follow
-    if (head.starts("MSCF")) return head.u32(cabinetSizeAt) <= file.size();
-    const uint64_t end = endOfSevenZip(file, 0);
-    return end != 0 && end == file.size();
-}
-
-// The last entry of a cpio archive has only this name. Zeros fill up the archive.
-bool endsLikeCpio(const std::string& path) {
-    constexpr uint64_t longestFilling = 64 * 1024;
-    const Descriptor opened(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-    if (!opened) return false;
-    const ProbedFile file(opened.get());
-    std::string end = file.read(file.size() - std::min(file.size(), longestFilling), longestFilling);
-    end.resize(end.find_last_not_of('\0') + 1);
-    return end.ends_with("TRAILER!!!");
-}
-
-// No piece of a cut file begins like these but by chance. The headers of an ARJ archive have one mark, but only the
-// first is of type 2.
-bool beginsArchive(const ProbedFile& file) {
-    constexpr std::string_view marks[] = {wimMark, "xar!", "hsqs"};
-    const Bytes head = file.head();
-    return std::ranges::any_of(marks, [&](std::string_view mark) { return head.text().starts_with(mark); }) ||
-           (head.starts("\x60\xEA") && head.has(10, "\2")) || discImage(file);
-}
-
-// Former backups are called "home.001", "home.002" and so on, too: each says itself that it is whole, or is packed like
-// the first one from its beginning on. The first ones may be deleted already.
-bool standsAlone(const std::string& piece) {
-    const Descriptor opened(::open(piece.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-    if (!opened) return false;
-    const ProbedFile file(opened.get());
-    if (isWhole(file)) return true;
-    if (beginsArchive(file)) return true;
-    const Bytes head = file.head();
-    const bool isTar = isTarHeader(head), isLzh = head.has(2, "-lh") && head.has(6, "-"),
-               isCpio = head.starts("07070") || head.starts("\xC7\x71") || head.starts("\x71\xC7");
-    if (isTar || isLzh || isCpio) {  // one archive may also have been cut in front of an entry
-        const std::string before = SplitPiecePath(piece, std::stoul(std::string(pieceNumber(piece))) - 1);
-        const std::string& ended = IsThere(before) ? before : piece;
-        return isCpio ? endsLikeCpio(ended) : endsWithZeros(ended, isTar ? 1024 : 1);
-    }
-    const std::string mark(head.text().substr(0, 3)), first = SplitPiecePath(piece, 1);
-    constexpr std::array starts = {"\x1F\x8B\x08"sv, "\x1F\x9D\x90"sv, "BZh"sv, "\xFD\x37z"sv,
-                                   "\x28\xB5\x2F"sv, "\x5D\0\0"sv,     "DGC"sv, "!<a"sv};
-    const bool isStart = std::ranges::count(starts, mark) > 0;
-    const bool isRar = head.starts("Rar!\x1A\7") && !readRarVolume(beginningOf(piece)).isVolume;
-    return isRar || (isStart && (!IsThere(first) || beginningOf(first).starts_with(mark)));
-}
-
-// Whether a file was cut between these two, one of which is numbered right behind the other.
-bool isCutBetween(const std::string& piece, const std::string& next) {
-    if (!IsThere(next) || standsAlone(next)) return false;
-    const Descriptor opened(::open(piece.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-    return !opened || !isWhole(ProbedFile(opened.get()));
+RarVolume rarVolume(const std::string& path) {
+    return ReadRarVolume(Bytes(beginningOf(path)));
 }
 
 bool goesOnIn(const std::string& volume, const std::string& next) {
@@ -171,7 +71,7 @@ bool goesOnIn(const std::string& volume, const std::string& next) {
     if (cabinet)
         return !cabinet->next.empty() && following && !following->previous.empty() && following->set == cabinet->set &&
                following->number == cabinet->number + 1;
-    return readRarVolume(beginningOf(volume)).isVolume && readRarVolume(beginningOf(next)).isLater;
+    return rarVolume(volume).isVolume && rarVolume(next).isLater;
 }
 
 // By the number of its last volume, which stands in the end record.
@@ -292,7 +192,7 @@ std::string BeginningOfSet(const std::string& volume) {
     const std::string stem = fs::path(volume).replace_extension();
     if (bytes.starts_with("\x60\xEA")) return beginningOfArjSet(volume, stem);
     if (bytes.starts_with(wimMark)) return beginningOfWimSet(volume, bytes);
-    if (!readRarVolume(bytes).isLater) return volume;
+    if (!ReadRarVolume(Bytes(bytes)).isLater) return volume;
     const size_t number = beginOfNumber(stem, stem.size());
     std::vector<std::string> firsts = {stem};
     if (isPartNumber(stem, number, stem.size())) {
@@ -313,7 +213,7 @@ std::string archiveOfPart(const std::string& path) {
     const std::string extension = file.extension();
     std::string archive = path.substr(0, path.size() - extension.size());
     if (!pieceNumber(path).empty())
-        archive += isCutBetween(archive + ".001", path) ? ".001" : extension;
+        archive += IsCutBetween(archive + ".001", path) ? ".001" : extension;
     else if (extension.size() == 4 && (extension[1] == 'z' || extension[1] == 'Z') && isNumber(extension.substr(2)))
         archive += extension[1] == 'z' ? ".zip" : ".ZIP";
     else
@@ -325,13 +225,13 @@ std::string archiveOfPart(const std::string& path) {
 bool hasMoreParts(const std::string& archive) {
     const std::string stem = fs::path(archive).replace_extension();
     const std::string kind = FoldCase(archive.substr(stem.size()));
-    if (kind == ".001") return isCutBetween(archive, stem + ".002");
+    if (kind == ".001") return IsCutBetween(archive, stem + ".002");
     if (kind == ".zip") return (IsThere(stem + ".z01") || IsThere(stem + ".Z01")) && !isWholeZip(archive);
     return kind == ".rar" && IsThere(FollowingVolume(archive)) && !IsWholeRar(archive);
 }
 
 bool IsWholeRar(const std::string& archive) {
-    return readRarVolume(beginningOf(archive)).isWhole;
+    return rarVolume(archive).isWhole;
 }
 
 std::string SetNameOf(const std::string& volume) {
@@ -354,10 +254,15 @@ std::string SplitPiecePath(const std::string& first, size_t number) {
     return first.substr(0, first.size() - 3) + threeDigits(number);
 }
 
+bool HasNextPiece(const std::string& path) {
+    const std::string_view digits = pieceNumber(path);
+    return !digits.empty() && IsThere(SplitPiecePath(path, std::stoul(std::string(digits)) + 1));
+}
+
 bool isSplitPiece(const std::string& path) {
     const std::string_view digits = pieceNumber(path);
     if (digits.empty()) return false;
     const size_t number = std::stoul(std::string(digits));
     const std::string before = SplitPiecePath(path, number - 1), next = SplitPiecePath(path, number + 1);
-    return isCutBetween(path, next) || (number > 1 && IsThere(before) && isCutBetween(before, path));
+    return IsCutBetween(path, next) || (number > 1 && IsThere(before) && IsCutBetween(before, path));
 }

@@ -234,7 +234,10 @@ private:
         if (meansOne(item)) first = last;
         for (auto at = first; at != last; ++at) place = std::min(place, at->second);
         for (auto at = first; at != last; ++at) {
-            if (at->second != place) m_plan.items[at->second] = {};
+            if (at->second != place) {
+                if (m_plan.items[at->second].old != None) item.namesakes.push_back(at->second);
+                m_plan.items[at->second] = {};
+            }
             at->second = place;
         }
         if (m_run.has("-g"))
@@ -268,7 +271,9 @@ private:
 }  // namespace
 
 ChangePlan planAdding(EngineRun& run, const OldEntries& old, LinksAs links) {
-    return Adding(run, old, links).all();
+    ChangePlan plan = Adding(run, old, links).all();
+    KeepReadings(run, old, plan);
+    return plan;
 }
 
 std::string StoredPatterns(const EngineRun& run) {

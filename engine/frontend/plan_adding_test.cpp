@@ -27,6 +27,29 @@ protected:
         EXPECT_EQ(list(), "が.txt が (1).txt が (2).txt");
         DeleteProfileValue({"Option", "NfdToNfc"});
     }
+
+    // As after a second "zip -r" of some programs: all give way to the file, or none.
+    void keepsNamesakesOfWhatCannotBeRead() {
+        for (const char* name : {"ab", "ba", "new"}) put(name, name);
+        ASSERT_EQ(run('a', {{"ab"}, {"ba"}}, {"-h=0"}), ArcDone) << failures();
+        std::string bytes = read(archive);
+        for (size_t at = bytes.find("ba"); at != bytes.npos; at = bytes.find("ba", at)) bytes.replace(at, 2, "ab");
+        write(bytes);  // the contents, too, so that their sum does not fit: nobody reads them
+        ASSERT_EQ(list(), "ab ab");
+
+        std::string vanishing = source / "ab";
+        host.owner = &vanishing;
+        host.started = [](void* owner, char, uint64_t, uint32_t) {
+            std::filesystem::remove(*static_cast<std::string*>(owner));
+            return 0;
+        };
+        EXPECT_EQ(run('a', {{"ab"}, {"new"}}), ArcSomeFailed);
+        host.started = nullptr;
+        EXPECT_EQ(list(), "ab ab new");
+        put("ab", "newest");
+        EXPECT_EQ(run('a', {{"ab"}}), ArcDone) << failures();
+        EXPECT_EQ(list().size(), std::string("ab new").size());
+    }
 };
 using AddingToCab = Adding<ArchiveTypeCode::Cab>;
 using AddingToLzh = Adding<ArchiveTypeCode::Lzh>;
@@ -95,6 +118,18 @@ TEST_F(AddingToLzh, ReplacesDecomposedNames) {
 
 TEST_F(AddingToZip, ReplacesDecomposedNames) {
     replacesDecomposedNames();
+}
+
+TEST_F(AddingToCab, KeepsNamesakesOfWhatCannotBeRead) {
+    keepsNamesakesOfWhatCannotBeRead();
+}
+
+TEST_F(AddingToLzh, KeepsNamesakesOfWhatCannotBeRead) {
+    keepsNamesakesOfWhatCannotBeRead();
+}
+
+TEST_F(AddingToZip, KeepsNamesakesOfWhatCannotBeRead) {
+    keepsNamesakesOfWhatCannotBeRead();
 }
 
 TEST_F(AddingToZip, KeepsTwoFilesWhoseNamesLookAlike) {

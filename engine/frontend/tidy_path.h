@@ -16,7 +16,7 @@ inline bool IsTidyPath(std::string_view path) {
 
 // What macOS adds to an archive for itself: its folders' views, and what its file system keeps beside a file's data.
 inline bool IsMacCompanion(std::string_view path) {
-    return path.starts_with("__MACOSX/") || path.ends_with(".DS_Store");
+    return path == "__MACOSX" || path.starts_with("__MACOSX/") || path.ends_with(".DS_Store");
 }
 
 // Some programs put the latter beside "name" as "._name". Anybody may call a file so: its data or neighbours tell.

@@ -27,6 +27,7 @@ private:
         m_sources.reserve(plan.fresh.size());
         for (const ChangePlan::Item& item : plan.items) {
             if (item.fresh == ChangePlan::None) {
+                if (item.renamed != ChangePlan::None) m_zip.rename(item.old, plan.paths[item.renamed]);
                 m_steps.push_back({.keep = item.old});
                 continue;
             }
@@ -45,6 +46,7 @@ private:
         source.isLink = !item.linkTarget.empty();
         source.folder = item.isFolder;
         source.replaces = replaced;
+        source.namesakes = std::move(item.namesakes);
         source.isStored = mustBeStored(source.name, replaced);
         source.comment = std::move(item.comment);
         if (source.comment.empty() && replaced != ChangePlan::None) source.comment = m_zip.oldComment(replaced);

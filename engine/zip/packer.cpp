@@ -171,7 +171,8 @@ bool ZipPacker::take(const Unit& unit, Piece& piece) {
 bool ZipPacker::refuse(const ZipSource& source, const std::error_code& reason) {
     const std::string text = SystemErrorText(reason);
     m_run.refused({" Skipped:", source.name, "  " + text}, text);
-    return source.replaces == UINT32_MAX || m_zip.keep(source.replaces);
+    return (source.replaces == UINT32_MAX || m_zip.keep(source.replaces)) &&
+           std::ranges::all_of(source.namesakes, [&](uint32_t old) { return m_zip.keep(old); });
 }
 
 void ZipPacker::tell(const ZipSource& source, bool folder, uint64_t size, bool changed) {

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <string>
 #include <system_error>
+#include <vector>
 
 #include "common/archives/command.h"
 #include "common/base/descriptor.h"
@@ -16,10 +17,11 @@ struct ZipSource {
     ArcName::Kind kind = ArcName::Entry;
     uint64_t size = 0;  // when it was counted; 0 for folders and links
     bool folder = false, isLink = false;
-    bool isStored = false;           // whoever reads it wants it unpacked
-    uint32_t external = 0;           // attributes to keep instead of its own; 0: none
-    uint32_t replaces = UINT32_MAX;  // the old entry whose place it takes
-    std::string comment;             // the user's on that entry, in UTF-8
+    bool isStored = false;                 // whoever reads it wants it unpacked
+    uint32_t external = 0;                 // attributes to keep instead of its own; 0: none
+    uint32_t replaces = UINT32_MAX;        // the old entry whose place it takes
+    std::vector<uint32_t> namesakes = {};  // more old entries that go with it
+    std::string comment;                   // the user's on that entry, in UTF-8
 };
 
 // What the disk says of a source, and its contents.

@@ -210,7 +210,9 @@ private:
         m_failed = true;
         ++m_next;
         if (m_file.position() != m_headerAt && !m_file.rewind(m_headerAt)) return false;
-        return !m_members[place].old || keep(m_members[place]);
+        const LzhMember& member = m_members[place];
+        return (!member.old || keep(member)) &&
+               std::ranges::all_of(member.namesakes, [&](const LzhHeader* old) { return keep({.old = old}); });
     }
 
     int finishEmpty() {

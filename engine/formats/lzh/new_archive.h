@@ -11,6 +11,7 @@ struct LzhMember {
     const LzhHeader* old = nullptr;    // stays, or gives way to `fresh`
     std::optional<LzhHeader> changed;  // stays with this header
     const NewItem* fresh = nullptr;
+    std::vector<const LzhHeader*> namesakes = {};  // more that give way to it
 };
 
 // Writes the new archive and puts it in the old one's place. Old members are copied byte for byte. A source that cannot

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+// "home.001", "home.002" and so on are either the pieces of one file, as "split -b" and 7-Zip cut it, or archives of
+// their own, such as former backups. Their names do not tell, so their contents must.
+
+// Whether a file was cut between these two, one of which is numbered right behind the other, or between the first file
+// of the row and a later one. False when the second one is not there.
+bool IsCutBetween(const std::string& piece, const std::string& next);
+
+// All pieces of the file that this one was cut from. What is numbered behind them but begins an archive is no piece.
+std::vector<std::string> PiecesOfFile(const std::string& piece);
