@@ -66,7 +66,8 @@ std::vector<std::string> openPaths(const CKAVORODoc& document) {
 }
 
 // The new version opens these again. Written only while the installer works, by each window in turn.
-void writeReopenList(const std::vector<std::string>& archives) {
+void writeReopenList(std::vector<std::string> archives) {
+    std::erase_if(archives, IsWorkCopy);  // they go with this window
     if (!InstallerRunning() || archives.empty()) return;
     std::string list;
     for (const std::string& archive : archives) list += archive + '\0';

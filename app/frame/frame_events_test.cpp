@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 
 #include <QAbstractItemView>
@@ -20,6 +21,8 @@
 #include "app/frame/main_frame.h"
 #include "app/search/search_window.h"
 #include "app/views/entry_view.h"
+#include "common/base/descriptor.h"
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/look/worker.h"
@@ -224,6 +227,23 @@ TEST_F(FrameEvents, AnArchiveFromInsideAnotherOutlivesThatOnesWindow) {
     fs::remove_all(parents);
     EXPECT_TRUE(IsThere(tab.path));
     EXPECT_TRUE(tab.isNew) << "it is offered for saving";
+}
+
+TEST_F(FrameEvents, AnUpdateOpensAgainWhatIsStillThere) {
+    std::error_code trouble;
+    const fs::path inner = GetUniqueTempPath("opened", "inner.zip", trouble);
+    fs::copy_file(archive("inner.zip"), inner);
+    window.openArchives({archive("first.zip"), inner});
+    const fs::path runtime = UserFolder(UserPlace::Runtime);
+    const Descriptor installer(open((runtime / "install.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    struct flock whole {};
+    whole.l_type = F_WRLCK;
+    ASSERT_EQ(fcntl(installer.get(), F_OFD_SETLK, &whole), 0);
+    EXPECT_TRUE(window.close());
+    std::string noted;
+    std::getline(std::ifstream(runtime / "reopen"), noted);
+    EXPECT_EQ(noted, (folder() / "first.zip").string() + '\0');
+    fs::remove(runtime / "reopen");
 }
 
 TEST(WindowInUse, ASearchEndsWhileItsWindowIsWhole) {

@@ -210,8 +210,14 @@ int Program::runWindow(const StartWishes& wishes) {
     QThreadPool::globalInstance()->start([this, shown = QPointer(&window), clipboard = FilesOnClipboard()] {
         const std::vector<std::filesystem::path> rescued = RescueLeftWork(clipboard);
         RemoveSecretCopies(Runs::Dead, clipboard);
+        // It is told but once, so at the latest when the window closes.
         const auto tell = [this, shown, rescued] {
-            if (shown && !m_signalled) shown->document().whenAtRest([rescued] { tellRescued(rescued); });
+            const auto say = [rescued] { tellRescued(rescued); };
+            if (m_signalled) return;
+            if (shown)
+                shown->document().whenAtRest(say, say);
+            else
+                say();
         };
         if (!rescued.empty()) QMetaObject::invokeMethod(this, tell, Qt::QueuedConnection);
     });

@@ -188,6 +188,24 @@ TEST_F(ProgramStart, FailsWithoutTheNewArchiveThatItWasStartedFor) {
     EXPECT_EQ(user.said.size(), 1u);
 }
 
+// What a killed run has left is moved to where nobody would look for it.
+TEST_F(ProgramStart, TellsOfRescuedWorkAlsoWhenItsWindowClosesAtOnce) {
+    const fs::path left = UserFolder(UserPlace::Cache) / "work/killed/new-1";
+    const fs::path rescued = UserFolder(UserPlace::Data) / "rescued/left.zip";
+    const auto tellsOfIt = [](const ScriptedUser& user) {
+        return std::ranges::any_of(user.said, [](const QString& text) { return text.contains("rescued/left.zip"); });
+    };
+    for (const std::vector<std::string>& arguments : {std::vector<std::string>{"in"}, {}}) {
+        fs::create_directories(left);
+        fs::copy_file(folder / "sample.zip", left / "left.zip");
+        const ScriptedUser user;  // closes the question about the format
+        if (arguments.empty()) QTimer::singleShot(0, [] { QApplication::closeAllWindows(); });
+        Program(true).run(arguments);
+        EXPECT_TRUE(tellsOfIt(user));
+        EXPECT_TRUE(fs::remove(rescued));
+    }
+}
+
 TEST_F(ProgramStart, AfterItsWindowItAnswersNobodyAnyMore) {
     const std::string socket = UserFolder(UserPlace::Runtime) / std::to_string(getpid());
     rlimit limit{};
