@@ -93,6 +93,18 @@ TEST_F(SavingAs, EntriesStayWhatTheyAreInEveryFormat) {
     document.disconnect();
 }
 
+// Extracted and packed again, its entries would belong to the user, and no pipe or device would come out.
+TEST_F(SavingAs, ATarStaysTheSameInAnyPacking) {
+    ASSERT_TRUE(run("echo a > a && mkfifo pipe && tar cf a.tar --owner=4321 --format=posix a pipe"));
+    ASSERT_TRUE(document.openArchive(folder / "a.tar"));
+    for (const char* type : {"TAR-GZ", "TAR-BZ2", "TAR-LZMA", "TAR-XZ", "TAR-ZST", "TAR "}) {
+        saveAs(type);
+        EXPECT_EQ(facts(), "a ") << type;
+        EXPECT_TRUE(run("bsdcat '" + tab().title + "' | cmp - a.tar")) << type;
+    }
+    EXPECT_NE(tab().title, "a.tar");
+}
+
 TEST_F(SavingAs, AnEditorThatIsOpenMeanwhileSavesIntoTheNewFormat) {
     ASSERT_TRUE(run("echo text > doc && zip -q doc.zip doc"));
     ASSERT_TRUE(document.openArchive(folder / "doc.zip"));
