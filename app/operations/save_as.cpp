@@ -277,6 +277,18 @@ std::vector<std::string> leaveOutStrayLinks(const fs::path& files) {
     return names;
 }
 
+// That of the archive itself, which of the formats that are made here only ZIP keeps.
+bool passComment(const TabData& tab, const ArcFile& made, ArcOperation& operation) {
+    if (made.type != ArchiveTypeCode::Zip || tab.type != ArchiveTypeCode::Zip) return true;
+    ArcFile old = tab;
+    std::shared_ptr<ArcEntryMap> entries;
+    if (GetArc().ReadArchiveList(old, operation, entries) != ArcDone) return false;
+    if (operation.comment.empty()) return true;
+    ArcCommand command = GetArc().MakeCommand(OperationKind::Comment, made);
+    command.targets = {operation.comment};
+    return GetArc().Command(command, operation).code == ArcDone;
+}
+
 // The old file stays until the new archive is whole.
 bool convert(const TabData& tab, Wish& wish, ArcOperation& operation, QWidget* owner) {
     ArcFile made{.type = static_cast<ArchiveTypeCode>(wish.format & 0xFFFF)};
@@ -307,7 +319,7 @@ bool convert(const TabData& tab, Wish& wish, ArcOperation& operation, QWidget* o
     operation.choices = {.faithful = true, .filter = {0, 0}};
     if (isEncrypted) operation.choices.encrypt = canEncrypt(made.type);
     if (hidesNames) operation.choices.encryptNames = canHideNames(made.type);
-    if (!StoreFiles(made, items, {}, operation).done()) return false;
+    if (!StoreFiles(made, items, {}, operation).done() || !passComment(tab, made, operation)) return false;
     if (!copyOrMove(made.path, wish, FileJob::Move, owner)) return false;
     QString text = "この形式では次のリンクを保存できないため、除いて保存しました。\n";
     for (const std::string& link : left) text += "\n" + ToQString(link);

@@ -138,13 +138,15 @@ TEST_F(SavingAs, WhatNoListShowsArrivesToo) {
 
 TEST_F(SavingAs, ASplitArchiveBecomesAWholeOne) {
     ASSERT_TRUE(
-        run("head -c 300000 /dev/urandom > noise && zip -q -s 64k a.zip noise && 7z a -v64k b.7z noise >/dev/null"));
+        run("head -c 300000 /dev/urandom > noise && zip -q c.zip noise && echo comment | zip -qz c.zip >/dev/null && "
+            "zip -q -s 64k c.zip --out a.zip && 7z a -v64k b.7z noise >/dev/null"));
     const std::tuple<const char*, const char*, const char*> cases[] = {
-        {"a.zip", "a (1).zip", "unzip -tq 'a (1).zip' >/dev/null"}, {"b.7z.001", "b.7z", "7z t b.7z >/dev/null"}};
+        {"a.zip", "a (1).zip", "unzip -tq 'a (1).zip' && unzip -z 'a (1).zip' | grep -q comment"},
+        {"b.7z.001", "b.7z", "7z t b.7z >/dev/null"}};
     for (const auto& [archive, saved, test] : cases) {
-        ASSERT_TRUE(document.openArchive(folder / archive));
         {
             ScriptedUser user;
+            ASSERT_TRUE(document.openArchive(folder / archive));
             EXPECT_FALSE(RenameArchiveFile(document, nullptr, tab(), "other.zip"));
             ArcOperation change;
             EXPECT_FALSE(GetArc().MayChange(tab(), change));
