@@ -212,14 +212,49 @@ bool acceptsLosses(const TabData& tab, ArchiveTypeCode type, bool isEncrypted, b
            accepts("この形式では空のフォルダを保存できません。空のフォルダを除いて保存しますか？");
 }
 
-bool extractAll(const TabData& tab, const fs::path& folder, ArcOperation& operation) {
+bool extractAll(const TabData& tab, const fs::path& folder, const char* what, ArcOperation& operation, QWidget* owner) {
     ArcChoices choices;
     choices.overwrite = Overwrite::Rename;  // so that of several entries with one name all arrive
     choices.faithful = true;
     ArcCommand command = GetArc().MakeCommand(OperationKind::ExtractAll, tab, choices);
     command.outputFolder = folder;
-    command.switches.push_back("--all");  // what no list shows must not get lost
-    return GetArc().Command(command, operation).code == ArcDone;
+    command.switches.push_back(what);
+    if (GetArc().Command(command, operation).code == ArcDone) return true;
+    if (!operation.cancel) AppMessageBox(Str::CouldNotExtract, Box::Warning, owner);
+    return false;
+}
+
+// For a tar alone; that of a plain one is Tar.
+TarArchiveKind packingOf(TarArchiveKind tar) {
+    using enum CompressFormat;
+    for (const CompressFormat format : {TarGz, TarBz2, TarLzma, TarXz, TarZst}) {
+        if (tarKind(format, false) == tar) return tarKind(format, true);
+    }
+    return TarArchiveKind::Tar;
+}
+
+// Pieces of one are none.
+bool staysTar(const ArcFile& file, const ArcFile& made) {
+    const auto isTar = [](const ArcFile& one) {
+        return one.type == ArchiveTypeCode::Tar && !isSingleStream(one.tarKind);
+    };
+    return isTar(file) && isTar(made) && file.tarKind != made.tarKind && !IsSplitArchive(file);
+}
+
+// No disk keeps all that a tar archive knows of its entries, as their owners, devices and pipes. So the tar itself is
+// only packed in another way.
+bool repackTar(const TabData& tab, ArcFile& made, const fs::path& folder, ArcOperation& operation, QWidget* owner) {
+    std::string tar = tab.path;
+    if (tab.tarKind != TarArchiveKind::Tar) {
+        if (!extractAll(tab, folder, "--unpacked", operation, owner)) return false;
+        std::error_code ignored;
+        tar = fs::directory_iterator(folder, ignored)->path();
+    }
+    made.tarKind = packingOf(made.tarKind);
+    operation.choices = {.filter = {0, 0}};
+    if (made.tarKind != TarArchiveKind::Tar) return StoreFiles(made, {tar}, {}, operation).done();
+    made.path = tar;
+    return true;
 }
 
 // A format without links gets what they lead to. Those that lead nowhere, out of the archive or to a folder around them
@@ -242,6 +277,18 @@ std::vector<std::string> leaveOutStrayLinks(const fs::path& files) {
     return names;
 }
 
+// That of the archive itself, which of the formats that are made here only ZIP keeps.
+bool passComment(const TabData& tab, const ArcFile& made, ArcOperation& operation) {
+    if (made.type != ArchiveTypeCode::Zip || tab.type != ArchiveTypeCode::Zip) return true;
+    ArcFile old = tab;
+    std::shared_ptr<ArcEntryMap> entries;
+    if (GetArc().ReadArchiveList(old, operation, entries) != ArcDone) return false;
+    if (operation.comment.empty()) return true;
+    ArcCommand command = GetArc().MakeCommand(OperationKind::Comment, made);
+    command.targets = {operation.comment};
+    return GetArc().Command(command, operation).code == ArcDone;
+}
+
 // The old file stays until the new archive is whole.
 bool convert(const TabData& tab, Wish& wish, ArcOperation& operation, QWidget* owner) {
     ArcFile made{.type = static_cast<ArchiveTypeCode>(wish.format & 0xFFFF)};
@@ -260,10 +307,10 @@ bool convert(const TabData& tab, Wish& wish, ArcOperation& operation, QWidget* o
         ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), owner);
         return false;
     }
-    if (!extractAll(tab, files, operation)) {
-        if (!operation.cancel) AppMessageBox(Str::CouldNotExtract, Box::Warning, owner);
-        return false;
-    }
+    made.path = workshop.path / fs::path(wish.path).filename();
+    if (staysTar(tab, made))
+        return repackTar(tab, made, files, operation, owner) && copyOrMove(made.path, wish, FileJob::Move, owner);
+    if (!extractAll(tab, files, "--all", operation, owner)) return false;  // also what no list shows
     const bool holdsLinks = made.type != ArchiveTypeCode::Lzh && made.type != ArchiveTypeCode::Cab;
     const std::vector<std::string> left =
         holdsLinks ? std::vector<std::string>() : RunOnWorker([&] { return leaveOutStrayLinks(files); });
@@ -272,8 +319,7 @@ bool convert(const TabData& tab, Wish& wish, ArcOperation& operation, QWidget* o
     operation.choices = {.faithful = true, .filter = {0, 0}};
     if (isEncrypted) operation.choices.encrypt = canEncrypt(made.type);
     if (hidesNames) operation.choices.encryptNames = canHideNames(made.type);
-    made.path = workshop.path / fs::path(wish.path).filename();
-    if (!StoreFiles(made, items, {}, operation).done()) return false;
+    if (!StoreFiles(made, items, {}, operation).done() || !passComment(tab, made, operation)) return false;
     if (!copyOrMove(made.path, wish, FileJob::Move, owner)) return false;
     QString text = "この形式では次のリンクを保存できないため、除いて保存しました。\n";
     for (const std::string& link : left) text += "\n" + ToQString(link);

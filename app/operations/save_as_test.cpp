@@ -93,6 +93,18 @@ TEST_F(SavingAs, EntriesStayWhatTheyAreInEveryFormat) {
     document.disconnect();
 }
 
+// Extracted and packed again, its entries would belong to the user, and no pipe or device would come out.
+TEST_F(SavingAs, ATarStaysTheSameInAnyPacking) {
+    ASSERT_TRUE(run("echo a > a && mkfifo pipe && tar cf a.tar --owner=4321 --format=posix a pipe"));
+    ASSERT_TRUE(document.openArchive(folder / "a.tar"));
+    for (const char* type : {"TAR-GZ", "TAR-BZ2", "TAR-LZMA", "TAR-XZ", "TAR-ZST", "TAR "}) {
+        saveAs(type);
+        EXPECT_EQ(facts(), "a ") << type;
+        EXPECT_TRUE(run("bsdcat '" + tab().title + "' | cmp - a.tar")) << type;
+    }
+    EXPECT_NE(tab().title, "a.tar");
+}
+
 TEST_F(SavingAs, AnEditorThatIsOpenMeanwhileSavesIntoTheNewFormat) {
     ASSERT_TRUE(run("echo text > doc && zip -q doc.zip doc"));
     ASSERT_TRUE(document.openArchive(folder / "doc.zip"));
@@ -126,13 +138,15 @@ TEST_F(SavingAs, WhatNoListShowsArrivesToo) {
 
 TEST_F(SavingAs, ASplitArchiveBecomesAWholeOne) {
     ASSERT_TRUE(
-        run("head -c 300000 /dev/urandom > noise && zip -q -s 64k a.zip noise && 7z a -v64k b.7z noise >/dev/null"));
+        run("head -c 300000 /dev/urandom > noise && zip -q c.zip noise && echo comment | zip -qz c.zip >/dev/null && "
+            "zip -q -s 64k c.zip --out a.zip && 7z a -v64k b.7z noise >/dev/null"));
     const std::tuple<const char*, const char*, const char*> cases[] = {
-        {"a.zip", "a (1).zip", "unzip -tq 'a (1).zip' >/dev/null"}, {"b.7z.001", "b.7z", "7z t b.7z >/dev/null"}};
+        {"a.zip", "a (1).zip", "unzip -tq 'a (1).zip' && unzip -z 'a (1).zip' | grep -q comment"},
+        {"b.7z.001", "b.7z", "7z t b.7z >/dev/null"}};
     for (const auto& [archive, saved, test] : cases) {
-        ASSERT_TRUE(document.openArchive(folder / archive));
         {
             ScriptedUser user;
+            ASSERT_TRUE(document.openArchive(folder / archive));
             EXPECT_FALSE(RenameArchiveFile(document, nullptr, tab(), "other.zip"));
             ArcOperation change;
             EXPECT_FALSE(GetArc().MayChange(tab(), change));

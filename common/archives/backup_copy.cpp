@@ -54,7 +54,9 @@ bool MakeBackupCopy(const std::string& archive, std::error_code& reason, const C
     const std::string name = fs::path(archive).filename(), filter = GetProfileString({"Folders", "BackupFilter"}),
                       folder = GetProfileString({"Folders", "Backup"});
     if (folder.empty() || (!filter.empty() && !MatchAnyPattern(name, filter))) return true;
-    if (LiesInWorkFolder("opened", archive) || LiesInWorkFolder("new", archive)) return true;
+    for (const char* unsaved : {"opened", "new", "convert"}) {
+        if (LiesInWorkFolder(unsaved, archive)) return true;
+    }
     const DiskRules rules = DiskRulesOf(folder);
     const auto backupOf = [&](const std::string& free) {
         return fs::path(folder) / SanitizeExtractPath(free + ".bak", rules).value_or(free);

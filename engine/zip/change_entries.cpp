@@ -136,7 +136,8 @@ int EditZipComment(EngineRun& run) {
     NewZip zip(run);
     if (!zip.open()) return ArcFailed;
     const std::string old = zip.old().names().text(zip.old().comment());
-    const std::optional<std::string> text = run.editComment(old, longest);
+    const std::vector<std::string>& given = run.command.targets;
+    const std::optional<std::string> text = given.empty() ? run.editComment(old, longest) : given.front();
     if (!text) return ArcCancelled;
     if (*text == old) return ArcNothingToDo;
     zip.setComment(*text);

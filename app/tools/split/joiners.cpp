@@ -60,7 +60,7 @@ std::string JoinScript(const SplitPlan& plan, const std::string& sha256) {
     return FormatTextValues(script, {forShell(plan.source.filename()), forShell(plan.stem()), sha256, plan.count()});
 }
 
-// By itself "copy" replaces a file, and joins what is left when a piece is missing, both without a word.
+// By itself "copy" replaces a file, and joins what is left when a piece is missing or cut, all without a word.
 std::string JoinBatchFile(const SplitPlan& plan) {
     const std::string name = plan.source.filename();
     const bool quoted = needsQuotes(name);
@@ -71,6 +71,10 @@ std::string JoinBatchFile(const SplitPlan& plan) {
         text += "@if not exist " + piece(number) + " (echo " + piece(number) + " が見つかりません。& " + stop;
     for (uint64_t number = 2; number <= plan.count(); ++number)
         text += "copy /B " + (number == 2 ? piece(1) : file) + " + " + piece(number) + " " + file + "\r\n";
+    // A piece may have been cut on its way, and a full disk lets only the small ones in.
+    text += "@for %%I in (" + file + ") do @set joined=%%~zI\r\n@if not \"%joined%\"==\"" +
+            std::to_string(plan.sourceSize) + "\" (del " + file +
+            "& echo 分割ファイルが壊れているか、ディスクの空き容量が不足しています。& " + stop;
     bool lossy = false;
     const std::string old = EncodeText(text, TextCoding::Old, &lossy);
     return lossy ? "chcp 65001 >nul\r\n" + text : old;

@@ -102,14 +102,17 @@ TEST(SplitBatchFile, NamesAreNeverCommands) {
         {"あ", "copy /B \x82\xA0.001 + \x82\xA0.002 \x82\xA0\r\ncopy /B \x82\xA0 + \x82\xA0.003 \x82\xA0\r\n"},
         {"한", "chcp 65001 >nul\r\ncopy /B 한.001 + 한.002 한\r\ncopy /B 한 + 한.003 한\r\n"},
     };
-    const std::regex looks("@if [^\n]*\n");
+    const std::regex looks("@(if|for) [^\n]*\n");
     for (const auto& [name, text] : cases)
         EXPECT_EQ(std::regex_replace(JoinBatchFile({name, {}, 3 * piece, piece}), looks, ""), text);
     EXPECT_EQ(DecodeText(JoinBatchFile({"a b.c", {}, 2 * piece, piece}), TextCoding::Old),
               "@if exist \"a b.c\" (echo \"a b.c\" は既に存在します。& pause & exit /b 1)\r\n"
               "@if not exist \"a b.001\" (echo \"a b.001\" が見つかりません。& pause & exit /b 1)\r\n"
               "@if not exist \"a b.002\" (echo \"a b.002\" が見つかりません。& pause & exit /b 1)\r\n"
-              "copy /B \"a b.001\" + \"a b.002\" \"a b.c\"\r\n");
+              "copy /B \"a b.001\" + \"a b.002\" \"a b.c\"\r\n"
+              "@for %%I in (\"a b.c\") do @set joined=%%~zI\r\n"
+              "@if not \"%joined%\"==\"262144\" (del \"a b.c\"& echo "
+              "分割ファイルが壊れているか、ディスクの空き容量が不足しています。& pause & exit /b 1)\r\n");
 }
 
 TEST_F(Splits, AJoiningProgramAndItsHeaderBeginTheFirstPiece) {
