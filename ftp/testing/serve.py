@@ -101,8 +101,9 @@ def quirky_handler(quirks):
             if "renames" in quirks and exists:
                 file += ".1"
             if "drop" in quirks or ("break" in quirks and exists and self.breaks_now()):
-                Path(file).write_bytes(b"half")
-                self.respond("150 Send it.")
+                Path(file).write_bytes(b"" if "mute" in quirks else b"half")
+                if "mute" not in quirks:
+                    self.respond("150 Send it.")
                 return self.leave()
             return super().ftp_STOR(file, mode)
 
