@@ -175,8 +175,8 @@ private:
             m_sent += bytes.size();
             return bytes;
         });
-        // A server that was asked to open the file and did not answer may have emptied it.
-        if (error && !error.concernsItem()) m_hasBegun = true;
+        // Unless the server has refused to open the file, it may have emptied it.
+        if (error && error.code != SiteError::Refused) m_hasBegun = true;
         return pieces.error ? pieces.error : error;
     }
 
