@@ -119,7 +119,7 @@ void uploadArchive(CMainFrame& window, const CMyFtp& site) {
     running.tab = saved;
     const std::vector<std::string> files = FilesOfSet(*saved);
     if (running && StartFtpUpload(&window, site, files, {}, running))
-        window.showOutcome(Tr(Str::FilesUploadedCount, files.size()));
+        window.showOutcome(Tr(Str::FilesUploadedCount, running.result.files));
 }
 
 void OnFtpUpload(CMainFrame& window) {

@@ -72,7 +72,9 @@ QString doneText(const ArcResult& result, const ArcSelection& what, const std::s
 }
 
 QString downloadText(const ArcResult& result, const std::string& folder) {
-    if (result.code == ArcDone) return QString("'%1' にダウンロードしました。").arg(ToQString(folder));
+    const QString left =
+        result.skipped ? QString(" (%1 個のファイルはダウンロードしていません)").arg(result.skipped) : QString();
+    if (result.code == ArcDone) return QString("'%1' にダウンロードしました。").arg(ToQString(folder)) + left;
     return Tr(result.code == ArcCancelled ? Str::TransferStopped : Str::DownloadFailed).section('\n', 0, 0);
 }
 

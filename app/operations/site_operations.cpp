@@ -41,6 +41,7 @@ bool StartFtpUpload(QWidget* owner, CMyFtp site, const std::vector<std::string>&
         command.names.push_back(
             {(std::filesystem::path(sources.baseFolder) / name.path).lexically_relative(command.baseFolder)});
     const ArcResult result = GetArc().FtpUpload(site, command, operation);
+    operation.result = {.code = result.code, .files = result.files, .skipped = result.skipped};
     if (result.code == ArcDone) QApplication::beep();
     if (result.code == ArcCancelled) AppMessageBox(Str::UploadStopped, Box::Warning, owner);
     if (GetProfileInt({"FtpSite", "LogOut"}) && !result.log.empty())

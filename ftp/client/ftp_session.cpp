@@ -11,7 +11,7 @@
 namespace {
 
 constexpr size_t pieceSize = 1 << 18;
-constexpr int minutesPerHour = 60, unknownCommand = 500;
+constexpr int minutesPerHour = 60, unreachable = 425, unknownCommand = 500;
 
 // 257 "/a ""quoted"" name" is the current directory
 std::string quotedPath(const FtpReply& reply) {
@@ -334,6 +334,8 @@ private:
         if (SiteError error = m_passive ? connectPassively(data) : listenActively(listener)) return error;
         FtpReply reply;
         if (SiteError error = m_control.ask(command, reply)) return error;
+        // Servers open the file, and with that empty it, before they try to reach us.
+        if (reply.code == unreachable) return reply.as(SiteError::TransferBroken);
         if (!reply.isPreliminary()) return reply.as(SiteError::Refused);
         return m_passive ? SiteError{} : Accept(listener.get(), m_peer, m_patience, data);
     }

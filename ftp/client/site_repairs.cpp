@@ -198,7 +198,8 @@ void Site::cleanUp(const std::string& path, uint64_t most) {
         remain.most = static_cast<int64_t>(most);
         remain.broken = FromUnixTime(std::time(nullptr));
     }
-    if (m_lost.code == SiteError::Timeout) return leaveUndone(remain);  // not worth another wait
+    // Not worth another wait, or nothing may have been opened; then the next connection finds out.
+    if (m_lost.code == SiteError::Timeout || remain.most == 0) return leaveUndone(remain);
     if (!tryAgain(remain)) noteGone(path);
 }
 

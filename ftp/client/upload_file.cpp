@@ -175,6 +175,8 @@ private:
             m_sent += bytes.size();
             return bytes;
         });
+        // Unless the server has refused to open the file, it may have emptied it.
+        if (error && error.code != SiteError::Refused) m_hasBegun = true;
         return pieces.error ? pieces.error : error;
     }
 
@@ -187,7 +189,7 @@ private:
     std::string m_watched;
     std::optional<RemoteItem> m_before;  // what was there when the upload began
     Descriptor m_copy;                   // of the file that is being written to
-    bool m_hasBegun = false;             // the server has opened the file
+    bool m_hasBegun = false;             // the server has opened the file, as far as anybody knows
 };
 
 }  // namespace

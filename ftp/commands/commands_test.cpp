@@ -535,6 +535,8 @@ TEST_F(Sites, WhatABrokenLineLeavesOfAReplacedFileIsPutInOrder) {
                  {{"no-replace", "break-exchange", "away"}, true, true},
                  {{"closed", "break"}, false, false},
                  {{"closed", "break", "away"}, false, true},
+                 {{"closed", "break", "mute"}, false, false},
+                 {{"closed", "unreachable"}, false, false},
                  {{"no-chmod", "break", "away"}, false, true}};
     for (const auto& [quirks, isReplaced, waits] : cases) {
         start("pyftpdlib", quirks);

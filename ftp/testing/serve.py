@@ -100,9 +100,13 @@ def quirky_handler(quirks):
                 return self.respond("550 No new files here.")
             if "renames" in quirks and exists:
                 file += ".1"
+            if "unreachable" in quirks and exists and self.breaks_now():
+                Path(file).write_bytes(b"")
+                return self.respond("425 Can't open data connection.")
             if "drop" in quirks or ("break" in quirks and exists and self.breaks_now()):
-                Path(file).write_bytes(b"half")
-                self.respond("150 Send it.")
+                Path(file).write_bytes(b"" if "mute" in quirks else b"half")
+                if "mute" not in quirks:
+                    self.respond("150 Send it.")
                 return self.leave()
             return super().ftp_STOR(file, mode)
 
