@@ -226,20 +226,10 @@ std::optional<Finding> compressedStream(const ProbedFile& file) {
 }
 
 bool holdsArchivesUnseen(Bytes head) {
-    constexpr std::string_view marks[] = {
-        "\x04\x22M\x18",
-        "\x02\x21L\x18",  // lz4, also its older format
-        "LZIP",
-        "\x89LZO",
-        "LRZI",
-        "7kSt\xA0",
-        "zPQ",
-        "ALZ\1",
-        "EGGA",
-        "StuffIt",
-        "SIT!",
-        "ZOO ",
-        std::string_view("\0\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\0", 12),  // a CD with its raw sectors
-    };
+    constexpr std::string_view rawDisc("\0\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\0", 12);
+    // The first two are of lz4, the next ones of lzip, lzop, lrzip and zpaq.
+    constexpr std::string_view marks[] = {"\x04\x22M\x18", "\x02\x21L\x18", "LZIP",  "\x89LZO", "LRZI",
+                                          "7kSt\xA0",      "zPQ",           "ALZ\1", "EGGA",    "StuffIt",
+                                          "SIT!",          "ZOO ",          rawDisc};
     return std::ranges::any_of(marks, [&](std::string_view mark) { return head.text().starts_with(mark); });
 }
