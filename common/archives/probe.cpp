@@ -106,7 +106,7 @@ void probeContent(const ProbedFile& file, ProbeDepth depth, ArcFile& answer) {
     }
     if (auto other = sevenZipFamily(file)) return take(answer, *other);
     const Finding named = byExtension(answer.path);
-    if (full) {
+    if (full && !holdsArchivesUnseen(file.head())) {
         const std::optional<Finding> behind = archiveBehindSomething(file);
         if (behind && !isOnlyInside(file, *behind, named)) {
             if (file.head().starts("MZ")) answer.container = ArcFile::SelfExtractor;

@@ -4,6 +4,7 @@
 #include <zstd.h>
 #include <zstd_errors.h>
 
+#include <algorithm>
 #include <array>
 #include <bit>
 
@@ -187,6 +188,14 @@ std::optional<Finding> lookSmall(const ProbedFile& file, const Stream& stream) {
     return judge(file, stream, got < 0 ? Step::Broken : Step::End, room);
 }
 
+// pzstd begins with a frame that holds nothing but a size, and decoders pass over such frames.
+bool isZstd(Bytes head) {
+    constexpr size_t frameHeader = 8, sizeAt = 4;
+    size_t at = 0;
+    while ((head.at(at) & 0xF0) == 0x50 && head.has(at + 1, "\x2A\x4D\x18")) at += frameHeader + head.u32(at + sizeAt);
+    return head.has(at, "\x28\xB5\x2F\xFD") || head.has(at, "\x25\xB5\x2F\xFD");
+}
+
 // There is no signature: only sizes that an encoder writes count.
 bool isLzma(Bytes head) {
     if (!head.starts("\x5D\0\0") || head.size() < 13) return false;
@@ -211,8 +220,16 @@ std::optional<Finding> compressedStream(const ProbedFile& file) {
     if (head.starts("\xFD"
                     "7zXZ\0"))
         return look(file, {Kind::Xz, Kind::TarXz}, LzmaSource(true));
-    if (head.starts("\x28\xB5\x2F\xFD") || head.starts("\x25\xB5\x2F\xFD"))
-        return look(file, {Kind::Zst, Kind::TarZst}, ZstdSource());
+    if (isZstd(head)) return look(file, {Kind::Zst, Kind::TarZst}, ZstdSource());
     if (isLzma(head)) return look(file, {Kind::Lzma, Kind::TarLzma}, LzmaSource(false));
     return {};
+}
+
+bool holdsArchivesUnseen(Bytes head) {
+    constexpr std::string_view rawDisc("\0\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\0", 12);
+    // The first two are of lz4, the next ones of lzip, lzop, lrzip and zpaq.
+    constexpr std::string_view marks[] = {"\x04\x22M\x18", "\x02\x21L\x18", "LZIP",  "\x89LZO", "LRZI",
+                                          "7kSt\xA0",      "zPQ",           "ALZ\1", "EGGA",    "StuffIt",
+                                          "SIT!",          "ZOO ",          rawDisc};
+    return std::ranges::any_of(marks, [&](std::string_view mark) { return head.text().starts_with(mark); });
 }

@@ -198,6 +198,7 @@ TEST_F(Probe, OwnFamilies) {
         {"broken gzip", "\x1F\x8B" + std::string(40, 'x'), Type::Tar, Tar::NotTar},
         {"broken bzip2", "BZh9" + std::string(40, 'x'), Type::Tar, Tar::NotTar},
         {"broken xz", "\xFD" + "7zXZ\0"s + std::string(40, 'x'), Type::Tar, Tar::NotTar},
+        {"of pzstd", "\x50\x2A\x4D\x18\4\0\0\0size\x28\xB5\x2F\xFD"s + std::string(40, '\xFF'), Type::Tar, Tar::NotTar},
         {"broken zstd", "\x28\xB5\x2F\xFD" + std::string(40, '\xFF'), Type::Tar, Tar::NotTar},
         {"lzma", lzma, Type::Tar, Tar::Lzma},
         {"text", "Some text about PK and -lh5- and 7z.", Type::Unknown},
@@ -359,6 +360,9 @@ TEST_F(Probe, ArchivesBehindOtherThings) {
     EXPECT_EQ(probe("backup.7z", damaged + sevenZipArchive() + rest).dataOffset, 0u);
     EXPECT_EQ(probe("backup.7z", damaged + sevenZipArchive()).dataOffset, damaged.size());
     EXPECT_EQ(probe("download.7z", "\r\n" + sevenZipArchive() + "\n").dataOffset, 2u) << "as some web sites send it";
+    // What holds one that could not be packed any more.
+    for (const char* mark : {"\x04\x22M\x18", "LZIP", "\x89LZO", "LRZI"})
+        EXPECT_EQ(probe("backup.tar.lz4", mark + damaged + sevenZipArchive()).type, Type::Unknown) << mark;
     // Marks alone are no archive.
     EXPECT_EQ(
         probe("text", std::string(100, ' ') + "MSCF and 7z\xBC\xAF\x27\x1C and -lh5-" + std::string(100, ' ')).type,

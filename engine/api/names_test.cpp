@@ -135,11 +135,13 @@ TEST_P(UnmarkedNames, FollowTheSettingAndTheAnswer) {
 TEST_P(UnmarkedNames, StayWhenOthersGo) {
     const ArchiveTypeCode type = GetParam().type;
     if (type != ArchiveTypeCode::Zip && type != ArchiveTypeCode::Lzh && type != ArchiveTypeCode::Cab) return;
-    for (const auto& [telling, other, codePage] :
-         {std::tuple("計算.txt", "ﾐｷ.txt", japanese), {"ひらがな.txt", "計算.txt", eucJp}}) {
+    for (const auto& [telling, other, codePage] : {std::tuple("計算.txt", "ﾐｷ.txt", japanese),
+                                                   {"ひらがな.txt", "計算.txt", eucJp},
+                                                   {"한국어.txt", "가나.txt", korean}}) {
         for (const char letter : {'d', 'n', 'a'}) {
             SCOPED_TRACE(std::string(other) + " " + letter);
             make({telling, other}, codePage);
+            host.codePage = [](void*, const char*, size_t) { return korean; };
             fs::create_directories(folder / "new");
             std::ofstream(folder / "new" / telling) << "y";
             command.letter = letter;
@@ -149,6 +151,8 @@ TEST_P(UnmarkedNames, StayWhenOthersGo) {
             command.names = {{telling}};
             command.targets = {"b.txt"};
             EXPECT_EQ(runCommand(command, &host, result), ArcDone) << failures();
+            ForgetNameCodePage(archive);
+            host.codePage = nullptr;
             EXPECT_NE(listed().find(other), std::string::npos) << listed();
         }
     }

@@ -41,7 +41,7 @@ ChangePlan planDeleting(EngineRun& run, const OldEntries& old, std::string_view 
 
 void KeepReadings(const EngineRun& run, const OldEntries& old, ChangePlan& plan) {
     const std::string& archive = run.command.archive;
-    if (!plan.changes || old.unmarked.empty() || ChosenNameCodePage(archive)) return;  // the user is asked again
+    if (!plan.changes || old.unmarked.empty()) return;
     const std::unordered_map<uint32_t, std::string_view> unmarked(old.unmarked.begin(), old.unmarked.end());
     std::vector<std::pair<ChangePlan::Item*, std::string_view>> left;
     for (ChangePlan::Item& item : plan.items) {
@@ -49,12 +49,14 @@ void KeepReadings(const EngineRun& run, const OldEntries& old, ChangePlan& plan)
         if (name != unmarked.end()) left.emplace_back(&item, name->second);
     }
     if (left.size() == unmarked.size()) return;
-    const auto judged = [&](const auto& names) {
-        return JudgeNames(archive, nullptr, [&](const auto& look) {
+    const auto judged = [](const std::string& known, const auto& names) {
+        return JudgeNames(known, nullptr, [&](const auto& look) {
             for (const auto& [entry, name] : names) look(name);
         });
     };
-    const NameCoding now = judged(unmarked), later = judged(left);
+    // What the user has answered for this archive is forgotten later. He is asked again only by a name that needs it.
+    const NameCoding now = judged(archive, unmarked), later = judged({}, left);
+    if (ChosenNameCodePage(archive) && !later.unexplained().empty() && !later.isEucJp()) return;
     for (const auto& [item, name] : left) {
         if (later.text(name) == now.text(name)) continue;
         item->renamed = static_cast<uint32_t>(plan.paths.size());
