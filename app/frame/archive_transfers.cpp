@@ -184,7 +184,8 @@ Qt::DropAction ArchiveTransfers::actionFor(const QDropEvent& event, const Transf
     const bool isInside = own && own->transfer().archive == target.tab->path;
     if (isInside && !mayArrive(own->transfer(), target.folder)) return Qt::IgnoreAction;
     if (own && !target.tab->isFree() && !isWritable(*target.tab)) return Qt::IgnoreAction;
-    if (event.modifiers() & Qt::ControlModifier) return Qt::CopyAction;
+    const bool areCopies = own && own->transfer().entries.empty();  // made for this drag
+    if (event.modifiers() & Qt::ControlModifier || areCopies) return Qt::CopyAction;
     return isInside || (event.modifiers() & (Qt::ShiftModifier | Qt::AltModifier)) ? Qt::MoveAction : Qt::CopyAction;
 }
 

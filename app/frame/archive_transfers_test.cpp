@@ -256,6 +256,16 @@ TEST_F(Transfers, CutEntriesMoveOnceWhenPasted) {
     EXPECT_FALSE(window.commands().action(Cmd::PasteFiles)->isEnabled());
 }
 
+TEST_F(Transfers, EntriesOfAnArchiveThatHasGoneCanStillBePasted) {
+    window.list().selectPaths({"readme"});
+    trigger(Cmd::CutEntries);
+    window.openArchives({make("two.zip", ArchiveTypeCode::Zip)});
+    fs::remove(archive);
+    window.openFolder(entry("docs"));
+    trigger(Cmd::PasteFiles);
+    EXPECT_TRUE(has("docs/readme"));
+}
+
 TEST_F(Transfers, WhatIsCopiedDuringAPasteStaysOnTheClipboard) {
     window.list().selectPaths({"readme"});
     trigger(Cmd::CutEntries);

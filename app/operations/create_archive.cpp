@@ -7,6 +7,7 @@
 
 #include "app/core/volumes.h"
 #include "app/dialogs/archive_name.h"
+#include "app/document/work_archives.h"
 #include "app/operations/batch.h"
 #include "app/operations/create_sfx.h"
 #include "app/operations/test_report.h"
@@ -328,8 +329,9 @@ void makeOneEach(QWidget* owner, const CompressPlan& plan, ArcOperation& operati
 CompressPlan ProposeArchive(const std::vector<std::string>& sources) {
     CompressPlan plan;
     plan.sources = sources;
-    // Without a folder the archive lies beside its sources.
-    if (GetProfileInt({"Folders", "SAddress"}) != 1) plan.folder = GetProfileString({"Folders", "SaveDir"});
+    // Without a folder the archive lies beside its sources. What came out of another archive has no place of its own.
+    if (GetProfileInt({"Folders", "SAddress"}) != 1 || HasNoOwnPlace(sources.front()))
+        plan.folder = GetProfileString({"Folders", "SaveDir"});
     return plan;
 }
 

@@ -117,10 +117,11 @@ QVariant TransferData::retrieveData(const QString& type, QMetaType) const {
 }
 
 Transfer ReadTransfer(const QMimeData& data) {
-    if (const auto* own = qobject_cast<const TransferData*>(&data)) return own->transfer();
-    // The files serve when the archive has gone with its window.
-    if (auto entries = TransferFromBytes(data.data(entriesFormat)); entries && IsThere(entries->archive))
-        return *std::move(entries);
+    const auto* const own = qobject_cast<const TransferData*>(&data);
+    auto carried = own ? std::optional(own->transfer()) : TransferFromBytes(data.data(entriesFormat));
+    // The files serve when the archive has gone, as with its window, its disk or the one around it.
+    if (carried && (carried->entries.empty() || IsFtpUrl(carried->archive) || IsThere(carried->archive)))
+        return *std::move(carried);
     Transfer transfer;
     for (const QUrl& url : urlsIn(data)) {
         if (std::string path = LocalPath(url); !path.empty())

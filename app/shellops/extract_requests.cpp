@@ -9,6 +9,7 @@
 #include "app/core/file_dialogs.h"
 #include "app/dialogs/extract_dialog.h"
 #include "app/dialogs/log_window.h"
+#include "app/document/work_archives.h"
 #include "app/operations/batch.h"
 #include "app/operations/extract_command.h"
 #include "app/shellops/reports.h"
@@ -30,7 +31,9 @@ bool isOn(const Setting& setting) {
 ExtractPlan proposal(const ArcFile& archive) {
     ExtractPlan plan;
     plan.folder = GetProfileString({"Folders", "ExtractDir"});
-    if (plan.folder.empty() || isOn({"Folders", "EAddress"})) plan.folder = fs::path(archive.path).parent_path();
+    // Beside the copy of one from inside another archive nobody would find the files.
+    const bool isBeside = isOn({"Folders", "EAddress"}) && !HasNoOwnPlace(archive.path);
+    if (plan.folder.empty() || isBeside) plan.folder = fs::path(archive.path).parent_path();
     plan.folderPerArchive = isOn({"Option", "MkDirfromExt"});
     plan.opensFolder = isOn({"Option", "ExplorfromExt"});
     return plan;

@@ -12,6 +12,7 @@
 #include "app/widgets/long_text.h"
 #include "common/base/places.h"
 #include "common/files/list_file.h"
+#include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
@@ -127,6 +128,26 @@ TEST_F(Requests, AListAloneIsPackedWhereTheSettingsSay) {
         EXPECT_EQ(entriesOf(opened.at(0)), "pics/\npics/a.png\nx.doc\n");
         EXPECT_FALSE(fs::exists(list));
     }
+}
+
+// Entries are dragged onto the desktop's items for packing and extracting, too.
+TEST_F(Requests, WhatIsMadeOfEntriesDoesNotLieInTheWorkFolder) {
+    ASSERT_EQ(asScript({"-a", "/h", "/A:2", "out", "notes.txt"}), exitDone);
+    std::error_code reason;
+    const fs::path copy = CreateTempWorkFolder("opened", reason) / "item1";
+    fs::create_directory(copy);
+    fs::rename("out/notes.zip", copy / "inner.zip");
+    WriteProfileInt({"ShellExt", "ShowCompDlg"}, 0);
+    WriteProfileInt({"Option", "BrowseFolder"}, 0);
+    WriteProfileInt({"Option", "MkDirfromExt"}, 0);
+    WriteProfileInt({"Folders", "SAddress"}, 1);
+    WriteProfileInt({"Folders", "EAddress"}, 1);
+    WriteProfileString({"Folders", "SaveDir"}, (folder / "out").string());
+    WriteProfileString({"Folders", "ExtractDir"}, (folder / "out").string());
+    EXPECT_EQ(withWindows({"-e", copy / "inner.zip"}), exitDone);
+    EXPECT_EQ(withWindows({"-a", "/new", copy / "inner.zip"}), exitDone);
+    EXPECT_EQ(namesIn("out"), (Names{"inner.zip", "notes.txt"}));
+    EXPECT_EQ(namesIn(copy), Names{"inner.zip"});
 }
 
 TEST_F(Requests, TheNameDialogAddsReplacesOrCancels) {
