@@ -6,6 +6,7 @@
 #include <span>
 
 #include "app/archiver/file_filter.h"
+#include "app/core/volumes.h"
 #include "common/files/folders.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
@@ -64,6 +65,7 @@ struct Expansion {
     void AddMatchingFiles(const fs::path& folder, const std::string& pattern) {
         const bool takesTrees = job.recurses && (pattern == "*" || pattern == "*.*");
         std::error_code reason, ignored;
+        if (LacksItsDisk(folder)) left.push_back({folder, GetText(Str::DeviceNotReady)});
         for (fs::directory_iterator at(folder, reason), end; !reason && at != end && !cancel; at.increment(reason)) {
             if (!WildcardMatch(at->path().filename().string(), pattern)) continue;
             if (takesTrees || !at->is_directory(ignored))

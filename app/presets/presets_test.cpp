@@ -190,14 +190,20 @@ TEST_F(Presets, AnArchiveFromBeforeItsJobWasToEncryptIsEncryptedAsAWhole) {
     }
 }
 
-TEST_F(Presets, AnEmptyFolderDoesNotTakeThePlaceOfTheLastBackup) {
+TEST_F(Presets, AnEmptyFolderIsNoBackup) {
     store({job});
     EXPECT_EQ(run("-r:1-hide"), 0) << printed;
     const std::string before = entries();
     fs::remove_all(folder / "in");
     fs::create_directory(folder / "in");  // the disk is not mounted
-    EXPECT_EQ(run("-r:1-create"), 1);
-    EXPECT_EQ(entries(), before);
+    for (const char* request : {"-r:1", "-r:1-create"}) {
+        EXPECT_EQ(run(request), 1) << request;
+        EXPECT_EQ(entries(), before);
+    }
+    job.arcName = folder / "%today%.zip";
+    store({job});
+    EXPECT_EQ(run("-r:1"), 1) << "an archive for each day";
+    EXPECT_FALSE(fs::exists(ExpandNameMacros(job.arcName, std::time(nullptr))));
 }
 
 TEST_F(Presets, ADiskThatIsNotMountedKeepsItsLastBackup) {
