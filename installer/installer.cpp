@@ -252,6 +252,8 @@ bool Installer::uninstall() {
         text += "\n\n次の場所にあるプログラムは、インストールの記録にないため残しました。\n" + ToQString(m_source);
     if (const fs::path rescued = DataHome() / "kavoro/rescued"; IsThere(rescued))
         text += "\n\n保存されていなかったファイルは、次の場所に残しました。\n" + ToQString(rescued);
+    for (const fs::path& file : withUserData ? ExportedPasswords() : std::vector<fs::path>())
+        text += "\n\nエクスポートしたパスワードは残しました。不要なら削除してください。\n" + ToQString(file);
     AppMessageBox(text, Box::Information, nullptr, {.caption = "successful"});
     return true;
 }

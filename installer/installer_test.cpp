@@ -175,6 +175,8 @@ TEST_F(InstallerRun, RemovalBringsUnsavedWorkToSafety) {
     write(home / ".local/share/kavoro/rescued", "no folder");
     const fs::path script = home / ".local/share/kavoro/SendTo/to the server.sh";
     write(script, "the user's own");
+    const fs::path exported = home / ".local/share/kavoro/password20261228.txt.zip";
+    write(exported, "all that opens the user's archives");
     EXPECT_EQ(shell(uninstall).exitCode, 1) << "there is no safe place";
     EXPECT_TRUE(fs::exists(left / "new-2/new.zip"));
     fs::remove(rescued);
@@ -183,6 +185,7 @@ TEST_F(InstallerRun, RemovalBringsUnsavedWorkToSafety) {
     EXPECT_EQ(read(rescued / "report.txt"), "saved by an editor after the end of the program");
     EXPECT_EQ(read(rescued / "new.zip"), "an archive without a place");
     EXPECT_EQ(read(script), "the user's own");
+    EXPECT_TRUE(fs::exists(exported));
     EXPECT_FALSE(fs::exists(home / ".cache/kavoro"));
     EXPECT_FALSE(fs::exists(home / ".config/kavoro"));
 }

@@ -155,6 +155,7 @@ TEST_F(ArcTest, FindsTheFolderOfAWholeArchive) {
         ScriptedUser user(std::deque<ScriptedUser::Answer>{{answer}});
         target = folder / "out";
         operation.received.clear();
+        operation.folderAnswers.clear();
         return GetArc().ResolveExtractFolder({.path = archive}, &table, target, operation);
     };
     std::string target;

@@ -287,6 +287,39 @@ echo "$p=$q" > "$made"
     EXPECT_TRUE(user.said.back().contains("what?"));
 }
 
+// The program calls each entry as its file is called, and would keep a file and a folder of one name.
+TEST_F(ArcChange, NewEntriesOfARarArchiveStandBesideTheirNamesakes) {
+    const fs::path program = folder / "rar", told = folder / "told";
+    std::ofstream(program) << R"sh(#!/bin/sh
+for word; do list=$word; done
+name=$(tr -d '"' < "${list#@}")
+echo "$name: $(cat "$name")" >> "${0%/*}/told"
+)sh";
+    chmod(program.c_str(), 0755);
+    WriteProfileString({"RAR", "ExePath"}, program.string());
+    std::ofstream(archive, std::ios::binary) << QByteArray::fromBase64(LockedRar).toStdString();
+    std::ofstream(folder / "in/open") << "other contents";
+    const ScriptedUser user;
+    ArcCommand add = GetArc().MakeCommand(OperationKind::Add, probed(), {.overwrite = Overwrite::Rename});
+    add.password = "";
+    add.baseFolder = folder / "in";
+    add.names = {{.path = "open"}};
+    const ArcResult added = GetArc().Command(add, operation);
+    EXPECT_EQ(added.code, ArcDone);
+    ASSERT_EQ(added.renamed.size(), 1u);
+    EXPECT_EQ(added.renamed.front().path, "open (1)");
+
+    add.baseFolder = folder / "in/docs";
+    add.outputFolder = "open";
+    add.names = {{.path = "a.txt"}};
+    EXPECT_EQ(GetArc().Command(add, operation).code, ArcSomeFailed);
+    std::ifstream lines(told);
+    std::string line;
+    std::getline(lines, line);
+    EXPECT_EQ(line, "open (1): other contents");
+    EXPECT_FALSE(std::getline(lines, line)) << line;
+}
+
 // Another program may empty the private folder in which "rar" works.
 TEST_F(ArcChange, ARarArchiveGoesOnlyWithItsLastEntry) {
     const fs::path program = folder / "rar";

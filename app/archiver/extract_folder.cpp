@@ -22,8 +22,9 @@ bool CArc::ResolveExtractFolder(const ArcFile& file, const ArcEntryMap* entries,
     std::shared_ptr<ArcEntryMap> listed;
     if (!entries && exceptions & (NoDoubledFolder | NoFolderForOne)) {
         ArcFile read = file;
-        ReadArchiveList(read, operation, listed);
-        if (operation.cancel) return false;
+        const int code = ReadArchiveList(read, operation, listed);
+        // Without the password that hides the names nothing comes out either.
+        if (operation.cancel || code == ArcCancelled || code == ArcPasswordWrong) return false;
         entries = listed.get();
     }
     if (entries && entries->children(ArcEntryMap::None).size() == 1) {
@@ -35,17 +36,22 @@ bool CArc::ResolveExtractFolder(const ArcFile& file, const ArcEntryMap* entries,
         const std::string item = std::filesystem::path(folder) / SanitizeExtractPath(name, folder).value_or("");
         if ((doubled || one) && !operation.received.contains(item)) {
             const int64_t unasked = GetProfileInt({"Option", "NotAskMkDblDirMsg"});
-            int answer = Button::Yes;
-            if (HasDisplay() && !(unasked & (doubled ? DoubledUnasked : OneUnasked))) {
+            const bool asks = HasDisplay() && !(unasked & (doubled ? DoubledUnasked : OneUnasked));
+            int& answer = operation.folderAnswers[doubled];
+            if (!answer && asks) {
                 answer = AppMessageBox(
                     ToQString("'" + LastPart(own) + "'\n\nフォルダを作成せずに、書庫の内容をそのまま展開しますか？"),
                     Box::YesNoCancel | Box::Question);
             }
-            if (answer == Button::Yes) {
+            if (!answer || answer == Button::Yes) {
                 operation.received.insert(item);
                 return true;
             }
-            if (answer != Button::No) return false;
+            if (answer != Button::No) {
+                answer = 0;  // who goes on with the other archives is asked again
+                operation.result = {.code = ArcCancelled};
+                return false;
+            }
         }
     }
     folder = own;

@@ -19,6 +19,7 @@
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
+#include "common/text/path_words.h"
 #include "engine/dialogs/progress.h"
 #include "engine/dialogs/questions.h"
 
@@ -64,6 +65,8 @@ std::optional<ProgressKind> dialogKind(OperationKind kind, char letter) {
     using enum OperationKind;
     if (kind == List || kind == Thumbnails || kind == Search) return std::nullopt;  // they show it in the window itself
     switch (letter) {
+        case 'l':
+            return ProgressKind::Read;
         case 'x':
             return ProgressKind::Extract;
         case 't':
@@ -243,7 +246,9 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
         return ZelborYes;
     }
 
-    const std::string name = item && *item ? item : orEmpty(archive);
+    std::string name = item && *item ? item : orEmpty(archive);
+    // No tab shows whose password is wanted, and a batch wants several.
+    if (HasDisplay() && !m_operation.tab && name != orEmpty(archive)) name = LastPart(orEmpty(archive)) + "/" + name;
     const bool typedWrong =
         wrong && !m_typedPassword.empty();  // a remembered one that did not fit is not the user's slip
     std::string typed;

@@ -5,6 +5,7 @@
 #include "common/archives/volumes.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/text/path_words.h"
 
 namespace {
 std::string reasonOf(const ArcCommand& command, int code) {
@@ -61,7 +62,7 @@ void TellNothingToAdd(const std::vector<ArcFailure>& left) {
                   Box::Warning);
 }
 
-void TellFailures(const ArcCommand& command, const ArcResult& result) {
+void TellFailures(const ArcCommand& command, const ArcResult& result, bool isShown) {
     if (result.code == ArcCancelled || result.code == ArcNothingToDo) return;
     if (result.failures.empty()) {
         // A sound LZH without end mark is the test's business, and whoever gave no password knows it.
@@ -74,6 +75,8 @@ void TellFailures(const ArcCommand& command, const ArcResult& result) {
     std::string text = FailuresToTell(result.failures);
     if (command.letter == 'x')
         text = (result.files ? "解凍できなかった項目があります。" : GetText(Str::CouldNotExtract)) + "\n\n" + text;
+    const bool isNamed = isShown || !HasDisplay() || result.failures.front().path == command.archive;
+    if (command.letter == 'x' && !isNamed) text = "'" + LastPart(command.archive) + "'\n\n" + text;
     if (std::optional<MissingPart> part = FindMissingPart(result)) {
         part->text = text + "\n\n" + part->text;
         CNotDLLMsg::tell(*part);

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <optional>
 #include <set>
 #include <string>
@@ -82,6 +83,7 @@ struct ArcOperation {  // one operation as the user sees it
     std::string missing;                 // the program or library that the user was told to be missing
     ArcResult result;                    // of the last command, without its log
     std::optional<int> overwriteAnswer;  // "all", "newer only", "rename all": holds for the whole batch
+    std::map<bool, int> folderAnswers;   // the same: whether to leave out a doubled folder, or one for a single item
     std::set<std::string> received;      // folders and single items that a batch's archives have brought
     std::function<void()> changed;       // called on the window's thread when one of these changed
     std::atomic<bool> cancel = false;    // the one field that workers read

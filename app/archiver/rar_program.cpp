@@ -23,6 +23,7 @@
 #include "common/look/message_box.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 
 namespace fs = std::filesystem;
@@ -32,6 +33,7 @@ namespace {
 // The program adds to and changes the name that it is given, so it always gets this one.
 constexpr std::string_view workStem = "archive";
 constexpr const char* workName = "archive.rar";
+constexpr const char* secondNames = "beside";  // a folder
 
 // How the program names the result of a repair: with a recovery record, and without one.
 constexpr std::array repairedBeginnings = {"fixed.", "rebuilt."};
@@ -179,30 +181,80 @@ private:
         return replaces;
     }
 
+    bool isKnownFolder(const std::string& path) const {
+        const auto there = m_table.find(path);
+        return there != m_table.end() && there->second.kind & EntryFolder;
+    }
+
+    // The program would keep a file and a folder of one name, of which only one can be extracted.
+    bool hasOtherKind(const std::string& path, bool comesAsFolder) const {
+        const auto below = m_table.lower_bound(path + "/");
+        if (!comesAsFolder && (isKnownFolder(path) || (below != m_table.end() && below->first.starts_with(path + "/"))))
+            return true;
+        for (size_t end = comesAsFolder ? path.size() : path.rfind('/'); end != path.npos && end > 0;
+             end = path.rfind('/', end - 1)) {
+            const std::string above = path.substr(0, end);
+            if (m_table.contains(above) && !isKnownFolder(above)) return true;
+        }
+        return false;
+    }
+
+    // The program calls an entry as its file is called. So a copy beside an older entry goes in by a second name of the
+    // file, which lies in the work folder. Empty: there is none.
+    std::string takeBeside(const std::string& name, fs::path source, std::error_code& reason) {
+        const std::string plain = name.substr(std::min(name.find_first_not_of('/'), name.size()));
+        const std::string folder = UpToLastPart(plain);
+        const auto isTaken = [&](const std::string& free) {  // a neighbour may come, too
+            return m_table.contains(inside(folder + free)) || IsThere(source.parent_path() / free);
+        };
+        const std::string other = folder + MakeUniqueName(LastPart(plain), isTaken);
+        const fs::path second = m_work->path / secondNames / other;
+        m_table.emplace(inside(other), ArcEntry{});
+        m_result.renamed.push_back({source, inside(other)});
+        if (!has("-ol")) source = fs::canonical(source, reason);
+        if (reason || !MakeFolderTree(second.parent_path(), reason)) return {};
+        return link(source.c_str(), second.c_str()) == 0 || CopyFile(source, second, reason) ? other : std::string();
+    }
+
     int add() {
         fs::path base = m_command.baseFolder;
-        std::vector<std::string> names;
+        std::vector<std::string> names, besides;
         for (const ArcName& name : m_command.names) {
             if (m_cancel) return ArcCancelled;
             const bool isEmptyItem = name.kind == ArcName::NewFile || name.kind == ArcName::NewFolder;
             if (isEmptyItem) base = m_work->path / "new";
             const fs::path source = base / name.path;
             const FileStamp stamp = fileStamp(source);
-            if (!canBeTold(name.path) || !wants(name.path, stamp)) continue;
             std::error_code reason;
+            const bool comesAsFolder = isEmptyItem ? name.kind == ArcName::NewFolder
+                                                   : fs::is_directory(has("-ol") ? fs::symlink_status(source, reason)
+                                                                                 : fs::status(source, reason));
+            const std::string path = inside(name.path);
+            if (!canBeTold(name.path)) continue;
+            if (hasOtherKind(path, comesAsFolder)) {
+                refuse(path, FormatText(Str::CannotAddNameExistsAsOtherKind, path));
+                continue;
+            }
+            const bool isBeside = m_overwrite == Overwrite::Rename && !comesAsFolder && m_table.contains(path);
+            if (!isBeside && !wants(name.path, stamp)) continue;
             const std::string empty = source.string() + (name.kind == ArcName::NewFolder ? "/" : "");
             if (isEmptyItem &&
                 !(MakeFolderTree(source.parent_path(), reason) && WriteFileOrFolder(empty, std::nullopt, reason)))
                 return refuse(name.path, SystemErrorText(reason));
-            const bool isFolder = fs::is_directory(source, reason);
-            ++(isFolder ? m_result.folders : m_result.files);
-            if (!isFolder) m_result.bytes += stamp.size;
-            names.push_back(name.path);
+            if (isBeside) {
+                besides.push_back(takeBeside(name.path, source, reason));
+                if (besides.back().empty()) return refuse(source, SystemErrorText(reason));
+            } else {
+                names.push_back(name.path);
+            }
+            ++(comesAsFolder ? m_result.folders : m_result.files);
+            if (!comesAsFolder) m_result.bytes += stamp.size;
         }
         if (m_cancel) return ArcCancelled;
-        if (names.empty()) return nothingToDo();
+        if (names.empty() && besides.empty()) return nothingToDo();
         if (const int code = provePassword(); code != ArcDone) return code;
-        return call(addingWords(), names, base);
+        const int code = names.empty() ? ArcDone : call(addingWords(), names, base);
+        return code != ArcDone || besides.empty() ? code : call(addingWords(), besides, m_work->path / secondNames);
     }
 
     std::vector<std::string> addingWords() const {
@@ -384,6 +436,7 @@ private:
         // With the last entry the program has deleted the archive. Otherwise its private folder must have been emptied.
         if (!m_deletesAll) return refuse(m_command.archive, GetText(Str::CouldNotCompress));
         backUp();
+        if (!isUnchanged()) return ArcFailed;  // a large backup takes its time
         std::error_code reason;
         m_result.archiveGone = fs::remove(m_archive, reason);
         return m_result.archiveGone ? ArcDone : refuse(m_command.archive, SystemErrorText(reason));

@@ -91,16 +91,21 @@ std::vector<std::string> ask(const Shown<QFileDialog>& dialog) {
     return chosen;
 }
 
-}  // namespace
-
-std::string NearestFolder(const std::string& start) {
-    const auto found = LookUpAtOnce([folder = std::filesystem::path(start)]() mutable {
+std::string nearestFolder(const std::string& start, decltype(WaitForDisk)* wait = nullptr) {
+    const auto look = [folder = std::filesystem::path(start)]() mutable {
         std::error_code ignored;
         while (folder.has_relative_path() && !std::filesystem::is_directory(folder, ignored))
             folder = folder.parent_path();
         return folder;
-    });
+    };
+    const auto found = LookUpAtOnce(look, wait);
     return found && found->has_relative_path() ? *found : UserFolder(UserPlace::Home);
+}
+
+}  // namespace
+
+std::string NearestFolder(const std::string& start) {
+    return nearestFolder(start, WaitForDisk);
 }
 
 void FurnishFileDialog(QFileDialog& dialog) {
@@ -132,7 +137,7 @@ QStringList FileFilters(const FileRequest& request) {
 
 std::vector<std::string> ShowFileDialog(FileRequest& request) {
     if (request.mode == FileRequest::Save) return ShowSaveDialog(request, ToQString(NearestFolder(request.start)));
-    const Shown<QFileDialog> dialog(request.owner, request.title, ToQString(NearestFolder(request.start)));
+    const Shown<QFileDialog> dialog(request.owner, request.title, ToQString(nearestFolder(request.start)));
     QStringList filters = FileFilters(request);
     if (isDesktops(*dialog.operator->())) std::ranges::transform(filters, filters.begin(), inEitherCase);
     if (!filters.isEmpty()) dialog->setNameFilters(filters);
@@ -144,7 +149,7 @@ std::vector<std::string> ShowFileDialog(FileRequest& request) {
 }
 
 std::string BrowseForFolder(QWidget* owner, const QString& title, const std::string& start) {
-    const Shown<QFileDialog> dialog(owner, title, ToQString(NearestFolder(start)));
+    const Shown<QFileDialog> dialog(owner, title, ToQString(nearestFolder(start)));
     dialog->setFileMode(QFileDialog::Directory);
     dialog->setOption(QFileDialog::ShowDirsOnly);
     const std::vector<std::string> chosen = ask(dialog);

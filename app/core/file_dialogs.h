@@ -41,7 +41,8 @@ inline std::vector<std::string> ShowFileDialog(FileRequest&& request) {
     return ShowFileDialog(request);
 }
 
-// Where a dialog for that folder begins: the nearest one that is there, or the home when the disk does not answer.
+// Where a dialog that saves into that folder begins: the nearest one that is there, or the home when the disk does not
+// answer. That is waited for, or a file would end where nobody looks for it.
 std::string NearestFolder(const std::string& start);
 
 // The types or choices as Qt's dialogs take them.

@@ -192,10 +192,10 @@ public:
                 m_run.fail(path, std::make_error_code(std::errc::operation_canceled));
                 return true;
             }
-            if (m_mayStillGo && !m_mayStillGo(path)) {
-                m_run.fail(path, std::make_error_code(std::errc::device_or_resource_busy));
-                return true;
-            }
+        }
+        if (m_mayStillGo && !m_mayStillGo(path)) {
+            m_run.fail(path, std::make_error_code(std::errc::device_or_resource_busy));
+            return true;
         }
         const bool isFolder = fs::is_directory(fs::symlink_status(path, trouble));
         const bool gone = isFolder ? RemoveFolderTree(path, trouble, m_cancel) : fs::remove(path, trouble);

@@ -43,7 +43,7 @@ struct FileJobOptions {
     // To files: a copied link would be the same file under another name, or lead nowhere, and one that is in the way
     // keeps being a link to the new contents.
     bool followLinks = false;
-    // What cannot go to the trash may have changed while the user was asked about that. False: it stays.
+    // What goes for good may have changed while the user was asked about that, or while others went. False: it stays.
     std::function<bool(const std::string& path)> mayStillGo = {};
 };
 struct FileJobResult {

@@ -154,6 +154,14 @@ TEST_F(FileJobs, DeletingAFolderStopsWhenItIsTold) {
     QApplication::exec();  // after it loops start again
 }
 
+TEST_F(FileJobs, WhatIsSavedWhileOthersAreDeletedStays) {
+    for (const char* name : {"one", "two"}) write(folder / name, name);
+    const FileJobOptions options{.mayStillGo = [&](const std::string& path) { return path == folder / "one"; }};
+    EXPECT_FALSE(CopyFileWithProgress(nullptr, {folder / "one", folder / "two"}, {}, FileJob::Delete, options).done);
+    EXPECT_FALSE(IsThere(folder / "one"));
+    EXPECT_TRUE(IsThere(folder / "two"));
+}
+
 TEST_F(FileJobs, TheTrashKnowsWhereEverythingBelongs) {
     const fs::path trash = fs::path(getenv("XDG_DATA_HOME")) / "Trash";
     const std::pair<std::string, std::string> names[] = {

@@ -37,6 +37,21 @@ TEST(LookUp, WhoNeedsTheAnswerAtOnceGoesOnWithoutThatOfADeadDisk) {
     answers.set_value();
 }
 
+TEST(LookUp, WhoCanWaitGetsTheAnswerOfASleepingDiskUnlessTheUserGivesUp) {
+    for (const bool answers : {true, false}) {
+        std::promise<void> disk;
+        WhenDialogOpens([&](QWidget* waiting) {
+            if (answers)
+                disk.set_value();
+            else
+                waiting->close();
+        });
+        const auto look = [answer = disk.get_future().share()] { return answer.wait(), 7; };
+        EXPECT_EQ(LookUpAtOnce(look, WaitForDisk), answers ? std::optional(7) : std::nullopt);
+        if (!answers) disk.set_value();
+    }
+}
+
 // What the work uses would else be taken apart under it. Only the end of this test's own process can tell.
 TEST(LookUp, TheProgramEndsAfterWorkThatIsUnderWay) {
     static std::promise<void> ending;

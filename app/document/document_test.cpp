@@ -12,6 +12,8 @@
 #include "app/operations/release_tab.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
+#include "common/files/laid_folder.h"
+#include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
 #include "common/look/message_box.h"
@@ -186,6 +188,24 @@ TEST(Document, AnArchiveWhoseEntryIsInAnEditorIsNotPushedOut) {
     item.lend();
     EXPECT_FALSE(document.mayAddTab());
     DeleteProfileValue({"Option", "MaxTab"});
+}
+
+TEST(Document, AnInnerArchiveThatALetterGetsOutlivesItsParentAndTheProgram) {
+    std::error_code reason;
+    const LaidFolder item(CreateTempWorkFolder("opened", reason) / "item");
+    fs::create_directory(item.path);
+    const std::string inner = item.path / "inner.tar";
+    std::ofstream(inner) << "packed";
+    item.note({}, LaidFolder::Contents::Secret, reason);
+    const auto move = [](const std::string& from, const std::string& to, std::error_code& trouble) {
+        return MoveFile(from, to, trouble);
+    };
+    const std::string own = BringToOwnPlace({.path = inner, .type = ArchiveTypeCode::Tar}, move);
+    CloseOpenedFolder(item.path.parent_path());
+    LendArchive(own);
+    EXPECT_EQ(SecretFolders(Runs::DeadAndOwn), std::vector{fs::path(own).parent_path()}) << "as the outer one was";
+    RemoveOwnWorkFolders();
+    EXPECT_TRUE(IsThere(own));
 }
 
 TEST(Document, PuttingBackKnowsNoOtherArchivesPassword) {

@@ -24,7 +24,7 @@ bool IsOpenedCopy(const std::string& archive) {
 }
 
 void LendArchive(const std::string& archive) {
-    if (IsOpenedCopy(archive)) LaidFolder::around(archive).lend();
+    if (IsWorkCopy(archive)) LaidFolder::around(archive).lend();
 }
 
 bool IsUnsavedArchive(const std::string& archive) {
@@ -38,10 +38,18 @@ bool HasNoOwnPlace(const std::string& archive) {
 std::string BringToOwnPlace(const ArcFile& archive, BringFile* bring) {
     std::error_code trouble;
     const bool mayChange = isWritable(archive) && !IsSplitArchive(archive);
-    const fs::path folder = CreateTempWorkFolder(mayChange ? "new" : "copy", trouble);
+    const bool isSecret = LaidFolder::around(archive.path).isSecret();
+    fs::path folder = CreateTempWorkFolder(mayChange ? "new" : "copy", trouble);
+    if (!trouble && !mayChange) fs::create_directory(folder /= "item", trouble);
+    LaidFolder::Sums unread;  // the archive may be large
     for (const std::string& file : FilesOfSet(archive)) {
-        if (trouble || !bring(file, folder / fs::path(file).filename(), trouble)) return {};
+        const fs::path own = folder / fs::path(file).filename();
+        if (trouble || !bring(file, own, trouble)) return {};
+        unread[own];
     }
+    // Other programs may get this one, too.
+    if (!mayChange)
+        LaidFolder(folder).note(unread, isSecret ? LaidFolder::Contents::Secret : LaidFolder::Contents::Plain, trouble);
     return folder / fs::path(archive.path).filename();
 }
 

@@ -54,8 +54,9 @@ ArchiveTransfers::ArchiveTransfers(CMainFrame& window, const CMyTabCtrl& tabs)
         m_window.tree().showFolder(shownFolder());  // which has stayed in the list
     });
     connect(&window.tree(), &CKAVOROTree::archiveDragStarted, this, [this] {
-        TabData& shown = m_window.document().current();
-        if (!m_window.document().operation() && MayDrag(m_window, shown)) DragArchiveFile(&m_window.tree(), shown);
+        CKAVORODoc& document = m_window.document();
+        if (!document.operation() && MayDrag(m_window, document.current()))
+            DragArchiveFile(document, &m_window.tree(), document.current());
     });
     connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, [this] {
         m_clipboardFormats.reset();

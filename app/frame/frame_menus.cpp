@@ -137,7 +137,8 @@ void makeRecentMenus(CMainFrame& window) {
     });
 }
 
-// Folders used before, the default one last; each with the archive's own folder when one is wanted.
+// Folders used before, the default one last; each with the archive's own folder when one is wanted. A selection goes
+// straight into the folder.
 void fillDestinations(CMainFrame& window, QMenu& menu) {
     CommandTable& commands = window.commands();
     const TabData& tab = window.document().current();
@@ -149,7 +150,7 @@ void fillDestinations(CMainFrame& window, QMenu& menu) {
     }
     const bool hasHistory = !folders.empty();
     folders.push_back(usual);
-    const bool ownFolder = GetProfileInt({"Option", "MKFolder"}) && !tab.path.empty();
+    const bool ownFolder = GetProfileInt({"Option", "MKFolder"}) && !tab.path.empty() && MeantSelection(window).isAll();
     for (const std::string& folder : folders) {
         const std::string shown = ownFolder ? MakeArchiveFolderPath(tab.path, folder) : folder;
         QAction* item = menu.addAction(MenuTextOf(shown));

@@ -54,15 +54,21 @@ private:
         }
     }
 
-    // By place, because tabs may come and go while an archive is read.
+    // Each as soon as its disk answers: one that is dead would keep the others waiting.
     void listAgain() {
-        for (size_t place = 0; place < m_document.tabs().size(); ++place) {
-            TabData& tab = *m_document.tabs()[place];
-            if (tab.path.empty() || tab.isSite()) continue;
-            // One whose disk is dead would keep the others waiting.
-            if (!LookUpAtOnce([path = tab.path] { return IsThere(path); }).value_or(false)) continue;
-            GetArc().ForgetArchive(tab.path);
-            m_document.refresh(tab);
+        for (const auto& tab : m_document.tabs()) {
+            if (tab->path.empty() || tab->isSite()) continue;
+            const auto list = [this, listed = tab->weak_from_this()] {
+                TabData* const open = m_document.findTab(listed);
+                if (!open) return;
+                GetArc().ForgetArchive(open->path);
+                m_document.refresh(*open);
+            };
+            LookUp(
+                this, [path = tab->path] { return IsThere(path); },
+                [this, list](bool isThere) {
+                    if (isThere) m_document.whenIdle(list);
+                });
         }
     }
 

@@ -1,12 +1,16 @@
 #include <QApplication>
 #include <QClipboard>
+#include <QDropEvent>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMimeData>
 #include <QTimer>
 
 #include "app/archiver/site_commands.h"
 #include "app/core/application.h"
+#include "app/core/file_urls.h"
 #include "app/document/running.h"
+#include "app/frame/archive_transfers.h"
 #include "app/frame/change_commands.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/menu_checks.h"
@@ -14,6 +18,7 @@
 #include "app/operations/new_item.h"
 #include "app/operations/store_files.h"
 #include "app/operations/take_transfer.h"
+#include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
 #include "app/operations/write_back.h"
 #include "app/security/master_password_form.h"
@@ -176,6 +181,36 @@ TEST_P(SiteWindow, AMoveAsksAboutWhatOthersHavePutThereSinceTheFolderWasShown) {
                 false);
     EXPECT_TRUE(answers.left.empty());
     EXPECT_EQ(read(server.folder / "there/a.bin") + read(server.folder / "there/b.bin"), "remotesomebody's work");
+}
+
+TEST_P(SiteWindow, AMoveAsksOnceMoreWhenOthersPutSomethingThereDuringItsQuestion) {
+    for (const char* name : {"docs/b.bin", "there/a.bin"}) server.put(name, name);
+    connect();
+    enter("there", "there/a.bin");
+    enter("docs", "docs/a.bin");
+    answers.left = {Button::Yes, Button::Yes, Button::No};
+    bool hasCome = false;
+    answers.fill = [&](QWidget*) {
+        if (!std::exchange(hasCome, true)) server.put("there/b.bin", "somebody's work");
+    };
+    MoveEntries(window.document(), &window, tab(), {{inner("docs/a.bin")}, {inner("docs/b.bin")}}, inner("there"),
+                false);
+    EXPECT_TRUE(answers.left.empty());
+    EXPECT_EQ(read(server.folder / "there/a.bin") + read(server.folder / "there/b.bin"), "remotesomebody's work");
+}
+
+TEST_P(SiteWindow, ATabOfAnotherWindowPutsAllVolumesOfItsArchiveOnTheSite) {
+    const std::string make = "head -c 150000 /dev/urandom >file && zip -qs 64k set.zip file && rm file";
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && " + make).c_str()), 0);
+    connect();
+    QMimeData data;  // as that window fills it
+    data.setData(tabFormat, "1");
+    data.setUrls({FileUrl(folder / "set.zip"), FileUrl(folder / "set.z01"), FileUrl(folder / "set.z02")});
+    QDropEvent event({}, Qt::CopyAction, &data, Qt::LeftButton, {});
+    answers.left = {Button::Yes};
+    window.transfers().take(event, entry("docs"));
+    EXPECT_TRUE(WaitFor([&] { return answers.left.empty() && !window.document().operation(); }));
+    EXPECT_EQ(server.names("docs"), (Names{"a.bin", "inner", "set.z01", "set.z02", "set.zip"}));
 }
 
 TEST_P(SiteWindow, EditsGoBackAndSourcesGoOnlyWhenTheyHaveArrived) {

@@ -109,7 +109,7 @@ TabDrags::TabDrags(CMainFrame& window, CMyTabCtrl& bar, ArchiveTransfers& transf
     };
     connect(new RightDrag(bar, hasFile), &RightDrag::started, this, [this, hasFile](const QPoint& place) {
         if (hasFile(place) && MayDrag(m_window, *m_bar.tabUnder(place)))
-            DragArchiveFile(&m_bar, *m_bar.tabUnder(place));
+            DragArchiveFile(m_window.document(), &m_bar, *m_bar.tabUnder(place));
     });
 }
 
@@ -135,7 +135,7 @@ void TabDrags::dragOut(TabData& tab) {
     if (AtWork::isHandler() || !MayDrag(m_window, tab)) return;
     auto* data = new QMimeData;
     data->setData(tabFormat, QByteArray::number(getpid()));
-    if (const QList<QUrl> urls = UrlsOfArchive(tab); !urls.isEmpty()) data->setUrls(urls);
+    if (const QList<QUrl> urls = UrlsOfArchive(document, tab); !urls.isEmpty()) data->setUrls(urls);
     const std::weak_ptr<TabData> dragged = m_dragged = tab.weak_from_this();
     const QPixmap picture = DragPicture(m_bar, ArchiveIcon(tab.title), ToQString(tab.title));
     const LeaveWatch watch(m_window);

@@ -12,12 +12,15 @@
 #include <QTimer>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <set>
 
 #include "app/core/application.h"
+#include "app/core/look_up.h"
 #include "app/core/scripted_user.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tab_bar.h"
+#include "app/operations/drag_entries.h"
 #include "app/operations/transfer_data.h"
 #include "common/instances/instances.h"
 #include "common/look/text.h"
@@ -150,6 +153,18 @@ TEST_F(TabDragging, ACrossThatIsHeldMovesNoTab) {
     EXPECT_EQ(window.document().tabs().size(), 4u);
 }
 
+TEST_F(TabDragging, AnArchiveWhoseDiskSleepsIsOfferedForAnotherDrag) {
+    std::promise<void> disk;
+    const std::shared_future<void> isAwake = disk.get_future();
+    for (int thread = 0; thread < LookUpThreads().maxThreadCount(); ++thread)
+        LookUpThreads().start([isAwake] { isAwake.wait(); });
+    EXPECT_TRUE(UrlsOfArchive(window.document(), tab(0)).isEmpty());
+    ScriptedUser user;
+    disk.set_value();
+    EXPECT_TRUE(WaitFor([&] { return !user.said.empty(); }));
+    EXPECT_EQ(UrlsOfArchive(window.document(), tab(0)).size(), 1);
+}
+
 TEST_F(TabDragging, ATabTakesAllVolumesOfItsArchiveToAnotherProgram) {
     const fs::path folder = fs::temp_directory_path() / "volumes";
     fs::create_directory(folder);
@@ -164,6 +179,7 @@ TEST_F(TabDragging, ATabTakesAllVolumesOfItsArchiveToAnotherProgram) {
     ASSERT_TRUE(drag);
     EXPECT_EQ(drag->mimeData()->urls().size(), 3);
     const Transfer transfer = ReadTransfer(*drag->mimeData());
-    EXPECT_EQ(transfer.files, std::vector<std::string>{folder / "set.zip"}) << "our other windows get the archive";
+    EXPECT_EQ(transfer.files.front(), folder / "set.zip") << "our other windows open this one";
+    EXPECT_EQ(transfer.files.size(), 3u) << "and put all of them on a site";
     EXPECT_EQ(transfer.tabOwner, getpid());
 }

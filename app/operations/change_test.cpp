@@ -29,6 +29,7 @@
 #include "common/files/whole_file.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/testing/button_presser.h"
 #include "common/testing/full_disk.h"
 
 namespace fs = std::filesystem;
@@ -157,6 +158,24 @@ TEST_P(ChangesIn, AFolderThatMeetsItsNamesakeIsAskedAboutFileByFile) {
     EXPECT_TRUE(MoveEntries(document, nullptr, tab, names(tab, {"docs/sub"}), "", false));
     EXPECT_EQ(listed(tab), "docs|docs/a.txt|readme|sub|sub/c|sub/d|");
     EXPECT_EQ((*tab.entries)[tab.entries->find("sub/c")].size, 8);
+}
+
+TEST_F(Changes, AMoveReplacesNothingThatAnotherProgramAddsDuringItsQuestion) {
+    write("in/docs/b.txt", "letter b");
+    TabData& tab = open(makeArchive("a", zip));
+    ASSERT_TRUE(take(tab, "", {write("a.txt", "other a")}, false));
+    ButtonPresser answers;
+    answers.left = {Button::Yes, Button::Yes, Button::No};
+    bool hasCome = false;
+    answers.fill = [&](QWidget*) {
+        if (std::exchange(hasCome, true)) return;
+        write("b.txt", "somebody's work");
+        EXPECT_EQ(std::system(("cd '" + folder.string() + "' && zip -q a.zip b.txt").c_str()), 0);
+    };
+    EXPECT_TRUE(MoveEntries(document, nullptr, tab, names(tab, {"docs/a.txt", "docs/b.txt"}), "", false));
+    EXPECT_TRUE(answers.left.empty());
+    EXPECT_EQ(listed(tab), "a.txt|b.txt|docs|docs/b.txt|docs/sub|docs/sub/c|readme|");
+    EXPECT_EQ((*tab.entries)[tab.entries->find("b.txt")].size, 15);
 }
 
 TEST_F(Changes, AChangeThatIsCalledOffLeavesTheLastBackup) {

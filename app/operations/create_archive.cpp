@@ -153,6 +153,7 @@ private:
         const std::string wanted = archive.path;
         if (!moveIntoPlace(made, isWhole, archive.path, trouble)) return refuse(trouble, archive.path);
         ArcPasswords().followMove(made, archive.path);
+        if (!m_otherPlace.isEmpty()) AppMessageBox(m_otherPlace, Box::Warning, m_owner);
         if (!m_replaces || archive.path == wanted) return isDone;
         stored.result.code = ArcSomeFailed;  // the user has been told that the old archive stayed
         return false;
@@ -168,7 +169,7 @@ private:
 
     // `place` becomes the one that it has got. What the new archive did not know of stays: an incomplete one replaces
     // nothing, nor does any replace an archive that was changed while it was made.
-    bool moveIntoPlace(const std::string& made, bool isWhole, std::string& place, std::error_code& trouble) const {
+    bool moveIntoPlace(const std::string& made, bool isWhole, std::string& place, std::error_code& trouble) {
         ChangeLock lock;
         if (m_replaces && (!FlushFile(made, trouble) || !takeTurn(lock, place))) return false;
         const bool isUnchanged = isOldUnchanged();
@@ -187,17 +188,17 @@ private:
         return true;
     }
 
-    void tellOtherPlace(const std::string& wanted, const std::string& place, bool isWhole) const {
+    // When the turn is over: other programs that want to change the archive would wait as long as the user reads.
+    void tellOtherPlace(const std::string& wanted, const std::string& place, bool isWhole) {
         const char* reason = isWhole ? "作成中に変更されたため、この書庫は元のまま残しました。\n新しい書庫"
                                      : "格納できなかった項目があるため、この書庫は元のまま残しました。"
                                        "\n格納できた項目";
-        AppMessageBox(ToQString("'" + wanted + "'\n\n" + reason + "は、次の場所にあります。\n\n'" + place + "'"),
-                      Box::Warning, m_owner);
+        m_otherPlace = ToQString("'" + wanted + "'\n\n" + reason + "は、次の場所にあります。\n\n'" + place + "'");
     }
 
     // All volumes. Where others have changed something, the new set gets a folder of its own: volumes know one another
     // by name.
-    bool moveSet(std::string made, bool isOldUnchanged, std::string& place, std::error_code& trouble) const {
+    bool moveSet(std::string made, bool isOldUnchanged, std::string& place, std::error_code& trouble) {
         std::set<std::string> old;
         for (const auto& [file, stamp] : m_replaced) old.insert(file);
         std::vector<std::pair<std::string, fs::path>> moves;
@@ -257,6 +258,7 @@ private:
         const SourcesGo how = m_plan.sourcesGo == CompressPlan::Delete ? SourcesGo::Deleted : SourcesGo::ToTrash;
         const bool gone = m_plan.sourcesGo == CompressPlan::Keep || !mayRemoveSources() ||
                           RemoveStoredSources(m_owner, archive, sources, stored, {}, how, m_running);
+        if (m_plan.oneEach) GetArc().ForgetArchive(archive.path);  // what was decoded to compare it takes room
         if (m_plan.split && !m_isSet && !m_running.cancel) split(archive.path);
         if (m_plan.open && !m_isSet) m_batch.created.toOpen.push_back(archive.path);
         return gone;
@@ -296,6 +298,7 @@ private:
     const bool m_isSet;       // of volumes
     bool m_replaces = false;  // the files below, as they were when the user allowed it
     std::vector<std::pair<std::string, FileStamp>> m_replaced;
+    QString m_otherPlace;  // still to be told: where the new archive lies in place of the old one's
 };
 
 void makeOneEach(QWidget* owner, const CompressPlan& plan, ArcOperation& operation, Batch& batch) {

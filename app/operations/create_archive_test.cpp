@@ -11,10 +11,12 @@
 #include "app/core/scripted_user.h"
 #include "app/security/arc_passwords.h"
 #include "app/tools/split/control_numbers.h"
+#include "common/files/change_lock.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/testing/window_tests.h"
 
 namespace fs = std::filesystem;
 
@@ -149,9 +151,14 @@ TEST_F(Creations, AnArchiveThatIsChangedMeanwhileStays) {
     ASSERT_TRUE(create(CompressFormat::Zip, "made.zip").done);
     plan.existing = CompressPlan::Replace;
     plan.sourcesGo = CompressPlan::Delete;
-    const ScriptedUser user;
+    bool isFree = false;
+    WhenDialogOpens([&](QWidget* message) {
+        ChangeLock other;
+        isFree = other.take(path("made.zip"), [] { return false; });
+        message->close();
+    });
     EXPECT_FALSE(isDoneWhileOthersWrite("made.zip"));
-    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(isFree) << "others can change it while the user reads";
     EXPECT_EQ(fs::file_size(path("made.zip")), 10u);
     EXPECT_GT(fs::file_size(path("made (1).zip")), 200'000u);
     EXPECT_TRUE(IsThere(path("in/note.txt")));

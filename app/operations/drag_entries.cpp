@@ -28,6 +28,8 @@
 
 namespace {
 
+constexpr auto readyText = "準備ができました。もう一度ドラッグしてください。";
+
 QPixmap pictureOf(const TabData& tab, const std::vector<uint32_t>& entries, const QWidget& source) {
     if (entries.empty()) return DragPicture(source, ArchiveIcon(tab.title), ToQString(tab.title));
     const uint32_t first = entries.front();
@@ -108,7 +110,7 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
     if (!folder->isLent || !document.findTab(dragged)) return;
     if (end.isInterrupted) {
         KeepForNextDrag(*source, folder);
-        AppMessageBox("準備ができました。もう一度ドラッグしてください。", Box::Information, source);
+        AppMessageBox(readyText, Box::Information, source);
     } else if (end.wantsMove && end.action != Qt::IgnoreAction && folder->isWhole && !entries.empty() &&
                isWritable(tab) && !tab.isSite()) {
         deleteWhenTaken(document, source->window(), transfer.archive, EachEntryOf(*listing, transfer.entries),
@@ -116,10 +118,20 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
     }
 }
 
-QList<QUrl> UrlsOfArchive(const TabData& tab) {
+QList<QUrl> UrlsOfArchive(CKAVORODoc& document, TabData& tab) {
     if (tab.isSite() || tab.isNew || tab.path.empty()) return {};
-    const auto files = LookUpAtOnce(
-        [archive = ArcFile(tab)] { return IsThere(archive.path) ? FilesOfSet(archive) : std::vector<std::string>(); });
+    const auto look = [archive = ArcFile(tab)] {
+        return IsThere(archive.path) ? FilesOfSet(archive) : std::vector<std::string>();
+    };
+    const auto files = LookUpAtOnce(look);
+    const auto tellReady = [&document, dragged = tab.weak_from_this()] {
+        if (document.findTab(dragged)) AppMessageBox(readyText, Box::Information);
+    };
+    if (!files) {
+        LookUp(&document, look, [&document, tellReady](const std::vector<std::string>& found) {
+            if (!found.empty()) document.whenAtRest(tellReady);
+        });
+    }
     if (!files || files->empty()) return {};
     LendArchive(tab.path);
     QList<QUrl> urls = {FileUrl(tab.path)};
@@ -129,8 +141,8 @@ QList<QUrl> UrlsOfArchive(const TabData& tab) {
     return urls;
 }
 
-void DragArchiveFile(QWidget* source, const TabData& tab) {
-    const QList<QUrl> urls = UrlsOfArchive(tab);
+void DragArchiveFile(CKAVORODoc& document, QWidget* source, TabData& tab) {
+    const QList<QUrl> urls = UrlsOfArchive(document, tab);
     if (urls.isEmpty()) return;
     auto* data = new QMimeData;
     data->setUrls(urls);

@@ -15,8 +15,8 @@ struct TabData;
 void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32_t>& entries);
 
 // The archive's file for another program that may copy it, followed by the other volumes of its set. None for one
-// without a file of its own, or whose disk does not answer at once.
-QList<QUrl> UrlsOfArchive(const TabData& tab);
+// without a file of its own, or whose disk does not answer at once: when it does, the user is told to drag once more.
+QList<QUrl> UrlsOfArchive(CKAVORODoc& document, TabData& tab);
 
 // The same as a drag.
-void DragArchiveFile(QWidget* source, const TabData& tab);
+void DragArchiveFile(CKAVORODoc& document, QWidget* source, TabData& tab);

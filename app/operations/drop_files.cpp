@@ -40,10 +40,11 @@ bool IsArchiveFile(const std::string& path) {
 
 DropUse UseOfDrop(const Transfer& transfer) {
     std::error_code ignored;
-    if (transfer.files.size() != 1 || fs::is_directory(transfer.files.front(), ignored)) return DropUse::Add;
+    const bool isOne = transfer.files.size() == 1 || transfer.tabOwner;
+    if (!isOne || fs::is_directory(transfer.files.front(), ignored)) return DropUse::Add;
     const TabData& tab = *transfer.target.tab;
     const bool hasFile = !tab.isFree() && !tab.isSite() && IsThere(tab.path);
-    if (transfer.join == Transfer::Concatenate && hasFile) return DropUse::Concatenate;
+    if (transfer.join == Transfer::Concatenate && hasFile && transfer.files.size() == 1) return DropUse::Concatenate;
     const ArcFile file = probed(transfer.files.front());
     const bool isToBeStored = !tab.isFree() && IsDocumentOrProgram(file);
     if (file.type == ArchiveTypeCode::Unknown || isToBeStored) return DropUse::Add;

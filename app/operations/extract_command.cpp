@@ -14,8 +14,10 @@
 #include "common/archives/volumes.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
+#include "common/files/full_disk.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 #include "common/settings/profile.h"
 #include "common/text/path_words.h"
 
@@ -72,6 +74,11 @@ QString doneText(const ArcResult& result, const ArcSelection& what, const std::s
 QString downloadText(const ArcResult& result, const std::string& folder) {
     if (result.code == ArcDone) return QString("'%1' にダウンロードしました。").arg(ToQString(folder));
     return Tr(result.code == ArcCancelled ? Str::TransferStopped : Str::DownloadFailed).section('\n', 0, 0);
+}
+
+bool isAsBefore(const std::string& file, const FileStamp& before) {
+    const FileStamp now = fileStamp(file);
+    return now.size == before.size && now.writeTime == before.writeTime;
 }
 
 // An archive that got no folder of its name because it brings its own is shown in that one.
@@ -145,11 +152,13 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
     command.names = what.names;
     command.baseFolder = what.baseFolder;
     command.outputFolder = outcome.folder;
+    const FileStamp before = RunOnWorker([&] { return fileStamp(archive.path); }, &operation.cancel);
     const ArcResult result = GetArc().Command(command, operation);
     outcome.done = result.code == ArcDone;
     if (!outcome.done && !wasThere) std::filesystem::remove(outcome.folder, trouble);  // stays if anything has arrived
     outcome.shown = folderToShow(archive, entries, plan, outcome.folder);
-    outcome.whole = outcome.done && result.skipped == 0;
+    outcome.whole = outcome.done && result.skipped == 0 &&
+                    RunOnWorker([&] { return isAsBefore(archive.path, before); }, &operation.cancel);
     outcome.text = outcome.done              ? doneText(result, what, outcome.folder)
                    : WasCancelled(operation) ? "解凍を中止しました。"
                                              : Tr(Str::CouldNotExtract);
@@ -167,10 +176,10 @@ void FinishExtraction(QWidget* owner, const ArcFile& archive, const ExtractPlan&
         const std::vector<std::string> files = FilesOfSet(archive);
         std::map<std::string, FileStamp> before;
         for (const std::string& file : files) before[file] = fileStamp(file);
-        // Sticks have no trash, and others may add to the archive while the user is asked about that.
-        const auto isAsExtracted = [&before](const std::string& file) {
-            const FileStamp now = fileStamp(file), &old = before.at(file);
-            return now.size == old.size && now.writeTime == old.writeTime;
+        // Sticks have no trash, and others may add to the archive while the user is asked about that. For good it goes
+        // only when what came out of it is on the disk.
+        const auto isAsExtracted = [&](const std::string& file) {
+            return isAsBefore(file, before.at(file)) && FlushDiskOf(outcome.folder);
         };
         const FileJobOptions options{.mayStillGo = isAsExtracted};
         const FileJobResult moved = isTrash ? CopyFileWithProgress(owner, files, {}, FileJob::Trash, options)

@@ -16,7 +16,7 @@ enum class ExtractWay { Dialog, Quick, AtOnce };
 
 struct ExtractOutcome {
     bool done = false;   // nothing failed
-    bool whole = false;  // and the user left nothing out
+    bool whole = false;  // and the user left nothing out, nor did anybody add to the archive meanwhile
     QString text;        // for the status bar; empty when nothing was tried
     std::string folder;  // the one that received it
     std::string shown;   // afterwards: that one, or the only folder of the archive in it

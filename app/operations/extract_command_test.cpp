@@ -7,6 +7,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
 #include "app/dialogs/extract_dialog.h"
 #include "app/document/document.h"
@@ -152,6 +153,19 @@ TEST_F(Extract, CancellingThePasswordLeavesNoFolders) {
     EXPECT_EQ(below(out), std::vector<std::string>());
 }
 
+TEST_F(Extract, WhoDoesNotGiveThePasswordForTheNamesIsAskedOnce) {
+    std::error_code trouble;
+    const std::vector<std::string> arguments = {"7z", "a", "-mhe=on", "-psecret", folder / "locked.7z", folder / "in"};
+    ASSERT_EQ(RunConsoleTool(arguments, {}, trouble).exitCode, 0) << trouble.message();
+    ArcFile archive = GetArc().GetArcType(folder / "locked.7z", trouble);
+    ArcOperation operation;
+    operation.kind = OperationKind::ExtractAll;
+    ScriptedUser user({ScriptedUser::Answer{Button::Cancel}, ScriptedUser::Answer{Button::Cancel}});
+    EXPECT_FALSE(
+        ExtractByPlan(nullptr, archive, nullptr, {}, {.folder = out, .folderPerArchive = true}, operation).done);
+    EXPECT_EQ(user.said.size(), 1u);
+}
+
 TEST_F(Extract, SomeFailedMeansFailedAndNamesThem) {
     pack("stored.zip", {"a", "top.txt"}, {"-0"});
     std::string bytes = textOf(folder / "stored.zip");
@@ -202,24 +216,40 @@ TEST_F(Extract, TheArchiveGoesAwayOnlyWhenAllOfItIsThere) {
         EXPECT_TRUE(fs::exists(archive.path));
     }
     fs::remove_all(out);
+    {
+        ArcOperation operation;
+        operation.kind = OperationKind::ExtractAll;
+        operation.changed = [&] { fs::resize_file(archive.path, archive.size + 1); };  // somebody saves it meanwhile
+        FinishExtraction(nullptr, archive, plan, ExtractByPlan(nullptr, archive, nullptr, {}, plan, operation));
+        EXPECT_TRUE(fs::exists(archive.path));
+        fs::resize_file(archive.path, archive.size);
+    }
+    fs::remove_all(out);
     extract();
     EXPECT_FALSE(fs::exists(archive.path));
     EXPECT_TRUE(fs::exists(folder / "done/data.zip"));
 }
 
 // Sticks and shares may have no trash, as this disk has none: the user is asked.
-TEST_F(Extract, AnArchiveThatIsSavedDuringTheQuestionAboutItsDeletionStays) {
+TEST_F(Extract, AnArchiveStaysThatIsSavedOrLeftAloneDuringTheQuestionAboutItsDeletion) {
     const fs::path archive = "/dev/shm/kavoro-" + std::to_string(getpid()) + ".zip";
-    for (const bool isSaved : {true, false}) {
+    const struct {
+        const char* contents;
+        fs::path extracted;
+        bool stays;
+    } cases[] = {{"with new entries", folder, true},
+                 {"extracted", folder / "a stick that was taken out", true},
+                 {"extracted", folder, false}};
+    for (const auto& [contents, extracted, stays] : cases) {
         write(archive, "extracted");
-        WhenDialogOpens([&](QWidget* question) {
-            if (isSaved) write(archive, "with new entries");
-            if (isSaved) WhenDialogOpens([](QWidget* reason) { reason->close(); });
+        WhenDialogOpens([&, contents = contents, stays = stays](QWidget* question) {
+            if (contents != std::string("extracted")) write(archive, contents);
+            if (stays) WhenDialogOpens([](QWidget* reason) { reason->close(); });
             Press(question, Button::Yes);
         });
         FinishExtraction(nullptr, {.path = archive, .type = ArchiveTypeCode::Zip}, {.archiveGoesTo = ToTrash},
-                         {.done = true, .whole = true});
-        EXPECT_EQ(fs::exists(archive), isSaved);
+                         {.done = true, .whole = true, .folder = extracted});
+        EXPECT_EQ(fs::exists(archive), stays) << contents << extracted;
     }
     fs::remove(archive);
 }

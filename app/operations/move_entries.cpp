@@ -27,7 +27,7 @@ ZelborItem itemOf(const ArcEntryMap& entries, uint32_t entry, const std::string&
 class MovePlan {
 public:
     MovePlan(QWidget* owner, const TabData& tab, ArcCommand& command)
-        : m_owner(owner), m_entries(*tab.entries), m_type(tab.type), m_command(command) {}
+        : m_owner(owner), m_listing(tab.entries), m_type(tab.type), m_command(command) {}
 
     // False: the whole move is off.
     bool add(const ArcName& entry, const std::string& target) {
@@ -44,9 +44,25 @@ public:
         return answer == Button::No || (answer == Button::Yes && settle(entry, target));
     }
 
+    // Whether the user would be asked the same in a later state of the archive.
+    bool holdsFor(const ArcEntryMap& now) const {
+        return std::ranges::all_of(m_found,
+                                   [&](const auto& found) { return stateAt(now, found.first) == found.second; });
+    }
+
 private:
+    // What a question shows of an entry; nothing where there is none.
+    using State = std::optional<std::tuple<bool, int64_t, FileTime>>;
+    static State stateAt(const ArcEntryMap& entries, const std::string& path) {
+        const uint32_t entry = entries.find(path);
+        if (entry == ArcEntryMap::None) return std::nullopt;
+        if (entries.isFolder(entry)) return std::tuple(true, int64_t{0}, NoTime);
+        return std::tuple(false, entries[entry].size, entries[entry].writeTime);
+    }
+
     bool settle(const ArcName& entry, const std::string& target) {
         const uint32_t there = m_entries.find(target);
+        m_found.emplace_back(target, stateAt(m_entries, target));
         if (there == ArcEntryMap::None) return take(entry, target);
         const bool isFolder = entry.kind == ArcName::Tree;
         if (isFolder != m_entries.isFolder(there)) {
@@ -96,11 +112,13 @@ private:
     }
 
     QWidget* const m_owner;
-    const ArcEntryMap& m_entries;
+    const std::shared_ptr<const ArcEntryMap> m_listing;
+    const ArcEntryMap& m_entries = *m_listing;
     const ArchiveTypeCode m_type;
     ArcCommand& m_command;
-    std::optional<ZelborAnswer> m_rule;  // an answer that holds for all further files
-    size_t m_left = 0;                   // entries that stay where they are
+    std::optional<ZelborAnswer> m_rule;                  // an answer that holds for all further files
+    size_t m_left = 0;                                   // entries that stay where they are
+    std::vector<std::pair<std::string, State>> m_found;  // at each target
 };
 
 // Collects the folders of a site whose contents meet when `source` moves to `target`, as far as they are known.
@@ -115,12 +133,13 @@ void collectMerged(const ArcEntryMap& entries, const std::string& source, const 
         collectMerged(entries, child.path, PathIn(target, LastPart(child.path)), folders);
 }
 
-// What is in the way on a site is known only once its folder has been listed, and others may have put something there
-// since the user saw it. Each listing can show more folders that are merged.
+// Others may have put something there since the user saw it. What is in the way on a site is known only once its folder
+// has been listed, and each listing can show more folders that are merged.
 bool listWhatMeets(CKAVORODoc& document, TabData& tab, const std::vector<ArcName>& moved, const std::string& folder,
                    ArcOperation& operation) {
+    if (!tab.isSite()) return fileStamp(tab.path) == tab.stamp || document.refresh(tab, operation);
     std::set<std::string> asked;
-    while (tab.isSite()) {
+    while (true) {
         std::set<std::string> needed = {folder};
         for (const ArcName& entry : moved)
             collectMerged(*tab.entries, entry.path, PathIn(folder, LastPart(entry.path)), needed);
@@ -173,12 +192,19 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
     };
     if (asks && !mayMove()) return false;
     if (!listWhatMeets(document, tab, entries, folder, running)) return false;
-    std::vector<ArcName> moved = entries;
-    if (!FindEntriesAgain(owner, *tab.entries, NamedFor::Changing, moved)) return false;
-    ArcCommand command = GetArc().MakeCommand(running.kind, tab);
-    MovePlan plan(owner, tab, command);
-    for (const ArcName& entry : moved) {
-        if (!plan.add(entry, PathIn(folder, LastPart(entry.path)))) return false;
+    ArcCommand command;
+    for (bool isAgreed = false; !isAgreed;) {
+        std::vector<ArcName> moved = entries;
+        if (!FindEntriesAgain(owner, *tab.entries, NamedFor::Changing, moved)) return false;
+        command = GetArc().MakeCommand(running.kind, tab);
+        MovePlan plan(owner, tab, command);
+        for (const ArcName& entry : moved) {
+            if (!plan.add(entry, PathIn(folder, LastPart(entry.path)))) return false;
+        }
+        // To the loss of what others have put there during the questions nobody has agreed.
+        const bool mayReplace = command.overwrite == Overwrite::All;
+        if (mayReplace && !listWhatMeets(document, tab, entries, folder, running)) return false;
+        isAgreed = !mayReplace || plan.holdsFor(*tab.entries);
     }
     if (command.names.empty() || !run(tab, command, running)) {
         running.finish();

@@ -141,6 +141,24 @@ TEST_F(OutsidePrograms, TheScannerGetsTheContentsOrTheArchiveAndIsHeard) {
               (std::vector{Tr(Str::NamedItemNotFound, "no-such-scanner"), Tr(Str::ConnectToVirusTotalQuestion)}));
 }
 
+// Without these it calls clean what it has not looked at.
+TEST_F(OutsidePrograms, ClamAvLooksAtEverything) {
+    script(folder / "clamscan", "for a; do case \"$a\" in --*) echo \"$a\";; esac; done >'" + called.string() + "'");
+    WriteProfileString({"Editor", "ScanProgram"}, (folder / "clamscan").string());
+    WriteProfileString({"Editor", "ScanOption"}, "--max-filesize=1M");
+    const ScriptedUser user;
+    QWidget window;
+    for (const int mode : {0, 1}) {
+        WriteProfileInt({"Editor", "ScanMode"}, mode);
+        fs::remove(called);
+        CheckForVirus(document, &window);
+        EXPECT_TRUE(
+            wasCalled("--recursive\n--max-filesize=2047M\n--max-scansize=0\n--alert-exceeds-max=yes\n"
+                      "--alert-encrypted-archive=yes\n--max-filesize=1M\n"))
+            << mode << read(called);
+    }
+}
+
 TEST_F(OutsidePrograms, TheScannerGetsAllEntriesOfOneName) {
     const std::string make = "cd '" + folder.string() +
                              "' && python3 -W ignore -c \"import zipfile; z = zipfile.ZipFile('same.zip', 'w')\n"

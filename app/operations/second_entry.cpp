@@ -5,7 +5,6 @@
 #include <QCoreApplication>
 #include <QMouseEvent>
 #include <chrono>
-#include <cstdlib>
 #include <string>
 #include <thread>
 
@@ -21,13 +20,7 @@ constexpr auto leaving = 200ms, lookingAround = 100ms, longestAnswer = 2000ms;
 
 // Such a window has the same name in all of these programs.
 bool looksOnlyOnce(xcb_window_t window) {
-    constexpr uint32_t units = 16;
-    const auto asked = xcb_get_property(X11Connection(), false, window, XCB_ATOM_WM_CLASS, XCB_ATOM_STRING, 0, units);
-    xcb_get_property_reply_t* reply = xcb_get_property_reply(X11Connection(), asked, nullptr);
-    if (!reply) return false;
-    const std::string name(static_cast<const char*>(xcb_get_property_value(reply)),
-                           xcb_get_property_value_length(reply));
-    std::free(reply);
+    const std::string name = X11ClassOf(window);
     return name.starts_with("Navigator") || name.starts_with("Msgcompose");
 }
 

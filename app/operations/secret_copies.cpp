@@ -9,7 +9,9 @@
 #include "common/files/laid_folder.h"
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
+#include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/look/x11.h"
 
 namespace fs = std::filesystem;
 
@@ -20,6 +22,12 @@ struct Needed {
     std::set<std::string> users;
 };
 
+// Thunderbird reads the attachments of a letter only when that is sent or saved, and has none of them open until then.
+bool isLetterOpen() {
+    if (!HasDisplay() || !X11Connection()) return false;
+    return std::ranges::any_of(X11Windows(), [](uint32_t one) { return X11ClassOf(one).starts_with("Msgcompose"); });
+}
+
 // Removes the copies that nobody needs and gives the others. What holds work is not among them: it is rescued first.
 Needed removeUnused(Runs runs, const std::optional<std::vector<std::string>>& clipboard) {
     Needed needed;
@@ -29,6 +37,7 @@ Needed removeUnused(Runs runs, const std::optional<std::vector<std::string>>& cl
         std::set<std::string> users = ProgramsUsing(folder);
         const auto isInside = [&](const std::string& file) { return file.starts_with(folder.native() + "/"); };
         if (clipboard && std::ranges::any_of(*clipboard, isInside)) users.insert("クリップボード");
+        if (laid.isLent() && isLetterOpen()) users.insert("作成中のメール");
         if (users.empty()) {
             laid.remove();
             continue;

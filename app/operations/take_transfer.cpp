@@ -351,5 +351,8 @@ bool TakeTransfer(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
         return MoveEntries(document, owner, *transfer.target.tab, transfer.entries, transfer.target.folder,
                            asksAboutDrags(transfer));
     }
-    return carryEntries(document, owner, transfer);
+    const bool done = carryEntries(document, owner, transfer);
+    // What was decoded of one without a tab would take room until the window is closed.
+    if (!IsFtpUrl(transfer.archive) && !document.findTab(transfer.archive)) GetArc().ForgetArchive(transfer.archive);
+    return done;
 }

@@ -17,7 +17,8 @@ struct Transfer {
     std::vector<ArcName> entries;
     std::vector<std::string> files;     // full paths, folders among them
     std::vector<ArcFailure> unreached;  // files that no path leads to, as on another computer
-    int64_t tabOwner = 0;               // the process of another window whose tab the file is; 0: it is none
+    // The process of another window whose tab this is: the files are its archive and the other volumes. 0: it is none.
+    int64_t tabOwner = 0;
 
     bool move = false;  // the originals go when the target is seen to hold them whole
     enum Gesture { Clipboard, Drag, RightDrag, AddCommand } gesture = Clipboard;

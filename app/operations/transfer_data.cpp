@@ -129,7 +129,6 @@ Transfer ReadTransfer(const QMimeData& data) {
             transfer.unreached.push_back({FromQString(url.toDisplayString()), unreachedText});
     }
     transfer.tabOwner = transfer.files.empty() ? 0 : data.data(tabFormat).toLongLong();
-    if (transfer.tabOwner) transfer.files.resize(1);  // the others are volumes of that archive
     transfer.move = data.data(kdeCut).startsWith('1') || linesIn(data).startsWith("cut");
     return transfer;
 }

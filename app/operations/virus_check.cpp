@@ -29,6 +29,10 @@ bool isClamAv(const std::filesystem::path& scanner) {
     return scanner.filename() == "clamscan";
 }
 
+// Left to itself it passes over what lies in sub-folders, is large or is encrypted, and calls it clean.
+constexpr const char* wholeClamScan[] = {"--recursive", "--max-filesize=2047M", "--max-scansize=0",
+                                         "--alert-exceeds-max=yes", "--alert-encrypted-archive=yes"};
+
 std::string outputOf(int file) {
     std::string text(static_cast<size_t>(std::max<off_t>(lseek(file, 0, SEEK_END), 0)), '\0');
     text.resize(static_cast<size_t>(std::max<ssize_t>(pread(file, text.data(), text.size(), 0), 0)));
@@ -103,9 +107,9 @@ bool CheckForVirus(CKAVORODoc& document, QWidget* owner) {
         contents = std::make_shared<StageFolder>("scan");
         target = takeOutAll(document, *contents);
         if (target.empty()) return false;
-        // Left to itself it would pass the sub-folders by and call them clean.
-        if (isClamAv(arguments.front())) arguments.push_back("--recursive");
     }
+    if (isClamAv(arguments.front()))
+        arguments.insert(arguments.end(), std::begin(wholeClamScan), std::end(wholeClamScan));
     for (std::string& option : SplitArguments(GetProfileString({"Editor", "ScanOption"})))
         arguments.push_back(std::move(option));
     arguments.push_back(target);

@@ -36,13 +36,18 @@ ExtractPlan proposal(const ArcFile& archive) {
     return plan;
 }
 
-// With the extraction dialog, or with the plain folder chooser for who has switched that off.
-bool AskExtractDestination(const ArcFile& archive, ExtractPlan& plan) {
+// With the extraction dialog, or with the plain folder chooser for who has switched that off. The answer also holds for
+// so many other archives.
+bool AskExtractDestination(const ArcFile& archive, size_t others, ExtractPlan& plan) {
     if (isOn({"Option", "ExtractMsg"})) {
         plan.folder = BrowseForFolder(nullptr, Tr(Str::ChooseExtractFolderTitle), plan.folder);
         return !plan.folder.empty();
     }
     const Shown<CMeltDlg> dialog(nullptr, CMeltDlg::Request, archive, plan);
+    if (others) {
+        dialog->setWindowTitle(QString("解凍先の指定 (%1 ほか %2 個の全解凍)")
+                                   .arg(ToQString(fs::path(archive.path).filename()), QString::number(others)));
+    }
     if (!dialog.ask(0)) return false;
     plan = dialog->plan();
     return true;
@@ -109,14 +114,17 @@ private:
         if (!archive) return Result::Failed;
         if (!m_plan || !m_oneDestination) {
             ExtractPlan wanted = proposal(*archive);
-            if (HasDisplay() && isOn({"Option", "BrowseFolder"}) && !AskExtractDestination(*archive, wanted))
+            const size_t others = m_oneDestination ? m_archives.size() - 1 : 0;
+            if (HasDisplay() && isOn({"Option", "BrowseFolder"}) && !AskExtractDestination(*archive, others, wanted))
                 return Result::Cancelled;
             m_plan = wanted;
         }
         m_operation.result = {};
         const ExtractPlan its = planOfItsOwn(*archive);
         placeIcons(*archive, its);
+        if (WasCancelled(m_operation)) return Result::Cancelled;  // when it asked for the password
         const ExtractOutcome outcome = ExtractByPlan(nullptr, *archive, nullptr, {}, its, m_operation);
+        GetArc().ForgetArchive(archive->path);  // the decoded copies of many tars would fill the disk
         if (m_plan->folderPerArchive) m_operation.received.insert(outcome.shown);
         finish(*archive, outcome);
         if (outcome.done)

@@ -52,7 +52,7 @@ protected:
         QObject::connect(&reader, &QTimer::timeout, [&] {
             QWidget* window = QApplication::activeModalWidget();
             if (const auto* log = window ? window->findChild<LongText*>() : nullptr) text = log->text();
-            if (window) window->close();
+            if (window && !window->inherits("ProgressDialog")) window->close();
         });
         reader.start(1);
         EXPECT_EQ(RunRequests(arguments).exitCode, exitFailed);
@@ -354,6 +354,16 @@ TEST_F(Requests, ACancelledQuestionAsksAboutTheOtherArchives) {
     EXPECT_EQ(read("out/notes.txt"), "old");
 }
 
+TEST_F(Requests, WhatFailsInABatchIsNamedWithItsArchive) {
+    ASSERT_EQ(tool({"zip", "-q0", "a.zip", "notes.txt"}) + tool({"zip", "-q", "b.zip", "notes.txt"}), 0);
+    std::string bytes = read("a.zip");
+    bytes[bytes.rfind("notes", bytes.find("PK\1\2"))] ^= 1;  // its data, not its name
+    write(folder / "a.zip", bytes);
+    EXPECT_EQ(withWindows({"-weh", "out", "a.zip", "b.zip"}, {{Button::Ok}}), exitFailed);
+    ASSERT_EQ(said.size(), 1u);
+    EXPECT_TRUE(said.front().contains("a.zip") && said.front().contains("notes.txt")) << said.front().toStdString();
+}
+
 TEST_F(Requests, ResultsGoToStandardOutput) {
     ASSERT_EQ(tool({"sh", "-c", "zip -q a.zip x.doc && mscompress notes.txt && mv notes.txt_ out/"}), 0) << printed;
     const std::string program = "'" + (GetProgramFolder() / "kavoro").string() + "' ";
@@ -384,6 +394,30 @@ TEST_F(Requests, ArchivesThatDifferInTheirEndingsDoNotMeet) {
     EXPECT_EQ(asScript({"-weh", "out", "a.7z", "a.zip"}), exitDone) << printed;
     EXPECT_EQ(namesIn("out"), (Names{"a", "a (1)"}));
     EXPECT_EQ(asScript({"-weh", "out", "a.7z"}), exitFailed) << "the folder is there from before";
+}
+
+TEST_F(Requests, WhetherADoubledFolderIsLeftOutIsAskedOnce) {
+    for (const char* name : {"a", "b", "c"}) {
+        write(folder / name / "inside.txt", name);
+        ASSERT_EQ(tool({"zip", "-qr", std::string(name) + ".zip", name}), 0);
+    }
+    const Names all = {"-weh", "out", "a.zip", "b.zip", "c.zip"};
+    // Who stops the first one and goes on is asked again.
+    EXPECT_EQ(withWindows(all, {{Button::Cancel}, {Button::No}, {Button::Yes}}), exitFailed);
+    EXPECT_EQ(said.size(), 3u);
+    EXPECT_EQ(namesIn("out"), (Names{"b", "c"}));
+    EXPECT_EQ(namesIn("out/c"), Names{"inside.txt"});
+}
+
+TEST_F(Requests, NothingDecodedStaysOfTheTarsOfABatch) {
+    ASSERT_EQ(tool({"tar", "czf", "a.tgz", "notes.txt", "x.doc"}) + tool({"tar", "czf", "b.tgz", "pics"}), 0);
+    EXPECT_EQ(withWindows({"-weh", "out", "a.tgz", "b.tgz"}), exitDone);
+    EXPECT_EQ(namesIn("out"), (Names{"a", "b"}));
+    for (const fs::directory_entry& open : fs::directory_iterator("/proc/self/fd")) {
+        std::error_code closed;
+        const std::string file = fs::read_symlink(open, closed);
+        EXPECT_FALSE(file.ends_with("/tar (deleted)")) << file;
+    }
 }
 
 TEST_F(Requests, SingleItemsOfOneNameDoNotMeet) {

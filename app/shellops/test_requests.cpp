@@ -39,6 +39,7 @@ int TestArchivesFromShell(CFromExt& job) {
             continue;
         }
         const ArcResult result = GetArc().Command(GetArc().MakeCommand(operation.kind, *file), operation);
+        GetArc().ForgetArchive(file->path);  // what was decoded of many packages would fill the disk
         report.add(given, result);
         if (const std::string part = programPart(result.log); !part.empty() && !HasDisplay()) TellRequest(part);
         if (isSound(result)) {

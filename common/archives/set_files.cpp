@@ -25,10 +25,14 @@ Paths counted(size_t first, Name name) {
 
 Paths cabinets(const ArcFile& opened) {
     Paths paths = CabinetsBefore(opened.path);
-    for (ArcFile at = opened; !at.path.empty() && std::ranges::find(paths, at.path) == paths.end(); at.dataOffset = 0) {
-        paths.push_back(at.path);
-        const auto header = CabinetHeaderOf(at);
-        at.path = header ? VolumeBeside(at.path, header->next) : "";
+    paths.push_back(opened.path);
+    for (auto last = CabinetHeaderOf(opened); last && !last->next.empty();) {
+        const std::string path = VolumeBeside(paths.back(), last->next);
+        const auto next = CabinetHeaderOf({.path = path, .type = ArchiveTypeCode::Cab});
+        // Another file may have that name.
+        if (!next || next->set != last->set || next->number != last->number + 1) break;
+        paths.push_back(path);
+        last = next;
     }
     return paths;
 }

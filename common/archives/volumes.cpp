@@ -254,6 +254,11 @@ std::string SplitPiecePath(const std::string& first, size_t number) {
     return first.substr(0, first.size() - 3) + threeDigits(number);
 }
 
+bool HasNextPiece(const std::string& path) {
+    const std::string_view digits = pieceNumber(path);
+    return !digits.empty() && IsThere(SplitPiecePath(path, std::stoul(std::string(digits)) + 1));
+}
+
 bool isSplitPiece(const std::string& path) {
     const std::string_view digits = pieceNumber(path);
     if (digits.empty()) return false;

@@ -78,15 +78,20 @@ LaidFolder::States statesIn(const std::string& record, const fs::path& folder) {
     return states;
 }
 
-// All regular files; links are not followed.
+// All regular files; links are not followed. A folder that cannot be entered, as one that a program has just removed,
+// keeps none of the others from being found. False: the disk did not tell all of them.
 template <typename Use>
-void forEachFile(const fs::path& folder, Use use) {
+bool forEachFile(const fs::path& folder, const Use& use) {
+    bool isAll = true;
     std::error_code reason;
-    for (fs::recursive_directory_iterator at(folder, fs::directory_options::skip_permission_denied, reason), end;
-         !reason && at != end; at.increment(reason)) {
+    for (fs::directory_iterator at(folder, reason), end; !reason && at != end; at.increment(reason)) {
         struct stat status {};
-        if (lstat(at->path().c_str(), &status) == 0 && S_ISREG(status.st_mode)) use(at->path().native(), status);
+        if (lstat(at->path().c_str(), &status) != 0) continue;
+        if (S_ISREG(status.st_mode)) use(at->path().native(), status);
+        if (S_ISDIR(status.st_mode)) isAll = forEachFile(at->path(), use) && isAll;
     }
+    return isAll &&
+           (!reason || reason == std::errc::no_such_file_or_directory || reason == std::errc::permission_denied);
 }
 
 bool isMarked(const fs::path& record, Mark mark) {
@@ -171,14 +176,16 @@ void LaidFolder::disown() const {
 
 std::vector<fs::path> LaidFolder::work() const {
     std::vector<fs::path> work;
-    if (!isNoted()) return work;
+    struct stat ignored {};
+    if (path.empty() || (lstat(record().c_str(), &ignored) != 0 && errno == ENOENT)) return work;
     States states = statesIn(ReadWhatIsThere(record()), path);
-    forEachFile(path, [&](const std::string& file, const struct stat& status) {
+    const bool isAll = forEachFile(path, [&](const std::string& file, const struct stat& status) {
         const auto laid = states.find(file);
         const bool isWork = laid == states.end() ? !MatchAnyPattern(fs::path(file).filename().native(), leftBesideFiles)
                                                  : isChanged(file, status, laid->second);
         if (isWork && status.st_size > 0) work.push_back(file);
     });
+    if (!isAll) work.push_back(path);
     return work;
 }
 

@@ -43,10 +43,11 @@ public:
     static LaidFolder around(const std::filesystem::path& file);
 
     // Notes all that lies there now. Has to be done before another program hears of it; without a record nobody may.
-    // The caller may know the checksums of some files, by their full paths; the others are read.
+    // The caller may know the checksums of some files, by their full paths; the others are read. One without a checksum
+    // is not, and counts as changed once its inode or st_ctim is another.
     // Gives the state of each file by its full path.
     enum class Contents { Plain, Secret };  // Secret: from an encrypted archive
-    using Sums = std::unordered_map<std::string, uint32_t>;
+    using Sums = std::unordered_map<std::string, std::optional<uint32_t>>;
     using States = std::unordered_map<std::string, LaidState>;
     States note(const Sums& sums, Contents contents, std::error_code& reason) const;
     bool isNoted() const;
@@ -55,7 +56,8 @@ public:
     void settle(const std::string& file, const LaidState& state) const;
     // The originals of all that lay here are gone. What comes back, as when a file manager undoes its move, is work.
     void disown() const;
-    // What is somebody's work. Empty files, and what editors leave beside a file for themselves, are none.
+    // What is somebody's work. Empty files, and what editors leave beside a file for themselves, are none. While the
+    // disk does not tell, the whole folder may be.
     std::vector<std::filesystem::path> work() const;
 
     // Another program has got something of it, and may use and save it at any time.

@@ -1,9 +1,12 @@
 #include "common/files/laid_folder.h"
 
+#include <sys/resource.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 
+#include "common/base/descriptor.h"
 #include "common/testing/folder_test.h"
 
 namespace fs = std::filesystem;
@@ -31,6 +34,27 @@ protected:
     const fs::path item = folder / "item";
     const LaidFolder laid{item};
 };
+
+// As when a program removes its own at that moment.
+TEST_F(LaidFolders, AFolderThatCannotBeEnteredHidesNoWork) {
+    lay("packed", "packed");
+    laid.note({}, LaidFolder::Contents::Plain, reason);
+    std::vector<std::string> saved;
+    for (const char letter : std::string("abcdefghij-klmnopqrst")) {
+        if (letter == '-')
+            fs::create_directory(item / "sub");
+        else
+            write(item / saved.emplace_back(1, letter), "saved");
+    }
+    rlimit usual{};
+    getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit oneMore{static_cast<rlim_t>(Descriptor(dup(STDOUT_FILENO)).get()) + 1, usual.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &oneMore);
+    const std::vector<std::string> found = work();
+    setrlimit(RLIMIT_NOFILE, &usual);
+    saved.insert(saved.begin(), ".");  // nobody can say what lies in the one
+    EXPECT_EQ(found, saved);
+}
 
 TEST_F(LaidFolders, EveryChangeIsWork) {
     for (const char* name : {"same", "edited", "clock", "tags", "renamed", "touched", "mode", "sub/deep", "emptied"})

@@ -321,6 +321,11 @@ static bool copyRegular(const fs::path& source, const fs::path& target, bool rep
     }
     fchmod(file.descriptor(), (status.st_mode & 0777) | 0600);  // nobody else reads a private file while it is copied
     if (!copyContents(from.get(), file.descriptor(), watcher, reason)) return false;
+    // A disk in a network may tell of an end where only the connection has ended.
+    if (fstat(file.descriptor(), &there) == 0 && there.st_size < status.st_size) {
+        reason = std::make_error_code(std::errc::io_error);
+        return false;
+    }
     file.keepAttributes();
     fchmod(file.descriptor(), status.st_mode & 0777);
     copyAttributes(from.get(), file.descriptor());

@@ -127,6 +127,19 @@ TEST_F(SafeFiles, OneWriterAtATimeAndNoneForever) {
     EXPECT_EQ(count(), 1u);
 }
 
+// As a disk in a network may tell it when the connection has ended.
+TEST_F(SafeFiles, WhatEndsTooEarlyIsNotMoved) {
+    const fs::path other = folder / "mount/archive.zip";
+    fs::create_directory(other.parent_path());
+    const auto move = [&] { EXPECT_FALSE(MoveFile(target, other, reason)); };
+    RunWithRefusedCall(SYS_ioctl, ENOTTY, [&] {
+        RunWithRefusedCall(SYS_copy_file_range, 0, [&] { RunWithRefusedCall(SYS_read, 0, move); });
+    });
+    EXPECT_EQ(reason, std::errc::io_error);
+    EXPECT_EQ(read(target), "old");
+    EXPECT_FALSE(IsThere(other));
+}
+
 // Two machines that write into one folder of a share do not see each other's locks.
 TEST_F(SafeFiles, MountsOutsideTheKernelHaveNamesOfTheirOwn) {
     std::set<fs::path> names = {PartPath(target).filename()};

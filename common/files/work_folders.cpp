@@ -184,9 +184,10 @@ fs::path runFolder(const fs::path& place, std::error_code& reason) {
     OwnRuns& runs = ownRuns();
     const std::lock_guard guard(runs.guard);
     if (std::exchange(runs.process, getpid()) != getpid()) runs.all.clear();  // a forked process has runs of its own
-    std::erase_if(runs.all, [](const Run& run) { return !IsThere(run.folder); });  // somebody tidied the cache
+    // Somebody may have tidied the cache. It may also be the disk that has a bad moment: the lock of a run that seems
+    // to be gone is kept, or another program would take what lies there for left behind.
     for (const Run& run : runs.all) {
-        if (run.place == place) return run.folder;
+        if (run.place == place && IsThere(run.folder)) return run.folder;
     }
     Run run = makeRun(place, reason);
     if (reason) return {};
@@ -195,6 +196,10 @@ fs::path runFolder(const fs::path& place, std::error_code& reason) {
 
 bool isFor(const char* purpose, const fs::path& folder) {
     return folder.filename().native().starts_with(std::string(purpose) + "-");
+}
+
+bool holdsLaidFolders(const fs::path& folder) {
+    return isFor("opened", folder) || isFor("copy", folder);
 }
 
 // Nothing for a folder whose archive is open.
@@ -247,7 +252,7 @@ bool holdsFiles(const fs::path& folder) {
          !reason && at != end; at.increment(reason)) {
         if (at->symlink_status(ignored).type() == fs::file_type::regular) return true;
     }
-    return false;
+    return reason && reason != std::errc::no_such_file_or_directory;  // nobody can say that it holds none
 }
 
 // Each lies alone in a folder of its own.
@@ -295,7 +300,7 @@ bool mayGo(const fs::path& folder, const Cleaning& cleaning, std::vector<fs::pat
         isSafe &= place.has_value();
     }
     if (!isSafe) return false;
-    if (!isFor("opened", folder) || foldersIn(folder).empty()) return true;
+    if (!holdsLaidFolders(folder) || foldersIn(folder).empty()) return true;
     const std::optional<FileTime> closed = closedAt(folder);
     if (closed && files.empty()) {
         const bool isDue = now() - *closed > (cleaning.clipboard ? day : 7 * day);
@@ -344,10 +349,15 @@ bool LiesInWorkFolder(std::string_view purpose, const fs::path& file) {
 }
 
 std::vector<fs::path> WorkIn(const fs::path& folder) {
-    if (isFor("new", folder)) return unsavedArchives(folder);
+    const bool holdsArchive = isFor("new", folder);
+    if (!holdsArchive && !holdsLaidFolders(folder)) return {};
     std::vector<fs::path> work;
-    if (!isFor("opened", folder)) return work;
+    if (holdsArchive) work = unsavedArchives(folder);
     for (const fs::path& laid : foldersIn(folder)) std::ranges::move(LaidFolder(laid).work(), std::back_inserter(work));
+    // While the disk does not tell, all of it may be.
+    std::error_code reason;
+    const fs::directory_iterator look(folder, reason);
+    if (work.empty() && reason && reason != std::errc::no_such_file_or_directory) work.push_back(folder);
     return work;
 }
 
@@ -417,7 +427,7 @@ void RemoveOwnWorkFolders() {
         std::error_code ignored;
         for (const fs::path& folder : foldersIn(run.folder)) {
             if (closedAt(folder)) continue;
-            if (isFor("opened", folder))
+            if (holdsLaidFolders(folder))
                 CloseOpenedFolder(folder);
             else if (WorkIn(folder).empty())
                 RemoveFolderTree(folder, ignored);
@@ -432,7 +442,7 @@ std::vector<fs::path> SecretFolders(Runs runs) {
         Descriptor lock;
         if (!isOver(run, lock) && (runs == Runs::Dead || !isOwn(run))) continue;
         for (const fs::path& folder : foldersIn(run)) {
-            if (!isFor("opened", folder) || isAdopted(folder)) continue;
+            if (!holdsLaidFolders(folder) || isAdopted(folder)) continue;
             std::ranges::copy_if(foldersIn(folder), std::back_inserter(secret),
                                  [](const fs::path& one) { return LaidFolder(one).isSecret(); });
         }

@@ -11,8 +11,9 @@
 
 // A new empty folder for the user alone, one for each purpose and each archive: "opened", "stage", "new", "thumbs",
 // "search", "decode", "convert", "sfx". Nobody but this program knows what lies there, and its maker removes it with
-// RemoveFolderTree. Two purposes are exceptions, because a user would miss what they hold: an archive in "new" that
-// nobody has saved yet, and work in "opened", which holds LaidFolders alone. These go only through the functions below.
+// RemoveFolderTree. Three purposes are exceptions, because a user would miss what they hold: an archive in "new" that
+// nobody has saved yet, and what other programs got or changed in "opened" and "copy", which hold LaidFolders alone.
+// These go only through the functions below.
 std::filesystem::path CreateTempWorkFolder(std::string_view purpose, std::error_code& reason);
 
 // A file that does not exist yet, in a folder of its own.

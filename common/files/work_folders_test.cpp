@@ -198,6 +198,22 @@ TEST(WorkFolders, LentFilesOutliveTheirArchiveForADay) {
     EXPECT_FALSE(IsThere(folder));
 }
 
+TEST(WorkFolders, WhileTheDiskDoesNotAnswerNothingIsForgotten) {
+    std::error_code reason;
+    const fs::path opened = CreateTempWorkFolder("opened", reason), away = workPlace().string() + ".away";
+    const LaidFolder laid = layFiles(opened);
+    std::ofstream(laid.path / "sub/edited.txt", std::ios::app) << " and edited";
+    fs::rename(workPlace(), away);
+    fs::create_symlink("work", workPlace());  // leads to itself, so that every look fails
+    CreateTempWorkFolder("opened", reason);
+    EXPECT_TRUE(reason);
+    EXPECT_FALSE(laid.work().empty() || WorkIn(opened).empty());
+    fs::remove(workPlace());
+    fs::rename(away, workPlace());
+    EXPECT_EQ(CreateTempWorkFolder("opened", reason).parent_path(), opened.parent_path()) << "which stays locked";
+    RemoveFolderTree(opened, reason);
+}
+
 TEST(WorkFolders, AnotherWindowGoesOnWithThem) {
     std::error_code reason;
     const fs::path folder = CreateTempWorkFolder("opened", reason);

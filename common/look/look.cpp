@@ -20,6 +20,7 @@
 #include <QWindow>
 #include <atomic>
 
+#include "common/look/choices.h"
 #include "common/look/session_bus.h"
 #include "common/look/title_bar.h"
 #include "common/settings/profile.h"
@@ -329,6 +330,7 @@ void ApplyLook() {
     const bool desktopIsDark = desktopPaletteIsDark();
     const bool dark = IsDarkMode();
     if (!qobject_cast<LookStyle*>(QApplication::style())) QApplication::setStyle(new LookStyle);
+    MakeTogglesClicks();
     QApplication::setPalette(lightPalette());  // only a change takes back the palettes of single classes
     QApplication::setPalette(dark ? darkPalette() : desktopIsDark ? lightPalette() : QPalette());
     setListPalette(dark);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QAccessible>
 #include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
@@ -21,6 +22,7 @@
 #include <QProcess>
 #include <QProxyStyle>
 #include <QPushButton>
+#include <QRadioButton>
 #include <QScreen>
 #include <QTextBrowser>
 #include <QThread>
@@ -245,4 +247,21 @@ TEST(Help, OpensALocalPage) {
     ShowOnlineHelp("NO_SUCH_PAGE.htm#part");
     EXPECT_TRUE(browser.source().path().endsWith("/help/index.htm"));
     QDesktopServices::unsetUrlHandler("file");
+}
+
+TEST(Look, WhatAScreenReaderChoosesCountsAsAClick) {
+    ApplyLook();
+    QGroupBox frame("枠");
+    QCheckBox box("テスト(&T)", &frame);
+    QRadioButton choice;
+    for (QAbstractButton* button : {static_cast<QAbstractButton*>(&box), static_cast<QAbstractButton*>(&choice)}) {
+        int clicks = 0;
+        QObject::connect(button, &QAbstractButton::clicked, [&] { ++clicks; });
+        QAccessibleInterface* told = QAccessible::queryAccessibleInterface(button);
+        EXPECT_FALSE(told->state().checked);
+        told->actionInterface()->doAction(told->actionInterface()->actionNames().front());
+        EXPECT_EQ(clicks, 1);
+        EXPECT_TRUE(button->isChecked() && told->state().checked);
+    }
+    EXPECT_EQ(QAccessible::queryAccessibleInterface(&box)->text(QAccessible::Name), "テスト(T)");
 }

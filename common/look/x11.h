@@ -1,13 +1,20 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <string_view>
+#include <vector>
 
 struct xcb_connection_t;
 
 // For what Qt leaves out. Null where the desktop is no X11 one.
 xcb_connection_t* X11Connection();
 uint32_t X11Atom(std::string_view name);
+
+// Those of all programs, as the window manager lists them.
+std::vector<uint32_t> X11Windows();
+// What kind of window it is to its program, as "Navigator", and behind a zero byte the program.
+std::string X11ClassOf(uint32_t window);
 
 // In the kind of an event that another program sent, not the X server.
 constexpr uint8_t X11SentByClient = 0x80;

@@ -209,10 +209,53 @@ TEST_F(Commands, APieceOfASplitFileIsCalledSo) {
     archive = folder / "b.001";
     EXPECT_EQ(perform(ArchiveTypeCode::Tar, 'x', {}), ArcDamaged) << "cut between two entries";
 
+    // Zeros at the end of a file are no end mark.
+    shell("head -c 1024 /dev/zero > zeros && tar -b 1 -cf ../c.tar zeros run.sh");
+    shell("split -b 1536 -a 3 --numeric-suffixes=1 ../c.tar ../c.");
+    archive = folder / "c.001";
+    EXPECT_EQ(perform(ArchiveTypeCode::Tar, 't', {}), ArcDamaged);
+    archive = folder / "d.lzh";
+    shell("head -c 300 /dev/urandom > stored && head -c 1 /dev/zero >> stored");
+    ASSERT_EQ(perform(ArchiveTypeCode::Lzh, 'a', {{"stored"}, {"readme.txt"}}), ArcDone);
+    const std::string whole = read(archive);
+    const size_t cut = whole.rfind("-lh") - 2;
+    ASSERT_EQ(whole[cut - 1], '\0');
+    FolderTest::write(folder / "d.001", whole.substr(0, cut));
+    FolderTest::write(folder / "d.002", whole.substr(cut));
+    archive = folder / "d.001";
+    EXPECT_EQ(perform(ArchiveTypeCode::Lzh, 't', {}), ArcDamaged);
+
     shell("split -b 10 -a 3 --numeric-suffixes=1 readme.txt ../text.");
     archive = folder / "text.001";
     EXPECT_EQ(perform(ArchiveTypeCode::SevenZip, 'x', {}), ArcDone);
     EXPECT_EQ(read(out / "text"), read(source / "readme.txt")) << "pieces that begin like no archive are joined";
+}
+
+TEST_F(Commands, AFolderComesWithoutTheFileOfItsName) {
+    const auto packed = [&](ArchiveTypeCode family, const Names& names) {
+        archive = folder / "made";
+        fs::remove(archive);
+        EXPECT_EQ(perform(family, 'a', names), ArcDone);
+        return read(archive);
+    };
+    fs::create_directory(source / "name-a");
+    put("name-a/b", "below");
+    put("name-b", "file");
+    std::string cabinet = packed(ArchiveTypeCode::Cab, {{"name-a/b"}, {"name-b"}});
+    cabinet.replace(cabinet.find("name-b"), 6, "name-a");
+    const std::string below = packed(ArchiveTypeCode::Lzh, {{"name-a/b"}});
+    fs::remove_all(source / "name-a");
+    put("name-a", "file");
+    const std::string beside = packed(ArchiveTypeCode::Lzh, {{"name-a"}});
+    for (const auto& [family, bytes] : {std::pair(ArchiveTypeCode::Cab, cabinet),
+                                        {ArchiveTypeCode::Lzh, below.substr(0, below.size() - 1) + beside}}) {
+        write(bytes);
+        fs::remove_all(out);
+        EXPECT_EQ(perform(family, 'x', {{.path = "name-a", .kind = ArcName::Tree, .index = MadeUpEntry}}), ArcDone)
+            << failures();
+        EXPECT_EQ(read(out / "name-a/b"), "below");
+        EXPECT_EQ(result.files, 1u);
+    }
 }
 
 TEST_F(Commands, EntriesOfAPackedTarHaveNoPackedSize) {

@@ -130,3 +130,26 @@ TEST_P(UnmarkedNames, FollowTheSettingAndTheAnswer) {
     WriteProfileInt({"Option", "OldCodePage"}, korean);
     EXPECT_EQ(listed(), "한국어.txt");
 }
+
+// The name that tells how to read the other one goes, gets a marked one, or gives way to a new entry.
+TEST_P(UnmarkedNames, StayWhenOthersGo) {
+    const ArchiveTypeCode type = GetParam().type;
+    if (type != ArchiveTypeCode::Zip && type != ArchiveTypeCode::Lzh && type != ArchiveTypeCode::Cab) return;
+    for (const auto& [telling, other, codePage] :
+         {std::tuple("計算.txt", "ﾐｷ.txt", japanese), {"ひらがな.txt", "計算.txt", eucJp}}) {
+        for (const char letter : {'d', 'n', 'a'}) {
+            SCOPED_TRACE(std::string(other) + " " + letter);
+            make({telling, other}, codePage);
+            fs::create_directories(folder / "new");
+            std::ofstream(folder / "new" / telling) << "y";
+            command.letter = letter;
+            command.archive = archive;
+            command.baseFolder = folder / "new";
+            command.outputFolder.clear();
+            command.names = {{telling}};
+            command.targets = {"b.txt"};
+            EXPECT_EQ(runCommand(command, &host, result), ArcDone) << failures();
+            EXPECT_NE(listed().find(other), std::string::npos) << listed();
+        }
+    }
+}

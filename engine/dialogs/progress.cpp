@@ -27,6 +27,8 @@ KindTexts textsOf(ProgressKind kind) {
     switch (kind) {
         case ProgressKind::Copy:
             return {copying, "チェック..."};
+        case ProgressKind::Read:
+            break;
         case ProgressKind::Extract:
             return {"書庫を展開しています...", "展開中..."};
         case ProgressKind::Test:

@@ -14,6 +14,7 @@ class QTimer;
 // What the dialog says it is doing.
 enum class ProgressKind {
     Copy,
+    Read,
     Extract,
     Test,
     Create,

@@ -48,7 +48,8 @@ enum class LinksAs { Links, Contents, ContentsOrLinks };
 // The entries that an archive has already, in its order. Paths of folders have no "/" at their end.
 struct OldEntries {
     std::vector<std::string> paths;
-    std::function<ArcEntry(uint32_t index)> facts;  // asked only for those that matter
+    std::function<ArcEntry(uint32_t index)> facts;                // asked only for those that matter
+    std::vector<std::pair<uint32_t, std::string>> unmarked = {};  // see KeepReadings
 };
 
 // The folders of an archive, also those that only stand in the paths of its entries. No file can have such a path.
@@ -69,6 +70,11 @@ ChangePlan planAdding(EngineRun& run, const OldEntries& old, LinksAs links);    
 ChangePlan planDeleting(EngineRun& run, const OldEntries& old, std::string_view line);  // d; "Deleting  "
 // Without `mayReplace` an entry that is there keeps its name, whatever the command's rule says.
 ChangePlan planRenaming(EngineRun& run, const OldEntries& old, bool mayReplace = true);  // n
+
+// The names that do not say how their bytes stand for text are judged together, so one that goes may have told how to
+// read the others. Those that would be read otherwise without it are renamed to what they are called now: new names are
+// marked. Every plan above has seen to that.
+void KeepReadings(const EngineRun& run, const OldEntries& old, ChangePlan& plan);
 
 // Names of files that go in as they are: those that are packed already, and what -z= adds.
 std::string StoredPatterns(const EngineRun& run);

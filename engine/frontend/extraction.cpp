@@ -25,6 +25,9 @@
 
 namespace {
 
+constexpr const char* RoomByReplacingQuestion =
+    "\n\n展開先にある同じファイルを置き換えるだけなら、収まることがあります。続けますか？";
+
 Overwrite ruleFor(Overwrite wanted) {
     const bool neverAsks = wanted == Overwrite::Ask && GetProfileInt({"Zelbor\\Settings", "AutoRename"}) != 0;
     return neverAsks ? Overwrite::Rename : wanted;
@@ -107,7 +110,13 @@ bool Extraction::hasRoom(uint64_t bytes) {
     struct statvfs disk {};
     if (fstatvfs(m_root.get(), &disk) != 0 || disk.f_blocks == 0) return true;  // not every disk tells
     if (bytes / disk.f_frsize < disk.f_bavail) return true;
-    m_run.abort(m_run.command.outputFolder, GetText(Str::NotEnoughFreeSpace));
+    const std::string& destination = m_run.command.outputFolder;
+    const std::string reason = GetText(Str::NotEnoughFreeSpace);
+    std::error_code ignored;
+    const bool mayReplace = m_overwrite != Overwrite::Skip && m_overwrite != Overwrite::Rename &&
+                            !std::filesystem::is_empty(destination, ignored) && !ignored;
+    if (mayReplace && m_run.confirm(reason + RoomByReplacingQuestion, EngineRun::StandsOn::No)) return true;
+    m_run.abort(destination, reason);
     return false;
 }
 

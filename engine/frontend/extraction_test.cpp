@@ -186,6 +186,27 @@ TEST_F(ExtractionTest, ADiskThatGivesNoNameToAFileWithoutOne) {
     EXPECT_EQ(filesBelow(folder), 1u);
 }
 
+TEST_F(ExtractionTest, ReplacingMayNeedNoFurtherRoom) {
+    constexpr uint64_t tooMuch = UINT64_MAX;
+    constexpr int yes = 6, no = 7;
+    command.overwrite = Overwrite::All;
+    host.message = [](void* owner, int, const char*, const char*, const char*, const char*) {
+        return ++static_cast<Answers*>(owner)->asked, static_cast<Answers*>(owner)->answer;
+    };
+    const auto hasRoom = [&](int answer) {
+        answers = {.answer = answer};
+        EngineRun run(command, &host, result);
+        return Extraction(run).hasRoom(tooMuch);
+    };
+    EXPECT_FALSE(hasRoom(yes)) << "nothing is there yet";
+    EXPECT_EQ(answers.asked, 0);
+    put("old", "old");
+    EXPECT_TRUE(hasRoom(yes));
+    EXPECT_FALSE(hasRoom(no));
+    command.overwrite = Overwrite::Skip;
+    EXPECT_FALSE(hasRoom(yes));
+}
+
 // Shares in a network may tell only when a file is closed that they are full.
 TEST_F(ExtractionTest, AnOlderFileStaysWhenTheDiskHasNoRoomForTheNewOne) {
     command.overwrite = Overwrite::All;

@@ -271,7 +271,9 @@ private:
 }  // namespace
 
 ChangePlan planAdding(EngineRun& run, const OldEntries& old, LinksAs links) {
-    return Adding(run, old, links).all();
+    ChangePlan plan = Adding(run, old, links).all();
+    KeepReadings(run, old, plan);
+    return plan;
 }
 
 std::string StoredPatterns(const EngineRun& run) {

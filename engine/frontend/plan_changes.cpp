@@ -11,6 +11,7 @@
 #include "common/text/texts.h"
 #include "engine/frontend/change_plan.h"
 #include "engine/frontend/log_name.h"
+#include "engine/frontend/name_code_page.h"
 #include "engine/frontend/selection.h"
 
 namespace {
@@ -34,7 +35,31 @@ ChangePlan planDeleting(EngineRun& run, const OldEntries& old, std::string_view 
     }
     ReportNotFound(run, selection.notFound());
     plan.changes = plan.items.size() < old.paths.size();
+    KeepReadings(run, old, plan);
     return plan;
+}
+
+void KeepReadings(const EngineRun& run, const OldEntries& old, ChangePlan& plan) {
+    const std::string& archive = run.command.archive;
+    if (!plan.changes || old.unmarked.empty() || ChosenNameCodePage(archive)) return;  // the user is asked again
+    const std::unordered_map<uint32_t, std::string_view> unmarked(old.unmarked.begin(), old.unmarked.end());
+    std::vector<std::pair<ChangePlan::Item*, std::string_view>> left;
+    for (ChangePlan::Item& item : plan.items) {
+        const auto name = item.renamed == ChangePlan::None ? unmarked.find(item.old) : unmarked.end();
+        if (name != unmarked.end()) left.emplace_back(&item, name->second);
+    }
+    if (left.size() == unmarked.size()) return;
+    const auto judged = [&](const auto& names) {
+        return JudgeNames(archive, nullptr, [&](const auto& look) {
+            for (const auto& [entry, name] : names) look(name);
+        });
+    };
+    const NameCoding now = judged(unmarked), later = judged(left);
+    for (const auto& [item, name] : left) {
+        if (later.text(name) == now.text(name)) continue;
+        item->renamed = static_cast<uint32_t>(plan.paths.size());
+        plan.paths.push_back(old.paths[item->old]);
+    }
 }
 
 void KnownFolders::add(std::string_view path, bool isFolder) {
@@ -189,7 +214,9 @@ private:
 }  // namespace
 
 ChangePlan planRenaming(EngineRun& run, const OldEntries& old, bool mayReplace) {
-    return Renaming(run, old, mayReplace).all();
+    ChangePlan plan = Renaming(run, old, mayReplace).all();
+    KeepReadings(run, old, plan);
+    return plan;
 }
 
 std::string FreeEntryName(std::string path, const std::unordered_set<std::string>& taken) {

@@ -27,6 +27,7 @@ private:
         m_sources.reserve(plan.fresh.size());
         for (const ChangePlan::Item& item : plan.items) {
             if (item.fresh == ChangePlan::None) {
+                if (item.renamed != ChangePlan::None) m_zip.rename(item.old, plan.paths[item.renamed]);
                 m_steps.push_back({.keep = item.old});
                 continue;
             }

@@ -132,6 +132,10 @@ bool ZipEntry::isLink() const {
     return (hasLinkMode || (external & ~dosBits) == reparsePoint) && size > 0 && size < PATH_MAX;
 }
 
+bool ZipEntry::hasUnmarkedName() const {
+    return !IsAscii(rawName) && unicodeName.empty() && !(flags & ZipFlagUtf8 && IsValidUtf8(rawName));
+}
+
 bool ZipEntry::isFolder() const {
     if (rawName.ends_with('/') || unicodeName.ends_with('/')) return true;
     if (size != 0 || isLink()) return false;

@@ -83,6 +83,7 @@ struct ZipEntry {
     uint32_t mode() const;  // Unix mode with type bits; 0 when none is stored
     bool isFolder() const;
     bool isLink() const;
+    bool hasUnmarkedName() const;  // beyond ASCII, and nothing says how its bytes stand for text
 };
 
 // The data of the first extra field with this number.

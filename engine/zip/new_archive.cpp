@@ -160,7 +160,12 @@ void NewZip::takeNewest(const ZipEntry& entry) {
     m_newest = std::max(m_newest, m_times.written(entry, kind));
 }
 
+void NewZip::rename(uint32_t index, const std::string& path) {
+    m_names[index] = path + (oldEntry(index).isFolder() ? "/" : "");
+}
+
 bool NewZip::keep(uint32_t index) {
+    if (const auto name = m_names.find(index); name != m_names.end()) return keep(index, {.name = name->second});
     if (m_isPackage || m_isAligned) return keep(index, {});
     const Place& place = m_places[index];
     const uint64_t headerAt = m_file.position();
@@ -284,8 +289,10 @@ OldEntries ZipOldEntries(const NewZip& zip) {
     ZipNames names;
     old.paths.reserve(zip.oldCount());
     for (uint32_t index = 0; index < zip.oldCount(); ++index) {
-        std::string& path = old.paths.emplace_back(names.path(zip.oldEntry(index)));
+        const ZipEntry entry = zip.oldEntry(index);
+        std::string& path = old.paths.emplace_back(names.path(entry));
         while (path.ends_with('/')) path.pop_back();
+        if (entry.hasUnmarkedName()) old.unmarked.emplace_back(index, entry.rawName);
     }
     old.facts = [&zip, times = std::make_shared<ZipTimes>()](uint32_t index) {
         return ZipFacts(zip.oldEntry(index), *times);

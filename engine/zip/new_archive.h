@@ -53,6 +53,8 @@ public:
     bool keep(uint32_t index);
     bool keep(uint32_t index, const ZipHeaderChange& change);
 
+    void rename(uint32_t index, const std::string& path);  // for whoever keeps this one later
+
     // The next entry is a new one: write its local header and data, then add what the directory shall say of it.
     NewArchiveFile& out() { return m_file; }
     void add(const ZipRecord& record);
@@ -79,8 +81,9 @@ private:
     bool m_exists = false;
     ZipDirectory m_directory;
     std::vector<Place> m_places;
-    std::unordered_map<uint32_t, uint64_t> m_sizes;  // of old entries whose headers tell only the lower half
-    std::string m_records;                           // the new directory
+    std::unordered_map<uint32_t, uint64_t> m_sizes;     // of old entries whose headers tell only the lower half
+    std::unordered_map<uint32_t, std::string> m_names;  // new ones of old entries
+    std::string m_records;                              // the new directory
     uint64_t m_entries = 0;
     std::optional<std::string> m_comment;
     ZipTimes m_times;

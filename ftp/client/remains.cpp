@@ -29,13 +29,21 @@ std::vector<Remain> StoredRemains(const SiteLogin& login) {
     return remains;
 }
 
-void StoreRemains(const SiteLogin& login, const std::vector<Remain>& remains) {
-    if (remains.empty()) return DeleteProfileValue(remainsOn(login));
+void ChangeRemains(const SiteLogin& login, const std::function<void(std::vector<Remain>&)>& change) {
+    ProfileTransaction together;
+    const std::vector<Remain> before = StoredRemains(login);
+    std::vector<Remain> remains = before;
+    change(remains);
+    if (remains == before) return;
     std::string bytes;
     for (const Remain& remain : remains) {
         for (const std::string& field : {std::string(1, remain.task), remain.path, remain.added, remain.former,
                                          std::to_string(remain.most), std::to_string(remain.broken)})
             bytes.append(field).append(1, '\0');
     }
-    WriteProfileBinary(remainsOn(login), bytes);
+    if (remains.empty())
+        DeleteProfileValue(remainsOn(login));
+    else
+        WriteProfileBinary(remainsOn(login), bytes);
+    together.commit();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -22,7 +23,10 @@ struct Remain {
     // between.
     int64_t most = -1;
     FileTime broken = NoTime;
+
+    bool operator==(const Remain&) const = default;
 };
 
 std::vector<Remain> StoredRemains(const SiteLogin& login);
-void StoreRemains(const SiteLogin& login, const std::vector<Remain>& remains);
+// Other programs of the user note theirs at the same time, so what is stored changes in one step.
+void ChangeRemains(const SiteLogin& login, const std::function<void(std::vector<Remain>& remains)>& change);

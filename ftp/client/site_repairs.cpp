@@ -125,10 +125,12 @@ SiteError Site::isStillHalf(const Remain& remain, bool& isHalf) {
     if (SiteError error = m_session->look(remain.path, there)) return error;
     if (!there) return {};
     if (SiteError error = m_session->readTime(remain.path, *there)) return error;
-    // Many programs keep the times of the files that they send. Those are older than what was being written to.
+    // Many programs keep the times of the files that they send, and a link may lead to another file by now. Those are
+    // older than what was being written to.
     const bool isNew = remain.task == Remain::Remove, isOlder = there->time < remain.broken - longestBreak;
-    const bool mayBe = isNew ? there->kind == RemoteItem::File && !isOlder : there->kind != RemoteItem::Folder;
-    isHalf = mayBe && there->size <= remain.most && there->time != NoTime && there->time <= remain.broken + slack;
+    const bool mayBe = isNew ? there->kind == RemoteItem::File : there->kind != RemoteItem::Folder;
+    isHalf = mayBe && !isOlder && there->size <= remain.most && there->time != NoTime &&
+             there->time <= remain.broken + slack;
     return {};
 }
 
@@ -152,22 +154,18 @@ SiteError Site::settle(const Remain& remain) {
 }
 
 void Site::settleRemains() {
-    std::vector<Remain> remains = StoredRemains(m_login);
-    const auto writing = std::stable_partition(remains.begin(), remains.end(), std::not_fn(isBeingWritten));
-    const std::vector<Remain> others(writing, remains.end());
-    remains.erase(writing, remains.end());
-    if (remains.empty()) return;
-    while (!remains.empty()) {
-        const SiteError error = call([&] { return settle(remains.front()); });
-        if (error && !error.concernsItem()) {
+    for (const Remain& remain : StoredRemains(m_login)) {
+        if (isBeingWritten(remain)) continue;
+        const SiteError error = call([&] { return settle(remain); });
+        const bool isLeft = error && !error.concernsItem();
+        ChangeRemains(m_login, [&](std::vector<Remain>& remains) {
+            if (!isLeft) std::erase(remains, remain);
             // What was put back by half is ours, too.
-            if (remains.front().task == Remain::PutBack) remains.front().broken = FromUnixTime(std::time(nullptr));
-            break;
-        }
-        remains.erase(remains.begin());
+            const auto half = remain.task == Remain::PutBack ? std::ranges::find(remains, remain) : remains.end();
+            if (half != remains.end()) half->broken = FromUnixTime(std::time(nullptr));
+        });
+        if (isLeft) break;
     }
-    remains.insert(remains.end(), others.begin(), others.end());
-    StoreRemains(m_login, remains);
 }
 
 // On a new connection if need be, and at once, so that nobody else can have written there, unless this computer has
@@ -187,9 +185,7 @@ SiteError Site::tryAgain(const Remain& remain) {
 }
 
 void Site::leaveUndone(const Remain& remain) {
-    std::vector<Remain> remains = StoredRemains(m_login);
-    remains.push_back(remain);
-    StoreRemains(m_login, remains);
+    ChangeRemains(m_login, [&](std::vector<Remain>& remains) { remains.push_back(remain); });
 }
 
 void Site::cleanUp(const std::string& path, uint64_t most) {
@@ -212,8 +208,9 @@ void Site::noteWriting(const std::string& path, const std::filesystem::path& cop
 }
 
 void Site::noteWritten(const std::filesystem::path& copy) {
-    std::vector<Remain> remains = StoredRemains(m_login);
-    if (std::erase_if(remains, [&](const Remain& one) { return one.former == copy; })) StoreRemains(m_login, remains);
+    ChangeRemains(m_login, [&](std::vector<Remain>& remains) {
+        std::erase_if(remains, [&](const Remain& one) { return one.former == copy; });
+    });
 }
 
 bool Site::putBack(const std::string& path, const std::filesystem::path& copy, uint64_t sent) {

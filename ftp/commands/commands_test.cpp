@@ -503,6 +503,30 @@ TEST_F(Sites, AHalfNewFileGoesWithTheNextConnectionUnlessSomebodyHasPutAnotherTh
     EXPECT_EQ(server->names(), (Names{"again.html", "shorter.html", "taken.html", "there"}));
 }
 
+TEST_F(Sites, WhatAnotherWindowNotesWhileOldRemainsGoIsNotForgotten) {
+    start("pyftpdlib");
+    for (const char* name : {"first.part", "second.part", "there"}) server->put(name, "half");
+    ChangeRemains(server->login, [&](auto& remains) {
+        remains = {{.path = server->path("first.part")}, {.path = server->path("second.part")}};
+    });
+    const Remain noted{.path = server->path("third.part")};
+    struct Other : SiteUser {
+        bool cancelled() override {  // asked while the second one is being removed, too
+            if (look) look();
+            return false;
+        }
+        std::function<void()> look;
+    } other;
+    other.look = [&] {
+        if (fs::exists(server->folder / "first.part")) return;
+        other.look = {};
+        ChangeRemains(server->login, [&](auto& remains) { remains.push_back(noted); });
+    };
+    EXPECT_EQ(site.begin(server->login, other).line(), "");
+    EXPECT_EQ(server->names(), Names{"there"});
+    EXPECT_EQ(StoredRemains(server->login), std::vector{noted});
+}
+
 TEST_F(Sites, WhatABrokenLineLeavesOfAReplacedFileIsPutInOrder) {
     const struct {
         Names quirks;
@@ -598,6 +622,19 @@ TEST_F(Sites, AKilledProgramsHalfPageBehindALinkGetsBackWhatItHeld) {
     EXPECT_EQ(connect().line(), "");
     EXPECT_EQ(read(page).substr(0, 10), "old");
     EXPECT_FALSE(hasRescuedFiles());
+}
+
+TEST_F(Sites, AFileToWhichALinkHasBeenTurnedSinceAKillKeepsItsContents) {
+    start("sshd");
+    write(folder / "copy", "what the page held");
+    server->put("other.html", "another");
+    fs::last_write_time(server->folder / "other.html", fs::file_time_type::clock::now() - std::chrono::hours(24));
+    fs::create_symlink("other.html", server->folder / "page.html");
+    ChangeRemains(server->login, [&](auto& remains) {
+        remains = {{.task = Remain::PutBack, .path = server->path("page.html"), .former = folder / "copy", .most = 99}};
+    });
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(read(server->folder / "other.html"), "another");
 }
 
 TEST_F(Sites, ASlowLineHasAllTheTimeItNeeds) {

@@ -191,8 +191,10 @@ Outcome removeUserData() {
     };
     std::error_code ignored;
     const fs::path sendTo = DataHome() / "kavoro/SendTo";  // scripts and folders that the user has put there
+    const std::vector<fs::path> exports = ExportedPasswords();
     for (const fs::directory_entry& entry : fs::directory_iterator(sendTo.parent_path(), ignored)) {
-        if (entry.path().filename() != "rescued" && entry.path() != sendTo) remove(entry.path());
+        const fs::path& path = entry.path();
+        if (path.filename() != "rescued" && path != sendTo && std::ranges::count(exports, path) == 0) remove(path);
     }
     rmdir(sendTo.c_str());
     remove(ConfigHome() / "kavoro");
@@ -292,6 +294,15 @@ std::vector<std::string> KindsNotTaken(const InstallChoices& choices) {
             names.push_back(kind.name);
     }
     return names;
+}
+
+std::vector<fs::path> ExportedPasswords() {
+    std::vector<fs::path> exports;
+    std::error_code ignored;
+    for (const fs::directory_entry& entry : fs::directory_iterator(DataHome() / "kavoro", ignored)) {
+        if (entry.path().extension() == ".zip") exports.push_back(entry.path());
+    }
+    return exports;
 }
 
 Outcome CheckInstallFolder(const fs::path& folder) {

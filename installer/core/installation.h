@@ -38,5 +38,9 @@ private:
 // The chosen kinds that the desktop opens with another program all the same.
 std::vector<std::string> KindsNotTaken(const InstallChoices& choices);
 
+// What the user has exported into the data folder, which its dialog proposes. It stays when the user's data go: it may
+// be all that still opens his archives.
+std::vector<std::filesystem::path> ExportedPasswords();
+
 // Why Kavoro cannot be installed into that folder.
 Outcome CheckInstallFolder(const std::filesystem::path& folder);

@@ -108,6 +108,14 @@ TEST(Decoder, TellsDamageFromWhatMailersDo) {
         {head + "#86)CF\n#9&5FA\n#86)CF\nend\n", "!a|"},  // a check character that does not fit
         {head + full + changed + "\nend\n", "!a|"},
         {head + full + "From x\nSubject: part 2\n\n" + full + tail, "a=" + fullBytes + fullBytes + "abc|"},
+        {"Subject: a (1/3)\n\n" + head + full + "\nSubject: Re: a (1/3)\n\nSubject: a (2/3)\n\n" + full +
+             "\nSubject: a (3/3)\n\n" + tail,
+         "a=" + fullBytes + fullBytes + "abc|"},
+        {"Subject: a (1/3)\n\n" + head + full + "\nSubject: a (3/3)\n\n" + tail, "!a|"},
+        {head + full + "\nSubject: (0/0)\n\n" + tail, "a=" + fullBytes + "abc|"},
+        {"_=_ Part 001 of 003 of file a\n\n" + head + full + "\n_=_ Part 003 of 003 of file a\n\n" + tail, "!a|"},
+        {"Subject: one of two [1/2]\n\n" + head + full + tail + "Subject: the other [2/2]\n\n" + head + tail,
+         "a=" + fullBytes + "abc|a=abc|"},
         {head + "M\n" + full + "$86)C\n\nend\n", "a=" + zeroBytes + fullBytes + std::string("abc\0", 4) + "|"},
         {head + zeros + "#86)C  \n  \nend \n", "a=" + zeroBytes + "abc|"},
         {"We begin.\nbegin 7 days after the release.\nThanks\n", ""},

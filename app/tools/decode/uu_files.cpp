@@ -1,5 +1,6 @@
 // Uuencoded and xxencoded files. One that was posted in parts has, for each part in any order, a line "name part 2/5"
-// and its data between "BEGIN" and "END". Parts without such a line follow each other in order.
+// and its data between "BEGIN" and "END". Parts without such a line follow each other in order; what stands between
+// them often tells which they are: "Subject: name (2/5)", "_=_ Part 002 of 005 of file name".
 #include <charconv>
 #include <map>
 #include <optional>
@@ -37,6 +38,16 @@ std::optional<PartHeader> partHeaderOf(std::string_view line) {
     return header.number >= 1 && header.number <= header.total ? std::optional(header) : std::nullopt;
 }
 
+// Of a line that stands in front of a part, in a mail or in what uuenview writes.
+std::optional<PartHeader> partToldBy(std::string_view line) {
+    const bool isSubject = !skip(line, "_=_ Part ");
+    if (isSubject) line.remove_prefix(line.find_last_of("([") + 1);
+    PartHeader part;
+    if (!takeNumber(line, part.number) || !skip(line, isSubject ? "/" : " of ") || !takeNumber(line, part.total))
+        return std::nullopt;
+    return part;
+}
+
 // Of "begin 644 name"; empty for any other line. A text may have such a line, too: "begin 7 days before the event".
 std::string_view beginName(std::string_view line, bool& isSure) {
     constexpr size_t usualMode = 3;
@@ -64,6 +75,7 @@ public:
     void take(std::string_view line, bool isLast) {
         bool isSure = false;
         if (m_section && m_section->hasData && takeData(line, isLast)) return;
+        if (line.starts_with("Subject:") || line.starts_with("_=_ Part ")) m_told = partToldBy(line);
         if (const auto header = partHeaderOf(line))
             m_header = header;
         else if (line.starts_with("BEGIN"))
@@ -89,6 +101,7 @@ private:
     struct File {
         std::string_view name;
         uint32_t total = 0;  // 0: its parts have no numbers
+        PartHeader last;     // of those without numbers, as far as other lines tell it
         std::map<uint32_t, std::string> parts;
         UuLines lines;
         bool isDone = false, isDamaged = false;
@@ -110,6 +123,7 @@ private:
         const bool isMark = line.starts_with("BEGIN") || line.starts_with("END");  // no line that lacks its blanks
         if (!file.lines.decode(line, isLast && !isMark, m_section->bytes)) return false;
         judgeForeignLines();
+        followParts(file);
         file.isSure |= !file.mayBeText || (!file.lines.lacked() && line.size() >= usualLine);
         return true;
     }
@@ -118,6 +132,14 @@ private:
     void judgeForeignLines() {
         m_section->isDamaged |= m_section->hasForeignLines && !m_section->hasGap;
         m_section->hasForeignLines = m_section->hasGap = false;
+    }
+
+    // One that is missing, or in another place, spoils the file.
+    void followParts(File& file) {
+        const auto told = std::exchange(m_told, std::nullopt);
+        if (!told || file.last.total == 0 || told->total != file.last.total) return;
+        file.isDamaged |= told->number != file.last.number + 1;
+        file.last = *told;
     }
 
     // A first part waits for its "begin" line; every other one starts here.
@@ -137,6 +159,8 @@ private:
         beginSection();
         m_section->file->name = name;
         m_section->file->mayBeText = !isSure;
+        const auto told = std::exchange(m_told, std::nullopt);
+        m_section->file->last = told && told->number == 1 ? *told : PartHeader();
     }
 
     void beginSection() {
@@ -190,6 +214,7 @@ private:
     std::map<std::pair<std::string_view, uint32_t>, File> m_posted;  // by the header's name and total
     File m_single;
     std::optional<PartHeader> m_header;  // waits for its section
+    std::optional<PartHeader> m_told;    // by the last such line in front of data
     std::optional<Section> m_section;
     bool m_hasMark = false;  // "BEGIN" stood before the "begin" line
 };

@@ -168,6 +168,7 @@ TEST_F(Cab, Volumes) {
     EXPECT_EQ(run('x', {}, {"-k-"}), ArcDone) << failures();
     EXPECT_TRUE(read(out / "noise.bin") == noise) << "it begins there";
     EXPECT_FALSE(fs::exists(out / "run.sh")) << "it lies in another one";
+    EXPECT_EQ(result.skipped, 1u) << "whoever deletes what was extracted must know";
     const std::string before = read(archive);
     EXPECT_EQ(run('d', {{"readme.txt"}}), ArcFailed);
     EXPECT_TRUE(read(archive) == before);
@@ -181,6 +182,9 @@ TEST_F(Cab, Volumes) {
     fs::create_directory(folder / "more");
     fs::rename(folder / "a003.CAB", folder / "more/3");
     archive = folder / "a001.CAB";
+    std::ofstream(folder / "a003.CAB") << "no volume";
+    EXPECT_EQ(FilesOfSet({.path = archive, .type = ArchiveTypeCode::Cab}).size(), 2u);
+    fs::remove(folder / "a003.CAB");
     fs::remove_all(out);
     EXPECT_EQ(run('x', {{"readme.txt"}}), ArcDone) << failures();
     fs::remove_all(out);

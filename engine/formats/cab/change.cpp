@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <fstream>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "common/archives/protection.h"
 #include "common/files/folders.h"
+#include "common/text/coding.h"
 #include "common/text/names.h"
 #include "common/text/path_words.h"
 #include "common/text/spellings.h"
@@ -109,8 +111,28 @@ private:
 
     OldEntries oldEntries() const {
         OldEntries entries{{}, [this](uint32_t index) { return CabFacts(m_cabinet.files()[index], index); }};
-        for (const CabFile& file : m_cabinet.files()) entries.paths.push_back(file.path);
+        for (uint32_t index = 0; index < m_cabinet.files().size(); ++index) {
+            const CabFile& file = m_cabinet.files()[index];
+            entries.paths.push_back(file.path);
+            const bool isMarked = file.attributes & CabFile::Utf8Name && IsValidUtf8(file.stored);
+            if (!isMarked && !IsAscii(file.stored)) entries.unmarked.emplace_back(index, file.stored);
+        }
         return entries;
+    }
+
+    // One that stays may have got a name by the plan.
+    uint32_t stayingOf(const ChangePlan& plan, const ChangePlan::Item& item) {
+        if (item.renamed != ChangePlan::None) m_names[item.old] = plan.paths[item.renamed];
+        return item.old;
+    }
+
+    CabFile oldFile(uint32_t index) const {
+        const CabFile& file = m_cabinet.files()[index];
+        const auto name = m_names.find(index);
+        if (name == m_names.end()) return file;
+        CabFile renamed = file;
+        renamed.rename(name->second);
+        return renamed.stored.size() > longestName ? file : renamed;
     }
 
     void keepAll() {
@@ -155,7 +177,7 @@ private:
         std::vector<uint32_t> staying;
         for (const ChangePlan::Item& item : m_joined.items) {
             if (item.fresh == ChangePlan::None)
-                staying.push_back(item.old);
+                staying.push_back(stayingOf(m_joined, item));
             else if (std::optional<CabPlan::File> file = fileOf(m_joined.fresh[item.fresh]))
                 fresh.push_back(std::move(*file));
             else if (item.replaced != ChangePlan::None) {
@@ -215,7 +237,7 @@ private:
         const ChangePlan left = planDeleting(m_run, oldEntries(), "Deleted  ");
         if (!left.changes) return false;
         std::vector<uint32_t> staying;
-        for (const ChangePlan::Item& item : left.items) staying.push_back(item.old);
+        for (const ChangePlan::Item& item : left.items) staying.push_back(stayingOf(left, item));
         keepOnly(staying);
         return true;
     }
@@ -238,7 +260,7 @@ private:
     void keep(uint32_t folder, const std::vector<uint32_t>& files) {
         const uint32_t number = m_plan.keep(folder, m_cabinet.folders()[folder].type);
         for (const uint32_t index : files) {
-            m_plan.files.push_back({m_cabinet.files()[index]});
+            m_plan.files.push_back({oldFile(index)});
             m_plan.files.back().entry.folder = number;
         }
     }
@@ -252,7 +274,7 @@ private:
         m_plan.endFolder();
         bool isWhole = true;
         for (const uint32_t index : files) {
-            const CabFile& file = m_cabinet.files()[index];
+            const CabFile file = oldFile(index);
             if (file.size == 0 || uint64_t{file.offset} + file.size <= data.length) {
                 m_plan.pack({file, m_unpacked.path(), data.at + file.offset}, typeAgain(m_cabinet.folders()[folder]));
                 continue;
@@ -286,7 +308,7 @@ private:
         const EntryChange change = m_run.command.change.value_or(EntryChange{});
         if (!change.attributes && !change.writeTime) return false;
         keepAll();
-        Selection selection(m_run.command.names);
+        Selection selection(m_run.command.names, [](uint32_t) { return true; });
         std::vector<std::string_view> paths;
         for (const CabFile& file : m_cabinet.files()) paths.push_back(file.path);
         selection.settle(paths);
@@ -356,8 +378,9 @@ private:
     Cabinet m_cabinet;
     CabPlan m_plan;
     UnpackedFolders m_unpacked;
-    ChangePlan m_joined;                           // old files and added ones
-    std::unordered_set<std::string> m_unreadable;  // sources that cannot go in
+    ChangePlan m_joined;                                // old files and added ones
+    std::unordered_set<std::string> m_unreadable;       // sources that cannot go in
+    std::unordered_map<uint32_t, std::string> m_names;  // new ones of files that stay
 };
 
 }  // namespace

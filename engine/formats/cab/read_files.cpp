@@ -53,17 +53,21 @@ public:
 
 private:
     void choose() {
-        Selection selection(m_run.command.names);
+        Selection selection(m_run.command.names, [](uint32_t) { return true; });  // folders are only in paths
         std::vector<std::string_view> paths;
         for (const CabFile& file : m_cabinet.files()) paths.push_back(file.path);
         if (!selection.everything()) selection.settle(paths);
         m_taken.resize(paths.size());
         m_comesAgain.resize(paths.size());
         m_wanted.clear();
+        m_elsewhere = 0;
         for (uint32_t index = 0; index < paths.size(); ++index) {
-            if (m_onlyOpened && m_cabinet.volumes()[m_cabinet.files()[index].volume].path != m_run.command.archive)
-                continue;
-            if (selection.wants(paths[index], index) && !m_taken[index]) m_wanted.push_back(index);
+            if (!selection.wants(paths[index], index) || m_taken[index]) continue;
+            const std::string& volume = m_cabinet.volumes()[m_cabinet.files()[index].volume].path;
+            if (m_onlyOpened && volume != m_run.command.archive)
+                ++m_elsewhere;
+            else
+                m_wanted.push_back(index);
         }
         m_missing = selection.notFound();
     }
@@ -106,6 +110,7 @@ private:
 
     void reportMissing() {
         ReportNotFound(m_run, m_missing);
+        for (uint32_t left = m_elsewhere; left > 0; --left) m_run.skipped();  // so the set is not done with
         for (const uint32_t index : m_wanted) {
             const CabFile& file = m_cabinet.files()[index];
             const bool isLost = file.folder >= m_cabinet.folders().size();
@@ -204,6 +209,7 @@ private:
     EntrySink m_sink;
     const bool m_testing, m_onlyOpened, m_wantsAll;
     std::vector<uint32_t> m_wanted;               // files that are still to be read
+    uint32_t m_elsewhere = 0;                     // files of other volumes, which are left out
     std::vector<bool> m_taken, m_comesAgain;      // of every file
     std::vector<std::vector<uint32_t>> m_chosen;  // files of each folder that are read now
     std::vector<std::string> m_missing;

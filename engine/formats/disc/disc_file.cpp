@@ -69,3 +69,11 @@ bool DiscFile::read(uint64_t at, uint64_t length, std::string& bytes) const {
     bytes.resize(length);
     return ReadAt(m_file.get(), at, bytes.data(), bytes.size());
 }
+
+bool DiscFile::readDescriptor(uint64_t number, std::string& sector) const {
+    constexpr uint64_t first = 16, end = 80, lastLost = 32;  // files may begin behind that, and hold other images
+    const uint64_t at = (m_session + first + number) * SectorSize;
+    if (first + number >= end || !holds(at, SectorSize)) return false;
+    if (!read(at, SectorSize, sector)) sector.assign(SectorSize, '\0');
+    return first + number < lastLost || sector.find_first_not_of('\0') != sector.npos;
+}

@@ -16,6 +16,9 @@ public:
     bool open(const std::string& path, std::error_code& reason, std::optional<uint64_t> session = {});
     // Exactly that stretch; false when some of it lies outside the image or cannot be read.
     bool read(uint64_t at, uint64_t length, std::string& bytes) const;
+    // One of the descriptors at the beginning of the session. One that was lost is all zeros, as in copies of scratched
+    // discs. False behind the last that may be there.
+    bool readDescriptor(uint64_t number, std::string& sector) const;
     bool holds(uint64_t at, uint64_t length) const { return at <= m_total && length <= m_total - at; }
     uint64_t size() const { return m_total; }
     int descriptor() const { return m_file.get(); }

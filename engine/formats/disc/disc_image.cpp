@@ -106,13 +106,19 @@ bool DiscImage::read(const std::function<bool()>& stopped, const NameCoding& cod
     const bool hasUdf = !mayLackOlderFiles && IsUdf(m_file);
     if (hasUdf && !ReadUdfFolders(m_file, begin("Udf")) && !m_tree.damaged) return false;
     if (isMissing() && volumes.joliet) ReadIsoFolders(m_file, *volumes.joliet, true, begin("Joliet"));
-    if (!volumes.primary) return !isMissing();
+    if (!volumes.primary) {  // what only Rock Ridge tells is lost with it
+        m_tree.damaged |= volumes.lacksSome && volumes.joliet;
+        return !isMissing();
+    }
     DiscTree primary = emptyTree();
     ReadIsoFolders(m_file, *volumes.primary, false, primary);
     m_unmarked = primary.unmarked;
     const bool isRight = isRightAlone(primary, m_tree);
     if (isRight || isMissing()) {
         primary.damaged |= !isRight && m_tree.damaged;
+        // Short names may be all that is left where a descriptor was lost; Rock Ridge's are whole without others.
+        const auto isOfUnix = [](const DiscEntry& entry) { return entry.mode != 0; };
+        primary.damaged |= volumes.lacksSome && std::ranges::none_of(primary.entries, isOfUnix);
         m_tree = std::move(primary);
         m_names = "Iso";
     } else {

@@ -158,6 +158,15 @@ TEST_F(Disc, FilesOfOneName) {
     EXPECT_EQ(result.files, 1u);
 }
 
+TEST_F(Disc, AFolderComesWithoutTheFileOfItsName) {
+    put("doct", "file");
+    make("-iso-level 1");
+    std::string image = read(archive);
+    write(image.replace(image.find("DOCT.;1"), 4, "DOCS"));
+    EXPECT_EQ(run('x', {{.path = "DOCS", .kind = ArcName::Tree, .index = MadeUpEntry}}), ArcDone) << failures();
+    EXPECT_EQ(result.files, 2u);
+}
+
 TEST_F(Disc, WhatAMacKeepsBesideAFileDoesNotTakeItsPlace) {
     constexpr char associated = 4;
     put("run.shz", "resources");
@@ -259,6 +268,18 @@ TEST_F(Disc, AFolderWithoutOneOfItsSectorsIsDamaged) {
     }
 }
 
+TEST_F(Disc, ATestReadsTheContents) {
+    make("-J -R");
+    host.owner = &archive;
+    host.started = [](void* owner, char, uint64_t, uint32_t) {  // the folders are read by then
+        const fs::path& disc = *static_cast<const fs::path*>(owner);
+        fs::resize_file(disc, fs::file_size(disc) - 1'000'000);
+        return 0;
+    };
+    EXPECT_EQ(run('t'), ArcSomeFailed);
+    EXPECT_TRUE(failures().starts_with("docs/deep/numbers.txt: ")) << failures();
+}
+
 TEST_F(Disc, AnUnreadableTopFolderMakesNoEmptyDisc) {
     fs::remove(source / "link");
     const struct {
@@ -282,6 +303,35 @@ TEST_F(Disc, AnUnreadableTopFolderMakesNoEmptyDisc) {
         EXPECT_TRUE(list().ends_with(shown)) << list();
         EXPECT_EQ(code, wanted);
         EXPECT_EQ(run('t'), wanted);
+    }
+}
+
+TEST_F(Disc, ShortNamesThatAreLeftOfALostDescriptorAreDamage) {
+    fs::remove(source / "link");
+    constexpr size_t primary = 16, joliet = 17, end = 18, boot = 17, behind = 19;
+    const struct {
+        const char* options;
+        size_t first, last;  // sectors that were lost
+        const char* shown;
+        int code;
+    } cases[] = {{"-J", joliet, joliet, "RUN.SH=10", ArcDamaged},
+                 {"-J", joliet, behind, "RUN.SH=10", ArcDamaged},
+                 {"-J", end, behind, "run.sh=10", ArcDone},
+                 {"-J -b run.sh -no-emul-boot", boot, boot, "run.sh=10", ArcDone},
+                 {"-J -R", joliet, joliet, "run.sh=10", ArcDone},
+                 {"-J -R", primary, primary, "run.sh=10", ArcDamaged},
+                 {"-udf", joliet, end, "run.sh=10", ArcDone},
+                 {"-udf", behind, behind, "run.sh=10", ArcDone},
+                 {"", behind, behind, "RUN.SH=10", ArcDone}};
+    for (const auto& [options, first, last, shown, wanted] : cases) {
+        SCOPED_TRACE(std::string(options) + " " + std::to_string(last));
+        make(options);
+        std::string image = read(archive);
+        const size_t length = (last - first + 1) * SectorSize;
+        write(image.replace(first * SectorSize, length, length, '\0'));
+        EXPECT_TRUE(list().ends_with(shown)) << list();
+        EXPECT_EQ(code, wanted);
+        EXPECT_EQ(run('t'), wanted) << failures();
     }
 }
 

@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr uint64_t firstDescriptor = 16, lastDescriptor = 80;
 constexpr size_t leastRecord = 34;
 
 struct Record {
@@ -194,10 +193,12 @@ IsoVolumes FindIsoVolumes(const DiscFile& file) {
     constexpr size_t blockSize = 128, topFolder = 156, escapes = 88;
     IsoVolumes found;
     std::string sector;
-    for (uint64_t number = firstDescriptor; number < lastDescriptor; ++number) {
-        if (!file.read((file.session() + number) * SectorSize, SectorSize, sector) ||
-            sector.compare(1, 5, "CD001") != 0)
-            break;
+    for (uint64_t number = 0; file.readDescriptor(number, sector); ++number) {
+        if (sector.find_first_not_of('\0') == sector.npos) {
+            found.lacksSome = true;
+            continue;
+        }
+        if (sector.compare(1, 5, "CD001") != 0) break;
         const auto kind = static_cast<uint8_t>(sector[0]);
         if (kind > Partition) break;
         Record top;

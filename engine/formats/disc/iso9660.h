@@ -27,6 +27,7 @@ struct IsoVolumes {
         uint64_t at, length;
     };
     std::optional<Folder> primary, joliet;  // the top folder by either kind of names
+    bool lacksSome = false;                 // a descriptor was lost, which may have been Joliet's
 };
 
 IsoVolumes FindIsoVolumes(const DiscFile& file);

@@ -37,7 +37,7 @@ public:
             else
                 m_comesAgain[index] = m_sink.expect(m_contents.path(entry));
         }
-        RunParallel(m_chosen.size(), WorkerCount(), [&](size_t item, unsigned) {
+        RunParallel(m_chosen.size(), isInDrive() ? 1 : WorkerCount(), [&](size_t item, unsigned) {
             read(m_chosen[item]);
             return !m_run.cancelled();
         });
@@ -48,8 +48,15 @@ public:
     }
 
 private:
+    // There each thread would send the laser to another place all the time.
+    bool isInDrive() const {
+        struct stat status {};
+        return fstat(m_image.bytes().descriptor(), &status) == 0 && S_ISBLK(status.st_mode);
+    }
+
     void choose() {
-        Selection selection(m_run.command.names);
+        Selection selection(m_run.command.names,
+                            [this](uint32_t index) { return !m_contents.entries[index].isFolder; });
         std::vector<std::string> paths;
         if (!selection.everything()) {
             for (const DiscEntry& entry : m_contents.entries) paths.push_back(m_contents.path(entry));
@@ -83,15 +90,13 @@ private:
             m_sink.link(item, entry.link);
         } else if (IsDeviceOrPipe(entry.mode)) {
             m_sink.special(item);
-        } else if (m_sink.isTesting()) {  // a disc has no checksums
-            m_sink.tested(item, entry.size);
-            m_run.advance(entry.size);
         } else {
-            extract(entry, item);
+            readContents(entry, item);
         }
     }
 
-    void extract(const DiscEntry& entry, const OutputItem& item) {
+    // A disc has no checksums: a test shows whether all of it can be read.
+    void readContents(const DiscEntry& entry, const OutputItem& item) {
         EntrySink::File file(m_sink, item);
         bool isWhole = true;
         for (uint32_t number = 0; isWhole && number < entry.extents; ++number) {

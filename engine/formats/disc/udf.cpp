@@ -322,11 +322,14 @@ private:
 
 bool IsUdf(const DiscFile& file) {
     std::string sector;
-    const uint64_t first = file.session() + 16, end = file.session() + 80;
-    for (uint64_t number = first; number < end && file.read(number * SectorSize, SectorSize, sector); ++number) {
+    bool lacksOne = false;
+    for (uint64_t number = 0; file.readDescriptor(number, sector); ++number) {
         const std::string_view mark = std::string_view(sector).substr(1, 5);
         if (mark == "NSR02" || mark == "NSR03") return true;
-        if (mark != "CD001" && mark != "BEA01" && mark != "BOOT2" && mark != "CDW02") return false;
+        if (mark == "TEA01") return lacksOne;  // the last one
+        const bool isLost = sector.find_first_not_of('\0') == sector.npos;
+        lacksOne |= isLost;
+        if (!isLost && mark != "CD001" && mark != "BEA01" && mark != "BOOT2" && mark != "CDW02") return false;
     }
     return false;
 }

@@ -37,7 +37,7 @@ int list(EngineRun& run, EntryBatch& batch) {
 
 // The command's files, with their places in the archive.
 std::pair<Files, std::vector<uint32_t>> choose(EngineRun& run, Files files) {
-    Selection selection(run.command.names);
+    Selection selection(run.command.names, [](uint32_t) { return true; });
     std::vector<std::string_view> paths;
     for (const InstallShieldFile& file : files) paths.push_back(file.path);
     selection.settle(paths);

@@ -52,10 +52,18 @@ private:
 
     std::string_view plainPath(size_t index) const { return WithoutSlash(std::string_view(m_old[index].path)); }
 
+    OldEntries oldEntries() const {
+        OldEntries entries{{}, [this](uint32_t index) { return LzhFacts(m_old[index], index); }};
+        for (uint32_t i = 0; i < m_old.size(); ++i) {
+            entries.paths.emplace_back(plainPath(i));
+            if (!m_old[i].unmarked.empty()) entries.unmarked.emplace_back(i, m_old[i].unmarked);
+        }
+        return entries;
+    }
+
     // Adding, deleting and renaming are planned alike in all families.
     bool follow(bool hasOld) {
-        OldEntries entries{{}, [this](uint32_t index) { return LzhFacts(m_old[index], index); }};
-        for (size_t i = 0; i < m_old.size(); ++i) entries.paths.emplace_back(plainPath(i));
+        const OldEntries entries = oldEntries();
         m_plan = m_letter == 'd'   ? planDeleting(m_run, entries, "Deleted  ")
                  : m_letter == 'n' ? planRenaming(m_run, entries)
                                    : planAdding(m_run, entries, LinksAs::Contents);
@@ -88,7 +96,7 @@ private:
 
     // New comments, or new attributes and times.
     bool edit() {
-        Selection selection(m_run.command.names);
+        Selection selection(m_run.command.names, [this](uint32_t index) { return !m_old[index].isFolder(); });
         std::vector<std::string_view> paths;
         for (size_t i = 0; i < m_old.size(); ++i) paths.push_back(plainPath(i));
         selection.settle(paths);
@@ -106,7 +114,20 @@ private:
             m_members.push_back(std::move(member));
         }
         ReportNotFound(m_run, selection.notFound());
+        keepReadings(changes);
         return changes;
+    }
+
+    // A new header marks its name, which may have told how to read the others.
+    void keepReadings(bool changes) {
+        ChangePlan plan{.changes = changes};
+        for (uint32_t i = 0; i < m_members.size(); ++i)
+            plan.items.push_back({.old = i, .renamed = m_members[i].changed ? i : ChangePlan::None});
+        KeepReadings(m_run, oldEntries(), plan);
+        for (size_t i = 0; i < m_members.size(); ++i) {
+            if (!m_members[i].changed && plan.items[i].renamed != ChangePlan::None)
+                m_members[i].changed = renamed(m_old[i], plan.paths[plan.items[i].renamed]);
+        }
     }
 
     std::optional<LzhHeader> edited(const LzhHeader& header) {

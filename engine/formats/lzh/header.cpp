@@ -166,7 +166,9 @@ bool makePath(const LzhNames& names, NameParts& parts, LzhHeader& header) {
     // Amiga's archivers leave the folder's last separator out.
     if (!parts.folder.empty() && !parts.folder.ends_with('/')) parts.folder += '/';
     if (!parts.wideFolder.empty() && !parts.wideFolder.ends_with(u'/')) parts.wideFolder += u'/';
-    std::string path = names.text(parts.folder + parts.name, parts.codePage);
+    const std::string stored = parts.folder + parts.name;
+    if (!parts.codePage && !IsAscii(stored)) header.unmarked = stored;
+    std::string path = names.text(stored, parts.codePage);
     // Some writers give in UTF-16 only the part that needs it.
     if (!parts.wideName.empty() || !parts.wideFolder.empty()) {
         const auto best = [&](const std::u16string& wide, const std::string& narrow) {

@@ -56,14 +56,17 @@ private:
         for (uint32_t index = 0; m_archive.next(header) && !m_run.cancelled(); ++index) {
             m_members.push_back({std::move(header), index});
         }
-        Selection selection(m_run.command.names);
+        bool isFile = false;
+        Selection selection(m_run.command.names, [&](uint32_t) { return isFile; });
         if (!selection.everything()) {
             std::vector<std::string_view> paths;
             for (const Member& member : m_members) paths.push_back(member.header.path);
             selection.settle(paths);
         }
-        std::erase_if(m_members,
-                      [&](const Member& member) { return !selection.wants(member.header.path, member.index); });
+        std::erase_if(m_members, [&](const Member& member) {
+            isFile = !member.header.isFolder();
+            return !selection.wants(member.header.path, member.index);
+        });
         for (const Member& member : m_members) m_bytes += std::min(member.header.size, UINT64_MAX - m_bytes);
         ReportNotFound(m_run, selection.notFound());
     }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <climits>
 
+#include "common/archives/volumes.h"
 #include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/formats/rar/unrar_library.h"
@@ -92,6 +93,41 @@ void readNames(EngineRun& run, std::vector<RarItem>& items) {
     }
 }
 
+// Of an item in several volumes the 7-Zip engine gives the sum of its first part. The sum of the whole stands with its
+// last part, which is the first item of a later volume.
+class SumsOfWhole {
+public:
+    explicit SumsOfWhole(std::string first) : m_volume(std::move(first)) {}
+
+    // Of the item that begins in this volume of the set and goes on in the next; the volumes are asked for in order.
+    // Empty when it is nowhere.
+    std::string find(uint64_t begin) {
+        const sz::Library library = sz::Library::find();
+        for (bool isLast = false; !isLast;) {
+            const uint64_t search = 0;
+            std::error_code reason;
+            m_volume = FollowingVolume(m_volume);
+            const auto stream = sz::FileReader::open(m_volume, reason);
+            const auto volume = library.object<sz::InArchive>(SevenZipFormatId::Rar5);
+            if (!stream || !volume || volume->Open(stream.get(), &search, nullptr) != sz::Ok) return {};
+            if (++m_number <= begin) continue;
+            sz::OwnValue goesOn;
+            volume->GetProperty(0, sz::IsSplitAfter, &goesOn);
+            isLast = !goesOn.asTruth();
+            const void* sum = nullptr;
+            uint32_t size = 0, type = 0;
+            const auto properties = volume.as<sz::RawProperties>();
+            if (isLast && properties && properties->GetRawProp(0, sz::Checksum, &sum, &size, &type) == sz::Ok && sum)
+                return {static_cast<const char*>(sum), size};
+        }
+        return {};
+    }
+
+private:
+    std::string m_volume;
+    uint64_t m_number = 0;
+};
+
 // The 7-Zip engine reads the headers, though not the contents, and tells more of them than libarchive.
 int readBySevenZip(EngineRun& run, std::vector<RarItem>& items) {
     const Utf8Names utf8;
@@ -100,6 +136,7 @@ int readBySevenZip(EngineRun& run, std::vector<RarItem>& items) {
     if (code != ArcDone) return code;
     if (const std::string comment = archive.comment(); !comment.empty() && run.command.letter == 'l')
         run.comment(comment);
+    SumsOfWhole sums(run.file().path);
     sz::OwnValue volumes;
     archive->GetArchiveProperty(sz::VolumeCount, &volumes);
     const auto volumeOf = [&](uint32_t index) {
@@ -119,9 +156,13 @@ int readBySevenZip(EngineRun& run, std::vector<RarItem>& items) {
         if (item.link.empty()) item.link = hardLink.empty() ? copied : hardLink;
         item.isCopy = !copied.empty();
         item.isHardLink = item.isCopy || !hardLink.empty();
-        // Of an item in several volumes the engine gives the sum of its first part.
-        if (volumeOf(index) == volumeOf(index + 1)) item.blake2sp = archive.raw(index, sz::Checksum);
         item.isCut = archive.value(index, sz::IsSplitAfter).asTruth();
+        item.blake2sp = archive.raw(index, sz::Checksum);
+        if (!item.blake2sp.empty() && !item.isCut && volumeOf(index) != volumeOf(index + 1) &&
+            run.command.letter != 'l') {
+            // A sum that is nowhere leaves that of the first part, which the whole never fits.
+            if (std::string whole = sums.find(volumeOf(index)); !whole.empty()) item.blake2sp = std::move(whole);
+        }
         item.restoreBytes();
         if (!hardLink.empty()) item.facts.kind |= EntryHardLink;
         if (!item.isFolder()) item.method = methodText(archive.method(index));

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/archives/volumes.h"
+#include "engine/bridge/library.h"
 #include "engine/formats/rar/rar_maker.h"
 #include "engine/formats/rar/unrar_library.h"
 #include "engine/frontend/tried_archive.h"
@@ -257,6 +258,44 @@ TEST_F(Rar, StoredItemsAreHeldAgainstTheirLongSum) {
         EXPECT_EQ(run('t'), data == "hello" ? ArcDone : ArcDamaged);
         EXPECT_EQ(run('x'), data == "hello" ? ArcDone : ArcSomeFailed);
         EXPECT_EQ(fs::exists(out / "a"), data == "hello");
+    }
+}
+
+TEST_F(Rar, ItemsInSeveralVolumesAreHeldAgainstTheLongSumOfTheWhole) {
+    constexpr size_t partSize = 3000;
+    const std::string whole = std::string(partSize, 'a') + std::string(partSize, 'b') + std::string(partSize, 'c');
+    const auto hasher = sz::Library::find().blake2sp();
+    ASSERT_TRUE(hasher);
+    hasher->Init();
+    hasher->Update(whole.data(), static_cast<uint32_t>(whole.size()));
+    std::string sum(hasher->GetDigestSize(), 0);
+    hasher->Final(reinterpret_cast<uint8_t*>(sum.data()));
+    const auto part = [&](int number, uint32_t flags, const std::string& partSum) {
+        return rar5::item({.name = "a",
+                           .data = whole.substr(partSize * static_cast<size_t>(number), partSize),
+                           .flags = flags,
+                           .whole = whole,
+                           .blake2sp = partSum});
+    };
+    const std::string ofPart(32, 'p');
+    const std::string volumes[] = {
+        rar5::begin("\x01") + rar5::item({.name = "before", .data = "x"}) + part(0, rar5::GoesOn, ofPart) +
+            rar5::end(1),
+        rar5::begin("\x03\x01") + part(1, rar5::GoesOn | rar5::Continued, ofPart) + rar5::end(1),
+        rar5::begin("\x03\x02") + part(2, rar5::Continued, sum) + rar5::item({.name = "behind", .data = "x"}) +
+            rar5::end()};
+    for (const bool isSound : {true, false}) {
+        for (int number = 3; number > 0; --number) {
+            std::string bytes = volumes[number - 1];
+            if (!isSound && number == 2) bytes[bytes.rfind('b')] = 'B';
+            archive = folder / ("set.part" + std::to_string(number) + ".rar");
+            write(bytes);
+        }
+        fs::remove_all(out);
+        EXPECT_EQ(run('t'), isSound ? ArcDone : ArcDamaged) << failures();
+        EXPECT_EQ(run('x'), isSound ? ArcDone : ArcSomeFailed) << failures();
+        EXPECT_EQ(fs::exists(out / "a"), isSound);
+        EXPECT_TRUE(fs::exists(out / "before") && fs::exists(out / "behind"));
     }
 }
 

@@ -90,9 +90,9 @@ std::string tidied(std::string path) {
     return TidyPath(path);
 }
 
-// Where a link of Windows leads. One to a file on a drive leads to the same place below the root, as programs on Linux
-// mean it that write such links. A folder on a drive stands for what every copy of Windows has, and is none here.
-std::string windowsLinkTarget(std::string_view data, bool isFolder) {
+// Where a link of Windows leads. One to a place on a drive leads to the same place below the root, as programs on Linux
+// mean it that write such links. Those that every copy of Windows has itself, as "All Users", lead to nothing here.
+std::string windowsLinkTarget(std::string_view data, bool isOfWindows) {
     constexpr uint32_t symbolicLink = 0xA000000C, isRelative = 1;
     ByteReader bytes(data);
     if (bytes.u32() != symbolicLink) return {};
@@ -109,7 +109,7 @@ std::string windowsLinkTarget(std::string_view data, bool isFolder) {
     if (leadsHere) return path;
     constexpr std::string_view lead = "/?\?/";  // then "C:/"
     const size_t colon = lead.size() + 1;
-    return !isFolder && path.starts_with(lead) && path.find(":/") == colon ? path.substr(colon + 1) : "";
+    return !isOfWindows && path.starts_with(lead) && path.find(":/") == colon ? path.substr(colon + 1) : "";
 }
 
 // A 7z archive tells its length at its beginning. The volume that is missing when it was cut and ends before that.
@@ -404,7 +404,7 @@ std::string Archive::linkTarget(uint32_t index) const {
     std::string target = name(index, LinkTarget);
     const uint64_t attributes = value(index, Attributes).asNumber().value_or(0);
     if (!target.empty() || !(attributes & windowsLinkBit)) return target;
-    return windowsLinkTarget(raw(index, WindowsLink), attributes & folderBit);
+    return windowsLinkTarget(raw(index, WindowsLink), attributes & folderBit && attributes & AttributeSystem);
 }
 
 std::string Archive::hardLinkTarget(uint32_t index) const {

@@ -64,8 +64,8 @@ public:
     std::string_view raw(uint32_t index, Property property) const;  // valid as long as the archive
     // A package of Debian or one whose contents could not be opened: packed files without sums around them.
     bool isPackage() const { return m_kind == SevenZipFormatId::Ar || m_kind == SevenZipFormatId::Rpm; }
-    // Unpacks an item that is a packed file itself, to its end.
-    bool isPackedSoundly(EngineRun& run, uint32_t index) const;
+    // Reads an item to its end, and unpacks one that is a packed file itself.
+    bool isReadable(EngineRun& run, uint32_t index) const;
 
     InArchive* operator->() const { return m_archive.get(); }
     template <typename Interface>

@@ -76,16 +76,19 @@ Ref<InStream> Archive::unpacked(EngineRun& run, const Ref<SequentialInStream>& p
     return Ref<InStream>(FileReader::open("/proc/self/fd/" + std::to_string(known.decoded->get()), reason).get());
 }
 
-bool Archive::isPackedSoundly(EngineRun& run, uint32_t index) const {
+// The engine does not look at contents without a sum when it tests an ar archive.
+bool Archive::isReadable(EngineRun& run, uint32_t index) const {
     const Ref<SequentialInStream> item = contents(index);
-    const auto coding = item ? codingOf(item, path(index)) : std::nullopt;
-    if (!coding) return true;
+    if (!item) return true;
     ItemBytes bytes(run, item);
-    const auto decoder = MakeDecoder(*coding, bytes, WorkerCount());
+    const auto coding = codingOf(item, path(index));
+    const auto decoder = coding ? MakeDecoder(*coding, bytes, WorkerCount()) : nullptr;
+    ByteSource& source = decoder ? *decoder : bytes;
     std::vector<char> piece(1 << 17);
+    int64_t total = 0;
     ptrdiff_t got = 1;
-    while (got > 0) got = decoder->read(piece.data(), piece.size());
-    return got == 0 || run.cancelled();
+    for (; got > 0; total += got) got = source.read(piece.data(), piece.size());
+    return (got == 0 && (decoder || total == facts(index).packedSize)) || run.cancelled();
 }
 
 Ref<InStream> Archive::mainItem(EngineRun& run) {

@@ -275,6 +275,19 @@ TEST_F(OtherFormats, ADamagedPackageIsNotSound) {
     EXPECT_EQ(read(out / "a.txt"), "first") << "what stands before the damage is saved";
 }
 
+TEST_F(OtherFormats, ATestReadsWhatHasNoSum) {
+    write(source / "a.txt", std::string(300'000, 'a'));
+    make(ArchiveTypeCode::SevenZip, "a.a", "ar rc $A a.txt");
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+    host.owner = &archive;
+    host.started = [](void* owner, char, uint64_t, uint32_t) {  // the list is read by then
+        fs::resize_file(*static_cast<const fs::path*>(owner), 200'000);
+        return 0;
+    };
+    EXPECT_EQ(run('t'), ArcSomeFailed);
+    EXPECT_TRUE(failures().starts_with("a.txt: ")) << failures();
+}
+
 TEST_F(OtherFormats, AShiftedDiskCopyIsNotSound) {
     write(source / "a.txt", std::string(3000, 'a'));
     make(ArchiveTypeCode::SevenZip, "a.wim", "wimlib-imagex capture . $A");
@@ -286,10 +299,23 @@ TEST_F(OtherFormats, AShiftedDiskCopyIsNotSound) {
 
 TEST_F(OtherFormats, LinksInDiskCopiesFromLinuxLeadWhereTheyDid) {
     make(ArchiveTypeCode::SevenZip, "a.wim",
-         "ln -s /etc/hostname absolute && ln -s ../x relative && ln -s /etc folder && wimlib-imagex capture . $A");
+         "ln -s /etc/hostname absolute && ln -s ../x relative && ln -s /etc folder && "
+         "wimlib-imagex capture --compress=none . $A");
     const std::string listed = list();  // in an order that depends on the disk
-    for (const char* entry : {"folder/", "relative>../x", "absolute>/etc/hostname"})
+    for (const char* entry : {"folder>/etc", "relative>../x", "absolute>/etc/hostname"})
         EXPECT_NE(listed.find(entry), listed.npos) << listed;
+    // The same link as one of Windows' own, which it marks as parts of the system.
+    write(source / "mark.py",
+          "import hashlib, struct, sys\n"
+          "image = bytearray(open(sys.argv[1], 'rb').read())\n"
+          "image[image.index(b'\\x10\\4\\0\\0')] |= 4\n"
+          "size, table = struct.unpack_from('<QQ', image, 48)\n"
+          "for at in range(table, table + (size & (1 << 56) - 1), 50):\n"
+          "    size, data = struct.unpack_from('<QQ', image, at)\n"
+          "    image[at + 30:at + 50] = hashlib.sha1(image[data:data + (size & (1 << 56) - 1)]).digest()\n"
+          "open(sys.argv[1], 'wb').write(image)\n");
+    make(ArchiveTypeCode::SevenZip, "a.wim", "python3 mark.py $A");
+    EXPECT_NE(list().find("folder/"), listed.npos) << "as Windows marks its own";
 }
 
 TEST_F(OtherFormats, AnyPartOfASplitWimOpensTheSet) {

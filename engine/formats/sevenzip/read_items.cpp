@@ -171,7 +171,7 @@ private:
         // Cpio archives have sums of files alone, and the engine expects one of each link.
         if (outcome == SumWrong && m_archive.format() == SevenZipFormatId::Cpio && S_ISLNK(m_item.mode)) outcome = Good;
         if (outcome == Good && m_sink.isTesting() && m_archive.isPackage() &&
-            !m_archive.isPackedSoundly(m_run, m_item.index))
+            !m_archive.isReadable(m_run, m_item.index))
             outcome = DataDamaged;
         if (outcome != Good) {
             m_sink.damaged(m_item, OutcomeReason(outcome, m_isEncrypted), written ? words.extracted : words.tested,

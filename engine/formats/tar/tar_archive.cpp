@@ -147,7 +147,8 @@ bool TarArchive::finish(const TarReader& reader) {
     }
     if (reader.damaged()) return false;
     // A large one may have been cut into pieces just between two entries.
-    return m_what != TarArchiveKind::Tar || !reader.lacksEnd() || !isSplitPiece(m_run.command.archive);
+    const std::string& path = m_run.command.archive;
+    return m_what != TarArchiveKind::Tar || !reader.lacksEnd() || !(HasNextPiece(path) || isSplitPiece(path));
 }
 
 std::string TarArchive::trouble(bool endsEarly) const {

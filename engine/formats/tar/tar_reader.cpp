@@ -39,6 +39,11 @@ bool isBlank(std::string_view field) {
     return field.find_first_not_of(std::string_view("\0 ", 2)) == field.npos;
 }
 
+// The archiver star ends its headers like this.
+bool isOfStar(std::string_view header) {
+    return header.substr(508, 4) == std::string_view("tar", 4);
+}
+
 FileTime timeIn(std::string_view field) {
     if (isBlank(field)) return NoTime;
     const std::optional<int64_t> seconds = TarNumber(field);
@@ -137,9 +142,16 @@ bool TarReader::setStretches(const std::vector<int64_t>& numbers, TarEntry& entr
     return stored <= m_left || fail();
 }
 
-// The map stands in the header and, when it is long, in the blocks behind it.
+// The map stands in the header and, when it is long, in the blocks behind it. The archiver star has another header, may
+// leave the map out of it, and counts those blocks as data.
 bool TarReader::readOldSparse(const std::string& header, TarEntry& entry) {
-    constexpr size_t pairAt = 386, pairs = 4, moreAt = 482, sizeAt = 483, blockPairs = 21, blockMoreAt = 504;
+    struct Places {
+        size_t pair, more, size;
+    };
+    constexpr Places gnu = {386, 482, 483}, star = {356, 355, 452};
+    constexpr size_t pairs = 4, blockPairs = 21, blockMoreAt = 504, prefixAt = 345;
+    const bool isStar = isOfStar(header);
+    const Places& places = isStar ? star : gnu;
     std::vector<int64_t> numbers;
     const auto take = [&numbers](std::string_view block, size_t at, size_t count) {
         for (size_t i = 0; i < count && !isZero(fieldOf(block, at + 24 * i, 24)); ++i) {
@@ -147,15 +159,21 @@ bool TarReader::readOldSparse(const std::string& header, TarEntry& entry) {
             numbers.push_back(TarNumber(fieldOf(block, at + 24 * i + 12, 12)).value_or(-1));
         }
     };
-    take(header, pairAt, pairs);
-    entry.size = std::max<int64_t>(TarNumber(fieldOf(header, sizeAt, 12)).value_or(0), 0);
-    for (bool more = header[moreAt]; more;) {
+    const bool isMapInHeader = !isStar || (!header[prefixAt] && !isZero(fieldOf(header, places.pair, 24)));
+    if (isMapInHeader) take(header, places.pair, pairs);
+    entry.size = std::max<int64_t>(TarNumber(fieldOf(header, places.size, 12)).value_or(0), 0);
+    for (bool more = !isMapInHeader || header[places.more]; more;) {
+        if (isStar && m_left < static_cast<int64_t>(TarBlockSize)) return fail();
         const std::string_view block = m_stream.block();
         if (block.size() < TarBlockSize || numbers.size() > mostStretches) return fail();
+        if (isStar) m_left -= static_cast<int64_t>(TarBlockSize);
         take(block, 0, blockPairs);
         more = block[blockMoreAt];
     }
-    return setStretches(numbers, entry);
+    if (!setStretches(numbers, entry)) return false;
+    int64_t stored = 0;
+    for (const TarEntry::Stretch& stretch : entry.stretches) stored += stretch.length;
+    return stored == m_left || fail();  // a form that is not known here would give the file wrong contents
 }
 
 // The data begin with the map: lines of decimal numbers, filled up to whole blocks.
@@ -190,7 +208,7 @@ bool TarReader::readSparseMapAhead(TarEntry& entry) {
 }
 
 bool TarReader::fill(const std::string& header, const Known& known, TarEntry& entry) {
-    constexpr size_t prefixAt = 345, prefixWidth = 155, shortPrefixWidth = 131;
+    constexpr size_t prefixAt = 345, prefixWidth = 155, shortPrefixWidth = 131, sparsePrefixWidth = 107;
     const char flag = header[156];
     const bool isPosix = header.compare(257, 6, "ustar", 6) == 0;
     const bool isGnu = header.compare(257, 8, "ustar  ", 8) == 0;
@@ -198,10 +216,9 @@ bool TarReader::fill(const std::string& header, const Known& known, TarEntry& en
     entry.name = known.sparseName ? *known.sparseName : known.path ? *known.path : "";
     if (entry.name.empty()) {
         entry.name = TarText(fieldOf(header, 0, nameWidth));
-        // The archiver star ends its headers with "tar" and has two times in the last 24 bytes of this field.
-        const bool keepsTimesThere = header.compare(508, 4, "tar", 4) == 0;
-        const std::string_view prefix =
-            TarText(fieldOf(header, prefixAt, keepsTimesThere ? shortPrefixWidth : prefixWidth));
+        // The archiver star has two times in the last 24 bytes of this field, and for a sparse file its map and size.
+        const size_t width = !isOfStar(header) ? prefixWidth : flag == 'S' ? sparsePrefixWidth : shortPrefixWidth;
+        const std::string_view prefix = TarText(fieldOf(header, prefixAt, width));
         if (isPosix && !prefix.empty()) {
             entry.name = std::string(prefix).append(prefix.ends_with('/') ? "" : "/").append(entry.name);
         }

@@ -408,6 +408,62 @@ TEST_F(Tar, NamesThatReadAlikeAreNoStatesOfOneFile) {
     EXPECT_EQ(fs::read_symlink(out / "link").string() + fs::read_symlink(out / "link (1)").string(), "onetwo");
 }
 
+// GNU tar reads this one as it is read here.
+TEST_F(Tar, FilesWithHolesFromStarComeOut) {
+    constexpr int64_t size = 500'000, step = 8192;
+    constexpr size_t mapAt = 356, moreAt = 355, sizeAt = 452, pairWidth = 24, blockPairs = 21;
+    const auto make = [&](size_t stretches, size_t pairsInHeader, std::string& whole) {
+        std::string block = header('S', "holes", 0), maps, contents;
+        block.replace(476, 36, std::string("00000000001 00000000001 \0\0\0\0\0\0\0\0tar\0", 36));
+        whole.assign(size, '\0');
+        for (size_t i = 0; i <= stretches; ++i) {  // the last one is empty and ends the file
+            const size_t place = i < stretches ? step * (i + 1) : size, length = i < stretches ? TarBlockSize : 0;
+            const size_t number = i - std::min(i, pairsInHeader);
+            if (i >= pairsInHeader && number % blockPairs == 0) maps.append(TarBlockSize, '\0');
+            std::string& map = i < pairsInHeader ? block : maps;
+            const size_t at = i < pairsInHeader ? mapAt + pairWidth * i
+                                                : maps.size() - TarBlockSize + pairWidth * (number % blockPairs);
+            WriteTarNumber(map, at, 12, static_cast<int64_t>(place));
+            WriteTarNumber(map, at + 12, 12, static_cast<int64_t>(length));
+            contents.append(length, static_cast<char>('a' + i % 26));
+            whole.replace(place, length, length, contents.back());
+        }
+        for (size_t at = TarBlockSize; at < maps.size(); at += TarBlockSize) maps[at - 8] = 1;
+        block[moreAt] = pairsInHeader && !maps.empty();
+        WriteTarNumber(block, sizeAt, 12, size);
+        WriteTarNumber(block, 124, 12, static_cast<int64_t>(maps.size() + contents.size()));
+        block.replace(148, 8, 8, ' ');
+        WriteTarNumber(block, 148, 7, TarHeaderChecksum(block));
+        return block + maps + contents + header('0', "after", 3) + data("abc") + std::string(1024, '\0');
+    };
+    for (const auto& [stretches, inHeader] : {std::pair(3u, 4u), {40u, 4u}, {3u, 0u}, {40u, 0u}}) {
+        SCOPED_TRACE(std::to_string(stretches) + " " + std::to_string(inHeader));
+        std::string whole;
+        std::ofstream(folder / "a.tar", std::ios::binary) << make(stretches, inHeader, whole);
+        emptyOut();
+        EXPECT_EQ(run('x', folder / "a.tar"), ArcDone);
+        EXPECT_TRUE(contentsOf(out / "holes") == whole);
+        EXPECT_EQ(contentsOf(out / "after"), "abc");
+        emptyOut();
+        shell("tar -xf a.tar -C out");
+        EXPECT_TRUE(contentsOf(out / "holes") == whole) << "the archive itself is wrong";
+    }
+    // A map that claims to be longer than the file costs no more than that file.
+    std::string whole, lying = make(40, 0, whole);
+    WriteTarNumber(lying, 124, 12, 0);
+    lying.replace(148, 8, 8, ' ');
+    WriteTarNumber(lying, 148, 7, TarHeaderChecksum(lying.substr(0, TarBlockSize)));
+    std::ofstream(folder / "a.tar", std::ios::binary) << lying;
+    emptyOut();
+    EXPECT_EQ(run('x', folder / "a.tar"), ArcDamaged);
+    EXPECT_EQ(contentsOf(out / "after"), "abc");
+    // Star has more forms than this one.
+    std::ofstream(folder / "a.tar", std::ios::binary) << header('S', "other", 512) << data("x") << std::string(1024, 0);
+    emptyOut();
+    EXPECT_NE(run('x', folder / "a.tar"), ArcDone);
+    EXPECT_FALSE(fs::exists(out / "other"));
+}
+
 TEST_F(Tar, PiecesOfASetOfVolumesAreCalledThat) {
     shell("head -c 150000 /dev/urandom > source/big && tar -c -M -L 100 -f 1.tar -f 2.tar -C source big");
     // The second one has no beginning of a file, so nothing can be listed.
