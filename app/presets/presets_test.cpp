@@ -280,6 +280,7 @@ TEST_F(Presets, TheListRunsAndDeletesTheSelectedJobs) {
     {
         const ScriptedUser user(Answers{{Button::Yes}});
         Press(&dialog, CTeikei::Delete);
+        EXPECT_TRUE(user.said.front().contains("-r:")) << "others get new numbers";
     }
     EXPECT_EQ(storedArchives(), (Names{"1.zip", "3.zip", "5.zip"}));
 
