@@ -194,6 +194,8 @@ private:
             QApplication::beep();
         std::string log = m_operation.log;
         if (m_code == ArcDone && log.empty()) log = m_plan.archive() + ": 新しい項目はありません。\n";
+        if (m_code == ArcDone && GetProfileInt({"Option", "NewerOnly"}))  // the user may have forgotten it
+            log += "\n※ オプションで指定した日時より古いファイルは格納していません。\n";
         if (m_code == ArcDone) log += "\n--\nBackup completed successfully.\n";
         if (m_run.showsLog && !log.empty()) ShowOrPrintLog(m_owner, {.text = log, .type = LogWindowType::Output});
         const bool isTold = m_code == ArcSomeFailed;  // each item with its reason
