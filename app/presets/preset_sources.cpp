@@ -1,5 +1,7 @@
 #include "app/presets/preset_sources.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <map>
 #include <set>
@@ -7,6 +9,7 @@
 
 #include "app/archiver/file_filter.h"
 #include "app/core/volumes.h"
+#include "common/files/file_stamp.h"
 #include "common/files/folders.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
@@ -138,15 +141,17 @@ std::vector<std::string> FoldersWithoutTheirDisk(const PresetJobOptions& job, co
         const fs::path path = FullPath(base / entry);
         sources.push_back(path.has_filename() && !IsPatternEntry(path) ? path : path.parent_path());
     }
-    std::error_code reason;
-    const fs::file_time_type stored = fs::last_write_time(archive, reason);
+    const FileTime stored = fileStamp(archive).writeTime;
     std::vector<std::string> folders;
-    for (uint32_t entry = 0; !reason && entry < entries.size(); ++entry) {
+    for (uint32_t entry = 0; entry < entries.size(); ++entry) {
         if (!entries.isFolder(entry) || entries.totals(entry).files == 0) continue;
         const fs::path folder = base / entries.path(entry);
         const bool isSource = std::ranges::any_of(sources, [&](const auto& one) { return IsWithin(folder, one); });
         std::error_code missing;
-        if (isSource && fs::is_empty(folder, missing) && !missing && fs::last_write_time(folder, missing) < stored)
+        if (!isSource || !fs::is_empty(folder, missing) || missing) continue;
+        // Programs that copy whole trees set the time of writing.
+        struct stat status {};
+        if (stat(folder.c_str(), &status) == 0 && FromUnixTime(status.st_ctim.tv_sec, status.st_ctim.tv_nsec) < stored)
             folders.push_back(folder);
     }
     return folders;
