@@ -12,6 +12,7 @@
 #include "app/archiver/file_filter.h"
 #include "app/archiver/messages.h"
 #include "app/archiver/switches.h"
+#include "app/core/volumes.h"
 #include "common/base/last_error.h"
 #include "common/files/folders.h"
 #include "common/files/links.h"
@@ -212,6 +213,8 @@ private:
         const bool isFolder = S_ISDIR(status.st_mode), isLink = S_ISLNK(status.st_mode);
         if (m_filter.leavesOut(item.name, isFolder) || IsPartFile(path)) return;
         if (isFolder) {
+            const bool isGiven = !folder.above && !m_whole;  // a preset job has looked at those that it names
+            if (isGiven && LacksItsDisk(path)) return item.leave(GetText(Str::DeviceNotReady));
             if (!folder.liesIn(status) && (m_links || !LeadsUp(path)))
                 item.inside.reset(new Folder{&folder, status.st_dev, status.st_ino});
             else if (m_isZip)  // its writer keeps such a link, too

@@ -7,12 +7,17 @@
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <memory>
 #include <string_view>
 
 #include "common/text/path_words.h"
 
+namespace fs = std::filesystem;
+
 namespace {
+
+constexpr const char* presentMounts = "/proc/self/mounts";
 
 // Where desktops and people mount what comes and goes.
 bool isUsersPlace(std::string_view root) {
@@ -22,6 +27,20 @@ bool isUsersPlace(std::string_view root) {
 bool isNetworkType(std::string_view type) {
     constexpr std::array<std::string_view, 7> types = {"cifs", "smb3", "smbfs", "nfs", "nfs4", "fuse.sshfs", "davfs"};
     return std::ranges::find(types, type) != types.end();
+}
+
+void forEachMount(const char* table, const std::function<void(const mntent&)>& look) {
+    const std::unique_ptr<FILE, int (*)(FILE*)> file(setmntent(table, "r"),
+                                                     [](FILE* open) { return open ? endmntent(open) : 0; });
+    mntent entry = {};
+    std::array<char, 8192> texts = {};
+    while (file && getmntent_r(file.get(), &entry, texts.data(), texts.size())) look(entry);
+}
+
+bool isPlaceIn(const char* table, const fs::path& folder) {
+    bool isFound = false;
+    forEachMount(table, [&](const mntent& entry) { isFound = isFound || folder / "" == fs::path(entry.mnt_dir) / ""; });
+    return isFound;
 }
 
 // "host:/share" and "//host/share" are written alike.
@@ -39,26 +58,22 @@ std::string Volume::name() const {
 
 std::vector<Volume> MountedVolumes() {
     std::vector<Volume> volumes = {{"/", {}, false}};
-    const std::unique_ptr<FILE, int (*)(FILE*)> table(setmntent("/proc/self/mounts", "r"),
-                                                      [](FILE* file) { return file ? endmntent(file) : 0; });
-    mntent entry = {};
-    std::array<char, 8192> texts = {};
-    while (table && getmntent_r(table.get(), &entry, texts.data(), texts.size())) {
+    forEachMount(presentMounts, [&](const mntent& entry) {
         const std::string root = entry.mnt_dir;
         const bool isNetwork = isNetworkType(entry.mnt_type);
         const bool isKnown = std::ranges::any_of(volumes, [&](const Volume& one) { return one.root == root; });
-        if (isKnown || (!isNetwork && !isUsersPlace(root))) continue;
+        if (isKnown || (!isNetwork && !isUsersPlace(root))) return;
         volumes.push_back({root, isNetwork ? shareName(entry.mnt_fsname) : entry.mnt_fsname, isNetwork});
-    }
+    });
     return volumes;
 }
 
 bool IsRemovable(const Volume& volume) {
     std::error_code trouble;
-    const std::filesystem::path device = std::filesystem::canonical(volume.device, trouble);
+    const fs::path device = fs::canonical(volume.device, trouble);
     if (trouble || volume.isNetwork) return false;
     // A partition lies in the folder of its disk, which alone has the mark.
-    const std::filesystem::path place = "/sys/class/block" / device.filename();
+    const fs::path place = "/sys/class/block" / device.filename();
     return std::ifstream(place / "removable").get() == '1' || std::ifstream(place / "../removable").get() == '1';
 }
 
@@ -66,11 +81,13 @@ bool IsOnRemovable(const std::string& path) {
     return IsRemovable(VolumeOf(MountedVolumes(), path));
 }
 
-bool LacksItsDisk(const std::string& folder) {
-    namespace fs = std::filesystem;
+bool LacksItsDisk(const std::string& folder, const char* table) {
     std::error_code ignored;
     fs::path there = folder, missing;
     while (there.has_relative_path() && !fs::exists(there, ignored)) there = (missing = there).parent_path();
+    // One with files in it may be what somebody uses in place of the disk.
+    const fs::path real = fs::canonical(there, ignored);
+    if (isPlaceIn(table, real) && !isPlaceIn(presentMounts, real) && fs::is_empty(real, ignored)) return true;
     if (missing.empty() || VolumeOf(MountedVolumes(), there).root != "/") return false;
     // These hold disks, and the last two also folders of users with the disks of each.
     const auto isPlace = [](const fs::path& path) { return path == "/media" || path == "/run/media"; };

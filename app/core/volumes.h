@@ -22,7 +22,8 @@ bool IsRemovable(const Volume& volume);
 bool IsOnRemovable(const std::string& path);
 
 // Whether the folder is missing because its disk is: it would be made on the computer's own, where disks are mounted.
-bool LacksItsDisk(const std::string& folder);
+// So would what is written into an empty one on which the table has a disk mounted.
+bool LacksItsDisk(const std::string& folder, const char* table = "/etc/fstab");
 
 // Whether the path is the folder or lies below it.
 bool IsBelow(const std::string& path, const std::string& folder);

@@ -157,9 +157,17 @@ void CTeikei::OnEditJob() {
 
 void CTeikei::OnDeleteJobs() {
     const std::vector<PresetJobOptions> jobs = selectedJobs();
-    if (jobs.empty() || AppMessageBox(Str::DeleteSelectedQuestion, Box::YesNo | Box::Question, this,
-                                      {.isSeenFirst = true}) != Button::Yes)
-        return;
+    if (jobs.empty()) return;
+    QString question = Tr(Str::DeleteSelectedQuestion);
+    int first = 0;
+    while (!m_list->topLevelItem(first)->isSelected()) ++first;
+    // Timers and scripts name a job by its number, and would go on with another one.
+    if (first + static_cast<int>(jobs.size()) < m_list->topLevelItemCount()) {
+        question +=
+            "\n\n※ 後ろのリストの番号が変わります。タイマーやスクリプトで「kavoro -r:番号」を使っている場合は、"
+            "番号を直してください。";
+    }
+    if (AppMessageBox(question, Box::YesNo | Box::Question, this, {.isSeenFirst = true}) != Button::Yes) return;
     bool areThere = false;
     const bool isStored = ChangePresetIni(this, [&](IniFile& file) {
         const std::vector<int> numbers = FindPresetJobs(file, jobs);

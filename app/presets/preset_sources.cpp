@@ -1,11 +1,15 @@
 #include "app/presets/preset_sources.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <map>
 #include <set>
 #include <span>
 
 #include "app/archiver/file_filter.h"
+#include "app/core/volumes.h"
+#include "common/files/file_stamp.h"
 #include "common/files/folders.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
@@ -64,6 +68,7 @@ struct Expansion {
     void AddMatchingFiles(const fs::path& folder, const std::string& pattern) {
         const bool takesTrees = job.recurses && (pattern == "*" || pattern == "*.*");
         std::error_code reason, ignored;
+        if (LacksItsDisk(folder)) left.push_back({folder, GetText(Str::DeviceNotReady)});
         for (fs::directory_iterator at(folder, reason), end; !reason && at != end && !cancel; at.increment(reason)) {
             if (!WildcardMatch(at->path().filename().string(), pattern)) continue;
             if (takesTrees || !at->is_directory(ignored))
@@ -136,15 +141,17 @@ std::vector<std::string> FoldersWithoutTheirDisk(const PresetJobOptions& job, co
         const fs::path path = FullPath(base / entry);
         sources.push_back(path.has_filename() && !IsPatternEntry(path) ? path : path.parent_path());
     }
-    std::error_code reason;
-    const fs::file_time_type stored = fs::last_write_time(archive, reason);
+    const FileTime stored = fileStamp(archive).writeTime;
     std::vector<std::string> folders;
-    for (uint32_t entry = 0; !reason && entry < entries.size(); ++entry) {
+    for (uint32_t entry = 0; entry < entries.size(); ++entry) {
         if (!entries.isFolder(entry) || entries.totals(entry).files == 0) continue;
         const fs::path folder = base / entries.path(entry);
         const bool isSource = std::ranges::any_of(sources, [&](const auto& one) { return IsWithin(folder, one); });
         std::error_code missing;
-        if (isSource && fs::is_empty(folder, missing) && !missing && fs::last_write_time(folder, missing) < stored)
+        if (!isSource || !fs::is_empty(folder, missing) || missing) continue;
+        // Programs that copy whole trees set the time of writing.
+        struct stat status {};
+        if (stat(folder.c_str(), &status) == 0 && FromUnixTime(status.st_ctim.tv_sec, status.st_ctim.tv_nsec) < stored)
             folders.push_back(folder);
     }
     return folders;

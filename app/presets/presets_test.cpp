@@ -190,33 +190,47 @@ TEST_F(Presets, AnArchiveFromBeforeItsJobWasToEncryptIsEncryptedAsAWhole) {
     }
 }
 
-TEST_F(Presets, AnEmptyFolderDoesNotTakeThePlaceOfTheLastBackup) {
+TEST_F(Presets, AnEmptyFolderIsNoBackup) {
     store({job});
     EXPECT_EQ(run("-r:1-hide"), 0) << printed;
     const std::string before = entries();
     fs::remove_all(folder / "in");
     fs::create_directory(folder / "in");  // the disk is not mounted
-    EXPECT_EQ(run("-r:1-create"), 1);
-    EXPECT_EQ(entries(), before);
+    for (const char* request : {"-r:1", "-r:1-create"}) {
+        EXPECT_EQ(run(request), 1) << request;
+        EXPECT_EQ(entries(), before);
+    }
+    job.arcName = folder / "%today%.zip";
+    store({job});
+    EXPECT_EQ(run("-r:1"), 1) << "an archive for each day";
+    EXPECT_FALSE(fs::exists(ExpandNameMacros(job.arcName, std::time(nullptr))));
 }
 
 TEST_F(Presets, ADiskThatIsNotMountedKeepsItsLastBackup) {
-    write(folder / "disk/photos/trip.jpg", "trip");
-    job.files = {"in/a.txt", "disk/"};
+    const fs::path mounted = folder / "mounted/disk", bare = folder / "bare/disk", place = folder / "place";
+    const auto lead = [&](const char* to) {
+        fs::remove(place);
+        fs::create_directory_symlink(to, place);
+    };
+    write(mounted / "photos/trip.jpg", "trip");
+    fs::create_directories(bare);
+    lead("mounted");
+    job.files = {"in/a.txt", "place/disk/"};
     store({job});
-    const fs::file_time_type before = fs::file_time_type::clock::now() - std::chrono::hours(1);
     EXPECT_EQ(run("-r:1-create"), 0) << printed;
     const std::string whole = entries();
-    fs::remove_all(folder / "disk/photos");
-    fs::last_write_time(folder / "disk", before);  // the folder on which it is mounted
+    lead("bare");
     EXPECT_EQ(run("-r:1-create"), 1);
-    EXPECT_NE(printed.find(folder / "disk: "), std::string::npos) << printed;
+    EXPECT_NE(printed.find(place / "disk: "), std::string::npos) << printed;
     EXPECT_EQ(entries(), whole);
 
-    fs::last_write_time(folder / "disk", fs::file_time_type::clock::now());  // the user has emptied it
+    write(bare / "new.jpg", "new");
     EXPECT_EQ(run("-r:1-create"), 0) << printed;
-    EXPECT_EQ(entries(), "disk/\nin/a.txt\n");
-    fs::last_write_time(folder / "disk", before);
+    fs::remove(bare / "new.jpg");
+    // As a program does that makes this folder like one on another computer.
+    fs::last_write_time(bare, fs::file_time_type::clock::now() - std::chrono::hours(1));
+    EXPECT_EQ(run("-r:1-create"), 0) << "the user has emptied it: " << printed;
+    EXPECT_EQ(entries(), "in/a.txt\nplace/disk/\n");
     EXPECT_EQ(run("-r:1-create"), 0) << "it was empty already: " << printed;
 }
 
@@ -274,6 +288,7 @@ TEST_F(Presets, TheListRunsAndDeletesTheSelectedJobs) {
     {
         const ScriptedUser user(Answers{{Button::Yes}});
         Press(&dialog, CTeikei::Delete);
+        EXPECT_TRUE(user.said.front().contains("-r:")) << "others get new numbers";
     }
     EXPECT_EQ(storedArchives(), (Names{"1.zip", "3.zip", "5.zip"}));
 

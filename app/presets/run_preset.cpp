@@ -110,8 +110,8 @@ private:
         ArcSources sources = CollectPresetFiles(m_job, archive, m_operation);
         if (m_run.create && m_job.storesFolders) nameMissingDisks(sources);
         m_missing = sources.left;
-        // A folder whose disk is not mounted is an empty one. It must not take the place of the last backup.
-        if (m_run.create && sources.files == 0 && IsThere(m_plan.archive())) sources.names.clear();
+        // A folder whose disk is not mounted is an empty one, and a backup without files is none.
+        if (sources.files == 0) sources.names.clear();
         m_foundNothing = sources.names.empty();
         return m_operation.cancel ? ArcSources() : sources;
     }
@@ -126,7 +126,10 @@ private:
         std::shared_ptr<ArcEntryMap> entries;
         if (GetArc().ReadArchiveList(last, listing, entries) != ArcDone || !entries) return;
         const auto folders = RunOnWorker([&] { return FoldersWithoutTheirDisk(m_job, last.path, *entries); });
-        for (const std::string& folder : folders) sources.left.push_back({folder, GetText(Str::DeviceNotReady)});
+        for (const std::string& folder : folders) {
+            const bool isNamed = std::ranges::any_of(sources.left, [&](const auto& one) { return one.path == folder; });
+            if (!isNamed) sources.left.push_back({folder, GetText(Str::DeviceNotReady)});
+        }
         m_operation.left = sources.left;
     }
 
@@ -191,6 +194,8 @@ private:
             QApplication::beep();
         std::string log = m_operation.log;
         if (m_code == ArcDone && log.empty()) log = m_plan.archive() + ": 新しい項目はありません。\n";
+        if (m_code == ArcDone && GetProfileInt({"Option", "NewerOnly"}))  // the user may have forgotten it
+            log += "\n※ オプションで指定した日時より古いファイルは格納していません。\n";
         if (m_code == ArcDone) log += "\n--\nBackup completed successfully.\n";
         if (m_run.showsLog && !log.empty()) ShowOrPrintLog(m_owner, {.text = log, .type = LogWindowType::Output});
         const bool isTold = m_code == ArcSomeFailed;  // each item with its reason

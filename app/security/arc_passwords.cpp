@@ -32,6 +32,13 @@ std::string announcedName(const std::string& path) {
     return path + " (暗号化)";
 }
 
+// The same for all archives of a row: "home 2026-12-28" and "home 2026-12-29".
+std::string withoutDate(std::string name) {
+    std::ranges::replace_if(
+        name, [](char letter) { return letter >= '0' && letter <= '9'; }, '0');
+    return name;
+}
+
 // The archive that had this path before may have been moved away, and nobody may know its password but we. So its
 // record stays under a name of its own, until the archive is met again or the user deletes it.
 void replaceRecord(PasswordRecords& records, const std::string& path, const CArcPass& record) {
@@ -206,12 +213,19 @@ void CMemArcPassData::leaveToCopies(const std::string& archive) {
 }
 
 std::vector<std::string> CMemArcPassData::likelyPasswords(const std::string& archive) {
-    const std::string name = LastPart(archive);
-    std::vector<std::string> passwords;
+    constexpr size_t mostOfSeries = 8;  // where each has its own, the user has waited long enough
+    const std::string name = LastPart(archive), undated = withoutDate(name);
+    std::vector<std::string> passwords, ofSeries;
     for (const auto& [path, record] : records()) {
         const std::string base = std::filesystem::path(path).stem();  // also of a name of its own
-        if (!base.empty() && name.starts_with(base)) passwords.push_back(record.password);
+        if (base.empty()) continue;
+        if (name.starts_with(base))
+            passwords.push_back(record.password);
+        else if (undated.starts_with(withoutDate(base)) && !std::ranges::count(ofSeries, record.password))
+            ofSeries.push_back(record.password);
     }
+    const auto last = ofSeries.rbegin();
+    passwords.insert(passwords.end(), last, last + static_cast<ptrdiff_t>(std::min(ofSeries.size(), mostOfSeries)));
     return passwords;
 }
 

@@ -47,3 +47,17 @@ TEST(ArcPasswords, StayWithAnArchiveThatIsRenamedMovedOrChanged) {
     passwords.ForgetArcPassword(folder / "other/new name.zip");
     EXPECT_EQ(passwords.FindArcPassword(folder / "copy.zip"), std::nullopt);
 }
+
+TEST(ArcPasswords, OfTheFirstDatedArchiveAreLikelyForTheNextOnes) {
+    CMemArcPassData passwords;
+    for (int month = 10; month < 22; ++month)
+        passwords.RememberArcPassword("/backup/2026" + std::to_string(month) + "01.zip",
+                                      "own " + std::to_string(month));
+    for (const char* name : {"/backup/home20261228.zip", "/backup/home20261229.zip"})
+        passwords.RememberArcPassword(name, "generated");
+    EXPECT_EQ(passwords.likelyPasswords("/stick/home20270105 (1).zip"), std::vector<std::string>{"generated"});
+    const std::vector<std::string> newest = passwords.likelyPasswords("/stick/20270105.zip");
+    ASSERT_EQ(newest.size(), 8u);
+    EXPECT_EQ(newest.front(), "own 21");
+    EXPECT_TRUE(passwords.likelyPasswords("/stick/house20270105.zip").empty());
+}

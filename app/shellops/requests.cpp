@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <iostream>
 #include <span>
@@ -275,10 +276,12 @@ std::optional<Call> findCall(const std::vector<std::string>& arguments) {
     return std::nullopt;
 }
 
-// Desktops start programs with nothing to read from.
-bool hasInput() {
+// Desktops start programs with nothing to read from. So does a timer of systemd, which knows the display of the user's
+// session though nobody may be there to answer.
+bool isScript() {
     struct stat input;
-    return isatty(STDIN_FILENO) || (fstat(STDIN_FILENO, &input) == 0 && !S_ISCHR(input.st_mode));
+    return getenv("TRIGGER_UNIT") || isatty(STDIN_FILENO) ||
+           (fstat(STDIN_FILENO, &input) == 0 && !S_ISCHR(input.st_mode));
 }
 
 RequestAnswer runRequest(const Call& call) {
@@ -312,9 +315,9 @@ bool AnswersOnTerminal(const std::vector<std::string>& arguments) {
     if (call->wantsWindow) return false;
     if (request->answers == Answers::ByWords) {
         const PresetCall words = ReadPresetCall(call->form, call->arguments);
-        return words.hidden || (!words.showsList && hasInput());
+        return words.hidden || (!words.showsList && isScript());
     }
-    return request->answers == Answers::Terminal || (request->answers == Answers::Either && hasInput());
+    return request->answers == Answers::Terminal || (request->answers == Answers::Either && isScript());
 }
 
 RequestAnswer RunRequests(const std::vector<std::string>& arguments) {

@@ -140,6 +140,9 @@ TEST_F(ProgramStart, ScriptsMeetNoWindowWhereThereIsADisplay) {
     EXPECT_EQ(RunConsoleTool({program, "-x", "sample.zip", "script"}, options, trouble).exitCode, 0);
     EXPECT_EQ(RunConsoleTool({program, "-x", "sample.zip", "script"}, options, trouble).exitCode, 1) << "nobody asks";
     EXPECT_EQ(RunConsoleTool({program, "-t", "sample.zip"}, options, trouble).exitCode, 0);
+    const std::string byTimer =
+        "QT_QPA_PLATFORM=xcb TRIGGER_UNIT=backup.timer '" + program + "' -a nightly.zip in < /dev/null";
+    EXPECT_EQ(RunConsoleTool({"sh", "-c", byTimer}, options, trouble).exitCode, 0);
     const std::string intoFullDisk = "'" + program + "' -clp sample.zip > /dev/full";
     EXPECT_EQ(RunConsoleTool({"sh", "-c", intoFullDisk}, options, trouble).exitCode, 1);
     // What the file manager starts has a display, and under sudo neither a runtime folder nor a session bus. (With a
