@@ -416,6 +416,23 @@ TEST_F(SfxBuilder, SevenZipArchivesExtractOrInstall) {
     EXPECT_EQ(treeOf(folder / "tmp").size(), 1u) << "only what was saved stays";
 }
 
+// The module in front of them makes an empty file of a link.
+TEST_F(SfxBuilder, SevenZipArchivesBringWhatLinksLeadTo) {
+    fs::create_symlink("noise.bin", in / "other.bin");
+    fs::create_directory_symlink("docs", in / "linked");
+    const auto installs = [](QWidget* dialog) { Steps::press(dialog, Button::Ok); };
+    for (const std::string module : {"7zCon.sfx", "7zS2.sfx"}) {
+        const bool isInstaller = module == "7zS2.sfx";
+        const Steps steps(isInstaller ? std::deque<Steps::Step>{installs} : std::deque<Steps::Step>());
+        const fs::path program = folder / (module + ".run");
+        ASSERT_EQ(create(SevenZipSfx, module, program), ArcDone);
+        emptyOut();
+        EXPECT_TRUE(isInstaller ? ends(start({program, "-y", "-o", out}), 5) : ends(start({program, "-y"}), 0));
+        EXPECT_EQ(read(out / "other.bin"), read(in / "noise.bin"));
+        EXPECT_EQ(treeOf(out / "linked"), treeOf(in / "docs")) << module;
+    }
+}
+
 TEST_F(SfxBuilder, PiecesJoinThemselves) {
     SplitPlan plan{.source = in / "docs/表示ソ.txt", .program = ReadJoinerProgram().bytes, .checked = true};
     ASSERT_GT(plan.program.size(), 0u);

@@ -43,8 +43,8 @@ bool keepsLinks(const ArcFile& target, const ArcChoices& choices) {
         case ArchiveTypeCode::Rar:
         case ArchiveTypeCode::RarConsole:
             return isOn({"RAR", "Symlnk"});
-        default:
-            return target.type == ArchiveTypeCode::SevenZip;
+        default:  // the modules of 7z self-extractors make an empty file of a link
+            return target.type == ArchiveTypeCode::SevenZip && choices.format != CompressFormat::SevenZipSfx;
     }
 }
 

@@ -1,5 +1,7 @@
 #include "app/operations/create_sfx.h"
 
+#include <sys/stat.h>
+
 #include <QApplication>
 #include <algorithm>
 
@@ -72,6 +74,18 @@ void takeNewestTime(const std::string& program, const ArcEntryMap& entries) {
     SetFileTimes(program, NewestEntryTime(entries), NoTime, ignored);
 }
 
+// The modules for 7z archives know no links.
+bool acceptsEmptyLinks(QWidget* owner, const TabData& tab) {
+    const ArcEntryMap& entries = *tab.entries;
+    bool hasLink = false;
+    for (uint32_t entry = 0; entry < entries.size(); ++entry) hasLink |= S_ISLNK(entries[entry].mode);
+    if (tab.type != ArchiveTypeCode::SevenZip || !hasLink) return true;
+    const char* const question =
+        "この書庫にはリンクが含まれています。7z の自己解凍書庫では、リンクは空のファイルになります。\n"
+        "元のファイルから自己解凍書庫を作成すると、リンク先の内容が入ります。\n\n続けますか？";
+    return AppMessageBox(question, Box::YesNo | Box::Warning | Box::SecondDefault, owner) == Button::Yes;
+}
+
 }  // namespace
 
 void CreateSfxOfArchive(CKAVORODoc& document, QWidget* owner) {
@@ -84,7 +98,8 @@ void CreateSfxOfArchive(CKAVORODoc& document, QWidget* owner) {
         return;
     }
     // What was edited belongs into the program, too.
-    if (!CanBecomeSfx(owner, tab, *tab.entries) || !WriteBackOpenedItems(tab, WriteBackWhen::Returning, running))
+    if (!CanBecomeSfx(owner, tab, *tab.entries) || !acceptsEmptyLinks(owner, tab) ||
+        !WriteBackOpenedItems(tab, WriteBackWhen::Returning, running))
         return;
     if (const std::optional<Wish> wish = askNameAndKind(owner, tab, *usual)) {
         std::error_code trouble;
@@ -145,6 +160,7 @@ ArcResult PackAsSfx(ArcCommand command, ArcOperation& operation) {
     if (trouble) return {.code = ArcFailed};
     command.archive = nearby.path / fs::path(output).filename();
     std::erase_if(command.switches, [](const std::string& word) { return word.starts_with("-sfx="); });
+    command.switches.push_back("--no-links");
     ArcResult result = GetArc().Command(command, operation);
     if (result.code != ArcDone && result.code != ArcSomeFailed) return result;
 

@@ -65,7 +65,7 @@ int create(EngineRun& run) {
     if (!writer || !settings) return refuse(GetText(Str::FormatNotSupported));
 
     // The modules of 7z self-extractors make an empty file of a link.
-    const bool keepsLinks = isZip ? run.has("-ol") : !run.value("-sfx=");
+    const bool keepsLinks = isZip ? run.has("-ol") : !run.value("-sfx=") && !run.has("--no-links");
     const ChangePlan plan = planAdding(run, {}, keepsLinks ? LinksAs::Links : LinksAs::ContentsOrLinks);
     if (run.cancelled()) return ArcCancelled;
     if (plan.items.empty()) return refuse(GetText(Str::NothingToCompress));
