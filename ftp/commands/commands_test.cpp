@@ -357,6 +357,29 @@ TEST_P(EveryServer, WhoPutsAnEditBackThroughALinkIsAskedAboutOthersChanges) {
     }
 }
 
+TEST_F(Sites, WhoPutsAnEditBackIsNotAskedAboutSummerTime) {
+    start("pyftpdlib");
+    server->put("page", "before");
+    write(folder / "page", "mine");
+    std::vector<ListedEntry> entries;
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(ListRemoteFolder(site, server->path(), entries).line(), "");
+    const RemoteItem opened = entries.at(0).item;
+    person.agrees = false;
+    for (const int hours : {2, 1}) {
+        const FileTime listed = opened.time - std::chrono::nanoseconds(std::chrono::hours(hours)).count();
+        const ArcCommand command{.letter = 'a',
+                                 .baseFolder = folder,
+                                 .outputFolder = server->path(),
+                                 .names = {{.path = "page", .size = opened.size, .writeTime = listed}},
+                                 .overwrite = Overwrite::All};
+        ArcResult result;
+        EXPECT_EQ(connect().line(), "");
+        UploadItems(site, command, result);
+        EXPECT_EQ(read(server->folder / "page"), hours == 1 ? "mine" : "before");
+    }
+}
+
 TEST_F(Sites, JapaneseNamesAreRightInEveryCoding) {
     start("vsftpd");
     for (const TextCoding coding : {TextCoding::Old, TextCoding::Jis, TextCoding::EucJp, TextCoding::Utf8}) {

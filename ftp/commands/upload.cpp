@@ -31,10 +31,19 @@ std::string codingNote(const std::string& path, TextCoding coding) {
     return name ? std::string("  [filename encoded ") + name + "]" : "";
 }
 
+// Where a server lists the time of its own place, the file that shows which that is may be one of winter in one session
+// and one of summer in the next. Then all files are listed an hour off. Of a link the exact time is known.
+bool isListedOtherwise(const RemoteItem& now, int64_t size, FileTime time) {
+    constexpr FileTime summerTime = std::chrono::nanoseconds(std::chrono::hours(1)).count();
+    const bool isSameTime = now.time == time || (now.kind != RemoteItem::Link && now.time != NoTime && time != NoTime &&
+                                                 std::abs(now.time - time) == summerTime);
+    return now.size != size || !isSameTime;
+}
+
 // An edited file's name tells what that was made of.
 bool hasChangedSince(const ArcName& edited, const RemoteItem& now) {
-    const bool hasOtherTime = edited.writeTime != NoTime && now.time != edited.writeTime;
-    return edited.size >= 0 && (now.size != edited.size || hasOtherTime);
+    return edited.size >= 0 &&
+           isListedOtherwise(now, edited.size, edited.writeTime == NoTime ? now.time : edited.writeTime);
 }
 
 class Upload {
@@ -178,7 +187,7 @@ private:
             // The answer was about what was there when the user was asked.
             std::optional<RemoteItem> now;
             if (SiteError error = m_site.findTaken(path, now)) return error;
-            if (now && (now->kind != listed.kind || now->size != listed.size || now->time != listed.time))
+            if (now && (now->kind != listed.kind || isListedOtherwise(*now, listed.size, listed.time)))
                 return transfer(source);
         }
         // What the listing does not show under that name has it in another case.
