@@ -338,6 +338,7 @@ TEST_F(Probe, ArchivesInPrograms) {
         EXPECT_EQ(found.dataOffset, c.program.size() + c.skipped) << c.name;
         EXPECT_EQ(ReadSfxBlock(found).has_value(), c.own) << c.name;
     }
+    EXPECT_EQ(probe("tool.AppImage", elf + "hsqs" + sevenZipArchive()).headerKind, Format::Elf);
     EXPECT_EQ(probe("library.so", elfProgram(3) + zipArchive()).headerKind, Format::Elf);
     EXPECT_EQ(probe("library.dll", peProgram(0x2000) + zipArchive()).headerKind, Format::Pe);
     EXPECT_EQ(probe("plain.exe", stub).headerKind, Format::Pe);
