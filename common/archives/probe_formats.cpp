@@ -1,3 +1,5 @@
+#include <bit>
+
 #include "common/archives/probe_parts.h"
 #include "common/text/names.h"
 
@@ -26,6 +28,15 @@ Format archiveOrPackage(Bytes head) {
     return Format::None;
 }
 
+// Disks that old versions of DOS have formatted only have the table that describes them: bytes of a sector, sectors of
+// a cluster, number of FATs, kind of disk. Where a disk has partitions, program code or zeros stand there.
+bool isFat(Bytes head) {
+    if (head.has(54, "FAT") || head.has(82, "FAT")) return true;
+    const uint16_t sector = head.u16(11);
+    return sector >= 512 && std::has_single_bit(sector) && std::has_single_bit(head.at(13)) &&
+           (head.at(16) == 1 || head.at(16) == 2) && head.at(21) >= 0xF0;
+}
+
 Format fileSystemOrDisk(Bytes head) {
     if (head.starts("hsqs") || head.starts("sqsh") || head.starts("qshs") || head.starts("shsq"))
         return Format::SquashFs;
@@ -43,7 +54,7 @@ Format fileSystemOrDisk(Bytes head) {
         (head.has(1026, "\0\4") || head.has(1026, "\0\5")))
         return Format::Hfs;
     // Every first sector from which a PC can start ends so.
-    if (head.has(510, "\x55\xAA")) return head.has(54, "FAT") || head.has(82, "FAT") ? Format::Fat : Format::Mbr;
+    if (head.has(510, "\x55\xAA")) return isFat(head) ? Format::Fat : Format::Mbr;
     return Format::None;
 }
 

@@ -98,6 +98,8 @@ std::optional<Finding> archiveInProgram(const ProbedFile& file) {
     const std::optional<Program> program = programOf(file.head());
     if (!program || program->isLibrary) return {};
     if (auto own = behindOwnStub(file, program->end)) return own;
+    // An AppImage has a whole file system there, of which an archive is only one file.
+    if (file.read(program->end, 4) == "hsqs") return {};
     std::optional<Finding> found = carriedFrom(file, program->end);
     if (found && found->type == ArchiveTypeCode::Cab) found->type = ArchiveTypeCode::CabSfx;
     return found;

@@ -245,6 +245,7 @@ TEST_F(Probe, FormatsOfTheSevenZipEngine) {
         {Format::Ext, at(1080, "\x53\xEF")},
         {Format::Hfs, at(1024, "H+\0\4"s)},
         {Format::Fat, at(54, "FAT16", 451) + "\x55\xAA"},
+        {Format::Fat, at(11, "\0\2\1\1\0\2\xE0\0\x40\x0B\xF0"s, 488) + "\x55\xAA"},  // of an old DOS
         {Format::Mbr, at(510, "\x55\xAA")},
         {Format::MachO, "\xCF\xFA\xED\xFE"},
         {Format::Mub, "\xCA\xFE\xBA\xBE\0\0\0\2"s},
@@ -338,6 +339,7 @@ TEST_F(Probe, ArchivesInPrograms) {
         EXPECT_EQ(found.dataOffset, c.program.size() + c.skipped) << c.name;
         EXPECT_EQ(ReadSfxBlock(found).has_value(), c.own) << c.name;
     }
+    EXPECT_EQ(probe("tool.AppImage", elf + "hsqs" + sevenZipArchive()).headerKind, Format::Elf);
     EXPECT_EQ(probe("library.so", elfProgram(3) + zipArchive()).headerKind, Format::Elf);
     EXPECT_EQ(probe("library.dll", peProgram(0x2000) + zipArchive()).headerKind, Format::Pe);
     EXPECT_EQ(probe("plain.exe", stub).headerKind, Format::Pe);
