@@ -122,6 +122,12 @@ void CMainFrame::closeEvent(QCloseEvent* event) {
     event->accept();
 }
 
+// While the title bar's close still asks the user, Qt would say yes to a second one and hide the window with its
+// question.
+bool CMainFrame::closeForOthers() {
+    return !QApplication::activeModalWidget() && close();
+}
+
 // Requests of other running programs. An archive is opened after the answer, because the other side waits for it.
 QCborMap CMainFrame::answerInstance(const QCborMap& request) {
     const auto text = [&](const char* name) { return request[QLatin1String(name)].toString(); };
@@ -136,7 +142,7 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
                 {"place", QCborArray{at.x(), at.y(), at.width(), at.height()}}};
     }
     if (wanted == "close") {
-        QMetaObject::invokeMethod(this, &QWidget::close, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(this, &CMainFrame::closeForOthers, Qt::QueuedConnection);
         return {{"answer", AtWork::isHandler() ? "refused" : "done"}};
     }
     if (wanted == "detach") return {{"answer", m_document.detachInnerArchives(bytes("folder")) ? "done" : "refused"}};

@@ -3,6 +3,7 @@
 
 #include <QAbstractItemView>
 #include <QApplication>
+#include <QCloseEvent>
 #include <QDialog>
 #include <QDragEnterEvent>
 #include <QLineEdit>
@@ -10,6 +11,7 @@
 #include <QMimeData>
 #include <QPointer>
 #include <QTimer>
+#include <QWindow>
 #include <filesystem>
 #include <fstream>
 #include <future>
@@ -209,6 +211,21 @@ TEST_F(FrameEvents, AWindowThatAsksBeforeItClosesTakesNoMoreArchives) {
     window.close();
     EXPECT_TRUE(window.isVisible());
     EXPECT_EQ(handOver(window, "plain"), "opened") << "the user has kept it";
+}
+
+TEST_F(FrameEvents, OthersDoNotAnswerTheQuestionWithWhichItCloses) {
+    TabData& unsaved = window.document().current();
+    ASSERT_TRUE(window.document().startNewArchive(unsaved, ArchiveTypeCode::Zip));
+    fs::copy_file(archive("new.zip"), unsaved.path);
+    WhenDialogOpens([&](QWidget* question) {
+        EXPECT_EQ(ask(window, {{"request", "close"}}), "refused");
+        EXPECT_TRUE(window.isVisible());
+        question->close();
+    });
+    QCloseEvent titleBar;
+    QCoreApplication::sendEvent(window.windowHandle(), &titleBar);
+    EXPECT_TRUE(window.isVisible());
+    EXPECT_TRUE(IsThere(unsaved.path));
 }
 
 TEST_F(FrameEvents, AnArchiveFromInsideAnotherOutlivesThatOnesWindow) {
