@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QCborArray>
 #include <QCloseEvent>
+#include <QWindow>
 #include <filesystem>
 #include <fstream>
 
@@ -75,6 +76,22 @@ void writeReopenList(std::vector<std::string> archives) {
     std::ofstream(UserFolder(UserPlace::Runtime) / "reopen", std::ios::binary | std::ios::app) << list;
 }
 
+// To a second close, while the first one still asks or puts entries back, Qt would say yes by itself. The window was
+// gone then, and the program ended in the middle.
+class OneCloseAtATime : public QObject {
+public:
+    explicit OneCloseAtATime(const QWidget& window) {
+        if (QWindow* const own = window.windowHandle()) own->installEventFilter(this);
+    }
+
+private:
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() != QEvent::Close) return false;
+        event->ignore();
+        return true;
+    }
+};
+
 }  // namespace
 
 bool CMainFrame::event(QEvent* event) {
@@ -101,6 +118,7 @@ void CMainFrame::resizeEvent(QResizeEvent* event) {
 }
 
 void CMainFrame::closeEvent(QCloseEvent* event) {
+    const OneCloseAtATime first(*this);
     // A minimised window could hardly ask its questions.
     if (isMinimized()) showNormal();
     if (!NameField::finishTyping()) return event->ignore();
@@ -122,12 +140,6 @@ void CMainFrame::closeEvent(QCloseEvent* event) {
     event->accept();
 }
 
-// While the title bar's close still asks the user, Qt would say yes to a second one and hide the window with its
-// question.
-bool CMainFrame::closeForOthers() {
-    return !QApplication::activeModalWidget() && close();
-}
-
 // Requests of other running programs. An archive is opened after the answer, because the other side waits for it.
 QCborMap CMainFrame::answerInstance(const QCborMap& request) {
     const auto text = [&](const char* name) { return request[QLatin1String(name)].toString(); };
@@ -142,7 +154,7 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
                 {"place", QCborArray{at.x(), at.y(), at.width(), at.height()}}};
     }
     if (wanted == "close") {
-        QMetaObject::invokeMethod(this, &CMainFrame::closeForOthers, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(this, &QWidget::close, Qt::QueuedConnection);
         return {{"answer", AtWork::isHandler() ? "refused" : "done"}};
     }
     if (wanted == "detach") return {{"answer", m_document.detachInnerArchives(bytes("folder")) ? "done" : "refused"}};

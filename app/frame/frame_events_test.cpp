@@ -213,19 +213,30 @@ TEST_F(FrameEvents, AWindowThatAsksBeforeItClosesTakesNoMoreArchives) {
     EXPECT_EQ(handOver(window, "plain"), "opened") << "the user has kept it";
 }
 
-TEST_F(FrameEvents, OthersDoNotAnswerTheQuestionWithWhichItCloses) {
+// An impatient user clicks twice, and the installer asks every second.
+TEST_F(FrameEvents, ASecondCloseDoesNotEndTheFirst) {
     TabData& unsaved = window.document().current();
     ASSERT_TRUE(window.document().startNewArchive(unsaved, ArchiveTypeCode::Zip));
     fs::copy_file(archive("new.zip"), unsaved.path);
-    WhenDialogOpens([&](QWidget* question) {
-        EXPECT_EQ(ask(window, {{"request", "close"}}), "refused");
+    const auto clickTitleBar = [&] {
+        QCloseEvent event;
+        QCoreApplication::sendEvent(window.windowHandle(), &event);
+    };
+    for (const bool isByOthers : {false, true}) {
+        WhenDialogOpens([&](QWidget* question) {
+            if (isByOthers)
+                EXPECT_EQ(ask(window, {{"request", "close"}}), "refused");
+            else
+                clickTitleBar();
+            EXPECT_TRUE(window.isVisible());
+            question->close();
+        });
+        clickTitleBar();
         EXPECT_TRUE(window.isVisible());
-        question->close();
-    });
-    QCloseEvent titleBar;
-    QCoreApplication::sendEvent(window.windowHandle(), &titleBar);
-    EXPECT_TRUE(window.isVisible());
-    EXPECT_TRUE(IsThere(unsaved.path));
+    }
+    fs::remove(unsaved.path);
+    clickTitleBar();
+    EXPECT_FALSE(window.isVisible());
 }
 
 TEST_F(FrameEvents, AnArchiveFromInsideAnotherOutlivesThatOnesWindow) {

@@ -57,8 +57,6 @@ public:
     // In the status bar, until something is selected. While an operation runs, at its end.
     void showOutcome(const QString& text);
     QCborMap answerInstance(const QCborMap& request);
-    // For whoever else wants it closed: the desktop's session, the installer, another window. False: it stays.
-    bool closeForOthers();
 
 protected:
     bool event(QEvent* event) override;

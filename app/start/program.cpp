@@ -194,7 +194,8 @@ int Program::runWindow(const StartWishes& wishes) {
         [&window](QSessionManager& session) {
             session.setRestartHint(QSessionManager::RestartNever);
             if (!session.allowsInteraction()) return;
-            if (!window.closeForOthers()) session.cancel();
+            // While the user is still asked by an earlier close, Qt says yes to a second one.
+            if (!window.close() || window.isVisible()) session.cancel();
             session.release();
         },
         Qt::DirectConnection);
