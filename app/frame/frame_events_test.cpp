@@ -224,10 +224,11 @@ TEST_F(FrameEvents, ASecondCloseDoesNotEndTheFirst) {
     };
     for (const bool isByOthers : {false, true}) {
         WhenDialogOpens([&](QWidget* question) {
-            if (isByOthers)
+            if (isByOthers) {
                 EXPECT_EQ(ask(window, {{"request", "close"}}), "refused");
-            else
+            } else {
                 clickTitleBar();
+            }
             EXPECT_TRUE(window.isVisible());
             question->close();
         });
