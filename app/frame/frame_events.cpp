@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QCborArray>
 #include <QCloseEvent>
+#include <QWindow>
 #include <filesystem>
 #include <fstream>
 
@@ -75,6 +76,22 @@ void writeReopenList(std::vector<std::string> archives) {
     std::ofstream(UserFolder(UserPlace::Runtime) / "reopen", std::ios::binary | std::ios::app) << list;
 }
 
+// To a second close, while the first one still asks or puts entries back, Qt would say yes by itself. The window was
+// gone then, and the program ended in the middle.
+class OneCloseAtATime : public QObject {
+public:
+    explicit OneCloseAtATime(const QWidget& window) {
+        if (QWindow* const own = window.windowHandle()) own->installEventFilter(this);
+    }
+
+private:
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() != QEvent::Close) return false;
+        event->ignore();
+        return true;
+    }
+};
+
 }  // namespace
 
 bool CMainFrame::event(QEvent* event) {
@@ -101,6 +118,7 @@ void CMainFrame::resizeEvent(QResizeEvent* event) {
 }
 
 void CMainFrame::closeEvent(QCloseEvent* event) {
+    const OneCloseAtATime first(*this);
     // A minimised window could hardly ask its questions.
     if (isMinimized()) showNormal();
     if (!NameField::finishTyping()) return event->ignore();

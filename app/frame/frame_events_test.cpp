@@ -3,6 +3,7 @@
 
 #include <QAbstractItemView>
 #include <QApplication>
+#include <QCloseEvent>
 #include <QDialog>
 #include <QDragEnterEvent>
 #include <QLineEdit>
@@ -10,6 +11,7 @@
 #include <QMimeData>
 #include <QPointer>
 #include <QTimer>
+#include <QWindow>
 #include <filesystem>
 #include <fstream>
 #include <future>
@@ -209,6 +211,33 @@ TEST_F(FrameEvents, AWindowThatAsksBeforeItClosesTakesNoMoreArchives) {
     window.close();
     EXPECT_TRUE(window.isVisible());
     EXPECT_EQ(handOver(window, "plain"), "opened") << "the user has kept it";
+}
+
+// An impatient user clicks twice, and the installer asks every second.
+TEST_F(FrameEvents, ASecondCloseDoesNotEndTheFirst) {
+    TabData& unsaved = window.document().current();
+    ASSERT_TRUE(window.document().startNewArchive(unsaved, ArchiveTypeCode::Zip));
+    fs::copy_file(archive("new.zip"), unsaved.path);
+    const auto clickTitleBar = [&] {
+        QCloseEvent event;
+        QCoreApplication::sendEvent(window.windowHandle(), &event);
+    };
+    for (const bool isByOthers : {false, true}) {
+        WhenDialogOpens([&](QWidget* question) {
+            if (isByOthers) {
+                EXPECT_EQ(ask(window, {{"request", "close"}}), "refused");
+            } else {
+                clickTitleBar();
+            }
+            EXPECT_TRUE(window.isVisible());
+            question->close();
+        });
+        clickTitleBar();
+        EXPECT_TRUE(window.isVisible());
+    }
+    fs::remove(unsaved.path);
+    clickTitleBar();
+    EXPECT_FALSE(window.isVisible());
 }
 
 TEST_F(FrameEvents, AnArchiveFromInsideAnotherOutlivesThatOnesWindow) {
