@@ -170,6 +170,13 @@ bool copyOrMove(const std::string& archive, Wish& wish, FileJob job, QWidget* ow
     const auto isTaken = [&wish](const FileJobResult::Failure& failure) {
         return failure.path == wish.path && failure.reason == std::errc::file_exists;
     };
+    std::error_code trouble;
+    // A rename may reach the disk before what the new archive holds, and the old one is gone with it.
+    const bool isRisky = wish.replaces && job == FileJob::Move;
+    if (isRisky && !RunOnWorker([&] { return FlushFile(archive, trouble); })) {
+        ShowSystemErrorBox(trouble, ToQString(archive), owner);
+        return false;
+    }
     FileJobResult result;
     do {
         if (const fs::path place = wish.path; !wish.replaces && IsThere(place))
