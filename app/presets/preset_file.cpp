@@ -66,6 +66,10 @@ std::string PresetJobOptions::withExtension(const std::string& name) const {
     return isOther ? path.replace_extension(extension()).string() : name + extension();
 }
 
+std::string PresetJobOptions::archiveName() const {
+    return std::filesystem::path(arcName).has_extension() ? withExtension(arcName) : arcName;
+}
+
 std::filesystem::path PresetIniPath() {
     return UserFolder(UserPlace::Data) / "kavoro.ini";
 }
@@ -201,6 +205,18 @@ std::string ExpandNameMacros(const std::string& name, std::time_t time) {
     text.replace(todayMacro, ToQString(FormatDateByPattern(GetUiLanguage() ? "%Y%m%d" : "%d%m%Y", time)));
     text.replace(timeMacro, ToQString(FormatDateByPattern("%H%M%S", time)));
     return FromQString(text);
+}
+
+bool IsNameOfSomeDay(std::string name, std::string_view expanded) {
+    constexpr char anyDigit = '\0';
+    constexpr std::pair<std::string_view, size_t> digits[] = {{todayMacro, 8}, {timeMacro, 6}};
+    for (const auto& [macro, count] : digits) {
+        for (size_t at = name.find(macro); at != name.npos; at = name.find(macro, at))
+            name.replace(at, macro.size(), count, anyDigit);
+    }
+    return std::ranges::equal(name, expanded, [](char wanted, char letter) {
+        return wanted == anyDigit ? letter >= '0' && letter <= '9' : letter == wanted;
+    });
 }
 
 std::filesystem::path FixedFolderOf(const std::filesystem::path& archive) {

@@ -5,6 +5,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 class IniFile;
@@ -31,6 +32,7 @@ struct PresetJobOptions {
     // In place of the other format's. Whatever else stands behind a dot belongs to the name: without it photos.2023 and
     // photos.2024 would share one archive, and so would all days of home.%today%.
     std::string withExtension(const std::string& name) const;
+    std::string archiveName() const;  // arcName with that extension, unless it has none at all
 };
 
 std::filesystem::path PresetIniPath();
@@ -55,5 +57,7 @@ void DeletePresetJobs(IniFile& file, const std::vector<int>& numbers);  // the o
 
 bool HasNameMacros(const std::string& name);
 std::string ExpandNameMacros(const std::string& name, std::time_t time);  // "%today%" and "%nowtime%"
+// Whether the name, with its macros, became this one at some time.
+bool IsNameOfSomeDay(std::string name, std::string_view expanded);
 // The folder of the path, as far as it holds no macros.
 std::filesystem::path FixedFolderOf(const std::filesystem::path& archive);

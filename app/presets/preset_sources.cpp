@@ -114,6 +114,12 @@ ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archiv
     operation.choices.wholePaths = true;
     ArcSources sources;
     if (!found.wholeItems.empty()) sources = GetArc().CollectFiles(found.wholeItems, archive, operation);
+    // Each archive of a job with the date in its name would hold all earlier ones, and be twice as large as the last.
+    const std::string own = FullPath(fs::path(job.baseFolder) / job.archiveName()), folder = FixedFolderOf(own) / "";
+    const auto isOwn = [&](const ArcName& name) {
+        return name.path.starts_with(folder) && IsNameOfSomeDay(own, name.path);
+    };
+    sources.files -= static_cast<uint32_t>(std::erase_if(sources.names, isOwn));
     std::erase_if(sources.left, [](const ArcFailure& failure) { return holdsNoData(failure.path); });
     sources.left.insert(sources.left.begin(), found.left.begin(), found.left.end());
     if (!job.storesFolders && IsThere(archive.path)) keepPlacesOfMissing(found, sources);

@@ -234,6 +234,18 @@ TEST_F(Presets, ADiskThatIsNotMountedKeepsItsLastBackup) {
     EXPECT_EQ(run("-r:1-create"), 0) << "it was empty already: " << printed;
 }
 
+TEST_F(Presets, ArchivesOfOtherDaysStayOut) {
+    job.arcName = folder / "in/sub/backup (%today% %nowtime%).lzh";  // the extension becomes that of the format
+    store({job});
+    const std::string earlier = "backup (20261227 235959).zip",
+                      others[] = {"backup (2026122a 235959).zip", "backup.zip"};
+    write(folder / "in/sub" / earlier, "earlier");
+    for (const std::string& name : others) write(folder / "in/sub" / name, "the user's own");
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    EXPECT_EQ(printed.find(earlier), std::string::npos) << printed;
+    for (const std::string& name : others) EXPECT_NE(printed.find(name), std::string::npos) << printed;
+}
+
 TEST_F(Presets, OnlyTheOtherFormatsExtensionIsReplaced) {
     const std::pair<const char*, const char*> cases[] = {{"a", "a.zip"},
                                                          {"a.lzh", "a.zip"},

@@ -43,8 +43,8 @@ private:
 };
 
 CompressPlan planOf(const PresetJobOptions& job, const PresetRun& run) {
-    const std::string name = fs::path(job.arcName).has_extension() ? job.withExtension(job.arcName) : job.arcName;
-    const fs::path path = FullPath(fs::path(job.baseFolder) / ExpandNameMacros(name, std::time(nullptr)));
+    const std::string name = ExpandNameMacros(job.archiveName(), std::time(nullptr));
+    const fs::path path = FullPath(fs::path(job.baseFolder) / name);
     CompressPlan plan;
     plan.folder = path.parent_path();
     plan.name = path.filename();
