@@ -198,8 +198,9 @@ void Site::cleanUp(const std::string& path, uint64_t most) {
         remain.most = static_cast<int64_t>(most);
         remain.broken = FromUnixTime(std::time(nullptr));
     }
-    // Not worth another wait, or nothing may have been opened; then the next connection finds out.
-    if (m_lost.code == SiteError::Timeout || remain.most == 0) return leaveUndone(remain);
+    // A wait that was in vain is not worth another one, nor is an empty file, which may not even be there.
+    const bool isEmpty = most == 0 && (m_lost || !isTemporary(path));
+    if (m_lost.code == SiteError::Timeout || isEmpty) return leaveUndone(remain);
     if (!tryAgain(remain)) noteGone(path);
 }
 

@@ -32,11 +32,11 @@ std::string codingNote(const std::string& path, TextCoding coding) {
 }
 
 // Where a server lists the time of its own place, the file that shows which that is may be one of winter in one session
-// and one of summer in the next. Then all files are listed an hour off. Of a link the exact time is known.
+// and one of summer in the next. Then all files are listed an hour off. By SFTP, and of links, the exact time is known.
 bool isListedOtherwise(const RemoteItem& now, int64_t size, FileTime time) {
     constexpr FileTime summerTime = std::chrono::nanoseconds(std::chrono::hours(1)).count();
-    const bool isSameTime = now.time == time || (now.kind != RemoteItem::Link && now.time != NoTime && time != NoTime &&
-                                                 std::abs(now.time - time) == summerTime);
+    const bool isExact = now.ids || now.kind == RemoteItem::Link || now.time == NoTime || time == NoTime;
+    const bool isSameTime = now.time == time || (!isExact && std::abs(now.time - time) == summerTime);
     return now.size != size || !isSameTime;
 }
 
