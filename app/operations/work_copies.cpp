@@ -106,6 +106,14 @@ bool hasCrc32(ArchiveTypeCode type, const ArcEntry& entry) {
     return isKnown && entry.crc != 0 && entry.encryption == EncryptState::None;
 }
 
+// The entry that a copy was made of, where others have changed the archive since it was listed.
+ArcEntry asCopied(ArchiveTypeCode type, ArcEntry listed, const LaidState& copy) {
+    listed.crc = hasCrc32(type, listed) ? copy.crc.value_or(0) : 0;
+    listed.size = static_cast<int64_t>(copy.size);
+    listed.writeTime = copy.writeTime;
+    return listed;
+}
+
 // Of very many small files reading takes as long as the extraction did, unless all processors do it.
 LaidFolder::Sums sumsOf(ArchiveTypeCode type, const ArcEntryMap& entries, const std::vector<Placed>& files) {
     std::vector<std::optional<uint32_t>> read(files.size());
@@ -133,11 +141,13 @@ bool noteCopies(TabData& tab, const std::string& folder, std::vector<Placed> cop
     const std::shared_ptr<const ArcEntryMap> entries = tab.entries;
     const bool isInSecret = LaidFolder::around(tab.path).isSecret();  // an archive from inside an encrypted one
     std::error_code trouble;
-    std::vector<OpenedItem> items = RunOnWorker([&, type = tab.type, archive = tab.stamp] {
+    std::vector<OpenedItem> items = RunOnWorker([&, type = tab.type, archive = tab.stamp, path = tab.path] {
         std::vector<Placed> files = copiedFiles(*entries, std::move(copies));
         using enum LaidFolder::Contents;
         const bool isSecret = isInSecret || areEncrypted(*entries, files);
-        const LaidFolder::States states = laid.note(sumsOf(type, *entries, files), isSecret ? Secret : Plain, trouble);
+        const bool isAsListed = fileStamp(path) == archive;
+        const LaidFolder::Sums sums = sumsOf(isAsListed ? type : ArchiveTypeCode::Unknown, *entries, files);
+        const LaidFolder::States states = laid.note(sums, isSecret ? Secret : Plain, trouble);
         std::vector<OpenedItem> noted;
         noted.reserve(files.size());
         for (Placed& file : files) {
@@ -149,6 +159,7 @@ bool noteCopies(TabData& tab, const std::string& folder, std::vector<Placed> cop
                              .archive = archive,
                              .packed = (*entries)[file.entry],
                              .way = way});
+            if (!isAsListed) noted.back().packed = asCopied(type, noted.back().packed, state->second);
         }
         return noted;
     });

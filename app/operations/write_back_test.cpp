@@ -176,6 +176,16 @@ TEST_F(WriteBack, AFileThatWasStillBeingWrittenGoesBackOnceMoreWhenItIsWhole) {
     EXPECT_EQ(run("unzip -p a.zip doc | cmp -s - '" + copy + "'"), 0);
 }
 
+TEST_F(WriteBack, WhatWasOpenedAfterOthersChangedItGoesBack) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
+    ASSERT_EQ(run("printf newer > doc && zip -q a.zip doc"), 0);
+    const std::string copy = OpenedCopies(document, {document.current().entries->find("doc")}).at(0);
+    std::ofstream(copy, std::ios::app) << " and edited";
+    ScriptedUser user({{Button::Yes}, {Button::No}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    EXPECT_EQ(texts(), "newer and edited");
+}
+
 TEST_F(WriteBack, AnEntryHasOneCopyHoweverTheArchiveChangesAroundIt) {
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}, {"x", "x"}})));
     TabData& tab = document.current();
