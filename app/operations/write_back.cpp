@@ -125,7 +125,7 @@ int store(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
     item.settle(now);  // saved again meanwhile: offered again
     item.isRefused = false;
     item.packed.size = tab.isSite() || !isStable ? notListed : static_cast<int64_t>(now.size);
-    item.packed.writeTime = NoTime;  // Office documents get none of the file's
+    item.packed.writeTime = tab.container == ArcFile::Office ? NoTime : now.writeTime;  // such documents keep none
     item.packed.crc = 0;
     return ArcDone;
 }

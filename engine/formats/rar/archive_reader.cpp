@@ -84,13 +84,11 @@ public:
             return archive_read_has_encrypted_entries(m_source.get()) > 0 ? RarStep::Unsupported : RarStep::Damaged;
         describe(entry, item);
         item.restoreBytes();
-        m_isEncrypted = item.isEncrypted();
         return RarStep::Good;
     }
 
     bool checksContents() const override { return false; }
     RarStep read(const Sink& sink) override {
-        if (m_isEncrypted) return RarStep::Unsupported;
         const void* bytes = nullptr;
         size_t length = 0;
         la_int64_t at = 0;
@@ -129,7 +127,6 @@ private:
     };
     std::vector<std::unique_ptr<Volume>> m_volumes;  // outlive what reads them
     std::unique_ptr<archive, Close> m_source{archive_read_new()};
-    bool m_isEncrypted = false;
 };
 
 }  // namespace

@@ -14,7 +14,8 @@ struct MadeRarItem {
     std::string whole;   // of an item in several volumes
     std::string link;    // version 5 only
     uint64_t linkKind = 1;
-    std::string blake2sp;  // version 5 only: the sum of the data, in place of its CRC
+    std::string blake2sp;      // version 5 only: the sum of the data, in place of its CRC
+    bool isEncrypted = false;  // version 5 only; the older one has a flag for it
 };
 
 namespace rar4 {
@@ -63,8 +64,8 @@ inline std::string begin(const std::string& facts = std::string(1, 0)) {
     return std::string("Rar!\x1A\x07\x01\0", 8) + block(number(1) + number(0) + facts);
 }
 inline std::string item(const MadeRarItem& item) {
-    constexpr uint64_t hasExtra = 1, hasData = 2, isFolder = 1, hasTime = 2, hasCrc = 4, fromUnix = 1, sumRecord = 2,
-                       linkRecord = 5;
+    constexpr uint64_t hasExtra = 1, hasData = 2, isFolder = 1, hasTime = 2, hasCrc = 4, fromUnix = 1,
+                       encryptionRecord = 1, sumRecord = 2, linkRecord = 5;
     const std::string& whole = item.whole.empty() ? item.data : item.whole;
     std::string extra;
     if (!item.link.empty()) {
@@ -74,6 +75,11 @@ inline std::string item(const MadeRarItem& item) {
     if (!item.blake2sp.empty()) {
         extra = number(sumRecord) + number(0) + item.blake2sp;
         extra = number(extra.size()) + extra;
+    }
+    if (item.isEncrypted) {
+        const std::string saltAndStart(32, 's');
+        const std::string record = number(encryptionRecord) + number(0) + number(0) + number(15) + saltAndStart;
+        extra += number(record.size()) + record;
     }
     const bool folder = (item.mode & 0170000) == 0040000, isLast = !(item.flags & GoesOn);
     const bool withCrc = !folder && item.blake2sp.empty();

@@ -300,14 +300,25 @@ TEST_F(Rar, ItemsInSeveralVolumesAreHeldAgainstTheLongSumOfTheWhole) {
 }
 
 TEST_F(Rar, EncryptedItemsNeedTheLibrary) {
-    write(rar4::begin() + rar4::item({.name = "secret", .data = "0123456789ABCDEF", .flags = rar4::Encrypted}) +
-          rar4::item({.name = "open", .data = "x"}) + rar4::end());
-    EXPECT_EQ(list(), "secret=16 open=1");
-    EXPECT_EQ(entries[0].facts.encryption, EncryptState::Encrypted);
-    EXPECT_EQ(run('x'), ArcSomeFailed);
-    EXPECT_EQ(result.missing, "UnRAR64.dll") << failures();
-    EXPECT_FALSE(fs::exists(out / "secret"));
-    EXPECT_TRUE(fs::exists(out / "open"));
+    host.password = [](void*, const char*, const char*, int, char*, size_t) -> int {
+        ADD_FAILURE() << "asked for a password that does not help";
+        return ZelborNo;
+    };
+    const std::string secret = "0123456789ABCDEF";
+    for (const std::string& archive :
+         {rar4::begin() + rar4::item({.name = "secret", .data = secret, .flags = rar4::Encrypted}) +
+              rar4::item({.name = "open", .data = "x"}) + rar4::end(),
+          rar5::begin() + rar5::item({.name = "secret", .data = secret, .whole = "text", .isEncrypted = true}) +
+              rar5::item({.name = "open", .data = "x"}) + rar5::end()}) {
+        fs::remove_all(out);
+        write(archive);
+        list();
+        EXPECT_EQ(entries.at(0).facts.encryption, EncryptState::Encrypted);
+        EXPECT_EQ(run('x'), ArcSomeFailed);
+        EXPECT_EQ(result.missing, "UnRAR64.dll") << failures();
+        EXPECT_FALSE(fs::exists(out / "secret"));
+        EXPECT_TRUE(fs::exists(out / "open"));
+    }
 }
 
 TEST_F(Rar, PasswordsThroughTheLibrary) {

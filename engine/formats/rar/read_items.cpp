@@ -221,6 +221,8 @@ private:
 
     // The reader has to pass also what is left out.
     RarStep takeContents(RarReader& reader, const RarItem& item, const OutputItem& described) {
+        // libarchive takes what is encrypted for damaged. A password would be asked for again and again.
+        if (item.isEncrypted() && !reader.checksContents()) return RarStep::Unsupported;
         EntrySink::File file(m_sink, described);
         uint64_t length = 0;
         uint32_t crc = 0;
