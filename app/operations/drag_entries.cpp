@@ -29,6 +29,7 @@
 namespace {
 
 constexpr auto readyText = "準備ができました。もう一度ドラッグしてください。";
+constexpr auto partlyReadyText = "解凍できた項目だけ準備ができました。もう一度ドラッグしてください。";
 
 QPixmap pictureOf(const TabData& tab, const std::vector<uint32_t>& entries, const QWidget& source) {
     if (entries.empty()) return DragPicture(source, ArchiveIcon(tab.title), ToQString(tab.title));
@@ -114,7 +115,7 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
     if (!folder->isLent || !document.findTab(dragged)) return;
     if (end.isInterrupted) {
         KeepForNextDrag(*source, folder);
-        AppMessageBox(readyText, Box::Information, source);
+        AppMessageBox(folder->isWhole ? readyText : partlyReadyText, Box::Information, source);
     } else if (end.wantsMove && end.action != Qt::IgnoreAction && folder->isWhole && !isAll && isWritable(tab) &&
                !tab.isSite()) {
         deleteWhenTaken(document, source->window(), transfer.archive, EachEntryOf(*listing, transfer.entries),
