@@ -174,6 +174,15 @@ TEST_F(Transfers, TheWholeArchiveIsNotDroppedIntoItself) {
     EXPECT_EQ(drop(*listView().viewport(), placeInList("docs"), *carried({})), Qt::IgnoreAction);
 }
 
+// A search hit, or a whole archive from another tab: its files are made when the mouse is released.
+TEST_F(Transfers, WhatIsMadeForADragIsCopiedAlsoWithShift) {
+    TransferData data({}, {}, nullptr);
+    data.setFiles({write("made/hit.txt", "hit")});
+    EXPECT_EQ(drop(*listView().viewport(), placeInList("docs"), data, Qt::ShiftModifier), Qt::CopyAction);
+    EXPECT_TRUE(has("docs/hit.txt"));
+    EXPECT_TRUE(fs::exists(folder / "made/hit.txt"));
+}
+
 // Every entry that is dragged to another window passes the bars, which cannot take it. Qt tells a widget of the end
 // only when it has let the drag in.
 TEST_F(Transfers, ADragOfEntriesIsOverWhenItHasLeftTheWindow) {
