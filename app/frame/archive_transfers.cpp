@@ -7,6 +7,7 @@
 #include <QMenu>
 #include <algorithm>
 
+#include "app/document/work_archives.h"
 #include "app/frame/lost_archives.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tab_bar.h"
@@ -184,14 +185,15 @@ Qt::DropAction ArchiveTransfers::actionFor(const QDropEvent& event, const Transf
     const bool isInside = own && own->transfer().archive == target.tab->path;
     if (isInside && !mayArrive(own->transfer(), target.folder)) return Qt::IgnoreAction;
     if (own && !target.tab->isFree() && !isWritable(*target.tab)) return Qt::IgnoreAction;
-    const bool areCopies = own && own->transfer().entries.empty();  // made for this drag
-    if (event.modifiers() & Qt::ControlModifier || areCopies) return Qt::CopyAction;
+    if (event.modifiers() & Qt::ControlModifier) return Qt::CopyAction;
     return isInside || (event.modifiers() & (Qt::ShiftModifier | Qt::AltModifier)) ? Qt::MoveAction : Qt::CopyAction;
 }
 
 Transfer ArchiveTransfers::transferOf(QDropEvent& event, const Transfer::Target& target) const {
     Transfer transfer = ReadTransfer(*event.mimeData());
-    transfer.move = event.dropAction() == Qt::MoveAction;
+    // Search hits, whole archives and what comes from a site are copies that were made for this drag.
+    const bool areCopies = !transfer.files.empty() && HasNoOwnPlace(transfer.files.front());
+    transfer.move = event.dropAction() == Qt::MoveAction && !areCopies;
     transfer.gesture = m_isRightDrag ? Transfer::RightDrag : Transfer::Drag;
     transfer.target = target;
     if (event.modifiers() & Qt::ControlModifier)

@@ -28,6 +28,7 @@
 #include "app/views/entry_names.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "common/files/work_folders.h"
 #include "common/look/at_work.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -172,6 +173,23 @@ TEST_F(Transfers, EntriesMoveInsideTheirArchiveButNotIntoThemselves) {
 
 TEST_F(Transfers, TheWholeArchiveIsNotDroppedIntoItself) {
     EXPECT_EQ(drop(*listView().viewport(), placeInList("docs"), *carried({})), Qt::IgnoreAction);
+}
+
+// A search hit, a whole archive or what comes from a site, also in another window: the question must not tell of a
+// move.
+TEST_F(Transfers, WhatIsMadeForADragIsCopiedAlsoWithShift) {
+    std::error_code reason;
+    const std::string copy = CreateTempWorkFolder("opened", reason) / "hit.txt";
+    std::ofstream(copy) << "hit";
+    TransferData own({}, {copy}, nullptr);
+    QMimeData others;
+    setFiles(others, {copy});
+    for (const QMimeData* data : {static_cast<QMimeData*>(&own), &others}) {
+        EXPECT_EQ(drop(*listView().viewport(), placeInList(data == &own ? "docs" : "other"), *data, Qt::ShiftModifier),
+                  Qt::CopyAction);
+        EXPECT_TRUE(has(data == &own ? "docs/hit.txt" : "other/hit.txt"));
+        EXPECT_TRUE(fs::exists(copy));
+    }
 }
 
 // Every entry that is dragged to another window passes the bars, which cannot take it. Qt tells a widget of the end

@@ -29,6 +29,7 @@
 namespace {
 
 constexpr auto readyText = "準備ができました。もう一度ドラッグしてください。";
+constexpr auto partlyReadyText = "解凍できた項目だけ準備ができました。もう一度ドラッグしてください。";
 
 QPixmap pictureOf(const TabData& tab, const std::vector<uint32_t>& entries, const QWidget& source) {
     if (entries.empty()) return DragPicture(source, ArchiveIcon(tab.title), ToQString(tab.title));
@@ -86,11 +87,8 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
         ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), source);
         return;
     }
-    const std::vector<std::string> files =
-        folder->files.empty() ? PlacesInTemp(tab, entries, folder->path) : folder->files;
-    const bool isAll = entries.empty();  // one folder, also for the other tabs
-    if (isAll) transfer.files = files;
-    auto* data = new TransferData(transfer, files, folder);
+    auto* data = new TransferData(
+        transfer, folder->files.empty() ? PlacesInTemp(tab, entries, folder->path) : folder->files, folder);
     const std::shared_ptr<const ArcEntryMap> listing = tab.entries;
     const std::weak_ptr<TabData> dragged = tab.weak_from_this();
     const auto takeOut = [&document, dragged, entries, listing, folder, data = QPointer(data)] {
@@ -108,13 +106,14 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
     // There the desktop keeps the mouse to itself until the drag is over.
     if (IsWayland()) data->makeWhenRead([takeOut] { takeOut(); });
     DragRun drag{source, data, pictureOf(tab, entries, *source), takeOut, [&document] { document.cancelOperation(); }};
+    const bool isAll = entries.empty();  // one folder, also for the other tabs
     drag.preparesForOwnWindows = isAll;
     // File managers may move the files out of our folder, which is quicker; only Shift means the entries, too.
     const DragRun::End end = drag.run(Qt::CopyAction | Qt::MoveAction);
     if (!folder->isLent || !document.findTab(dragged)) return;
     if (end.isInterrupted) {
         KeepForNextDrag(*source, folder);
-        AppMessageBox(readyText, Box::Information, source);
+        AppMessageBox(folder->isWhole ? readyText : partlyReadyText, Box::Information, source);
     } else if (end.wantsMove && end.action != Qt::IgnoreAction && folder->isWhole && !isAll && isWritable(tab) &&
                !tab.isSite()) {
         deleteWhenTaken(document, source->window(), transfer.archive, EachEntryOf(*listing, transfer.entries),

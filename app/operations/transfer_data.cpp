@@ -120,7 +120,7 @@ Transfer ReadTransfer(const QMimeData& data) {
     const auto* const own = qobject_cast<const TransferData*>(&data);
     auto carried = own ? std::optional(own->transfer()) : TransferFromBytes(data.data(entriesFormat));
     // The files serve when the archive has gone, as with its window, its disk or the one around it.
-    if (carried && (carried->entries.empty() || IsFtpUrl(carried->archive) || IsThere(carried->archive)))
+    if (carried && !carried->entries.empty() && (IsFtpUrl(carried->archive) || IsThere(carried->archive)))
         return *std::move(carried);
     Transfer transfer;
     for (const QUrl& url : urlsIn(data)) {

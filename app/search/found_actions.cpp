@@ -103,11 +103,7 @@ void DragFoundEntry(QWidget* source, const CData& hit) {
         if (folder->files.empty()) folder->files = ExtractForTransfer(*archive, entries, folder->path, *operation);
         return folder->lend();
     };
-    const std::vector<std::string> files = PlacesInTemp(*archive, entries, folder->path);
-    Transfer transfer;
-    transfer.files = files;
-    transfer.gesture = Transfer::Drag;
-    auto* data = new TransferData(transfer, files, folder);
+    auto* data = new TransferData({}, PlacesInTemp(*archive, entries, folder->path), folder);
     // There the desktop keeps the mouse to itself until the drag is over.
     if (IsWayland()) data->makeWhenRead([takeOut] { takeOut(); });
     const std::string_view name = archive->entries->name(entries.front());
