@@ -121,7 +121,8 @@ public:
         : m_archives(stampsOf(target, choices.replaced)),
           m_filter(choices.filter),
           m_cancel(cancel),
-          m_isZip(target.type == ArchiveTypeCode::Zip || target.type == ArchiveTypeCode::ZipWrite),
+          m_keepsStrays(target.type == ArchiveTypeCode::Zip || target.type == ArchiveTypeCode::ZipWrite ||
+                        choices.format == CompressFormat::SevenZipSfx),
           m_links(keepsLinks(target, choices)),
           m_guarded(choices.faithful && !m_links),
           m_folders(choices.faithful || keepsFolders(target, choices)),
@@ -206,8 +207,8 @@ private:
         struct stat status {};
         if ((m_links ? lstat : stat)(path.c_str(), &status) != 0) {
             const std::error_code reason = lastError();
-            // A link that leads nowhere has no contents; the ZIP writer keeps it as it is.
-            if (!m_isZip || lstat(path.c_str(), &status) != 0) return item.leave(SystemErrorText(reason));
+            // A link that leads nowhere has no contents; those who write ZIP and 7z keep it as it is.
+            if (!m_keepsStrays || lstat(path.c_str(), &status) != 0) return item.leave(SystemErrorText(reason));
         }
         if (m_guarded && leadsOut(path)) return item.leave("リンク先が書庫の外を指しているため、格納できません。");
         const bool isFolder = S_ISDIR(status.st_mode), isLink = S_ISLNK(status.st_mode);
@@ -217,7 +218,7 @@ private:
             if (isGiven && LacksItsDisk(path)) return item.leave(GetText(Str::DeviceNotReady));
             if (!folder.liesIn(status) && (m_links || !LeadsUp(path)))
                 item.inside.reset(new Folder{&folder, status.st_dev, status.st_ino});
-            else if (m_isZip)  // its writer keeps such a link, too
+            else if (m_keepsStrays)
                 item.isTaken = true;
             else
                 item.leave("リンク先がそのリンクを含むフォルダのため、格納できません。");
@@ -281,7 +282,7 @@ private:
     const std::vector<FileStamp> m_archives;  // the one to write, and what it replaces
     const FileFilter m_filter;
     const std::atomic<bool>& m_cancel;
-    const bool m_isZip, m_links, m_guarded, m_folders, m_sorted, m_whole;
+    const bool m_keepsStrays, m_links, m_guarded, m_folders, m_sorted, m_whole;
     const uid_t m_user = geteuid();
     std::string m_before;  // makes a path of a name
 };

@@ -83,6 +83,9 @@ TEST_F(CollectFiles, WalksFoldersOnceAndNamesWhatCannotGoIn) {
 
     WriteProfileInt({"Zip32", "Symlnk"}, 1);
     EXPECT_EQ(collect({"docs/sub", "docs/lost"}), "lost|sub/cache/a|sub/up|sub/x.SWP|");
+    operation.choices.format = CompressFormat::SevenZipSfx;
+    EXPECT_EQ(collect({"docs/sub/up", "docs/lost"}, ArchiveTypeCode::SevenZip), "lost|sub/up|");
+    operation.choices.format.reset();
 
     operation.choices.wholePaths = true;
     EXPECT_EQ(collect({"pictures"}), (folder / "pictures/b c.jpg").string() + "|");

@@ -286,10 +286,3 @@ void CMyCompressShExt::done(int result) {
     WriteProfileInt({"ShellExt", "AllwaysArcTabOpen"}, !m_tabs->isHidden());
     QDialog::done(result);
 }
-
-bool AskCompressPlan(QWidget* owner, CompressPlan& plan) {
-    const Shown<CMyCompressShExt> dialog(owner, plan);
-    if (dialog.ask(QDialog::Rejected) != QDialog::Accepted) return false;
-    plan = dialog->plan();
-    return true;
-}

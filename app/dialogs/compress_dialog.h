@@ -13,7 +13,8 @@ class QComboBox;
 class QTabWidget;
 class QToolButton;
 
-// The creation dialog. It makes no archive: its plan tells what is wanted.
+// The creation dialog. It makes no archive: its plan tells what is wanted. Folder, name, format and what happens
+// afterwards are remembered.
 class CMyCompressShExt : public QDialog {
 public:
     CMyCompressShExt(QWidget* owner, const CompressPlan& proposed);

@@ -40,6 +40,3 @@ struct CompressPlan {
 // What the archive of these sources will be, for CollectFiles and MakeCommand. A single file goes into gz and its kin
 // as it is, unless the archive's name says that it is a tar.
 ArcFile PlannedArchive(CompressFormat format, const std::vector<std::string>& sources, const std::string& archive);
-
-// The creation dialog. Folder, name, format and what happens afterwards are remembered. False when cancelled.
-bool AskCompressPlan(QWidget* owner, CompressPlan& plan);

@@ -7,6 +7,7 @@
 
 #include "app/core/volumes.h"
 #include "app/dialogs/archive_name.h"
+#include "app/dialogs/compress_dialog.h"
 #include "app/document/work_archives.h"
 #include "app/operations/batch.h"
 #include "app/operations/create_sfx.h"
@@ -20,6 +21,7 @@
 #include "common/files/fresh_stamp.h"
 #include "common/files/nearby_folder.h"
 #include "common/files/safe_file.h"
+#include "common/look/controls.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
@@ -356,8 +358,11 @@ CreatedArchives CreateArchives(QWidget* owner, const CompressPlan& plan, ArcOper
     return batch.created;
 }
 
-CreatedArchives CreateByDialog(QWidget* owner, CompressPlan plan, ArcOperation& operation, const CreationSteps& steps) {
-    while (AskCompressPlan(owner, plan)) {
+CreatedArchives CreateByDialog(QWidget* owner, const CompressPlan& proposed, ArcOperation& operation,
+                               const CreationSteps& steps) {
+    const Shown<CMyCompressShExt> dialog(owner, proposed);
+    while (dialog.operator->() && dialog.ask(QDialog::Rejected) == QDialog::Accepted) {
+        const CompressPlan plan = dialog->plan();
         const CreatedArchives created = CreateArchives(owner, plan, operation, steps);
         const bool again = created.needsPassword && !plan.oneEach &&
                            AppMessageBox(Str::EncryptedCreationStoppedGoBackQuestion, Box::YesNo | Box::Question,

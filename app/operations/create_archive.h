@@ -34,6 +34,6 @@ struct CreationSteps {
 CreatedArchives CreateArchives(QWidget* owner, const CompressPlan& plan, ArcOperation& operation,
                                const CreationSteps& steps = {});
 
-// The same after the creation dialog, which comes again for who has second thoughts about a password.
-CreatedArchives CreateByDialog(QWidget* owner, CompressPlan plan, ArcOperation& operation,
+// The same after the creation dialog, which comes again as it was left for who has second thoughts about a password.
+CreatedArchives CreateByDialog(QWidget* owner, const CompressPlan& proposed, ArcOperation& operation,
                                const CreationSteps& steps = {});

@@ -3,12 +3,15 @@
 #include <gtest/gtest.h>
 #include <sys/mount.h>
 
+#include <deque>
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <optional>
 
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
+#include "app/dialogs/control_numbers.h"
 #include "app/security/arc_passwords.h"
 #include "app/tools/split/control_numbers.h"
 #include "common/files/change_lock.h"
@@ -330,6 +333,26 @@ TEST_F(Creations, FoldersAndLinksFollowTheSettingsOfTheirWriter) {
         EXPECT_EQ((*entries)[link].size != noteSize, one.hasLink) << what;
         EXPECT_EQ(entries->find("in/linked/file") == ArcEntryMap::None, one.hasLink) << what;
     }
+}
+
+TEST_F(Creations, TheDialogComesAgainAsItWasLeft) {
+    ASSERT_TRUE(create(CompressFormat::Zip, "made.zip").done);
+    plan.choices.encrypt = true;
+    std::optional<ScriptedUser> user;
+    std::vector<QString> names;  // at each end of the dialog
+    WhenDialogOpens([&](QWidget* window) {
+        auto* dialog = qobject_cast<QDialog*>(window);
+        auto* name = Control<QComboBox>(dialog, CompressControl::Name);
+        QObject::connect(dialog, &QDialog::finished, [&names, name] { names.push_back(name->currentText()); });
+        name->setEditText("made.zip");
+        emit name->lineEdit()->textEdited("made.zip");
+        // Adds to that archive, gives no password, and goes back.
+        user.emplace(std::deque<ScriptedUser::Answer>{{Button::Yes}, {Button::Cancel}, {Button::Yes}});
+        Press(dialog, Button::Ok);
+    });
+    ArcOperation operation;
+    EXPECT_FALSE(CreateByDialog(nullptr, plan, operation).done);
+    EXPECT_EQ(names, std::vector<QString>(2, "made.zip"));
 }
 
 TEST_F(Creations, ThePasswordIsKeptUnderTheNameThatTheUserKnows) {
