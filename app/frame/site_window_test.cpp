@@ -199,6 +199,19 @@ TEST_P(SiteWindow, AMoveAsksOnceMoreWhenOthersPutSomethingThereDuringItsQuestion
     EXPECT_EQ(read(server.folder / "there/a.bin") + read(server.folder / "there/b.bin"), "remotesomebody's work");
 }
 
+TEST_P(SiteWindow, WhoReplacesAllFilesIsNotAskedForEverAboutOneThatGrows) {
+    server.put("there/a.bin", "log");
+    connect();
+    enter("there", "there/a.bin");
+    enter("docs", "docs/a.bin");
+    answers.left = {Button::Yes, OverwriteControl::All};
+    std::string log;
+    answers.fill = [&](QWidget*) { server.put("there/a.bin", log += "line\n"); };
+    MoveEntries(window.document(), &window, tab(), {{inner("docs/a.bin")}}, inner("there"), false);
+    EXPECT_TRUE(answers.left.empty());
+    EXPECT_EQ(read(server.folder / "there/a.bin"), "remote");
+}
+
 TEST_P(SiteWindow, ATabOfAnotherWindowPutsAllVolumesOfItsArchiveOnTheSite) {
     const std::string make = "head -c 150000 /dev/urandom >file && zip -qs 64k set.zip file && rm file";
     ASSERT_EQ(std::system(("cd '" + folder.string() + "' && " + make).c_str()), 0);

@@ -46,8 +46,13 @@ public:
 
     // Whether the user would be asked the same in a later state of the archive.
     bool holdsFor(const ArcEntryMap& now) const {
-        return std::ranges::all_of(m_found,
-                                   [&](const auto& found) { return stateAt(now, found.first) == found.second; });
+        return std::ranges::all_of(m_found, [&](const auto& found) {
+            const State state = stateAt(now, found.first);
+            if (state == found.second) return true;
+            // Who replaces all files means one that is being written to as well.
+            const bool wasThere = state && found.second && std::get<0>(*state) == std::get<0>(*found.second);
+            return m_rule == ZelborAll && wasThere;
+        });
     }
 
 private:
