@@ -446,7 +446,7 @@ TEST_F(Probe, NumberedFilesTellWhetherTheyBelongTogether) {
         EXPECT_EQ(sets({"", whole, whole}), ". 2 3") << kind;
         EXPECT_EQ(sets({whole, "", whole}), "1 . 3") << kind;
         EXPECT_EQ(sets({tar, whole, tar}), "1 2 3") << kind << " between others";
-        if (kind != "disc"s) EXPECT_EQ(sets({broken, whole, whole}), "1 2 3") << kind << " behind a broken one";
+        EXPECT_TRUE(kind == "disc"s || sets({broken, whole, whole}) == "1 2 3") << kind << " behind a broken one";
         EXPECT_EQ(sets({whole.substr(0, third), whole.substr(third, third), whole.substr(2 * third)}), "123 123 123")
             << kind;
     }
