@@ -253,7 +253,7 @@ TEST_F(SavingAs, AFolderWhoseDiskVanishesMeanwhileIsToldOf) {
     ASSERT_TRUE(document.openArchive(folder / "a.zip"));
     WriteProfileString({"Folders", "SaveDir"}, (folder / "docs").native());
     const auto vanishes = QObject::connect(&document, &CKAVORODoc::operationChanged, [&] { run("rm -rf disk"); });
-    QTimer::singleShot(3000, &document, [&] {
+    QTimer::singleShot(30000, &document, [&] {
         document.disconnect(vanishes);
         run("mkdir -p disk");  // who waits for it gets it back
     });
