@@ -68,7 +68,7 @@ struct Expansion {
     void AddMatchingFiles(const fs::path& folder, const std::string& pattern) {
         const bool takesTrees = job.recurses && (pattern == "*" || pattern == "*.*");
         std::error_code reason, ignored;
-        if (LacksItsDisk(folder)) left.push_back({folder, GetText(Str::DeviceNotReady)});
+        if (LacksItsDisk(folder)) return left.push_back({folder, GetText(Str::DeviceNotReady)});
         for (fs::directory_iterator at(folder, reason), end; !reason && at != end && !cancel; at.increment(reason)) {
             if (!WildcardMatch(at->path().filename().string(), pattern)) continue;
             if (takesTrees || !at->is_directory(ignored))
