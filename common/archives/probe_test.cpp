@@ -247,6 +247,8 @@ TEST_F(Probe, FormatsOfTheSevenZipEngine) {
         {Format::Fat, at(54, "FAT16", 451) + "\x55\xAA"},
         {Format::Fat, at(11, "\0\2\1\1\0\2\xE0\0\x40\x0B\xF0"s, 488) + "\x55\xAA"},  // of an old DOS
         {Format::Mbr, at(510, "\x55\xAA")},
+        {Format::Mbr,
+         at(54, "FAT16", 387) + "\0\0\0\0\6\0\0\0\0\x08\0\0\0\x98\0\0"s + std::string(48, '\0') + "\x55\xAA"},
         {Format::MachO, "\xCF\xFA\xED\xFE"},
         {Format::Mub, "\xCA\xFE\xBA\xBE\0\0\0\2"s},
         {Format::UefiCapsule, "\xBD\x86\x66\x3B\x76\x0D\x30\x40\xB7\x0E\xB5\x51\x9E\x2F\xC5\xA0"},
