@@ -427,6 +427,7 @@ TEST_F(Probe, NumberedFilesTellWhetherTheyBelongTogether) {
         {"compress", compressed("one")},
         {"LZMA", "\x5D\0\0\x80\0"s + std::string(8, '\xFF')},
         {"lz4", "\x04\x22M\x18" + text},
+        {"pzstd", "\x50\x2A\x4D\x18" + text},
     };
     using Row = std::vector<std::string>;  // what is in home.001 and so on; nothing: that one is missing
     // Which files the archive has that each of them belongs to: "12" are the first two, a point is a missing one.
