@@ -24,6 +24,7 @@
 #include "common/files/folders.h"
 #include "common/files/in_use.h"
 #include "common/files/work_folders.h"
+#include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
@@ -338,6 +339,10 @@ TEST_F(Opening, DecryptedCopiesGoWithTheLastWindowUnlessTheyAreNeeded) {
     EXPECT_TRUE(IsThere(plain));
 
     const std::string needed = open();
+    SetHasDisplay(false);
+    RemoveSecretCopies(Runs::DeadAndOwn, std::nullopt);
+    SetHasDisplay(true);
+    EXPECT_TRUE(IsThere(needed)) << "on a terminal nobody sees the clipboard or a letter";
     std::error_code trouble;
     ASSERT_TRUE(StartProgram({"tail", "-f", "--pid=" + std::to_string(getpid()), needed}, {}, trouble));
     ASSERT_TRUE(WaitFor([&] { return !ProgramsUsing(fs::path(needed).parent_path()).empty(); }));

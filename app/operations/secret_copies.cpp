@@ -34,6 +34,7 @@ Needed removeUnused(Runs runs, const std::optional<std::vector<std::string>>& cl
     for (const fs::path& folder : SecretFolders(runs)) {
         const LaidFolder laid(folder);
         if (!laid.work().empty()) continue;
+        if (!HasDisplay() && laid.isLent()) continue;  // it may be on the clipboard or belong to a letter
         std::set<std::string> users = ProgramsUsing(folder);
         const auto isInside = [&](const std::string& file) { return file.starts_with(folder.native() + "/"); };
         if (clipboard && std::ranges::any_of(*clipboard, isInside)) users.insert("クリップボード");
