@@ -5,11 +5,9 @@
 #include "app/archiver/messages.h"
 #include "app/archiver/site_commands.h"
 #include "common/archives/stored_source.h"
-#include "common/archives/volumes.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/hash.h"
-#include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
 #include "common/look/worker.h"
 #include "common/text/texts.h"
@@ -17,15 +15,6 @@
 namespace fs = std::filesystem;
 
 namespace {
-
-bool flushArchive(const std::string& path, std::error_code& reason) {
-    std::string volume = path;
-    while (FlushFile(volume, reason)) {
-        volume = FollowingVolume(volume);
-        if (!IsThere(volume)) return true;
-    }
-    return false;
-}
 
 class Verification {
 public:
@@ -114,7 +103,7 @@ ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, con
     RunOnWorker(
         [&] {
             std::error_code reason;
-            if (flushArchive(now.path, reason)) {
+            if (FlushArchive(now.path, reason)) {
                 verification.compare(result.failures);
                 return;
             }

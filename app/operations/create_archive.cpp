@@ -14,6 +14,7 @@
 #include "app/operations/test_report.h"
 #include "app/security/arc_passwords.h"
 #include "app/tools/split/split_dialog.h"
+#include "common/archives/stored_source.h"
 #include "common/archives/volumes.h"
 #include "common/files/change_lock.h"
 #include "common/files/disk_names.h"
@@ -174,7 +175,8 @@ private:
     // nothing, nor does any replace an archive that was changed while it was made.
     bool moveIntoPlace(const std::string& made, bool isWhole, std::string& place, std::error_code& trouble) {
         ChangeLock lock;
-        if (m_replaces && (!FlushFile(made, trouble) || !takeTurn(lock, place))) return false;
+        const auto flush = [&] { return FlushArchive(made, trouble); };
+        if (m_replaces && (!RunOnWorker(flush) || !takeTurn(lock, place))) return false;
         const bool isUnchanged = isOldUnchanged();
         if (m_isSet) return moveSet(made, isUnchanged, place, trouble);
         if (m_replaces && isWhole && isUnchanged) return MoveFile(made, BehindLinks(place), trouble);

@@ -3,9 +3,10 @@
 #include <sys/stat.h>
 #include <zlib.h>
 
-#include <string>
-
+#include "common/archives/volumes.h"
+#include "common/files/folders.h"
 #include "common/files/hash.h"
+#include "common/files/safe_file.h"
 
 namespace fs = std::filesystem;
 
@@ -37,4 +38,13 @@ StoredState CompareWithEntry(const fs::path& source, const ArcEntry& entry, std:
     if (entry.size == 0) return StoredState::Stored;
     if (entry.crc == 0 || !hasCrc32) return StoredState::Undecided;
     return stateOf(Crc32Of(source, &cancel) == entry.crc);
+}
+
+bool FlushArchive(const std::string& path, std::error_code& reason) {
+    std::string volume = path;
+    while (FlushFile(volume, reason)) {
+        volume = FollowingVolume(volume);
+        if (!IsThere(volume)) return true;
+    }
+    return false;
 }

@@ -2,7 +2,9 @@
 
 #include <atomic>
 #include <filesystem>
+#include <string>
 #include <string_view>
+#include <system_error>
 
 #include "common/archives/entry.h"
 
@@ -17,5 +19,9 @@ enum class StoredState {
 // `linkTarget` is that of the entry. Without `hasCrc32` the entry's checksum is of another kind.
 StoredState CompareWithEntry(const std::filesystem::path& source, const ArcEntry& entry, std::string_view linkTarget,
                              bool hasCrc32, const std::atomic<bool>& cancel);
+
+// Puts the archive on its disk, with the volumes behind it. Before that nothing may go for its sake: a power cut could
+// take both.
+bool FlushArchive(const std::string& path, std::error_code& reason);
 
 inline constexpr const char* NotStoredText = "書庫の中に確認できなかったため、元のファイルを残しました。";
