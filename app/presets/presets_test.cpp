@@ -212,8 +212,9 @@ TEST_F(Presets, ADiskThatIsNotMountedKeepsItsLastBackup) {
         fs::remove(place);
         fs::create_directory_symlink(to, place);
     };
-    write(mounted / "photos/trip.jpg", "trip");
     fs::create_directories(bare);
+    write(mounted / "photos/trip.jpg", "trip");
+    fs::last_write_time(mounted / "photos/trip.jpg", fs::file_time_type::clock::now() + std::chrono::hours(1));
     lead("mounted");
     job.files = {"in/a.txt", "place/disk/"};
     store({job});
@@ -232,6 +233,18 @@ TEST_F(Presets, ADiskThatIsNotMountedKeepsItsLastBackup) {
     EXPECT_EQ(run("-r:1-create"), 0) << "the user has emptied it: " << printed;
     EXPECT_EQ(entries(), "in/a.txt\nplace/disk/\n");
     EXPECT_EQ(run("-r:1-create"), 0) << "it was empty already: " << printed;
+}
+
+TEST_F(Presets, AFolderThatWasEmptiedMayBeEmptyInANewArchive) {
+    store({job});
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    fs::remove(folder / "in/sub/c.txt");
+    fs::remove_all(folder / "in/more.txt");
+    fs::create_directory(folder / "in/more.txt");  // as programs do with their caches
+    write(folder / "in/new.txt", "new");
+    EXPECT_EQ(run("-r:1"), 0) << "the update keeps what was deleted: " << printed;
+    EXPECT_EQ(run("-r:1-create"), 0) << printed;
+    EXPECT_EQ(entries(), "in/\nin/a.txt\nin/b.png\nin/more.txt/\nin/new.txt\nin/sub/\n");
 }
 
 TEST_F(Presets, ArchivesOfOtherDaysStayOut) {
