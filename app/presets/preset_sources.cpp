@@ -101,6 +101,14 @@ void sortByName(std::vector<ArcName>& names) {
     for (size_t index = 0; index < names.size(); ++index) names[index].path = std::move(keyed[index].second);
 }
 
+// "home (2).zip": what runs have left beside home.zip because they were not to replace it.
+bool liesBeside(const fs::path& archive, const fs::path& path) {
+    const std::string start = archive.stem().string() + " (", name = path.stem();
+    return path.parent_path() == archive.parent_path() && path.extension() == archive.extension() &&
+           name.starts_with(start) && name.find_first_not_of("0123456789", start.size()) == name.size() - 1 &&
+           name.ends_with(')');
+}
+
 // When the last of what an archive has from below the folder was written.
 FileTime newestIn(const ArcEntryMap& entries, uint32_t folder) {
     FileTime newest = NoTime;
@@ -129,7 +137,9 @@ ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archiv
     // So would those that lie beside the last whole one while an item is missing.
     const std::string own = FullPath(fs::path(job.baseFolder) / job.archiveName()), folder = FixedFolderOf(own) / "";
     const auto isOwn = [&](const ArcName& name) {
-        return name.path.starts_with(folder) && IsNameOfSomeDay(own, name.path);
+        const auto isOfFormerRun = [&](const std::string& replaced) { return liesBeside(replaced, name.path); };
+        return name.path.starts_with(folder) &&
+               (IsNameOfSomeDay(own, name.path) || std::ranges::any_of(operation.choices.replaced, isOfFormerRun));
     };
     sources.files -= static_cast<uint32_t>(std::erase_if(sources.names, isOwn));
     std::erase_if(sources.left, [](const ArcFailure& failure) { return holdsNoData(failure.path); });

@@ -257,6 +257,13 @@ TEST_F(Presets, ArchivesOfOtherDaysStayOut) {
     EXPECT_EQ(run("-r:1"), 0) << printed;
     EXPECT_EQ(printed.find(earlier), std::string::npos) << printed;
     for (const std::string& name : others) EXPECT_NE(printed.find(name), std::string::npos) << printed;
+
+    job.arcName = folder / "in/sub/whole.zip";
+    job.files = {"in/", "missing/"};
+    store({job});
+    for (int night = 0; night < 3; ++night) EXPECT_EQ(run("-r:1-create"), 1);
+    EXPECT_TRUE(fs::exists(folder / "in/sub/whole (2).zip"));
+    EXPECT_EQ(printed.find("whole (1).zip"), std::string::npos) << printed;
 }
 
 TEST_F(Presets, OnlyTheOtherFormatsExtensionIsReplaced) {
