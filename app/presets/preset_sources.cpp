@@ -101,12 +101,14 @@ void sortByName(std::vector<ArcName>& names) {
     for (size_t index = 0; index < names.size(); ++index) names[index].path = std::move(keyed[index].second);
 }
 
-// "home (2).zip": what runs have left beside home.zip because they were not to replace it.
-bool liesBeside(const fs::path& archive, const fs::path& path) {
+// "home (2).zip": what runs have left beside home.zip because they were not to replace it. An older one is the user's
+// own.
+bool isLeftBeside(const fs::path& archive, const fs::path& path) {
     const std::string start = archive.stem().string() + " (", name = path.stem();
-    return path.parent_path() == archive.parent_path() && path.extension() == archive.extension() &&
-           name.starts_with(start) && name.find_first_not_of("0123456789", start.size()) == name.size() - 1 &&
-           name.ends_with(')');
+    const bool isNamedSo = path.parent_path() == archive.parent_path() && path.extension() == archive.extension() &&
+                           name.starts_with(start) && name.ends_with(')') &&
+                           name.find_first_not_of("0123456789", start.size()) == name.size() - 1;
+    return isNamedSo && IsThere(archive) && fileStamp(path).writeTime >= fileStamp(archive).writeTime;
 }
 
 // When the last of what an archive has from below the folder was written.
@@ -137,7 +139,7 @@ ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archiv
     // So would those that lie beside the last whole one while an item is missing.
     const std::string own = FullPath(fs::path(job.baseFolder) / job.archiveName()), folder = FixedFolderOf(own) / "";
     const auto isOwn = [&](const ArcName& name) {
-        const auto isOfFormerRun = [&](const std::string& replaced) { return liesBeside(replaced, name.path); };
+        const auto isOfFormerRun = [&](const std::string& replaced) { return isLeftBeside(replaced, name.path); };
         return name.path.starts_with(folder) &&
                (IsNameOfSomeDay(own, name.path) || std::ranges::any_of(operation.choices.replaced, isOfFormerRun));
     };

@@ -261,9 +261,12 @@ TEST_F(Presets, ArchivesOfOtherDaysStayOut) {
     job.arcName = folder / "in/sub/whole.zip";
     job.files = {"in/", "missing/"};
     store({job});
+    write(folder / "in/sub/whole (7).zip", "the user's own");
+    fs::last_write_time(folder / "in/sub/whole (7).zip", fs::file_time_type::clock::now() - std::chrono::hours(1));
     for (int night = 0; night < 3; ++night) EXPECT_EQ(run("-r:1-create"), 1);
     EXPECT_TRUE(fs::exists(folder / "in/sub/whole (2).zip"));
     EXPECT_EQ(printed.find("whole (1).zip"), std::string::npos) << printed;
+    EXPECT_NE(printed.find("whole (7).zip"), std::string::npos) << printed;
 }
 
 TEST_F(Presets, OnlyTheOtherFormatsExtensionIsReplaced) {
