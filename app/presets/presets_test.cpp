@@ -195,11 +195,11 @@ TEST_F(Presets, AnEmptyFolderIsNoBackup) {
     EXPECT_EQ(run("-r:1-hide"), 0) << printed;
     const std::string before = entries();
     fs::remove_all(folder / "in");
-    fs::create_directory(folder / "in");  // the disk is not mounted
-    for (const char* request : {"-r:1", "-r:1-create"}) {
-        EXPECT_EQ(run(request), 1) << request;
-        EXPECT_EQ(entries(), before);
-    }
+    fs::create_directory(folder / "in");
+    EXPECT_EQ(run("-r:1"), 0) << "the user has emptied it, and the archive is up to date: " << printed;
+    EXPECT_EQ(entries(), before);
+    EXPECT_EQ(run("-r:1-create"), 1);
+    EXPECT_EQ(entries(), before);
     job.arcName = folder / "%today%.zip";
     store({job});
     EXPECT_EQ(run("-r:1"), 1) << "an archive for each day";
@@ -223,6 +223,11 @@ TEST_F(Presets, ADiskThatIsNotMountedKeepsItsLastBackup) {
     lead("bare");
     EXPECT_EQ(run("-r:1-create"), 1);
     EXPECT_NE(printed.find(place / "disk: "), std::string::npos) << printed;
+    EXPECT_EQ(entries(), whole);
+    PresetJobOptions ofDisk = job;
+    ofDisk.files = {"place/disk/"};
+    store({job, ofDisk});
+    EXPECT_EQ(run("-r:2"), 1) << "nothing else is new, either";
     EXPECT_EQ(entries(), whole);
 
     write(bare / "new.jpg", "new");

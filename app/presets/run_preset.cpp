@@ -108,10 +108,12 @@ private:
         std::optional<PrepareDialog> preparing;
         if (m_owner) preparing.emplace(m_owner, m_operation.cancel).start();
         ArcSources sources = CollectPresetFiles(m_job, archive, m_operation);
-        if (m_run.create && m_job.storesFolders) nameMissingDisks(sources);
+        if ((m_run.create || sources.files == 0) && m_job.storesFolders) nameMissingDisks(sources);
         m_missing = sources.left;
-        // A folder whose disk is not mounted is an empty one, and a backup without files is none.
-        if (sources.files == 0) sources.names.clear();
+        // A folder whose disk is not mounted is an empty one, and a backup without files is none. One that the user has
+        // emptied since the last backup only has nothing new for it.
+        const bool isUpToDate = !m_run.create && sources.left.empty() && IsThere(m_plan.archive());
+        if (sources.files == 0 && !isUpToDate) sources.names.clear();
         m_foundNothing = sources.names.empty();
         return m_operation.cancel ? ArcSources() : sources;
     }

@@ -107,6 +107,7 @@ constexpr Kind kinds[] = {
     packed("BZh"),
     packed("\xFD\x37z"),      // xz
     packed("\x28\xB5\x2F"),   // zstd
+    packed("\x50\x2A\x4D"),   // pzstd
     packed("\x5D\0\0"sv),     // lzma
     packed("\x04\x22M\x18"),  // lz4
     packed("LZIP"),

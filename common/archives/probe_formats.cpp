@@ -28,6 +28,18 @@ Format archiveOrPackage(Bytes head) {
     return Format::None;
 }
 
+// A disk that got partitions later may keep the table and the name of the FAT that it had.
+bool hasPartitions(Bytes head) {
+    constexpr size_t tableAt = 446, entrySize = 16, tableEnd = 510, kindAt = 4, beginAt = 8, lengthAt = 12;
+    constexpr uint8_t active = 0x80;
+    bool isAny = false;
+    for (size_t entry = tableAt; entry < tableEnd; entry += entrySize) {
+        if (head.at(entry) != 0 && head.at(entry) != active) return false;
+        isAny |= head.at(entry + kindAt) != 0 && head.u32(entry + beginAt) != 0 && head.u32(entry + lengthAt) != 0;
+    }
+    return isAny;
+}
+
 // Disks that old versions of DOS have formatted only have the table that describes them: bytes of a sector, sectors of
 // a cluster, number of FATs, kind of disk. Where a disk has partitions, program code or zeros stand there.
 bool isFat(Bytes head) {
@@ -54,7 +66,7 @@ Format fileSystemOrDisk(Bytes head) {
         (head.has(1026, "\0\4") || head.has(1026, "\0\5")))
         return Format::Hfs;
     // Every first sector from which a PC can start ends so.
-    if (head.has(510, "\x55\xAA")) return isFat(head) ? Format::Fat : Format::Mbr;
+    if (head.has(510, "\x55\xAA")) return isFat(head) && !hasPartitions(head) ? Format::Fat : Format::Mbr;
     return Format::None;
 }
 

@@ -247,6 +247,8 @@ TEST_F(Probe, FormatsOfTheSevenZipEngine) {
         {Format::Fat, at(54, "FAT16", 451) + "\x55\xAA"},
         {Format::Fat, at(11, "\0\2\1\1\0\2\xE0\0\x40\x0B\xF0"s, 488) + "\x55\xAA"},  // of an old DOS
         {Format::Mbr, at(510, "\x55\xAA")},
+        {Format::Mbr,
+         at(54, "FAT16", 387) + "\0\0\0\0\6\0\0\0\0\x08\0\0\0\x98\0\0"s + std::string(48, '\0') + "\x55\xAA"},
         {Format::MachO, "\xCF\xFA\xED\xFE"},
         {Format::Mub, "\xCA\xFE\xBA\xBE\0\0\0\2"s},
         {Format::UefiCapsule, "\xBD\x86\x66\x3B\x76\x0D\x30\x40\xB7\x0E\xB5\x51\x9E\x2F\xC5\xA0"},
@@ -425,6 +427,7 @@ TEST_F(Probe, NumberedFilesTellWhetherTheyBelongTogether) {
         {"compress", compressed("one")},
         {"LZMA", "\x5D\0\0\x80\0"s + std::string(8, '\xFF')},
         {"lz4", "\x04\x22M\x18" + text},
+        {"pzstd", "\x50\x2A\x4D\x18" + text},
     };
     using Row = std::vector<std::string>;  // what is in home.001 and so on; nothing: that one is missing
     // Which files the archive has that each of them belongs to: "12" are the first two, a point is a missing one.

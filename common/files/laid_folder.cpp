@@ -22,9 +22,10 @@ namespace {
 // below the folder and the state, each closed by a zero byte. A later state of a file replaces an earlier one.
 enum Mark : off_t { Lent, Secret, MarkCount };
 
-// Locks, backups and half-saved files of editors, and what file managers keep in folders.
+// Locks, backups and half-saved files of editors, what file managers keep in folders, and what a disk without a place
+// for deleted files calls one that a program still has open.
 constexpr const char* leftBesideFiles =
-    ".~lock.*;~$*;*~;#*#;.*.sw?;.*.kate-swp;.goutputstream-*;.directory;Thumbs.db;.DS_Store";
+    ".~lock.*;~$*;*~;#*#;.*.sw?;.*.kate-swp;.goutputstream-*;.directory;Thumbs.db;.DS_Store;.nfs*;.fuse_hidden*";
 
 LaidState stateOf(const struct stat& status) {
     LaidState state = StampOf(status);
