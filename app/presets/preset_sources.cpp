@@ -1,5 +1,6 @@
 #include "app/presets/preset_sources.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -100,6 +101,26 @@ void sortByName(std::vector<ArcName>& names) {
     for (size_t index = 0; index < names.size(); ++index) names[index].path = std::move(keyed[index].second);
 }
 
+// "home (2).zip": what runs have left beside home.zip because they were not to replace it. An older one is the user's
+// own.
+bool isLeftBeside(const fs::path& archive, const fs::path& path) {
+    const std::string start = archive.stem().string() + " (", name = path.stem();
+    const bool isNamedSo = path.parent_path() == archive.parent_path() && path.extension() == archive.extension() &&
+                           name.starts_with(start) && name.ends_with(')') &&
+                           name.find_first_not_of("0123456789", start.size()) == name.size() - 1;
+    return isNamedSo && IsThere(archive) && fileStamp(path).writeTime >= fileStamp(archive).writeTime;
+}
+
+// When the last of what an archive has from below the folder was written.
+FileTime newestIn(const ArcEntryMap& entries, uint32_t folder) {
+    FileTime newest = NoTime;
+    for (const uint32_t entry : entries.children(folder)) {
+        newest = std::max(newest, entries[entry].writeTime);
+        if (entries.isFolder(entry)) newest = std::max(newest, newestIn(entries, entry));
+    }
+    return newest;
+}
+
 }  // namespace
 
 bool IsPatternEntry(const std::string& entry) {
@@ -115,9 +136,12 @@ ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archiv
     ArcSources sources;
     if (!found.wholeItems.empty()) sources = GetArc().CollectFiles(found.wholeItems, archive, operation);
     // Each archive of a job with the date in its name would hold all earlier ones, and be twice as large as the last.
+    // So would those that lie beside the last whole one while an item is missing.
     const std::string own = FullPath(fs::path(job.baseFolder) / job.archiveName()), folder = FixedFolderOf(own) / "";
     const auto isOwn = [&](const ArcName& name) {
-        return name.path.starts_with(folder) && IsNameOfSomeDay(own, name.path);
+        const auto isOfFormerRun = [&](const std::string& replaced) { return isLeftBeside(replaced, name.path); };
+        return name.path.starts_with(folder) &&
+               (IsNameOfSomeDay(own, name.path) || std::ranges::any_of(operation.choices.replaced, isOfFormerRun));
     };
     sources.files -= static_cast<uint32_t>(std::erase_if(sources.names, isOwn));
     std::erase_if(sources.left, [](const ArcFailure& failure) { return holdsNoData(failure.path); });
@@ -155,9 +179,12 @@ std::vector<std::string> FoldersWithoutTheirDisk(const PresetJobOptions& job, co
         const bool isSource = std::ranges::any_of(sources, [&](const auto& one) { return IsWithin(folder, one); });
         std::error_code missing;
         if (!isSource || !fs::is_empty(folder, missing) || missing) continue;
-        // Programs that copy whole trees set the time of writing.
-        struct stat status {};
-        if (stat(folder.c_str(), &status) == 0 && FromUnixTime(status.st_ctim.tv_sec, status.st_ctim.tv_nsec) < stored)
+        // What was deleted stays in an archive that is updated. It tells nothing of a folder that had files of its own.
+        struct statx bare {};
+        if (statx(AT_FDCWD, folder.c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &bare) != 0) continue;
+        const FileTime made = BirthTimeOf(bare);
+        const bool wasNeverUsed = made != NoTime && FromStatxTime(bare.stx_mtime) == made;
+        if (wasNeverUsed && FromStatxTime(bare.stx_ctime) < stored && made < newestIn(entries, entry))
             folders.push_back(folder);
     }
     return folders;

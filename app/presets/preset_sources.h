@@ -10,7 +10,7 @@ bool IsPatternEntry(const std::string& entry);
 // outside the base folder stands in `left`, and so does everything unreadable below it. A pattern may match nothing.
 ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archive, ArcOperation& operation);
 
-// Folders that are empty, though this archive, the job's last backup, has files from them and nobody has taken these
-// out since: so look those of a disk that is not mounted.
+// Folders in which nothing has ever been, though this archive, the job's last backup, has files that were written there
+// since they were made: so look those of a disk that is not mounted.
 std::vector<std::string> FoldersWithoutTheirDisk(const PresetJobOptions& job, const std::string& archive,
                                                  const ArcEntryMap& entries);

@@ -212,8 +212,9 @@ TEST_F(Presets, ADiskThatIsNotMountedKeepsItsLastBackup) {
         fs::remove(place);
         fs::create_directory_symlink(to, place);
     };
-    write(mounted / "photos/trip.jpg", "trip");
     fs::create_directories(bare);
+    write(mounted / "photos/trip.jpg", "trip");
+    fs::last_write_time(mounted / "photos/trip.jpg", fs::file_time_type::clock::now() + std::chrono::hours(1));
     lead("mounted");
     job.files = {"in/a.txt", "place/disk/"};
     store({job});
@@ -239,6 +240,18 @@ TEST_F(Presets, ADiskThatIsNotMountedKeepsItsLastBackup) {
     EXPECT_EQ(run("-r:1-create"), 0) << "it was empty already: " << printed;
 }
 
+TEST_F(Presets, AFolderThatWasEmptiedMayBeEmptyInANewArchive) {
+    store({job});
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    fs::remove(folder / "in/sub/c.txt");
+    fs::remove_all(folder / "in/more.txt");
+    fs::create_directory(folder / "in/more.txt");  // as programs do with their caches
+    write(folder / "in/new.txt", "new");
+    EXPECT_EQ(run("-r:1"), 0) << "the update keeps what was deleted: " << printed;
+    EXPECT_EQ(run("-r:1-create"), 0) << printed;
+    EXPECT_EQ(entries(), "in/\nin/a.txt\nin/b.png\nin/more.txt/\nin/new.txt\nin/sub/\n");
+}
+
 TEST_F(Presets, ArchivesOfOtherDaysStayOut) {
     job.arcName = folder / "in/sub/backup (%today% %nowtime%).lzh";  // the extension becomes that of the format
     store({job});
@@ -249,6 +262,16 @@ TEST_F(Presets, ArchivesOfOtherDaysStayOut) {
     EXPECT_EQ(run("-r:1"), 0) << printed;
     EXPECT_EQ(printed.find(earlier), std::string::npos) << printed;
     for (const std::string& name : others) EXPECT_NE(printed.find(name), std::string::npos) << printed;
+
+    job.arcName = folder / "in/sub/whole.zip";
+    job.files = {"in/", "missing/"};
+    store({job});
+    write(folder / "in/sub/whole (7).zip", "the user's own");
+    fs::last_write_time(folder / "in/sub/whole (7).zip", fs::file_time_type::clock::now() - std::chrono::hours(1));
+    for (int night = 0; night < 3; ++night) EXPECT_EQ(run("-r:1-create"), 1);
+    EXPECT_TRUE(fs::exists(folder / "in/sub/whole (2).zip"));
+    EXPECT_EQ(printed.find("whole (1).zip"), std::string::npos) << printed;
+    EXPECT_NE(printed.find("whole (7).zip"), std::string::npos) << printed;
 }
 
 TEST_F(Presets, OnlyTheOtherFormatsExtensionIsReplaced) {
