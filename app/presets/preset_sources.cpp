@@ -140,8 +140,10 @@ ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archiv
     const std::string own = FullPath(fs::path(job.baseFolder) / job.archiveName()), folder = FixedFolderOf(own) / "";
     const auto isOwn = [&](const ArcName& name) {
         const auto isOfFormerRun = [&](const std::string& replaced) { return isLeftBeside(replaced, name.path); };
+        std::error_code ignored;  // folders are not among the files that are counted
         return name.path.starts_with(folder) &&
-               (IsNameOfSomeDay(own, name.path) || std::ranges::any_of(operation.choices.replaced, isOfFormerRun));
+               (IsNameOfSomeDay(own, name.path) || std::ranges::any_of(operation.choices.replaced, isOfFormerRun)) &&
+               !fs::is_directory(name.path, ignored);
     };
     sources.files -= static_cast<uint32_t>(std::erase_if(sources.names, isOwn));
     std::erase_if(sources.left, [](const ArcFailure& failure) { return holdsNoData(failure.path); });
