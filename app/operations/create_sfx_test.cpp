@@ -21,7 +21,7 @@ TEST(CreatingSfx, AsksBeforeTheLinksOfA7zArchiveBecomeEmptyFiles) {
     {
         CKAVORODoc document(AskBeforeRelease);
         ASSERT_TRUE(document.openArchive(folder + "/a.7z"));
-        const ScriptedUser user({{Button::Cancel}});
+        const ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
         CreateSfxOfArchive(document, nullptr);
         ASSERT_EQ(user.said.size(), 1u);
         EXPECT_TRUE(user.said.front().contains("空のファイル")) << user.said.front().toStdString();
