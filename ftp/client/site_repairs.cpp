@@ -170,7 +170,9 @@ void Site::settleRemains() {
             if (!isLeftUndone(remain, error)) std::erase(remains, remain);
             // What was put back by half is ours, too.
             const auto half = remain.task == Remain::PutBack ? std::ranges::find(remains, remain) : remains.end();
-            if (half != remains.end()) half->broken = FromUnixTime(std::time(nullptr));
+            if (half == remains.end()) return;
+            half->broken = FromUnixTime(std::time(nullptr));
+            half->most = std::max(half->most, static_cast<int64_t>(fileStamp(half->former).size));
         });
         if (error && !error.concernsItem()) break;
     }
