@@ -327,6 +327,7 @@ void Site::forget(const std::string& folder) {
 }
 
 void Site::noteAdded(const std::string& path, const std::string& bytes, RemoteItem item) {
+    forgetRemains(bytes);
     const auto folder = m_listed.find(RemoteParent(path));
     if (folder == m_listed.end()) return;
     item.name = LastPart(bytes);

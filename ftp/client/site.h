@@ -98,6 +98,7 @@ private:
     SiteError isStillHalf(const Remain& remain, bool& isHalf);
     SiteError tryAgain(const Remain& remain);
     void leaveUndone(const Remain& remain);
+    void forgetRemains(const std::string& bytes);  // of what had that name before something whole got it
     void noteAdded(const std::string& path, const std::string& bytes, RemoteItem item);
     void noteGone(const std::string& path);
 

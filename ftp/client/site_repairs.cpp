@@ -35,6 +35,12 @@ bool isBeingWritten(const Remain& remain) {
     return copy && flock(copy.get(), LOCK_SH | LOCK_NB) != 0;
 }
 
+// Whether it is to be done again: the server may have emptied the file before a transfer broke.
+bool isLeftUndone(const Remain& remain, const SiteError& error) {
+    const bool isBroken = remain.task == Remain::PutBack && error.code == SiteError::TransferBroken;
+    return error && (isBroken || !error.concernsItem());
+}
+
 std::string attributesOf(const RemoteItem& item) {
     return item.owner + " " + item.group + " " + item.permissions;
 }
@@ -89,6 +95,7 @@ SiteError Site::replace(const std::string& path, const std::string& target) {
         error = tryAgain(exchanged);
         if (!error) m_lost = {};
     }
+    if (!error) forgetRemains(exchanged.path);
     forget(RemoteParent(path));
     forget(RemoteParent(target));
     return error;
@@ -126,8 +133,10 @@ SiteError Site::isStillHalf(const Remain& remain, bool& isHalf) {
     if (!there) return {};
     if (SiteError error = m_session->readTime(remain.path, *there)) return error;
     // Many programs keep the times of the files that they send, and a link may lead to another file by now. Those are
-    // older than what was being written to.
-    const bool isNew = remain.task == Remain::Remove, isOlder = there->time < remain.broken - longestBreak;
+    // older than what was being written to. The copy tells when that was, however often it was to be put back since.
+    const bool isNew = remain.task == Remain::Remove;
+    const FileTime written = isNew ? remain.broken : fileStamp(remain.former).writeTime;
+    const bool isOlder = there->time + longestBreak < written;
     const bool mayBe = isNew ? there->kind == RemoteItem::File : there->kind != RemoteItem::Folder;
     isHalf = mayBe && !isOlder && there->size <= remain.most && there->time != NoTime &&
              there->time <= remain.broken + slack;
@@ -157,14 +166,15 @@ void Site::settleRemains() {
     for (const Remain& remain : StoredRemains(m_login)) {
         if (isBeingWritten(remain)) continue;
         const SiteError error = call([&] { return settle(remain); });
-        const bool isLeft = error && !error.concernsItem();
         ChangeRemains(m_login, [&](std::vector<Remain>& remains) {
-            if (!isLeft) std::erase(remains, remain);
+            if (!isLeftUndone(remain, error)) std::erase(remains, remain);
             // What was put back by half is ours, too.
             const auto half = remain.task == Remain::PutBack ? std::ranges::find(remains, remain) : remains.end();
-            if (half != remains.end()) half->broken = FromUnixTime(std::time(nullptr));
+            if (half == remains.end()) return;
+            half->broken = FromUnixTime(std::time(nullptr));
+            half->most = std::max(half->most, static_cast<int64_t>(fileStamp(half->former).size));
         });
-        if (isLeft) break;
+        if (error && !error.concernsItem()) break;
     }
 }
 
@@ -180,12 +190,20 @@ SiteError Site::tryAgain(const Remain& remain) {
     const SiteError error = call([&] { return settle(now); });
     m_patience = usual;
     m_lost = lost;
-    if (error && !error.concernsItem()) leaveUndone(remain);
+    if (isLeftUndone(remain, error)) leaveUndone(remain);
     return error;
 }
 
 void Site::leaveUndone(const Remain& remain) {
     ChangeRemains(m_login, [&](std::vector<Remain>& remains) { remains.push_back(remain); });
+}
+
+void Site::forgetRemains(const std::string& bytes) {
+    const auto isOver = [&](const Remain& one) {
+        return one.task != Remain::Exchange && one.path == bytes && !isBeingWritten(one);
+    };
+    if (std::ranges::none_of(StoredRemains(m_login), isOver)) return;
+    ChangeRemains(m_login, [&](std::vector<Remain>& remains) { std::erase_if(remains, isOver); });
 }
 
 void Site::cleanUp(const std::string& path, uint64_t most) {

@@ -662,6 +662,43 @@ TEST_F(Sites, AFileToWhichALinkHasBeenTurnedSinceAKillKeepsItsContents) {
     EXPECT_EQ(read(server->folder / "other.html"), "another");
 }
 
+TEST_F(Sites, AHalfPageGetsBackWhatItHeldAlsoWhenAFirstAttemptFails) {
+    struct Hasty : SiteUser {
+        void status(const std::string& text) override { isConnected = text.empty(); }
+        bool cancelled() override { return isConnected; }
+        bool isConnected = false;
+    } hasty;
+    for (const Names& quirks : {Names{}, {"unreachable"}, {"break"}}) {
+        const bool isCancelled = quirks.empty();
+        start("pyftpdlib", quirks);
+        write(folder / "copy", "what the page held");
+        server->put("page.html", "new");
+        for (const fs::path& file : {folder / "copy", server->folder / "page.html"})
+            fs::last_write_time(file, fs::file_time_type::clock::now() - std::chrono::hours(3));
+        ChangeRemains(server->login, [&](auto& remains) {
+            remains = {
+                {.task = Remain::PutBack, .path = server->path("page.html"), .former = folder / "copy", .most = 3}};
+        });
+        EXPECT_EQ(site.begin(server->login, isCancelled ? hasty : static_cast<SiteUser&>(person)).code,
+                  isCancelled ? SiteError::Cancelled : SiteError::None);
+        EXPECT_NE(read(server->folder / "page.html"), "what the page held");
+        EXPECT_EQ(connect().line(), "");
+        EXPECT_EQ(read(server->folder / "page.html"), "what the page held") << testing::PrintToString(quirks);
+    }
+}
+
+TEST_F(Sites, ANewPageKeepsItsContentsWhenTheFormerOnesCouldNotBePutBackBefore) {
+    start("pyftpdlib", {"closed", "break"});
+    write(folder / "copy", "what the page held");
+    server->put("page.html", "half");
+    ChangeRemains(server->login, [&](auto& remains) {
+        remains = {{.task = Remain::PutBack, .path = server->path("page.html"), .former = folder / "copy", .most = 99}};
+    });
+    EXPECT_EQ(upload("page.html", "the new page").line(), "");
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(read(server->folder / "page.html"), "the new page");
+}
+
 TEST_F(Sites, ASlowLineHasAllTheTimeItNeeds) {
     start("pyftpdlib", {"slow"});
     WriteProfileInt({"FtpSite", "TimeOut"}, 1500);
