@@ -1,5 +1,6 @@
 #include "app/presets/preset_sources.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -93,6 +94,16 @@ void keepPlacesOfMissing(const Expansion& found, ArcSources& sources) {
     });
 }
 
+// Of "home (2).zip", which was made beside a "home.zip" that had to stay: "home.zip".
+std::string withoutNumber(std::string path) {
+    const size_t open = path.rfind(" (");
+    if (open == path.npos) return path;
+    const size_t close = path.find_first_not_of("0123456789", open + 2);
+    const bool isNumber = close != path.npos && close > open + 2 && path[close] == ')';
+    if (isNumber && (close + 1 == path.size() || path[close + 1] == '.')) path.erase(open, close + 1 - open);
+    return path;
+}
+
 void sortByName(std::vector<ArcName>& names) {
     std::vector<std::pair<std::string, std::string>> keyed;
     for (ArcName& name : names) keyed.emplace_back(LogicalSortKey(name.path), name.path);
@@ -115,9 +126,12 @@ ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archiv
     ArcSources sources;
     if (!found.wholeItems.empty()) sources = GetArc().CollectFiles(found.wholeItems, archive, operation);
     // Each archive of a job with the date in its name would hold all earlier ones, and be twice as large as the last.
+    // So would those that a job makes beside its last whole one, every night while an item is missing.
     const std::string own = FullPath(fs::path(job.baseFolder) / job.archiveName()), folder = FixedFolderOf(own) / "";
+    const bool isNew = !IsThere(archive.path);
     const auto isOwn = [&](const ArcName& name) {
-        return name.path.starts_with(folder) && IsNameOfSomeDay(own, name.path);
+        return name.path.starts_with(folder) &&
+               (IsNameOfSomeDay(own, name.path) || (isNew && IsNameOfSomeDay(own, withoutNumber(name.path))));
     };
     sources.files -= static_cast<uint32_t>(std::erase_if(sources.names, isOwn));
     std::erase_if(sources.left, [](const ArcFailure& failure) { return holdsNoData(failure.path); });
@@ -147,7 +161,11 @@ std::vector<std::string> FoldersWithoutTheirDisk(const PresetJobOptions& job, co
         const fs::path path = FullPath(base / entry);
         sources.push_back(path.has_filename() && !IsPatternEntry(path) ? path : path.parent_path());
     }
-    const FileTime stored = fileStamp(archive).writeTime;
+    // What was emptied while that backup ran was not empty when it was read.
+    struct statx made {};
+    statx(AT_FDCWD, archive.c_str(), 0, STATX_BTIME, &made);
+    const FileTime written = fileStamp(archive).writeTime, birth = BirthTimeOf(made);
+    const FileTime stored = birth == NoTime ? written : std::min(birth, written);
     std::vector<std::string> folders;
     for (uint32_t entry = 0; entry < entries.size(); ++entry) {
         if (!entries.isFolder(entry) || entries.totals(entry).files == 0) continue;

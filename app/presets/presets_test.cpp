@@ -229,6 +229,8 @@ TEST_F(Presets, ADiskThatIsNotMountedKeepsItsLastBackup) {
     fs::remove(bare / "new.jpg");
     // As a program does that makes this folder like one on another computer.
     fs::last_write_time(bare, fs::file_time_type::clock::now() - std::chrono::hours(1));
+    // The archive was finished only after that.
+    fs::last_write_time(job.arcName, fs::file_time_type::clock::now() + std::chrono::hours(1));
     EXPECT_EQ(run("-r:1-create"), 0) << "the user has emptied it: " << printed;
     EXPECT_EQ(entries(), "in/a.txt\nplace/disk/\n");
     EXPECT_EQ(run("-r:1-create"), 0) << "it was empty already: " << printed;
@@ -244,6 +246,14 @@ TEST_F(Presets, ArchivesOfOtherDaysStayOut) {
     EXPECT_EQ(run("-r:1"), 0) << printed;
     EXPECT_EQ(printed.find(earlier), std::string::npos) << printed;
     for (const std::string& name : others) EXPECT_NE(printed.find(name), std::string::npos) << printed;
+
+    job.arcName = folder / "in/home.zip";
+    job.files.push_back("missing");
+    store({job});
+    for (int night = 0; night < 3; ++night) EXPECT_EQ(run("-r:1-create"), 1) << printed;
+    job.arcName = folder / "in/home (2).zip";
+    EXPECT_NE(entries().find("in/a.txt"), std::string::npos) << printed;
+    EXPECT_EQ(printed.find("home"), std::string::npos) << "beside the last whole one: " << printed;
 }
 
 TEST_F(Presets, OnlyTheOtherFormatsExtensionIsReplaced) {
