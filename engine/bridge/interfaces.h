@@ -73,7 +73,8 @@ enum Property : uint32_t {
     CreateTime = 10,
     WriteTime = 12,
     Encrypted = 15,
-    IsSplitAfter = 17,  // it goes on in the next volume
+    IsSplitBefore = 16,  // it began in the volume before
+    IsSplitAfter = 17,   // it goes on in the next volume
     Crc = 19,
     IsAnti = 21,
     Method = 22,

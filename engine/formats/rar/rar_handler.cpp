@@ -99,8 +99,8 @@ class SumsOfWhole {
 public:
     explicit SumsOfWhole(std::string first) : m_volume(std::move(first)) {}
 
-    // Of the item that begins in this volume of the set and goes on in the next; the volumes are asked for in order.
-    // Empty when it is nowhere.
+    // Of the last item that begins in this volume of the set; the volumes are asked for in order. Empty when the item
+    // ends with its volume, and when the sum is nowhere.
     std::string find(uint64_t begin) {
         const sz::Library library = sz::Library::find();
         for (bool isLast = false; !isLast;) {
@@ -111,9 +111,13 @@ public:
             const auto volume = library.object<sz::InArchive>(SevenZipFormatId::Rar5);
             if (!stream || !volume || volume->Open(stream.get(), &search, nullptr) != sz::Ok) return {};
             if (++m_number <= begin) continue;
-            sz::OwnValue goesOn;
-            volume->GetProperty(0, sz::IsSplitAfter, &goesOn);
-            isLast = !goesOn.asTruth();
+            const auto has = [&volume](sz::Property property) {
+                sz::OwnValue value;
+                volume->GetProperty(0, property, &value);
+                return value.asTruth();
+            };
+            if (!has(sz::IsSplitBefore)) return {};
+            isLast = !has(sz::IsSplitAfter);
             const void* sum = nullptr;
             uint32_t size = 0, type = 0;
             const auto properties = volume.as<sz::RawProperties>();

@@ -266,10 +266,13 @@ TEST_F(Rar, ItemsInSeveralVolumesAreHeldAgainstTheLongSumOfTheWhole) {
     const std::string whole = std::string(partSize, 'a') + std::string(partSize, 'b') + std::string(partSize, 'c');
     const auto hasher = sz::Library::find().blake2sp();
     ASSERT_TRUE(hasher);
-    hasher->Init();
-    hasher->Update(whole.data(), static_cast<uint32_t>(whole.size()));
-    std::string sum(hasher->GetDigestSize(), 0);
-    hasher->Final(reinterpret_cast<uint8_t*>(sum.data()));
+    const auto sumOf = [&hasher](const std::string& data) {
+        hasher->Init();
+        hasher->Update(data.data(), static_cast<uint32_t>(data.size()));
+        std::string sum(hasher->GetDigestSize(), 0);
+        hasher->Final(reinterpret_cast<uint8_t*>(sum.data()));
+        return sum;
+    };
     const auto part = [&](int number, uint32_t flags, const std::string& partSum) {
         return rar5::item({.name = "a",
                            .data = whole.substr(partSize * static_cast<size_t>(number), partSize),
@@ -282,7 +285,7 @@ TEST_F(Rar, ItemsInSeveralVolumesAreHeldAgainstTheLongSumOfTheWhole) {
         rar5::begin("\x01") + rar5::item({.name = "before", .data = "x"}) + part(0, rar5::GoesOn, ofPart) +
             rar5::end(1),
         rar5::begin("\x03\x01") + part(1, rar5::GoesOn | rar5::Continued, ofPart) + rar5::end(1),
-        rar5::begin("\x03\x02") + part(2, rar5::Continued, sum) + rar5::item({.name = "behind", .data = "x"}) +
+        rar5::begin("\x03\x02") + part(2, rar5::Continued, sumOf(whole)) + rar5::item({.name = "behind", .data = "x"}) +
             rar5::end()};
     for (const bool isSound : {true, false}) {
         for (int number = 3; number > 0; --number) {
@@ -297,6 +300,13 @@ TEST_F(Rar, ItemsInSeveralVolumesAreHeldAgainstTheLongSumOfTheWhole) {
         EXPECT_EQ(fs::exists(out / "a"), isSound);
         EXPECT_TRUE(fs::exists(out / "before") && fs::exists(out / "behind"));
     }
+
+    // One that ends with its volume has nothing to do with the first item of the next.
+    write(rar5::begin("\x03\x01") + rar5::item({.name = "next", .data = "y", .blake2sp = sumOf("y")}) + rar5::end());
+    fs::rename(archive, folder / "set.part2.rar");
+    write(rar5::begin("\x01") + rar5::item({.name = "alone", .data = "x", .blake2sp = sumOf("x")}) + rar5::end(1));
+    run('x');  // libarchive does not find the next one
+    EXPECT_TRUE(fs::exists(out / "alone")) << failures();
 }
 
 TEST_F(Rar, EncryptedItemsNeedTheLibrary) {
