@@ -535,14 +535,14 @@ TEST_F(Sites, WhatAnotherWindowNotesWhileOldRemainsGoIsNotForgotten) {
     const Remain noted{.path = server->path("third.part")};
     struct Other : SiteUser {
         bool cancelled() override {  // asked while the second one is being removed, too
-            if (look) look();
+            if (const auto now = look) now();
             return false;
         }
         std::function<void()> look;
     } other;
     other.look = [&] {
         if (fs::exists(server->folder / "first.part")) return;
-        other.look = {};
+        other.look = {};  // once
         ChangeRemains(server->login, [&](auto& remains) { remains.push_back(noted); });
     };
     EXPECT_EQ(site.begin(server->login, other).line(), "");
