@@ -39,6 +39,7 @@ protected:
 TEST_F(LaidFolders, AFolderThatCannotBeEnteredHidesNoWork) {
     lay("packed", "packed");
     laid.note({}, LaidFolder::Contents::Plain, reason);
+    EXPECT_EQ(work(), std::vector<std::string>());  // the check of virtual calls opens files for what is new to it
     std::vector<std::string> saved;
     for (const char letter : std::string("abcdefghij-klmnopqrst")) {
         if (letter == '-')
