@@ -39,7 +39,9 @@ protected:
 TEST_F(LaidFolders, AFolderThatCannotBeEnteredHidesNoWork) {
     lay("packed", "packed");
     laid.note({}, LaidFolder::Contents::Plain, reason);
-    EXPECT_EQ(work(), std::vector<std::string>());  // the check of virtual calls opens files for what is new to it
+    // The check of virtual calls opens files itself for each class that is new to it.
+    EXPECT_EQ(work(), std::vector<std::string>());
+    EXPECT_NE(std::error_code(EMFILE, std::system_category()), std::errc::permission_denied);
     std::vector<std::string> saved;
     for (const char letter : std::string("abcdefghij-klmnopqrst")) {
         if (letter == '-')
