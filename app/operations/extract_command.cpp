@@ -78,11 +78,6 @@ QString downloadText(const ArcResult& result, const std::string& folder) {
     return Tr(result.code == ArcCancelled ? Str::TransferStopped : Str::DownloadFailed).section('\n', 0, 0);
 }
 
-bool isAsBefore(const std::string& file, const FileStamp& before) {
-    const FileStamp now = fileStamp(file);
-    return now.size == before.size && now.writeTime == before.writeTime;
-}
-
 // An archive that got no folder of its name because it brings its own is shown in that one.
 std::string folderToShow(const ArcFile& archive, const ArcEntryMap* entries, const ExtractPlan& plan,
                          const std::string& folder) {
@@ -160,7 +155,7 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
     if (!outcome.done && !wasThere) std::filesystem::remove(outcome.folder, trouble);  // stays if anything has arrived
     outcome.shown = folderToShow(archive, entries, plan, outcome.folder);
     outcome.whole = outcome.done && result.skipped == 0 &&
-                    RunOnWorker([&] { return isAsBefore(archive.path, before); }, &operation.cancel);
+                    RunOnWorker([&] { return fileStamp(archive.path).hasContentsOf(before); }, &operation.cancel);
     outcome.text = outcome.done              ? doneText(result, what, outcome.folder)
                    : WasCancelled(operation) ? "解凍を中止しました。"
                                              : Tr(Str::CouldNotExtract);
@@ -181,7 +176,7 @@ void FinishExtraction(QWidget* owner, const ArcFile& archive, const ExtractPlan&
         // Sticks have no trash, and others may add to the archive while the user is asked about that. For good it goes
         // only when what came out of it is on the disk.
         const auto isAsExtracted = [&](const std::string& file) {
-            return isAsBefore(file, before.at(file)) && FlushDiskOf(outcome.folder);
+            return fileStamp(file).hasContentsOf(before.at(file)) && FlushDiskOf(outcome.folder);
         };
         const FileJobOptions options{.mayStillGo = isAsExtracted};
         const FileJobResult moved = isTrash ? CopyFileWithProgress(owner, files, {}, FileJob::Trash, options)

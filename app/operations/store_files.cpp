@@ -60,7 +60,7 @@ public:
         const bool isThere = lstat(path.c_str(), &status) == 0;
         if (!isThere || !S_ISDIR(status.st_mode)) {
             const auto stored = m_stored.find(path);
-            const bool isStored = isThere && stored != m_stored.end() && isAsBefore(StampOf(status), stored->second);
+            const bool isStored = isThere && stored != m_stored.end() && StampOf(status).hasContentsOf(stored->second);
             if (isStored) paths.push_back(path);
             return isStored;
         }
@@ -80,10 +80,6 @@ public:
     }
 
 private:
-    static bool isAsBefore(const FileStamp& now, const FileStamp& before) {
-        return now.size == before.size && now.writeTime == before.writeTime;
-    }
-
     std::map<fs::path, FileStamp> m_stored;
 };
 

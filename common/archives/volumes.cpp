@@ -254,15 +254,16 @@ std::string SplitPiecePath(const std::string& first, size_t number) {
     return first.substr(0, first.size() - 3) + threeDigits(number);
 }
 
-bool HasNextPiece(const std::string& path) {
-    const std::string_view digits = pieceNumber(path);
-    return !digits.empty() && IsThere(SplitPiecePath(path, std::stoul(std::string(digits)) + 1));
-}
-
 bool isSplitPiece(const std::string& path) {
     const std::string_view digits = pieceNumber(path);
     if (digits.empty()) return false;
     const size_t number = std::stoul(std::string(digits));
     const std::string before = SplitPiecePath(path, number - 1), next = SplitPiecePath(path, number + 1);
     return IsCutBetween(path, next) || (number > 1 && IsThere(before) && IsCutBetween(before, path));
+}
+
+bool IsCutIntoPieces(const std::string& path) {
+    const std::string_view digits = pieceNumber(path);
+    const bool hasNext = !digits.empty() && IsThere(SplitPiecePath(path, std::stoul(std::string(digits)) + 1));
+    return hasNext || isSplitPiece(path);
 }

@@ -55,8 +55,9 @@ std::string SplitPiecePath(const std::string& first, size_t number);
 // so on, with the piece before or behind it beside. Former backups that are numbered like this are archives of their
 // own.
 bool isSplitPiece(const std::string& path);
-// "a.tar.002" lies beside "a.tar.001". An archive that lacks its end goes on there, whatever its last bytes look like.
-bool HasNextPiece(const std::string& path);
+// Whether an archive that lacks its end is a piece: also where the next number lies beside it, whatever its last bytes
+// look like.
+bool IsCutIntoPieces(const std::string& path);
 inline constexpr const char* SplitPieceText =
     "分割されたファイルの一部です。一緒に作成されたスクリプトまたはプログラムで結合してから開いてください。";
 inline constexpr const char* NextVolumeMissingText = "次のボリュームが見つかりません。";

@@ -285,7 +285,7 @@ bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush, con
 // What another program has put there since the copy began would be lost with the source.
 static bool isChangedSince(const fs::path& source, const struct stat& before) {
     const FileStamp then = StampOf(before), now = FreshFileStamp(source);
-    return IsThere(source) && (now.size != then.size || now.writeTime != then.writeTime);
+    return IsThere(source) && !now.hasContentsOf(then);
 }
 
 // A copy goes to the disk at once when something else was there before, or when the source goes afterwards.

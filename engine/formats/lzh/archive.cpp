@@ -190,7 +190,7 @@ bool LzhArchive::next(LzhHeader& header) {
     }
     if (trouble) {
         // A large one may have been cut into pieces just between two members.
-        if (trouble == End::Unmarked && (HasNextPiece(m_path) || isSplitPiece(m_path))) trouble = End::Cut;
+        if (trouble == End::Unmarked && IsCutIntoPieces(m_path)) trouble = End::Cut;
         m_ending = m_damage.value_or(*trouble);
         return false;
     }

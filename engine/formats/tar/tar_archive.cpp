@@ -148,8 +148,7 @@ bool TarArchive::finish(const TarReader& reader) {
     }
     if (reader.damaged()) return false;
     // A large one may have been cut into pieces just between two entries.
-    const std::string& path = m_run.command.archive;
-    return m_what != TarArchiveKind::Tar || !reader.lacksEnd() || !(HasNextPiece(path) || isSplitPiece(path));
+    return m_what != TarArchiveKind::Tar || !reader.lacksEnd() || !IsCutIntoPieces(m_run.command.archive);
 }
 
 std::string TarArchive::trouble(bool endsEarly) const {
