@@ -310,6 +310,23 @@ TEST_P(EveryServer, OfTwoPagesTheNewerStaysWhateverZoneTheListingIsIn) {
     }
 }
 
+// As Debian sets vsFTPd up, the server calls the time of its own place that of Greenwich.
+TEST_F(Sites, OfTwoPagesTheNewerStaysWhereTheServerTellsItsOwnTime) {
+    setenv("TZ", "Asia/Tokyo", 1);
+    start("vsftpd", {"use_localtime=YES"});
+    unsetenv("TZ");
+    server->login.timeZone = 9;
+    const auto now = fs::file_time_type::clock::now();
+    for (const bool isNewerThere : {true, false}) {
+        server->put("page", "there");
+        write(folder / "page", "here");
+        fs::last_write_time(server->folder / "page", now - std::chrono::hours(isNewerThere ? 1 : 3));
+        fs::last_write_time(folder / "page", now - std::chrono::hours(2));
+        uploadItems({"page"}, Overwrite::Newer);
+        EXPECT_EQ(read(server->folder / "page"), isNewerThere ? "there" : "here");
+    }
+}
+
 // A link is as old as itself, and may be newer or older than both.
 TEST_P(EveryServer, OfAFileBehindALinkTheNewerStays) {
     constexpr std::chrono::hours hour(1);
