@@ -4,9 +4,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <map>
 #include <set>
-#include <span>
 
 #include "app/archiver/file_filter.h"
 #include "app/core/volumes.h"
@@ -37,7 +35,6 @@ struct Expansion {
     std::vector<std::string> wholeItems = {};
     std::set<std::string> bareFolders = {};  // only their names go in
     std::vector<ArcFailure> left = {};
-    std::map<std::string, size_t> missing = {};  // the names of single entries, and how many items stand before them
 
     void addEntry(const std::string& entry) {
         fs::path path = FullPath(fs::path(base) / entry);
@@ -49,7 +46,6 @@ struct Expansion {
             AddMatchingFiles(path.parent_path(), path.filename());
         } else if (!IsThere(path)) {
             left.push_back({path, SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory))});
-            missing.emplace(path.filename(), wholeItems.size());
         } else if (!fs::is_directory(path, ignored)) {
             wholeItems.push_back(path);
         } else if (addFolder(path)) {
@@ -80,19 +76,6 @@ struct Expansion {
         if (reason) left.push_back({folder, SystemErrorText(reason)});
     }
 };
-
-// Without its folder a file has nothing but its name. While the one is missing to which the name belongs, another must
-// not take the place of its last backup.
-void keepPlacesOfMissing(const Expansion& found, ArcSources& sources) {
-    std::erase_if(sources.names, [&](const ArcName& name) {
-        const auto missing = found.missing.find(LastPart(name.path));
-        if (missing == found.missing.end()) return false;
-        const auto before = std::span(found.wholeItems).first(missing->second);
-        if (std::ranges::any_of(before, [&](const auto& item) { return IsWithin(name.path, item); })) return false;
-        sources.left.push_back({name.path, SystemErrorText(std::make_error_code(std::errc::file_exists))});
-        return true;
-    });
-}
 
 void sortByName(std::vector<ArcName>& names) {
     std::vector<std::pair<std::string, std::string>> keyed;
@@ -148,7 +131,6 @@ ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archiv
     sources.files -= static_cast<uint32_t>(std::erase_if(sources.names, isOwn));
     std::erase_if(sources.left, [](const ArcFailure& failure) { return holdsNoData(failure.path); });
     sources.left.insert(sources.left.begin(), found.left.begin(), found.left.end());
-    if (!job.storesFolders && IsThere(archive.path)) keepPlacesOfMissing(found, sources);
     operation.left = sources.left;
 
     const Setting listsFolders =

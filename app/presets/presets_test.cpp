@@ -138,8 +138,6 @@ TEST_F(Presets, OfTwoFilesWithOneNameTheFirstStaysEveryNight) {
         job.format = format;
         job.arcName = folder / ("names" + job.extension());
         store({job});
-        fs::remove(folder / "in/sub/a.txt");
-        EXPECT_EQ(run("-r:1"), 1);
         write(folder / "in/sub/a.txt", "another file");
         fs::last_write_time(folder / "in/sub/a.txt", fs::file_time_type::clock::now() + std::chrono::hours(1));
         for (int night = 0; night < 2; ++night) {
@@ -148,15 +146,6 @@ TEST_F(Presets, OfTwoFilesWithOneNameTheFirstStaysEveryNight) {
             tool({"bsdtar", "xOf", job.arcName});
             EXPECT_EQ(printed, "a.txt");
         }
-        fs::remove(folder / "in/a.txt");
-        EXPECT_EQ(run("-r:1"), 1);
-        tool({"bsdtar", "xOf", job.arcName});
-        EXPECT_EQ(printed, "a.txt") << "the last backup of the one that is missing tonight";
-        fs::remove(job.arcName);
-        EXPECT_EQ(run("-r:1"), 1);
-        tool({"bsdtar", "xOf", job.arcName});
-        EXPECT_EQ(printed, "another file") << "a new archive has none";
-        write(folder / "in/a.txt", "a.txt");
     }
 }
 
