@@ -8,6 +8,7 @@
 
 #include "app/archiver/file_filter.h"
 #include "app/core/volumes.h"
+#include "app/presets/older_archives.h"
 #include "common/files/file_stamp.h"
 #include "common/files/folders.h"
 #include "common/look/worker.h"
@@ -37,8 +38,7 @@ struct Expansion {
     std::vector<ArcFailure> left = {};
 
     void addEntry(const std::string& entry) {
-        fs::path path = FullPath(fs::path(base) / entry);
-        if (!path.has_filename()) path = path.parent_path();
+        const fs::path path = job.itemPath(entry);
         std::error_code ignored;
         if (!(path / "").string().starts_with(base)) {
             left.push_back({path, "基準フォルダの外にあります。"});
@@ -84,16 +84,6 @@ void sortByName(std::vector<ArcName>& names) {
     for (size_t index = 0; index < names.size(); ++index) names[index].path = std::move(keyed[index].second);
 }
 
-// "home (2).zip": what runs have left beside home.zip because they were not to replace it. An older one is the user's
-// own.
-bool isLeftBeside(const fs::path& archive, const fs::path& path) {
-    const std::string start = archive.stem().string() + " (", name = path.stem();
-    const bool isNamedSo = path.parent_path() == archive.parent_path() && path.extension() == archive.extension() &&
-                           name.starts_with(start) && name.ends_with(')') &&
-                           name.find_first_not_of("0123456789", start.size()) == name.size() - 1;
-    return isNamedSo && IsThere(archive) && fileStamp(path).writeTime >= fileStamp(archive).writeTime;
-}
-
 // When the last of what an archive has from below the folder was written.
 FileTime newestIn(const ArcEntryMap& entries, uint32_t folder) {
     FileTime newest = NoTime;
@@ -106,10 +96,6 @@ FileTime newestIn(const ArcEntryMap& entries, uint32_t folder) {
 
 }  // namespace
 
-bool IsPatternEntry(const std::string& entry) {
-    return entry.find_first_of("*?", entry.rfind('/') + 1) != entry.npos;
-}
-
 ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archive, ArcOperation& operation) {
     const std::string base = job.baseFolder.empty() ? "/" : (FullPath(job.baseFolder) / "").string();
     Expansion found{job, base, FileFilter(operation.choices.filter), operation.cancel};
@@ -118,17 +104,7 @@ ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archiv
     operation.choices.wholePaths = true;
     ArcSources sources;
     if (!found.wholeItems.empty()) sources = GetArc().CollectFiles(found.wholeItems, archive, operation);
-    // Each archive of a job with the date in its name would hold all earlier ones, and be twice as large as the last.
-    // So would those that lie beside the last whole one while an item is missing.
-    const std::string own = FullPath(fs::path(job.baseFolder) / job.archiveName()), folder = FixedFolderOf(own) / "";
-    const auto isOwn = [&](const ArcName& name) {
-        const auto isOfFormerRun = [&](const std::string& replaced) { return isLeftBeside(replaced, name.path); };
-        std::error_code ignored;  // folders are not among the files that are counted
-        return name.path.starts_with(folder) &&
-               (IsNameOfSomeDay(own, name.path) || std::ranges::any_of(operation.choices.replaced, isOfFormerRun)) &&
-               !fs::is_directory(name.path, ignored);
-    };
-    sources.files -= static_cast<uint32_t>(std::erase_if(sources.names, isOwn));
+    LeaveOutOlderArchives(job, sources);
     std::erase_if(sources.left, [](const ArcFailure& failure) { return holdsNoData(failure.path); });
     sources.left.insert(sources.left.begin(), found.left.begin(), found.left.end());
     operation.left = sources.left;

@@ -253,14 +253,28 @@ TEST_F(Presets, ArchivesOfOtherDaysStayOut) {
     for (const std::string& name : others) EXPECT_NE(printed.find(name), std::string::npos) << printed;
 
     job.arcName = folder / "in/sub/whole.zip";
-    job.files = {"in/", "missing/"};
+    job.files = {"in/", "stick/"};
     store({job});
-    write(folder / "in/sub/whole (7).zip", "the user's own");
-    fs::last_write_time(folder / "in/sub/whole (7).zip", fs::file_time_type::clock::now() - std::chrono::hours(1));
+    tool({"bsdtar", "caf", folder / "in/sub/whole (7).zip", "-C", folder / "in", "a.txt"});
     for (int night = 0; night < 3; ++night) EXPECT_EQ(run("-r:1-create"), 1);
     EXPECT_TRUE(fs::exists(folder / "in/sub/whole (2).zip"));
+    write(folder / "stick/s.txt", "s");
+    for (int night = 0; night < 2; ++night) EXPECT_EQ(run("-r:1-create"), 0) << printed;
     EXPECT_EQ(printed.find("whole (1).zip"), std::string::npos) << printed;
-    EXPECT_NE(printed.find("whole (7).zip"), std::string::npos) << printed;
+    EXPECT_NE(printed.find("whole (7).zip"), std::string::npos) << "the user's own: " << printed;
+}
+
+TEST_F(Presets, JobsThatPackEachOthersArchivesLeaveThemOut) {
+    std::vector<PresetJobOptions> jobs = jobsFor({"in/one %today%.zip", "in/sub/two.zip", "three.zip"});
+    jobs[1].files = {"in/sub/", "in/"};
+    store(jobs);
+    for (const char* request : {"-r:1", "-r:2", "-r:1", "-r:2", "-r:3"}) EXPECT_EQ(run(request), 0) << printed;
+    EXPECT_NE(printed.find("in/one "), std::string::npos) << "its own archive lies elsewhere: " << printed;
+    EXPECT_NE(printed.find("in/sub/two.zip"), std::string::npos) << printed;
+    for (const size_t at : {0, 1}) {
+        job.arcName = ExpandNameMacros(jobs[at].arcName, std::time(nullptr));
+        EXPECT_EQ(entries().find(".zip"), std::string::npos) << printed;
+    }
 }
 
 TEST_F(Presets, OnlyTheOtherFormatsExtensionIsReplaced) {
