@@ -1,20 +1,14 @@
 #include "app/presets/preset_sources.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <set>
 
 #include "app/archiver/file_filter.h"
-#include "app/core/volumes.h"
 #include "app/presets/older_archives.h"
-#include "common/files/file_stamp.h"
 #include "common/files/folders.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
-#include "common/text/path_words.h"
 #include "common/text/texts.h"
 
 namespace fs = std::filesystem;
@@ -65,7 +59,6 @@ struct Expansion {
     void AddMatchingFiles(const fs::path& folder, const std::string& pattern) {
         const bool takesTrees = job.recurses && (pattern == "*" || pattern == "*.*");
         std::error_code reason, ignored;
-        if (LacksItsDisk(folder)) return left.push_back({folder, GetText(Str::DeviceNotReady)});
         for (fs::directory_iterator at(folder, reason), end; !reason && at != end && !cancel; at.increment(reason)) {
             if (!WildcardMatch(at->path().filename().string(), pattern)) continue;
             if (takesTrees || !at->is_directory(ignored))
@@ -84,16 +77,6 @@ void sortByName(std::vector<ArcName>& names) {
     for (size_t index = 0; index < names.size(); ++index) names[index].path = std::move(keyed[index].second);
 }
 
-// When the last of what an archive has from below the folder was written.
-FileTime newestIn(const ArcEntryMap& entries, uint32_t folder) {
-    FileTime newest = NoTime;
-    for (const uint32_t entry : entries.children(folder)) {
-        newest = std::max(newest, entries[entry].writeTime);
-        if (entries.isFolder(entry)) newest = std::max(newest, newestIn(entries, entry));
-    }
-    return newest;
-}
-
 }  // namespace
 
 ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archive, ArcOperation& operation) {
@@ -107,7 +90,6 @@ ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archiv
     LeaveOutOlderArchives(job, sources);
     std::erase_if(sources.left, [](const ArcFailure& failure) { return holdsNoData(failure.path); });
     sources.left.insert(sources.left.begin(), found.left.begin(), found.left.end());
-    operation.left = sources.left;
 
     const Setting listsFolders =
         job.format == PresetJobOptions::Zip ? Setting("Zip32", "DirHeader") : Setting("Option", "DirHeader");
@@ -121,31 +103,4 @@ ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archiv
     sources.baseFolder = fs::path(base).parent_path();
     for (ArcName& name : sources.names) name.path.erase(0, base.size());
     return sources;
-}
-
-std::vector<std::string> FoldersWithoutTheirDisk(const PresetJobOptions& job, const std::string& archive,
-                                                 const ArcEntryMap& entries) {
-    const fs::path base = job.baseFolder.empty() ? "/" : FullPath(job.baseFolder);
-    std::vector<fs::path> sources;
-    for (const std::string& entry : job.files) {
-        const fs::path path = FullPath(base / entry);
-        sources.push_back(path.has_filename() && !IsPatternEntry(path) ? path : path.parent_path());
-    }
-    const FileTime stored = fileStamp(archive).writeTime;
-    std::vector<std::string> folders;
-    for (uint32_t entry = 0; entry < entries.size(); ++entry) {
-        if (!entries.isFolder(entry) || entries.totals(entry).files == 0) continue;
-        const fs::path folder = base / entries.path(entry);
-        const bool isSource = std::ranges::any_of(sources, [&](const auto& one) { return IsWithin(folder, one); });
-        std::error_code missing;
-        if (!isSource || !fs::is_empty(folder, missing) || missing) continue;
-        // What was deleted stays in an archive that is updated. It tells nothing of a folder that had files of its own.
-        struct statx bare {};
-        if (statx(AT_FDCWD, folder.c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &bare) != 0) continue;
-        const FileTime made = BirthTimeOf(bare);
-        const bool wasNeverUsed = made != NoTime && FromStatxTime(bare.stx_mtime) == made;
-        if (wasNeverUsed && FromStatxTime(bare.stx_ctime) < stored && made < newestIn(entries, entry))
-            folders.push_back(folder);
-    }
-    return folders;
 }

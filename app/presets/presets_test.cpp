@@ -5,6 +5,7 @@
 
 #include "app/core/file_urls.h"
 #include "app/core/scripted_user.h"
+#include "app/presets/missing_disks.h"
 #include "app/presets/preset_dialog.h"
 #include "app/presets/preset_editor.h"
 #include "common/base/places.h"
@@ -180,15 +181,19 @@ TEST_F(Presets, AnArchiveFromBeforeItsJobWasToEncryptIsEncryptedAsAWhole) {
 }
 
 TEST_F(Presets, AnEmptyFolderIsNoBackup) {
-    store({job});
-    EXPECT_EQ(run("-r:1-hide"), 0) << printed;
-    const std::string before = entries();
-    fs::remove_all(folder / "in");
-    fs::create_directory(folder / "in");
-    EXPECT_EQ(run("-r:1"), 0) << "the user has emptied it, and the archive is up to date: " << printed;
-    EXPECT_EQ(entries(), before);
-    EXPECT_EQ(run("-r:1-create"), 1);
-    EXPECT_EQ(entries(), before);
+    for (const bool storesFolders : {false, true}) {
+        job.storesFolders = storesFolders;
+        store({job});
+        write(folder / "in/a.txt", "a.txt");
+        EXPECT_EQ(run("-r:1-hide-create"), 0) << printed;
+        const std::string before = entries();
+        fs::remove_all(folder / "in");
+        fs::create_directory(folder / "in");
+        EXPECT_EQ(run("-r:1"), 0) << "the user has emptied it, and the archive is up to date: " << printed;
+        EXPECT_EQ(entries(), before);
+        EXPECT_EQ(run("-r:1-create"), 1);
+        EXPECT_EQ(entries(), before);
+    }
     job.arcName = folder / "%today%.zip";
     store({job});
     EXPECT_EQ(run("-r:1"), 1) << "an archive for each day";
@@ -216,6 +221,7 @@ TEST_F(Presets, ADiskThatIsNotMountedKeepsItsLastBackup) {
     PresetJobOptions ofDisk = job;
     ofDisk.files = {"place/disk/"};
     store({job, ofDisk});
+    EXPECT_EQ(run("-r:1"), 1) << "an update loses nothing, but lacks what is new there";
     EXPECT_EQ(run("-r:2"), 1) << "nothing else is new, either";
     EXPECT_EQ(entries(), whole);
 
@@ -227,9 +233,32 @@ TEST_F(Presets, ADiskThatIsNotMountedKeepsItsLastBackup) {
     EXPECT_EQ(run("-r:1-create"), 0) << "the user has emptied it: " << printed;
     EXPECT_EQ(entries(), "in/a.txt\nplace/disk/\n");
     EXPECT_EQ(run("-r:1-create"), 0) << "it was empty already: " << printed;
+
+    job.files = {"in/a.txt", "place/"};
+    store({job});
+    fs::remove_all(bare);
+    fs::create_directory(bare);
+    lead("mounted");
+    fs::last_write_time(mounted / "photos/trip.jpg", fs::file_time_type::clock::now() + std::chrono::hours(1));
+    EXPECT_EQ(run("-r:1-create"), 0) << printed;
+    lead("bare");
+    EXPECT_EQ(run("-r:1-create"), 0) << "the job does not name this folder: " << printed;
+}
+
+TEST_F(Presets, AnEmptyFolderOnWhichADiskShouldBeIsMissing) {
+    const std::string disk = folder / "in/sub", table = folder / "fstab";
+    store({job});
+    EXPECT_EQ(run("-r:1-hide"), 0) << printed;
+    fs::remove(folder / "in/sub/c.txt");
+    write(table, "LABEL=data " + disk + " ext4 nofail 0 2\n");
+    EXPECT_EQ(FoldersWithoutTheirDisk(job, job.arcName, table.c_str()), Names{disk});
+    EXPECT_EQ(FoldersWithoutTheirDisk(job, "", table.c_str()), Names{}) << "it never had anything for the backup";
+    job.files = {"in/sub/"};
+    EXPECT_EQ(FoldersWithoutTheirDisk(job, "", table.c_str()), Names{disk}) << "the job wants just this one";
 }
 
 TEST_F(Presets, AFolderThatWasEmptiedMayBeEmptyInANewArchive) {
+    job.files = {"in/", "in/more.txt/"};
     store({job});
     EXPECT_EQ(run("-r:1"), 0) << printed;
     fs::remove(folder / "in/sub/c.txt");
