@@ -283,6 +283,25 @@ TEST_F(ChangeCommands, WhatTheUserSelectsDuringAChangeStaysSelected) {
     EXPECT_EQ(selected(), "docs/c.txt|");
 }
 
+TEST_F(ChangeCommands, TheClickThatEndsANameSelectsWhatItMeets) {
+    const auto typeAndClick = [&](const QString& name, const char* next) {
+        window.list().findChild<QLineEdit*>("name")->setText(name);
+        auto* view = static_cast<QAbstractItemView*>(window.list().currentWidget());
+        view->setFocus(Qt::MouseFocusReason);
+        window.list().selectEntry(entries().find(next));
+        settle();
+    };
+    window.list().selectEntry(entries().find("docs/a.txt"));
+    run(Cmd::RenameEntry);
+    typeAndClick("z.txt", "docs/b.txt");
+    EXPECT_NE(entries().find("docs/z.txt"), ArcEntryMap::None);
+    EXPECT_EQ(selected(), "docs/b.txt|") << "and not the renamed one, as the next key may be Delete";
+    run(Cmd::NewFolder);
+    typeAndClick("new", "docs/c.txt");
+    EXPECT_NE(entries().find("docs/new"), ArcEntryMap::None);
+    EXPECT_EQ(selected(), "docs/c.txt|");
+}
+
 TEST_F(ChangeCommands, NoTwoItemsOfAContextMenuShareALetter) {
     const auto check = [](QWidget& pane, const QPoint& place, const char* expected) {
         QStringList texts;
