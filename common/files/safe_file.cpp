@@ -25,6 +25,7 @@
 #include "common/files/full_disk.h"
 #include "common/files/hash.h"
 #include "common/files/links.h"
+#include "common/files/rename_over.h"
 #include "common/text/path_words.h"
 
 namespace fs = std::filesystem;
@@ -162,7 +163,7 @@ bool renameWithoutReplacing(const fs::path& from, const fs::path& to, std::error
 
 bool renameTo(const fs::path& from, const fs::path& to, bool replace, std::error_code& reason) {
     if (!replace) return renameWithoutReplacing(from, to, reason);
-    return rename(from.c_str(), to.c_str()) == 0 || fail(reason);
+    return RenameOver(from, to) == 0 || fail(reason);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/magic.h>
 #include <sys/file.h>
 #include <sys/inotify.h>
 #include <sys/resource.h>
@@ -20,6 +21,7 @@
 
 #include "common/files/folders.h"
 #include "common/testing/folder_test.h"
+#include "common/testing/pretended_disk.h"
 #include "common/testing/refused_call.h"
 
 namespace fs = std::filesystem;
@@ -46,12 +48,14 @@ extern "C" int stat(const char* path, struct stat* status) noexcept {
     return result;
 }
 
-static enum { LocalDisk, PlainSftp, LostAnswers } renamesOn = LocalDisk;
+static enum { LocalDisk, PlainSftp, LostAnswers, WindowsShare } renamesOn = LocalDisk;
 
 // A server that lacks the extension of OpenSSH replaces nothing.
 extern "C" int rename(const char* from, const char* to) noexcept {
     const bool isApart = isOnOtherMount(from) != isOnOtherMount(to);
-    const bool isRefused = isApart || (renamesOn == PlainSftp && IsThere(to));
+    const bool isShare = renamesOn == WindowsShare, isBarred = isShare && fs::path(from).filename() == "refused";
+    const bool isRefused = isApart || isBarred || ((isShare || renamesOn == PlainSftp) && IsThere(to));
+    if (isRefused && isShare) unlink(to);  // the kernel's way out, which is none for an open file
     const int result = isRefused ? -1 : static_cast<int>(syscall(SYS_rename, from, to));
     if (isRefused) errno = isApart ? EXDEV : EPERM;
     if (renamesOn != LostAnswers) return result;
@@ -337,6 +341,24 @@ TEST_F(SafeFiles, AMoveWhoseAnswerIsLostLosesNothing) {
     RunWithRefusedCall(SYS_renameat2, EINVAL, [&] { EXPECT_FALSE(MoveFile(target, folder / "b", false, reason)); });
     renamesOn = LocalDisk;
     EXPECT_EQ(read(folder / "b"), "old");
+}
+
+// An archive is open while it is changed.
+TEST_F(SafeFiles, ReplacesAnOpenFileOnAWindowsShare) {
+    pretendedDisk = CIFS_SUPER_MAGIC;
+    renamesOn = WindowsShare;
+    const auto replace = [&] {
+        SafeFile file(target, reason);
+        return file.write("new", reason) && file.commit(reason);
+    };
+    EXPECT_TRUE(replace()) << reason.message();
+    EXPECT_EQ(read(target), "new");
+    put(folder / "refused", "newer");
+    EXPECT_FALSE(MoveFile(folder / "refused", target, reason));
+    EXPECT_EQ(read(target), "new");
+    EXPECT_EQ(count(), 2u);
+    renamesOn = LocalDisk;
+    pretendedDisk = 0;
 }
 
 TEST_F(SafeFiles, WriteFileOrFolder) {

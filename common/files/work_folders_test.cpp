@@ -19,15 +19,14 @@
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/settings/profile.h"
+#include "common/testing/pretended_disk.h"
 
 namespace fs = std::filesystem;
-
-static bool isOnNetwork = false;
 
 // Takes the place of the system's function.
 extern "C" int statfs(const char* path, struct statfs* status) noexcept {
     const int result = static_cast<int>(syscall(SYS_statfs, path, status));
-    if (isOnNetwork) status->f_type = NFS_SUPER_MAGIC;
+    if (pretendedDisk) status->f_type = pretendedDisk;
     return result;
 }
 
@@ -137,12 +136,12 @@ TEST(WorkFolders, AnotherMachineLooksAfterItsOwn) {
     EXPECT_EQ(rescuedNow().size(), 2u);
 
     leaveThere();
-    isOnNetwork = true;
+    pretendedDisk = NFS_SUPER_MAGIC;
     EXPECT_EQ(rescuedNow(), std::vector<std::string>()) << "it may be at work there";
     EXPECT_TRUE(IsThere(others));
     fs::last_write_time(others, fs::file_time_type::clock::now() - std::chrono::hours(31 * 24));
     EXPECT_EQ(rescuedNow().size(), 2u) << "it may be gone for good";
-    isOnNetwork = false;
+    pretendedDisk = 0;
 }
 
 TEST(WorkFolders, WorkThatCannotBeRescuedIsNamedWhereItLies) {

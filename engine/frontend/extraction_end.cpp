@@ -5,6 +5,7 @@
 #include <map>
 
 #include "common/files/links.h"
+#include "common/files/rename_over.h"
 #include "common/files/safe_file.h"
 #include "common/files/written_at.h"
 #include "common/text/path_words.h"
@@ -62,7 +63,7 @@ bool Extraction::place(const OutputItem& item, const std::string& partName, cons
                        bool replaces, std::error_code& reason) {
     const char* const from = partName.c_str();
     std::string name = LastPart(path);
-    while ((replaces ? renameat(folder->get(), from, folder->get(), name.c_str())
+    while ((replaces ? RenameOver(pathOf(*folder) + "/" + from, pathOf(*folder) + "/" + name)
                      : RenameToFreeName(folder->get(), from, name.c_str())) != 0) {
         if (replaces || errno != EEXIST) {
             reason = lastError();
@@ -109,7 +110,7 @@ bool Extraction::replace(const Deferred& wanted, const Folder& folder, const std
                          std::error_code& reason) {
     const std::string part = nextPartName();
     if (!place(wanted, folder, part, reason)) return false;
-    const bool isMoved = renameat(folder->get(), part.c_str(), folder->get(), name.c_str()) == 0;
+    const bool isMoved = RenameOver(pathOf(*folder) + "/" + part, pathOf(*folder) + "/" + name) == 0;
     if (!isMoved) reason = lastError();
     unlinkat(folder->get(), part.c_str(), 0);  // still there, too, when both were names of one file
     return isMoved;

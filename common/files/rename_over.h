@@ -1,0 +1,8 @@
+#pragma once
+
+#include <filesystem>
+
+// Like rename(), for a new name that something may have. On a Windows share nothing takes the place of a file that a
+// program of this computer, with some servers anybody, has open: the call fails, and the old file goes all the same.
+// There the old one steps aside first, and comes back when the new one cannot take its place.
+int RenameOver(const std::filesystem::path& from, const std::filesystem::path& to);
