@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/archiver/entries.h"
+#include "common/files/folders.h"
 #include "common/files/ini_file.h"
 #include "common/look/worker.h"
 #include "common/text/path_words.h"
@@ -30,7 +31,14 @@ struct ArchivesOf {
     }
     bool holdsItsFolder(const std::string& path) const {
         const std::shared_ptr<ArcEntryMap> entries = ReadOlderArchive(path);
-        return entries && entries->findFolder(job.nameInArchive(FolderOf(path))) != ArcEntryMap::None;
+        if (!entries) return false;
+        const std::string its = FolderOf(path);
+        const bool hasName = job.storesFolders && its != job.itemPath("");
+        if (hasName) return entries->findFolder(job.nameInArchive(its)) != ArcEntryMap::None;
+        // The base folder has none, nor has any folder in a job without them.
+        return std::ranges::any_of(entries->children(ArcEntryMap::None), [&](uint32_t entry) {
+            return IsThere(its + "/" + std::string(entries->name(entry)));
+        });
     }
 
     const PresetJobOptions job;

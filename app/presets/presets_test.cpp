@@ -291,6 +291,13 @@ TEST_F(Presets, ArchivesOfOtherDaysStayOut) {
     for (int night = 0; night < 2; ++night) EXPECT_EQ(run("-r:1-create"), 0) << printed;
     EXPECT_EQ(printed.find("whole (1).zip"), std::string::npos) << printed;
     EXPECT_NE(printed.find("whole (7).zip"), std::string::npos) << "the user's own: " << printed;
+
+    job.baseFolder = folder / "in/sub/";  // which has no name in the archive
+    job.files = {"*", "lost.txt"};
+    store({job});
+    for (int night = 0; night < 2; ++night) EXPECT_EQ(run("-r:1-create"), 1);
+    EXPECT_EQ(printed.find("whole (3).zip"), std::string::npos) << printed;
+    EXPECT_NE(printed.find("whole (7).zip"), std::string::npos) << printed;
 }
 
 TEST_F(Presets, JobsThatPackEachOthersArchivesLeaveThemOut) {
