@@ -150,6 +150,23 @@ TEST_F(Presets, OfTwoFilesWithOneNameTheFirstStaysEveryNight) {
     }
 }
 
+TEST_F(Presets, AFormerVersionThatWasPutBackIsStored) {
+    for (const auto format : {PresetJobOptions::Zip, PresetJobOptions::Lzh}) {
+        job.format = format;
+        job.arcName = folder / ("former" + job.extension());
+        store({job});
+        write(folder / "in/a.txt", "newer");
+        EXPECT_EQ(run("-r:1"), 0) << printed;
+        write(folder / "in/a.txt", "older");
+        fs::last_write_time(folder / "in/a.txt", fs::file_time_type::clock::now() - std::chrono::hours(24));
+        EXPECT_EQ(run("-r:1"), 0) << printed;
+        tool({"bsdtar", "xOf", job.arcName, "in/a.txt"});
+        EXPECT_EQ(printed, "older");
+        EXPECT_EQ(run("-r:1"), 0) << printed;
+        EXPECT_EQ(printed.find("a.txt"), std::string::npos) << printed;
+    }
+}
+
 TEST_F(Presets, ThePasswordIsAskedForOnceAndKeptWithTheUsersKey) {
     job.crypt = PresetJobOptions::AsSettings;
     store({job});

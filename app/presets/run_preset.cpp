@@ -50,7 +50,7 @@ CompressPlan planOf(const PresetJobOptions& job, const PresetRun& run) {
     plan.name = path.filename();
     plan.existing = run.create ? CompressPlan::Replace : CompressPlan::Add;
     ArcChoices& choices = plan.choices;
-    choices.overwrite = GetProfileInt({"Option", "Update"}) == 0 ? Overwrite::All : Overwrite::Newer;
+    choices.overwrite = GetProfileInt({"Option", "Update"}) == 0 ? Overwrite::All : Overwrite::Changed;
     choices.withoutFolders = !job.storesFolders;
     choices.encrypt = job.crypt != PresetJobOptions::NoCrypt;
     if (job.format == PresetJobOptions::Lzh) {
