@@ -50,7 +50,7 @@ struct ArchivesOf {
 void LeaveOutOlderArchives(const PresetJobOptions& job, ArcSources& sources) {
     std::vector<ArchivesOf> jobs = {ArchivesOf(job)};
     for (const PresetJobOptions& other : ListPresetJobs(LoadPresetIni(nullptr).value_or(IniFile()))) {
-        if (other.packs(jobs.front().archive)) jobs.emplace_back(other);
+        if (other.arcName != job.arcName && other.packs(jobs.front().archive)) jobs.emplace_back(other);
     }
     const auto isOlder = [&](const ArcName& name) {
         return std::ranges::any_of(jobs, [&](const ArchivesOf& archives) { return archives.include(name.path); });
