@@ -9,7 +9,7 @@ struct PresetRun {
 
 // Runs the job, which the file has under that number, and gives ArcDone, ArcCancelled or the code of a failure, which
 // has been told. What a backup promises:
-// - An archive that is updated gets what is new or newer, and keeps what was deleted since.
+// - An archive that is updated gets what is new or has changed, and keeps what was deleted since.
 // - One that is made anew holds what is there now. It takes the place of the older one when nothing is missing, else it
 //   lies beside that.
 // - One with the date in its name holds what is there now, and those of other days stay as they are.
