@@ -157,11 +157,14 @@ TEST_F(Presets, AFormerVersionThatWasPutBackIsStored) {
         store({job});
         write(folder / "in/a.txt", "newer");
         EXPECT_EQ(run("-r:1"), 0) << printed;
-        write(folder / "in/a.txt", "older");
-        fs::last_write_time(folder / "in/a.txt", fs::file_time_type::clock::now() - std::chrono::hours(24));
-        EXPECT_EQ(run("-r:1"), 0) << printed;
-        tool({"bsdtar", "xOf", job.arcName, "in/a.txt"});
-        EXPECT_EQ(printed, "older");
+        const auto yesterday = fs::file_time_type::clock::now() - std::chrono::hours(24);
+        for (const std::string text : {"older", "of the same time"}) {
+            write(folder / "in/a.txt", text);
+            fs::last_write_time(folder / "in/a.txt", yesterday);
+            EXPECT_EQ(run("-r:1"), 0) << printed;
+            tool({"bsdtar", "xOf", job.arcName, "in/a.txt"});
+            EXPECT_EQ(printed, text);
+        }
         EXPECT_EQ(run("-r:1"), 0) << printed;
         EXPECT_EQ(printed.find("a.txt"), std::string::npos) << printed;
     }
