@@ -13,11 +13,11 @@
 class SelectionStays {
 public:
     explicit SelectionStays(const TabData& tab) : m_entries(tab.entries), m_marks(tab.entries->marks) {}
-    // For a typed name: the click that ended the typing may have selected another entry than the named one already.
-    // None: a new item was named.
-    SelectionStays(const TabData& tab, uint32_t named) : SelectionStays(tab) {
+    // For what follows a click, as the end of a name's typing and the return from an editor: that may have selected
+    // another entry than the one that is `meant` already. None: a new one.
+    SelectionStays(const TabData& tab, uint32_t meant) : SelectionStays(tab) {
         m_isOther = std::ranges::any_of(m_entries->children(tab.shownFolder()), [&](uint32_t entry) {
-            return entry != named && (m_marks[entry] & MarkSelected);
+            return entry != meant && (m_marks[entry] & MarkSelected);
         });
     }
     explicit operator bool() const { return !m_isOther && m_entries->marks == m_marks; }
