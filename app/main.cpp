@@ -17,6 +17,10 @@ int main(int count, char** arguments) {
     const TerminalGuard output(std::cout), errors(std::cerr);
     const auto isSet = [](const char* name) { return !qEnvironmentVariableIsEmpty(name); };
     const bool hasDisplay = (isSet("DISPLAY") || isSet("WAYLAND_DISPLAY")) && !AnswersOnTerminal(given);
+    // Launchers of GNOME give the token that brings a window to the front under a name that GTK clears, which Qt loads
+    // for the look, and that Qt does not read.
+    if (isSet("WAYLAND_DISPLAY") && !isSet("XDG_ACTIVATION_TOKEN") && isSet("DESKTOP_STARTUP_ID"))
+        qputenv("XDG_ACTIVATION_TOKEN", qgetenv("DESKTOP_STARTUP_ID"));
     FilterQtMessages();
     int qtCount = 1;
     std::unique_ptr<QCoreApplication> qt;

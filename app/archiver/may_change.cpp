@@ -55,7 +55,8 @@ bool CArc::MayChange(const ArcFile& file, ArcOperation& operation) {
     if (operation.cancel) return false;
     if (reason) {
         const bool takesNothing = operation.kind == OperationKind::Add && !isWritable(file.type);
-        AppMessageBox(takesNothing ? Tr(Str::CannotAddToFormat) : ToQString(*reason), Box::Warning);
+        const std::string refusal = "'" + file.path + "'\n\n" + GetText(Str::CannotAddToFormat);
+        AppMessageBox(ToQString(takesNothing ? refusal : *reason), Box::Warning);
         if (tab && !IsThere(tab->path)) tab->stamp = {};  // the window need not say once more that it is gone
         return false;
     }

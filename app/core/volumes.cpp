@@ -38,9 +38,8 @@ void forEachMount(const char* table, const std::function<void(const mntent&)>& l
 }
 
 bool isPlaceIn(const char* table, const fs::path& folder) {
-    bool isFound = false;
-    forEachMount(table, [&](const mntent& entry) { isFound = isFound || folder / "" == fs::path(entry.mnt_dir) / ""; });
-    return isFound;
+    const std::vector<std::string> places = PlacesOfDisks(table);
+    return std::ranges::any_of(places, [&](const std::string& place) { return folder / "" == fs::path(place) / ""; });
 }
 
 // "host:/share" and "//host/share" are written alike.
@@ -92,6 +91,12 @@ bool LacksItsDisk(const std::string& folder, const char* table) {
     // These hold disks, and the last two also folders of users with the disks of each.
     const auto isPlace = [](const fs::path& path) { return path == "/media" || path == "/run/media"; };
     return there == "/mnt" || isPlace(missing) || isPlace(there) || isPlace(there.parent_path());
+}
+
+std::vector<std::string> PlacesOfDisks(const char* table) {
+    std::vector<std::string> places;
+    forEachMount(table, [&](const mntent& entry) { places.emplace_back(entry.mnt_dir); });
+    return places;
 }
 
 bool IsBelow(const std::string& path, const std::string& folder) {

@@ -25,5 +25,8 @@ bool IsOnRemovable(const std::string& path);
 // So would what is written into an empty one on which the table has a disk mounted.
 bool LacksItsDisk(const std::string& folder, const char* table = "/etc/fstab");
 
+// Where the table has disks mounted, whether they are there or not.
+std::vector<std::string> PlacesOfDisks(const char* table = "/etc/fstab");
+
 // Whether the path is the folder or lies below it.
 bool IsBelow(const std::string& path, const std::string& folder);

@@ -20,6 +20,7 @@
 #include "app/core/application.h"
 #include "app/core/scripted_user.h"
 #include "app/frame/address_bar.h"
+#include "app/frame/lost_archives.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tab_bar.h"
 #include "app/operations/open_entry.h"
@@ -69,6 +70,11 @@ protected:
         field->setText(text);
         PressKey(field, key);
         settle();
+    }
+    // As an editor that has docs/b.txt open.
+    void edit(const char* text) {
+        const std::vector<uint32_t> entry = {entries().find("docs/b.txt")};
+        std::ofstream(TakeOutForOpening(window.document(), &window, entry, OpenFor::Showing).at(0)) << text;
     }
     std::string selected() {
         std::string names;
@@ -196,10 +202,6 @@ TEST_F(ChangeCommands, ATypedNameCountsAlsoWhenAFolderIsTapped) {
 
 // The click that brings the user back from the editor may be on a tool button.
 TEST_F(ChangeCommands, EditedEntriesGoBackBeforeACommandHandsThemOn) {
-    const auto edit = [&](const char* text) {
-        const std::vector<uint32_t> entry = {entries().find("docs/b.txt")};
-        std::ofstream(TakeOutForOpening(window.document(), &window, entry, OpenFor::Showing).at(0)) << text;
-    };
     edit("edited");
     window.list().selectPaths({"docs/a.txt", "docs/b.txt"});
     ScriptedUser user({{Button::Yes}, {Button::Cancel}, {Button::Yes}, {Button::Yes}, {Button::Yes}});
@@ -281,6 +283,37 @@ TEST_F(ChangeCommands, WhatTheUserSelectsDuringAChangeStaysSelected) {
     settle();
     EXPECT_NE(entries().find("docs/more.txt"), ArcEntryMap::None);
     EXPECT_EQ(selected(), "docs/c.txt|");
+}
+
+TEST_F(ChangeCommands, TheClickThatEndsANameSelectsWhatItMeets) {
+    const auto typeAndClick = [&](const QString& name, const char* next) {
+        window.list().findChild<QLineEdit*>("name")->setText(name);
+        auto* view = static_cast<QAbstractItemView*>(window.list().currentWidget());
+        view->setFocus(Qt::MouseFocusReason);
+        window.list().selectEntry(entries().find(next));
+        settle();
+    };
+    window.list().selectEntry(entries().find("docs/a.txt"));
+    run(Cmd::RenameEntry);
+    typeAndClick("z.txt", "docs/b.txt");
+    EXPECT_NE(entries().find("docs/z.txt"), ArcEntryMap::None);
+    EXPECT_EQ(selected(), "docs/b.txt|") << "and not the renamed one, as the next key may be Delete";
+    run(Cmd::NewFolder);
+    typeAndClick("new", "docs/c.txt");
+    EXPECT_NE(entries().find("docs/new"), ArcEntryMap::None);
+    EXPECT_EQ(selected(), "docs/c.txt|");
+}
+
+TEST_F(ChangeCommands, TheClickThatBringsTheUserBackFromAnEditorSelectsWhatItMeets) {
+    for (const char* clicked : {"docs/c.txt", "docs/b.txt"}) {
+        edit(clicked);
+        window.list().selectEntry(entries().find(clicked));
+        ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        CheckShownArchive(window);
+        EXPECT_TRUE(WaitFor([&] { return user.said.size() == 1 && !window.document().operation(); }));
+        settle();
+        EXPECT_EQ(selected(), std::string(clicked) + "|") << "the next key may be Delete";
+    }
 }
 
 TEST_F(ChangeCommands, NoTwoItemsOfAContextMenuShareALetter) {

@@ -224,7 +224,7 @@ bool RenameEntry(CKAVORODoc& document, TabData& tab, const ArcName& entry, const
     RunningOperation running(document, OperationKind::Rename);
     if (!running) return false;
     running.tab = &tab;
-    const SelectionStays selectionStays(tab);
+    const SelectionStays selectionStays(tab, tab.entries->find(entry.path));
     if (!GetArc().MayChange(tab, running)) return false;
     ArcCommand command = GetArc().MakeCommand(running.kind, tab);
     command.names = {entry};

@@ -26,7 +26,7 @@ bool CreateNewItem(CKAVORODoc& document, TabData& tab, bool isFolder, const std:
     RunningOperation running(document, isFolder ? OperationKind::NewFolder : OperationKind::NewFile);
     if (!running) return false;
     running.tab = &tab;
-    const SelectionStays selectionStays(tab);
+    const SelectionStays selectionStays(tab, ArcEntryMap::None);
     const std::string folder = tab.currentFolder;  // the user may go on to another one at once
     if (tab.isFree() ? !StartUsualArchive(document, tab) : !GetArc().MayChange(tab, running)) return false;
     ArcCommand command = GetArc().MakeCommand(running.kind, tab);

@@ -153,8 +153,8 @@ TEST_F(OutsidePrograms, ClamAvLooksAtEverything) {
         fs::remove(called);
         CheckForVirus(document, &window);
         EXPECT_TRUE(
-            wasCalled("--recursive\n--max-filesize=2047M\n--max-scansize=0\n--max-files=0\n--max-scantime=0\n"
-                      "--alert-exceeds-max=yes\n--alert-encrypted-archive=yes\n--max-filesize=1M\n"))
+            wasCalled("--recursive\n--max-dir-recursion=9999\n--max-filesize=2047M\n--max-scansize=0\n--max-files=0\n"
+                      "--max-scantime=0\n--alert-exceeds-max=yes\n--alert-encrypted-archive=yes\n--max-filesize=1M\n"))
             << mode << read(called);
     }
 }

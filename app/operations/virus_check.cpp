@@ -30,14 +30,11 @@ bool isClamAv(const std::filesystem::path& scanner) {
 }
 
 // Left to itself it passes over what lies in sub-folders, is large or is encrypted, and calls it clean. Since it tells
-// of each limit that it reaches, an archive of many files must not reach one.
-constexpr const char* wholeClamScan[] = {"--recursive",
-                                         "--max-filesize=2047M",
-                                         "--max-scansize=0",
-                                         "--max-files=0",
-                                         "--max-scantime=0",
-                                         "--alert-exceeds-max=yes",
-                                         "--alert-encrypted-archive=yes"};
+// of each limit that it reaches, an archive of many files must not reach one. Of folders that lie too deep it says
+// nothing.
+constexpr const char* wholeClamScan[] = {
+    "--recursive",   "--max-dir-recursion=9999", "--max-filesize=2047M",    "--max-scansize=0",
+    "--max-files=0", "--max-scantime=0",         "--alert-exceeds-max=yes", "--alert-encrypted-archive=yes"};
 
 std::string outputOf(int file) {
     std::string text(static_cast<size_t>(std::max<off_t>(lseek(file, 0, SEEK_END), 0)), '\0');

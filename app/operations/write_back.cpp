@@ -212,11 +212,12 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
     if (!TakesBack(tab)) return true;
     if (when == WriteBackWhen::Closing && RunOnWorker([&] { return ReasonAgainstChange(tab); })) return true;
     std::vector<OpenedItem*> offered = toOffer(tab, when);
-    const SelectionStays selectionStays(tab);
     std::optional<int> answerForAll;
     if (offered.size() > mostQuestions) answerForAll = askAboutAll(offered);
     for (size_t at = 0; at < offered.size(); ++at) {
         OpenedItem* const item = offered[at];
+        // The click that brought the user back may have selected another entry.
+        const SelectionStays selectionStays(tab, tab.entries->find(item->entry));
         const int answer =
             answerForAll ? *answerForAll : ask(Tr(Str::OpenedFileChangedUpdateQuestion, item->entry), {item});
         if (answer == Button::No) {

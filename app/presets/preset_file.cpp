@@ -18,6 +18,7 @@
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -68,6 +69,29 @@ std::string PresetJobOptions::withExtension(const std::string& name) const {
 
 std::string PresetJobOptions::archiveName() const {
     return std::filesystem::path(arcName).has_extension() ? withExtension(arcName) : arcName;
+}
+
+std::string PresetJobOptions::archivePath() const {
+    return FullPath(std::filesystem::path(baseFolder) / archiveName());
+}
+
+std::string PresetJobOptions::itemPath(const std::string& entry) const {
+    const std::filesystem::path path = FullPath(std::filesystem::path(baseFolder.empty() ? "/" : baseFolder) / entry);
+    return path.has_filename() ? path : path.parent_path();
+}
+
+std::string PresetJobOptions::nameInArchive(const std::string& path) const {
+    return std::filesystem::path(path).lexically_relative(itemPath(""));
+}
+
+bool PresetJobOptions::packs(const std::string& path) const {
+    return recurses && std::ranges::any_of(files, [&](const std::string& entry) {
+               return !IsPatternEntry(entry) && IsWithin(path, itemPath(entry));
+           });
+}
+
+bool IsPatternEntry(const std::string& entry) {
+    return entry.find_first_of("*?", entry.rfind('/') + 1) != entry.npos;
 }
 
 std::filesystem::path PresetIniPath() {

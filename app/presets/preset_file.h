@@ -33,7 +33,16 @@ struct PresetJobOptions {
     // photos.2024 would share one archive, and so would all days of home.%today%.
     std::string withExtension(const std::string& name) const;
     std::string archiveName() const;  // arcName with that extension, unless it has none at all
+
+    // Full paths; that of the archive still has its macros, and that of a folder has no "/" at its end.
+    std::string archivePath() const;
+    std::string itemPath(const std::string& entry) const;
+    std::string nameInArchive(const std::string& path) const;  // where the names keep their folders
+    bool packs(const std::string& path) const;                 // with a folder that it names, or as one
 };
+
+// Whether the last part of an entry holds "*" or "?".
+bool IsPatternEntry(const std::string& entry);
 
 std::filesystem::path PresetIniPath();
 

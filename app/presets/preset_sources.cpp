@@ -1,21 +1,14 @@
 #include "app/presets/preset_sources.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
-
 #include <algorithm>
-#include <map>
 #include <set>
-#include <span>
 
 #include "app/archiver/file_filter.h"
-#include "app/core/volumes.h"
-#include "common/files/file_stamp.h"
+#include "app/presets/older_archives.h"
 #include "common/files/folders.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
-#include "common/text/path_words.h"
 #include "common/text/texts.h"
 
 namespace fs = std::filesystem;
@@ -37,11 +30,9 @@ struct Expansion {
     std::vector<std::string> wholeItems = {};
     std::set<std::string> bareFolders = {};  // only their names go in
     std::vector<ArcFailure> left = {};
-    std::map<std::string, size_t> missing = {};  // the names of single entries, and how many items stand before them
 
     void addEntry(const std::string& entry) {
-        fs::path path = FullPath(fs::path(base) / entry);
-        if (!path.has_filename()) path = path.parent_path();
+        const fs::path path = job.itemPath(entry);
         std::error_code ignored;
         if (!(path / "").string().starts_with(base)) {
             left.push_back({path, "基準フォルダの外にあります。"});
@@ -49,7 +40,6 @@ struct Expansion {
             AddMatchingFiles(path.parent_path(), path.filename());
         } else if (!IsThere(path)) {
             left.push_back({path, SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory))});
-            missing.emplace(path.filename(), wholeItems.size());
         } else if (!fs::is_directory(path, ignored)) {
             wholeItems.push_back(path);
         } else if (addFolder(path)) {
@@ -69,7 +59,6 @@ struct Expansion {
     void AddMatchingFiles(const fs::path& folder, const std::string& pattern) {
         const bool takesTrees = job.recurses && (pattern == "*" || pattern == "*.*");
         std::error_code reason, ignored;
-        if (LacksItsDisk(folder)) return left.push_back({folder, GetText(Str::DeviceNotReady)});
         for (fs::directory_iterator at(folder, reason), end; !reason && at != end && !cancel; at.increment(reason)) {
             if (!WildcardMatch(at->path().filename().string(), pattern)) continue;
             if (takesTrees || !at->is_directory(ignored))
@@ -81,19 +70,6 @@ struct Expansion {
     }
 };
 
-// Without its folder a file has nothing but its name. While the one is missing to which the name belongs, another must
-// not take the place of its last backup.
-void keepPlacesOfMissing(const Expansion& found, ArcSources& sources) {
-    std::erase_if(sources.names, [&](const ArcName& name) {
-        const auto missing = found.missing.find(LastPart(name.path));
-        if (missing == found.missing.end()) return false;
-        const auto before = std::span(found.wholeItems).first(missing->second);
-        if (std::ranges::any_of(before, [&](const auto& item) { return IsWithin(name.path, item); })) return false;
-        sources.left.push_back({name.path, SystemErrorText(std::make_error_code(std::errc::file_exists))});
-        return true;
-    });
-}
-
 void sortByName(std::vector<ArcName>& names) {
     std::vector<std::pair<std::string, std::string>> keyed;
     for (ArcName& name : names) keyed.emplace_back(LogicalSortKey(name.path), name.path);
@@ -101,31 +77,7 @@ void sortByName(std::vector<ArcName>& names) {
     for (size_t index = 0; index < names.size(); ++index) names[index].path = std::move(keyed[index].second);
 }
 
-// "home (2).zip": what runs have left beside home.zip because they were not to replace it. An older one is the user's
-// own.
-bool isLeftBeside(const fs::path& archive, const fs::path& path) {
-    const std::string start = archive.stem().string() + " (", name = path.stem();
-    const bool isNamedSo = path.parent_path() == archive.parent_path() && path.extension() == archive.extension() &&
-                           name.starts_with(start) && name.ends_with(')') &&
-                           name.find_first_not_of("0123456789", start.size()) == name.size() - 1;
-    return isNamedSo && IsThere(archive) && fileStamp(path).writeTime >= fileStamp(archive).writeTime;
-}
-
-// When the last of what an archive has from below the folder was written.
-FileTime newestIn(const ArcEntryMap& entries, uint32_t folder) {
-    FileTime newest = NoTime;
-    for (const uint32_t entry : entries.children(folder)) {
-        newest = std::max(newest, entries[entry].writeTime);
-        if (entries.isFolder(entry)) newest = std::max(newest, newestIn(entries, entry));
-    }
-    return newest;
-}
-
 }  // namespace
-
-bool IsPatternEntry(const std::string& entry) {
-    return entry.find_first_of("*?", entry.rfind('/') + 1) != entry.npos;
-}
 
 ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archive, ArcOperation& operation) {
     const std::string base = job.baseFolder.empty() ? "/" : (FullPath(job.baseFolder) / "").string();
@@ -135,21 +87,9 @@ ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archiv
     operation.choices.wholePaths = true;
     ArcSources sources;
     if (!found.wholeItems.empty()) sources = GetArc().CollectFiles(found.wholeItems, archive, operation);
-    // Each archive of a job with the date in its name would hold all earlier ones, and be twice as large as the last.
-    // So would those that lie beside the last whole one while an item is missing.
-    const std::string own = FullPath(fs::path(job.baseFolder) / job.archiveName()), folder = FixedFolderOf(own) / "";
-    const auto isOwn = [&](const ArcName& name) {
-        const auto isOfFormerRun = [&](const std::string& replaced) { return isLeftBeside(replaced, name.path); };
-        std::error_code ignored;  // folders are not among the files that are counted
-        return name.path.starts_with(folder) &&
-               (IsNameOfSomeDay(own, name.path) || std::ranges::any_of(operation.choices.replaced, isOfFormerRun)) &&
-               !fs::is_directory(name.path, ignored);
-    };
-    sources.files -= static_cast<uint32_t>(std::erase_if(sources.names, isOwn));
+    LeaveOutOlderArchives(job, sources);
     std::erase_if(sources.left, [](const ArcFailure& failure) { return holdsNoData(failure.path); });
     sources.left.insert(sources.left.begin(), found.left.begin(), found.left.end());
-    if (!job.storesFolders && IsThere(archive.path)) keepPlacesOfMissing(found, sources);
-    operation.left = sources.left;
 
     const Setting listsFolders =
         job.format == PresetJobOptions::Zip ? Setting("Zip32", "DirHeader") : Setting("Option", "DirHeader");
@@ -163,31 +103,4 @@ ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archiv
     sources.baseFolder = fs::path(base).parent_path();
     for (ArcName& name : sources.names) name.path.erase(0, base.size());
     return sources;
-}
-
-std::vector<std::string> FoldersWithoutTheirDisk(const PresetJobOptions& job, const std::string& archive,
-                                                 const ArcEntryMap& entries) {
-    const fs::path base = job.baseFolder.empty() ? "/" : FullPath(job.baseFolder);
-    std::vector<fs::path> sources;
-    for (const std::string& entry : job.files) {
-        const fs::path path = FullPath(base / entry);
-        sources.push_back(path.has_filename() && !IsPatternEntry(path) ? path : path.parent_path());
-    }
-    const FileTime stored = fileStamp(archive).writeTime;
-    std::vector<std::string> folders;
-    for (uint32_t entry = 0; entry < entries.size(); ++entry) {
-        if (!entries.isFolder(entry) || entries.totals(entry).files == 0) continue;
-        const fs::path folder = base / entries.path(entry);
-        const bool isSource = std::ranges::any_of(sources, [&](const auto& one) { return IsWithin(folder, one); });
-        std::error_code missing;
-        if (!isSource || !fs::is_empty(folder, missing) || missing) continue;
-        // What was deleted stays in an archive that is updated. It tells nothing of a folder that had files of its own.
-        struct statx bare {};
-        if (statx(AT_FDCWD, folder.c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &bare) != 0) continue;
-        const FileTime made = BirthTimeOf(bare);
-        const bool wasNeverUsed = made != NoTime && FromStatxTime(bare.stx_mtime) == made;
-        if (wasNeverUsed && FromStatxTime(bare.stx_ctime) < stored && made < newestIn(entries, entry))
-            folders.push_back(folder);
-    }
-    return folders;
 }

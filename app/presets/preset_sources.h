@@ -3,14 +3,6 @@
 #include "app/archiver/arc.h"
 #include "app/presets/preset_file.h"
 
-// Whether the last part of an entry holds "*" or "?".
-bool IsPatternEntry(const std::string& entry);
-
 // What the entries of a job name, without what the settings' filters leave out. An entry that is missing, unreadable or
 // outside the base folder stands in `left`, and so does everything unreadable below it. A pattern may match nothing.
 ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archive, ArcOperation& operation);
-
-// Folders in which nothing has ever been, though this archive, the job's last backup, has files that were written there
-// since they were made: so look those of a disk that is not mounted.
-std::vector<std::string> FoldersWithoutTheirDisk(const PresetJobOptions& job, const std::string& archive,
-                                                 const ArcEntryMap& entries);

@@ -5,6 +5,7 @@
 
 #include "app/core/file_urls.h"
 #include "app/core/scripted_user.h"
+#include "app/presets/missing_disks.h"
 #include "app/presets/preset_dialog.h"
 #include "app/presets/preset_editor.h"
 #include "common/base/places.h"
@@ -138,8 +139,6 @@ TEST_F(Presets, OfTwoFilesWithOneNameTheFirstStaysEveryNight) {
         job.format = format;
         job.arcName = folder / ("names" + job.extension());
         store({job});
-        fs::remove(folder / "in/sub/a.txt");
-        EXPECT_EQ(run("-r:1"), 1);
         write(folder / "in/sub/a.txt", "another file");
         fs::last_write_time(folder / "in/sub/a.txt", fs::file_time_type::clock::now() + std::chrono::hours(1));
         for (int night = 0; night < 2; ++night) {
@@ -148,15 +147,26 @@ TEST_F(Presets, OfTwoFilesWithOneNameTheFirstStaysEveryNight) {
             tool({"bsdtar", "xOf", job.arcName});
             EXPECT_EQ(printed, "a.txt");
         }
-        fs::remove(folder / "in/a.txt");
-        EXPECT_EQ(run("-r:1"), 1);
-        tool({"bsdtar", "xOf", job.arcName});
-        EXPECT_EQ(printed, "a.txt") << "the last backup of the one that is missing tonight";
-        fs::remove(job.arcName);
-        EXPECT_EQ(run("-r:1"), 1);
-        tool({"bsdtar", "xOf", job.arcName});
-        EXPECT_EQ(printed, "another file") << "a new archive has none";
-        write(folder / "in/a.txt", "a.txt");
+    }
+}
+
+TEST_F(Presets, AFormerVersionThatWasPutBackIsStored) {
+    for (const auto format : {PresetJobOptions::Zip, PresetJobOptions::Lzh}) {
+        job.format = format;
+        job.arcName = folder / ("former" + job.extension());
+        store({job});
+        write(folder / "in/a.txt", "newer");
+        EXPECT_EQ(run("-r:1"), 0) << printed;
+        const auto yesterday = fs::file_time_type::clock::now() - std::chrono::hours(24);
+        for (const std::string text : {"older", "of the same time"}) {
+            write(folder / "in/a.txt", text);
+            fs::last_write_time(folder / "in/a.txt", yesterday);
+            EXPECT_EQ(run("-r:1"), 0) << printed;
+            tool({"bsdtar", "xOf", job.arcName, "in/a.txt"});
+            EXPECT_EQ(printed, text);
+        }
+        EXPECT_EQ(run("-r:1"), 0) << printed;
+        EXPECT_EQ(printed.find("a.txt"), std::string::npos) << printed;
     }
 }
 
@@ -191,15 +201,19 @@ TEST_F(Presets, AnArchiveFromBeforeItsJobWasToEncryptIsEncryptedAsAWhole) {
 }
 
 TEST_F(Presets, AnEmptyFolderIsNoBackup) {
-    store({job});
-    EXPECT_EQ(run("-r:1-hide"), 0) << printed;
-    const std::string before = entries();
-    fs::remove_all(folder / "in");
-    fs::create_directory(folder / "in");
-    EXPECT_EQ(run("-r:1"), 0) << "the user has emptied it, and the archive is up to date: " << printed;
-    EXPECT_EQ(entries(), before);
-    EXPECT_EQ(run("-r:1-create"), 1);
-    EXPECT_EQ(entries(), before);
+    for (const bool storesFolders : {false, true}) {
+        job.storesFolders = storesFolders;
+        store({job});
+        write(folder / "in/a.txt", "a.txt");
+        EXPECT_EQ(run("-r:1-hide-create"), 0) << printed;
+        const std::string before = entries();
+        fs::remove_all(folder / "in");
+        fs::create_directory(folder / "in");
+        EXPECT_EQ(run("-r:1"), 0) << "the user has emptied it, and the archive is up to date: " << printed;
+        EXPECT_EQ(entries(), before);
+        EXPECT_EQ(run("-r:1-create"), 1);
+        EXPECT_EQ(entries(), before);
+    }
     job.arcName = folder / "%today%.zip";
     store({job});
     EXPECT_EQ(run("-r:1"), 1) << "an archive for each day";
@@ -227,6 +241,7 @@ TEST_F(Presets, ADiskThatIsNotMountedKeepsItsLastBackup) {
     PresetJobOptions ofDisk = job;
     ofDisk.files = {"place/disk/"};
     store({job, ofDisk});
+    EXPECT_EQ(run("-r:1"), 1) << "an update loses nothing, but lacks what is new there";
     EXPECT_EQ(run("-r:2"), 1) << "nothing else is new, either";
     EXPECT_EQ(entries(), whole);
 
@@ -238,9 +253,32 @@ TEST_F(Presets, ADiskThatIsNotMountedKeepsItsLastBackup) {
     EXPECT_EQ(run("-r:1-create"), 0) << "the user has emptied it: " << printed;
     EXPECT_EQ(entries(), "in/a.txt\nplace/disk/\n");
     EXPECT_EQ(run("-r:1-create"), 0) << "it was empty already: " << printed;
+
+    job.files = {"in/a.txt", "place/"};
+    store({job});
+    fs::remove_all(bare);
+    fs::create_directory(bare);
+    lead("mounted");
+    fs::last_write_time(mounted / "photos/trip.jpg", fs::file_time_type::clock::now() + std::chrono::hours(1));
+    EXPECT_EQ(run("-r:1-create"), 0) << printed;
+    lead("bare");
+    EXPECT_EQ(run("-r:1-create"), 0) << "the job does not name this folder: " << printed;
+}
+
+TEST_F(Presets, AnEmptyFolderOnWhichADiskShouldBeIsMissing) {
+    const std::string disk = folder / "in/sub", table = folder / "fstab";
+    store({job});
+    EXPECT_EQ(run("-r:1-hide"), 0) << printed;
+    fs::remove(folder / "in/sub/c.txt");
+    write(table, "LABEL=data " + disk + " ext4 nofail 0 2\n");
+    EXPECT_EQ(FoldersWithoutTheirDisk(job, job.arcName, table.c_str()), Names{disk});
+    EXPECT_EQ(FoldersWithoutTheirDisk(job, "", table.c_str()), Names{}) << "it never had anything for the backup";
+    job.files = {"in/sub/"};
+    EXPECT_EQ(FoldersWithoutTheirDisk(job, "", table.c_str()), Names{disk}) << "the job wants just this one";
 }
 
 TEST_F(Presets, AFolderThatWasEmptiedMayBeEmptyInANewArchive) {
+    job.files = {"in/", "in/more.txt/"};
     store({job});
     EXPECT_EQ(run("-r:1"), 0) << printed;
     fs::remove(folder / "in/sub/c.txt");
@@ -264,14 +302,35 @@ TEST_F(Presets, ArchivesOfOtherDaysStayOut) {
     for (const std::string& name : others) EXPECT_NE(printed.find(name), std::string::npos) << printed;
 
     job.arcName = folder / "in/sub/whole.zip";
-    job.files = {"in/", "missing/"};
+    job.files = {"in/", "stick/"};
     store({job});
-    write(folder / "in/sub/whole (7).zip", "the user's own");
-    fs::last_write_time(folder / "in/sub/whole (7).zip", fs::file_time_type::clock::now() - std::chrono::hours(1));
+    tool({"bsdtar", "caf", folder / "in/sub/whole (7).zip", "-C", folder / "in", "a.txt"});
     for (int night = 0; night < 3; ++night) EXPECT_EQ(run("-r:1-create"), 1);
     EXPECT_TRUE(fs::exists(folder / "in/sub/whole (2).zip"));
+    write(folder / "stick/s.txt", "s");
+    for (int night = 0; night < 2; ++night) EXPECT_EQ(run("-r:1-create"), 0) << printed;
     EXPECT_EQ(printed.find("whole (1).zip"), std::string::npos) << printed;
+    EXPECT_NE(printed.find("whole (7).zip"), std::string::npos) << "the user's own: " << printed;
+
+    job.baseFolder = folder / "in/sub/";  // which has no name in the archive
+    job.files = {"*", "lost.txt"};
+    store({job});
+    for (int night = 0; night < 2; ++night) EXPECT_EQ(run("-r:1-create"), 1);
+    EXPECT_EQ(printed.find("whole (3).zip"), std::string::npos) << printed;
     EXPECT_NE(printed.find("whole (7).zip"), std::string::npos) << printed;
+}
+
+TEST_F(Presets, JobsThatPackEachOthersArchivesLeaveThemOut) {
+    std::vector<PresetJobOptions> jobs = jobsFor({"in/one %today%.zip", "in/sub/two.zip", "three.zip"});
+    jobs[1].files = {"in/sub/", "in/"};
+    store(jobs);
+    for (const char* request : {"-r:1", "-r:2", "-r:1", "-r:2", "-r:3"}) EXPECT_EQ(run(request), 0) << printed;
+    EXPECT_NE(printed.find("in/one "), std::string::npos) << "its own archive lies elsewhere: " << printed;
+    EXPECT_NE(printed.find("in/sub/two.zip"), std::string::npos) << printed;
+    for (const size_t at : {0, 1}) {
+        job.arcName = ExpandNameMacros(jobs[at].arcName, std::time(nullptr));
+        EXPECT_EQ(entries().find(".zip"), std::string::npos) << printed;
+    }
 }
 
 TEST_F(Presets, OnlyTheOtherFormatsExtensionIsReplaced) {

@@ -7,6 +7,7 @@
 #include "app/dialogs/log_window.h"
 #include "app/operations/create_archive.h"
 #include "app/operations/zip_encryption.h"
+#include "app/presets/missing_disks.h"
 #include "app/presets/preset_sources.h"
 #include "common/files/folders.h"
 #include "common/files/ini_file.h"
@@ -43,14 +44,13 @@ private:
 };
 
 CompressPlan planOf(const PresetJobOptions& job, const PresetRun& run) {
-    const std::string name = ExpandNameMacros(job.archiveName(), std::time(nullptr));
-    const fs::path path = FullPath(fs::path(job.baseFolder) / name);
+    const fs::path path = ExpandNameMacros(job.archivePath(), std::time(nullptr));
     CompressPlan plan;
     plan.folder = path.parent_path();
     plan.name = path.filename();
     plan.existing = run.create ? CompressPlan::Replace : CompressPlan::Add;
     ArcChoices& choices = plan.choices;
-    choices.overwrite = GetProfileInt({"Option", "Update"}) == 0 ? Overwrite::All : Overwrite::Newer;
+    choices.overwrite = GetProfileInt({"Option", "Update"}) == 0 ? Overwrite::All : Overwrite::Changed;
     choices.withoutFolders = !job.storesFolders;
     choices.encrypt = job.crypt != PresetJobOptions::NoCrypt;
     if (job.format == PresetJobOptions::Lzh) {
@@ -98,7 +98,7 @@ private:
             AppMessageBox(ToQString(m_job.baseFolder + "\n\n") + Tr(Str::BaseFolderMissing), Box::Error, m_owner);
             return false;
         }
-        const fs::path folder = FixedFolderOf(FullPath(fs::path(m_job.baseFolder) / m_job.arcName));
+        const fs::path folder = FixedFolderOf(m_job.archivePath());
         if (fs::is_directory(folder, ignored)) return true;
         AppMessageBox(ToQString(folder / "") + "\n\n" + Tr(Str::DeviceNotReady), Box::Error, m_owner);
         return false;
@@ -108,31 +108,14 @@ private:
         std::optional<PrepareDialog> preparing;
         if (m_owner) preparing.emplace(m_owner, m_operation.cancel).start();
         ArcSources sources = CollectPresetFiles(m_job, archive, m_operation);
-        if ((m_run.create || sources.files == 0) && m_job.storesFolders) nameMissingDisks(sources);
-        m_missing = sources.left;
-        // A folder whose disk is not mounted is an empty one, and a backup without files is none. One that the user has
-        // emptied since the last backup only has nothing new for it.
-        const bool isUpToDate = !m_run.create && sources.left.empty() && IsThere(m_plan.archive());
-        if (sources.files == 0 && !isUpToDate) sources.names.clear();
+        for (const std::string& folder : FoldersWithoutTheirDisk(m_job, m_plan.archive()))
+            sources.left.push_back({folder, GetText(Str::DeviceNotReady)});
+        m_operation.left = m_missing = sources.left;
+        // A backup without files is none. But one that is updated has them all when the user has emptied the folders.
+        m_isUpToDate = sources.files == 0 && sources.left.empty() && !m_run.create && IsThere(m_plan.archive());
+        if (sources.files == 0 && !m_isUpToDate) sources.names.clear();
         m_foundNothing = sources.names.empty();
         return m_operation.cancel ? ArcSources() : sources;
-    }
-
-    // As for other missing items, the last backup then stays beside the new one.
-    void nameMissingDisks(ArcSources& sources) {
-        constexpr int sound = 1;  // nobody may be there to read that the last one is damaged
-        std::error_code missing;
-        ArcFile last = GetArc().GetArcType(m_plan.archive(), missing);
-        if (missing || RunOnWorker([&] { return GetArc().CheckArchive(last); }) != sound) return;
-        ArcOperation listing;
-        std::shared_ptr<ArcEntryMap> entries;
-        if (GetArc().ReadArchiveList(last, listing, entries) != ArcDone || !entries) return;
-        const auto folders = RunOnWorker([&] { return FoldersWithoutTheirDisk(m_job, last.path, *entries); });
-        for (const std::string& folder : folders) {
-            const bool isNamed = std::ranges::any_of(sources.left, [&](const auto& one) { return one.path == folder; });
-            if (!isNamed) sources.left.push_back({folder, GetText(Str::DeviceNotReady)});
-        }
-        m_operation.left = sources.left;
     }
 
     // What went into the archive before its job was to encrypt would stay readable for everybody.
@@ -153,7 +136,7 @@ private:
 
     int codeOf(const StoredFiles& stored) const {
         if (m_operation.cancel) return ArcCancelled;
-        if (stored.sources.names.empty()) return ArcFailed;
+        if (stored.sources.names.empty()) return m_isUpToDate ? ArcDone : ArcFailed;
         // On a terminal a missing password is no decision of the user's, and must be heard of.
         if (stored.result.code == ArcPasswordWrong && HasDisplay()) return ArcCancelled;
         return stored.result.code == ArcNothingToDo ? ArcDone : stored.result.code;  // all was up to date
@@ -214,7 +197,7 @@ private:
     const CompressPlan m_plan;
     ArcOperation m_operation;
     std::vector<ArcFailure> m_missing;
-    bool m_foundNothing = false;
+    bool m_foundNothing = false, m_isUpToDate = false;
     int m_code = ArcFailed;
 };
 

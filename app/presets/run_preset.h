@@ -8,6 +8,13 @@ struct PresetRun {
 };
 
 // Runs the job, which the file has under that number, and gives ArcDone, ArcCancelled or the code of a failure, which
-// has been told. A job with a missing or unreadable source stores the others and fails. The password of an encrypting
-// job is asked for once and then kept, enciphered with the user's own key.
+// has been told. What a backup promises:
+// - An archive that is updated gets what is new or has changed, and keeps what was deleted since.
+// - One that is made anew holds what is there now. It takes the place of the older one when nothing is missing, else it
+//   lies beside that.
+// - One with the date in its name holds what is there now, and those of other days stay as they are.
+// - What is missing or unreadable is named, the rest is stored, and the run fails. For folders that only look empty see
+//   missing_disks.h. No archive is made without a file in it.
+// - No archive holds older ones: see older_archives.h.
+// The password of an encrypting job is asked for once and then kept, enciphered with the user's own key.
 int RunPresetJob(QWidget* owner, int number, const PresetJobOptions& job, const PresetRun& run);

@@ -1,5 +1,6 @@
 #include "app/shellops/hand_over.h"
 
+#include <QWindow>
 #include <algorithm>
 #include <filesystem>
 #include <utility>
@@ -9,6 +10,7 @@
 #include "common/files/folders.h"
 #include "common/instances/instances.h"
 #include "common/look/message_box.h"
+#include "common/look/x11.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
 
@@ -42,6 +44,15 @@ bool isTaken(const std::optional<QCborMap>& answer) {
 // That window stands on another display, where the user would not see it.
 bool isElsewhere(const std::optional<QCborMap>& answer) {
     return resultOf(answer) == "elsewhere";
+}
+
+// The pointer of an X11 desktop is busy until Qt says that the program has started, which it does with a first window.
+void endBusyPointer() {
+    if (!X11Connection()) return;
+    QWindow unseen;
+    unseen.setFlags(Qt::ToolTip | Qt::WindowTransparentForInput);
+    unseen.setGeometry(-1, -1, 1, 1);
+    unseen.show();
 }
 
 }  // namespace
@@ -93,5 +104,6 @@ bool HandOverArchives(StartWishes& wishes) {
     }
     // The first one is to be seen in the end, also when the window was busy and opens them one after another.
     if (archives.empty() && several) HandOver(*window, first, inside, HandOverMode::Plain);
+    if (archives.empty()) endBusyPointer();
     return archives.empty();
 }

@@ -32,7 +32,8 @@ struct EntryChange {                     // command A; what is not set stays
         return attributes ? (old & ~meantAttributes) | (*attributes & meantAttributes) : old;
     }
 };
-enum class Overwrite : uint8_t { Ask, All, Newer, Skip, Rename };
+// "Newer" and "Changed" look at the times. Where files are added, "Changed" also replaces an entry by an older file.
+enum class Overwrite : uint8_t { Ask, All, Newer, Skip, Rename, Changed };
 
 constexpr uint32_t ArcCommandLayout = 4;  // raise it when a field changes
 

@@ -235,8 +235,6 @@ void AskInstance(const Instance& instance, const QCborMap& request, std::functio
 std::optional<QCborMap> HandOver(const Instance& instance, const std::string& archive, const std::string& inside,
                                  HandOverMode mode, const std::string& copies) {
     const char* const modes[] = {"here", "tab", "plain"};
-    QByteArray token = qgetenv("XDG_ACTIVATION_TOKEN");
-    if (token.isEmpty()) token = qgetenv("DESKTOP_STARTUP_ID");
     return AskInstance(instance, {{"request", "open"},
                                   {"archive", QByteArray::fromStdString(archive)},
                                   {"inside", QByteArray::fromStdString(inside)},
@@ -244,7 +242,7 @@ std::optional<QCborMap> HandOver(const Instance& instance, const std::string& ar
                                   {"copies", QByteArray::fromStdString(copies)},
                                   {"display", qgetenv("DISPLAY")},
                                   {"wayland", qgetenv("WAYLAND_DISPLAY")},
-                                  {"token", token}});
+                                  {"token", qgetenv("XDG_ACTIVATION_TOKEN")}});
 }
 
 bool ComesFromOtherDisplay(const QCborMap& request) {

@@ -35,6 +35,12 @@ bool isNewer(FileTime coming, const ArcEntry& there, const ArcFile& archive) {
            IsSinceArchive(coming, archive, there.writeTime, there.timeKind);
 }
 
+// Also older files are others: a former version that was put back, or one that was renamed over the newer one.
+bool isOther(const NewItem& coming, const ArcEntry& there) {
+    const bool hasOtherSize = coming.linkTarget.empty() && there.size >= 0 && coming.size != uint64_t(there.size);
+    return hasOtherSize || IsLater(earliestTimeOf(there), coming.writeTime, coming.writeTime, there.timeKind);
+}
+
 // What the entry that goes had, when it had any. A file that takes a link's place is none, and the other way round.
 uint32_t joinedAttributes(const ArcEntry& entry, bool isLink, uint32_t otherwise) {
     constexpr uint32_t hasUnixMode = 0x8000;
@@ -220,7 +226,11 @@ private:
             if (answer == ZelborRenameAll) m_overwrite = Overwrite::Rename;
             if (m_overwrite == Overwrite::Ask) return answer;
         }
-        if (m_overwrite == Overwrite::Newer) return isNewer(item.writeTime, facts, m_run.file()) ? ZelborYes : ZelborNo;
+        if (m_overwrite == Overwrite::Newer || m_overwrite == Overwrite::Changed) {
+            const bool replaces = isNewer(item.writeTime, facts, m_run.file()) ||
+                                  (m_overwrite == Overwrite::Changed && isOther(item, facts));
+            return replaces ? ZelborYes : ZelborNo;
+        }
         return m_overwrite == Overwrite::All ? ZelborYes : m_overwrite == Overwrite::Rename ? ZelborRename : ZelborNo;
     }
 

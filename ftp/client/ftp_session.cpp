@@ -11,7 +11,7 @@
 namespace {
 
 constexpr size_t pieceSize = 1 << 18;
-constexpr int minutesPerHour = 60, unreachable = 425, unknownCommand = 500;
+constexpr int minutesPerHour = 60, secondsPerMinute = 60, unreachable = 425, unknownCommand = 500;
 
 // 257 "/a ""quoted"" name" is the current directory
 std::string quotedPath(const FtpReply& reply) {
@@ -49,11 +49,12 @@ public:
         : m_patience(patience),
           m_control(patience),
           m_passive(login.passive),
-          m_zone(login.timeZone * minutesPerHour) {}
+          m_siteZone(login.timeZone * minutesPerHour) {}
 
     SiteError open(const SiteLogin& login) {
         FtpReply reply;
         if (SiteError error = m_control.connect(login.host, login.port, reply)) return error;
+        m_mayTellOwnTime = reply.line.find("vsFTPd") != reply.line.npos;
         m_peer = Endpoint::ofPeer(m_control.socket());
         m_extended = m_peer.isIpv6();
         if (SiteError error = m_control.ask("USER " + login.user, reply)) return error;
@@ -99,6 +100,10 @@ public:
         const int assumed = m_zone;
         if (SiteError learning = learnZone(folder, items)) return learning;
         if (m_zone != assumed) items = ParseListing(text, {FromUnixTime(std::time(nullptr)), m_zone});
+        if (tellsOwnTime(items)) {
+            m_zone = m_toldZone = m_siteZone;
+            items = ParseListing(text, {FromUnixTime(std::time(nullptr)), m_zone});
+        }
         return !error && items.size() >= MostListed ? SiteError{SiteError::Cut} : error;
     }
 
@@ -135,7 +140,7 @@ public:
         return {};
     }
 
-    // 213 20240131120000.123, in Greenwich time
+    // 213 20240131120000.123, in Greenwich time but for the servers of tellsOwnTime
     SiteError readTime(const std::string& path, RemoteItem& item) override {
         FtpReply reply;
         if (SiteError error = item.kind == RemoteItem::Link ? readSize(path, item) : SiteError{}) return error;
@@ -144,7 +149,7 @@ public:
         m_tellsTimes = reply.isDone() || (reply.code != unknownCommand && reply.code != unknownCommand + 2);
         tm parts{};
         if (reply.isDone() && strptime(reply.line.c_str() + 3, " %Y%m%d%H%M%S", &parts))
-            item.time = FromUnixTime(timegm(&parts));
+            item.time = FromUnixTime(timegm(&parts) - int64_t{m_toldZone} * secondsPerMinute);
         return {};
     }
 
@@ -222,7 +227,7 @@ private:
 
     // Servers list the time of their own place or that of Greenwich. What they tell of one file shows which.
     SiteError learnZone(const std::string& folder, const std::vector<RemoteItem>& items) {
-        constexpr int secondsPerMinute = 60, step = 15, farthest = 14 * minutesPerHour;
+        constexpr int step = 15, farthest = 14 * minutesPerHour;
         const auto minutesOf = [](FileTime time) { return ToTimespec(time).tv_sec / secondsPerMinute; };
         const auto hasClock = [](const RemoteItem& item) {
             return item.kind == RemoteItem::File && item.time != NoTime && !item.tellsDayAlone;
@@ -237,6 +242,20 @@ private:
             std::lround(static_cast<double>(minutesOf(file->time) + m_zone - minutesOf(exact.time)) / step) * step;
         if (std::abs(zone) <= farthest) m_zone = static_cast<int>(zone);
         return {};
+    }
+
+    // vsFTPd as Debian sets it up tells the time of its own place also where that of Greenwich is asked for. Files that
+    // were changed in the last hours then seem to come from the future, and the site's setting explains them.
+    bool tellsOwnTime(const std::vector<RemoteItem>& items) const {
+        if (!m_mayTellOwnTime || !m_knowsZone || m_zone != 0 || m_siteZone <= 0) return false;
+        constexpr int slack = minutesPerHour / 4;
+        const FileTime now = FromUnixTime(std::time(nullptr));
+        const auto later = [now](int minutes) {
+            return now + FileTime{std::chrono::nanoseconds(std::chrono::minutes(minutes)).count()};
+        };
+        return std::ranges::any_of(items, [&](const RemoteItem& item) {
+            return item.time > later(slack) && item.time <= later(m_siteZone + slack);
+        });
     }
 
     SiteError listAll(std::string& text) {
@@ -351,8 +370,10 @@ private:
     const Patience& m_patience;
     FtpControl m_control;
     const bool m_passive;
-    int m_zone;  // of the times in listings, in minutes
-    bool m_knowsZone = false;
+    const int m_siteZone;     // as the user has set it, in minutes
+    int m_zone = m_siteZone;  // of the times in listings
+    int m_toldZone = 0;       // of those that are told of one file
+    bool m_knowsZone = false, m_mayTellOwnTime = false;
     Endpoint m_peer;
     std::string m_home;
     bool m_extended = false;  // EPSV in place of PASV

@@ -93,7 +93,7 @@ private:
         return call("/", [&](const std::string&) { return work(); });
     }
     void settleRemains();
-    SiteError settle(const Remain& remain);
+    SiteError settle(const Remain& remain, bool& isWritten);  // true: the server may have a part of what is put back
     SiteError exchange(const Remain& exchanged, bool isResumed);
     SiteError isStillHalf(const Remain& remain, bool& isHalf);
     SiteError tryAgain(const Remain& remain);

@@ -143,7 +143,7 @@ SiteError Site::isStillHalf(const Remain& remain, bool& isHalf) {
     return {};
 }
 
-SiteError Site::settle(const Remain& remain) {
+SiteError Site::settle(const Remain& remain, bool& isWritten) {
     if (remain.task == Remain::Exchange) return exchange(remain, true);
     bool isHalf = remain.most < 0;
     if (!isHalf) {
@@ -156,6 +156,7 @@ SiteError Site::settle(const Remain& remain) {
     const Descriptor copy(::open(remain.former.c_str(), O_RDONLY | O_CLOEXEC));
     if (!copy) return LastLocalError();
     Pieces pieces(copy.get());
+    isWritten = true;
     const SiteError error = m_session->upload(remain.path, false, [&] { return pieces.next(); });
     std::error_code ignored;
     if (!error) std::filesystem::remove(remain.former, ignored);
@@ -165,11 +166,12 @@ SiteError Site::settle(const Remain& remain) {
 void Site::settleRemains() {
     for (const Remain& remain : StoredRemains(m_login)) {
         if (isBeingWritten(remain)) continue;
-        const SiteError error = call([&] { return settle(remain); });
+        bool isWritten = false;
+        const SiteError error = call([&] { return settle(remain, isWritten); });
         ChangeRemains(m_login, [&](std::vector<Remain>& remains) {
             if (!isLeftUndone(remain, error)) std::erase(remains, remain);
             // What was put back by half is ours, too.
-            const auto half = remain.task == Remain::PutBack ? std::ranges::find(remains, remain) : remains.end();
+            const auto half = isWritten ? std::ranges::find(remains, remain) : remains.end();
             if (half == remains.end()) return;
             half->broken = FromUnixTime(std::time(nullptr));
             half->most = std::max(half->most, static_cast<int64_t>(fileStamp(half->former).size));
@@ -187,7 +189,8 @@ SiteError Site::tryAgain(const Remain& remain) {
     Janitor janitor;
     const Patience usual = std::exchange(m_patience, {&janitor, m_patience.limit});
     const SiteError lost = std::exchange(m_lost, {});
-    const SiteError error = call([&] { return settle(now); });
+    bool isWritten = false;
+    const SiteError error = call([&] { return settle(now, isWritten); });
     m_patience = usual;
     m_lost = lost;
     if (isLeftUndone(remain, error)) leaveUndone(remain);

@@ -310,6 +310,23 @@ TEST_P(EveryServer, OfTwoPagesTheNewerStaysWhateverZoneTheListingIsIn) {
     }
 }
 
+// As Debian sets vsFTPd up, the server calls the time of its own place that of Greenwich.
+TEST_F(Sites, OfTwoPagesTheNewerStaysWhereTheServerTellsItsOwnTime) {
+    setenv("TZ", "Asia/Tokyo", 1);
+    start("vsftpd", {"use_localtime=YES"});
+    unsetenv("TZ");
+    server->login.timeZone = 9;
+    const auto now = fs::file_time_type::clock::now();
+    for (const bool isNewerThere : {true, false}) {
+        server->put("page", "there");
+        write(folder / "page", "here");
+        fs::last_write_time(server->folder / "page", now - std::chrono::hours(isNewerThere ? 1 : 3));
+        fs::last_write_time(folder / "page", now - std::chrono::hours(2));
+        uploadItems({"page"}, Overwrite::Newer);
+        EXPECT_EQ(read(server->folder / "page"), isNewerThere ? "there" : "here");
+    }
+}
+
 // A link is as old as itself, and may be newer or older than both.
 TEST_P(EveryServer, OfAFileBehindALinkTheNewerStays) {
     constexpr std::chrono::hours hour(1);
@@ -662,12 +679,15 @@ TEST_F(Sites, AFileToWhichALinkHasBeenTurnedSinceAKillKeepsItsContents) {
     EXPECT_EQ(read(server->folder / "other.html"), "another");
 }
 
+// Stops as soon as there is a connection.
+struct Hasty : SiteUser {
+    void status(const std::string& text) override { isConnected = text.empty(); }
+    bool cancelled() override { return isConnected; }
+    bool isConnected = false;
+};
+
 TEST_F(Sites, AHalfPageGetsBackWhatItHeldAlsoWhenAFirstAttemptFails) {
-    struct Hasty : SiteUser {
-        void status(const std::string& text) override { isConnected = text.empty(); }
-        bool cancelled() override { return isConnected; }
-        bool isConnected = false;
-    } hasty;
+    Hasty hasty;
     for (const Names& quirks : {Names{}, {"unreachable"}, {"break"}}) {
         const bool isCancelled = quirks.empty();
         start("pyftpdlib", quirks);
@@ -685,6 +705,23 @@ TEST_F(Sites, AHalfPageGetsBackWhatItHeldAlsoWhenAFirstAttemptFails) {
         EXPECT_EQ(connect().line(), "");
         EXPECT_EQ(read(server->folder / "page.html"), "what the page held") << testing::PrintToString(quirks);
     }
+}
+
+// Nothing was written when the first attempt ended, so its time tells nothing of the page.
+TEST_F(Sites, AnotherProgramsNewPageStaysWhenTheFormerOneCouldNotBePutBackBefore) {
+    Hasty hasty;
+    start("pyftpdlib");
+    write(folder / "copy", "what the page held");
+    server->put("page.html", "new");
+    const auto now = fs::file_time_type::clock::now();
+    fs::last_write_time(folder / "copy", now - std::chrono::hours(3));
+    fs::last_write_time(server->folder / "page.html", now - std::chrono::hours(2));
+    ChangeRemains(server->login, [&](auto& remains) {
+        remains = {{.task = Remain::PutBack, .path = server->path("page.html"), .former = folder / "copy", .most = 99}};
+    });
+    EXPECT_EQ(site.begin(server->login, hasty).code, SiteError::Cancelled);
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(read(server->folder / "page.html"), "new");
 }
 
 TEST_F(Sites, ANewPageKeepsItsContentsWhenTheFormerOnesCouldNotBePutBackBefore) {

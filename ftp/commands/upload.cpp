@@ -32,18 +32,19 @@ std::string codingNote(const std::string& path, TextCoding coding) {
 }
 
 // Where a server lists the time of its own place, the file that shows which that is may be one of winter in one session
-// and one of summer in the next. Then all files are listed an hour off. By SFTP, and of links, the exact time is known.
-bool isListedOtherwise(const RemoteItem& now, int64_t size, FileTime time) {
-    constexpr FileTime summerTime = std::chrono::nanoseconds(std::chrono::hours(1)).count();
+// and one of summer in the next. Then all files are listed an hour off. Where a server says that it is in Greenwich, a
+// fresh file may show that it is in the site's zone. By SFTP, and of links, the exact time is known.
+bool isListedOtherwise(const RemoteItem& now, int64_t size, FileTime time, int zone) {
+    constexpr FileTime hour = std::chrono::nanoseconds(std::chrono::hours(1)).count();
     const bool isExact = now.ids || now.kind == RemoteItem::Link || now.time == NoTime || time == NoTime;
-    const bool isSameTime = now.time == time || (!isExact && std::abs(now.time - time) == summerTime);
-    return now.size != size || !isSameTime;
+    const FileTime apart = isExact ? -1 : std::abs(now.time - time);
+    return now.size != size || (now.time != time && apart != hour && apart != std::abs(zone) * hour);
 }
 
 // An edited file's name tells what that was made of.
-bool hasChangedSince(const ArcName& edited, const RemoteItem& now) {
+bool hasChangedSince(const ArcName& edited, const RemoteItem& now, int zone) {
     return edited.size >= 0 &&
-           isListedOtherwise(now, edited.size, edited.writeTime == NoTime ? now.time : edited.writeTime);
+           isListedOtherwise(now, edited.size, edited.writeTime == NoTime ? now.time : edited.writeTime, zone);
 }
 
 class Upload {
@@ -152,6 +153,7 @@ private:
     }
 
     SiteError transfer(const Source& source) {
+        const int zone = m_site.login().timeZone;
         std::string path = source.path;
         bool made = false;
         std::optional<RemoteItem> old;
@@ -165,7 +167,7 @@ private:
         // Of a link that tells nothing of what has become of the file.
         const bool isLink = old && old->kind == RemoteItem::Link;
         if (SiteError error = isLink ? m_site.readTime(path, *old) : SiteError{}) return error;
-        if (old && hasChangedSince(source.name, *old)) {
+        if (old && hasChangedSince(source.name, *old, zone)) {
             const std::string question =
                 "'" + path + "' は、開いた後にほかの人またはプログラムが変更しています。\n\n上書きしますか？";
             if (!m_site.user().confirm(question)) return {SiteError::Cancelled};
@@ -187,7 +189,7 @@ private:
             // The answer was about what was there when the user was asked.
             std::optional<RemoteItem> now;
             if (SiteError error = m_site.findTaken(path, now)) return error;
-            if (now && (now->kind != listed.kind || isListedOtherwise(*now, listed.size, listed.time)))
+            if (now && (now->kind != listed.kind || isListedOtherwise(*now, listed.size, listed.time, zone)))
                 return transfer(source);
         }
         // What the listing does not show under that name has it in another case.

@@ -72,6 +72,7 @@ std::string mainLauncherText(const InstallChoices& choices) {
                                            {"Categories", "Utility;Archiving;Compression;Qt;"},
                                            {"MimeType", listOf(OpenedTypes())},
                                            {"NoDisplay", flag(!choices.programMenu)},
+                                           {"StartupNotify", "true"},  // or GNOME gives no activation token
                                            {"StartupWMClass", "Kavoro"},
                                            {"Actions", ids}}) +
            groups;

@@ -59,6 +59,8 @@ TEST_F(InstallWizard, InstallsWhatItsPagesSay) {
     const std::string launcher = read(DataHome() / "applications/kavoro.desktop");
     EXPECT_NE(launcher.find("application/x-cd-image;"), launcher.npos) << "not ticked, and yet among \"open with\"";
     EXPECT_NE(launcher.find("\nNoDisplay=true\n"), launcher.npos);
+    EXPECT_NE(launcher.find("\nStartupNotify=true\n"), launcher.npos)
+        << "or GNOME leaves the open window behind others";
     EXPECT_NE(read(DataHome() / "mime/icons").find("application/x-lha:kavoro-split\n"), std::string::npos);
 
     choices = LoadInstallerState();

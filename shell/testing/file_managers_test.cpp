@@ -103,6 +103,7 @@ TEST_F(FileManagers, AWebPageGetsAnEntryThatIsDragged) {
     std::ofstream(root / "browser.py") << R"(
 import gi, os, shutil
 gi.require_version('Gtk', '3.0')
+gi.require_version('Gdk', '3.0')
 from gi.repository import Gdk, GLib, Gtk
 GLib.set_prgname('Navigator')
 window = Gtk.Window(title='page', default_width=600, default_height=500)

@@ -169,6 +169,10 @@ bool makePath(const LzhNames& names, NameParts& parts, LzhHeader& header) {
     const std::string stored = parts.folder + parts.name;
     if (!parts.codePage && !IsAscii(stored)) header.unmarked = stored;
     std::string path = names.text(stored, parts.codePage);
+    const int page = parts.codePage        ? parts.codePage
+                     : IsValidUtf8(stored) ? LzhExtended::Utf8
+                                           : names.coding.codePage();
+    header.isJapanese = page == LzhExtended::Japanese && !IsAscii(stored);
     // Some writers give in UTF-16 only the part that needs it.
     if (!parts.wideName.empty() || !parts.wideFolder.empty()) {
         const auto best = [&](const std::u16string& wide, const std::string& narrow) {
@@ -256,7 +260,7 @@ LzhNames::LzhNames() : m_compose(GetProfileInt({"Option", "NfdToNfc"})) {}
 
 // A marked page counts before any guess.
 std::string LzhNames::text(std::string_view bytes, int markedPage) const {
-    if (IsAscii(bytes) || markedPage == 65001) return std::string(bytes);
+    if (IsAscii(bytes) || markedPage == LzhExtended::Utf8) return std::string(bytes);
     if (markedPage) {
         bool lossy = false;
         std::string decoded = DecodeText(bytes, markedPage, &lossy);

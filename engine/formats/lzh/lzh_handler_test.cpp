@@ -2,6 +2,7 @@
 
 #include "common/archives/bytes.h"
 #include "common/archives/crc16.h"
+#include "common/text/coding.h"
 #include "engine/frontend/archive_test.h"
 
 namespace fs = std::filesystem;
@@ -247,6 +248,28 @@ TEST_F(Lzh, FilesOfOldMacsComeOutAsTheirData) {
         EXPECT_EQ(run('x'), ArcDone) << failures();
         EXPECT_TRUE(read(out / "renamed") == data);
     }
+}
+
+TEST_F(Lzh, NewNamesAreStoredLikeTheOldOnes) {
+    const std::string old = EncodeText("表", 932);  // two bytes, of which the second is a backslash
+    LzhHeader header;
+    header.path = "xx";
+    header.level = 0;
+    std::string bytes = MakeLzhHeader(header);
+    for (size_t i = 0; i < old.size(); ++i) {
+        bytes[1] = static_cast<char>(bytes[1] + old[i] - 'x');  // the header's sum
+        bytes[bytes.find('x')] = old[i];
+    }
+    write(bytes + std::string(1, 0));
+    ASSERT_EQ(list(), "表");
+    put("能力.txt", "new");
+    put("한국.txt", "in no Japanese code page");
+    ASSERT_EQ(run('a', {{"能力.txt"}, {"한국.txt"}, {"docs/deep/日本語.txt"}}), ArcDone) << failures();
+    command.targets = {"予定"};
+    ASSERT_EQ(run('n', {{"表"}}), ArcDone) << failures();
+    EXPECT_EQ(list(), "予定 能力.txt 한국.txt docs/deep/日本語.txt");
+    for (const char* name : {"予定", "能力.txt", "日本語.txt"})
+        EXPECT_NE(read(archive).find(EncodeText(name, 932)), std::string::npos) << name;
 }
 
 TEST_F(Lzh, ArchivesInPrograms) {

@@ -41,6 +41,7 @@ public:
                     : method == "lh7" ? LzhMethod::Lh7
                                       : LzhMethod::Lh5;
         m_stored = StoredPatterns(run);
+        m_isJapanese = std::ranges::any_of(members, [](const auto& one) { return one.old && one.old->isJapanese; });
         m_level = static_cast<uint8_t>(std::clamp<int64_t>(run.number("-h=", 2), 0, 3));
     }
 
@@ -107,6 +108,7 @@ private:
         header.path = item.path + (item.isFolder ? "/" : "");
         header.size = item.isFolder ? 0 : item.size;
         header.level = m_level;
+        header.isJapanese = m_isJapanese;
         header.attributes = item.attributes & 0x37;
         header.mode = item.attributes & hasUnixMode ? item.attributes >> 16 : 0;
         header.writeTime = item.writeTime;
@@ -228,6 +230,7 @@ private:
     LzhMethod m_packing;
     std::string m_stored;  // patterns of names
     uint8_t m_level;
+    bool m_isJapanese;  // the sender's program reads the names of the old members, and is to read the new ones, too
     std::vector<size_t> m_places;  // of the sources in `members`
     size_t m_next = 0, m_kept = 0;
     bool m_changes;  // else the old archive stays

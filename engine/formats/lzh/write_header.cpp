@@ -14,7 +14,6 @@ namespace {
 constexpr size_t longestOldPath = 218;    // the size of an old header has one byte, and covers 37 more than the name
 constexpr size_t longestHeader2 = 65000;  // two bytes
 constexpr uint64_t longSize = UINT32_MAX, oldLongSize = longSize - 65536;  // level 1 adds its extended headers to it
-constexpr int utf8Page = 65001;
 
 struct Name {
     std::string folder, name;  // the folder's with "/" at its end
@@ -134,15 +133,36 @@ void addWideNames(const LzhHeader& header, const Name& name, Chain& chain) {
     if (!name.folder.empty()) chain.add(LzhExtended::WideFolder, utf16Bytes(name.folder));
 }
 
+// How the header's texts are stored. Most programs for Windows pass over the mark of the code page, and read the names
+// of a whole archive alike.
+struct StoredTexts {
+    std::string folder, name, comment;
+    int codePage = LzhExtended::Utf8;
+};
+
+StoredTexts storedTexts(const LzhHeader& header, const Name& name) {
+    const StoredTexts plain{name.folder, name.name, header.comment};
+    if (!header.isJapanese) return plain;
+    StoredTexts old = plain;
+    old.codePage = LzhExtended::Japanese;
+    for (std::string* text : {&old.folder, &old.name, &old.comment}) {
+        const std::string encoded = EncodeText(*text, LzhExtended::Japanese);
+        if (DecodeText(encoded, LzhExtended::Japanese) != *text) return plain;
+        *text = encoded;
+    }
+    return old;
+}
+
 std::string makeNew(const LzhHeader& header) {
     const bool isLevel3 = header.level == 3;
     const Name name = split(header);
+    const StoredTexts texts = storedTexts(header, name);
     Chain chain(isLevel3 ? 4 : 2);
-    chain.add(LzhExtended::Name, name.name);
-    if (!name.folder.empty()) chain.add(LzhExtended::Folder, separated(name.folder, '\xFF'));
+    chain.add(LzhExtended::Name, texts.name);
+    if (!texts.folder.empty()) chain.add(LzhExtended::Folder, separated(texts.folder, '\xFF'));
     chain.add(LzhExtended::HeaderCrc, std::string_view("\0\0", 2));
     if (header.attributes != 0x20) chain.add(LzhExtended::Attributes, ByteWriter().u16(header.attributes).bytes);
-    if (!header.comment.empty()) chain.add(LzhExtended::Comment, header.comment);
+    if (!texts.comment.empty()) chain.add(LzhExtended::Comment, texts.comment);
     addWideNames(header, name, chain);
     if (header.writeTime != NoTime) {
         ByteWriter times;
@@ -152,7 +172,7 @@ std::string makeNew(const LzhHeader& header) {
     }
     if (header.size >= longSize || header.packedSize >= longSize)
         chain.add(LzhExtended::LongSizes, ByteWriter().u64(header.packedSize).u64(header.size).bytes);
-    chain.add(LzhExtended::CodePage, ByteWriter().u32(utf8Page).bytes);
+    chain.add(LzhExtended::CodePage, ByteWriter().u32(static_cast<uint32_t>(texts.codePage)).bytes);
     if (header.mode) chain.add(LzhExtended::UnixMode, ByteWriter().u16(static_cast<uint16_t>(header.mode)).bytes);
     for (const auto& [type, data] : header.further) {
         if (type != LzhExtended::UnixTime) chain.add(type, data);  // it has one already

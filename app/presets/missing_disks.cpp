@@ -1,0 +1,69 @@
+#include "app/presets/missing_disks.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "app/archiver/entries.h"
+#include "app/core/volumes.h"
+#include "app/presets/older_archives.h"
+#include "common/files/folders.h"
+#include "common/files/times.h"
+#include "common/look/worker.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::set<std::string> emptyFoldersOf(const PresetJobOptions& job) {
+    std::set<std::string> folders;
+    for (const std::string& entry : job.files) {
+        fs::path path = job.itemPath(entry);
+        if (!IsThere(path) && IsPatternEntry(path)) path = path.parent_path();
+        std::error_code ignored;
+        if (fs::is_directory(path, ignored) && fs::is_empty(path, ignored)) folders.insert(path);
+    }
+    return folders;
+}
+
+// Since when the folder has been as it was made. NoTime: it has had contents, or the disk does not tell.
+FileTime unusedSince(const std::string& folder) {
+    struct statx bare {};
+    if (statx(AT_FDCWD, folder.c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &bare) != 0) return NoTime;
+    return FromStatxTime(bare.stx_mtime) == BirthTimeOf(bare) ? FromStatxTime(bare.stx_ctime) : NoTime;
+}
+
+bool hasNewer(const ArcEntryMap& entries, uint32_t folder, FileTime time) {
+    return std::ranges::any_of(entries.children(folder), [&](uint32_t entry) {
+        return entries[entry].writeTime > time || (entries.isFolder(entry) && hasNewer(entries, entry, time));
+    });
+}
+
+}  // namespace
+
+std::vector<std::string> FoldersWithoutTheirDisk(const PresetJobOptions& job, const std::string& lastArchive,
+                                                 const char* table) {
+    std::set<std::string> missing;
+    std::map<std::string, FileTime> suspects;  // missing when the last archive has something from there that is newer
+    RunOnWorker([&] {
+        for (const std::string& folder : emptyFoldersOf(job)) {
+            const FileTime since = unusedSince(folder);
+            if (LacksItsDisk(folder, table))
+                missing.insert(folder);
+            else if (since != NoTime)
+                suspects.emplace(folder, since);
+        }
+        for (const std::string& place : PlacesOfDisks(table)) {
+            if (job.packs(place) && LacksItsDisk(place, table)) suspects.emplace(place, NoTime);
+        }
+    });
+    const std::shared_ptr<ArcEntryMap> last = suspects.empty() ? nullptr : ReadOlderArchive(lastArchive);
+    for (const auto& [folder, since] : suspects) {
+        const uint32_t stored = last ? last->findFolder(job.nameInArchive(folder)) : ArcEntryMap::None;
+        if (stored != ArcEntryMap::None && hasNewer(*last, stored, since)) missing.insert(folder);
+    }
+    return {missing.begin(), missing.end()};
+}

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "app/presets/preset_file.h"
+
+// A folder whose disk is not mounted looks like an empty one. In a backup it counts as a missing item: the job stores
+// the others and fails, and an archive that was to be made anew stays as it was.
+//
+// An empty folder that the job names lacks its disk when
+// - /etc/fstab has one for it that is not mounted, or
+// - nothing has ever been in it, though the last archive has files from there that are newer than the folder: so it is
+//   with disks that are mounted by hand.
+//
+// Below the folders that it names, one lacks its disk when /etc/fstab has it and the last archive has files from there.
+// What is mounted there by hand may be meant to come and go, as a server's folder in somebody's home.
+//
+// An archive with the date in its name has no last one, unless the job has run on that day.
+std::vector<std::string> FoldersWithoutTheirDisk(const PresetJobOptions& job, const std::string& lastArchive,
+                                                 const char* table = "/etc/fstab");
