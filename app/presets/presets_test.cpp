@@ -170,6 +170,28 @@ TEST_F(Presets, AFormerVersionThatWasPutBackIsStored) {
     }
 }
 
+TEST_F(Presets, WhatWasEditedInTheArchiveStays) {
+    store({job});
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    write(folder / "edited/in/a.txt", "edited");
+    fs::last_write_time(folder / "edited/in/a.txt", fs::file_time_type::clock::now() + std::chrono::minutes(1));
+    tool({"sh", "-c", "cd '" + (folder / "edited").string() + "' && zip -q ../backup.zip in/a.txt"});
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    tool({"bsdtar", "xOf", job.arcName, "in/a.txt"});
+    EXPECT_EQ(printed, "edited");
+}
+
+TEST_F(Presets, AFileFromBeforeDosIsStoredOnce) {
+    constexpr Setting exactTimes("Zip32", "SetExtraTime");
+    WriteProfileInt(exactTimes, 0);
+    tool({"touch", "-d", "1970-01-01", folder / "in/a.txt"});
+    store({job});
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    EXPECT_EQ(printed.find("a.txt"), std::string::npos) << printed;
+    DeleteProfileValue(exactTimes);
+}
+
 TEST_F(Presets, ThePasswordIsAskedForOnceAndKeptWithTheUsersKey) {
     job.crypt = PresetJobOptions::AsSettings;
     store({job});
