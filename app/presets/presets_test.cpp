@@ -253,18 +253,21 @@ TEST_F(Presets, ADiskThatIsNotMountedKeepsItsLastBackup) {
     fs::last_write_time(mounted / "photos/trip.jpg", fs::file_time_type::clock::now() + std::chrono::hours(1));
     lead("mounted");
     job.files = {"in/a.txt", "place/disk/"};
-    store({job});
-    EXPECT_EQ(run("-r:1-create"), 0) << printed;
+    PresetJobOptions ofDisk = job, inDisk = job;
+    ofDisk.files = {"place/disk/"};
+    inDisk.baseFolder = place / "disk/";
+    inDisk.files = {"*"};
+    inDisk.arcName = folder / "disk.zip";
+    store({job, ofDisk, inDisk});
+    EXPECT_EQ(run("-r:1:3-create"), 0) << printed;
     const std::string whole = entries();
     lead("bare");
     EXPECT_EQ(run("-r:1-create"), 1);
     EXPECT_NE(printed.find(place / "disk: "), std::string::npos) << printed;
     EXPECT_EQ(entries(), whole);
-    PresetJobOptions ofDisk = job;
-    ofDisk.files = {"place/disk/"};
-    store({job, ofDisk});
     EXPECT_EQ(run("-r:1"), 1) << "an update loses nothing, but lacks what is new there";
     EXPECT_EQ(run("-r:2"), 1) << "nothing else is new, either";
+    EXPECT_EQ(run("-r:3"), 1) << "the base folder is the disk's";
     EXPECT_EQ(entries(), whole);
 
     write(bare / "new.jpg", "new");
