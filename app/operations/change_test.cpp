@@ -610,6 +610,17 @@ TEST_F(Changes, ANewArchiveIsNamedAndPlacedAtOnce) {
     DeleteProfileValue({"Folders", "SaveDir"});
 }
 
+TEST_F(Changes, ANewArchiveIsNoHiddenFileWhenItsFirstOneIs) {
+    WriteProfileInt({"Folders", "SAddress"}, 1);
+    TabData& tab = document.current();
+    ASSERT_TRUE(document.startNewArchive(tab, ArchiveTypeCode::Zip));
+    EXPECT_TRUE(take(tab, "", {write("in/.htaccess", "x")}, false));
+    ChooseInSaveDialog("");
+    EXPECT_TRUE(take(tab, "", {folder / "in/readme"}, true));
+    EXPECT_EQ(tab.path, folder / "in/htaccess.zip");
+    DeleteProfileValue({"Folders", "SAddress"});
+}
+
 TEST_F(Changes, WhatIsMovedIntoANewArchiveStaysUntilThatIsSaved) {
     WriteProfileInt({"Folders", "SAddress"}, 1);
     TabData& tab = document.current();

@@ -73,8 +73,9 @@ std::string nameFromContents(const TabData& tab) {
     const auto selected =
         std::ranges::find_if(shown, [&](uint32_t entry) { return entries.marks[entry] & MarkSelected; });
     const uint32_t entry = selected != shown.end() ? *selected : folder != ArcEntryMap::None ? folder : shown.front();
-    const std::string name(entries.name(entry));
-    return entries.isFolder(entry) ? name : fs::path(name).stem().string();
+    const fs::path name = entries.name(entry);
+    const std::string stem = entries.isFolder(entry) ? name : name.stem();
+    return stem.size() > 1 && stem.front() == '.' ? stem.substr(1) : stem;  // file managers would hide the archive
 }
 
 // Never the private folder of a new archive or of one from inside another, which goes with the program.
