@@ -25,6 +25,7 @@
 #include "app/core/clipboard.h"
 #include "app/core/desktop.h"
 #include "app/core/show_options.h"
+#include "app/frame/bring_to_front.h"
 #include "app/frame/change_commands.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/update_commands.h"
@@ -199,6 +200,7 @@ int Program::runWindow(const StartWishes& wishes) {
         [&window](QSessionManager& session) {
             session.setRestartHint(QSessionManager::RestartNever);
             if (!session.allowsInteraction()) return;
+            if (window.isVisible()) BringToFront(window);  // its questions would open behind another program's window
             // While the user is still asked by an earlier close, Qt says yes to a second one.
             if (!window.close() || window.isVisible()) session.cancel();
             session.release();
