@@ -38,3 +38,14 @@ void ClosedCopies::takeBack(TabData& tab) {
     tab.workFolder = std::move(left.folder);
     tab.openedItems = std::move(left.items);
 }
+
+std::vector<std::shared_ptr<TabData>> ClosedCopies::takeAll() {
+    std::vector<std::shared_ptr<TabData>> all;
+    while (!m_left.empty()) {
+        const auto tab = std::make_shared<TabData>();
+        tab->path = m_left.front().archive;
+        takeBack(*tab);
+        if (!tab->workFolder.empty()) all.push_back(tab);
+    }
+    return all;
+}

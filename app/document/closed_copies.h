@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <set>
 #include <string>
 #include <vector>
@@ -14,6 +15,8 @@ public:
     void leave(TabData& tab);
     // The tab shows another archive now, which may have been closed before.
     void takeBack(TabData& tab);
+    // All of it, as tabs that show their archives once more, for another window.
+    std::vector<std::shared_ptr<TabData>> takeAll();
 
 private:
     struct Left {

@@ -77,6 +77,8 @@ public:
     // parent to go to, so they count as unsaved from then on. False: one of them is being worked on.
     bool detachInnerArchives(const std::string& folder);
 
+    ClosedCopies& closedCopies() { return m_closedCopies; }
+
     // For the window's close event: asks about every tab. False when the user wants to keep one or is in a dialog or a
     // menu, and while an operation runs: it is asked to stop, and the next try closes the window.
     bool mayClose();

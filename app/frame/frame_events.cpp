@@ -137,6 +137,7 @@ void CMainFrame::closeEvent(QCloseEvent* event) {
     saveSettings();
     m_document.noteClosed();
     RemoveSecretCopies(this);
+    HandOnClosedCopies(m_document);
     event->accept();
 }
 
@@ -158,6 +159,11 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
         return {{"answer", AtWork::isHandler() ? "refused" : "done"}};
     }
     if (wanted == "detach") return {{"answer", m_document.detachInnerArchives(bytes("folder")) ? "done" : "refused"}};
+    if (wanted == "copies") {
+        if (m_document.isClosing() || !IsOpenedCopy(bytes("folder") + "/")) return {{"answer", "refused"}};
+        NoteClosedCopies(m_document, bytes("archive"), bytes("folder"));
+        return {{"answer", "done"}};
+    }
     if (wanted == "give") {
         const bool isGiven = m_tabDrags->give(bytes("archive"), request[QLatin1String("process")].toInteger());
         return {{"answer", isGiven ? "done" : "refused"}};

@@ -9,9 +9,12 @@
 #include <utility>
 
 #include "app/archiver/tab.h"
+#include "app/document/document.h"
 #include "common/files/folders.h"
 #include "common/files/whole_file.h"
 #include "common/files/work_folders.h"
+#include "common/instances/instances.h"
+#include "common/look/worker.h"
 
 namespace {
 
@@ -74,4 +77,29 @@ void TakeOverCopies(TabData& tab, const std::string& folder) {
         tab.openedItems.push_back(std::move(item));
     }
     std::filesystem::remove(folder + listName, ignored);
+}
+
+void HandOnClosedCopies(CKAVORODoc& document) {
+    const std::vector<Instance> others = OtherInstances();
+    if (others.empty()) return;
+    for (const std::shared_ptr<TabData>& closed : document.closedCopies().takeAll()) {
+        const MovedCopies copies = LeaveCopies(*closed);
+        const QCborMap request = {{"request", "copies"},
+                                  {"archive", QByteArray::fromStdString(closed->path)},
+                                  {"folder", QByteArray::fromStdString(copies.folder)}};
+        // When all windows close together, the other one may be asking, too.
+        RunOnWorker([&] { return AskInstance(others.front(), request); });
+    }
+}
+
+void NoteClosedCopies(CKAVORODoc& document, const std::string& archive, const std::string& folder) {
+    if (!AdoptOpenedFolder(folder)) return;  // before the other side lets go
+    const auto note = [&document, archive, folder] {
+        if (TabData* const open = document.findTab(archive)) return TakeOverCopies(*open, folder);
+        TabData closed;
+        closed.path = archive;
+        TakeOverCopies(closed, folder);
+        document.closedCopies().leave(closed);
+    };
+    document.whenAtRest(note, [folder] { CloseOpenedFolder(folder); });
 }

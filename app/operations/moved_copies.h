@@ -4,6 +4,7 @@
 
 #include "common/base/descriptor.h"
 
+class CKAVORODoc;
 struct TabData;
 
 // What other programs got from an archive goes along with it when another window takes it over, so that their edits are
@@ -19,3 +20,9 @@ MovedCopies LeaveCopies(TabData& tab);
 // The tab shows that archive now. The copies that it has already stay noted beside those that come. Where these cannot
 // be had, work in them is rescued at the next start.
 void TakeOverCopies(TabData& tab, const std::string& folder);
+
+// The window has closed. Editors may still have something of its archives, which another window may open again: that
+// one gets to know of it, and offers their edits then.
+void HandOnClosedCopies(CKAVORODoc& document);
+// What another window has handed on.
+void NoteClosedCopies(CKAVORODoc& document, const std::string& archive, const std::string& folder);

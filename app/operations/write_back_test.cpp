@@ -22,6 +22,7 @@
 #include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
 #include "common/files/folders.h"
+#include "common/files/laid_folder.h"
 #include "common/look/message_box.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
@@ -359,4 +360,23 @@ TEST_F(WriteBack, ASplitArchiveFromInsideStaysWholeWithoutItsParent) {
     EXPECT_EQ(run("cmp big out/big"), 0);
     EXPECT_TRUE(document.closeTab(inner));
     EXPECT_TRUE(user.said.empty()) << "it cannot be changed, so there is nothing to save";
+}
+
+TEST_F(WriteBack, AnEditThatIsSavedAfterItsWindowWasClosedIsOfferedInAnother) {
+    const std::string archive = makeZip({{"doc", "text"}});
+    for (const bool isOpenThere : {false, true}) {
+        CKAVORODoc closing{AskBeforeRelease}, other{AskBeforeRelease};
+        ASSERT_TRUE(closing.openArchive(archive) && (!isOpenThere || other.openArchive(archive)));
+        const std::string copy = OpenedCopies(closing, {0}).at(0);
+        LaidFolder::around(copy).lend();
+        EXPECT_TRUE(closing.mayClose());
+        for (const auto& closed : closing.closedCopies().takeAll())
+            NoteClosedCopies(other, archive, LeaveCopies(*closed).folder);
+        const std::string edit = isOpenThere ? "second edit" : "first edit";
+        std::ofstream(copy) << edit;
+        ASSERT_TRUE(isOpenThere || other.openArchive(archive));
+        ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(other, other.current()));
+        EXPECT_EQ(texts(), edit);
+    }
 }
