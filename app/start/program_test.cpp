@@ -216,7 +216,7 @@ TEST_F(ProgramStart, ShowsTheFolderOfRescuedWorkToWhoWantsIt) {
     fs::copy_file(folder / "sample.zip", left / "shown.zip");
     WriteProfileInt({"Option", "UseFiler"}, 1);
     WriteProfileString({"Option", "Filer"}, "ln -s -t " + folder.string());
-    ScriptedUser user({{Button::Yes}});
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     QTimer::singleShot(0, [] { QApplication::closeAllWindows(); });
     Program(true).run({});
     EXPECT_TRUE(WaitFor([&] { return fs::exists(folder / "rescued/shown.zip"); }));
