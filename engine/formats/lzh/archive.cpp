@@ -121,9 +121,9 @@ size_t LzhArchive::headerLength(uint64_t place) {
 std::optional<LzhArchive::End> LzhArchive::endAt(uint64_t place) {
     if (place > m_length) return End::Cut;
     if (place == m_length) return End::Unmarked;
+    if (looksLikeHeader(bytesAt(place, shortestHeader))) return std::nullopt;  // what follows may be unreadable
     std::string_view rest = bytesAt(place, largeBlock);
     if (rest.empty()) return End::Damaged;
-    if (looksLikeHeader(rest)) return std::nullopt;
     const bool isMarked = rest[0] == 0;
     const End end = isMarked ? End::Marked : End::Unmarked;
     if (m_length - place <= shortestHeader) return looksLikeCutHeader(rest) ? End::Cut : end;
