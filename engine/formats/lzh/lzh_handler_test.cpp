@@ -226,6 +226,10 @@ TEST_F(Lzh, ABadSectorCostsNoMemberInFrontOfItOrBehind) {
     ASSERT_EQ(run('a', {{"large"}, {"small"}}, {"-mm=lh0"}), ArcDone) << failures();
     RunWithRefusedCall(
         SYS_pread64, EIO, [&] { EXPECT_EQ(list(), "large small"); }, block);
+    std::fstream(archive, std::ios::in | std::ios::out | std::ios::binary) << "unreadable";
+    RunWithRefusedCall(
+        SYS_pread64, EIO, [&] { EXPECT_NE(run('x'), ArcDone); }, block);
+    EXPECT_EQ(read(out / "small"), "text") << "behind a lost header";
 }
 
 TEST_F(Lzh, FilesOfOldMacsComeOutAsTheirData) {
