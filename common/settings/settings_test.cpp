@@ -191,6 +191,21 @@ TEST(Settings, SeveralProgramsWriteAtOnce) {
     EXPECT_EQ(store.values("own").size(), size_t{programs});
 }
 
+// As one that has waited for a slow disk.
+TEST(Settings, AThreadMayReadWhileTheProgramEnds) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto end = [] {
+        const auto aMoment = [] { std::this_thread::sleep_for(std::chrono::milliseconds(50)); };
+        std::atexit(aMoment);  // what is registered before the first reading comes after the settings
+        std::thread([] {
+            while (true) SettingsStore::get().read("Option", "Thumbs");
+        }).detach();
+        aMoment();
+        std::exit(0);
+    };
+    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
+}
+
 TEST(Settings, ChangesOfOthersCountAtOnce) {
     const std::string file = freshFile("watched");
     int question[2], answer[2];

@@ -96,9 +96,14 @@ std::string setAside(const std::string& path) {
 
 }  // namespace
 
+// It is never destroyed: a thread that waits for a slow disk may still read when the program has ended its windows.
 SettingsStore& SettingsStore::get() {
-    static SettingsStore store((UserFolder(UserPlace::Config) / "settings.sqlite").string());
-    return store;
+    static SettingsStore* const store = new SettingsStore((UserFolder(UserPlace::Config) / "settings.sqlite").string());
+    struct End {
+        ~End() { store->close(); }
+    };
+    static const End end;
+    return *store;
 }
 
 SettingsStore::SettingsStore(const std::string& path) : SettingsStore(path, 0) {}
@@ -251,9 +256,16 @@ std::string SettingsStore::takeDamagedFile() {
 }
 
 SettingsStore::~SettingsStore() {
-    if (m_writer.handle) followWholeFile();  // the last program copies the journal into the file
+    close();
+}
+
+void SettingsStore::close() {
+    const WriteLock writing = m_writer.handle ? waitToWrite() : WriteLock(m_writing);
+    const std::lock_guard reading(m_reading);
+    m_sharedHeader = nullptr;
+    m_known.clear();
     m_reader.close();
-    m_writer.close();
+    if (writing) m_writer.close();  // the last program copies the journal into the file
 }
 
 SettingsStore::WriteLock SettingsStore::waitToWrite() {

@@ -52,6 +52,9 @@ public:
     // What is stored survives a kill at once, and a power failure after this.
     void flush();
 
+    // Whoever reads after that finds nothing stored.
+    void close();
+
 private:
     using WriteLock = std::unique_lock<std::recursive_mutex>;
 
