@@ -1,5 +1,6 @@
 #include "app/frame/bring_to_front.h"
 #include "common/look/wayland.h"
+#include "common/look/x11.h"
 
 #include <QWidget>
 
@@ -7,6 +8,7 @@ void BringToFront(QWidget& window, const QByteArray& token) {
     window.setWindowState(window.windowState() & ~Qt::WindowMinimized);
     window.show();
     window.raise();
+    if (X11Activate(static_cast<uint32_t>(window.winId()))) return;
     // Qt takes the token from nowhere else.
     constexpr char variable[] = "XDG_ACTIVATION_TOKEN";
     const bool usesToken = !token.isEmpty() && IsWayland();

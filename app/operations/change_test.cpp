@@ -450,7 +450,8 @@ TEST_F(Changes, CutEntriesSurviveWhatGoesWrongOnTheWay) {
     EXPECT_FALSE(paste(from, {"docs"}, to, "x", true));
     EXPECT_EQ(listed(from), before);
     EXPECT_EQ(listed(to), there);
-    EXPECT_FALSE(user.said.empty());
+    ASSERT_EQ(user.said.size(), 2U);
+    EXPECT_TRUE(user.said.back().contains("何も追加していません")) << "and not that only the damaged one is missing";
 }
 
 TEST_F(Changes, AReplacedArchiveStaysUntilTheNewOneIsWhole) {

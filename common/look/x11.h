@@ -16,5 +16,10 @@ std::vector<uint32_t> X11Windows();
 // What kind of window it is to its program, as "Navigator", and behind a zero byte the program.
 std::string X11ClassOf(uint32_t window);
 
+// Brings the window to the front as a step that the user takes now. Qt gives the time of the last event that it has
+// seen, and some window managers refuse that when he has been elsewhere since. False: there is none that could be
+// asked.
+bool X11Activate(uint32_t window);
+
 // In the kind of an event that another program sent, not the X server.
 constexpr uint8_t X11SentByClient = 0x80;
