@@ -101,6 +101,10 @@ TEST_F(ChangeCommands, NamesAreTypedInTheirPlace) {
     EXPECT_EQ(user.said, std::vector{Tr(Str::CannotRenameNameExists)});
     type(window.list(), "z.txt", Qt::Key_Return);  // asked again at once
     EXPECT_EQ(selected(), "docs/z.txt|");
+    run(Cmd::RenameEntry);
+    type(window.list(), "y.txt", Qt::Key_Tab);
+    EXPECT_EQ(selected(), "docs/y.txt|");
+    EXPECT_TRUE(window.list().isAncestorOf(window.focusWidget())) << "the folder for extraction is the next field";
 
     run(Cmd::NewFolder);
     type(window.list(), "new", Qt::Key_Escape);

@@ -450,7 +450,8 @@ TEST_F(Changes, CutEntriesSurviveWhatGoesWrongOnTheWay) {
     EXPECT_FALSE(paste(from, {"docs"}, to, "x", true));
     EXPECT_EQ(listed(from), before);
     EXPECT_EQ(listed(to), there);
-    EXPECT_FALSE(user.said.empty());
+    ASSERT_EQ(user.said.size(), 2U);
+    EXPECT_TRUE(user.said.back().contains("何も追加していません")) << "and not that only the damaged one is missing";
 }
 
 TEST_F(Changes, AReplacedArchiveStaysUntilTheNewOneIsWhole) {
@@ -608,6 +609,17 @@ TEST_F(Changes, ANewArchiveIsNamedAndPlacedAtOnce) {
     EXPECT_FALSE(IsThere(folder / "in/docs"));
     EXPECT_EQ(listed(open(folder / "docs.zip")).substr(0, 4), "docs");
     DeleteProfileValue({"Folders", "SaveDir"});
+}
+
+TEST_F(Changes, ANewArchiveIsNoHiddenFileWhenItsFirstOneIs) {
+    WriteProfileInt({"Folders", "SAddress"}, 1);
+    TabData& tab = document.current();
+    ASSERT_TRUE(document.startNewArchive(tab, ArchiveTypeCode::Zip));
+    EXPECT_TRUE(take(tab, "", {write("in/.htaccess", "x")}, false));
+    ChooseInSaveDialog("");
+    EXPECT_TRUE(take(tab, "", {folder / "in/readme"}, true));
+    EXPECT_EQ(tab.path, folder / "in/htaccess.zip");
+    DeleteProfileValue({"Folders", "SAddress"});
 }
 
 TEST_F(Changes, WhatIsMovedIntoANewArchiveStaysUntilThatIsSaved) {

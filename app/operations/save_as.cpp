@@ -73,8 +73,9 @@ std::string nameFromContents(const TabData& tab) {
     const auto selected =
         std::ranges::find_if(shown, [&](uint32_t entry) { return entries.marks[entry] & MarkSelected; });
     const uint32_t entry = selected != shown.end() ? *selected : folder != ArcEntryMap::None ? folder : shown.front();
-    const std::string name(entries.name(entry));
-    return entries.isFolder(entry) ? name : fs::path(name).stem().string();
+    const fs::path name = entries.name(entry);
+    const std::string stem = entries.isFolder(entry) ? name : name.stem();
+    return stem.size() > 1 && stem.front() == '.' ? stem.substr(1) : stem;  // file managers would hide the archive
 }
 
 // Never the private folder of a new archive or of one from inside another, which goes with the program.
@@ -205,18 +206,19 @@ bool canHideNames(ArchiveTypeCode type) {
     return type == ArchiveTypeCode::SevenZip || type == ArchiveTypeCode::Rar;
 }
 
+bool acceptsLoss(const QString& question, QWidget* owner) {
+    return AppMessageBox(question, Box::OkCancel | Box::Warning | Box::SecondDefault, owner) == Button::Ok;
+}
+
 // Asks about what an archive of that type cannot hold.
 bool acceptsLosses(const TabData& tab, ArchiveTypeCode type, bool isEncrypted, bool hidesNames, QWidget* owner) {
-    const auto accepts = [owner](const QString& question) {
-        return AppMessageBox(question, Box::OkCancel | Box::Warning | Box::SecondDefault, owner) == Button::Ok;
-    };
     const bool isOpen = isEncrypted && !canEncrypt(type);
-    if (isOpen && !accepts("この形式では暗号化できません。暗号化せずに保存しますか？")) return false;
+    if (isOpen && !acceptsLoss("この形式では暗号化できません。暗号化せずに保存しますか？", owner)) return false;
     if (hidesNames && !isOpen && !canHideNames(type) &&
-        !accepts("この形式ではファイル名を暗号化できません。ファイル名が見える状態で保存しますか？"))
+        !acceptsLoss("この形式ではファイル名を暗号化できません。ファイル名が見える状態で保存しますか？", owner))
         return false;
     return type != ArchiveTypeCode::Cab || !hasEmptyFolder(*tab.entries) ||
-           accepts("この形式では空のフォルダを保存できません。空のフォルダを除いて保存しますか？");
+           acceptsLoss("この形式では空のフォルダを保存できません。空のフォルダを除いて保存しますか？", owner);
 }
 
 bool extractAll(const TabData& tab, const fs::path& folder, const char* what, ArcOperation& operation, QWidget* owner) {
@@ -284,15 +286,19 @@ std::vector<std::string> leaveOutStrayLinks(const fs::path& files) {
     return names;
 }
 
-// That of the archive itself, which of the formats that are made here only ZIP keeps.
-bool passComment(const TabData& tab, const ArcFile& made, ArcOperation& operation) {
-    if (made.type != ArchiveTypeCode::Zip || tab.type != ArchiveTypeCode::Zip) return true;
+// That of the archive itself. In LZH archives only the entries have some, and take them along.
+std::string commentOf(const TabData& tab, ArcOperation& operation) {
+    if (tab.type != ArchiveTypeCode::Zip && tab.type != ArchiveTypeCode::Rar) return {};
     ArcFile old = tab;
     std::shared_ptr<ArcEntryMap> entries;
-    if (GetArc().ReadArchiveList(old, operation, entries) != ArcDone) return false;
-    if (operation.comment.empty()) return true;
+    GetArc().ReadArchiveList(old, operation, entries);
+    return operation.comment;
+}
+
+bool addComment(const std::string& comment, const ArcFile& made, ArcOperation& operation) {
+    if (comment.empty() || made.type != ArchiveTypeCode::Zip) return true;
     ArcCommand command = GetArc().MakeCommand(OperationKind::Comment, made);
-    command.targets = {operation.comment};
+    command.targets = {comment};
     return GetArc().Command(command, operation).code == ArcDone;
 }
 
@@ -305,6 +311,10 @@ bool convert(const TabData& tab, Wish& wish, ArcOperation& operation, QWidget* o
     const bool hidesNames = isEncrypted && RunOnWorker([&] { return GetArc().IsEncrypted(tab); }) == namesToo;
     if (!acceptsLosses(tab, made.type, isEncrypted, hidesNames, owner)) return false;
     if (isEncrypted && QueryArcPassword(tab, operation).cancelled) return false;
+    const std::string comment = commentOf(tab, operation);
+    if (!comment.empty() && made.type != ArchiveTypeCode::Zip &&
+        !acceptsLoss("この形式では書庫のコメントを保存できません。コメントを除いて保存しますか？", owner))
+        return false;
 
     const StageFolder workshop("convert");
     std::error_code trouble = workshop.reason;
@@ -326,7 +336,7 @@ bool convert(const TabData& tab, Wish& wish, ArcOperation& operation, QWidget* o
     operation.choices = {.faithful = true, .filter = {0, 0}};
     if (isEncrypted) operation.choices.encrypt = canEncrypt(made.type);
     if (hidesNames) operation.choices.encryptNames = canHideNames(made.type);
-    if (!StoreFiles(made, items, {}, operation).done() || !passComment(tab, made, operation)) return false;
+    if (!StoreFiles(made, items, {}, operation).done() || !addComment(comment, made, operation)) return false;
     if (!copyOrMove(made.path, wish, FileJob::Move, owner)) return false;
     QString text = "この形式では次のリンクを保存できないため、除いて保存しました。\n";
     for (const std::string& link : left) text += "\n" + ToQString(link);

@@ -39,6 +39,20 @@ protected:
         ChooseInSaveDialog(type);
         SaveArchiveAs(document, nullptr);
     }
+    // What the user is asked before the archive is saved as that type, which he then does not want.
+    QString refusedQuestion(const QString& type) {
+        QString question;
+        WhenDialogOpens([&](QWidget* dialog) {
+            ChooseFileType(*qobject_cast<QFileDialog*>(dialog), type);
+            WhenDialogOpens([&](QWidget* box) {
+                question = box->accessibleDescription();
+                box->close();
+            });
+            dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
+        });
+        SaveArchiveAs(document, nullptr);
+        return question;
+    }
     TabData& tab() { return document.current(); }
     // What each entry is, beside its name.
     std::string facts() {
@@ -103,6 +117,17 @@ TEST_F(SavingAs, ATarStaysTheSameInAnyPacking) {
         EXPECT_TRUE(run("bsdcat '" + tab().title + "' | cmp - a.tar")) << type;
     }
     EXPECT_NE(tab().title, "a.tar");
+}
+
+TEST_F(SavingAs, ACommentStaysOrTheUserIsAsked) {
+    ASSERT_TRUE(run("echo text > doc && zip -q a.zip doc && echo 'box 3' | zip -qz a.zip >/dev/null"));
+    {
+        ScriptedUser user;
+        ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    }
+    const QString question = refusedQuestion("7Z");
+    EXPECT_TRUE(question.contains("コメント")) << question.toStdString();
+    EXPECT_EQ(tab().title, "a.zip");
 }
 
 TEST_F(SavingAs, AnEditorThatIsOpenMeanwhileSavesIntoTheNewFormat) {
@@ -200,16 +225,7 @@ TEST_F(SavingAs, HiddenNamesStayHiddenOrTheUserIsAsked) {
     EXPECT_EQ(tab().title, "a.7z");
     EXPECT_TRUE(run("7z t -psecret a.7z >/dev/null && ! 7z l -pwrong a.7z >/dev/null 2>&1"));
 
-    QString question;
-    WhenDialogOpens([&](QWidget* dialog) {
-        ChooseFileType(*qobject_cast<QFileDialog*>(dialog), "ZIP");
-        WhenDialogOpens([&](QWidget* box) {
-            question = box->accessibleDescription();
-            box->close();
-        });
-        dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
-    });
-    SaveArchiveAs(document, nullptr);
+    const QString question = refusedQuestion("ZIP");
     EXPECT_TRUE(question.contains("ファイル名")) << question.toStdString();
     EXPECT_EQ(tab().title, "a.7z");
 }

@@ -13,6 +13,7 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
+#include "app/operations/batch.h"
 #include "app/operations/create_archive.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/named_entries.h"
@@ -158,7 +159,12 @@ public:
         RunOnWorker([&] { m_names = m_transfer.entries; });  // there may be hundreds of thousands
         if (!isSite() && !FindEntriesAgain(nullptr, m_entries, NamedFor::Reading, m_names)) return false;
         // Only everything or nothing: one damaged entry stops it before the target has changed.
-        if (!extract() || (isBesideOriginals() && !renameFolders())) return false;
+        if (!extract()) {
+            if (!WasCancelled(m_running))
+                AppMessageBox("解凍できない項目があるため、何も追加していません。", Box::Warning);
+            return false;
+        }
+        if (isBesideOriginals() && !renameFolders()) return false;
         const StoredFiles stored = store();
         if (stored.done() && m_transfer.move && !m_running.cancel &&
             SaveBeforeSourcesGo(m_document, QApplication::activeWindow(), m_target, m_running)) {

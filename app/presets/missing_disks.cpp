@@ -62,8 +62,10 @@ std::vector<std::string> FoldersWithoutTheirDisk(const PresetJobOptions& job, co
     });
     const std::shared_ptr<ArcEntryMap> last = suspects.empty() ? nullptr : ReadOlderArchive(lastArchive);
     for (const auto& [folder, since] : suspects) {
-        const uint32_t stored = last ? last->findFolder(job.nameInArchive(folder)) : ArcEntryMap::None;
-        if (stored != ArcEntryMap::None && hasNewer(*last, stored, since)) missing.insert(folder);
+        if (!last) break;
+        const bool isBase = folder == job.itemPath("");  // all entries are from there, and it has none itself
+        const uint32_t stored = isBase ? ArcEntryMap::None : last->findFolder(job.nameInArchive(folder));
+        if ((isBase || stored != ArcEntryMap::None) && hasNewer(*last, stored, since)) missing.insert(folder);
     }
     return {missing.begin(), missing.end()};
 }

@@ -170,6 +170,28 @@ TEST_F(Presets, AFormerVersionThatWasPutBackIsStored) {
     }
 }
 
+TEST_F(Presets, WhatWasEditedInTheArchiveStays) {
+    store({job});
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    write(folder / "edited/in/a.txt", "edited");
+    fs::last_write_time(folder / "edited/in/a.txt", fs::file_time_type::clock::now() + std::chrono::minutes(1));
+    tool({"sh", "-c", "cd '" + (folder / "edited").string() + "' && zip -q ../backup.zip in/a.txt"});
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    tool({"bsdtar", "xOf", job.arcName, "in/a.txt"});
+    EXPECT_EQ(printed, "edited");
+}
+
+TEST_F(Presets, AFileFromBeforeDosIsStoredOnce) {
+    constexpr Setting exactTimes("Zip32", "SetExtraTime");
+    WriteProfileInt(exactTimes, 0);
+    tool({"touch", "-d", "1970-01-01", folder / "in/a.txt"});
+    store({job});
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    EXPECT_EQ(printed.find("a.txt"), std::string::npos) << printed;
+    DeleteProfileValue(exactTimes);
+}
+
 TEST_F(Presets, ThePasswordIsAskedForOnceAndKeptWithTheUsersKey) {
     job.crypt = PresetJobOptions::AsSettings;
     store({job});
@@ -231,18 +253,21 @@ TEST_F(Presets, ADiskThatIsNotMountedKeepsItsLastBackup) {
     fs::last_write_time(mounted / "photos/trip.jpg", fs::file_time_type::clock::now() + std::chrono::hours(1));
     lead("mounted");
     job.files = {"in/a.txt", "place/disk/"};
-    store({job});
-    EXPECT_EQ(run("-r:1-create"), 0) << printed;
+    PresetJobOptions ofDisk = job, inDisk = job;
+    ofDisk.files = {"place/disk/"};
+    inDisk.baseFolder = place / "disk/";
+    inDisk.files = {"*"};
+    inDisk.arcName = folder / "disk.zip";
+    store({job, ofDisk, inDisk});
+    EXPECT_EQ(run("-r:1:3-create"), 0) << printed;
     const std::string whole = entries();
     lead("bare");
     EXPECT_EQ(run("-r:1-create"), 1);
     EXPECT_NE(printed.find(place / "disk: "), std::string::npos) << printed;
     EXPECT_EQ(entries(), whole);
-    PresetJobOptions ofDisk = job;
-    ofDisk.files = {"place/disk/"};
-    store({job, ofDisk});
     EXPECT_EQ(run("-r:1"), 1) << "an update loses nothing, but lacks what is new there";
     EXPECT_EQ(run("-r:2"), 1) << "nothing else is new, either";
+    EXPECT_EQ(run("-r:3"), 1) << "the base folder is the disk's";
     EXPECT_EQ(entries(), whole);
 
     write(bare / "new.jpg", "new");

@@ -71,7 +71,9 @@ constexpr Request requests[] = {
     {"-a", Answers::Either, 1, any, CompressFromShell, "/new [圧縮の指定] 項目 ...",
      "設定どおりの場所と形式で新しい書庫を作ります。kavoro ?一覧 も同じです。", compressSwitches, 0, "/new"},
     {"-a", Answers::Either, 2, any, StoreFromShell, "[圧縮の指定] 書庫 項目 ...",
-     "書庫に項目を追加します。書庫がなければ、拡張子の形式で作ります。", "/A: /P /del /O:", 1},
+     "書庫に項目を追加します。書庫がなければ、拡張子の形式で作ります。\n"
+     "      元の項目も消すときは、書庫に入ったことを確認してから消す -m を使ってください。",
+     "/A: /P /del /O:", 1},
     {"-m", Answers::Either, 2, any, StoreFromShell, "[圧縮の指定] 書庫 項目 ...",
      "-a と同じく追加してから、元の項目を削除します。", "/A: /P /del /O:", 1},
     {"-c-", Answers::Either, 2, any, CompressWithLibrary, "[圧縮の指定] フォルダ 項目 ...",

@@ -23,6 +23,7 @@
 #include <thread>
 
 #include "app/core/clipboard.h"
+#include "app/core/desktop.h"
 #include "app/core/show_options.h"
 #include "app/frame/bring_to_front.h"
 #include "app/frame/change_commands.h"
@@ -69,8 +70,12 @@ void tellRescued(const std::vector<std::filesystem::path>& files) {
         names += "\n\n空き容量の不足などで移動できなかったファイルは、一時フォルダ「" +
                  ToQString(UserFolder(UserPlace::Cache) / "work") + "」に残っています。";
     }
-    AppMessageBox("前回の終了時に保存されていなかったファイルがあります。次の場所に残しました。\n" + names,
-                  areSafe ? Box::Information : Box::Warning);
+    // File managers hide that folder, so its name alone helps few.
+    const int answer =
+        AppMessageBox("前回の終了時に保存されていなかったファイルがあります。次の場所に残しました。\n" + names +
+                          "\n\nフォルダを開きますか？",
+                      Box::YesNo | (areSafe ? Box::Information : Box::Warning), nullptr, {.isSeenFirst = true});
+    if (answer == Button::Yes) OpenFolderWindow(files.front());
 }
 
 // Archives that were open when an update closed the window, each closed by a zero byte. The list is taken away first,

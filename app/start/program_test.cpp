@@ -209,6 +209,20 @@ TEST_F(ProgramStart, TellsOfRescuedWorkAlsoWhenItsWindowClosesAtOnce) {
     }
 }
 
+// It is a hidden one, which a name alone does not lead to.
+TEST_F(ProgramStart, ShowsTheFolderOfRescuedWorkToWhoWantsIt) {
+    const fs::path left = UserFolder(UserPlace::Cache) / "work/killed/new-1";
+    fs::create_directories(left);
+    fs::copy_file(folder / "sample.zip", left / "shown.zip");
+    WriteProfileInt({"Option", "UseFiler"}, 1);
+    WriteProfileString({"Option", "Filer"}, "ln -s -t " + folder.string());
+    ScriptedUser user({{Button::Yes}});
+    QTimer::singleShot(0, [] { QApplication::closeAllWindows(); });
+    Program(true).run({});
+    EXPECT_TRUE(WaitFor([&] { return fs::exists(folder / "rescued/shown.zip"); }));
+    WriteProfileInt({"Option", "UseFiler"}, 0);
+}
+
 TEST_F(ProgramStart, AfterItsWindowItAnswersNobodyAnyMore) {
     const std::string socket = UserFolder(UserPlace::Runtime) / std::to_string(getpid());
     rlimit limit{};

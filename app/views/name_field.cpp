@@ -78,14 +78,20 @@ void NameField::afterTyping(QObject& context, const std::function<void()>& step)
         step();
 }
 
-// The window has commands on these keys.
 bool NameField::event(QEvent* event) {
-    if (event->type() == QEvent::ShortcutOverride) {
-        const int key = static_cast<QKeyEvent*>(event)->key();
-        if (key == Qt::Key_Escape || key == Qt::Key_Return || key == Qt::Key_Enter) {
-            event->accept();
-            return true;
-        }
+    const int key = event->type() == QEvent::ShortcutOverride || event->type() == QEvent::KeyPress
+                        ? static_cast<QKeyEvent*>(event)->key()
+                        : 0;
+    // The window has commands on these keys.
+    if (event->type() == QEvent::ShortcutOverride &&
+        (key == Qt::Key_Escape || key == Qt::Key_Return || key == Qt::Key_Enter)) {
+        event->accept();
+        return true;
+    }
+    // The next field is that of the folder to extract into, which would take what the user types for the next entry.
+    if (event->type() == QEvent::KeyPress && (key == Qt::Key_Tab || key == Qt::Key_Backtab)) {
+        end(true);
+        return true;
     }
     return QLineEdit::event(event);
 }

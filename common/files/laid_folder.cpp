@@ -22,6 +22,8 @@ namespace {
 // below the folder and the state, each closed by a zero byte. A later state of a file replaces an earlier one.
 enum Mark : off_t { Lent, Secret, MarkCount };
 
+constexpr const char* recordEnding = ".laid";
+
 // Locks, backups and half-saved files of editors, what file managers keep in folders, and what a disk without a place
 // for deleted files calls one that a program still has open.
 constexpr const char* leftBesideFiles =
@@ -133,6 +135,18 @@ bool IsChanged(const std::string& file, LaidState& laid) {
     return stat(file.c_str(), &status) == 0 && isChanged(file, status, laid);
 }
 
+bool IsLeftByEditors(const std::string& name) {
+    return MatchAnyPattern(name, leftBesideFiles);
+}
+
+fs::path LaidFolder::record() const {
+    return path.string() + recordEnding;
+}
+
+bool LaidFolder::isRecord(const fs::path& file) {
+    return file.extension() == recordEnding;
+}
+
 LaidFolder LaidFolder::around(const fs::path& file) {
     for (fs::path folder = file.parent_path(); folder.has_relative_path(); folder = folder.parent_path()) {
         if (LaidFolder laid(folder); laid.isNoted()) return laid;
@@ -188,8 +202,8 @@ std::vector<fs::path> LaidFolder::work() const {
     States states = statesIn(ReadWhatIsThere(record()), path);
     const bool isAll = forEachFile(path, [&](const std::string& file, const struct stat& status) {
         const auto laid = states.find(file);
-        const bool isWork = laid == states.end() ? !MatchAnyPattern(fs::path(file).filename().native(), leftBesideFiles)
-                                                 : isChanged(file, status, laid->second);
+        const bool isWork =
+            laid == states.end() ? !IsLeftByEditors(fs::path(file).filename()) : isChanged(file, status, laid->second);
         if (isWork && status.st_size > 0) work.push_back(file);
     });
     if (!isAll) work.push_back(path);

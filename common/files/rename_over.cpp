@@ -23,7 +23,8 @@ static bool isOnWindowsShare(const fs::path& folder) {
 int RenameOver(const fs::path& from, const fs::path& to) {
     const fs::path folder = to.has_parent_path() ? to.parent_path() : ".";
     struct stat source = {}, old = {};
-    const bool replaces = lstat(from.c_str(), &source) == 0 && lstat(to.c_str(), &old) == 0 && !S_ISDIR(old.st_mode);
+    const bool replaces = lstat(from.c_str(), &source) == 0 && !S_ISDIR(source.st_mode) &&
+                          lstat(to.c_str(), &old) == 0 && !S_ISDIR(old.st_mode);
     // A name that differs in case only is the file itself.
     const bool isAnother = source.st_dev == old.st_dev && source.st_ino != old.st_ino;
     if (!replaces || !isAnother || !isOnWindowsShare(folder)) return rename(from.c_str(), to.c_str());

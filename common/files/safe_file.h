@@ -10,7 +10,8 @@
 #include "common/base/descriptor.h"
 #include "common/files/unfinished.h"
 
-// The way to change anything a user would miss: a new hidden file beside the target, put in its place by one rename.
+// The way to change anything a user would miss: a new hidden file beside the target, put in its place by one rename
+// (two on a Windows share: rename_over.h).
 // Without commit() the old file stays and the new one goes. A link as target keeps being a link: the file behind it is
 // replaced. Two writers of one target at a time are refused (device_or_resource_busy).
 class SafeFile {

@@ -258,14 +258,24 @@ bool holdsFiles(const fs::path& folder) {
     return reason && reason != std::errc::no_such_file_or_directory;  // nobody can say that it holds none
 }
 
-// Each lies alone in a folder of its own.
-std::vector<fs::path> unsavedArchives(const fs::path& folder) {
+// Not those in folders below it.
+std::vector<fs::path> filesIn(const fs::path& folder) {
     std::vector<fs::path> files;
     std::error_code reason, ignored;
     for (fs::directory_iterator at(folder, reason), end; !reason && at != end; at.increment(reason)) {
         if (at->symlink_status(ignored).type() == fs::file_type::regular && at->file_size(ignored) > 0)
             files.push_back(at->path());
     }
+    return files;
+}
+
+// When an entry's folder has gone, an editor that still has the entry proposes the nearest one above as the place to
+// save it. The program itself keeps only records of laid folders there, and empty files.
+std::vector<fs::path> savedAbove(const fs::path& folder) {
+    std::vector<fs::path> files = filesIn(folder);
+    std::erase_if(files, [](const fs::path& file) {
+        return LaidFolder::isRecord(file) || IsLeftByEditors(file.filename().native());
+    });
     return files;
 }
 
@@ -282,6 +292,18 @@ std::optional<fs::path> rescue(const fs::path& file) {
     if (!(isLaid ? CopyFile(file, target, false, reason) : MoveFile(file, target, false, reason))) return std::nullopt;
     if (isLaid) laid.settle(file, state);
     return target;
+}
+
+// False: some of it must stay where it is for now.
+bool rescueAll(const std::vector<fs::path>& files, const Cleaning& cleaning, std::vector<fs::path>& rescued) {
+    if (!files.empty() && cleaning.unsaved == Unsaved::Stays) return false;
+    bool isSafe = true;
+    for (const fs::path& file : files) {
+        const std::optional<fs::path> place = rescue(file);
+        rescued.push_back(place.value_or(file));
+        isSafe &= place.has_value();
+    }
+    return isSafe;
 }
 
 bool isPasteable(const fs::path& folder, const Cleaning& cleaning) {
@@ -303,14 +325,8 @@ bool mayGo(const fs::path& folder, const Cleaning& cleaning, std::vector<fs::pat
     if (isFor("unfinished", folder)) RemoveUnfinished(folder);
     noteForeignFiles(folder);
     const std::vector<fs::path> files = WorkIn(folder);
-    if (!files.empty() && cleaning.unsaved == Unsaved::Stays) return false;
-    bool isSafe = true;
-    for (const fs::path& file : files) {
-        const std::optional<fs::path> place = rescue(file);
-        rescued.push_back(place.value_or(file));
-        isSafe &= place.has_value();
-    }
-    if (!isSafe) return false;
+    if (!rescueAll(files, cleaning, rescued)) return false;
+    if (holdsLaidFolders(folder) && !rescueAll(savedAbove(folder), cleaning, rescued)) return false;
     if (!holdsLaidFolders(folder) || foldersIn(folder).empty()) return true;
     const std::optional<FileTime> closed = closedAt(folder);
     if (closed && files.empty()) {
@@ -363,7 +379,7 @@ std::vector<fs::path> WorkIn(const fs::path& folder) {
     const bool holdsArchive = isFor("new", folder);
     if (!holdsArchive && !holdsLaidFolders(folder)) return {};
     std::vector<fs::path> work;
-    if (holdsArchive) work = unsavedArchives(folder);
+    if (holdsArchive) work = filesIn(folder);  // each lies alone in a folder of its own
     for (const fs::path& laid : foldersIn(folder)) std::ranges::move(LaidFolder(laid).work(), std::back_inserter(work));
     // While the disk does not tell, all of it may be.
     std::error_code reason;
@@ -415,11 +431,12 @@ std::vector<fs::path> CleanTempWorkFolders(const Cleaning& cleaning) {
         const Descriptor turn(open((place / cleaningName).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
         const bool waits = cleaning.unsaved == Unsaved::IsRescued;
         if (turn && flock(turn.get(), waits ? LOCK_EX : LOCK_EX | LOCK_NB) != 0) continue;
+        rescueAll(savedAbove(place), cleaning, rescued);
         for (const fs::path& run : runsIn(place)) {
             Descriptor lock;
             std::error_code ignored;
             const bool isDead = isOver(run, lock);
-            bool isNeeded = !isDead;
+            bool isNeeded = !isDead || !rescueAll(savedAbove(run), cleaning, rescued);
             for (const fs::path& folder : foldersIn(run)) {
                 if (!isDead && !closedAt(folder)) continue;
                 if (isAdopted(folder) || !mayGo(folder, cleaning, rescued) || !RemoveFolderTree(folder, ignored))

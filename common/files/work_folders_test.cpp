@@ -229,6 +229,23 @@ TEST(WorkFolders, WhatAnEditorSavesWhereAnEntryLayIsFoundAlsoWhenItsFolderHasGon
     EXPECT_TRUE(IsThere(lent.path / "untouched.txt")) << "it may be saved again";
 }
 
+// Others propose the nearest folder that is still there.
+TEST(WorkFolders, WhatAnEditorSavesAboveAnEntrysFolderIsFound) {
+    std::error_code reason;
+    const fs::path folder = CreateTempWorkFolder("opened", reason), run = folder.parent_path();
+    layFiles(folder).lend();
+    closeEarlier(folder, 0);
+    RemoveOwnWorkFolders();
+    std::ofstream(folder / "a.txt") << "saved late";
+    std::ofstream(run / "b.txt") << "saved late";
+    std::ofstream(workPlace() / "c.txt") << "saved late";
+    std::ofstream(workPlace() / "c.txt~") << "a backup";
+    EXPECT_TRUE(CleanTempWorkFolders({.unsaved = Unsaved::Stays}).empty());
+    EXPECT_TRUE(IsThere(run / "b.txt")) << "what nobody would be told of waits";
+    EXPECT_EQ(rescuedNow(), (std::vector<std::string>{"a.txt", "b.txt", "c.txt"}));
+    EXPECT_EQ(rescuedNow(), std::vector<std::string>());
+}
+
 TEST(WorkFolders, AnotherWindowGoesOnWithThem) {
     std::error_code reason;
     const fs::path folder = CreateTempWorkFolder("opened", reason);

@@ -126,7 +126,8 @@ std::string KeyringTroubleText(KeyringAnswer::State state) {
         case KeyringAnswer::Found:
             return {};
         case KeyringAnswer::Absent:
-            return "キーリングに Kavoro の鍵がありません。";
+            return "キーリングに Kavoro の鍵がありません。\n"
+                   "別のキーリング (KWallet など) で作った鍵は、そのキーリングが動いているときに使えます。";
         case KeyringAnswer::Locked:
             return "キーリングがロックされています。";
         case KeyringAnswer::NoKeyring:

@@ -164,6 +164,7 @@ private:
     void nowThere(const OutputItem& item, const std::string& path);
     void wait(OutputFile& output);
     void placeWaiting();
+    int renameOver(const Folder& folder, const std::string& from, const std::string& to) const;
     bool place(const OutputItem& item, const std::string& partName, const Folder& folder, std::string& path,
                bool replaces, std::error_code& reason);
     void arrived(const OutputItem& item, const std::string& planned, const std::string& path, uint64_t bytes);

@@ -58,13 +58,18 @@ void Extraction::placeWaiting() {
     m_waiting.clear();
 }
 
+// Many files may be replaced, so only Windows disks are looked at each time.
+int Extraction::renameOver(const Folder& folder, const std::string& from, const std::string& to) const {
+    if (m_rules != DiskRules::Windows) return renameat(folder->get(), from.c_str(), folder->get(), to.c_str());
+    return RenameOver(pathOf(*folder) + "/" + from, pathOf(*folder) + "/" + to);
+}
+
 // Gives a complete file its name. What has that already is judged: somebody may have made it meanwhile.
 bool Extraction::place(const OutputItem& item, const std::string& partName, const Folder& folder, std::string& path,
                        bool replaces, std::error_code& reason) {
     const char* const from = partName.c_str();
     std::string name = LastPart(path);
-    while ((replaces ? RenameOver(pathOf(*folder) + "/" + from, pathOf(*folder) + "/" + name)
-                     : RenameToFreeName(folder->get(), from, name.c_str())) != 0) {
+    while ((replaces ? renameOver(folder, partName, name) : RenameToFreeName(folder->get(), from, name.c_str())) != 0) {
         if (replaces || errno != EEXIST) {
             reason = lastError();
             return false;
@@ -110,7 +115,7 @@ bool Extraction::replace(const Deferred& wanted, const Folder& folder, const std
                          std::error_code& reason) {
     const std::string part = nextPartName();
     if (!place(wanted, folder, part, reason)) return false;
-    const bool isMoved = RenameOver(pathOf(*folder) + "/" + part, pathOf(*folder) + "/" + name) == 0;
+    const bool isMoved = renameOver(folder, part, name) == 0;
     if (!isMoved) reason = lastError();
     unlinkat(folder->get(), part.c_str(), 0);  // still there, too, when both were names of one file
     return isMoved;

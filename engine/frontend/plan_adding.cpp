@@ -1,6 +1,8 @@
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <array>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -35,10 +37,23 @@ bool isNewer(FileTime coming, const ArcEntry& there, const ArcFile& archive) {
            IsSinceArchive(coming, archive, there.writeTime, there.timeKind);
 }
 
-// Also older files are others: a former version that was put back, or one that was renamed over the newer one.
+// Whether what has this name came there after that time: a copy keeps an older time of its contents.
+bool hasComeSince(const std::string& source, FileTime time) {
+    return std::ranges::any_of(std::array{0, AT_SYMLINK_NOFOLLOW}, [&](int flags) {
+        struct statx status {};
+        return statx(AT_FDCWD, source.c_str(), flags, STATX_CTIME, &status) == 0 &&
+               FromStatxTime(status.stx_ctime) > time;
+    });
+}
+
+// Also an older file is another state: a former version that was put back, or one that was renamed over the newer one.
+// One that has been there since before the entry's time is none: the entry was edited, or is another computer's.
 bool isOther(const NewItem& coming, const ArcEntry& there) {
     const bool hasOtherSize = coming.linkTarget.empty() && there.size >= 0 && coming.size != uint64_t(there.size);
-    return hasOtherSize || IsLater(earliestTimeOf(there), coming.writeTime, coming.writeTime, there.timeKind);
+    // Times that DOS cannot tell are all the same to it.
+    const bool isOlder = IsLater(earliestTimeOf(there), coming.writeTime, coming.writeTime, there.timeKind) &&
+                         (there.timeKind != TimeDos || ToDosTime(coming.writeTime) != ToDosTime(there.writeTime));
+    return (hasOtherSize || isOlder) && hasComeSince(coming.source, there.writeTime);
 }
 
 // What the entry that goes had, when it had any. A file that takes a link's place is none, and the other way round.

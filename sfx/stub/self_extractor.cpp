@@ -50,6 +50,14 @@ struct NamedFolder {
     }
 };
 
+// Not those of a CD, from which the program may have been started.
+bool canHoldFolders(const std::string& folder) {
+    const std::string tried = folder + "/.extracting";
+    if (!CreateFolder(tried)) return LeadsToFolder(tried);
+    RemoveEntry(tried);
+    return true;
+}
+
 class SelfExtractor {
 public:
     SelfExtractor(const Call& call, const SfxSettingsBlock& settings, User& user)
@@ -94,8 +102,12 @@ private:
             return ExitFailed;
         }
         std::optional<std::string> folder = proposed;
-        if (m_settings.asksFolder || !proposed)
-            folder = m_user.askFolder("解凍先のフォルダを指定してください。", proposed.value_or(AbsolutePath(".")));
+        if (m_settings.asksFolder || !proposed) {
+            std::string shown = proposed.value_or(AbsolutePath("."));
+            if (m_settings.folder.empty() && !m_user.isScript && !canHoldFolders(shown))
+                shown = SpecialFolder("mydocuments").value_or(shown);
+            folder = m_user.askFolder("解凍先のフォルダを指定してください。", shown);
+        }
         if (!folder) return ExitCancelled;
         const bool isPrivate = named.isTemporary() && folder == proposed;
         if (!isPrivate) m_destination.removeWritten();

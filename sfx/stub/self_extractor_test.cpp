@@ -362,6 +362,17 @@ TEST_F(StubTest, DialogsCanShowOurTextsInEveryLocaleAndNoneFailsSilently) {
     EXPECT_TRUE(fs::exists(folder / "xmessage.words"));
 }
 
+TEST_F(StubTest, WhereNothingCanBeWrittenTheUsersOwnFolderIsProposed) {
+    build({}, packedBy("zip -qr ../made ."));
+    makeTool("zenity", "exit 1");
+    const std::string home = "HOME=" + out.string(), tools = "PATH=" + (folder / "tools").string();
+    for (const fs::path& started : {fs::path("/proc"), in}) {  // in /proc not even root makes a folder
+        start({"/usr/bin/env", "-C", started, "LC_ALL=C.UTF-8", "DISPLAY=:none", home, tools, program});
+        const std::string& proposed = (started == in ? in : out).string();
+        EXPECT_NE(read(folder / "zenity.words").find("|" + proposed + "|"), std::string::npos) << proposed;
+    }
+}
+
 TEST_F(StubTest, ADocumentStaysUntilTheUserHasFinishedWithIt) {
     write(in / "read me.txt", "text");
     fs::last_write_time(in / "read me.txt", fs::file_time_type::clock::now() - std::chrono::hours(1));
