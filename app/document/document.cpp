@@ -453,6 +453,8 @@ bool CKAVORODoc::mayClose() {
     for (const auto& tab : m_tabs) {
         if (tab->isNew || !tab->openedItems.empty() || ParentTab(*this, *tab)) asking.push_back(tab);
     }
+    // Those first that may be kept: then the others stay, too.
+    std::stable_partition(asking.begin(), asking.end(), [](const auto& tab) { return holdsUnsavedWork(*tab); });
     const QScopedValueRollback isAsking(m_askingToClose, true);
     return closeAll(std::move(asking));
 }

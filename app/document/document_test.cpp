@@ -283,6 +283,16 @@ TEST(Document, WindowsThatCloseTogetherDoNotWaitForOneAnother) {
     fs::remove(sockets / "1");
 }
 
+TEST(Document, ATabWithoutAQuestionStaysWhenTheWindowDoes) {
+    CKAVORODoc document{[](TabData&, ArcOperation&) { return false; }};
+    const std::string file = fs::temp_directory_path() / "entry.txt";
+    std::ofstream(file) << "text";
+    document.current().openedItems.push_back({"entry.txt", file, fileStamp(file)});
+    document.addTab().openedItems.push_back({"entry.txt", file});
+    EXPECT_FALSE(document.mayClose());
+    EXPECT_EQ(document.tabs().size(), 2u);
+}
+
 // While an edited entry goes back into a large archive, the user closes the next tab himself.
 TEST(Document, ATabMayGoWhileAnotherOneIsBeingClosed) {
     static CKAVORODoc* shown;

@@ -6,6 +6,7 @@
 #include <QGuiApplication>
 #include <QMenu>
 #include <algorithm>
+#include <filesystem>
 
 #include "app/document/work_archives.h"
 #include "app/frame/lost_archives.h"
@@ -20,6 +21,7 @@
 #include "app/operations/transfer_data.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "app/views/name_field.h"
 #include "common/look/message_box.h"
 #include "common/look/run_menu.h"
 #include "common/look/text.h"
@@ -138,27 +140,45 @@ Qt::DropAction ArchiveTransfers::actionFor(const QDropEvent& event, TabData& tab
 
 void ArchiveTransfers::take(QDropEvent& event, uint32_t folder) {
     const Transfer transfer = transferOf(event, targetIn(folder));
-    afterDrop(transfer, [this, transfer] { carryOut(transfer); });
+    afterDrop(transfer, [this](const Transfer& dropped) { carryOut(dropped); });
 }
 
 void ArchiveTransfers::take(QDropEvent& event, TabData& tab) {
     const Transfer transfer = transferOf(event, {Transfer::Target::InArchive, &tab, tab.currentFolder});
-    afterDrop(transfer, [this, transfer] {
-        if (transfer.tabOwner) return use(transfer);
-        if (SwitchToTab(m_window.document(), *transfer.target.tab))
-            TakeTransfer(m_window.document(), &m_window, transfer);
+    afterDrop(transfer, [this](const Transfer& dropped) {
+        if (dropped.tabOwner) return use(dropped);
+        if (SwitchToTab(m_window.document(), *dropped.target.tab))
+            TakeTransfer(m_window.document(), &m_window, dropped);
     });
 }
 
 // The other program waits until the drop has returned. Nothing may come in between: the user saw where he dropped it.
-void ArchiveTransfers::afterDrop(const Transfer& transfer, const std::function<void()>& act) {
-    const auto next = [this, act, transfer, target = transfer.target.tab->weak_from_this(),
-                       dropping = std::make_shared<const AtWork>(AtWork::User)] {
-        TellUnreached(&m_window, transfer);
-        const bool holdsSome = !transfer.files.empty() || !transfer.entries.empty();
-        if (holdsSome && m_window.document().findTab(target)) act();
+void ArchiveTransfers::afterDrop(const Transfer& transfer, const std::function<void(const Transfer&)>& act) {
+    const auto next = [this, act, dropped = transfer, target = transfer.target.tab->weak_from_this(),
+                       dropping = std::make_shared<const AtWork>(AtWork::User)]() mutable {
+        TellUnreached(&m_window, dropped);
+        const bool holdsSome = !dropped.files.empty() || !dropped.entries.empty();
+        const auto isOpen = [&] { return m_window.document().findTab(target); };
+        if (holdsSome && isOpen() && finishTyping(dropped.target) && isOpen()) act(dropped);
     };
     QMetaObject::invokeMethod(this, next, Qt::QueuedConnection);
+}
+
+// The name that is being typed would be lost with the next listing. It may be that of the folder under the mouse.
+bool ArchiveTransfers::finishTyping(Transfer::Target& target) {
+    const std::shared_ptr<TabData> shown = m_window.document().current().shared_from_this();
+    const std::shared_ptr<ArcEntryMap> before = shown->entries;
+    const QObject untilDone;
+    const auto follow = [&](uint32_t entry, const QString& name) {
+        if (target.tab != shown.get() || entry >= before->size()) return;
+        const std::string old = before->path(entry);
+        const std::string renamed = std::filesystem::path(old).replace_filename(FromQString(name.trimmed()));
+        const bool isDone = shown->entries->find(old) == ArcEntryMap::None;
+        if (isDone && IsWithin(target.folder, old)) target.folder.replace(0, old.size(), renamed);
+    };
+    connect(&m_window.list(), &CKAVOROView::nameEntered, &untilDone, follow);
+    connect(&m_window.tree(), &CKAVOROTree::nameEntered, &untilDone, follow);
+    return NameField::finishTyping();
 }
 
 bool ArchiveTransfers::eventFilter(QObject* watched, QEvent* event) {

@@ -50,7 +50,8 @@ private:
     Transfer::Target targetIn(uint32_t folder) const;
     Qt::DropAction actionFor(const QDropEvent& event, const Transfer::Target& target);
     Transfer transferOf(QDropEvent& event, const Transfer::Target& target) const;
-    void afterDrop(const Transfer& transfer, const std::function<void()>& act);
+    void afterDrop(const Transfer& transfer, const std::function<void(const Transfer&)>& act);
+    bool finishTyping(Transfer::Target& target);
     void carryOut(const Transfer& transfer);
     void use(const Transfer& transfer);
     void showDropMenu(const Transfer& transfer);

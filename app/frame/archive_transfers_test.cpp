@@ -28,6 +28,7 @@
 #include "app/views/entry_names.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "app/views/name_field.h"
 #include "common/files/work_folders.h"
 #include "common/look/at_work.h"
 #include "common/look/message_box.h"
@@ -154,6 +155,19 @@ TEST_F(Transfers, DroppedFilesGoIntoTheFolderUnderTheMouse) {
         << "the other program must not delete what is not stored yet";
     EXPECT_TRUE(has("docs/moved.txt"));
     EXPECT_FALSE(fs::exists(moved));
+}
+
+TEST_F(Transfers, TheNameThatIsBeingTypedCountsBeforeADrop) {
+    QMimeData files;
+    setFiles(files, {write("out/new", "new")});
+    for (const char* target : {"other", "docs"}) {
+        window.list().editName(entry("docs"), "letters");
+        drop(*listView().viewport(), placeInList(target), files);
+        EXPECT_TRUE(has("letters/a.txt") && !has("docs")) << target;
+        EXPECT_TRUE(has(target == std::string("docs") ? "letters/new" : "other/new")) << target;
+        window.list().editName(entry("letters"), "docs");
+        EXPECT_TRUE(NameField::finishTyping());
+    }
 }
 
 TEST_F(Transfers, EntriesMoveInsideTheirArchiveButNotIntoThemselves) {

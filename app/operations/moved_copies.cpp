@@ -18,7 +18,7 @@
 
 namespace {
 
-constexpr const char* listName = "/.items";
+constexpr const char* listName = "/items.laid";  // a record of ours, not what an editor has saved there
 
 // Both ends are the same build, so records travel as they lie in memory.
 template <typename Record>
