@@ -98,7 +98,7 @@ TEST_F(SplitDialog, AnOlderSplitStaysWhereTheNewOneFindsNoRoom) {
     write(file, "");
     fs::resize_file(file, 2 * room);
     write(folder / "a.001", "older");
-    const ScriptedUser user({{Button::No}});
+    const ScriptedUser user({ScriptedUser::Answer{Button::No}});
     EXPECT_FALSE(RunSplit(nullptr, {.source = file, .folder = folder, .sourceSize = 2 * room, .pieceSize = room / 2}));
     EXPECT_EQ(user.said, std::vector{Tr(Str::NotEnoughDiskSpace)});
     EXPECT_EQ(read(folder / "a.001"), "older");
