@@ -82,13 +82,15 @@ void TakeOverCopies(TabData& tab, const std::string& folder) {
 void HandOnClosedCopies(CKAVORODoc& document) {
     const std::vector<Instance> others = OtherInstances();
     if (others.empty()) return;
+    constexpr int timeLimit = 1000;  // milliseconds; the user sees his window until then
+    bool isSilent = false;
     for (const std::shared_ptr<TabData>& closed : document.closedCopies().takeAll()) {
         const MovedCopies copies = LeaveCopies(*closed);
         const QCborMap request = {{"request", "copies"},
                                   {"archive", QByteArray::fromStdString(closed->path)},
                                   {"folder", QByteArray::fromStdString(copies.folder)}};
         // When all windows close together, the other one may be asking, too.
-        RunOnWorker([&] { return AskInstance(others.front(), request); });
+        if (!isSilent) isSilent = !RunOnWorker([&] { return AskInstance(others.front(), request, timeLimit); });
     }
 }
 

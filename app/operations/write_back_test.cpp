@@ -380,3 +380,11 @@ TEST_F(WriteBack, AnEditThatIsSavedAfterItsWindowWasClosedIsOfferedInAnother) {
         EXPECT_EQ(texts(), edit);
     }
 }
+
+TEST_F(WriteBack, CopiesThatNoOtherWindowTakesAreNoWork) {
+    CKAVORODoc document{AskBeforeRelease};
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
+    LaidFolder::around(OpenedCopies(document, {0}).at(0)).lend();
+    EXPECT_FALSE(LeaveCopies(document.current()).folder.empty());
+    EXPECT_EQ(CleanTempWorkFolders(), std::vector<fs::path>()) << "the user would be told that it was rescued";
+}
