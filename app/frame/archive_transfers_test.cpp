@@ -162,6 +162,7 @@ TEST_F(Transfers, TheNameThatIsBeingTypedCountsBeforeADrop) {
     setFiles(files, {write("out/new", "new")});
     for (const char* target : {"other", "docs"}) {
         window.list().editName(entry("docs"), "letters");
+        EXPECT_FALSE(window.list().findChild<NameField*>()->acceptDrops()) << "it covers its folder";
         drop(*listView().viewport(), placeInList(target), files);
         EXPECT_TRUE(has("letters/a.txt") && !has("docs")) << target;
         EXPECT_TRUE(has(target == std::string("docs") ? "letters/new" : "other/new")) << target;

@@ -17,6 +17,7 @@ NameField::NameField(QAbstractItemView& view, std::function<QRect()> place, cons
     setAccessibleName("名前");
     setFont(view.font());
     setAutoFillBackground(true);
+    setAcceptDrops(false);  // files are meant for the folder beneath, not for its name
     for (const QScrollBar* bar : {view.verticalScrollBar(), view.horizontalScrollBar()})
         connect(bar, &QScrollBar::valueChanged, this, &NameField::follow);
     connect(view.model(), &QAbstractItemModel::modelReset, this, [this] {
