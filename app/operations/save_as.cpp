@@ -295,8 +295,13 @@ std::string commentOf(const TabData& tab, ArcOperation& operation) {
     return operation.comment;
 }
 
+// Of the formats that are made here only ZIP has room for one, and RAR's may be longer than that.
+bool canHoldComment(ArchiveTypeCode type, const std::string& comment) {
+    return comment.empty() || (type == ArchiveTypeCode::Zip && comment.size() <= UINT16_MAX);
+}
+
 bool addComment(const std::string& comment, const ArcFile& made, ArcOperation& operation) {
-    if (comment.empty() || made.type != ArchiveTypeCode::Zip) return true;
+    if (comment.empty() || !canHoldComment(made.type, comment)) return true;
     ArcCommand command = GetArc().MakeCommand(OperationKind::Comment, made);
     command.targets = {comment};
     return GetArc().Command(command, operation).code == ArcDone;
@@ -312,7 +317,7 @@ bool convert(const TabData& tab, Wish& wish, ArcOperation& operation, QWidget* o
     if (!acceptsLosses(tab, made.type, isEncrypted, hidesNames, owner)) return false;
     if (isEncrypted && QueryArcPassword(tab, operation).cancelled) return false;
     const std::string comment = commentOf(tab, operation);
-    if (!comment.empty() && made.type != ArchiveTypeCode::Zip &&
+    if (!canHoldComment(made.type, comment) &&
         !acceptsLoss("この形式では書庫のコメントを保存できません。コメントを除いて保存しますか？", owner))
         return false;
 

@@ -130,6 +130,24 @@ TEST_F(SavingAs, ACommentStaysOrTheUserIsAsked) {
     EXPECT_EQ(tab().title, "a.zip");
 }
 
+// RAR's may be longer than what the end of a ZIP has room for, and no other program would open that any more.
+TEST_F(SavingAs, ALongCommentBreaksNoZip) {
+    ASSERT_TRUE(
+        run("python3 -c \"import zlib\n"
+            "def block(*parts): text = b''.join(bytes(part) for part in parts); text = bytes([len(text)]) + text; "
+            "return zlib.crc32(text).to_bytes(4, 'little') + text\n"
+            "comment = b'x' * 70000; size = [70000 & 127 | 128, 70000 >> 7 & 127 | 128, 70000 >> 14]\n"
+            "open('a.rar', 'wb').write(b'Rar!' + bytes([26, 7, 1, 0]) + block([1, 0, 0]) + "
+            "block([3, 2], size, [0], size, [0, 0, 1, 3], b'CMT') + comment + "
+            "block([2, 2, 1, 0, 1, 0, 0, 1, 1], b'f') + b'f' + block([5, 0, 0]))\""));
+    {
+        ScriptedUser user;
+        ASSERT_TRUE(document.openArchive(folder / "a.rar"));
+    }
+    const QString question = refusedQuestion("ZIP");
+    EXPECT_TRUE(question.contains("コメント")) << question.toStdString();
+}
+
 TEST_F(SavingAs, AnEditorThatIsOpenMeanwhileSavesIntoTheNewFormat) {
     ASSERT_TRUE(run("echo text > doc && zip -q doc.zip doc"));
     ASSERT_TRUE(document.openArchive(folder / "doc.zip"));

@@ -401,7 +401,7 @@ void CloseOpenedFolder(const fs::path& folder) {
         const std::lock_guard guard(adopted().guard);
         adopted().all.erase(folder);
     }
-    bool isNeeded = false;
+    bool isNeeded = !savedAbove(folder).empty();
     for (const fs::path& one : foldersIn(folder)) {
         const LaidFolder laid(one);
         const bool stays = laid.isLent() ? holdsFiles(one) : !laid.work().empty();

@@ -235,6 +235,9 @@ TEST(WorkFolders, WhatAnEditorSavesAboveAnEntrysFolderIsFound) {
     const fs::path folder = CreateTempWorkFolder("opened", reason), run = folder.parent_path();
     layFiles(folder).lend();
     closeEarlier(folder, 0);
+    const fs::path emptied = CreateTempWorkFolder("opened", reason);
+    std::ofstream(emptied / "d.txt") << "saved before the archive was closed";
+    CloseOpenedFolder(emptied);
     RemoveOwnWorkFolders();
     std::ofstream(folder / "a.txt") << "saved late";
     std::ofstream(run / "b.txt") << "saved late";
@@ -242,7 +245,7 @@ TEST(WorkFolders, WhatAnEditorSavesAboveAnEntrysFolderIsFound) {
     std::ofstream(workPlace() / "c.txt~") << "a backup";
     EXPECT_TRUE(CleanTempWorkFolders({.unsaved = Unsaved::Stays}).empty());
     EXPECT_TRUE(IsThere(run / "b.txt")) << "what nobody would be told of waits";
-    EXPECT_EQ(rescuedNow(), (std::vector<std::string>{"a.txt", "b.txt", "c.txt"}));
+    EXPECT_EQ(rescuedNow(), (std::vector<std::string>{"a.txt", "b.txt", "c.txt", "d.txt"}));
     EXPECT_EQ(rescuedNow(), std::vector<std::string>());
 }
 

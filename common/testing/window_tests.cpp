@@ -10,6 +10,7 @@
 #include <QKeyEvent>
 #include <QKeySequence>
 #include <QLabel>
+#include <QPointer>
 #include <QTimer>
 #include <map>
 
@@ -25,7 +26,7 @@ int runTestsWithWindows(int& count, char** arguments) {
 
 void WhenDialogOpens(std::function<void(QWidget*)> act) {
     auto* timer = new QTimer(qApp);
-    const QWidget* before = QApplication::activeModalWidget();
+    const QPointer<QWidget> before = QApplication::activeModalWidget();  // the next one may get its address
     QObject::connect(timer, &QTimer::timeout, qApp, [timer, before, act = std::move(act)] {
         QWidget* dialog = QApplication::activeModalWidget();
         if (!dialog || dialog == before || !dialog->isVisible() || dialog->inherits("ProgressDialog")) return;
