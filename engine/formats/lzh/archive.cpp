@@ -97,6 +97,7 @@ std::string_view LzhArchive::bytesAt(uint64_t place, size_t wanted) {
 
 size_t LzhArchive::headerLength(uint64_t place) {
     const std::string_view head = bytesAt(place, 32);
+    if (head.size() < shortestHeader) return 0;  // the rest is unreadable
     const uint8_t level = static_cast<uint8_t>(head[20]);
     size_t size = ByteReader(head).u16();
     if (level == 3) {
@@ -121,9 +122,9 @@ size_t LzhArchive::headerLength(uint64_t place) {
 std::optional<LzhArchive::End> LzhArchive::endAt(uint64_t place) {
     if (place > m_length) return End::Cut;
     if (place == m_length) return End::Unmarked;
+    if (looksLikeHeader(bytesAt(place, shortestHeader))) return std::nullopt;  // what follows may be unreadable
     std::string_view rest = bytesAt(place, largeBlock);
     if (rest.empty()) return End::Damaged;
-    if (looksLikeHeader(rest)) return std::nullopt;
     const bool isMarked = rest[0] == 0;
     const End end = isMarked ? End::Marked : End::Unmarked;
     if (m_length - place <= shortestHeader) return looksLikeCutHeader(rest) ? End::Cut : end;
@@ -164,9 +165,19 @@ bool LzhArchive::findNext(LzhHeader& header) {
     constexpr size_t methodAt = 2, longestUsual = 4096;
     const uint64_t end = m_at;
     std::string piece;
-    for (uint64_t from = m_searchFrom; from + shortestHeader <= m_length; from += piece.size() - shortestHeader + 1) {
+    uint64_t from = m_searchFrom;
+    uint64_t unreadable = 0;  // bytes that were given up since the last readable ones: a dead disk is soon passed
+    while (from + shortestHeader <= m_length) {
         piece = bytesAt(from, largeBlock);
-        if (piece.size() < shortestHeader) return false;
+        const size_t inSector = smallBlock - from % smallBlock;
+        if (piece.empty()) piece = bytesAt(from, inSector < shortestHeader ? inSector + smallBlock : inSector);
+        if (piece.size() < shortestHeader) {
+            const uint64_t next = from + inSector + unreadable;
+            unreadable += next - from;
+            from = next;
+            continue;
+        }
+        unreadable = 0;
         for (size_t dash = piece.find('-', methodAt); dash != piece.npos; dash = piece.find('-', dash + 1)) {
             const std::string_view start = std::string_view(piece).substr(dash - methodAt);
             if (!looksLikeHeader(start) || LzhMethodOf(start.substr(methodAt, 5)) == LzhMethod::Unknown) continue;
@@ -174,6 +185,7 @@ bool LzhArchive::findNext(LzhHeader& header) {
             if (headerLength(place) > longestUsual || read(place, header)) continue;
             if (header.end() <= m_length && (!m_mayHoldHeaders || header.end() > end)) return true;
         }
+        from += piece.size() - shortestHeader + 1;
     }
     return false;
 }

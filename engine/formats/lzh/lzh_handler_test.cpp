@@ -1,7 +1,12 @@
 #include "engine/formats/lzh/lzh_handler.h"
 
+#include <sys/syscall.h>
+
+#include <cerrno>
+
 #include "common/archives/bytes.h"
 #include "common/archives/crc16.h"
+#include "common/testing/refused_call.h"
 #include "common/text/coding.h"
 #include "engine/frontend/archive_test.h"
 
@@ -212,6 +217,19 @@ TEST_F(Lzh, DamageCostsOneMemberAndForbidsChanges) {
     EXPECT_TRUE(read(archive) == foreign);
     write(whole + whole);
     EXPECT_NE(run('t'), ArcDone) << "the second one's members have no place in the first";
+}
+
+TEST_F(Lzh, ABadSectorCostsNoMemberInFrontOfItOrBehind) {
+    constexpr unsigned block = 64 * 1024;  // one that is read at once holds the bad sector
+    put("large", std::string(2 * block, 'x'));
+    put("small", "text");
+    ASSERT_EQ(run('a', {{"large"}, {"small"}}, {"-mm=lh0"}), ArcDone) << failures();
+    RunWithRefusedCall(
+        SYS_pread64, EIO, [&] { EXPECT_EQ(list(), "large small"); }, block);
+    std::fstream(archive, std::ios::in | std::ios::out | std::ios::binary) << "unreadable";
+    RunWithRefusedCall(
+        SYS_pread64, EIO, [&] { EXPECT_NE(run('x'), ArcDone); }, block);
+    EXPECT_EQ(read(out / "small"), "text") << "behind a lost header";
 }
 
 TEST_F(Lzh, FilesOfOldMacsComeOutAsTheirData) {
