@@ -63,7 +63,7 @@ public:
           m_cancel(cancel),
           m_result(result),
           m_console(command, host, cancel),
-          m_before(fileStamp(command.archive)),
+          m_before(FreshFileStamp(command.archive)),
           m_overwrite(command.overwrite) {}
 
     int run() {
@@ -424,7 +424,7 @@ private:
     }
 
     bool isUnchanged() {
-        if (FreshFileStamp(m_command.archive) == m_before) return true;
+        if (IsFileUnchanged(m_command.archive, m_before)) return true;
         refuse(m_command.archive, "処理中に書庫が他のプログラムによって変更されたため、中止しました。");
         return false;
     }

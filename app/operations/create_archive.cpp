@@ -168,7 +168,7 @@ private:
         return RunOnWorker([&] { return lock.take(place, [&] { return !m_running.cancel; }); }, &m_running.cancel);
     }
     bool isOldUnchanged() const {
-        return std::ranges::all_of(m_replaced, [](const auto& old) { return FreshFileStamp(old.first) == old.second; });
+        return std::ranges::all_of(m_replaced, [](const auto& old) { return IsFileUnchanged(old.first, old.second); });
     }
 
     // `place` becomes the one that it has got. What the new archive did not know of stays: an incomplete one replaces

@@ -9,10 +9,12 @@
 #include "app/core/application.h"
 #include "app/core/file_dialogs.h"
 #include "app/document/running.h"
+#include "common/base/last_error.h"
 #include "common/base/places.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/nearby_folder.h"
+#include "common/files/rename_over.h"
 #include "common/files/safe_file.h"
 #include "common/files/whole_file.h"
 #include "common/look/controls.h"
@@ -115,7 +117,7 @@ bool packDataFolder(const fs::path& target, RunningOperation& running, QWidget* 
         command.names = sources.names;
         if (GetArc().Command(command, running).code != ArcDone) return false;
         fs::permissions(archive.path, fs::perms::owner_read | fs::perms::owner_write, trouble);
-        if (!trouble) fs::rename(archive.path, target, trouble);
+        if (!trouble && RenameOver(archive.path, target) != 0) trouble = lastError();
     }
     ShowSystemErrorBox(trouble, ToQString(target), owner);
     return !trouble;

@@ -16,3 +16,6 @@ inline FileStamp FreshFileStamp(const std::string& path) {
     if (file) statx(file.get(), "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &ignored);
     return fileStamp(path);
 }
+
+// Whether nobody has written to the file since `then`, a fresh stamp, was taken.
+bool IsFileUnchanged(const std::string& path, const FileStamp& then);

@@ -1,24 +1,15 @@
 #include "common/files/rename_over.h"
 
-#include <linux/magic.h>
 #include <sys/stat.h>
-#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <cerrno>
-#include <cstdint>
 #include <cstdio>
 
 #include "common/files/disk_names.h"
+#include "common/files/windows_share.h"
 
 namespace fs = std::filesystem;
-
-static bool isOnWindowsShare(const fs::path& folder) {
-    struct statfs disk = {};
-    if (statfs(folder.c_str(), &disk) != 0) return false;
-    const auto type = static_cast<uint32_t>(disk.f_type);
-    return type == CIFS_SUPER_MAGIC || type == SMB2_SUPER_MAGIC;
-}
 
 int RenameOver(const fs::path& from, const fs::path& to) {
     const fs::path folder = to.has_parent_path() ? to.parent_path() : ".";
@@ -27,7 +18,7 @@ int RenameOver(const fs::path& from, const fs::path& to) {
                           lstat(to.c_str(), &old) == 0 && !S_ISDIR(old.st_mode);
     // A name that differs in case only is the file itself.
     const bool isAnother = source.st_dev == old.st_dev && source.st_ino != old.st_ino;
-    if (!replaces || !isAnother || !isOnWindowsShare(folder)) return rename(from.c_str(), to.c_str());
+    if (!replaces || !isAnother || !IsOnWindowsShare(folder)) return rename(from.c_str(), to.c_str());
 
     const fs::path aside = folder / MakeUniqueName(folder, NameWithEnding(to.filename(), ".old"));
     if (rename(to.c_str(), aside.c_str()) != 0) return -1;

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstdio>
 #include <fstream>
 #include <mutex>
 #include <string>
@@ -15,6 +14,7 @@
 
 #include "common/base/descriptor.h"
 #include "common/files/folders.h"
+#include "common/files/rename_over.h"
 #include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
 
@@ -74,8 +74,7 @@ private:
         const fs::path next = m_folder / "next";
         Descriptor file(open(next.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_APPEND | O_CLOEXEC, 0600));
         std::error_code ignored;
-        if (!file || !WriteAll(file.get(), names, ignored) || rename(next.c_str(), (m_folder / notesName).c_str()) != 0)
-            return;
+        if (!file || !WriteAll(file.get(), names, ignored) || RenameOver(next, m_folder / notesName) != 0) return;
         m_file = std::move(file);
         m_written = names.size();
     }

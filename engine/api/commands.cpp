@@ -9,6 +9,7 @@
 #include "common/archives/volumes.h"
 #include "common/files/change_lock.h"
 #include "common/files/folders.h"
+#include "common/files/fresh_stamp.h"
 #include "common/settings/store.h"
 #include "common/text/texts.h"
 #include "engine/api/handlers.h"
@@ -98,9 +99,11 @@ int runHandler(const ArcCommand& command, const ZelborHost* host, ArcResult& res
             // Sets of volumes are read from their beginning, whatever was opened.
             const bool mayBeSet = command.type == ArchiveTypeCode::Rar || command.type == ArchiveTypeCode::Arj ||
                                   command.type == ArchiveTypeCode::SevenZip;
-            file =
-                probeArchive(mayBeSet ? BeginningOfSet(command.archive) : command.archive, ProbeDepth::Full, trouble);
+            const std::string path = mayBeSet ? BeginningOfSet(command.archive) : command.archive;
+            const FileStamp before = onlyReads(command.letter) ? FileStamp{} : FreshFileStamp(path);
+            file = probeArchive(path, ProbeDepth::Full, trouble);
             if (trouble) return refuse(result, ArcFailed, command.archive, SystemErrorText(trouble));
+            if (before.inode) file.stamp = before;  // a share makes up times of what was written here a moment ago
         } else if (!makesArchive(command)) {
             return refuse(result, ArcNoSuchFile, command.archive, FormatText(Str::NamedItemNotFound, command.archive));
         }

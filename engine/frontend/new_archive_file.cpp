@@ -196,7 +196,7 @@ int CutProgramOff(EngineRun& run, const std::function<bool(const std::string& pa
 
 bool IsArchiveUnchanged(EngineRun& run) {
     const bool wasProbed = !run.file().path.empty();
-    if (!wasProbed || FreshFileStamp(run.command.archive) == run.file().stamp) return true;
+    if (!wasProbed || IsFileUnchanged(run.command.archive, run.file().stamp)) return true;
     run.abort(run.command.archive, "処理中に書庫が他のプログラムによって変更されたため、中止しました。");
     return false;
 }

@@ -1,8 +1,10 @@
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/auxv.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -201,8 +203,27 @@ bool CreateLink(const std::string& path, const std::string& target) {
     return symlink(target.c_str(), path.c_str()) == 0;
 }
 
+// On a Windows share nothing takes the place of a file that a program of this computer has open: the call fails, and
+// the old file goes all the same. There it steps aside first.
 bool RenameOver(const std::string& from, const std::string& to) {
-    return rename(from.c_str(), to.c_str()) == 0;
+    struct statfs disk {};
+    const bool isKnown = statfs(from.c_str(), &disk) == 0;
+    const auto type = static_cast<uint32_t>(disk.f_type);
+    const bool isShare = isKnown && (type == CIFS_SUPER_MAGIC || type == SMB2_SUPER_MAGIC);
+    const PathKind old = isShare ? KindOfPath(to) : PathKind::Nothing;
+    if (old == PathKind::Nothing || old == PathKind::Folder) return rename(from.c_str(), to.c_str()) == 0;
+
+    std::string aside = to + ".old";
+    for (int number = 1; KindOfPath(aside) != PathKind::Nothing; ++number) aside = to + ".old" + std::to_string(number);
+    if (rename(to.c_str(), aside.c_str()) != 0) return false;
+    if (rename(from.c_str(), to.c_str()) == 0) {
+        unlink(aside.c_str());  // at the latest when the last program closes it
+        return true;
+    }
+    const int reason = errno;
+    rename(aside.c_str(), to.c_str());
+    errno = reason;
+    return false;
 }
 
 void RemoveEntry(const std::string& path) {

@@ -24,6 +24,17 @@ bool hasRoom(const fs::path& folder, uint64_t bytes, bool whenUnknown) {
     return trouble ? whenUnknown : space.available >= bytes;
 }
 
+// An older split goes before the first piece is written, so it must be known that all pieces find room.
+bool fitsInPlaceOf(const SplitPlan& plan, const std::vector<std::string>& older) {
+    uint64_t freed = 0;
+    for (const std::string& name : older) {
+        std::error_code trouble;
+        const uint64_t size = fs::file_size(plan.folder / name, trouble);
+        if (!trouble) freed += size;
+    }
+    return hasRoom(plan.folder, plan.total() - std::min(plan.total(), freed), true);
+}
+
 // Most sticks have a file system that holds no file of 4 GB, which is just what they are split for.
 uint64_t largestFileIn(const fs::path& folder) {
     struct statfs disk = {};
@@ -92,6 +103,8 @@ bool RunSplit(QWidget* owner, SplitPlan plan) {
     if (plan.count() > SplitPlan::MostPieces) return refuse(owner, Tr(Str::TooManyPieces));
     if (!removable && !hasRoom(plan.folder, plan.pieceSize, true)) return refuse(owner, Tr(Str::NotEnoughDiskSpace));
     const std::vector<std::string> inTheWay = plan.inTheWay();
+    if (!removable && !inTheWay.empty() && !fitsInPlaceOf(plan, inTheWay))
+        return refuse(owner, Tr(Str::NotEnoughDiskSpace));
     if (!inTheWay.empty() && !AskToReplace(owner, inTheWay)) return false;
 
     const SplitResult result = splitWithProgress(owner, plan, !inTheWay.empty(), removable);

@@ -10,6 +10,7 @@
 #include "app/core/file_urls.h"
 #include "app/core/scripted_user.h"
 #include "app/tools/split/control_numbers.h"
+#include "app/tools/split/run_split.h"
 #include "common/look/message_box.h"
 #include "common/settings/history.h"
 #include "common/testing/folder_test.h"
@@ -90,6 +91,17 @@ TEST_F(SplitDialog, StaysOpenUntilTheFileIsSplit) {
     EXPECT_TRUE(isSplit);
     EXPECT_EQ(fs::file_size(out / "a.002"), MB);
     EXPECT_EQ(ReadHistory({"SplitDirHistory", "File%d"}), std::vector{(out / "").native()});
+}
+
+TEST_F(SplitDialog, AnOlderSplitStaysWhereTheNewOneFindsNoRoom) {
+    const uint64_t room = fs::space(folder).available;
+    write(file, "");
+    fs::resize_file(file, 2 * room);
+    write(folder / "a.001", "older");
+    const ScriptedUser user({{Button::No}});
+    EXPECT_FALSE(RunSplit(nullptr, {.source = file, .folder = folder, .sourceSize = 2 * room, .pieceSize = room / 2}));
+    EXPECT_EQ(user.said, std::vector{Tr(Str::NotEnoughDiskSpace)});
+    EXPECT_EQ(read(folder / "a.001"), "older");
 }
 
 TEST_F(SplitDialog, TakesOneDroppedFileOrFolderAndNeverMovesIt) {
