@@ -262,6 +262,10 @@ bool CKAVORODoc::closeTab(TabData& tab) {
     }
     const std::weak_ptr<TabData> shown = m_current->weak_from_this();  // a question brings its own tab to the front
     if (!letGo(tab)) return false;
+    // Its changes still have to go back there, and only the tab that is in front asks about them.
+    const TabData* parent = ParentTab(*this, tab);
+    TabData* asking = parent ? m_tabs[placeOf(*parent)].get() : nullptr;
+    if (asking && EditedItems(asking->openedItems).empty()) asking = nullptr;
     const size_t place = placeOf(tab);
     // It is destroyed at the end, when the views have let go of it.
     const std::shared_ptr<TabData> closed = std::move(m_tabs[place]);
@@ -273,6 +277,7 @@ bool CKAVORODoc::closeTab(TabData& tab) {
     }
     const bool wasCurrent = m_current == &tab;
     if (wasCurrent) m_current = findTab(shown);
+    if (!m_current) m_current = asking;
     if (!m_current) m_current = m_tabs[place > 0 ? place - 1 : 0].get();
     emit tabsChanged();
     if (wasCurrent) emit currentChanged();

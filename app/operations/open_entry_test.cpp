@@ -281,6 +281,20 @@ TEST_F(Opening, AnArchiveInsideAnotherGivesItsChangesToItsParent) {
     EXPECT_EQ(std::system(check.c_str()), 0);
 }
 
+// Its user takes the change for stored, and would learn only much later that it was not.
+TEST_F(Opening, TheArchiveToWhichAChangeMustGoBackFollowsTheOneThatCloses) {
+    for (const bool isChanged : {false, true}) {
+        TabData& inner = openInner();
+        TabData& parent = document.current();
+        TabData& neighbour = document.addTab();
+        document.moveTab(document.placeOf(neighbour), document.placeOf(inner));
+        document.selectTab(inner);
+        if (isChanged) std::ofstream(inner.path, std::ios::app) << "changed";
+        EXPECT_TRUE(document.closeTab(inner));
+        EXPECT_EQ(&document.current(), isChanged ? &parent : &neighbour);
+    }
+}
+
 TEST_F(Opening, AnInnerArchiveOutlivesItsParentAsAnUnsavedOne) {
     const TabData& inner = openInner();
     WriteProfileInt({"Folders", "EAddress"}, 1);
