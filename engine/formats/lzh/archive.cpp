@@ -187,12 +187,25 @@ bool LzhArchive::findNext(LzhHeader& header) {
     return false;
 }
 
+// A stored archive whose own header is lost ends just in front of the next member, with a zero byte. Its members are
+// none of this archive: here they would take the place of newer files with their names.
+void LzhArchive::leaveInnerArchive(LzhHeader& header) {
+    LzhHeader last = header, following;
+    const auto follows = [&](uint64_t place) {
+        return looksLikeHeader(bytesAt(place, shortestHeader)) && !read(place, following);
+    };
+    while (follows(last.end())) last = following;
+    const bool isMarked = bytesAt(last.end(), 1) == "\0"sv;
+    if (isMarked && follows(last.end() + 1) && following.end() <= m_length) header = following;
+}
+
 bool LzhArchive::next(LzhHeader& header) {
     std::optional<End> trouble = endAt(m_at);
     const bool isOver = trouble == End::Marked || trouble == End::Unmarked;
     if (!trouble) trouble = read(m_at, header);
     if (trouble && !isOver) {
         const bool isFound = findNext(header);
+        if (isFound && trouble != End::Followed) leaveInnerArchive(header);
         if (trouble == End::Followed && isFound) trouble = End::Damaged;
         if (!m_damage) m_damage = trouble;
         if (isFound) trouble.reset();
