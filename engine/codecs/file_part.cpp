@@ -22,16 +22,19 @@ ptrdiff_t readSome(int file, uint64_t at, char* buffer, size_t room) {
 
 }  // namespace
 
-bool ReadAt(int file, uint64_t at, char* buffer, size_t length) {
-    if (at > INT64_MAX - length) return false;
-    while (length) {
-        const ptrdiff_t got = readSome(file, at, buffer, length);
-        if (got <= 0) return false;
-        buffer += got;
-        at += got;
-        length -= got;
+size_t ReadUpTo(int file, uint64_t at, char* buffer, size_t length) {
+    if (at > INT64_MAX - length) return 0;
+    size_t done = 0;
+    while (done < length) {
+        const ptrdiff_t got = readSome(file, at + done, buffer + done, length - done);
+        if (got <= 0) break;
+        done += got;
     }
-    return true;
+    return done;
+}
+
+bool ReadAt(int file, uint64_t at, char* buffer, size_t length) {
+    return ReadUpTo(file, at, buffer, length) == length;
 }
 
 bool IsChanged(int file, uint64_t size, FileTime writeTime) {

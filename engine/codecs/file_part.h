@@ -9,6 +9,8 @@
 // Reads all of [at, at + length) of a file; false when the file ends before or cannot be read. Several threads may read
 // through one descriptor.
 bool ReadAt(int file, uint64_t at, char* buffer, size_t length);
+// The same as far as the file goes and can be read; gives how much that was.
+size_t ReadUpTo(int file, uint64_t at, char* buffer, size_t length);
 
 // Whether the file has been written to since it was like that. Reading a large one takes a while, and what was read may
 // then be a state in which it never was.

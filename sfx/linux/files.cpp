@@ -213,8 +213,9 @@ bool RenameOver(const std::string& from, const std::string& to) {
     const PathKind old = isShare ? KindOfPath(to) : PathKind::Nothing;
     if (old == PathKind::Nothing || old == PathKind::Folder) return rename(from.c_str(), to.c_str()) == 0;
 
-    std::string aside = to + ".old";
-    for (int number = 1; KindOfPath(aside) != PathKind::Nothing; ++number) aside = to + ".old" + std::to_string(number);
+    const std::string stem = to.substr(0, to.rfind('/') + 1) + ".replaced";  // a long name has no room for more
+    std::string aside = stem;
+    for (int number = 1; KindOfPath(aside) != PathKind::Nothing; ++number) aside = stem + std::to_string(number);
     if (rename(to.c_str(), aside.c_str()) != 0) return false;
     if (rename(from.c_str(), to.c_str()) == 0) {
         unlink(aside.c_str());  // at the latest when the last program closes it

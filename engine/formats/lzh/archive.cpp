@@ -73,24 +73,20 @@ NameCoding LzhArchive::judgedNames(EngineRun& run) const {
     });
 }
 
-// Neighbouring headers are read together; behind large members one small read is enough.
+// Neighbouring headers are read together; behind large members one small read is enough. A bad sector takes a disk
+// seconds each time, so what stands in front of it is kept.
 std::string_view LzhArchive::bytesAt(uint64_t place, size_t wanted) {
     if (place >= m_length) return {};
     wanted = static_cast<size_t>(std::min<uint64_t>(wanted, m_length - place));
     if (place < m_blockAt || place + wanted > m_blockAt + m_block.size()) {
         const bool isNear = place >= m_blockAt && place - m_blockAt <= 2 * largeBlock;
-        const size_t size = std::max(wanted, isNear ? largeBlock : smallBlock);
-        m_block.resize(static_cast<size_t>(std::min<uint64_t>(size, m_length - place)));
+        const size_t size = std::min<uint64_t>(std::max(wanted, isNear ? largeBlock : smallBlock), m_length - place);
+        m_block.resize(size);
         m_blockAt = place;
-        bool isRead = ReadAt(m_archive.get(), place, m_block.data(), m_block.size());
-        if (!isRead && m_block.size() > wanted) {  // only what follows may be unreadable
-            m_block.resize(wanted);
-            isRead = ReadAt(m_archive.get(), place, m_block.data(), wanted);
-        }
-        if (!isRead) {
-            m_block.clear();
-            return {};
-        }
+        size_t got = ReadUpTo(m_archive.get(), place, m_block.data(), size);
+        if (got == 0 && size > wanted) got = ReadUpTo(m_archive.get(), place, m_block.data(), wanted);
+        m_block.resize(got);
+        if (got < wanted) return {};
     }
     return std::string_view(m_block).substr(static_cast<size_t>(place - m_blockAt), wanted);
 }
@@ -170,9 +166,10 @@ bool LzhArchive::findNext(LzhHeader& header) {
     while (from + shortestHeader <= m_length) {
         piece = bytesAt(from, largeBlock);
         const size_t inSector = smallBlock - from % smallBlock;
+        if (piece.empty()) piece = m_block;  // up to a bad sector
         if (piece.empty()) piece = bytesAt(from, inSector < shortestHeader ? inSector + smallBlock : inSector);
         if (piece.size() < shortestHeader) {
-            const uint64_t next = from + inSector + unreadable;
+            const uint64_t next = from + inSector + unreadable / smallBlock * smallBlock;
             unreadable += next - from;
             from = next;
             continue;
@@ -190,12 +187,25 @@ bool LzhArchive::findNext(LzhHeader& header) {
     return false;
 }
 
+// A stored archive whose own header is lost ends just in front of the next member, with a zero byte. Its members are
+// none of this archive: here they would take the place of newer files with their names.
+void LzhArchive::leaveInnerArchive(LzhHeader& header) {
+    LzhHeader last = header, following;
+    const auto follows = [&](uint64_t place) {
+        return looksLikeHeader(bytesAt(place, shortestHeader)) && !read(place, following);
+    };
+    while (follows(last.end())) last = following;
+    const bool isMarked = bytesAt(last.end(), 1) == "\0"sv;
+    if (isMarked && follows(last.end() + 1) && following.end() <= m_length) header = following;
+}
+
 bool LzhArchive::next(LzhHeader& header) {
     std::optional<End> trouble = endAt(m_at);
     const bool isOver = trouble == End::Marked || trouble == End::Unmarked;
     if (!trouble) trouble = read(m_at, header);
     if (trouble && !isOver) {
         const bool isFound = findNext(header);
+        if (isFound && trouble != End::Followed) leaveInnerArchive(header);
         if (trouble == End::Followed && isFound) trouble = End::Damaged;
         if (!m_damage) m_damage = trouble;
         if (isFound) trouble.reset();

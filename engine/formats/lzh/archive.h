@@ -44,6 +44,7 @@ private:
     std::optional<End> endAt(uint64_t place);                    // nothing when a header is due there
     std::optional<End> read(uint64_t place, LzhHeader& header);  // nothing when it is sound
     bool findNext(LzhHeader& header);
+    void leaveInnerArchive(LzhHeader& header);  // from one that was found by a search
     NameCoding judgedNames(EngineRun& run) const;
 
     Descriptor m_archive;

@@ -219,6 +219,20 @@ TEST_F(Lzh, DamageCostsOneMemberAndForbidsChanges) {
     EXPECT_NE(run('t'), ArcDone) << "the second one's members have no place in the first";
 }
 
+TEST_F(Lzh, MembersOfAnArchiveThatLostItsHeaderInsideAnotherStayOut) {
+    put("new.txt", "old");
+    ASSERT_EQ(run('a', {{"new.txt"}, {"readme.txt"}}), ArcDone) << failures();
+    fs::rename(archive, source / "backup.lzh");
+    put("new.txt", "new");
+    ASSERT_EQ(run('a', {{"run.sh"}, {"backup.lzh"}, {"new.txt"}}, {"-mm=lh0"}), ArcDone) << failures();
+    std::string bytes = read(archive);
+    bytes[bytes.find("-lh", bytes.find("-lh") + 1)] = '=';
+    write(bytes);
+    EXPECT_NE(run('x'), ArcDone);
+    EXPECT_EQ(result.files, 2u) << failures();
+    EXPECT_EQ(read(out / "new.txt"), "new");
+}
+
 TEST_F(Lzh, ABadSectorCostsNoMemberInFrontOfItOrBehind) {
     constexpr unsigned block = 64 * 1024;  // one that is read at once holds the bad sector
     put("large", std::string(2 * block, 'x'));
