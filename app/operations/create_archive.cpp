@@ -64,7 +64,7 @@ public:
             m_isSet ? FindVolumePlaces(plan.archive(), *plan.choices.format) : VolumePlaces{{plan.archive()}, {}};
         if (!places.others.empty()) return;
         m_replaces = true;
-        for (const std::string& file : places.set) m_replaced.emplace_back(file, fileStamp(file));
+        for (const std::string& file : places.set) m_replaced.emplace_back(file, FreshFileStamp(file));
     }
 
     bool make() {

@@ -101,10 +101,9 @@ bool RunSplit(QWidget* owner, SplitPlan plan) {
     plan.disk = DiskRulesOf(plan.folder);
     const bool removable = IsOnRemovable(plan.folder);
     if (plan.count() > SplitPlan::MostPieces) return refuse(owner, Tr(Str::TooManyPieces));
-    if (!removable && !hasRoom(plan.folder, plan.pieceSize, true)) return refuse(owner, Tr(Str::NotEnoughDiskSpace));
     const std::vector<std::string> inTheWay = plan.inTheWay();
-    if (!removable && !inTheWay.empty() && !fitsInPlaceOf(plan, inTheWay))
-        return refuse(owner, Tr(Str::NotEnoughDiskSpace));
+    const bool fits = inTheWay.empty() ? hasRoom(plan.folder, plan.pieceSize, true) : fitsInPlaceOf(plan, inTheWay);
+    if (!removable && !fits) return refuse(owner, Tr(Str::NotEnoughDiskSpace));
     if (!inTheWay.empty() && !AskToReplace(owner, inTheWay)) return false;
 
     const SplitResult result = splitWithProgress(owner, plan, !inTheWay.empty(), removable);
