@@ -597,9 +597,10 @@ TEST_F(Sites, WhatABrokenLineLeavesOfAReplacedFileIsPutInOrder) {
 TEST_F(Sites, AnUploadThatBreaksAfterALongSleepLeavesWhatOthersHavePutRight) {
     start("pyftpdlib", {"closed", "break"});
     server->put("page.html", "old");
-    int calls = 0;  // the old page comes here, the new one is sent, and ends
+    int calls = 0;  // the old page comes here; then the new one is sent, until somebody sees that the server has left
     const std::function<void()> repair = [&] {
-        if (++calls < 3) return void(person.others = repair);
+        person.others = repair;
+        if (++calls == 1) return;
         for (const auto& copy : fs::directory_iterator(UserFolder(UserPlace::Data) / "rescued"))
             fs::last_write_time(copy, fs::file_time_type::clock::now() - std::chrono::hours(1));
         server->put("page.html", "repaired");
