@@ -17,6 +17,7 @@
 #include "common/files/folders.h"
 #include "common/files/links.h"
 #include "common/files/safe_file.h"
+#include "common/files/work_folders.h"
 #include "common/look/worker.h"
 #include "common/process/parallel.h"
 #include "common/settings/profile.h"
@@ -212,7 +213,7 @@ private:
         }
         if (m_guarded && leadsOut(path)) return item.leave("リンク先が書庫の外を指しているため、格納できません。");
         const bool isFolder = S_ISDIR(status.st_mode), isLink = S_ISLNK(status.st_mode);
-        if (m_filter.leavesOut(item.name, isFolder) || IsPartFile(path)) return;
+        if (m_filter.leavesOut(item.name, isFolder) || IsPartFile(path) || (isFolder && holdsNotes(path))) return;
         if (isFolder) {
             const bool isGiven = !folder.above && !m_whole;  // a preset job has looked at those that it names
             if (isGiven && LacksItsDisk(path)) return item.leave(GetText(Str::DeviceNotReady));
@@ -235,6 +236,12 @@ private:
         if (!isLink && !isReadable(path, status)) return item.leave(SystemErrorText(lastError()));
         item.isTaken = true;
         item.size = static_cast<uint64_t>(status.st_size);
+    }
+
+    // This program's notes about its part files grow while it packs, so a home folder that holds them could never go in
+    // without a failure.
+    static bool holdsNotes(const std::string& folder) {
+        return folder.find("/unfinished-") != folder.npos && LiesInWorkFolder("unfinished", folder);
     }
 
     // Of the user's own files the mode tells all.

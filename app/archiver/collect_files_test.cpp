@@ -1,11 +1,14 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
+#include "common/base/places.h"
+#include "common/files/unfinished.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
@@ -103,6 +106,17 @@ TEST_F(CollectFiles, ManyFilesKeepTheirOrderWhoeverLooksAtThem) {
     EXPECT_EQ(collect({"many"}), all);
     EXPECT_EQ(sources.files, 1200u);
     EXPECT_EQ(sources.bytes, 2400u);
+}
+
+TEST_F(CollectFiles, TheNotesThatGrowWhileItPacksStayOut) {
+    const UnfinishedNote note(folder / "earlier.zip");
+    const fs::path work = UserFolder(UserPlace::Cache) / "work";
+    std::ofstream(work / "kept") << "1";
+    sources = GetArc().CollectFiles({work}, {.path = folder / "docs/self.zip"}, operation);
+    const auto isNote = [](const ArcName& name) { return name.path.find("unfinished-") != std::string::npos; };
+    EXPECT_TRUE(std::ranges::none_of(sources.names, isNote));
+    EXPECT_TRUE(std::ranges::count(sources.names, "work/kept", &ArcName::path)) << "but the rest goes in";
+    fs::remove(work / "kept");
 }
 
 TEST_F(CollectFiles, LeavesOutWhatTheSetsInForceName) {

@@ -10,9 +10,12 @@
 #include <QElapsedTimer>
 #include <QLabel>
 #include <QTimer>
+#include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "common/files/folders.h"
 #include "common/testing/folder_test.h"
@@ -28,6 +31,14 @@ extern "C" int symlinkat(const char* target, int at, const char* name) noexcept 
     if (!isDiskWithoutLinks) return static_cast<int>(syscall(SYS_symlinkat, target, at, name));
     errno = faccessat(at, name, F_OK, AT_SYMLINK_NOFOLLOW) == 0 ? EEXIST : EPERM;
     return -1;
+}
+
+// A disk that takes its time for each file.
+static std::atomic<bool> isDiskSlow = false;
+
+extern "C" int unlinkat(int at, const char* name, int flags) noexcept {
+    if (isDiskSlow) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    return static_cast<int>(syscall(SYS_unlinkat, at, name, flags));
 }
 
 namespace {
@@ -96,6 +107,7 @@ TEST_F(FileJobs, ProgressDoesNotFlashUpBetweenTwoQuestions) {
     CMyAnimate progress(&owner);
     const auto* dialog = owner.findChild<QDialog*>();
     const auto* phase = dialog->findChild<QLabel*>(QString::number(ProgressControl::Phase));
+    QElapsedTimer sinceQuestion;
     {
         QDialog question(&owner);
         question.setModal(true);
@@ -103,11 +115,12 @@ TEST_F(FileJobs, ProgressDoesNotFlashUpBetweenTwoQuestions) {
         QElapsedTimer thinking;
         const auto longer = [&] { return thinking.hasExpired(1000); };
         for (thinking.start(); !longer();) QApplication::processEvents(QEventLoop::AllEvents, 20);
+        sinceQuestion.start();
+        progress.setStatus("asking");
+        ASSERT_TRUE(WaitFor([&] { return phase->text() == "asking"; }));  // it has seen the question once more
     }
-    progress.setStatus("next");
-    ASSERT_TRUE(WaitFor([&] { return phase->text() == "next"; }));
-    EXPECT_FALSE(dialog->isVisible());
     EXPECT_TRUE(WaitFor([&] { return dialog->isVisible(); }));
+    EXPECT_GE(sinceQuestion.elapsed(), 500);
 }
 
 TEST_F(FileJobs, AFolderDoesNotGoIntoItself) {
@@ -137,7 +150,7 @@ TEST_F(FileJobs, AnArchiveSavedUnderALinkReplacesTheFileBehindIt) {
 }
 
 TEST_F(FileJobs, DeletingAFolderStopsWhenItIsTold) {
-    constexpr int count = 30'000;
+    constexpr int count = 1000;
     write(folder / "file", "");
     fs::create_directory(folder / "many");
     for (int number = 0; number < count; ++number)
@@ -147,7 +160,9 @@ TEST_F(FileJobs, DeletingAFolderStopsWhenItIsTold) {
         if (fs::hard_link_count(folder / "file") <= count) QApplication::exit();  // as at the end of the program
     });
     begun.start(0);
+    isDiskSlow = true;
     const FileJobResult result = CopyFileWithProgress(nullptr, {folder / "many"}, {}, FileJob::Delete);
+    isDiskSlow = false;
     EXPECT_TRUE(result.cancelled && !result.done);
     EXPECT_GT(fs::hard_link_count(folder / "file"), 1u);
     QTimer::singleShot(0, [] { QApplication::exit(); });

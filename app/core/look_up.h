@@ -29,16 +29,18 @@ void LookUp(QObject* asker, Work work, Answer answer) {
 // Shows that a disk is being waited for. False: the user has given up, or it has taken very long.
 bool WaitForDisk(const std::function<bool()>& hasAnswered);
 
+// How long LookUpAtOnce waits. Tests have more time: a busy machine is no dead disk.
+inline std::chrono::milliseconds longestLookUp(500);
+
 // For who cannot go on without the answer, as when a drag begins. Nothing: the disk did not give it in half a second.
 // The work may go on after that, so it owns what it uses. `wait` is for who can wait longer.
 template <typename Work>
 auto LookUpAtOnce(Work work, decltype(WaitForDisk)* wait = nullptr) -> std::optional<std::invoke_result_t<Work>> {
-    constexpr std::chrono::milliseconds longest(500);
     const auto task = std::make_shared<std::packaged_task<std::invoke_result_t<Work>()>>(std::move(work));
     std::future answer = task->get_future();
     LookUpThreads().start([task] { (*task)(); });
     const auto hasAnswered = [&] { return answer.wait_for(std::chrono::seconds(0)) == std::future_status::ready; };
-    answer.wait_for(longest);
+    answer.wait_for(longestLookUp);
     if (!hasAnswered() && !(wait && wait(hasAnswered))) return std::nullopt;
     return answer.get();
 }

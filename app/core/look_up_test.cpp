@@ -12,6 +12,9 @@
 
 #include "common/testing/window_tests.h"
 
+// For all tests of this program but those about dead disks, which lower it.
+static const std::chrono::milliseconds usualForTests = longestLookUp = std::chrono::minutes(1);
+
 TEST(LookUp, ADeadDiskHoldsUpNeitherOthersNorTheEndOfTheProgram) {
     std::promise<void> answers;
     QObject asker;
@@ -32,12 +35,15 @@ TEST(LookUp, ADeadDiskHoldsUpNeitherOthersNorTheEndOfTheProgram) {
 
 TEST(LookUp, WhoNeedsTheAnswerAtOnceGoesOnWithoutThatOfADeadDisk) {
     EXPECT_EQ(LookUpAtOnce([] { return 7; }), 7);
+    longestLookUp = {};
     std::promise<void> answers;
     EXPECT_EQ(LookUpAtOnce([answer = answers.get_future().share()] { return answer.wait(), 7; }), std::nullopt);
     answers.set_value();
+    longestLookUp = usualForTests;
 }
 
 TEST(LookUp, WhoCanWaitGetsTheAnswerOfASleepingDiskUnlessTheUserGivesUp) {
+    longestLookUp = {};
     for (const bool answers : {true, false}) {
         std::promise<void> disk;
         WhenDialogOpens([&](QWidget* waiting) {
@@ -50,6 +56,7 @@ TEST(LookUp, WhoCanWaitGetsTheAnswerOfASleepingDiskUnlessTheUserGivesUp) {
         EXPECT_EQ(LookUpAtOnce(look, WaitForDisk), answers ? std::optional(7) : std::nullopt);
         if (!answers) disk.set_value();
     }
+    longestLookUp = usualForTests;
 }
 
 // What the work uses would else be taken apart under it. Only the end of this test's own process can tell.

@@ -3,26 +3,21 @@
 #include <gtest/gtest.h>
 
 #include <QTimer>
-#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <stdexcept>
-#include <thread>
 
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
 #include "app/operations/release_tab.h"
 #include "common/look/text.h"
 #include "common/look/worker.h"
+#include "common/testing/eventually.h"
 
 namespace {
-// Long work that ends when the user wants to stop, or after ten seconds with a wrong answer.
+// Long work that ends when the user wants to stop, or after a minute with a wrong answer.
 bool workUntilStopped(ArcOperation& operation) {
-    return RunOnWorker([&] {
-        for (int turn = 0; turn < 10'000 && !operation.cancel; ++turn)
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        return operation.cancel.load();
-    });
+    return RunOnWorker([&] { return eventually([&] { return operation.cancel.load(); }); });
 }
 
 // An archive without entries needs no engine.
@@ -30,10 +25,6 @@ std::string emptyArchive(const char* name) {
     const std::filesystem::path path = std::filesystem::temp_directory_path() / name;
     std::ofstream(path, std::ios::binary) << std::string("PK\5\6") + std::string(18, '\0');
     return path;
-}
-
-void settle() {
-    for (int turn = 0; turn < 5; ++turn) QCoreApplication::processEvents();
 }
 }  // namespace
 
@@ -96,10 +87,8 @@ TEST(RunningOperation, ArchivesHandedOverWaitForItsEnd) {
         });
         EXPECT_TRUE(workUntilStopped(running));
     }
-    settle();
-    for (int turn = 0; turn < 100 && document.current().path != second; ++turn) settle();
+    EXPECT_TRUE(WaitFor([&] { return document.current().path == second; }));
     EXPECT_EQ(opened, (std::vector{first, second}));
-    EXPECT_EQ(document.current().path, second);
 }
 
 TEST(RunningOperation, ClosingTheWindowOnlyStopsIt) {

@@ -42,14 +42,14 @@ namespace Master = MasterPasswordControl;
 
 using Step = std::function<void(QWidget*)>;
 
-// Does the steps with the dialogs that open during `work`, one for each, and gives what the message boxes said.
+// Does the steps with the questions that open during `work`, one for each, and gives what the message boxes said.
 QStringList Answering(std::deque<Step> steps, const std::function<void()>& work) {
     QStringList said;
     QList<QPointer<QWidget>> seen = {QApplication::activeModalWidget()};
     QTimer timer;
     QObject::connect(&timer, &QTimer::timeout, [&] {
         QWidget* dialog = QApplication::activeModalWidget();
-        if (!dialog || !dialog->isVisible() || seen.contains(dialog)) return;
+        if (!dialog || !dialog->isVisible() || seen.contains(dialog) || dialog->inherits("ProgressDialog")) return;
         seen << dialog;
         if (!dialog->accessibleDescription().isEmpty()) said << dialog->accessibleDescription();
         Step step = [](QWidget* unforeseen) {

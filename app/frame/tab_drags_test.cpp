@@ -48,16 +48,9 @@ protected:
             for (const Instance& other : others) AskInstance(other, {{"request", "close"}}, 500);
             return others.empty();
         };
-        EXPECT_TRUE(eventually(areGone));
+        EXPECT_TRUE(WaitFor(areGone));
     }
 
-    // Programs take their time to start.
-    static bool eventually(const std::function<bool()>& done) {
-        for (int turn = 0; turn < 10; ++turn) {
-            if (WaitFor(done)) return true;
-        }
-        return false;
-    }
     // What each of the other windows shows.
     static std::multiset<std::string> shownElsewhere() {
         std::multiset<std::string> shown;
@@ -91,38 +84,38 @@ TEST_F(TabDragging, EachTornOffTabGetsOneWindow) {
     ScriptedUser user;
     drags.tearOff(tab(3), {});
     EXPECT_EQ(user.said, std::vector{Tr(Str::NeedsTwoTabs)});
-    EXPECT_TRUE(eventually([&] { return window.document().tabs().size() == 1; }));
+    EXPECT_TRUE(WaitFor([&] { return window.document().tabs().size() == 1; }));
     EXPECT_EQ(window.document().current().title, "d.zip");
     const std::multiset<std::string> each = {"a.zip ", "b.zip ", "c.zip "};
-    EXPECT_TRUE(eventually([&] { return shownElsewhere() == each; }));
+    EXPECT_TRUE(WaitFor([&] { return shownElsewhere() == each; }));
 }
 
 TEST_F(TabDragging, AWindowThatClosesHandsItsTabOverFirst) {
     drags.tearOff(tab(1), {});
     EXPECT_FALSE(window.close());
-    EXPECT_TRUE(eventually([&] { return !window.isVisible(); }));
-    EXPECT_TRUE(eventually([&] { return shownElsewhere() == std::multiset<std::string>{"b.zip "}; }));
+    EXPECT_TRUE(WaitFor([&] { return !window.isVisible(); }));
+    EXPECT_TRUE(WaitFor([&] { return shownElsewhere() == std::multiset<std::string>{"b.zip "}; }));
 }
 
 TEST_F(TabDragging, ATabThatIsDroppedOnAnotherWindowGoesThere) {
     drags.tearOff(tab(0), {});
-    ASSERT_TRUE(eventually([&] { return shownElsewhere() == std::multiset<std::string>{"a.zip "}; }));
+    ASSERT_TRUE(WaitFor([&] { return shownElsewhere() == std::multiset<std::string>{"a.zip "}; }));
     const auto give = [&](const std::string& archive) {
         const QCborMap request = {{"request", "give"},
                                   {"archive", QByteArray::fromStdString(archive)},
                                   {"process", qint64{OtherInstances().front().process}}};
         return window.answerInstance(request)[QLatin1String("answer")].toString();
     };
-    ASSERT_TRUE(eventually([&] { return window.document().tabs().size() == 3; }));
+    ASSERT_TRUE(WaitFor([&] { return window.document().tabs().size() == 3; }));
     EXPECT_EQ(give(tab(0).path), "done");
-    EXPECT_TRUE(eventually([&] { return shownElsewhere() == std::multiset<std::string>{"b.zip a.zip "}; }));
-    EXPECT_TRUE(eventually([&] { return window.document().tabs().size() == 2; }));
+    EXPECT_TRUE(WaitFor([&] { return shownElsewhere() == std::multiset<std::string>{"b.zip a.zip "}; }));
+    EXPECT_TRUE(WaitFor([&] { return window.document().tabs().size() == 2; }));
     EXPECT_EQ(give("/closed/meanwhile.zip"), "refused");
     EXPECT_EQ(give(tab(1).path), "done");
-    EXPECT_TRUE(eventually([&] { return window.document().tabs().size() == 1; }));
+    EXPECT_TRUE(WaitFor([&] { return window.document().tabs().size() == 1; }));
     EXPECT_TRUE(window.isVisible());
     EXPECT_EQ(give(tab(0).path), "done");
-    EXPECT_TRUE(eventually([&] { return !window.isVisible(); })) << "a window without a tab is of no use";
+    EXPECT_TRUE(WaitFor([&] { return !window.isVisible(); })) << "a window without a tab is of no use";
 }
 
 TEST_F(TabDragging, AnArchiveThatWaitsForAWindowThatClosesOpensInAnother) {
@@ -133,7 +126,7 @@ TEST_F(TabDragging, AnArchiveThatWaitsForAWindowThatClosesOpensInAnother) {
     EXPECT_EQ(window.answerInstance(request)[QLatin1String("answer")], "waiting");
     QCoreApplication::processEvents();
     EXPECT_TRUE(window.close());
-    EXPECT_TRUE(eventually([&] { return shownElsewhere() == std::multiset<std::string>{"waiting.zip "}; }));
+    EXPECT_TRUE(WaitFor([&] { return shownElsewhere() == std::multiset<std::string>{"waiting.zip "}; }));
 }
 
 TEST_F(TabDragging, ACrossThatIsHeldMovesNoTab) {
@@ -158,7 +151,9 @@ TEST_F(TabDragging, AnArchiveWhoseDiskSleepsIsOfferedForAnotherDrag) {
     const std::shared_future<void> isAwake = disk.get_future();
     for (int thread = 0; thread < LookUpThreads().maxThreadCount(); ++thread)
         LookUpThreads().start([isAwake] { isAwake.wait(); });
+    const auto patience = std::exchange(longestLookUp, {});
     EXPECT_TRUE(UrlsOfArchive(window.document(), tab(0)).isEmpty());
+    longestLookUp = patience;
     ScriptedUser user;
     disk.set_value();
     EXPECT_TRUE(WaitFor([&] { return !user.said.empty(); }));

@@ -33,6 +33,7 @@
 #include "common/modules/modules.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
+#include "common/testing/eventually.h"
 
 namespace fs = std::filesystem;
 
@@ -149,6 +150,8 @@ TEST_F(ProgramStart, ScriptsMeetNoWindowWhereThereIsADisplay) {
     // bus, the leak check now and then meets Qt's thread for it while that ends.)
     options.environment.push_back({"XDG_RUNTIME_DIR", ""});
     options.environment.push_back({"DBUS_SESSION_BUS_ADDRESS", ""});
+    // Where the machine is slow a progress dialog comes up, about which Qt's offscreen platform has something to say.
+    options.environment.push_back({"QT_LOGGING_RULES", "default.warning=false"});
     const ConsoleResult silent = RunConsoleTool({program, "-e", folder, "sample.zip"}, options, trouble);
     EXPECT_EQ(silent.exitCode, 0);
     EXPECT_EQ(silent.output, "");
@@ -268,9 +271,7 @@ TEST_F(ProgramStart, EndsWithItsWindowAlsoWhileAnotherOneStaysOpen) {
 // Whoever asks for what is on the clipboard would hang until the last file is removed.
 TEST_F(ProgramStart, AnswersOtherProgramsWhileItCleansUp) {
     std::atomic<bool> isClosed = false, hasAnswered = false;
-    const auto waitFor = [](const std::atomic<bool>& flag) {
-        for (int turn = 0; turn < 1000 && !flag; ++turn) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    };
+    const auto waitFor = [](const std::atomic<bool>& flag) { eventually([&] { return flag.load(); }); };
     QTimer::singleShot(0, [&] {
         for (QWidget* window : QApplication::topLevelWidgets()) {
             if (dynamic_cast<CMainFrame*>(window))

@@ -37,5 +37,5 @@ std::optional<std::filesystem::path> ResolveLinkTarget(const std::filesystem::pa
 
 enum class Access { Changeable, ReadOnly, Unreadable };
 // Changing an archive means replacing it, so its folder must be writable too. A missing file and an FTP address can
-// be changed.
+// be changed; what a browser or mail program lent for a drag cannot, since it is soon deleted.
 Access CheckFileWritable(const std::string& archive, std::error_code& reason);

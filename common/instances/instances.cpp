@@ -131,8 +131,7 @@ std::optional<QCborMap> answerOf(QLocalSocket& socket, const QDeadlineTimer& end
     }
 }
 
-// One archive brings up several questions about passwords, and a frozen program would hold up each of them.
-constexpr int passwordTimeLimit = 1000, timeAlone = 30'000;  // milliseconds
+constexpr int timeAlone = 30'000;  // milliseconds for which a program that was silent is not asked about passwords
 std::mutex silentLock;
 std::map<std::string, QDeadlineTimer> silentPrograms;  // by their sockets, and how long they are not asked
 
@@ -257,10 +256,10 @@ bool ComesFromOtherDisplay(const QCborMap& request) {
     return !theirs.isEmpty() && !own.isEmpty() && theirs != own;
 }
 
-std::vector<QCborMap> ExchangePasswordData(const QCborMap& payload) {
+std::vector<QCborMap> ExchangePasswordData(const QCborMap& payload, int timeLimit) {
     QCborMap request = payload;
     request[QString("request")] = "password";
-    const QDeadlineTimer end(passwordTimeLimit);
+    const QDeadlineTimer end(timeLimit);
     std::vector<std::unique_ptr<QLocalSocket>> asked;
     for (const Instance& instance : OtherInstances()) {
         if (isSilent(instance.socket)) continue;

@@ -52,7 +52,10 @@ std::optional<QCborMap> HandOver(const Instance& instance, const std::string& ar
 // desktop while his screen at home is locked.
 bool ComesFromOtherDisplay(const QCborMap& request);
 
-std::vector<QCborMap> ExchangePasswordData(const QCborMap& payload);  // asks all others at once
+// Asks all others at once. One archive brings up several questions about passwords, and a frozen program would hold up
+// each of them: so little time, and who has used it up is not asked again for a while.
+constexpr int passwordTimeLimit = 1000;  // milliseconds
+std::vector<QCborMap> ExchangePasswordData(const QCborMap& payload, int timeLimit = passwordTimeLimit);
 
 // While the installer works it holds a write lock (fcntl) on install.lock in the runtime folder.
 bool InstallerRunning();

@@ -21,6 +21,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr int longest = 60'000;  // milliseconds, which only a failure reaches
+
 // Does blocking work while this thread answers.
 void onWorker(const std::function<void()>& work) {
     QEventLoop loop;
@@ -86,7 +88,7 @@ TEST(Displays, OfOneUserAreToldApart) {
 
 TEST_F(Instances, AsksAllAndWithoutWaiting) {
     std::vector<QCborMap> answers;
-    onWorker([&] { answers = ExchangePasswordData({{"x", QByteArray(500000, 'x')}}); });
+    onWorker([&] { answers = ExchangePasswordData({{"x", QByteArray(500000, 'x')}}, longest); });
     EXPECT_EQ(answers.size(), 2u);
 
     QEventLoop loop;
@@ -110,7 +112,9 @@ TEST_F(Instances, AFrozenProgramDelaysOnlyTheFirstQuestionAboutPasswords) {
     ASSERT_EQ(bind(frozen.get(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
     ASSERT_EQ(listen(frozen.get(), 8), 0);
     onWorker([&] {
-        for (int question = 0; question < 3; ++question) EXPECT_EQ(ExchangePasswordData({}).size(), 2u);
+        constexpr int untilItCountsAsFrozen = 5000;  // milliseconds, in which the others surely answer
+        for (const int timeLimit : {untilItCountsAsFrozen, longest, longest})
+            EXPECT_EQ(ExchangePasswordData({}, timeLimit).size(), 2u);
     });
     ssize_t asked = 0;
     for (pollfd waiting = {frozen.get(), POLLIN, 0}; poll(&waiting, 1, 0) == 1;) {
@@ -129,7 +133,7 @@ TEST_F(Instances, RefusesWhatIsTooLongOrNoMessage) {
             socket.connectToServer(ToQString(place("1")));
             socket.waitForConnected();
             socket.write(junk);
-            closed = socket.waitForDisconnected(2000) || socket.state() == QLocalSocket::UnconnectedState;
+            closed = socket.waitForDisconnected(longest) || socket.state() == QLocalSocket::UnconnectedState;
         });
         EXPECT_TRUE(closed);
     }

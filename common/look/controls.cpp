@@ -68,6 +68,12 @@ QHBoxLayout* ButtonRow(std::initializer_list<QPushButton*> buttons) {
     return row;
 }
 
+void KeepFromTyping(QPushButton* stopButton) {
+    stopButton->setAutoDefault(false);
+    stopButton->setDefault(false);
+    stopButton->window()->setFocus();  // else Qt gives it to the dialog's first control
+}
+
 QWidget* FrontWindow() {
     if (QWidget* modal = QApplication::activeModalWidget()) return modal;
     if (QWidget* active = QApplication::activeWindow()) return active;

@@ -43,6 +43,10 @@ private:
 // of the dialog already, or it does not learn of its default.
 QHBoxLayout* ButtonRow(std::initializer_list<QPushButton*> buttons);
 
+// For the button that stops work, in a dialog that opens by itself: who types on for the window below would press it
+// with the next Space or Enter. Those press it only after Tab has chosen it; Esc and the mouse always stop the work.
+void KeepFromTyping(QPushButton* stopButton);
+
 // The window that a question belongs to when its caller names none: the open dialog, else the active window, else one
 // that is shown, because none is active while the program starts or one box follows another.
 QWidget* FrontWindow();

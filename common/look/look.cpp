@@ -56,6 +56,10 @@ private slots:
         scheme = unwrapped(values[2]).toUInt();
         ApplyLook();
     }
+    void answered(const QDBusMessage& answer) {
+        scheme = unwrapped(answer.arguments().value(0)).toUInt();
+        ApplyLook();
+    }
 
 private:
     static QVariant unwrapped(QVariant value) {  // the portal may wrap a value twice
@@ -70,8 +74,10 @@ private:
         QDBusMessage question = QDBusMessage::createMethodCall(portal, portalPath, portalSettings, "Read");
         question << appearance << colorScheme;
         const QDBusReply<QDBusVariant> answer = bus.call(question, QDBus::Block, portalTimeLimit);
-        if (!answer.isValid()) return;
-        scheme = unwrapped(answer.value().variant()).toUInt();
+        if (answer.isValid())
+            scheme = unwrapped(answer.value().variant()).toUInt();
+        else if (answer.error().type() == QDBusError::NoReply)  // it may still be starting; nobody waits for it longer
+            bus.callWithCallback(question, this, SLOT(answered(QDBusMessage)));
     }
 };
 

@@ -12,7 +12,6 @@
 #include <QDBusVirtualObject>
 #include <QDesktopServices>
 #include <QDialog>
-#include <QElapsedTimer>
 #include <QGroupBox>
 #include <QIcon>
 #include <QKeyEvent>
@@ -34,14 +33,18 @@
 
 namespace {
 
-// A desktop that wants it dark.
+// A desktop that wants it dark, and is still starting when it is asked first.
 class Portal : public QDBusVirtualObject {
 public:
     QString introspect(const QString&) const override { return {}; }
     bool handleMessage(const QDBusMessage& message, const QDBusConnection& bus) override {
+        if (!std::exchange(m_hasStarted, true)) return true;
         const QVariant dark = QVariant::fromValue(QDBusVariant(1u));
         return bus.send(message.createReply(QVariant::fromValue(QDBusVariant(dark))));
     }
+
+private:
+    bool m_hasStarted = false;
 };
 
 // As GNOME has it.
@@ -73,16 +76,13 @@ TEST(Look, FollowsTheDesktop) {
     ASSERT_TRUE(desktop.registerVirtualObject(path, &portal) &&
                 desktop.registerService("org.freedesktop.portal.Desktop"));
     ApplyLook();
-    EXPECT_TRUE(IsDarkMode());
+    EXPECT_TRUE(WaitFor(IsDarkMode));
 
     QDBusMessage change = QDBusMessage::createSignal(path, "org.freedesktop.portal.Settings", "SettingChanged");
     change << "org.freedesktop.appearance"
            << "color-scheme" << QVariant::fromValue(QDBusVariant(2u));
     desktop.send(change);
-    QElapsedTimer waited;
-    waited.start();
-    while (IsDarkMode() && waited.elapsed() < 5000) QApplication::processEvents(QEventLoop::AllEvents, 50);
-    EXPECT_FALSE(IsDarkMode());
+    EXPECT_TRUE(WaitFor([] { return !IsDarkMode(); }));
     EXPECT_NE(QApplication::palette().color(QPalette::Window), QColor(32, 32, 32));
 
     QDBusConnection::disconnectFromBus("desktop");

@@ -46,6 +46,7 @@ void WorkDialog::start() {
         const std::lock_guard guard(lock);
         showNews();
     }
+    if (m_stopButton) KeepFromTyping(m_stopButton);
     if (HasDisplay()) show();
 }
 
@@ -67,9 +68,9 @@ QProgressBar* WorkDialog::makeBar() {
 }
 
 QPushButton* WorkDialog::makeStopButton() {
-    auto* button = Numbered(new QPushButton("中止(&A)", this), WorkControl::Stop);
-    connect(button, &QPushButton::clicked, this, &WorkDialog::reject);
-    return button;
+    m_stopButton = Numbered(new QPushButton("中止(&A)", this), WorkControl::Stop);
+    connect(m_stopButton, &QPushButton::clicked, this, &WorkDialog::reject);
+    return m_stopButton;
 }
 
 void WorkDialog::showShare(QProgressBar* bar, uint64_t done, uint64_t total) {

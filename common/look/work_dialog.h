@@ -48,6 +48,7 @@ protected:
     QVBoxLayout* column;
 
 private:
+    QPushButton* m_stopButton = nullptr;
     std::atomic<bool> m_stop = false;
 };
 

@@ -12,6 +12,7 @@
 #include "common/files/folders.h"
 #include "common/process/input.h"
 #include "common/process/launch.h"
+#include "common/testing/eventually.h"
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
@@ -26,12 +27,6 @@ ConsoleResult shell(const std::string& script, const ConsoleOptions& options = {
 std::string fileText(const fs::path& path) {
     std::ifstream file(path);
     return {std::istreambuf_iterator<char>(file), {}};
-}
-
-template <typename Condition>
-bool comesTrue(Condition condition) {
-    for (int i = 0; i < 500 && !condition(); ++i) std::this_thread::sleep_for(10ms);
-    return condition();
 }
 
 }  // namespace
@@ -111,9 +106,8 @@ TEST(Process, OpenFilesAndSignalsStayHere) {
 }
 
 TEST(Process, WhatIsLeftRunningDoesNotHoldUsUp) {
-    const auto start = std::chrono::steady_clock::now();
-    EXPECT_EQ(shell("echo said; sleep 30 &").output, "said\n");
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
+    const std::string left = shell("sleep 100 & echo $!").output;
+    EXPECT_EQ(kill(std::stoi(left), SIGKILL), 0) << "it was waited for";
 }
 
 TEST(Process, CancelEndsAWholeFamilyThatRefuses) {
@@ -131,21 +125,26 @@ TEST(Process, CancelEndsAWholeFamilyThatRefuses) {
     EXPECT_EQ(reason, std::errc::operation_canceled);
     EXPECT_GE(std::chrono::steady_clock::now() - start, 2900ms);  // it had the time to end by itself
     const pid_t grandchild = std::stoi(fileText(pids));
-    EXPECT_TRUE(comesTrue([&] {
+    EXPECT_TRUE(eventually([&] {
         const std::string status = fileText("/proc/" + std::to_string(grandchild) + "/stat");
         return status.empty() || status.find(") Z") != std::string::npos;
     }));
 }
 
-TEST(Process, TimeLimitAsksFirst) {
-    ConsoleOptions options;
-    options.timeLimit = 200ms;
+TEST(Process, WhatIsToEndIsAskedFirst) {
     std::error_code reason;
-    const ConsoleResult result =
-        RunConsoleTool({"sh", "-c", "trap 'echo tidy; exit' TERM; while :; do sleep 0.05; done"}, options, reason);
+    EXPECT_EQ(RunConsoleTool({"sleep", "1000"}, {.timeLimit = 200ms}, reason).exitCode, -1);
+    EXPECT_EQ(reason, std::errc::timed_out);
+
+    std::atomic<bool> cancel = false;
+    ConsoleOptions options;
+    options.cancel = &cancel;
+    options.output = [&](std::string_view) { cancel = true; };
+    const ConsoleResult result = RunConsoleTool(
+        {"sh", "-c", "trap 'echo tidy; exit' TERM; echo ready; while :; do sleep 0.05; done"}, options, reason);
     EXPECT_EQ(result.exitCode, -1);
     EXPECT_TRUE(result.output.ends_with("tidy\n")) << result.output;
-    EXPECT_EQ(reason, std::errc::timed_out);
+    EXPECT_EQ(reason, std::errc::operation_canceled);
 }
 
 TEST(Process, AnswersOnATerminalOfItsOwn) {
@@ -177,7 +176,7 @@ TEST(Process, StartedProgramsLiveOnTheirOwn) {
     ASSERT_TRUE(StartProgram(
         {"sh", "-c", "pwd > report.new; ps -o sid= -p $$ >> report.new; cat >> report.new; mv report.new report"}, {},
         reason));
-    ASSERT_TRUE(comesTrue([&] { return fs::exists(report); }));
+    ASSERT_TRUE(eventually([&] { return fs::exists(report); }));
     const std::string text = fileText(report);
     EXPECT_TRUE(text.starts_with(UserFolder(UserPlace::Home).string() + "\n"));
     EXPECT_NE(std::stoi(text.substr(text.find('\n'))), getsid(0));
@@ -186,7 +185,7 @@ TEST(Process, StartedProgramsLiveOnTheirOwn) {
                                         .folder = number.parent_path(),
                                         .forget = true},
                                        reason);
-    ASSERT_TRUE(comesTrue([&] { return fs::exists(number); }));
+    ASSERT_TRUE(eventually([&] { return fs::exists(number); }));
     EXPECT_EQ(std::stoi(fileText(number)), started);
     EXPECT_FALSE(StartProgram({"no-such-program-anywhere"}, {}, reason));
     EXPECT_EQ(reason, std::errc::no_such_file_or_directory);

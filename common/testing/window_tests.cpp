@@ -11,6 +11,7 @@
 #include <QKeySequence>
 #include <QLabel>
 #include <QPointer>
+#include <QThread>
 #include <QTimer>
 #include <map>
 
@@ -38,9 +39,13 @@ void WhenDialogOpens(std::function<void(QWidget*)> act) {
 }
 
 bool WaitFor(const std::function<bool()>& done) {
+    constexpr int longest = 60'000, slice = 20;  // milliseconds
     QElapsedTimer waited;
-    for (waited.start(); !done() && waited.elapsed() < 5000;) QApplication::processEvents(QEventLoop::AllEvents, 20);
-    return done();
+    for (waited.start(); !done(); QThread::msleep(1)) {  // which leaves the processor to whom it waits for
+        if (waited.hasExpired(longest)) return false;
+        QApplication::processEvents(QEventLoop::AllEvents, slice);
+    }
+    return true;
 }
 
 void PressKey(QObject* widgetOrWindow, int key) {

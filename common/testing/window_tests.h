@@ -20,7 +20,7 @@ inline void Press(const QWidget* dialog, int number) {
     Control<QAbstractButton>(dialog, number)->click();
 }
 
-// Lets the windows live until that is so; false after five seconds.
+// Lets the windows live until that is so. False after a minute, which only a failure reaches.
 bool WaitFor(const std::function<bool()>& done);
 
 void PressKey(QObject* widgetOrWindow, int key);  // a QWindow gets it as from the desktop

@@ -115,6 +115,7 @@ ProgressDialog::ProgressDialog(QWidget* owner, ProgressKind kind)
     grid->setRowStretch(4, 1);
     resize(fontMetrics().lineSpacing() * 28, sizeHint().height());
 
+    KeepFromTyping(m_cancel);
     connect(m_cancel, &QPushButton::clicked, this, &ProgressDialog::reject);
     connect(m_everySecond, &QTimer::timeout, this, &ProgressDialog::showTimeLeft);
     m_everySecond->start(1000);

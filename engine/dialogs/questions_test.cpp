@@ -179,6 +179,10 @@ TEST(EngineDialogs, ProgressCancelsOnlyWhileItMay) {
     EXPECT_FALSE(Control(&dialog, 2)->isEnabled());
     EXPECT_FALSE(dialog.cancelled());
     dialog.setStatus({}, true);
+    ASSERT_TRUE(WaitFor([&] { return dialog.focusWidget(); }));
+    QWidget* const typedInto = dialog.focusWidget();
+    for (const int key : {Qt::Key_Return, Qt::Key_Space}) PressKey(typedInto, key);
+    EXPECT_FALSE(dialog.cancelled()) << "by what was typed for the window below";
     Press(&dialog, Button::Cancel);
     EXPECT_TRUE(dialog.cancelled());
     EXPECT_TRUE(dialog.isVisible());

@@ -95,6 +95,27 @@ TEST_F(ZipRepair, SavesWhatPassesItsCheckAndNamesTheRest) {
     }
 }
 
+// As programs write what they stream without knowing its length.
+TEST_F(ZipRepair, ReadsLongSizesBehindTheData) {
+    const std::string text = "streamed", longSizes = ByteWriter().u16(ZipField::Zip64).u16(16).u64(0).u64(0).bytes;
+    std::string zip;
+    for (const std::string each : {"first", "last"}) {
+        ByteWriter entry;
+        entry.u32(ZipLocalMark).u16(Zip64Version).u16(ZipFlagDescriptor).u16(ZipMethodStored).u32(0x50006000);
+        entry.u32(0)
+            .u32(UINT32_MAX)
+            .u32(UINT32_MAX)
+            .u16(each.size())
+            .u16(longSizes.size())
+            .text(each + longSizes + text);
+        entry.u32(ZipDescriptorMark).u32(Crc32(0, text)).u64(text.size()).u64(text.size());
+        zip += entry.bytes;
+    }
+    EXPECT_EQ(repair(zip), "");
+    EXPECT_EQ(list(), "first last");
+    expectSound("unzip -t");
+}
+
 TEST_F(ZipRepair, KeepsModesLinksAndComments) {
     std::string zip = sample(false).all();
     zip[0] = 'x';

@@ -109,10 +109,11 @@ private:
         m_borders = {m_size};
         for (const auto* each : {&m_marks.locals, &m_marks.centrals, &m_marks.ends})
             m_borders.insert(m_borders.end(), each->begin(), each->end());
+        // First those whose end is known: the first half of a long record also reads as a short one, of an empty file.
+        for (const uint64_t at : m_borders) noteDescriptors(at);
         for (const uint64_t at : m_marks.descriptors) {  // the header behind one may be gone
             for (const uint64_t end : {at + 16, at + ZipLongestDescriptor}) noteDescriptors(end);
         }
-        for (const uint64_t at : m_borders) noteDescriptors(at);
         m_borders.insert(m_borders.end(), m_marks.descriptors.begin(), m_marks.descriptors.end());
         std::ranges::sort(m_borders);
     }

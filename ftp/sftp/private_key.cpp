@@ -14,11 +14,12 @@ SiteError wrongPassphrase() {
 }
 
 // libssh cannot read PuTTY's files. Passphrase and opened key travel through pipes and never touch the disk.
+// Not by way of /dev/stdout: where some root program has put a file in its place, the key would stay there.
 SiteError convertPuttyKey(const std::string& file, const std::string& passphrase, std::string& text) {
     std::error_code reason;
     const ConsoleResult converted =
         RunConsoleTool({"puttygen", std::filesystem::absolute(file, reason), "-O", "private-openssh-new", "-o",
-                        "/dev/stdout", "--old-passphrase", "/dev/stdin", "--new-passphrase", "/dev/null"},
+                        "/proc/self/fd/1", "--old-passphrase", "/proc/self/fd/0", "--new-passphrase", "/dev/null"},
                        {.input = passphrase + "\n"}, reason);
     if (reason) return {SiteError::LoginFailed, FormatText(Str::NamedItemNotFound, "puttygen (putty-tools)")};
     const size_t start = converted.output.find("-----BEGIN");

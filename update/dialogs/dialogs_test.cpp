@@ -23,4 +23,5 @@ TEST(WorkDialogs, ADownloadTakesAnUnknownModeForInstalling) {
     dialog.setReceived(1025);
     dialog.start();
     EXPECT_EQ(Control<QLabel>(&dialog, WorkControl::Size)->text(), "2KB / 1,206KB");
+    EXPECT_FALSE(Control<QPushButton>(&dialog, WorkControl::Stop)->isDefault()) << "an Enter from before would stop it";
 }
