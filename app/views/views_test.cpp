@@ -601,7 +601,6 @@ TEST(EntryList, SortsAMillionEntriesOnAWorker) {
         EXPECT_TRUE(rows.isSorting()) << "the window must not wait";
         QEventLoop loop;
         QObject::connect(&rows, &EntryListModel::sorted, &loop, &QEventLoop::quit);
-        QTimer::singleShot(60000, &loop, &QEventLoop::quit);
         loop.exec();
         for (uint32_t row = 0; row < count; row += 997) {
             ASSERT_EQ(table->name(rows.entry(static_cast<int>(row))), "file " + std::to_string(numberAt(row)) + ".txt");

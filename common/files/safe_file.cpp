@@ -201,15 +201,27 @@ bool IsNamed(int descriptor, const fs::path& path) {
            opened.st_ino == named.st_ino;
 }
 
+// Some disks cannot flush folders, and keep names by other means.
+static bool isFlushed(const Descriptor& file) {
+    return fsync(file.get()) == 0 || errno == EINVAL;
+}
+
 bool FlushFile(const fs::path& path, std::error_code& reason) {
     reason.clear();
-    const fs::path folder = path.has_parent_path() ? path.parent_path() : ".";
-    for (const fs::path& place : {path, folder}) {
-        const Descriptor file(open(place.c_str(), O_RDONLY | O_CLOEXEC));
-        // Some disks cannot flush folders, and keep names by other means.
-        if (!file || (fsync(file.get()) != 0 && errno != EINVAL)) return fail(reason);
+    const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!file || !isFlushed(file)) return fail(reason);
+    // On FAT the name of a new folder reaches the disk only with the folder above: all follow, up to the disk's root.
+    const fs::path lowest = path.has_parent_path() ? path.parent_path() : ".";
+    struct stat below = {}, status = {};
+    for (Descriptor folder(open(lowest.c_str(), O_RDONLY | O_CLOEXEC)); folder;
+         folder.reset(openat(folder.get(), "..", O_RDONLY | O_CLOEXEC))) {
+        if (fstat(folder.get(), &status) != 0) return fail(reason);
+        const bool isPastRoot = status.st_dev != below.st_dev || status.st_ino == below.st_ino;
+        if (below.st_ino != 0 && isPastRoot) return true;
+        if (!isFlushed(folder)) return fail(reason);
+        below = status;
     }
-    return true;
+    return errno == EACCES || fail(reason);  // nobody has just made a folder in one that he may not read
 }
 
 fs::path PartPath(const fs::path& target) {
@@ -364,8 +376,8 @@ bool MoveFile(const fs::path& source, const fs::path& target, bool replace, std:
     if (lstat(source.c_str(), &status) != 0) return fail(reason);
     if (S_ISLNK(status.st_mode)) {
         if (!CopyLink(source, target, replace, reason)) return false;
-    } else if (!copyRegular(source, target, replace, true, reason, watcher)) {
-        return false;
+    } else if (!copyRegular(source, target, replace, true, reason, watcher) || !FlushFile(target, reason)) {
+        return false;  // unflushed, a power cut may leave it its hidden name, under which the next start removes it
     }
     return unlink(source.c_str()) == 0 || fail(reason);
 }
