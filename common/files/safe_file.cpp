@@ -161,9 +161,23 @@ bool renameWithoutReplacing(const fs::path& from, const fs::path& to, std::error
     return true;
 }
 
-bool renameTo(const fs::path& from, const fs::path& to, bool replace, std::error_code& reason) {
-    if (!replace) return renameWithoutReplacing(from, to, reason);
-    return RenameOver(from, to) == 0 || fail(reason);
+bool isOnFat(const fs::path& path) {
+    struct statfs disk = {};
+    if (statfs(path.c_str(), &disk) != 0) return false;
+    return disk.f_type == MSDOS_SUPER_MAGIC || disk.f_type == EXFAT_SUPER_MAGIC;
+}
+
+// FAT frees the place of a replaced file at once, but may write half a minute later where the new one lies: a power cut
+// in between leaves neither. As long as the old one is open nothing is freed. The folder goes first, so that the new
+// file never has two names on the disk, one of which a repair would empty.
+bool replaceFile(const fs::path& from, const fs::path& to, std::error_code& reason) {
+    const Descriptor old(isOnFat(to) ? open(to.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC) : -1);
+    if (RenameOver(from, to) != 0) return fail(reason);
+    return !old || (FlushFile(from.has_parent_path() ? from.parent_path() : ".", reason) && FlushFile(to, reason));
+}
+
+bool renameTo(const fs::path& from, const fs::path& to, bool replaces, std::error_code& reason) {
+    return replaces ? replaceFile(from, to, reason) : renameWithoutReplacing(from, to, reason);
 }
 
 }  // namespace

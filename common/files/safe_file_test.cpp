@@ -12,6 +12,7 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <cstdlib>
@@ -389,6 +390,29 @@ TEST_F(SafeFiles, AMoveWhoseAnswerIsLostLosesNothing) {
     RunWithRefusedCall(SYS_renameat2, EINVAL, [&] { EXPECT_FALSE(MoveFile(target, folder / "b", false, reason)); });
     renamesOn = LocalDisk;
     EXPECT_EQ(read(folder / "b"), "old");
+}
+
+// Else a power cut within the next half a minute takes both the old and the new archive from a stick.
+TEST_F(SafeFiles, OnFatTheOldFileKeepsItsPlaceUntilTheNewOneIsOnTheDisk) {
+    const auto isHeld = [&] {
+        const fs::directory_iterator opened("/proc/self/fd");
+        return std::any_of(begin(opened), end(opened), [&](const fs::path& file) {
+            std::error_code closed;
+            return fs::read_symlink(file, closed) == target.string() + " (deleted)";
+        });
+    };
+    std::vector<fs::path> flushed;
+    whenFlushed = [&](const fs::path& place) {
+        if (read(target) == "new" && isHeld()) flushed.push_back(place);
+        return true;
+    };
+    pretendedDisk = MSDOS_SUPER_MAGIC;
+    EXPECT_TRUE(WriteFileOrFolder(target, "new", reason)) << reason.message();
+    pretendedDisk = 0;
+    whenFlushed = nullptr;
+    const auto first = std::ranges::find(flushed, folder), second = std::ranges::find(flushed, target);
+    EXPECT_TRUE(first < second && second != flushed.end());
+    EXPECT_FALSE(isHeld());
 }
 
 // An archive is open while it is changed.
