@@ -30,13 +30,15 @@ FileTime earliestTimeOf(const ArcEntry& entry) {
     return isFromSecond ? entry.writeTime - hour : entry.writeTime;
 }
 
-bool isNewer(FileTime coming, const ArcEntry& there, const ArcFile& archive) {
+bool isNewer(FileTime coming, const ArcEntry& there, const EngineRun& run) {
     const FileTime known = earliestTimeOf(there);
     if (known == NoTime || IsLater(coming, known, known, there.timeKind)) return true;
     const bool looksOlder = IsLater(there.writeTime, coming, coming, there.timeKind);
     constexpr FileTime finestStep = 100;  // of what archives keep
     const bool isSame = coming / finestStep == there.writeTime / finestStep;
-    return !isSame && (!looksOlder || there.timeKind == TimeDos) && IsSinceArchive(coming, archive, there.writeTime);
+    // An archive that takes its newest entry's time takes the rounded one, too: that entry's file is always later.
+    const bool mayTell = looksOlder ? there.timeKind == TimeDos : !run.has("-stl");
+    return !isSame && mayTell && IsSinceArchive(coming, run.file(), there.writeTime);
 }
 
 // Whether what has this name came there after that time: a copy keeps an older time of its contents.
@@ -244,8 +246,8 @@ private:
             if (m_overwrite == Overwrite::Ask) return answer;
         }
         if (m_overwrite == Overwrite::Newer || m_overwrite == Overwrite::Changed) {
-            const bool replaces = isNewer(item.writeTime, facts, m_run.file()) ||
-                                  (m_overwrite == Overwrite::Changed && isOther(item, facts));
+            const bool replaces =
+                isNewer(item.writeTime, facts, m_run) || (m_overwrite == Overwrite::Changed && isOther(item, facts));
             return replaces ? ZelborYes : ZelborNo;
         }
         return m_overwrite == Overwrite::All ? ZelborYes : m_overwrite == Overwrite::Rename ? ZelborRename : ZelborNo;

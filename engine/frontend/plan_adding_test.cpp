@@ -132,6 +132,15 @@ TEST_F(AddingToCab, KnowsWhatChangedRightAfterPacking) {
     EXPECT_EQ(read(out / "a"), "new");
 }
 
+// That time is the entry's, rounded, and so older than the file.
+TEST_F(AddingToCab, StoresNothingAgainWhereTheArchiveTakesItsNewestTime) {
+    std::error_code trouble;
+    EXPECT_TRUE(SetFileTimes(source / "readme.txt", FromUnixTime(1'700'000'001), NoTime, trouble));
+    command.overwrite = Overwrite::Newer;
+    EXPECT_EQ(run('a', {{"readme.txt"}}, {"-stl"}), ArcDone) << failures();
+    EXPECT_EQ(run('a', {{"readme.txt"}}, {"-stl"}), ArcNothingToDo);
+}
+
 TEST_F(AddingToLzh, ReplacesDecomposedNames) {
     replacesDecomposedNames();
 }
