@@ -114,6 +114,9 @@ TEST_F(ZipRepair, ReadsLongSizesBehindTheData) {
     EXPECT_EQ(repair(zip), "");
     EXPECT_EQ(list(), "first last");
     expectSound("unzip -t");
+    zip[zip.find("last") - ZipLocalSize] = 0;  // now nothing tells where the record in front of it ends
+    EXPECT_EQ(repair(zip), "");
+    EXPECT_EQ(list(), "first");
 }
 
 TEST_F(ZipRepair, KeepsModesLinksAndComments) {

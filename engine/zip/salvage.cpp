@@ -120,8 +120,10 @@ private:
 
     void noteDescriptors(uint64_t end) {
         if (end > m_size || m_run.cancelledLately()) return;
-        for (const ZipDescriptor& each : ZipDescriptorsBefore(m_archive.bytes(), end))
-            m_descriptors.try_emplace(each.dataAt, each);
+        for (const ZipDescriptor& each : ZipDescriptorsBefore(m_archive.bytes(), end)) {
+            const auto [first, isNew] = m_descriptors.try_emplace(each.dataAt, each);
+            if (!isNew && first->second.size != each.size) m_otherDescriptors.try_emplace(each.dataAt, each);
+        }
     }
 
     uint64_t nextBorder(uint64_t at) const { return *std::ranges::lower_bound(m_borders, std::min(at, m_size)); }
@@ -157,9 +159,11 @@ private:
         const bool hasSizes = !own.sizesFollow() || own.packedSize || own.name.ends_with('/');
         if (hasSizes) add(own.crc, own.packedSize, own.size);
         for (uint64_t missing = 0; own.sizesFollow() && missing < m_size; missing += ZipNumberEnd) {
-            const auto behind = m_descriptors.find(local.dataAt + missing);
-            if (behind != m_descriptors.end())
-                add(behind->second.crc, behind->second.packedSize + missing, behind->second.size);
+            for (const auto* descriptors : {&m_descriptors, &m_otherDescriptors}) {
+                const auto behind = descriptors->find(local.dataAt + missing);
+                if (behind != descriptors->end())
+                    add(behind->second.crc, behind->second.packedSize + missing, behind->second.size);
+            }
         }
         if (central) {
             ZipRecord& record = add(central->record.crc, central->record.packedSize, central->record.size);
@@ -407,8 +411,9 @@ private:
     std::vector<Central> m_centrals;
     std::map<uint64_t, Central*> m_byPlace;
     std::unordered_map<std::string, Central*> m_byName;
-    std::vector<uint64_t> m_borders;                            // where a record begins, and the end of the file
-    std::unordered_map<uint64_t, ZipDescriptor> m_descriptors;  // by the beginning of their data
+    std::vector<uint64_t> m_borders;  // where a record begins, and the end of the file
+    // By the beginning of their data. Where the header behind is gone, a long record may be read in two ways.
+    std::unordered_map<uint64_t, ZipDescriptor> m_descriptors, m_otherDescriptors;
     // Bytes that were lost or added move the entries behind them from where the central headers say they are.
     std::map<uint64_t, uint64_t> m_shifts;
     uint64_t m_shift = 0, m_reached = 0;
