@@ -161,9 +161,10 @@ bool renameWithoutReplacing(const fs::path& from, const fs::path& to, std::error
     return true;
 }
 
-bool renameTo(const fs::path& from, const fs::path& to, bool replace, std::error_code& reason) {
+bool renameTo(const fs::path& from, const fs::path& to, bool replace, std::error_code& reason,
+              fs::path* stayed = nullptr) {
     if (!replace) return renameWithoutReplacing(from, to, reason);
-    return RenameOver(from, to) == 0 || fail(reason);
+    return RenameOver(from, to, stayed) == 0 || fail(reason);
 }
 
 }  // namespace
@@ -250,6 +251,7 @@ SafeFile::SafeFile(const fs::path& wanted, std::error_code& reason)
 }
 
 SafeFile::~SafeFile() {
+    if (!m_stayed.empty()) unlink(m_stayed.c_str());
     if (!m_file || !IsNamed(m_file.get(), m_part)) return;
     m_file.reset();  // a full disk of Windows does not let go of an open one
     unlink(m_part.c_str());
@@ -278,7 +280,7 @@ bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush, con
         reason = std::make_error_code(std::errc::operation_canceled);
         return false;
     }
-    if (!renameTo(m_part, m_target, existing == Replace, reason)) return false;
+    if (!renameTo(m_part, m_target, existing == Replace, reason, &m_stayed)) return false;
     m_file.reset();
     return true;
 }
