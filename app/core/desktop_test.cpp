@@ -4,14 +4,13 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <thread>
 
 #include "common/base/places.h"
 #include "common/files/folders.h"
+#include "common/testing/eventually.h"
 #include "common/text/texts.h"
 
 namespace fs = std::filesystem;
@@ -33,10 +32,7 @@ TEST(Desktop, ProgramsForAFileTypeOpenFilesOfAnyName) {
     std::ofstream(odd) << "text";
     std::error_code reason;
     EXPECT_TRUE(programs.front().open({odd}, reason));
-    for (int turn = 0; turn < 500 && !fs::exists(folder / "opened"); ++turn) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    EXPECT_TRUE(fs::exists(folder / "opened"));
+    EXPECT_TRUE(eventually([&] { return fs::exists(folder / "opened"); }));
 
     std::ofstream(applications / "copier.desktop", std::ios::app) << "Terminal=true\n";
     setenv("PATH", folder.c_str(), 1);  // where no terminal is

@@ -207,6 +207,19 @@ TEST_F(Transfers, WhatIsMadeForADragIsCopiedAlsoWithShift) {
     }
 }
 
+// While the files are made for the first who asks, others may ask, and a question may end the drag.
+TEST_F(Transfers, FilesThatAreBeingMadeForADragAreGivenToNobody) {
+    for (const bool endsTheDrag : {false, true}) {
+        auto data = std::make_unique<TransferData>(Transfer(), std::vector<std::string>{folder / "made"}, nullptr);
+        data->makeWhenRead([&, asked = data.get()] {
+            EXPECT_TRUE(asked->urls().isEmpty());
+            if (endsTheDrag) data.reset();
+        });
+        const QMimeData& asked = *data;
+        EXPECT_EQ(asked.urls().size(), endsTheDrag ? 0 : 1);
+    }
+}
+
 // Every entry that is dragged to another window passes the bars, which cannot take it. Qt tells a widget of the end
 // only when it has let the drag in.
 TEST_F(Transfers, ADragOfEntriesIsOverWhenItHasLeftTheWindow) {

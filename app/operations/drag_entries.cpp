@@ -24,7 +24,6 @@
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/look/message_box.h"
-#include "common/look/wayland.h"
 
 namespace {
 
@@ -103,8 +102,6 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
         folder->isWhole = running.result.code == ArcDone;
         return folder->lend();
     };
-    // There the desktop keeps the mouse to itself until the drag is over.
-    if (IsWayland()) data->makeWhenRead([takeOut] { takeOut(); });
     DragRun drag{source, data, pictureOf(tab, entries, *source), takeOut, [&document] { document.cancelOperation(); }};
     const bool isAll = entries.empty();  // one folder, also for the other tabs
     drag.preparesForOwnWindows = isAll;

@@ -8,12 +8,15 @@
 #include <QPointer>
 #include <QTimer>
 #include <algorithm>
+#include <memory>
 
 #include "app/operations/foreign_times.h"
 #include "app/operations/second_entry.h"
+#include "app/operations/transfer_data.h"
 #include "app/operations/untimed_requests.h"
 #include "common/look/at_work.h"
 #include "common/look/text.h"
+#include "common/look/wayland.h"
 #include "engine/dialogs/progress.h"
 
 namespace {
@@ -23,6 +26,8 @@ namespace {
 class Gate : public QObject {
 public:
     Gate(const DragRun& run, QDrag& drag) : m_run(run), m_drag(&drag) {
+        // There the desktop keeps the mouse until the drag is over. What is released before that clicks in a question.
+        if (IsWayland()) return;
         connect(&drag, &QDrag::actionChanged, this, [this](Qt::DropAction action) { m_action = action; });
         // The drag puts its own filter in place when it begins, and the last one is asked first.
         QTimer::singleShot(0, this, [this] { qApp->installEventFilter(this); });
@@ -98,12 +103,18 @@ DragRun::End DragRun::run(Qt::DropActions allowed) {
         drag->setHotSpot({-12, -8});
     }
     const Gate gate(*this, *drag);
+    const auto isLate = std::make_shared<bool>(false);  // outlives this: some programs ask only after the drop
+    if (auto* entries = qobject_cast<TransferData*>(data); entries && prepare && IsWayland()) {
+        // Nothing tells that the mouse is about to be released, so the first one who asks for the files waits for them.
+        entries->makeWhenRead([isLate, prepare = prepare, drag = QPointer(drag)] { *isLate = prepare() && !drag; });
+    }
     new UntimedRequests(*drag);
     auto* times = new ForeignTimes;
     const Qt::DropAction action = drag->exec(allowed, Qt::CopyAction);
     times->dragEnded();
     End end = gate.end();
     end.action = action;
+    end.isInterrupted |= *isLate;
     return end;
 }
 

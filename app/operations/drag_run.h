@@ -20,7 +20,7 @@ struct DragRun {
         Qt::DropAction action = Qt::IgnoreAction;  // what the one who took it does with it
         bool isReleased = false;                   // false: cancelled
         bool wantsMove = false;                    // Shift was held at the end, without Ctrl
-        bool isInterrupted = false;                // by a question while the data was prepared
+        bool isInterrupted = false;                // by a question, or for too long, while the data was prepared
     };
     End run(Qt::DropActions allowed);
 };

@@ -230,9 +230,8 @@ TEST_F(Opening, LinksAreShownWhereTheyLead) {
 
 TEST_F(Opening, ProgramsRunOnlyAfterAYes) {
     const auto ran = [&] {
-        const OpenedItem& item = document.current().openedItems.front();
-        for (int wait = 0; wait < 200 && !fs::exists(fs::path(item.file).parent_path() / "ran"); ++wait) usleep(10'000);
-        return fs::exists(fs::path(item.file).parent_path() / "ran");
+        const fs::path place = fs::path(document.current().openedItems.front().file).parent_path();
+        return WaitFor([&] { return fs::exists(place / "ran"); });
     };
     {
         ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});

@@ -2,6 +2,7 @@
 
 #include <QClipboard>
 #include <QGuiApplication>
+#include <QPointer>
 #include <QThreadPool>
 #include <QUrl>
 #include <algorithm>
@@ -105,7 +106,14 @@ bool TransferData::hasFormat(const QString& type) const {
 QVariant TransferData::retrieveData(const QString& type, QMetaType) const {
     if (!hasFormat(type)) return {};
     if (type == entriesFormat) return TransferToBytes(m_transfer);
-    if (const auto make = std::exchange(m_make, {})) make();
+    if (m_isMaking) return {};  // files that are half there must not be taken
+    if (const auto make = std::exchange(m_make, {})) {
+        const QPointer<const TransferData> self(this);
+        m_isMaking = true;
+        make();
+        if (!self) return {};  // the drag ended during a question
+        m_isMaking = false;
+    }
     const bool isUrlList = type == urlList;
     QByteArray lines = isUrlList ? "" : "copy";
     for (const std::string& file : m_files) {

@@ -61,6 +61,7 @@ private:
     std::vector<std::string> m_files;
     const std::shared_ptr<const TransferFolder> m_folder;
     mutable std::function<void()> m_make;
+    mutable bool m_isMaking = false;
 };
 
 // A tab under the mouse carries the number of its process in this format, beside its file.

@@ -15,6 +15,7 @@
 #include "common/process/process.h"
 #include "common/secrets/cipher.h"
 #include "common/settings/profile.h"
+#include "common/testing/daytime.h"
 #include "common/testing/folder_test.h"
 
 namespace fs = std::filesystem;
@@ -102,6 +103,7 @@ TEST_F(Presets, EntriesNameFilesFoldersAndPatterns) {
 }
 
 TEST_F(Presets, AMissingSourceFailsAndTheOthersAreStored) {
+    LiveByDay();
     job.format = PresetJobOptions::Lzh;
     job.arcName = folder / "home.%today%";
     job.files = {"in/a.txt", "in/sub"};
@@ -223,6 +225,7 @@ TEST_F(Presets, AnArchiveFromBeforeItsJobWasToEncryptIsEncryptedAsAWhole) {
 }
 
 TEST_F(Presets, AnEmptyFolderIsNoBackup) {
+    LiveByDay();
     for (const bool storesFolders : {false, true}) {
         job.storesFolders = storesFolders;
         store({job});
@@ -346,6 +349,7 @@ TEST_F(Presets, ArchivesOfOtherDaysStayOut) {
 }
 
 TEST_F(Presets, JobsThatPackEachOthersArchivesLeaveThemOut) {
+    LiveByDay();
     std::vector<PresetJobOptions> jobs = jobsFor({"in/one %today%.zip", "in/sub/two.zip", "three.zip"});
     jobs[1].files = {"in/sub/", "in/"};
     store(jobs);

@@ -104,8 +104,6 @@ void DragFoundEntry(QWidget* source, const CData& hit) {
         return folder->lend();
     };
     auto* data = new TransferData({}, PlacesInTemp(*archive, entries, folder->path), folder);
-    // There the desktop keeps the mouse to itself until the drag is over.
-    if (IsWayland()) data->makeWhenRead([takeOut] { takeOut(); });
     const std::string_view name = archive->entries->name(entries.front());
     DragRun drag{source, data, DragPicture(*source, FileTypeIcon(name), ToQString(name)), takeOut,
                  [operation] { operation->cancel = true; }};

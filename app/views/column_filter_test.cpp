@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "common/look/text.h"
+#include "common/testing/daytime.h"
 
 namespace {
 
@@ -60,6 +61,7 @@ TEST(ColumnFilter, EveryFileFallsIntoOneCategory) {
 }
 
 TEST(ColumnFilter, AgesCountFromNow) {
+    LiveByDay();
     const struct {
         int64_t days;
         const char* category;

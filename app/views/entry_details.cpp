@@ -186,3 +186,14 @@ void EntryDetails::changeEvent(QEvent* event) {
     QTreeView::changeEvent(event);
     if (event->type() == QEvent::FontChange || event->type() == QEvent::StyleChange) fitRows();
 }
+
+// The grid has the same selection. Who reads the screen aloud follows what a view tells, also one out of sight.
+void EntryDetails::currentChanged(const QModelIndex& current, const QModelIndex& previous) {
+    if (isVisible()) return QTreeView::currentChanged(current, previous);
+    QAbstractItemView::currentChanged(current, previous);
+}
+
+void EntryDetails::selectionChanged(const QItemSelection& selected, const QItemSelection& deselected) {
+    if (isVisible()) return QTreeView::selectionChanged(selected, deselected);
+    QAbstractItemView::selectionChanged(selected, deselected);
+}

@@ -288,3 +288,23 @@ void EntryGrid::changeEvent(QEvent* event) {
 QRegion EntryGrid::visualRegionForSelection(const QItemSelection& selection) const {
     return selection.isEmpty() ? QRegion() : QRegion(viewport()->rect());
 }
+
+// To screen readers each column of an entry is a child of the list, but the usual way tells the number of the row: a
+// size or date was read out in place of the name.
+void EntryGrid::tellReaders(QAccessible::Event what, const QModelIndex& index) {
+    if (!QAccessible::isActive() || !isVisible() || !index.isValid()) return;
+    QAccessibleEvent event(this, what);
+    event.setChild(index.row() * model()->columnCount() + modelColumn());
+    QAccessible::updateAccessibility(&event);
+}
+
+void EntryGrid::currentChanged(const QModelIndex& current, const QModelIndex& previous) {
+    QAbstractItemView::currentChanged(current, previous);
+    tellReaders(QAccessible::Focus, current);
+}
+
+void EntryGrid::selectionChanged(const QItemSelection& selected, const QItemSelection& deselected) {
+    QAbstractItemView::selectionChanged(selected, deselected);
+    if (!selected.isEmpty()) tellReaders(QAccessible::SelectionAdd, selected.front().topLeft());
+    if (!deselected.isEmpty()) tellReaders(QAccessible::SelectionRemove, deselected.front().topLeft());
+}

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QAccessible>
 #include <QListView>
 #include <QStyledItemDelegate>
 #include <vector>
@@ -69,8 +70,11 @@ protected:
     void mouseReleaseEvent(QMouseEvent* event) override;
     void setSelection(const QRect& area, QItemSelectionModel::SelectionFlags command) override;
     QRegion visualRegionForSelection(const QItemSelection& selection) const override;
+    void currentChanged(const QModelIndex& current, const QModelIndex& previous) override;
+    void selectionChanged(const QItemSelection& selected, const QItemSelection& deselected) override;
 
 private:
+    void tellReaders(QAccessible::Event what, const QModelIndex& index);
     template <typename Act>
     void forCellsIn(const QRect& area, Act act) const;
     QPoint scrolled() const { return {horizontalOffset(), verticalOffset()}; }

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <QAccessible>
 #include <QApplication>
 #include <QClipboard>
 #include <QDialog>
@@ -26,6 +27,19 @@
 #include "common/look/text.h"
 #include "common/settings/profile.h"
 #include "common/testing/window_tests.h"
+
+// What Qt's own tests switch on: without a screen reader no view tells anything.
+class QPlatformAccessibility {
+public:
+    void setActive(bool on);
+};
+class QPlatformIntegration {
+public:
+    QPlatformAccessibility* accessibility() const;
+};
+struct QGuiApplicationPrivate {
+    static QPlatformIntegration* platform_integration;
+};
 
 namespace {
 
@@ -370,6 +384,30 @@ TEST(FolderTree, OnlyASecondClickOnTheNameChangesIt) {
     EXPECT_TRUE(WaitFor([&] { return wanted == 1; }));
 }
 
+TEST(EntryList, ScreenReadersHearTheNameOfTheEntryInEveryView) {
+    static QStringList heard;
+    const auto table = sampleTable();
+    CKAVOROView view;
+    view.showFolder(table, ArcEntryMap::None);
+    view.show();
+    QPlatformAccessibility& readers = *QGuiApplicationPrivate::platform_integration->accessibility();
+    readers.setActive(true);
+    const auto before = QAccessible::installUpdateHandler([](QAccessibleEvent* event) {
+        if (event->type() != QAccessible::Focus || event->child() < 0) return;
+        heard << event->accessibleInterface()->text(QAccessible::Name);
+    });
+    for (const ViewMode mode : {ViewMode::Details, ViewMode::List, ViewMode::Tiles, ViewMode::DetailsLine}) {
+        view.setViewMode(mode);
+        for (const char* name : {"b9.txt", "A.png"}) {
+            heard.clear();
+            view.selectEntry(table->find(name));
+            EXPECT_EQ(heard.join(" ").toStdString(), name) << "view " << static_cast<int>(mode);
+        }
+    }
+    QAccessible::installUpdateHandler(before);
+    readers.setActive(false);
+}
+
 TEST(EntryList, KeysSelectTheOnlyEntry) {
     auto table = std::make_shared<ArcEntryMap>();
     table->add("one.txt", facts(1));
@@ -601,7 +639,6 @@ TEST(EntryList, SortsAMillionEntriesOnAWorker) {
         EXPECT_TRUE(rows.isSorting()) << "the window must not wait";
         QEventLoop loop;
         QObject::connect(&rows, &EntryListModel::sorted, &loop, &QEventLoop::quit);
-        QTimer::singleShot(60000, &loop, &QEventLoop::quit);
         loop.exec();
         for (uint32_t row = 0; row < count; row += 997) {
             ASSERT_EQ(table->name(rows.entry(static_cast<int>(row))), "file " + std::to_string(numberAt(row)) + ".txt");

@@ -122,6 +122,15 @@ bool isLentForDrag(const fs::path& folder) {
            IsSameFile(folder.parent_path(), fs::temp_directory_path(ignored));
 }
 
+// In a folder with the sticky bit, such as one that a family shares, a file can be replaced only by its owner and by
+// the folder's, whoever else may write to both.
+bool isKeptForOwner(const fs::path& path, const fs::path& folder) {
+    struct stat file = {}, above = {};
+    const uid_t user = geteuid();
+    if (user == 0 || stat(folder.c_str(), &above) != 0 || !(above.st_mode & S_ISVTX)) return false;
+    return above.st_uid != user && stat(path.c_str(), &file) == 0 && file.st_uid != user;
+}
+
 }  // namespace
 
 bool MakeFolderTree(const fs::path& path, std::error_code& reason) {
@@ -199,7 +208,7 @@ Access CheckFileWritable(const std::string& archive, std::error_code& reason) {
         return Access::Unreadable;
     }
     const fs::path folder = path.has_parent_path() ? path.parent_path() : fs::path(".");
-    if (isLentForDrag(folder)) {
+    if (isLentForDrag(folder) || isKeptForOwner(path, folder)) {
         reason = std::make_error_code(std::errc::operation_not_permitted);
         return Access::ReadOnly;
     }

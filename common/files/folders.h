@@ -36,6 +36,7 @@ std::filesystem::path FullPath(const std::filesystem::path& typed);
 std::optional<std::filesystem::path> ResolveLinkTarget(const std::filesystem::path& path);
 
 enum class Access { Changeable, ReadOnly, Unreadable };
-// Changing an archive means replacing it, so its folder must be writable too. A missing file and an FTP address can
-// be changed; what a browser or mail program lent for a drag cannot, since it is soon deleted.
+// Changing an archive means replacing it, so its folder must be writable too, and without the sticky bit when the
+// archive is somebody else's. A missing file and an FTP address can be changed; what a browser or mail program lent for
+// a drag cannot, since it is soon deleted.
 Access CheckFileWritable(const std::string& archive, std::error_code& reason);

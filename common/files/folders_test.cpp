@@ -108,4 +108,37 @@ TEST(Folders, WhatMayBeChanged) {
     EXPECT_EQ(status, 0);
 }
 
+TEST(Folders, InAStickyFolderOnlyTheOwnersChangeAnArchive) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can make another user's file";
+    constexpr uid_t user = 65534;
+    std::error_code reason;
+    const fs::path top = CreateTempWorkFolder("stage", reason);
+    fs::permissions(top, fs::perms::all);
+    for (const char* name : {"open", "sticky", "own"}) {
+        const fs::path folder = top / name;
+        fs::create_directory(folder);
+        for (const char* file : {"theirs.zip", "mine.zip"}) {
+            std::ofstream(folder / file) << "x";
+            fs::permissions(folder / file, fs::perms(0666));
+        }
+        EXPECT_EQ(chown((folder / "mine.zip").c_str(), user, user), 0);
+    }
+    EXPECT_EQ(chown((top / "own").c_str(), user, user), 0);
+    fs::permissions(top / "open", fs::perms::all);
+    for (const char* name : {"sticky", "own"}) fs::permissions(top / name, fs::perms::all | fs::perms::sticky_bit);
+    const pid_t child = fork();
+    if (child == 0) {
+        if (chdir(top.c_str()) != 0 || setuid(user) != 0) _exit(100);  // the folders above are closed to him
+        int place = 1;
+        for (const char* path : {"open/theirs.zip", "sticky/mine.zip", "own/theirs.zip"}) {
+            if (CheckFileWritable(path, reason) != Access::Changeable) _exit(place);
+            ++place;
+        }
+        _exit(CheckFileWritable("sticky/theirs.zip", reason) == Access::ReadOnly && reason ? 0 : place);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0) << "wrong answer number " << WEXITSTATUS(status);
+}
+
 }  // namespace

@@ -161,10 +161,24 @@ bool renameWithoutReplacing(const fs::path& from, const fs::path& to, std::error
     return true;
 }
 
-bool renameTo(const fs::path& from, const fs::path& to, bool replace, std::error_code& reason,
+bool isOnFat(const fs::path& path) {
+    struct statfs disk = {};
+    if (statfs(path.c_str(), &disk) != 0) return false;
+    return disk.f_type == MSDOS_SUPER_MAGIC || disk.f_type == EXFAT_SUPER_MAGIC;
+}
+
+// FAT frees the place of a replaced file at once, but may write half a minute later where the new one lies: a power cut
+// in between leaves neither. As long as the old one is open nothing is freed. The folder goes first, so that the new
+// file never has two names on the disk, one of which a repair would empty.
+bool replaceFile(const fs::path& from, const fs::path& to, std::error_code& reason, fs::path* stayed) {
+    const Descriptor old(isOnFat(to) ? open(to.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC) : -1);
+    if (RenameOver(from, to, stayed) != 0) return fail(reason);
+    return !old || (FlushFile(from.has_parent_path() ? from.parent_path() : ".", reason) && FlushFile(to, reason));
+}
+
+bool renameTo(const fs::path& from, const fs::path& to, bool replaces, std::error_code& reason,
               fs::path* stayed = nullptr) {
-    if (!replace) return renameWithoutReplacing(from, to, reason);
-    return RenameOver(from, to, stayed) == 0 || fail(reason);
+    return replaces ? replaceFile(from, to, reason, stayed) : renameWithoutReplacing(from, to, reason);
 }
 
 }  // namespace
@@ -202,15 +216,27 @@ bool IsNamed(int descriptor, const fs::path& path) {
            opened.st_ino == named.st_ino;
 }
 
+// Some disks cannot flush folders, and keep names by other means.
+static bool isFlushed(const Descriptor& file) {
+    return fsync(file.get()) == 0 || errno == EINVAL;
+}
+
 bool FlushFile(const fs::path& path, std::error_code& reason) {
     reason.clear();
-    const fs::path folder = path.has_parent_path() ? path.parent_path() : ".";
-    for (const fs::path& place : {path, folder}) {
-        const Descriptor file(open(place.c_str(), O_RDONLY | O_CLOEXEC));
-        // Some disks cannot flush folders, and keep names by other means.
-        if (!file || (fsync(file.get()) != 0 && errno != EINVAL)) return fail(reason);
+    const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!file || !isFlushed(file)) return fail(reason);
+    // On FAT the name of a new folder reaches the disk only with the folder above: all follow, up to the disk's root.
+    const fs::path lowest = path.has_parent_path() ? path.parent_path() : ".";
+    struct stat below = {}, status = {};
+    for (Descriptor folder(open(lowest.c_str(), O_RDONLY | O_CLOEXEC)); folder;
+         folder.reset(openat(folder.get(), "..", O_RDONLY | O_CLOEXEC))) {
+        if (fstat(folder.get(), &status) != 0) return fail(reason);
+        const bool isPastRoot = status.st_dev != below.st_dev || status.st_ino == below.st_ino;
+        if (below.st_ino != 0 && isPastRoot) return true;
+        if (!isFlushed(folder)) return fail(reason);
+        below = status;
     }
-    return true;
+    return errno == EACCES || fail(reason);  // nobody has just made a folder in one that he may not read
 }
 
 fs::path PartPath(const fs::path& target) {
@@ -366,8 +392,8 @@ bool MoveFile(const fs::path& source, const fs::path& target, bool replace, std:
     if (lstat(source.c_str(), &status) != 0) return fail(reason);
     if (S_ISLNK(status.st_mode)) {
         if (!CopyLink(source, target, replace, reason)) return false;
-    } else if (!copyRegular(source, target, replace, true, reason, watcher)) {
-        return false;
+    } else if (!copyRegular(source, target, replace, true, reason, watcher) || !FlushFile(target, reason)) {
+        return false;  // unflushed, a power cut may leave it its hidden name, under which the next start removes it
     }
     return unlink(source.c_str()) == 0 || fail(reason);
 }

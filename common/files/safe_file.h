@@ -81,7 +81,7 @@ std::filesystem::path BehindLinks(std::filesystem::path path);
 // Whether the descriptor still is the file or folder of that name.
 bool IsNamed(int descriptor, const std::filesystem::path& path);
 
-// Puts the file and its name on the disk: needed before anything goes that it was made from.
+// Puts the file, its name and the folders above on the disk: needed before anything goes that it was made from.
 bool FlushFile(const std::filesystem::path& path, std::error_code& reason);
 
 // Writes all of it, however many calls that takes.

@@ -12,12 +12,16 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <cstdlib>
 #include <fstream>
+#include <functional>
 #include <iterator>
 #include <set>
+#include <string>
+#include <vector>
 
 #include "common/files/folders.h"
 #include "common/testing/folder_test.h"
@@ -59,6 +63,16 @@ extern "C" int rename(const char* from, const char* to) noexcept {
     const int result = isRefused ? -1 : static_cast<int>(syscall(SYS_rename, from, to));
     if (isRefused) errno = isApart ? EXDEV : EPERM;
     if (renamesOn != LostAnswers) return result;
+    errno = EIO;
+    return -1;
+}
+
+// Is told what goes to the disk; its false is a disk that fails.
+static std::function<bool(const fs::path&)> whenFlushed;
+
+extern "C" int fsync(int file) {
+    if (!whenFlushed || whenFlushed(fs::read_symlink("/proc/self/fd/" + std::to_string(file))))
+        return static_cast<int>(syscall(SYS_fsync, file));
     errno = EIO;
     return -1;
 }
@@ -271,6 +285,41 @@ TEST_F(SafeFiles, MovesAlsoToAnotherDisk) {
     RemoveFolderTree(other, reason);
 }
 
+// FAT writes the name of a new folder only with the folder above it.
+TEST_F(SafeFiles, FlushesAFileWithAllFoldersAboveIt) {
+    const fs::path deep = folder / "new/deep", file = deep / "archive.zip";
+    fs::create_directories(deep);
+    put(file, "new");
+    std::vector<fs::path> flushed;
+    fs::path broken;
+    whenFlushed = [&](const fs::path& place) {
+        flushed.push_back(place);
+        return place != broken;
+    };
+    EXPECT_TRUE(FlushFile(file, reason)) << reason.message();
+    flushed.resize(4);
+    EXPECT_EQ(flushed, (std::vector<fs::path>{file, deep, deep.parent_path(), folder}));
+    broken = deep.parent_path();
+    EXPECT_FALSE(FlushFile(file, reason));
+    EXPECT_EQ(reason, std::errc::io_error);
+    whenFlushed = nullptr;
+}
+
+// The power fails when the source has gone: then the copy must be known by its own name.
+TEST_F(SafeFiles, AMoveToAnotherDiskFlushesTheNameBeforeTheSourceGoes) {
+    const fs::path moved = folder / "mount/moved.zip";
+    fs::create_directory(moved.parent_path());
+    bool isSafe = false;
+    whenFlushed = [&](const fs::path& place) {
+        isSafe |= place == moved.parent_path() && IsThere(moved) && IsThere(target);
+        return true;
+    };
+    EXPECT_TRUE(MoveFile(target, moved, reason)) << reason.message();
+    whenFlushed = nullptr;
+    EXPECT_TRUE(isSafe);
+    EXPECT_FALSE(IsThere(target));
+}
+
 // Another window adds to an archive while it is moved to a stick.
 TEST_F(SafeFiles, AMoveToAnotherDiskTakesNobodysChangeWithIt) {
     std::string other = "/dev/shm/kavoro-test-XXXXXX";
@@ -341,6 +390,29 @@ TEST_F(SafeFiles, AMoveWhoseAnswerIsLostLosesNothing) {
     RunWithRefusedCall(SYS_renameat2, EINVAL, [&] { EXPECT_FALSE(MoveFile(target, folder / "b", false, reason)); });
     renamesOn = LocalDisk;
     EXPECT_EQ(read(folder / "b"), "old");
+}
+
+// Else a power cut within the next half a minute takes both the old and the new archive from a stick.
+TEST_F(SafeFiles, OnFatTheOldFileKeepsItsPlaceUntilTheNewOneIsOnTheDisk) {
+    const auto isHeld = [&] {
+        const fs::directory_iterator opened("/proc/self/fd");
+        return std::any_of(begin(opened), end(opened), [&](const fs::path& file) {
+            std::error_code closed;
+            return fs::read_symlink(file, closed) == target.string() + " (deleted)";
+        });
+    };
+    std::vector<fs::path> flushed;
+    whenFlushed = [&](const fs::path& place) {
+        if (read(target) == "new" && isHeld()) flushed.push_back(place);
+        return true;
+    };
+    pretendedDisk = MSDOS_SUPER_MAGIC;
+    EXPECT_TRUE(WriteFileOrFolder(target, "new", reason)) << reason.message();
+    pretendedDisk = 0;
+    whenFlushed = nullptr;
+    const auto first = std::ranges::find(flushed, folder), second = std::ranges::find(flushed, target);
+    EXPECT_TRUE(first < second && second != flushed.end());
+    EXPECT_FALSE(isHeld());
 }
 
 // An archive is open while it is changed.

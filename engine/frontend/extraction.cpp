@@ -61,11 +61,11 @@ bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind)
     return first / 100 > second / 100;
 }
 
-bool IsSinceArchive(FileTime time, const ArcFile& archive, FileTime stored, uint8_t timeKind) {
+bool IsSinceArchive(FileTime time, const ArcFile& archive, FileTime stored) {
     constexpr FileTime widestShift = 26 * 3600 * int64_t{1'000'000'000};  // between zones
     const FileTime written = archive.stamp.writeTime;
     // Many programs can leave an archive the time that it had before a change. It is older than its entries then.
-    return timeKind == TimeDos && written != NoTime && time > written && stored - written <= widestShift &&
+    return written != NoTime && time > written && stored - written <= widestShift &&
            GetProfileInt({"Option", "PreserveModifiedDate"}) == 0;
 }
 
@@ -238,8 +238,9 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
     if (rule == Overwrite::All) return Existing::Replace;
     if (rule == Overwrite::Newer) {
         const FileTime old = WriteTimeOf(there);
-        const bool isOlder = IsLater(item.writeTime, old, item.writeTime, item.timeKind) &&
-                             !(hasOwnTime(there) && IsSinceArchive(old, m_run.file(), item.writeTime, item.timeKind));
+        const bool isOlder =
+            IsLater(item.writeTime, old, item.writeTime, item.timeKind) &&
+            !(item.timeKind == TimeDos && hasOwnTime(there) && IsSinceArchive(old, m_run.file(), item.writeTime));
         return isOlder ? Existing::Replace : skip();
     }
     if (rule == Overwrite::Rename) return rename(name);

@@ -48,9 +48,9 @@ struct EntryWords {
 
 // Whether `first` is later, told as exactly as an archive keeps `stored`, which is one of the two.
 bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind);
-// Whether a file of that time is newer than the entry with the time `stored`, though this may look later: local times
-// of a zone further east do, but nothing in an archive is newer than its file.
-bool IsSinceArchive(FileTime time, const ArcFile& archive, FileTime stored, uint8_t timeKind);
+// Whether a file of that time is newer than the entry with the time `stored`, though this may look the same or later:
+// rounded times do, and local ones of a zone further east. But nothing in an archive is newer than its file.
+bool IsSinceArchive(FileTime time, const ArcFile& archive, FileTime stored);
 
 constexpr const char* SameNameText = "同じ名前の項目がほかにもあるため、そのうちの一つだけを残しました。";
 

@@ -33,8 +33,10 @@ FileTime earliestTimeOf(const ArcEntry& entry) {
 bool isNewer(FileTime coming, const ArcEntry& there, const ArcFile& archive) {
     const FileTime known = earliestTimeOf(there);
     if (known == NoTime || IsLater(coming, known, known, there.timeKind)) return true;
-    return IsLater(there.writeTime, coming, coming, there.timeKind) &&
-           IsSinceArchive(coming, archive, there.writeTime, there.timeKind);
+    const bool looksOlder = IsLater(there.writeTime, coming, coming, there.timeKind);
+    constexpr FileTime finestStep = 100;  // of what archives keep
+    const bool isSame = coming / finestStep == there.writeTime / finestStep;
+    return !isSame && (!looksOlder || there.timeKind == TimeDos) && IsSinceArchive(coming, archive, there.writeTime);
 }
 
 // Whether what has this name came there after that time: a copy keeps an older time of its contents.

@@ -112,6 +112,26 @@ TEST_F(AddingToCab, AnArchiveThatIsOlderThanItsEntriesLosesNoNewerOnes) {
     EXPECT_EQ(read(out / "a"), "newer");
 }
 
+// Scripts pack, edit and pack again within a second, and a cabinet's time holds for two.
+TEST_F(AddingToCab, KnowsWhatChangedRightAfterPacking) {
+    constexpr FileTime second = 1'000'000'000;
+    const FileTime packed = FromUnixTime(1'700'000'000);
+    command.overwrite = Overwrite::Newer;
+    std::error_code trouble;
+    const auto add = [&](const char* text, FileTime time) {
+        put("a", text);
+        EXPECT_TRUE(SetFileTimes(source / "a", time, NoTime, trouble));
+        const int result = run('a', {{"a"}});
+        EXPECT_TRUE(SetFileTimes(archive, packed + second / 2, NoTime, trouble));
+        return result;
+    };
+    EXPECT_EQ(add("old", packed + second / 4), ArcDone) << failures();
+    EXPECT_EQ(add("new", packed + second), ArcDone) << failures();
+    add("older", packed + second / 3);
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "a"), "new");
+}
+
 TEST_F(AddingToLzh, ReplacesDecomposedNames) {
     replacesDecomposedNames();
 }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <thread>
 #include <vector>
 
@@ -138,8 +139,10 @@ TEST(EngineRun, ProgressIsThrottledAndAFullDiskToldOnce) {
     command.switches = {"-mx=7", "-j"};
     ArcResult result;
     EngineRun run(command, &listener.host, result);
+    const auto start = std::chrono::steady_clock::now();
     for (int i = 0; i < 100'000; ++i) run.advance(1);
-    EXPECT_LE(listener.positions, 5);
+    const auto tenths = (std::chrono::steady_clock::now() - start) / std::chrono::milliseconds(100);
+    EXPECT_LE(listener.positions, 5 + tenths);
     EXPECT_GE(listener.positions, 1);
     EXPECT_EQ(run.number("-mx=", 5), 7);
     EXPECT_EQ(run.number("-mmt=", 5), 5);

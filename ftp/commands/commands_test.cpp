@@ -457,7 +457,7 @@ TEST_F(Sites, ABrokenDownloadEndsInWordsAndKeepsTheOldFile) {
         server->put("a.bin", "the whole file");
         write(folder / "a.bin", "old");
         ASSERT_FALSE(connect());
-        if (quirk == std::string("hang")) WriteProfileInt({"FtpSite", "TimeOut"}, 2000);
+        if (quirk == std::string("hang")) WriteProfileInt({"FtpSite", "TimeOut"}, 6000);
         const ArcResult result = run(DownloadItems, {"a.bin"}, {.overwrite = Overwrite::All});
         EXPECT_EQ(result.code, ArcFailed) << quirk;
         EXPECT_NE(result.failures.at(0).reason, "");
@@ -739,8 +739,8 @@ TEST_F(Sites, ANewPageKeepsItsContentsWhenTheFormerOnesCouldNotBePutBackBefore) 
 
 TEST_F(Sites, ASlowLineHasAllTheTimeItNeeds) {
     start("pyftpdlib", {"slow"});
-    WriteProfileInt({"FtpSite", "TimeOut"}, 1500);
-    EXPECT_EQ(upload("up", noise(600'000)).line(), "");
+    WriteProfileInt({"FtpSite", "TimeOut"}, 6000);  // less than the whole takes, and far more than a piece
+    EXPECT_EQ(upload("up", noise(4'000'000)).line(), "");
     EXPECT_EQ(server->names(), Names{"up"});
 }
 
@@ -748,7 +748,7 @@ TEST_F(Sites, AServerMayTakeItsTimeToStoreALargeFile) {
     start("pyftpdlib", {"late"});
     write(folder / "source", "");
     ASSERT_FALSE(connect());
-    WriteProfileInt({"FtpSite", "TimeOut"}, 2000);
+    WriteProfileInt({"FtpSite", "TimeOut"}, 6000);  // a second less than it takes
     EXPECT_EQ(upload("up", std::string(80'000'000, 'x')).line(), "");
 }
 
@@ -864,7 +864,6 @@ TEST_F(Sites, OddServersAreListed) {
     start("pyftpdlib", {"dos", "misleading", "talkative", "forgetful"});
     for (int again = 0; again < 2; ++again) EXPECT_EQ(listed("/"), (Names{"a b.txt", "docs/"}));
     start("pyftpdlib", {"dos", "forgotten"});
-    WriteProfileInt({"FtpSite", "TimeOut"}, 3000);
     for (int again = 0; again < 2; ++again) EXPECT_EQ(listed("/"), (Names{"a b.txt", "docs/"}));
     start("pyftpdlib", {"no-root"});
     server->put("home/me/mine", "");

@@ -132,7 +132,7 @@ def quirky_handler(quirks):
 
         def respond(self, answer, **options):
             if self.stores_late and answer.startswith("226"):
-                return self.ioloop.call_later(3, super().respond, answer, **options)
+                return self.ioloop.call_later(7, super().respond, answer, **options)
             if "cut" in quirks and answer.startswith("226"):
                 answer = "226-Options: -a -l\r\n226 Output truncated to 1 matches"
             if "talkative" in quirks and answer.startswith("227"):
