@@ -14,6 +14,7 @@
 #include "app/archiver/switches.h"
 #include "app/core/volumes.h"
 #include "common/base/last_error.h"
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/files/links.h"
 #include "common/files/safe_file.h"
@@ -241,7 +242,10 @@ private:
     // This program's notes about its part files grow while it packs, so a home folder that holds them could never go in
     // without a failure.
     static bool holdsNotes(const std::string& folder) {
-        return folder.find("/unfinished-") != folder.npos && LiesInWorkFolder("unfinished", folder);
+        if (folder.find("/unfinished-") == folder.npos) return false;
+        std::error_code unknown;
+        const fs::path cache = UserFolder(UserPlace::Cache);  // the home may be a link, and given by its real name
+        return LiesInWorkFolder("unfinished", cache / fs::relative(folder, cache, unknown));
     }
 
     // Of the user's own files the mode tells all.

@@ -112,10 +112,13 @@ TEST_F(CollectFiles, TheNotesThatGrowWhileItPacksStayOut) {
     const UnfinishedNote note(folder / "earlier.zip");
     const fs::path work = UserFolder(UserPlace::Cache) / "work";
     std::ofstream(work / "kept") << "1";
-    sources = GetArc().CollectFiles({work}, {.path = folder / "docs/self.zip"}, operation);
+    fs::create_directory_symlink(work.parent_path(), folder / "link");
     const auto isNote = [](const ArcName& name) { return name.path.find("unfinished-") != std::string::npos; };
-    EXPECT_TRUE(std::ranges::none_of(sources.names, isNote));
-    EXPECT_TRUE(std::ranges::count(sources.names, "work/kept", &ArcName::path)) << "but the rest goes in";
+    for (const fs::path& given : {work, folder / "link/work"}) {
+        sources = GetArc().CollectFiles({given}, {.path = folder / "docs/self.zip"}, operation);
+        EXPECT_TRUE(std::ranges::none_of(sources.names, isNote)) << given;
+        EXPECT_TRUE(std::ranges::count(sources.names, "work/kept", &ArcName::path)) << "but the rest goes in";
+    }
     fs::remove(work / "kept");
 }
 
