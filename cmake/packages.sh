@@ -9,8 +9,9 @@ install_packages() {
         grep -vxF -f <(echo "$installed"))
     [ ${#missing[@]} -eq 0 ] && return 0
     echo "Installing ${missing[*]}" >&2
-    local install="apt-get update -qq &&
-        DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends ${missing[*]}"
+    # Debian's own updates may be running.
+    local install="apt-get update -qq && DEBIAN_FRONTEND=noninteractive \
+        apt-get install -y -qq --no-install-recommends -o DPkg::Lock::Timeout=600 ${missing[*]}"
     if [ "$(id -u)" -eq 0 ]; then
         sh -c "$install" >&2
     elif command -v sudo >/dev/null; then

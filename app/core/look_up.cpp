@@ -51,6 +51,7 @@ bool WaitForDisk(const std::function<bool()>& hasAnswered) {
     column->addWidget(new QLabel("ディスクの応答を待っています..."));
     auto* stop = Numbered(new QPushButton("中止(&A)"), WorkControl::Stop);
     column->addWidget(stop, 0, Qt::AlignRight);
+    KeepFromTyping(stop);
     QObject::connect(stop, &QPushButton::clicked, dialog.operator->(), &QDialog::reject);
     QTimer timer;
     QObject::connect(&timer, &QTimer::timeout, dialog.operator->(), [&, waited = 0]() mutable {

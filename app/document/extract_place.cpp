@@ -24,7 +24,8 @@ std::string DefaultExtractFolder(const TabData& tab) {
         if (const std::optional<std::string> local = site->localPathOf(tab.currentFolder)) return *local;
     }
     // What lies beside an archive that came out of another one goes when that is closed.
-    const bool hasPlace = !tab.path.empty() && !tab.isNew && !tab.isSite() && !IsWorkCopy(tab.path);
+    const bool hasPlace =
+        !tab.path.empty() && !tab.isNew && !tab.isSite() && !IsWorkCopy(tab.path) && !HasNoOwnPlace(tab.path);
     const bool isBeside = hasPlace && GetProfileInt({"Folders", "EAddress"}) != 0;
     return isBeside ? std::filesystem::path(tab.path).parent_path().string()
                     : GetProfileString({"Folders", "ExtractDir"});

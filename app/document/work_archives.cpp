@@ -9,6 +9,7 @@
 #include "common/archives/volumes.h"
 #include "common/base/places.h"
 #include "common/files/laid_folder.h"
+#include "common/files/lent_file.h"
 #include "common/files/work_folders.h"
 #include "common/text/texts.h"
 
@@ -32,7 +33,8 @@ bool IsUnsavedArchive(const std::string& archive) {
 }
 
 bool HasNoOwnPlace(const std::string& archive) {
-    return IsOpenedCopy(archive) || IsUnsavedArchive(archive) || LiesInWorkFolder("copy", archive);
+    return IsOpenedCopy(archive) || IsUnsavedArchive(archive) || LiesInWorkFolder("copy", archive) ||
+           IsLentForDrag(archive);
 }
 
 std::string BringToOwnPlace(const ArcFile& archive, BringFile* bring) {

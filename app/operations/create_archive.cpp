@@ -230,6 +230,8 @@ private:
             tellOtherPlace(std::exchange(place, moves.front().second), moves.front().second, true);
         } else if (!old.empty()) {
             std::error_code ignored;  // then it stays in its folder, where it harms nothing
+            // After a power cut a stick may else have neither set.
+            if (!RunOnWorker([&] { return FlushArchive(place, ignored); })) return true;
             for (const std::string& file : old) fs::remove(aside / fs::path(file).filename(), ignored);
             fs::remove(aside, ignored);
         }

@@ -130,13 +130,13 @@ TEST_F(Requests, AListAloneIsPackedWhereTheSettingsSay) {
     }
 }
 
-// Entries are dragged onto the desktop's items for packing and extracting, too.
-TEST_F(Requests, WhatIsMadeOfEntriesDoesNotLieInTheWorkFolder) {
-    ASSERT_EQ(asScript({"-a", "/h", "/A:2", "out", "notes.txt"}), exitDone);
+// Entries are dragged onto the desktop's items for packing and extracting, too, and so are attachments of letters.
+TEST_F(Requests, WhatIsMadeOfCopiesDoesNotLieBesideThem) {
     std::error_code reason;
-    const fs::path copy = CreateTempWorkFolder("opened", reason) / "item1";
-    fs::create_directory(copy);
-    fs::rename("out/notes.zip", copy / "inner.zip");
+    const fs::path entry = CreateTempWorkFolder("opened", reason) / "item1";
+    fs::create_directory(entry);
+    std::string attachment = fs::temp_directory_path() / "dnd_file-XXXXXX";  // as mail programs call it
+    ASSERT_NE(mkdtemp(attachment.data()), nullptr);
     WriteProfileInt({"ShellExt", "ShowCompDlg"}, 0);
     WriteProfileInt({"Option", "BrowseFolder"}, 0);
     WriteProfileInt({"Option", "MkDirfromExt"}, 0);
@@ -144,10 +144,16 @@ TEST_F(Requests, WhatIsMadeOfEntriesDoesNotLieInTheWorkFolder) {
     WriteProfileInt({"Folders", "EAddress"}, 1);
     WriteProfileString({"Folders", "SaveDir"}, (folder / "out").string());
     WriteProfileString({"Folders", "ExtractDir"}, (folder / "out").string());
-    EXPECT_EQ(withWindows({"-e", copy / "inner.zip"}), exitDone);
-    EXPECT_EQ(withWindows({"-a", "/new", copy / "inner.zip"}), exitDone);
-    EXPECT_EQ(namesIn("out"), (Names{"inner.zip", "notes.txt"}));
-    EXPECT_EQ(namesIn(copy), Names{"inner.zip"});
+    for (const fs::path& copy : {entry, fs::path(attachment)}) {
+        ASSERT_EQ(asScript({"-a", "/h", "/A:2", "out", "notes.txt"}), exitDone);
+        fs::rename("out/notes.zip", copy / "inner.zip");
+        EXPECT_EQ(withWindows({"-e", copy / "inner.zip"}), exitDone);
+        EXPECT_EQ(withWindows({"-a", "/new", copy / "inner.zip"}), exitDone);
+        EXPECT_EQ(namesIn("out"), (Names{"inner.zip", "notes.txt"}));
+        EXPECT_EQ(namesIn(copy), Names{"inner.zip"});
+        RemoveFolderTree("out", true, reason);
+    }
+    fs::remove_all(attachment);
 }
 
 TEST_F(Requests, TheNameDialogAddsReplacesOrCancels) {

@@ -13,6 +13,7 @@
 #include "common/base/descriptor.h"
 #include "common/base/last_error.h"
 #include "common/base/places.h"
+#include "common/files/lent_file.h"
 #include "common/files/safe_file.h"
 #include "common/text/names.h"
 
@@ -114,14 +115,6 @@ bool removeTree(const fs::path& path, bool keepFolder, std::error_code& reason, 
     return !reason;
 }
 
-// Firefox, Thunderbird and their kin put a file that is dragged out of them into such a folder, and delete it five
-// minutes later, whatever was done with it. What they open in another program, they protect against changes themselves.
-bool isLentForDrag(const fs::path& folder) {
-    std::error_code ignored;
-    return folder.filename().string().starts_with("dnd_file") &&
-           IsSameFile(folder.parent_path(), fs::temp_directory_path(ignored));
-}
-
 // In a folder with the sticky bit, such as one that a family shares, a file can be replaced only by its owner and by
 // the folder's, whoever else may write to both.
 bool isKeptForOwner(const fs::path& path, const fs::path& folder) {
@@ -208,7 +201,7 @@ Access CheckFileWritable(const std::string& archive, std::error_code& reason) {
         return Access::Unreadable;
     }
     const fs::path folder = path.has_parent_path() ? path.parent_path() : fs::path(".");
-    if (isLentForDrag(folder) || isKeptForOwner(path, folder)) {
+    if (IsLentForDrag(path) || isKeptForOwner(path, folder)) {
         reason = std::make_error_code(std::errc::operation_not_permitted);
         return Access::ReadOnly;
     }

@@ -11,7 +11,7 @@
 
 namespace fs = std::filesystem;
 
-int RenameOver(const fs::path& from, const fs::path& to) {
+int RenameOver(const fs::path& from, const fs::path& to, fs::path* stayed) {
     const fs::path folder = to.has_parent_path() ? to.parent_path() : ".";
     struct stat source = {}, old = {};
     const bool replaces = lstat(from.c_str(), &source) == 0 && !S_ISDIR(source.st_mode) &&
@@ -23,7 +23,8 @@ int RenameOver(const fs::path& from, const fs::path& to) {
     const fs::path aside = folder / MakeUniqueName(folder, NameWithEnding(to.filename(), ".old"));
     if (rename(to.c_str(), aside.c_str()) != 0) return -1;
     if (rename(from.c_str(), to.c_str()) == 0) {
-        unlink(aside.c_str());  // at the latest when the last program closes it
+        // Newer servers let it go when the last program closes it.
+        if (unlink(aside.c_str()) != 0 && stayed) *stayed = aside;
         return 0;
     }
     const int reason = errno;

@@ -170,14 +170,15 @@ bool isOnFat(const fs::path& path) {
 // FAT frees the place of a replaced file at once, but may write half a minute later where the new one lies: a power cut
 // in between leaves neither. As long as the old one is open nothing is freed. The folder goes first, so that the new
 // file never has two names on the disk, one of which a repair would empty.
-bool replaceFile(const fs::path& from, const fs::path& to, std::error_code& reason) {
+bool replaceFile(const fs::path& from, const fs::path& to, std::error_code& reason, fs::path* stayed) {
     const Descriptor old(isOnFat(to) ? open(to.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC) : -1);
-    if (RenameOver(from, to) != 0) return fail(reason);
+    if (RenameOver(from, to, stayed) != 0) return fail(reason);
     return !old || (FlushFile(from.has_parent_path() ? from.parent_path() : ".", reason) && FlushFile(to, reason));
 }
 
-bool renameTo(const fs::path& from, const fs::path& to, bool replaces, std::error_code& reason) {
-    return replaces ? replaceFile(from, to, reason) : renameWithoutReplacing(from, to, reason);
+bool renameTo(const fs::path& from, const fs::path& to, bool replaces, std::error_code& reason,
+              fs::path* stayed = nullptr) {
+    return replaces ? replaceFile(from, to, reason, stayed) : renameWithoutReplacing(from, to, reason);
 }
 
 }  // namespace
@@ -276,6 +277,7 @@ SafeFile::SafeFile(const fs::path& wanted, std::error_code& reason)
 }
 
 SafeFile::~SafeFile() {
+    if (!m_stayed.empty()) unlink(m_stayed.c_str());
     if (!m_file || !IsNamed(m_file.get(), m_part)) return;
     m_file.reset();  // a full disk of Windows does not let go of an open one
     unlink(m_part.c_str());
@@ -304,7 +306,7 @@ bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush, con
         reason = std::make_error_code(std::errc::operation_canceled);
         return false;
     }
-    if (!renameTo(m_part, m_target, existing == Replace, reason)) return false;
+    if (!renameTo(m_part, m_target, existing == Replace, reason, &m_stayed)) return false;
     m_file.reset();
     return true;
 }

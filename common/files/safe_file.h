@@ -37,6 +37,7 @@ public:
 
 private:
     std::filesystem::path m_target, m_part;
+    std::filesystem::path m_stayed;  // the old file, where it could not go because it was open: the destructor's
     UnfinishedNote m_note;
     Descriptor m_file;
     bool m_ownAttributes = false;

@@ -72,6 +72,10 @@ void KeepFromTyping(QPushButton* stopButton) {
     stopButton->setAutoDefault(false);
     stopButton->setDefault(false);
     stopButton->window()->setFocus();  // else Qt gives it to the dialog's first control
+    // Only such a button takes Enter, and as long as it has the focus, it may.
+    QObject::connect(qApp, &QApplication::focusChanged, stopButton, [stopButton](const QWidget*, const QWidget* now) {
+        stopButton->setAutoDefault(now == stopButton);
+    });
 }
 
 QWidget* FrontWindow() {

@@ -183,7 +183,9 @@ TEST(EngineDialogs, ProgressCancelsOnlyWhileItMay) {
     QWidget* const typedInto = dialog.focusWidget();
     for (const int key : {Qt::Key_Return, Qt::Key_Space}) PressKey(typedInto, key);
     EXPECT_FALSE(dialog.cancelled()) << "by what was typed for the window below";
-    Press(&dialog, Button::Cancel);
+    Control(&dialog, 2)->setFocus();
+    ASSERT_TRUE(WaitFor([&] { return Control(&dialog, 2)->hasFocus(); }));
+    PressKey(Control(&dialog, 2), Qt::Key_Return);
     EXPECT_TRUE(dialog.cancelled());
     EXPECT_TRUE(dialog.isVisible());
     EXPECT_FALSE(Control(&dialog, 2)->isEnabled());

@@ -9,6 +9,7 @@
 #include <optional>
 #include <set>
 #include <tuple>
+#include <utility>
 
 #include "common/archives/bytes.h"
 #include "common/archives/cabinet_header.h"
@@ -155,11 +156,11 @@ void Cabinet::Tables::readFiles(const Descriptor& file, CabVolume& volume, uint6
     volume.isDamaged |= files.size() != number || reader.position() < length;
 }
 
-bool Cabinet::open(const std::string& path, uint64_t begin, std::error_code& reason) {
+bool Cabinet::open(const std::string& path, uint64_t begin, std::error_code& reason, Descriptor opened) {
     CabVolume volume;
     volume.path = path;
     volume.begin = begin;
-    volume.file = std::make_shared<const Descriptor>(volume.open());
+    volume.file = std::make_shared<const Descriptor>(opened ? std::move(opened) : volume.open());
     auto tables = Tables::read(volume, reason);
     if (!tables) return false;
     for (const std::string& before : CabinetsBefore(path)) {

@@ -99,8 +99,9 @@ struct CabFile {
 // The directory of a cabinet, or of a set of them as far as its volumes are here.
 class Cabinet {
 public:
-    // `begin` is where it stands in the file. The other volumes are taken from the same folder.
-    bool open(const std::string& path, uint64_t begin, std::error_code& reason);
+    // `begin` is where it stands in the file, which may be open already. The other volumes are taken from the same
+    // folder.
+    bool open(const std::string& path, uint64_t begin, std::error_code& reason, Descriptor opened = {});
     bool openNext(const std::string& path);  // false when this is not the volume that follows
     void readNames(const NameCoding& coding);
 

@@ -37,7 +37,7 @@ public:
         if (m_kept == 0) return m_run.outcome();  // nothing could be read
         if (!writeTables()) return stopped();
         if (const uint64_t volumeSize = WantedVolumeSize(m_run); volumeSize > 0 && !m_old)
-            return SplitCabinet(m_run, m_file.path(), volumeSize);
+            return SplitCabinet(m_run, m_file, volumeSize);
         if (m_old && m_old->begin && !m_file.clearSignature()) return stopped();
         return m_file.commit(m_newest);
     }

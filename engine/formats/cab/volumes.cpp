@@ -1,10 +1,12 @@
 #include "engine/formats/cab/volumes.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
 #include <memory>
+#include <utility>
 
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
@@ -273,10 +275,12 @@ uint64_t WantedVolumeSize(const EngineRun& run) {
     return static_cast<uint64_t>(std::max<int64_t>(run.number("-v=", 0), 0)) * 1024;
 }
 
-int SplitCabinet(EngineRun& run, const std::string& cabinet, uint64_t volumeSize) {
+int SplitCabinet(EngineRun& run, const NewArchiveFile& cabinet, uint64_t volumeSize) {
     Cabinet whole;
     std::error_code reason;
-    if (!whole.open(cabinet, 0, reason)) {
+    // It is locked for its writer: a Windows share lets nobody else read it, not even this program by its name.
+    Descriptor written(fcntl(cabinet.descriptor(), F_DUPFD_CLOEXEC, 0));
+    if (!whole.open(cabinet.path(), 0, reason, std::move(written))) {
         run.abort(run.command.archive, SystemErrorText(reason));
         return ArcFailed;
     }

@@ -1,0 +1,70 @@
+#include <linux/magic.h>
+#include <sys/file.h>
+#include <sys/syscall.h>
+#include <sys/vfs.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+
+#include "engine/frontend/archive_test.h"
+
+namespace fs = std::filesystem;
+
+static bool isOnShare = false;
+
+// These take the place of the system's functions and behave as on a Windows share.
+extern "C" int statfs(const char* path, struct statfs* status) noexcept {
+    const int result = static_cast<int>(syscall(SYS_statfs, path, status));
+    if (isOnShare) status->f_type = CIFS_SUPER_MAGIC;
+    return result;
+}
+
+// An old server deletes nothing that is open.
+extern "C" int unlink(const char* path) noexcept {
+    std::error_code closed;
+    for (const fs::directory_entry& open : fs::directory_iterator("/proc/self/fd")) {
+        if (!isOnShare || fs::read_symlink(open, closed) != path) continue;
+        errno = EBUSY;
+        return -1;
+    }
+    return static_cast<int>(syscall(SYS_unlink, path));
+}
+
+// What is locked can only be read where it was locked.
+extern "C" ssize_t pread(int file, void* to, size_t length, off_t from) {
+    if (!isOnShare || flock(file, LOCK_SH | LOCK_NB) == 0) return syscall(SYS_pread64, file, to, length, from);
+    errno = EACCES;
+    return -1;
+}
+
+namespace {
+
+class WindowsShares : public ArchiveTest {
+protected:
+    WindowsShares() : ArchiveTest(ArchiveTypeCode::Zip, "a.zip") {}
+    void TearDown() override { isOnShare = false; }
+};
+
+class CabinetsOnWindowsShares : public ArchiveTest {
+protected:
+    CabinetsOnWindowsShares() : ArchiveTest(ArchiveTypeCode::Cab, "a.cab") {}
+    void TearDown() override { isOnShare = false; }
+};
+
+}  // namespace
+
+TEST_F(WindowsShares, AChangedArchiveLeavesNoOldOne) {
+    ASSERT_EQ(create(), ArcDone) << failures();
+    isOnShare = true;
+    put("new.txt", "new");
+    EXPECT_EQ(run('a', {{"new.txt"}}), ArcDone) << failures();
+    EXPECT_FALSE(fs::exists(archive.string() + ".old"));
+    EXPECT_NE(list().find("new.txt"), std::string::npos);
+}
+
+TEST_F(CabinetsOnWindowsShares, ACabinetIsCutIntoVolumes) {
+    isOnShare = true;
+    EXPECT_EQ(run('a', {{"readme.txt"}}, {"-v=64"}), ArcDone) << failures();
+    EXPECT_TRUE(fs::exists(folder / "a001.CAB"));
+}
