@@ -83,6 +83,19 @@ TEST_F(InstallerRun, TerminalsAndScriptsOfNautilusFindTheInstalledPrograms) {
     EXPECT_EQ(read(folder / "started"), "command\nQ\n--\na b\n");
 }
 
+// Who double-clicks sees nothing of what the loader writes.
+TEST_F(InstallerRun, SetupShowsWhyTheInstallerCannotStart) {
+    fs::copy(fs::path(KAVORO_BIN) / "setup", package);
+    write(package / "zenity", "#!/bin/sh\necho \"$@\" >shown\n");
+    fs::permissions(package / "zenity", fs::perms::owner_all);
+    const std::string start = "PATH=\"$PACKAGE:$PATH\" \"$PACKAGE\"/setup --help";
+    EXPECT_EQ(shell(start).exitCode, 0);
+    EXPECT_FALSE(fs::exists(home / "shown"));
+    write(package / "install", "#!/bin/sh\nexit 127\n");
+    EXPECT_EQ(shell(start).exitCode, 127);
+    EXPECT_NE(read(home / "shown").find("kavoro.txt"), std::string::npos);
+}
+
 TEST_F(InstallerRun, ArchivesOpenWithKavoroAndRemovalGivesEverythingBack) {
     addForeignProgram();
     fs::create_directory(home / "Desktop");
