@@ -72,9 +72,11 @@ void KeepFromTyping(QPushButton* stopButton) {
     stopButton->setAutoDefault(false);
     stopButton->setDefault(false);
     stopButton->window()->setFocus();  // else Qt gives it to the dialog's first control
-    // Only such a button takes Enter, and as long as it has the focus, it may.
-    QObject::connect(qApp, &QApplication::focusChanged, stopButton, [stopButton](const QWidget*, const QWidget* now) {
-        stopButton->setAutoDefault(now == stopButton);
+    // Only such a button takes Enter, and as long as it has the focus, it may. The focus also leaves a button that is
+    // being destroyed and is no button any more.
+    QObject* const watched = stopButton;
+    QObject::connect(qApp, &QApplication::focusChanged, watched, [watched](const QWidget*, const QWidget* now) {
+        if (auto* button = qobject_cast<QPushButton*>(watched)) button->setAutoDefault(now == button);
     });
 }
 
