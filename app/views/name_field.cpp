@@ -29,6 +29,7 @@ NameField::NameField(QAbstractItemView& view, std::function<QRect()> place, cons
     follow();
     show();
     setFocus();
+    qApp->installEventFilter(this);
     const qsizetype dot = name.lastIndexOf('.');
     if (selected == Whole || dot <= 0)
         selectAll();
@@ -117,6 +118,13 @@ void NameField::focusOutEvent(QFocusEvent* event) {
     QLineEdit::focusOutEvent(event);
     // A menu or another program: the user comes back.
     if (event->reason() != Qt::ActiveWindowFocusReason && event->reason() != Qt::PopupFocusReason) end(true);
+}
+
+// The click that brings the window back may go elsewhere in it. Under Wayland it comes before the window gets the
+// keyboard, so the field is never told that it has lost it.
+bool NameField::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() == QEvent::MouseButtonPress && window()->focusWidget() != this) end(true);
+    return QLineEdit::eventFilter(watched, event);
 }
 
 SlowClick::SlowClick(QAbstractItemView& view, std::function<QRect(const QModelIndex&)> label)

@@ -41,6 +41,12 @@ struct QGuiApplicationPrivate {
     static QPlatformIntegration* platform_integration;
 };
 
+// What Qt's own tests press the mouse with: as if the window system had told of it, which moves the keyboard, too.
+QT_BEGIN_NAMESPACE
+Q_GUI_EXPORT void qt_handleMouseEvent(QWindow*, const QPointF& local, const QPointF& global, Qt::MouseButtons held,
+                                      Qt::MouseButton button, QEvent::Type, Qt::KeyboardModifiers, int time);
+QT_END_NAMESPACE
+
 namespace {
 
 ArcEntry facts(int64_t size, int64_t packed = -1, uint16_t kind = 0) {
@@ -482,6 +488,43 @@ TEST(EntryList, ATypedNameIsForTheEntryThatWasThereThen) {
     view.showFolder(sampleTable(), ArcEntryMap::None);  // another archive, before the name has arrived
     QCoreApplication::processEvents();
     EXPECT_EQ(entered, std::vector<QString>{"first"});
+}
+
+// Under Wayland the click that brings a window back arrives before the window has the keyboard.
+TEST(EntryList, ATypedNameCountsWhenTheUserComesBackFromAnotherWindowToAnotherEntry) {
+    QWidget window, other;
+    CKAVOROView view(&window);
+    view.resize(900, 600);
+    window.show();
+    const auto table = sampleTable();
+    view.showFolder(table, ArcEntryMap::None);
+    const auto goTo = [](QWidget& wanted) {
+        wanted.show();
+        wanted.activateWindow();
+        return WaitFor([&] { return QApplication::activeWindow() == &wanted; });
+    };
+    std::vector<QString> entered;
+    QObject::connect(&view, &CKAVOROView::nameEntered, [&](uint32_t, const QString& name) { entered.push_back(name); });
+    ASSERT_TRUE(goTo(window));
+    view.editName(table->find("b9.txt"), "new.txt");
+    ASSERT_TRUE(view.findChild<QLineEdit*>("name")->hasFocus());
+    ASSERT_TRUE(goTo(other));
+    QCoreApplication::processEvents();
+    EXPECT_TRUE(entered.empty()) << "the user may come back to the name";
+
+    view.selectEntry(table->find("b10.txt"));
+    const auto* list = static_cast<QAbstractItemView*>(view.currentWidget());
+    const QPoint place = list->visualRect(list->currentIndex()).center();
+    const auto mouse = [&](Qt::MouseButtons held, QEvent::Type type) {
+        const QWidget* rows = list->viewport();
+        qt_handleMouseEvent(window.windowHandle(), rows->mapTo(&window, place), rows->mapToGlobal(place), held,
+                            Qt::LeftButton, type, Qt::NoModifier, 1);
+    };
+    mouse(Qt::LeftButton, QEvent::MouseButtonPress);
+    mouse(Qt::NoButton, QEvent::MouseButtonRelease);
+    ASSERT_TRUE(goTo(window));
+    QCoreApplication::processEvents();
+    EXPECT_EQ(entered, std::vector<QString>{"new.txt"});
 }
 
 TEST(EntryList, ZoomingKeepsTheProportionsOfTheColumns) {
