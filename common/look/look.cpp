@@ -1,5 +1,7 @@
 #include "common/look/look.h"
 
+#include <dlfcn.h>
+
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QCheckBox>
@@ -23,6 +25,7 @@
 #include "common/look/choices.h"
 #include "common/look/session_bus.h"
 #include "common/look/title_bar.h"
+#include "common/look/wayland.h"
 #include "common/settings/profile.h"
 
 namespace {
@@ -314,6 +317,13 @@ void setOwnListColors() {
     for (const char* kind : {"QAbstractItemView", "QPlainTextEdit"}) QApplication::setPalette(palette, kind);
 }
 
+// Under Wayland Qt can't tie GTK's dialogs to our windows: a click on the window that waits for one would hide it, and
+// then nothing seems to take input any more.
+void avoidLooseDialogs() {
+    const bool areGtks = dlopen("libgtk-3.so.0", RTLD_LAZY | RTLD_NOLOAD);  // Qt loads it only for these desktops
+    if (IsWayland() && areGtks) QCoreApplication::setAttribute(Qt::AA_DontUseNativeDialogs);
+}
+
 }  // namespace
 
 bool HasDisplay() {
@@ -333,6 +343,7 @@ bool IsDarkMode() {
 }
 
 void ApplyLook() {
+    avoidLooseDialogs();
     const bool desktopIsDark = desktopPaletteIsDark();
     const bool dark = IsDarkMode();
     if (!qobject_cast<LookStyle*>(QApplication::style())) QApplication::setStyle(new LookStyle);
