@@ -15,6 +15,7 @@
 #include "app/operations/transfer_data.h"
 #include "app/operations/untimed_requests.h"
 #include "common/look/at_work.h"
+#include "common/look/quiet_wait.h"
 #include "common/look/text.h"
 #include "common/look/wayland.h"
 #include "engine/dialogs/progress.h"
@@ -106,7 +107,11 @@ DragRun::End DragRun::run(Qt::DropActions allowed) {
     const auto isLate = std::make_shared<bool>(false);  // outlives this: some programs ask only after the drop
     if (auto* entries = qobject_cast<TransferData*>(data); entries && prepare && IsWayland()) {
         // Nothing tells that the mouse is about to be released, so the first one who asks for the files waits for them.
-        entries->makeWhenRead([isLate, prepare = prepare, drag = QPointer(drag)] { *isLate = prepare() && !drag; });
+        entries->makeWhenRead([isLate, prepare = prepare, drag = QPointer(drag)] {
+            // PCManFM asks again with each move of the mouse, and crashes when it gets nothing.
+            const QuietWait first(std::chrono::seconds(1));
+            *isLate = prepare() && !drag;
+        });
     }
     new UntimedRequests(*drag);
     auto* times = new ForeignTimes;

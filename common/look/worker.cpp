@@ -7,13 +7,24 @@
 #include <thread>
 
 #include "common/look/at_work.h"
+#include "common/look/quiet_wait.h"
 
 namespace {
 bool onWindowThread() {
     const QCoreApplication* application = QCoreApplication::instance();
     return application && QThread::currentThread() == application->thread();
 }
+
+std::chrono::steady_clock::time_point quietUntil;  // only of the window's thread
 }  // namespace
+
+QuietWait::QuietWait(std::chrono::milliseconds longest) {
+    quietUntil = std::chrono::steady_clock::now() + longest;
+}
+
+QuietWait::~QuietWait() {
+    quietUntil = {};
+}
 
 void RunOnWorkerThread(const std::function<void()>& work, std::atomic<bool>* stop) {
     if (!onWindowThread()) return work();
@@ -31,7 +42,9 @@ void RunOnWorkerThread(const std::function<void()>& work, std::atomic<bool>* sto
         done = true;
         QMetaObject::invokeMethod(&loop, &QEventLoop::quit, Qt::QueuedConnection);
     });
-    loop.exec();
+    constexpr std::chrono::milliseconds pause(1);
+    while (!done && std::chrono::steady_clock::now() < quietUntil) std::this_thread::sleep_for(pause);
+    if (!done || quietUntil == std::chrono::steady_clock::time_point()) loop.exec();
     // The loop also ends when the program is told to end. The handler that waits here still needs its work to be over,
     // and the work may be asking the window something: go on without exec(), which no longer starts.
     if (!done && stop) *stop = true;

@@ -8,6 +8,8 @@
 #include <stdexcept>
 #include <thread>
 
+#include "common/look/quiet_wait.h"
+
 using namespace std::chrono_literals;
 
 TEST(RunOnWorker, KeepsTheWindowAliveAndBringsTheResult) {
@@ -25,6 +27,21 @@ TEST(RunOnWorker, KeepsTheWindowAliveAndBringsTheResult) {
         return std::string("done");
     });
     EXPECT_EQ(result, "done");
+}
+
+TEST(RunOnWorker, TakesInNothingElseDuringAQuietWaitUntilItsTimeIsOver) {
+    std::atomic<bool> isAsked = false;
+    QMetaObject::invokeMethod(
+        qApp, [&] { isAsked = true; }, Qt::QueuedConnection);
+    {
+        const QuietWait answering(1h);
+        RunOnWorker([] {});
+        EXPECT_FALSE(isAsked);
+    }
+    const QuietWait late(0ms);
+    RunOnWorker([&] {
+        while (!isAsked) std::this_thread::sleep_for(1ms);
+    });
 }
 
 TEST(RunOnWorker, ThrowsWhatTheWorkThrows) {
