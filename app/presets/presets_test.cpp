@@ -172,6 +172,20 @@ TEST_F(Presets, AFormerVersionThatWasPutBackIsStored) {
     }
 }
 
+TEST_F(Presets, EditsAreStoredAlsoAfterTheClockWasAhead) {
+    for (const auto format : {PresetJobOptions::Zip, PresetJobOptions::Lzh}) {
+        job.format = format;
+        job.arcName = folder / ("clock" + job.extension());
+        store({job});
+        fs::last_write_time(folder / "in/a.txt", fs::file_time_type::clock::now() + std::chrono::hours(24 * 365));
+        EXPECT_EQ(run("-r:1"), 0) << printed;
+        write(folder / "in/a.txt", "edited with the right time");
+        EXPECT_EQ(run("-r:1"), 0) << printed;
+        tool({"bsdtar", "xOf", job.arcName, "in/a.txt"});
+        EXPECT_EQ(printed, "edited with the right time");
+    }
+}
+
 TEST_F(Presets, WhatWasEditedInTheArchiveStays) {
     store({job});
     EXPECT_EQ(run("-r:1"), 0) << printed;

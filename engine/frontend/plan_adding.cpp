@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <ctime>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -41,12 +42,17 @@ bool isNewer(FileTime coming, const ArcEntry& there, const EngineRun& run) {
     return !isSame && mayTell && IsSinceArchive(coming, run.file(), there.writeTime);
 }
 
-// Whether what has this name came there after that time: a copy keeps an older time of its contents.
+// Whether what has this name came there after that time: a copy keeps an older time of its contents. An entry from days
+// ahead was stored while the clock was wrong, so everything has come since. Where the name is from there, too, it is
+// the clock of today that is wrong.
 bool hasComeSince(const std::string& source, FileTime time) {
+    constexpr int64_t day = 86400;  // more than time zones differ
+    const FileTime tomorrow = FromUnixTime(std::time(nullptr) + day);
     return std::ranges::any_of(std::array{0, AT_SYMLINK_NOFOLLOW}, [&](int flags) {
         struct statx status {};
-        return statx(AT_FDCWD, source.c_str(), flags, STATX_CTIME, &status) == 0 &&
-               FromStatxTime(status.stx_ctime) > time;
+        if (statx(AT_FDCWD, source.c_str(), flags, STATX_CTIME, &status) != 0) return false;
+        const FileTime came = FromStatxTime(status.stx_ctime);
+        return came > time || (time > tomorrow && came <= tomorrow);
     });
 }
 
