@@ -87,6 +87,27 @@ def label_of(text):
     return re.sub("&&|[&_]", lambda mark: {"&&": "&", "&": "_", "_": "__"}[mark[0]], text.decode(errors="replace"))
 
 
+def menu_of(items):
+    menu = Gtk.Menu()
+    for item in items:
+        shown = Gtk.MenuItem(label=item.get_property("label"), use_underline=True,
+                             sensitive=item.get_property("sensitive"))
+        inner = item.get_property("menu")
+        if inner:
+            shown.set_submenu(menu_of(inner.get_items()))
+        else:
+            shown.connect("activate", lambda _shown, item=item: item.activate())
+        menu.append(shown)
+    menu.show_all()
+    return menu
+
+
+def open_at_pointer(_item, submenu):
+    """Xfce's desktop shows an item that has a menu as a plain one, which would do nothing."""
+    open_at_pointer.menu = menu_of(submenu.get_items())  # nobody else keeps it
+    open_at_pointer.menu.popup_at_pointer(None)
+
+
 class Menu:
     """One menu of the library. It lives as long as the file manager keeps one of its items."""
 
@@ -132,6 +153,8 @@ class Menu:
                 submenu = host.Menu()
                 (made.set_menu if HOST == "Thunarx" else made.set_submenu)(submenu)
                 appenders[item.depth + 1:] = [submenu.append_item]
+                if GLib.get_prgname() == "xfdesktop":
+                    made.connect("activate", open_at_pointer, submenu)
         return top
 
 
