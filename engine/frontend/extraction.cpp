@@ -62,10 +62,9 @@ bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind)
 }
 
 bool IsSinceArchive(FileTime time, const ArcFile& archive, FileTime stored) {
-    constexpr FileTime widestShift = 26 * 3600 * int64_t{1'000'000'000};  // between zones
     const FileTime written = archive.stamp.writeTime;
     // Many programs can leave an archive the time that it had before a change. It is older than its entries then.
-    return written != NoTime && time > written && stored - written <= widestShift &&
+    return written != NoTime && time > written && stored - written <= WidestZoneShift &&
            GetProfileInt({"Option", "PreserveModifiedDate"}) == 0;
 }
 

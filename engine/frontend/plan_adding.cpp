@@ -46,13 +46,12 @@ bool isNewer(FileTime coming, const ArcEntry& there, const EngineRun& run) {
 // ahead was stored while the clock was wrong, so everything has come since. Where the name is from there, too, it is
 // the clock of today that is wrong.
 bool hasComeSince(const std::string& source, FileTime time) {
-    constexpr int64_t day = 86400;  // more than time zones differ
-    const FileTime tomorrow = FromUnixTime(std::time(nullptr) + day);
+    const FileTime latest = FromUnixTime(std::time(nullptr)) + WidestZoneShift;
     return std::ranges::any_of(std::array{0, AT_SYMLINK_NOFOLLOW}, [&](int flags) {
         struct statx status {};
         if (statx(AT_FDCWD, source.c_str(), flags, STATX_CTIME, &status) != 0) return false;
         const FileTime came = FromStatxTime(status.stx_ctime);
-        return came > time || (time > tomorrow && came <= tomorrow);
+        return came > time || (time > latest && came <= latest);
     });
 }
 
