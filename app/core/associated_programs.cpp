@@ -100,6 +100,21 @@ std::error_code reasonOf(const GError* trouble, GDesktopAppInfo* program) {
     return std::make_error_code(std::errc::no_such_file_or_directory);
 }
 
+// GIO knows the terminals of the large desktops, but not those that most users of small ones have. Debian's name stands
+// for whichever is installed. Nothing when there is none, or the program needs no terminal.
+Owned<GDesktopAppInfo> inAnyTerminal(GDesktopAppInfo* program) {
+    if (!g_desktop_app_info_get_boolean(program, G_KEY_FILE_DESKTOP_KEY_TERMINAL)) return nullptr;
+    const std::unique_ptr<GKeyFile, Free> entry(g_key_file_new());
+    const char* const file = g_desktop_app_info_get_filename(program);
+    if (!file || !g_key_file_load_from_file(entry.get(), file, G_KEY_FILE_NONE, nullptr)) return nullptr;
+    const char* const group = G_KEY_FILE_DESKTOP_GROUP;
+    const std::string command =
+        std::string("x-terminal-emulator -e ") + g_app_info_get_commandline(G_APP_INFO(program));
+    g_key_file_set_string(entry.get(), group, G_KEY_FILE_DESKTOP_KEY_EXEC, command.c_str());
+    g_key_file_set_boolean(entry.get(), group, G_KEY_FILE_DESKTOP_KEY_TERMINAL, FALSE);
+    return Owned<GDesktopAppInfo>(g_desktop_app_info_new_from_keyfile(entry.get()));
+}
+
 }  // namespace
 
 std::vector<AssociatedProgram> FindAssociatedProgram(const std::string& nameOrType) {
@@ -167,7 +182,9 @@ bool AssociatedProgram::open(const std::vector<std::string>& files, std::error_c
     GList* list = nullptr;
     for (const std::string& file : files) list = g_list_append(list, g_file_new_for_path(file.c_str()));
     GError* trouble = nullptr;
-    const bool started = g_app_info_launch(G_APP_INFO(program.get()), list, nullptr, &trouble);
+    bool started = g_app_info_launch(G_APP_INFO(program.get()), list, nullptr, &trouble);
+    const Owned<GDesktopAppInfo> second = started ? nullptr : inAnyTerminal(program.get());
+    if (second) started = g_app_info_launch(G_APP_INFO(second.get()), list, nullptr, nullptr);
     g_list_free_full(list, g_object_unref);
     if (!started) reason = reasonOf(trouble, program.get());
     g_clear_error(&trouble);

@@ -38,6 +38,14 @@ TEST(Desktop, ProgramsForAFileTypeOpenFilesOfAnyName) {
     setenv("PATH", folder.c_str(), 1);  // where no terminal is
     EXPECT_FALSE(programs.front().open({odd}, reason));
     EXPECT_NE(SystemErrorText(reason).find("端末"), std::string::npos) << SystemErrorText(reason);
+
+    // One that GIO doesn't know, as on most small desktops, is called by Debian's name for all.
+    const fs::path terminal = folder / "x-terminal-emulator";
+    std::ofstream(terminal) << "#!/bin/sh\n[ \"$1\" = -e ] && shift && exec \"$@\"\n";
+    fs::permissions(terminal, fs::perms::owner_all);
+    fs::remove(folder / "opened");
+    EXPECT_TRUE(programs.front().open({odd}, reason));
+    EXPECT_TRUE(eventually([&] { return fs::exists(folder / "opened"); }));
 }
 
 TEST(Desktop, KdePrefersItsEditorUntilTheUserChoosesAProgram) {

@@ -78,8 +78,7 @@ void SettingsDialog::unpackedFiles(QVBoxLayout* to, SettingSection section, int 
 void SettingsDialog::defaultPassword(QVBoxLayout* to, SettingSection section) {
     auto* use =
         page().box(FormatSettingControl::UseDefaultPassword, "既定のパスワードを使用(&F)", {section, "UseDefPassWd"});
-    auto* password = Numbered(new QLineEdit, FormatSettingControl::DefaultPassword);
-    password->setEchoMode(QLineEdit::Password);
+    auto* password = Numbered(PasswordField(), FormatSettingControl::DefaultPassword);
     password->setMaxLength(255);
     password->setAccessibleName("既定のパスワード");
     const std::string known = use->isChecked() ? LoadDefaultPassword(section.text).value_or("") : "";

@@ -108,8 +108,11 @@ std::string broughtHome(const std::string& repaired, QWidget* owner) {
     if (chosen.empty()) return repaired;
     const bool replaces = IsThere(chosen.front());  // which the user has agreed to
     std::error_code trouble;
-    if (RunOnWorker([&] { return MoveFile(repaired, BehindLinks(chosen.front()), replaces, trouble); }))
-        return chosen.front();
+    const bool isMoved = RunOnWorker([&] {
+        TakeRightsOfPlace(repaired, chosen.front());
+        return MoveFile(repaired, BehindLinks(chosen.front()), replaces, trouble);
+    });
+    if (isMoved) return chosen.front();
     ShowSystemErrorBox(trouble, ToQString(chosen.front()), owner);
     return repaired;
 }

@@ -182,6 +182,7 @@ bool copyOrMove(const std::string& archive, Wish& wish, FileJob job, QWidget* ow
     do {
         if (const fs::path place = wish.path; !wish.replaces && IsThere(place))
             wish.path = place.parent_path() / MakeUniqueName(place.parent_path(), place.filename());
+        if (job == FileJob::Move) RunOnWorker([&] { TakeRightsOfPlace(archive, wish.path); });
         result = CopyFileWithProgress(owner, {archive}, wish.path, job, options);
     } while (!wish.replaces && std::ranges::any_of(result.failures, isTaken));
     if (result.done) {

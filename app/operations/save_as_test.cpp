@@ -1,6 +1,8 @@
 #include "app/operations/save_as.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <QTimer>
 #include <cstdio>
@@ -211,6 +213,20 @@ TEST_F(SavingAs, ALinkedArchiveIsSavedAsAFileOfItsOwn) {
     saveAs("現在の形式");
     EXPECT_EQ(tab().title, "last (1).zip");
     EXPECT_TRUE(run("cmp 'last (1).zip' backups/new.zip && find 'last (1).zip' -type f -perm -200 | grep -q ."));
+}
+
+// The archive is made in a private folder first.
+TEST_F(SavingAs, InAFolderOfAGroupTheArchiveBelongsToThatGroup) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root has a group to spare";
+    constexpr gid_t colleagues = 12345;
+    ASSERT_EQ(chown(folder.c_str(), -1, colleagues), 0);
+    ASSERT_TRUE(run("echo text > doc && zip -q a.zip doc && chmod 2775 ."));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    ChooseInSaveDialog("7Z", "shared.7z");
+    SaveArchiveAs(document, nullptr);
+    struct stat made = {};
+    ASSERT_EQ(stat((folder / "shared.7z").c_str(), &made), 0);
+    EXPECT_EQ(made.st_gid, colleagues);
 }
 
 TEST_F(SavingAs, AnExtensionIsGivenOnlyToItsOwnFormat) {

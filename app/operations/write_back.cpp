@@ -146,7 +146,10 @@ int ask(const QString& question, const std::vector<OpenedItem*>& items) {
 
 int askAboutAll(const std::vector<OpenedItem*>& items) {
     const QString count = QString::number(items.size());
-    return ask("書庫内の " + count + " 個のファイルは変更されています。\n書庫を更新しますか？\n" + EntryLines(items),
+    return ask("書庫内の " + count +
+                   " 個のファイルは変更されています。\n書庫を更新しますか？\n\n"
+                   "※ [いいえ]を選択すると、変更は書庫に保存されません。\n" +
+                   EntryLines(items),
                items);
 }
 

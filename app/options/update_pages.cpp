@@ -157,8 +157,7 @@ SettingsPage* MakeProxyPage() {
     host->setMinimumWidth(LetterWidth(page->fontMetrics()) * addressLetters);
     QSpinBox* port = numberBox(*page, ProxyControl::Port, largestPort);
     auto *user = Numbered(new QLineEdit, ProxyControl::User),
-         *password = Numbered(new QLineEdit, ProxyControl::Password);
-    password->setEchoMode(QLineEdit::Password);
+         *password = Numbered(PasswordField(), ProxyControl::Password);
     keepLogin(*page, user, password);
     QWidget* named = LabelledRows(
         {{"アドレス(&D):", host}, {"ポート(&R):", port}, {"ユーザ名(&U):", user}, {"パスワード(&W):", password}});

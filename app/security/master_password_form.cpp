@@ -58,8 +58,7 @@ MasterPasswordForm::MasterPasswordForm(QWidget* owner, const Options& options)
 }
 
 QLineEdit* MasterPasswordForm::addField(const QString& label, int number) {
-    auto* field = Numbered(new QLineEdit, number);
-    field->setEchoMode(QLineEdit::Password);
+    auto* field = Numbered(PasswordField(), number);
     field->setMaxLength(mostCharacters);
     field->setMinimumWidth(LetterWidth(fontMetrics()) * fieldLetters);
     m_form->addRow(label, field);

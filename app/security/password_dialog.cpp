@@ -135,8 +135,8 @@ private:
     }
 
     QLayout* fields(const NewPassword& proposed) {
-        m_field = Numbered(new QLineEdit(ToQString(proposed.text)), fieldNumber);
-        m_confirm = Numbered(new QLineEdit, confirmNumber);
+        m_field = Numbered(PasswordField(ToQString(proposed.text)), fieldNumber);
+        m_confirm = Numbered(PasswordField(), confirmNumber);
         m_confirmLabel = new QLabel("確認(&F):");
         m_confirmLabel->setBuddy(m_confirm);
         m_readable = Numbered(new QCheckBox("パスワードをマスクしない(&M)"), readableNumber);

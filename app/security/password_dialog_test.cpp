@@ -57,7 +57,8 @@ TEST(NewPassword, IsTypedTwiceAndFitsTheMethod) {
         EXPECT_EQ(saidAfter(dialog, 1), Tr(Str::EnterPasswordAgain).trimmed());
         confirm->setText("y");
         EXPECT_EQ(saidAfter(dialog, 1), Tr(Str::WrongPassword));
-        field->setText("パス\"1");
+        field->clear();
+        field->insert("パス\"1\r\n");  // a line that was copied from a letter
         confirm->setText("パス\"1");
         press(dialog, 1692);
         press(dialog, 1);

@@ -146,7 +146,6 @@ private:
     QWidget* hostPage() {
         m_name->setMaxLength(longestName);
         m_name->setMinimumWidth(LetterWidth(fontMetrics()) * 48);
-        m_password->setEchoMode(QLineEdit::Password);
         m_port->setValidator(new QIntValidator(1, UINT16_MAX, m_port));
         m_port->setMaximumWidth(LetterWidth(fontMetrics()) * 10);
         QCheckBox* anonymous = box(Number::Anonymous, "&anonymous", false);
@@ -253,7 +252,7 @@ private:
     QLineEdit* m_name = field(Number::Name, m_site.name);
     QLineEdit* m_host = field(Number::Host, m_site.host);
     QLineEdit* m_user = field(Number::User, m_site.user);
-    QLineEdit* m_password = field(Number::Password, m_site.password);
+    QLineEdit* m_password = Numbered(PasswordField(ToQString(m_site.password)), Number::Password);
     QComboBox* m_zone = list(Number::TimeZone, Tr(Str::TimeZoneList).split(';'),
                              std::clamp(m_site.timeZone, westmostZone, -westmostZone) - westmostZone);
     QLineEdit* m_port = field(Number::Port, std::to_string(m_site.port ? m_site.port : CMyFtp::FtpPort));

@@ -24,6 +24,7 @@
 
 #include "app/core/clipboard.h"
 #include "app/core/desktop.h"
+#include "app/core/file_urls.h"
 #include "app/core/show_options.h"
 #include "app/frame/bring_to_front.h"
 #include "app/frame/change_commands.h"
@@ -143,7 +144,9 @@ int Program::run(const std::vector<std::string>& arguments) {
     HideMemory();
     watchSignals();
     rememberProgramFolder();
-    RequestAnswer answer = RunRequests(arguments);
+    std::vector<std::string> asked(arguments.size());
+    std::ranges::transform(arguments, asked.begin(), PathOutsideSandbox);
+    RequestAnswer answer = RunRequests(asked);
     int exitCode = answer.exitCode;
     if (!answer.ends && m_hasDisplay && !SortGivenPaths(answer.start))
         answer = {.ends = true, .exitCode = exitCode = 1};

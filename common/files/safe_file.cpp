@@ -14,6 +14,7 @@
 #include <cstdio>
 #include <fstream>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -309,6 +310,16 @@ bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush, con
     if (!renameTo(m_part, m_target, existing == Replace, reason, &m_stayed)) return false;
     m_file.reset();
     return true;
+}
+
+void TakeRightsOfPlace(const fs::path& file, const fs::path& target) {
+    const Descriptor moved(open(file.c_str(), O_RDONLY | O_CLOEXEC));
+    const Descriptor old(open(target.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    std::error_code ignored;  // then the move fails, too, and tells why
+    std::optional<SafeFile> fresh;
+    if (!old) fresh.emplace(target, ignored);
+    const int model = old ? old.get() : fresh->descriptor();
+    if (moved && model >= 0) takeOver(model, moved.get());
 }
 
 // What another program has put there since the copy began would be lost with the source.

@@ -78,6 +78,10 @@ inline bool MoveFile(const std::filesystem::path& source, const std::filesystem:
 // new contents: the user's link to a file on another disk keeps being one.
 std::filesystem::path BehindLinks(std::filesystem::path path);
 
+// For a MoveFile out of a private folder: the file gets the group and the rights that it would have if it had been
+// written at the target, so that whoever shares that folder can use it.
+void TakeRightsOfPlace(const std::filesystem::path& file, const std::filesystem::path& target);
+
 // Whether the descriptor still is the file or folder of that name.
 bool IsNamed(int descriptor, const std::filesystem::path& path);
 

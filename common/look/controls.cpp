@@ -4,6 +4,7 @@
 #include <QIcon>
 #include <QTextDocument>
 #include <QTimer>
+#include <QValidator>
 #include <QWindow>
 #include <algorithm>
 #include <cmath>
@@ -18,6 +19,31 @@ QLabel* IconLabel(const QString& name, int size) {
     label->setPixmap(QIcon::fromTheme(name).pixmap(QSize(size, size), label->devicePixelRatio()));
     label->setFixedSize(size, size);
     return label;
+}
+
+namespace {
+
+class WithoutLineBreaks : public QValidator {
+public:
+    using QValidator::QValidator;
+    State validate(QString& text, int& cursor) const override {
+        const auto isBreak = [](QChar letter) {
+            return letter == '\n' || letter == '\r' || letter == QChar::LineSeparator ||
+                   letter == QChar::ParagraphSeparator;
+        };
+        cursor -= static_cast<int>(std::count_if(text.cbegin(), text.cbegin() + cursor, isBreak));
+        text.removeIf(isBreak);
+        return Acceptable;
+    }
+};
+
+}  // namespace
+
+QLineEdit* PasswordField(const QString& text) {
+    auto* field = new QLineEdit(text);
+    field->setEchoMode(QLineEdit::Password);
+    field->setValidator(new WithoutLineBreaks(field));
+    return field;
 }
 
 TextPane::TextPane(const QString& text, int mostLines) : m_mostLines(mostLines) {

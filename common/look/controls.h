@@ -3,6 +3,7 @@
 #include <QDialog>
 #include <QHBoxLayout>
 #include <QLabel>
+#include <QLineEdit>
 #include <QPointer>
 #include <QPushButton>
 #include <QTextEdit>
@@ -22,6 +23,10 @@ Control* Numbered(Control* control, int number) {
 
 // The freedesktop icon of that name as a label of 48 pixels, sharp on every screen.
 QLabel* IconLabel(const QString& name, int size = 48);
+
+// Masks what is typed and drops line breaks, with which many copied passwords end: a plain field would keep them
+// without showing them, so that the right password opened nothing and a new one could never be typed again.
+QLineEdit* PasswordField(const QString& text = {});
 
 // Text that is read, not changed: breaks long names where it must, can be selected and copied, takes the colours of the
 // dialog around it and scrolls when it is taller than `mostLines`.

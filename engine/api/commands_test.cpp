@@ -282,6 +282,32 @@ TEST_F(Commands, WithoutProgressTheQuestionsStay) {
     EXPECT_EQ(read(out / "run.sh"), "#!/bin/sh\n");
 }
 
+// The bytes of a large one would promise hours while thousands of small ones take their seconds.
+TEST_F(Commands, EachItemIsWorkBesideItsBytes) {
+    constexpr uint64_t items = 100;
+    for (uint64_t i = 0; i < items; ++i) put("docs/" + std::to_string(i), "x");
+    static uint64_t total, position;
+    host.started = [](void*, char, uint64_t bytes, uint32_t) { return total = bytes, 0; };
+    host.position = [](void*, uint64_t bytes) { return position = bytes, 0; };
+    const auto expectWork = [&](uint64_t bytes, const char* what) {
+        EXPECT_GT(total, bytes + items * 10'000) << what;
+        EXPECT_NEAR(static_cast<double>(position), static_cast<double>(total), items * 100) << what;  // but for headers
+    };
+    ASSERT_EQ(run('a', {{"docs", ArcName::Tree}}), ArcDone) << failures();
+    expectWork(3'000'000, "create");
+    ASSERT_EQ(run('x'), ArcDone) << failures();
+    expectWork(3'000'000, "extract");
+    command.targets = {"papers"};
+    ASSERT_EQ(run('n', {{"docs", ArcName::Tree}}), ArcDone) << failures();
+    expectWork(0, "rename");
+
+    ArcCommand tar{.type = ArchiveTypeCode::Tar, .letter = 'a', .archive = folder / "a.tar"};
+    tar.names = {{"docs", ArcName::Tree}};
+    tar.baseFolder = source;
+    ASSERT_EQ(runCommand(tar, &host, result), ArcDone) << failures();
+    expectWork(3'000'000, "tar");
+}
+
 TEST_F(Commands, ASignedArchiveIsChangedOnlyWhenTheSettingsAllowIt) {
     archive = folder / "plain.cab";
     ASSERT_EQ(perform(ArchiveTypeCode::Cab, 'a', {{"readme.txt"}}), ArcDone);

@@ -55,7 +55,7 @@ public:
     }
 
 private:
-    QLineEdit *m_password = Numbered(new QLineEdit, passwordField), *m_file = Numbered(new QLineEdit, fileField);
+    QLineEdit *m_password = Numbered(PasswordField(), passwordField), *m_file = Numbered(new QLineEdit, fileField);
     QRadioButton* m_byFile = Numbered(new QRadioButton("キーファイル入力(&K)"), fileChoice);
 };
 

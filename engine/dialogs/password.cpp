@@ -15,7 +15,7 @@ public:
         const QString question =
             QString("'%1'\n\nは暗号化されています。パスワードを入力してください。").arg(ToQString(name));
         addQuestion(IconLabel("dialog-password"), Numbered(new TextPane(question, 8), AskPasswordControl::Question));
-        m_edit = Numbered(new QLineEdit(ToQString(old)), AskPasswordControl::Password);
+        m_edit = Numbered(PasswordField(ToQString(old)), AskPasswordControl::Password);
         QVBoxLayout* field = addField("&Password:", m_edit);
         if (wrong) {
             auto* message = new QHBoxLayout;

@@ -30,7 +30,9 @@ TEST(EngineDialogs, PasswordAnswers) {
         std::string password = "old";
         WhenDialogOpens([&, button = button](QWidget* dialog) {
             EXPECT_EQ(dialog->findChild<QWidget*>("wrong") != nullptr, button == AskPasswordControl::Skip);
-            Control<QLineEdit>(dialog, AskPasswordControl::Password)->setText("秘密");
+            auto* field = Control<QLineEdit>(dialog, AskPasswordControl::Password);
+            field->selectAll();
+            field->insert("秘密\n");  // a line that was copied from a letter
             Press(dialog, button);
         });
         EXPECT_EQ(AskPassword(nullptr, "a.zip", button == AskPasswordControl::Skip, password), answer);

@@ -54,13 +54,14 @@ int64_t EngineRun::number(std::string_view word, int64_t otherwise) const {
     return number;
 }
 
-void EngineRun::start(uint64_t bytes, uint32_t items) {
+void EngineRun::start(uint64_t bytes, uint32_t items, uint64_t itemWork) {
     m_doneBytes = 0;
+    m_itemWork = itemWork;
     {
         const std::lock_guard hold(m_nameLock);
         m_itemsBegun = 0;
     }
-    if (m_host.started && m_host.started(m_host.owner, command.letter, bytes, items) == -1) cancel();
+    if (m_host.started && m_host.started(m_host.owner, command.letter, bytes + items * itemWork, items) == -1) cancel();
 }
 
 void EngineRun::tellPosition() {
@@ -80,6 +81,7 @@ bool EngineRun::cancelledNow() {
 }
 
 void EngineRun::item(std::string_view path) {
+    m_doneBytes.fetch_add(m_itemWork, std::memory_order_relaxed);
     if (!m_host.name) return;
     {
         const std::lock_guard hold(m_nameLock);

@@ -44,7 +44,10 @@ public:
     std::optional<std::string> value(std::string_view word) const;  // "-mm=" gives what stands behind it
     int64_t number(std::string_view word, int64_t otherwise) const;
 
-    void start(uint64_t bytes, uint32_t items);
+    // Each item takes time of its own, however small it is. Where all of them are told to item(), each counts as
+    // `itemWork` bytes more: a bar of bytes alone would promise hours while the small files before a film are done.
+    static constexpr uint64_t ItemWork = 32 * 1024;
+    void start(uint64_t bytes, uint32_t items, uint64_t itemWork = 0);
     void advance(uint64_t bytes);      // so many more are done
     void item(std::string_view path);  // the next one begins; once for each
     void status(const std::string& text, bool mayCancel);
@@ -114,6 +117,7 @@ private:
     ArcFile m_archive;
     std::atomic<bool> m_stop = false, m_broken = false, m_withoutPassword = false;
     std::atomic<uint64_t> m_doneBytes = 0;
+    uint64_t m_itemWork = 0;
     std::mutex m_nameLock;  // for the next two
     std::string m_untold;   // the item that began last, until the host has heard of it
     uint32_t m_itemsBegun = 0;

@@ -107,7 +107,7 @@ private:
             bytes += step.source == ZipStep::None ? m_zip.oldLength(step.keep) : m_sources[step.source].size;
         const char* const creating = m_packing.office ? "Creating archive (for MS Office)  : " : "Creating archive : ";
         m_run.log((m_zip.hasOld() ? "Updating archive : " : creating) + m_run.command.archive + "\n");
-        m_run.start(bytes, static_cast<uint32_t>(m_sources.size()));
+        m_run.start(bytes, static_cast<uint32_t>(m_sources.size()), EngineRun::ItemWork);
         if (!m_zip.begin()) return ArcFailed;
         ZipPacker packer(m_run, m_zip, m_packing, m_sources);
         if (!packer.write(m_steps)) {

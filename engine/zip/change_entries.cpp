@@ -45,7 +45,8 @@ int writeAnew(EngineRun& run, NewZip& zip, const std::vector<Fate>& fates) {
     if (touched == 0) return run.outcome() == ArcDone ? ArcNothingToDo : run.outcome();
     uint64_t bytes = 0;
     for (uint32_t index = 0; index < fates.size(); ++index) bytes += fates[index].dropped ? 0 : zip.oldLength(index);
-    run.start(bytes, static_cast<uint32_t>(touched));
+    const bool drops = std::ranges::any_of(fates, &Fate::dropped);  // that takes no time
+    run.start(bytes, static_cast<uint32_t>(touched), drops ? 0 : EngineRun::ItemWork);
     if (!zip.begin()) return ArcFailed;
     ZipNames names;
     for (uint32_t index = 0; index < fates.size(); ++index) {

@@ -92,7 +92,7 @@ public:
         } else if (!m_directory.hasDirectory() && m_run.command.names.empty()) {
             m_run.message(informationBox, GetText(Str::UsingLocalHeaders), repairHelp);
         }
-        m_run.start(m_plan.bytes, static_cast<uint32_t>(m_plan.places.size()));
+        m_run.start(m_plan.bytes, static_cast<uint32_t>(m_plan.places.size()), EngineRun::ItemWork);
         if (!m_sink.hasRoom(m_plan.credible)) return ArcFailed;
         std::vector<std::unique_ptr<Worker>> workers;
         const size_t stretches = m_plan.stretches.size() - 1;

@@ -19,9 +19,8 @@ public:
     LoginDialog(QWidget* owner, const std::string& user, const std::string& password, const std::string& why)
         : QDialog(owner),
           m_user(Numbered(new QLineEdit(ToQString(user)), LoginControl::User)),
-          m_password(Numbered(new QLineEdit(ToQString(password)), LoginControl::Password)) {
+          m_password(Numbered(PasswordField(ToQString(password)), LoginControl::Password)) {
         setWindowTitle(Tr(Str::UserAuthentication));
-        m_password->setEchoMode(QLineEdit::Password);
         m_user->setMinimumWidth(LetterWidth(fontMetrics()) * 36);
         auto* fields = new QFormLayout;
         fields->addRow("ユーザ名(&U):", m_user);

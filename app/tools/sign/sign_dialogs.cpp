@@ -25,7 +25,6 @@ protected:
 
     QWidget* passwordRow() {
         auto* unmask = Numbered(new QCheckBox("マスクしない(&M)"), Unmask);
-        m_password->setEchoMode(QLineEdit::Password);
         connect(unmask, &QCheckBox::toggled, this,
                 [this](bool on) { m_password->setEchoMode(on ? QLineEdit::Normal : QLineEdit::Password); });
         QWidget* row = Row({m_password, unmask}, false);
@@ -65,7 +64,7 @@ protected:
     virtual bool take() = 0;  // the fields into the request; false: the user has been told what is missing
 
     SignRequest& m_request;
-    QLineEdit* m_password = Numbered(new QLineEdit, Password);
+    QLineEdit* m_password = Numbered(PasswordField(), Password);
 };
 
 class SigningWizard : public SigningDialog {

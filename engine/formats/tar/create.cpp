@@ -49,7 +49,7 @@ public:
         if (!file.open()) return ArcFailed;
         uint64_t size = 0;
         for (const NewItem& item : plan.fresh) size += item.size;
-        m_run.start(size, static_cast<uint32_t>(plan.fresh.size()));
+        m_run.start(size, static_cast<uint32_t>(plan.fresh.size()), EngineRun::ItemWork);
         m_run.log("Creating archive: " + archive + "\n");
         ArchiveSink sink(m_run, file);
         TarSources sources(plan.fresh, m_run.has("-g"), m_threads);
