@@ -1,9 +1,11 @@
 #include "app/shellops/requests.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -21,6 +23,7 @@
 #include "app/shellops/upload_request.h"
 #include "app/tools/sign/sign_file.h"
 #include "app/tools/update/update_check.h"
+#include "common/base/descriptor.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
 #include "common/process/process.h"
@@ -280,12 +283,23 @@ std::optional<Call> findCall(const std::vector<std::string>& arguments) {
     return std::nullopt;
 }
 
+// What a shell waits for in its terminal, or nohup has started there: xargs, loops and nohup leave nothing to read. The
+// display may be another one than that of the terminal's user, or end with the line to it. The sessions of VNC servers
+// ignore SIGHUP too, but have no terminal.
+bool isStartedInTerminal() {
+    const Descriptor terminal(open("/dev/tty", O_RDONLY | O_NOCTTY | O_CLOEXEC));
+    if (!terminal) return false;
+    struct sigaction hangUp = {};
+    sigaction(SIGHUP, nullptr, &hangUp);
+    return tcgetpgrp(terminal.get()) == getpgrp() || hangUp.sa_handler == SIG_IGN;
+}
+
 // Desktops start programs with nothing to read from. So does a timer of systemd, which knows the display of the user's
 // session though nobody may be there to answer.
 bool isScript() {
     struct stat input;
     return getenv("TRIGGER_UNIT") || isatty(STDIN_FILENO) ||
-           (fstat(STDIN_FILENO, &input) == 0 && !S_ISCHR(input.st_mode));
+           (fstat(STDIN_FILENO, &input) == 0 && !S_ISCHR(input.st_mode)) || isStartedInTerminal();
 }
 
 RequestAnswer runRequest(const Call& call) {

@@ -144,6 +144,13 @@ TEST_F(ProgramStart, ScriptsMeetNoWindowWhereThereIsADisplay) {
     const std::string byTimer =
         "QT_QPA_PLATFORM=xcb TRIGGER_UNIT=backup.timer '" + program + "' -a nightly.zip in < /dev/null";
     EXPECT_EQ(RunConsoleTool({"sh", "-c", byTimer}, options, trouble).exitCode, 0);
+    ConsoleOptions inTerminal = options;
+    inTerminal.answers = [](std::string_view) { return std::string(); };
+    const std::string typed = "'" + program + "' -a typed.zip in < /dev/null > typed.log 2>&1";
+    for (const std::string& line : {typed, "set -m; nohup " + typed + " & wait $!"}) {
+        const std::vector<std::string> shell = {"sh", "-c", "export QT_QPA_PLATFORM=xcb; " + line};
+        EXPECT_EQ(RunConsoleTool(shell, inTerminal, trouble).exitCode, 0) << line;
+    }
     const std::string intoFullDisk = "'" + program + "' -clp sample.zip > /dev/full";
     EXPECT_EQ(RunConsoleTool({"sh", "-c", intoFullDisk}, options, trouble).exitCode, 1);
     // What the file manager starts has a display, and under sudo neither a runtime folder nor a session bus. (With a
