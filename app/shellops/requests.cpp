@@ -1,6 +1,8 @@
 #include "app/shellops/requests.h"
 
 #include <fcntl.h>
+#include <linux/kd.h>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -289,6 +291,9 @@ std::optional<Call> findCall(const std::vector<std::string>& arguments) {
 bool isStartedInTerminal() {
     const Descriptor terminal(open("/dev/tty", O_RDONLY | O_NOCTTY | O_CLOEXEC));
     if (!terminal) return false;
+    // Some display managers leave their session the console below it, in which nobody reads or types.
+    int mode = KD_TEXT;
+    if (ioctl(terminal.get(), KDGETMODE, &mode) == 0 && mode == KD_GRAPHICS) return false;
     struct sigaction hangUp = {};
     sigaction(SIGHUP, nullptr, &hangUp);
     return tcgetpgrp(terminal.get()) == getpgrp() || hangUp.sa_handler == SIG_IGN;
