@@ -204,9 +204,13 @@ int Program::runWindow(const StartWishes& wishes) {
             session.setRestartHint(QSessionManager::RestartNever);
             if (!session.allowsInteraction()) return;
             if (window.isVisible()) BringToFront(window);  // its questions would open behind another program's window
-            // While the user is still asked by an earlier close, Qt says yes to a second one.
-            if (!window.close() || window.isVisible()) session.cancel();
-            session.release();
+            // While the user is still asked by an earlier close, Qt says yes to a second one. Qt passes a refusal on
+            // when this ends. A release before that would tell that nothing is in the way, and some desktops log out at
+            // once.
+            if (!window.close() || window.isVisible())
+                session.cancel();
+            else
+                session.release();
         },
         Qt::DirectConnection);
     // Qt would first ask the other windows, and a running search refuses: the program went on without its main window.

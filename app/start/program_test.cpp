@@ -8,6 +8,7 @@
 #include <QDialog>
 #include <QDropEvent>
 #include <QMimeData>
+#include <QSessionManager>
 #include <QThreadPool>
 #include <QUrl>
 #include <atomic>
@@ -56,7 +57,22 @@ protected:
     const fs::path folder = fs::temp_directory_path() / "start";
 };
 
+// What the program tells the session manager, in place of Qt's own functions: without a desktop they do nothing.
+std::vector<std::string> toldSession;
+
 }  // namespace
+
+bool QSessionManager::allowsInteraction() {
+    return true;
+}
+
+void QSessionManager::cancel() {
+    toldSession.push_back("cancel");
+}
+
+void QSessionManager::release() {
+    toldSession.push_back("release");
+}
 
 TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
     const struct {
@@ -256,6 +272,33 @@ TEST_F(ProgramStart, AfterItsWindowItAnswersNobodyAnyMore) {
     CMemArcPassData stored;
     ASSERT_TRUE(stored.unlock("master"));
     EXPECT_EQ(stored.records().count("/a.zip"), 1u);
+}
+
+// A release tells the session manager that nothing is in its way, whatever was said before.
+TEST_F(ProgramStart, OnlyAWindowThatClosesLetsTheSessionEnd) {
+    struct Refusal : QObject {
+        bool eventFilter(QObject*, QEvent* event) override {
+            if (event->type() != QEvent::Close) return false;
+            event->ignore();
+            return true;
+        }
+    };
+    toldSession.clear();
+    QTimer::singleShot(0, [] {
+        auto* session = qApp->findChild<QSessionManager*>();
+        ASSERT_TRUE(session);
+        for (QWidget* window : QApplication::topLevelWidgets()) {
+            if (!qobject_cast<CMainFrame*>(window)) continue;
+            Refusal refusal;
+            window->installEventFilter(&refusal);
+            emit qApp->commitDataRequest(*session);
+            window->removeEventFilter(&refusal);
+            EXPECT_EQ(toldSession, std::vector<std::string>{"cancel"});
+            emit qApp->commitDataRequest(*session);
+        }
+    });
+    EXPECT_EQ(Program(true).run({}), 0);
+    EXPECT_EQ(toldSession, (std::vector<std::string>{"cancel", "release"}));
 }
 
 TEST_F(ProgramStart, EndsWithItsWindowAlsoWhileAnotherOneStaysOpen) {

@@ -52,7 +52,9 @@ void TrustLauncher(const std::filesystem::path& launcher, std::string_view conte
         g_compute_checksum_for_string(G_CHECKSUM_SHA256, contents.data(), static_cast<gssize>(contents.size()));
     g_autoptr(GFile) file = g_file_new_for_path(launcher.c_str());
     g_autoptr(GFileInfo) info = g_file_info_new();
-    g_file_info_set_attribute_string(info, "metadata::trusted", "true");
+    for (const char* mark : {"metadata::trusted", "metadata::trust"}) {  // the latter for PCManFM-Qt
+        g_file_info_set_attribute_string(info, mark, "true");
+    }
     g_file_info_set_attribute_string(info, "metadata::xfce-exe-checksum", digest);
     g_file_set_attributes_from_info(file, info, G_FILE_QUERY_INFO_NONE, nullptr, nullptr);
 }
