@@ -121,6 +121,7 @@ class Collector {
 public:
     Collector(const ArcFile& target, const ArcChoices& choices, const std::atomic<bool>& cancel)
         : m_archives(stampsOf(target, choices.replaced)),
+          m_followed(choices.followed),
           m_filter(choices.filter),
           m_cancel(cancel),
           m_keepsStrays(target.type == ArchiveTypeCode::Zip || target.type == ArchiveTypeCode::ZipWrite ||
@@ -207,7 +208,7 @@ private:
     void lookAt(Item& item, const Folder& folder) const {
         const std::string path = m_before + item.name;
         struct stat status {};
-        if ((m_links ? lstat : stat)(path.c_str(), &status) != 0) {
+        if ((m_links && !isFollowed(path) ? lstat : stat)(path.c_str(), &status) != 0) {
             const std::error_code reason = lastError();
             // A link that leads nowhere has no contents; those who write ZIP and 7z keep it as it is.
             if (!m_keepsStrays || lstat(path.c_str(), &status) != 0) return item.leave(SystemErrorText(reason));
@@ -248,6 +249,8 @@ private:
         return LiesInWorkFolder("unfinished", cache / fs::relative(folder, cache, unknown));
     }
 
+    bool isFollowed(const std::string& path) const { return m_followed.contains(path); }
+
     // Of the user's own files the mode tells all.
     bool isReadable(const std::string& path, const struct stat& status) const {
         return (status.st_uid == m_user && status.st_mode & S_IRUSR) ||
@@ -266,7 +269,7 @@ private:
         const std::string& name = folder.name;
         const std::unique_ptr<DIR, int (*)(DIR*)> list(opendir((m_before + name).c_str()), closedir);
         if (!list) return folder.leave(SystemErrorText(lastError()));
-        folder.isTaken = m_folders;
+        folder.isTaken = m_folders && !(m_links && isFollowed(m_before + name));  // the archiver would store the link
         const std::string nameBefore = name == "/" ? name : name + "/";
         while (!m_cancel) {
             errno = 0;
@@ -291,6 +294,7 @@ private:
 
     ArcSources m_sources;
     const std::vector<FileStamp> m_archives;  // the one to write, and what it replaces
+    const std::set<std::string> m_followed;
     const FileFilter m_filter;
     const std::atomic<bool>& m_cancel;
     const bool m_keepsStrays, m_links, m_guarded, m_folders, m_sorted, m_whole;

@@ -56,6 +56,8 @@ struct ArcChoices {  // a dialog's choices; what is not set, the settings decide
     // From one archive into another: links, folders and modes stay as they are, whatever the settings say.
     bool faithful = false;
     std::vector<std::string> replaced;  // files that give way to the new archive: not packed
+    // Given links whose folders go in, also where links stay links: whoever typed "link/" means what it leads to.
+    std::set<std::string> followed;
     ArcFilter filter;
 };
 struct ArcAmount {

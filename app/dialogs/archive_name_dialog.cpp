@@ -153,12 +153,10 @@ private:
             const QString question = Tr(Str::ExistsOverwriteQuestion, chosen);
             return AppMessageBox(question, Box::YesNo | Box::Question, this, {.isSeenFirst = true}) == Button::Yes;
         }
-        const QString question = Tr(Str::AddToExistingArchiveQuestion, chosen);
-        const int answer = AppMessageBox(question, Box::YesNoCancel | Box::Question, this, {.isSeenFirst = true});
-        if (answer == Button::Yes) m_request.existing = CompressPlan::Add;
-        if (answer == Button::Yes || answer == Button::No) return true;
-        reject();
-        return false;
+        const std::optional<CompressPlan::Existing> wish = AskAddOrReplace(this, chosen);
+        m_request.existing = wish.value_or(CompressPlan::Replace);
+        if (!wish) reject();
+        return wish.has_value();
     }
 
     ArchiveNameRequest& m_request;
@@ -171,4 +169,11 @@ private:
 
 bool ArchiveNameDlgProc(QWidget* owner, ArchiveNameRequest& request) {
     return Shown<ArchiveNameDialog>(owner, request).ask(QDialog::Rejected) == QDialog::Accepted;
+}
+
+std::optional<CompressPlan::Existing> AskAddOrReplace(QWidget* owner, const std::string& name) {
+    const QString question = Tr(Str::AddToExistingArchiveQuestion, name) + "その場合、今ある書庫の中身は失われます。\n";
+    const int answer = AppMessageBox(question, Box::YesNoCancel | Box::Question, owner, {.isSeenFirst = true});
+    if (answer == Button::Yes) return CompressPlan::Add;
+    return answer == Button::No ? std::optional(CompressPlan::Replace) : std::nullopt;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "app/dialogs/compress_plan.h"
@@ -18,3 +19,6 @@ struct ArchiveNameRequest {
 
 // Lets the user confirm or change the name. Nothing on disk is touched. False when cancelled.
 bool ArchiveNameDlgProc(QWidget* owner, ArchiveNameRequest& request);
+
+// Whether the archive that has the name is added to or replaced. Nothing when cancelled.
+std::optional<CompressPlan::Existing> AskAddOrReplace(QWidget* owner, const std::string& name);

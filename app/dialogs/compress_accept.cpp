@@ -9,6 +9,7 @@
 #include "app/archiver/arc.h"
 #include "app/core/file_dialogs.h"
 #include "app/core/sfx_kinds.h"
+#include "app/dialogs/archive_name_dialog.h"
 #include "app/dialogs/compress_dialog.h"
 #include "app/dialogs/format_settings.h"
 #include "common/files/disk_names.h"
@@ -161,10 +162,9 @@ bool CMyCompressShExt::askAboutExisting() {
         return false;
     }
     if (canAdd(*m_plan.choices.format)) {
-        const QString question = Tr(Str::AddToExistingArchiveQuestion, name);
-        const int answer = AppMessageBox(question, Box::YesNoCancel | Box::Question, this, {.isSeenFirst = true});
-        m_plan.existing = answer == Button::Yes ? CompressPlan::Add : CompressPlan::Replace;
-        return answer == Button::Yes || answer == Button::No;
+        const std::optional<CompressPlan::Existing> wish = AskAddOrReplace(this, name);
+        m_plan.existing = wish.value_or(CompressPlan::Replace);
+        return wish.has_value();
     }
     m_plan.existing = CompressPlan::Replace;
     const QString question = Tr(Str::ExistsOverwriteQuestion, name);

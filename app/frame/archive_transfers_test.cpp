@@ -209,14 +209,15 @@ TEST_F(Transfers, WhatIsMadeForADragIsCopiedAlsoWithShift) {
 
 // While the files are made for the first who asks, others may ask, and a question may end the drag.
 TEST_F(Transfers, FilesThatAreBeingMadeForADragAreGivenToNobody) {
+    const QByteArray none = "#\r\n";  // some programs need a list
     for (const bool endsTheDrag : {false, true}) {
         auto data = std::make_unique<TransferData>(Transfer(), std::vector<std::string>{folder / "made"}, nullptr);
         data->makeWhenRead([&, asked = data.get()] {
-            EXPECT_TRUE(asked->urls().isEmpty());
+            EXPECT_EQ(asked->data("text/uri-list"), none);
             if (endsTheDrag) data.reset();
         });
         const QMimeData& asked = *data;
-        EXPECT_EQ(asked.urls().size(), endsTheDrag ? 0 : 1);
+        EXPECT_EQ(asked.data("text/uri-list"), endsTheDrag ? none : FileUrl(folder / "made").toEncoded() + "\r\n");
     }
 }
 

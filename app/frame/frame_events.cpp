@@ -27,6 +27,7 @@
 #include "common/process/process.h"
 #include "common/settings/store.h"
 #include "common/text/names.h"
+#include "engine/dialogs/progress.h"
 
 namespace {
 
@@ -150,7 +151,12 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
         QCborArray archives;
         for (const std::string& path : openPaths(m_document)) archives.append(QByteArray::fromStdString(path));
         const QRect at = normalGeometry();
-        return {{"state", isIdle() ? "idle" : "busy"},
+        // Only its progress is shown, or nothing at all: nobody is asked anything here.
+        const QWidget* const dialog = QApplication::activeModalWidget();
+        const bool isWorking = m_document.operation() && (!dialog || qobject_cast<const ProgressDialog*>(dialog));
+        return {{"state", isWorking  ? "working"
+                          : isIdle() ? "idle"
+                                     : "busy"},
                 {"archives", archives},
                 {"place", QCborArray{at.x(), at.y(), at.width(), at.height()}}};
     }

@@ -168,6 +168,15 @@ TEST(WindowInUse, WhatArrivesWhileTheWindowIsInUseWaits) {
     }
 }
 
+TEST_F(FrameEvents, OnlyWorkThatAsksNothingKeepsArchivesAway) {
+    const auto state = [&] { return window.answerInstance({{"request", "state"}})[QLatin1String("state")].toString(); };
+    EXPECT_EQ(state(), "idle");
+    during("operation", window, [&] {
+        EXPECT_EQ(state(), "working");
+        during("dialog", window, [&] { EXPECT_EQ(state(), "busy"); });
+    });
+}
+
 TEST_F(FrameEvents, OthersCloseTheWindowOnlyWhenTheUserIsInNoDialogOrMenu) {
     for (const char* use : {"dialog", "menu"}) {
         during(use, window, [&] { EXPECT_EQ(ask(window, {{"request", "close"}}), "refused") << use; });

@@ -134,7 +134,8 @@ TEST_F(MainFrame, WhatAnEditorSavesAfterTheArchiveWasClosedIsOfferedWhenItComesB
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     window.openArchives({path});
     settle();
-    EXPECT_EQ(user.said, std::vector{Tr(Str::OpenedFileChangedUpdateQuestion, "late.txt")});
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said[0].startsWith(Tr(Str::OpenedFileChangedUpdateQuestion, "late.txt")));
     EXPECT_EQ((*document.current().entries)[0].size, 10);
     EXPECT_TRUE(document.closeTab(document.current())) << "and nothing is left to ask";
 }
@@ -176,12 +177,13 @@ TEST_F(MainFrame, WhatComesWithATabIsOfferedAlsoWhereItsArchiveWasClosedBefore) 
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     activate(window);
     const QString question = Tr(Str::OpenedFileChangedUpdateQuestion, "late.txt");
-    EXPECT_EQ(user.said, std::vector{question});
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said[0].startsWith(question));
     EXPECT_EQ((*document.current().entries)[0].size, 10);
     std::ofstream(older) << "saved in the copy from before";
     activate(window);
     ASSERT_EQ(user.said.size(), 2u);
-    EXPECT_EQ(user.said[1], question);
+    EXPECT_TRUE(user.said[1].startsWith(question));
 }
 
 TEST_F(MainFrame, OtherProgramsChooseTheTab) {

@@ -106,12 +106,14 @@ bool TransferData::hasFormat(const QString& type) const {
 QVariant TransferData::retrieveData(const QString& type, QMetaType) const {
     if (!hasFormat(type)) return {};
     if (type == entriesFormat) return TransferToBytes(m_transfer);
-    if (m_isMaking) return {};  // files that are half there must not be taken
+    // Nothing but a comment: PCManFM crashes when it gets no list at all, and Qt passes on no empty one.
+    const QByteArray none = type == urlList ? "#\r\n" : "copy";
+    if (m_isMaking) return none;  // files that are half there must not be taken
     if (const auto make = std::exchange(m_make, {})) {
         const QPointer<const TransferData> self(this);
         m_isMaking = true;
         make();
-        if (!self) return {};  // the drag ended during a question
+        if (!self) return none;  // the drag ended during a question
         m_isMaking = false;
     }
     const bool isUrlList = type == urlList;

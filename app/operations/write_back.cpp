@@ -138,19 +138,17 @@ void tellOfKeptCopies(const TabData& tab, const std::vector<OpenedItem*>& items,
 
 constexpr size_t mostQuestions = 5;  // beyond it there is one for all
 
-int ask(const QString& question, const std::vector<OpenedItem*>& items) {
+int ask(const QString& question, const std::vector<OpenedItem*>& items, const QString& names = {}) {
+    const QString loss = "\n※ [いいえ]を選択すると、変更は書庫に保存されません。\n";
     for (OpenedItem* item : items) item->offered = ChangeTimeOf(item->file);
     // A letter that was typed for the list may be the one of a button.
-    return AppMessageBox(question, Box::YesNoCancel | Box::Question, nullptr, {.isSeenFirst = true});
+    return AppMessageBox(question + loss + names, Box::YesNoCancel | Box::Question, nullptr, {.isSeenFirst = true});
 }
 
 int askAboutAll(const std::vector<OpenedItem*>& items) {
     const QString count = QString::number(items.size());
-    return ask("書庫内の " + count +
-                   " 個のファイルは変更されています。\n書庫を更新しますか？\n\n"
-                   "※ [いいえ]を選択すると、変更は書庫に保存されません。\n" +
-                   EntryLines(items),
-               items);
+    return ask("書庫内の " + count + " 個のファイルは変更されています。\n書庫を更新しますか？\n", items,
+               EntryLines(items));
 }
 
 // What was saved during the question is offered again.

@@ -3,6 +3,7 @@
 #include <libsecret/secret.h>
 
 #include "common/look/worker.h"
+#include "common/secrets/keyring.h"
 
 namespace {
 
@@ -41,6 +42,10 @@ bool StoreDefaultPassword(const std::string& section, const std::string& passwor
             secret_password_clear_sync(&schema, nullptr, &trouble, "format", section.c_str(), nullptr);
             taken(trouble);
             return true;  // what cannot be reached is not used either
+        }
+        if (const auto state = PrepareKeyring(); state != KeyringAnswer::Found) {
+            reason = KeyringTroubleText(state);
+            return false;
         }
         const std::string label = "Kavoro: " + section;
         const bool stored =

@@ -36,6 +36,11 @@ bool isFolder(const std::string& path) {
     return fs::is_directory(path, ignored);
 }
 
+bool isLink(const std::string& path) {
+    std::error_code ignored;
+    return fs::is_symlink(fs::symlink_status(path, ignored));
+}
+
 // The format of "/A:", else that of the settings. Nothing, and a message, for a number that is none we can make.
 std::optional<CompressFormat> wantedFormat(const CFromExt& job) {
     const std::string text = job.value("/A:").value_or(std::to_string(GetProfileInt({"Option", "SHCompressType"})));
@@ -58,13 +63,15 @@ std::optional<CompressPlan> planOf(const CFromExt& job, size_t first) {
         return std::nullopt;
     }
     std::vector<std::string> items;
-    std::set<std::string> known;  // patterns of a shell often name an item twice
+    std::set<std::string> known, followed;  // patterns of a shell often name an item twice
     for (const std::string& one : given) {
         const fs::path path = FullPath(one);
         const std::string item = path.has_filename() ? path : path.parent_path();
         if (known.insert(item).second) items.push_back(item);
+        if (!path.has_filename() && isLink(item)) followed.insert(item);
     }
     CompressPlan plan = ProposeArchive(items);
+    plan.choices.followed = followed;
     if (job.has("/P")) plan.choices.encrypt = true;
     if (job.has("/del") || job.form == "-m")
         plan.sourcesGo = isOn({"ShellExt", "MoveToRecycled"}) ? CompressPlan::ToTrash : CompressPlan::Delete;

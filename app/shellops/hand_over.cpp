@@ -1,8 +1,11 @@
 #include "app/shellops/hand_over.h"
 
+#include <QCborArray>
 #include <QWindow>
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
+#include <thread>
 #include <utility>
 
 #include "common/archives/probe.h"
@@ -46,6 +49,26 @@ bool isElsewhere(const std::optional<QCborMap>& answer) {
     return resultOf(answer) == "elsewhere";
 }
 
+// The window that shows the archive or would soon do so. One that extracts or packs may be at it for hours: it is
+// waited for a little, and then the archive gets a window of its own.
+std::vector<Instance>::const_iterator freeWindow(const std::vector<Instance>& windows, const std::string& archive) {
+    constexpr int looks = 50;
+    constexpr std::chrono::milliseconds betweenLooks(200);
+    const auto isFree = [&](const Instance& window) {
+        const QCborMap state = AskInstance(window, {{"request", "state"}}, 1000).value_or(QCborMap());
+        const QCborArray open = state[QLatin1String("archives")].toArray();
+        return state[QLatin1String("state")].toString() != "working" ||
+               open.contains(QByteArray::fromStdString(archive));
+    };
+    auto found = windows.begin();
+    for (int look = 0; look < looks; ++look) {
+        found = std::ranges::find_if(windows, isFree);
+        if (found != windows.end()) break;
+        std::this_thread::sleep_for(betweenLooks);
+    }
+    return found;
+}
+
 // The pointer of an X11 desktop is busy until Qt says that the program has started, which it does with a first window.
 void endBusyPointer() {
     if (!X11Connection()) return;
@@ -87,8 +110,8 @@ bool HandOverArchives(StartWishes& wishes) {
     if (archives.empty() || wishes.ownWindow || mode == severalWindows) return false;
     if (archives.size() > 1 && mode != tabs) return false;
     const std::vector<Instance> others = OtherInstances();
-    auto window = others.begin();
     const bool several = archives.size() > 1;
+    auto window = several || others.empty() ? others.begin() : freeWindow(others, archives.front());
     const std::string first = archives.front(), inside = wishes.inside;
     HandOverMode how = HandOverMode::Plain;
     while (!archives.empty() && window != others.end()) {

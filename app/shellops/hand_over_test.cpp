@@ -2,10 +2,18 @@
 
 #include <gtest/gtest.h>
 
+#include <unistd.h>
+
+#include <QCborArray>
+#include <QCborMap>
+#include <QEventLoop>
+#include <QThread>
 #include <filesystem>
 #include <fstream>
 
 #include "app/core/scripted_user.h"
+#include "common/base/places.h"
+#include "common/instances/instances.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
@@ -52,4 +60,36 @@ TEST(HandOver, SortsGivenPathsIntoArchivesAndFilesForANewOne) {
         EXPECT_EQ(wishes.files.size(), one.files) << testing::PrintToString(one.given);
     }
     DeleteProfileValue({"Option", "ManyInstance"});
+}
+
+// An hour's extraction in the only window would keep the user from all other archives.
+TEST(HandOver, AnArchiveGetsAWindowOfItsOwnWhenTheOtherOneWorksForLong) {
+    const fs::path runtime = UserFolder(UserPlace::Runtime);
+    fs::create_symlink(runtime / std::to_string(getpid()), runtime / "1");  // this program plays the other one
+    const std::string archive = fs::temp_directory_path() / "next.zip";
+    int looks = 0, endsAfter = 0;
+    std::string shows;
+    InstanceChannel channel;
+    ASSERT_TRUE(channel.listen([&](const QCborMap& request) -> QCborMap {
+        if (request[QLatin1String("request")].toString() != "state") return {{"answer", "opened"}};
+        return {{"state", ++looks > endsAfter ? "idle" : "working"},
+                {"archives", QCborArray{QByteArray::fromStdString(shows)}}};
+    }));
+    const auto isTaken = [&] {
+        StartWishes wishes{.archives = {archive}};
+        bool taken = false;
+        QEventLoop loop;
+        const std::unique_ptr<QThread> start(QThread::create([&] { taken = HandOverArchives(wishes); }));
+        QObject::connect(start.get(), &QThread::finished, &loop, &QEventLoop::quit);
+        start->start();
+        loop.exec();
+        return taken;
+    };
+    endsAfter = 2;
+    EXPECT_TRUE(isTaken()) << "short work is waited for";
+    endsAfter = INT_MAX;
+    EXPECT_FALSE(isTaken());
+    shows = archive;
+    EXPECT_TRUE(isTaken());
+    fs::remove(runtime / "1");
 }

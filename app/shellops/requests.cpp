@@ -1,6 +1,8 @@
 #include "app/shellops/requests.h"
 
 #include <fcntl.h>
+#include <linux/kd.h>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -283,12 +285,18 @@ std::optional<Call> findCall(const std::vector<std::string>& arguments) {
     return std::nullopt;
 }
 
+// Some display managers leave their session the console below it, in which nobody reads or types.
+bool isSeen(int terminal) {
+    int mode = KD_TEXT;
+    return ioctl(terminal, KDGETMODE, &mode) != 0 || mode != KD_GRAPHICS;
+}
+
 // What a shell waits for in its terminal, or nohup has started there: xargs, loops and nohup leave nothing to read. The
 // display may be another one than that of the terminal's user, or end with the line to it. The sessions of VNC servers
 // ignore SIGHUP too, but have no terminal.
 bool isStartedInTerminal() {
     const Descriptor terminal(open("/dev/tty", O_RDONLY | O_NOCTTY | O_CLOEXEC));
-    if (!terminal) return false;
+    if (!terminal || !isSeen(terminal.get())) return false;
     struct sigaction hangUp = {};
     sigaction(SIGHUP, nullptr, &hangUp);
     return tcgetpgrp(terminal.get()) == getpgrp() || hangUp.sa_handler == SIG_IGN;
@@ -298,7 +306,7 @@ bool isStartedInTerminal() {
 // session though nobody may be there to answer.
 bool isScript() {
     struct stat input;
-    return getenv("TRIGGER_UNIT") || isatty(STDIN_FILENO) ||
+    return getenv("TRIGGER_UNIT") || (isatty(STDIN_FILENO) && isSeen(STDIN_FILENO)) ||
            (fstat(STDIN_FILENO, &input) == 0 && !S_ISCHR(input.st_mode)) || isStartedInTerminal();
 }
 

@@ -289,6 +289,18 @@ TEST_F(Requests, OfSeveralItemsTheMissingOneIsNamed) {
     EXPECT_FALSE(fs::exists("b.zip"));
 }
 
+TEST_F(Requests, ASlashBehindALinkMeansItsFolder) {
+    fs::create_symlink("pics", "album");
+    for (const char* archive : {"a.7z", "a.tar.gz", "a.zip"}) {
+        EXPECT_EQ(asScript({"-a", archive, "album/", "out/"}), exitDone) << printed;
+        const std::string entries = entriesOf(archive);
+        EXPECT_NE(entries.find("album/a.png\n"), entries.npos) << entries;
+        EXPECT_NE(entries.find("out/\n"), entries.npos) << entries;
+    }
+    EXPECT_EQ(asScript({"-a", "link.7z", "album"}), exitDone) << printed;
+    EXPECT_EQ(entriesOf("link.7z"), "album\n");
+}
+
 TEST_F(Requests, NoFolderTakesThePlaceOfAMissingDisk) {
     const fs::path disk = "/mnt/no such disk";
     EXPECT_EQ(asScript({"-a", disk / "backup.zip", "notes.txt"}), exitFailed);

@@ -1,5 +1,8 @@
 #include "common/secrets/keyring.h"
 
+// libsecret counts the function that shows a keyring's question among its unstable ones.
+#define SECRET_WITH_UNSTABLE
+#define SECRET_API_SUBJECT_TO_CHANGE
 #include <libsecret/secret.h>
 
 #include <memory>
@@ -74,10 +77,31 @@ KeyringAnswer search(SecretService* service, const std::string& purpose, const K
     return answer;
 }
 
+Owned<SecretCollection> defaultCollection(SecretService* service) {
+    return Owned<SecretCollection>(
+        secret_collection_for_alias_sync(service, SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE, nullptr, nullptr));
+}
+
+bool makeDefaultCollection(SecretService* service) {
+    if (defaultCollection(service)) return true;
+    GVariant* const answer = g_dbus_proxy_call_sync(
+        G_DBUS_PROXY(service), "CreateCollection",
+        g_variant_new_parsed("({'org.freedesktop.Secret.Collection.Label': <'Default keyring'>}, 'default')"),
+        G_DBUS_CALL_FLAGS_NONE, G_MAXINT, nullptr, nullptr);
+    if (!answer) return false;
+    const char *collection = nullptr, *prompt = nullptr;
+    g_variant_get(answer, "(&o&o)", &collection, &prompt);
+    if (prompt != std::string("/")) {
+        GVariant* const result = secret_service_prompt_at_dbus_path_sync(service, prompt, nullptr, nullptr, nullptr);
+        if (result) g_variant_unref(result);
+    }
+    g_variant_unref(answer);
+    return defaultCollection(service) != nullptr;
+}
+
 // False when it stays locked. A keyring that has no collection yet hides nothing.
 bool unlockDefaultCollection(SecretService* service) {
-    const Owned<SecretCollection> collection(
-        secret_collection_for_alias_sync(service, SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE, nullptr, nullptr));
+    const Owned<SecretCollection> collection = defaultCollection(service);
     if (!collection || !secret_collection_get_locked(collection.get())) return true;
     GList one = {collection.get(), nullptr, nullptr};
     return secret_service_unlock_sync(service, &one, nullptr, nullptr, nullptr) > 0;
@@ -104,6 +128,7 @@ KeyringAnswer ObtainKeyringKey(const std::string& purpose) {
     const Owned<SecretService> service = connect();
     KeyringAnswer answer = find(service.get(), purpose, isAny);
     if (answer.state != KeyringAnswer::Absent) return answer;
+    if (!makeDefaultCollection(service.get())) return {KeyringAnswer::Locked};
 
     std::string key = MakeRandomKey();
     if (key.empty()) return answer;
@@ -115,6 +140,12 @@ KeyringAnswer ObtainKeyringKey(const std::string& purpose) {
     Cleanse(key);
     // Only what can be read back counts.
     return stored ? search(service.get(), purpose, isAny) : KeyringAnswer{KeyringAnswer::Locked};
+}
+
+KeyringAnswer::State PrepareKeyring() {
+    const Owned<SecretService> service = connect();
+    if (!service) return KeyringAnswer::NoKeyring;
+    return makeDefaultCollection(service.get()) ? KeyringAnswer::Found : KeyringAnswer::Locked;
 }
 
 bool HasKeyring() {

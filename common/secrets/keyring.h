@@ -20,6 +20,11 @@ KeyringAnswer FindKeyringKey(const std::string& purpose, const std::function<boo
 // never replaced, since everything enciphered with it would be lost.
 KeyringAnswer ObtainKeyringKey(const std::string& purpose);
 
+// To be called before anything else is stored: lets the user make a first collection where there is none. Found when
+// there is one now. libsecret would ask by itself, but when the user of KWallet refuses, its call never ends: the
+// answer has a type that it doesn't expect.
+KeyringAnswer::State PrepareKeyring();
+
 // Whether the session has a keyring. Unlocks nothing.
 bool HasKeyring();
 

@@ -2,6 +2,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <map>
+
 #include "common/base/places.h"
 #include "common/files/private_folder.h"
 #include "common/process/process.h"
@@ -121,6 +123,58 @@ TEST_F(Secrets, AmongSeveralKeysTheOneThatFitsIsFound) {
     for (const std::string& wanted : {first, second})
         EXPECT_EQ(FindKeyringKey("test", [&](const std::string& key) { return key == wanted; }).key, wanted);
     EXPECT_EQ(FindKeyringKey("test", [](const std::string&) { return false; }).state, KeyringAnswer::Absent);
+}
+
+// A keyring without any collection, whose user refuses to make one. It answers with the types that KWallet sends.
+GDBusMessage* refuse(GDBusConnection* bus, GDBusMessage* call, gboolean isIncoming, gpointer) {
+    if (!isIncoming || g_dbus_message_get_message_type(call) != G_DBUS_MESSAGE_TYPE_METHOD_CALL) return call;
+    static const std::map<std::string, const char*> answers = {
+        {"OpenSession", "(<''>, objectpath '/session')"},
+        {"SearchItems", "(@ao [], @ao [])"},
+        {"ReadAlias", "(objectpath '/',)"},
+        {"CreateCollection", "(objectpath '/', objectpath '/prompt')"},
+        {"Prompt", "()"}};
+    const std::string member = g_dbus_message_get_member(call);
+    const auto answer = answers.find(member);
+    const char* algorithm = "plain";
+    if (member == "OpenSession") g_variant_get_child(g_dbus_message_get_body(call), 0, "&s", &algorithm);
+    GDBusMessage* reply = nullptr;
+    if (algorithm != std::string("plain")) {
+        reply = g_dbus_message_new_method_error_literal(call, "org.freedesktop.DBus.Error.NotSupported", algorithm);
+    } else if (answer == answers.end()) {
+        reply = g_dbus_message_new_method_error_literal(call, "org.freedesktop.Secret.Error.NoSuchObject", "none");
+    } else {
+        reply = g_dbus_message_new_method_reply(call);
+        g_dbus_message_set_body(reply, g_variant_new_parsed(answer->second));
+    }
+    g_dbus_connection_send_message(bus, reply, G_DBUS_SEND_MESSAGE_FLAGS_NONE, nullptr, nullptr);
+    if (member == "Prompt")
+        g_dbus_connection_emit_signal(bus, nullptr, "/prompt", "org.freedesktop.Secret.Prompt", "Completed",
+                                      g_variant_new_parsed("(true, <@ao []>)"), nullptr);
+    g_object_unref(reply);
+    g_object_unref(call);
+    return nullptr;
+}
+
+TEST_F(Secrets, WhoRefusesToMakeAKeyringGetsAnAnswer) {
+    TestKeyring keyring;
+    keyring.stop();
+    GDBusConnection* const bus = g_dbus_connection_new_for_address_sync(
+        getenv("DBUS_SESSION_BUS_ADDRESS"),
+        static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
+                                          G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION),
+        nullptr, nullptr, nullptr);
+    ASSERT_TRUE(bus);
+    g_dbus_connection_add_filter(bus, refuse, nullptr, nullptr);
+    GVariant* const owned = g_dbus_connection_call_sync(
+        bus, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", "RequestName",
+        g_variant_new("(su)", "org.freedesktop.secrets", 0u), nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr);
+    ASSERT_TRUE(owned);
+    g_variant_unref(owned);
+
+    EXPECT_EQ(ObtainKeyringKey("test").state, KeyringAnswer::Locked);
+    EXPECT_EQ(PrepareKeyring(), KeyringAnswer::Locked);
+    g_object_unref(bus);
 }
 
 TEST_F(Secrets, ADamagedKeyFileEnciphersNothingAndIsKept) {

@@ -256,9 +256,17 @@ EngineRun::Answer EngineRun::password(std::string_view item, const std::optional
 void EngineRun::passwordAccepted(const std::string& password) {
     const std::lock_guard hold(m_askLock);
     const auto known = std::find(m_passwords.begin(), m_passwords.end(), password);
-    if (known != m_passwords.end()) m_fitting = static_cast<size_t>(known - m_passwords.begin());
+    if (known != m_passwords.end()) {
+        m_fitting = static_cast<size_t>(known - m_passwords.begin());
+        m_hasFitting = true;
+    }
     if (std::exchange(m_passwordTold, true) || !m_host.passwordAccepted) return;
     m_host.passwordAccepted(m_host.owner, command.archive.c_str(), password.c_str());
+}
+
+bool EngineRun::hasOpened(const std::string& password) const {
+    const std::lock_guard hold(m_askLock);
+    return m_hasFitting && m_passwords[m_fitting] == password;
 }
 
 int EngineRun::overwrite(const ZelborItem& there, const ZelborItem& coming, std::string* newName) {

@@ -84,6 +84,7 @@ public:
     // that is skipped is in the failures already.
     Answer password(std::string_view item, const std::optional<std::string>& tried, std::string& password);
     void passwordAccepted(const std::string& password);  // the first one that opens an item is told to the host
+    bool hasOpened(const std::string& password) const;   // whether it is the last one of which that is known
     int overwrite(const ZelborItem& there, const ZelborItem& coming, std::string* newName);  // a ZelborAnswer
     int codePage(std::string_view bytes);                              // 0: the user chose none, -1: nobody was asked
     std::optional<std::string> nextVolume(const std::string& wanted);  // nothing also when there is none
@@ -132,5 +133,5 @@ private:
     std::vector<std::string> m_passwords;                     // the command's, then the host's answers
     size_t m_fitting = 0;                                     // the one of them that opened an item last
     std::map<std::thread::id, size_t> m_begun;                // where each worker began to try them
-    bool m_passwordTold = false;
+    bool m_passwordTold = false, m_hasFitting = false;
 };

@@ -30,9 +30,11 @@ ZipState ZipPasswords::read(const ZipEntry& entry, const std::string& path, cons
     std::optional<std::string> tried;
     std::vector<std::string> forms;
     while (true) {
-        // The old encryption lets one wrong password in 256 pass; then the data makes no sense.
+        // The old encryption lets one wrong password in 256 pass; then the data makes no sense. With one that has
+        // opened another entry, here or in another thread, it is the data that is damaged.
+        const bool isProven = m_current == m_proven || (forms.empty() && m_unproven && m_run.hasOpened(*m_unproven));
         const bool doubtful =
-            state == ZipState::BadData && !entry.hasAes() && !entry.hasStrongEncryption() && m_current != m_proven;
+            state == ZipState::BadData && !entry.hasAes() && !entry.hasStrongEncryption() && !isProven;
         if (state != ZipState::NeedsPassword && state != ZipState::WrongPassword && !doubtful) break;
         if (forms.empty()) {
             std::string next;

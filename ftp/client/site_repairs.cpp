@@ -131,6 +131,11 @@ SiteError Site::isStillHalf(const Remain& remain, bool& isHalf) {
     std::optional<RemoteItem> there;
     if (SiteError error = m_session->look(remain.path, there)) return error;
     if (!there) return {};
+    // Some FTP servers tell the time of their own place, which only shows in a listing with a fresh file.
+    std::vector<RemoteItem> beside;
+    std::string text;
+    const SiteError listing = m_login.sftp ? SiteError{} : m_session->list(RemoteParent(remain.path), beside, text);
+    if (listing && !listing.concernsItem()) return listing;
     if (SiteError error = m_session->readTime(remain.path, *there)) return error;
     // Many programs keep the times of the files that they send, and a link may lead to another file by now. Those are
     // older than what was being written to. The copy tells when that was, however often it was to be put back since.

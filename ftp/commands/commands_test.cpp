@@ -543,6 +543,22 @@ TEST_F(Sites, AHalfNewFileGoesWithTheNextConnectionUnlessSomebodyHasPutAnotherTh
     EXPECT_EQ(server->names(), (Names{"again.html", "shorter.html", "taken.html", "there"}));
 }
 
+TEST_F(Sites, AHalfNewFileGoesAlsoWhereTheServerTellsItsOwnTime) {
+    setenv("TZ", "Asia/Tokyo", 1);
+    start("vsftpd", {"use_localtime=YES"});
+    unsetenv("TZ");
+    server->login.timeZone = 9;
+    constexpr FileTime hour = std::chrono::nanoseconds(std::chrono::hours(1)).count();
+    const FileTime now = FromUnixTime(std::time(nullptr));
+    for (const char* name : {"half.html", "taken.html"}) server->put(name, "half");
+    ChangeRemains(server->login, [&](auto& remains) {
+        remains = {{.path = server->path("half.html"), .most = 9, .broken = now},
+                   {.path = server->path("taken.html"), .most = 9, .broken = now - hour}};
+    });
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(server->names(), Names{"taken.html"});
+}
+
 TEST_F(Sites, WhatAnotherWindowNotesWhileOldRemainsGoIsNotForgotten) {
     start("pyftpdlib");
     for (const char* name : {"first.part", "second.part", "there"}) server->put(name, "half");

@@ -230,6 +230,41 @@ TEST_F(Cab, WhatStandsBeforeAMissingOrDamagedBlockComesOut) {
     }
 }
 
+// Blocks may refer to the one before, so what was copied from a damaged one is lost with it.
+TEST_F(Cab, ADamagedBlockCostsOnlyTheFilesThatNeedIt) {
+    const std::string noise = noiseFrom(1);
+    constexpr size_t length = 3 * CabBlockSize + 2000, inThird = 80'000;
+    put("damaged", noise.substr(0, length));
+    put("copied", noise.substr(length - 10'000, 10'000));
+    put("behind", noiseFrom(2));
+    for (const bool isPacked : {false, true}) {
+        SCOPED_TRACE(isPacked);
+        archive = folder / "a.cab";
+        ASSERT_EQ(
+            run('a', {{"readme.txt"}, {"damaged"}, {"copied"}, {"behind"}}, {isPacked ? "-mm=MSZIP" : "-mm=None"}),
+            ArcDone);
+        std::string damaged = read(archive);
+        damaged[inThird] ^= 1;
+        write(damaged);
+        const uint32_t sound = isPacked ? 2 : 3;
+        fs::remove_all(out);
+        EXPECT_EQ(run('x'), ArcSomeFailed);
+        EXPECT_EQ(result.files, sound);
+        EXPECT_TRUE(read(out / "behind") == read(source / "behind"));
+        EXPECT_EQ(fs::exists(out / "copied"), !isPacked);
+        EXPECT_FALSE(fs::exists(out / "damaged"));
+        EXPECT_EQ(run('t'), ArcDamaged);
+        EXPECT_EQ(result.files, sound);
+        EXPECT_EQ(run('F'), ArcSomeFailed);
+        archive = folder / "a_repaired.cab";
+        EXPECT_EQ(list(), isPacked ? "readme.txt behind" : "readme.txt copied behind");
+        EXPECT_EQ(run('t'), ArcDone) << result.log;
+        expectSound("cabextract -t");
+        fs::remove(archive);
+        fs::remove(folder / "a.cab");
+    }
+}
+
 // An older backup of the same name has volumes of the same names and numbers, and each of its blocks is sound.
 TEST_F(Cab, AVolumeOfAnotherSetIsNotTakenForItsOwn) {
     put("noise.bin", noiseFrom(1));

@@ -275,7 +275,7 @@ private:
         bool isWhole = true;
         for (const uint32_t index : files) {
             const CabFile file = oldFile(index);
-            if (file.size == 0 || uint64_t{file.offset} + file.size <= data.length) {
+            if (data.sound.has(file)) {
                 m_plan.pack({file, m_unpacked.path(), data.at + file.offset}, typeAgain(m_cabinet.folders()[folder]));
                 continue;
             }

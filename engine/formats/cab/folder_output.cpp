@@ -38,9 +38,17 @@ public:
         return !m_run.cancelled();
     }
 
-    void giveUp(const std::string& reason) {
-        m_begun.clear();
-        for (; m_next < m_stretches.size(); ++m_next) {
+    // So many bytes are not known, and the files lost of which they are a part.
+    void lose(uint64_t length) {
+        m_position += length;
+        m_run.advance(length);
+        giveUp(GetText(Str::ArchiveIsBroken), m_position);
+    }
+
+    // The files that begin before `end` and have not come out.
+    void giveUp(const std::string& reason, uint64_t end = UINT64_MAX) {
+        for (; m_next < m_stretches.size() && m_stretches[m_next].at < end; ++m_next) {
+            m_begun.clear();
             for (const uint32_t index : m_stretches[m_next].files) refuse(index, reason);
         }
     }
@@ -129,7 +137,8 @@ void ExtractCabFolder(EngineRun& run, EntrySink& sink, const Cabinet& cabinet, s
     if (target.length() == 0) return;
     const CabFolder& data = cabinet.folders()[folder];
     CabBlockReader blocks(cabinet, data);
-    const CabData end =
-        UnpackCabFolder(blocks, data, target.length(), [&](std::string_view piece) { return target.take(piece); });
+    const CabData end = UnpackCabFolder(
+        blocks, data, target.length(), [&](std::string_view piece) { return target.take(piece); },
+        [&](size_t length) { target.lose(length); });
     if (end != CabData::Good) target.giveUp(CabTroubleText(end));
 }

@@ -143,6 +143,7 @@ private:
         CabData data = CabData::Good;
         std::string text;
         bool isSound = true;
+        CabSoundData files;  // when it is damaged
     };
 
     void test() {
@@ -160,13 +161,17 @@ private:
 
     void tell(size_t number, const Verdict& verdict) {
         m_run.log("checking data area #" + std::to_string(number) + "...");
+        bool isToldOfFile = false;
         for (const uint32_t index : m_chosen[number]) {
             const CabFile& file = m_cabinet.files()[index];
-            if (verdict.isSound)
+            if (verdict.isSound || verdict.files.has(file)) {
                 m_run.done({words.tested, file.path}, EngineRun::Kind::File, file.size);
-            else
+            } else {
                 m_run.refused({words.tested, file.path}, CabTroubleText(verdict.data));
+                isToldOfFile = true;
+            }
         }
+        if (!verdict.isSound && !isToldOfFile) m_run.failed(m_run.command.archive, GetText(Str::ArchiveIsBroken));
         m_run.log(verdict.isSound ? "> Check sum ok!\n" : verdict.text);
         m_isBroken |= !verdict.isSound;
     }
@@ -201,7 +206,19 @@ private:
             if (state == CabBlockReader::BadChecksum) tellBadBlock();
         }
         verdict.isSound &= state == CabBlockReader::End;
+        if (!verdict.isSound) verdict.files = soundData(folder, length);
         return verdict;
+    }
+
+    CabSoundData soundData(const CabFolder& folder, uint64_t length) const {
+        CabSoundData data;
+        CabBlockReader blocks(m_cabinet, folder);
+        const auto take = [&](std::string_view piece) {
+            data.sound(piece.size());
+            return !m_run.cancelled();
+        };
+        UnpackCabFolder(blocks, folder, length, take, [&](size_t lost) { data.lost(lost); });
+        return data;
     }
 
     EngineRun& m_run;

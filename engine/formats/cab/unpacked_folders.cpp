@@ -1,6 +1,7 @@
 #include "engine/formats/cab/unpacked_folders.h"
 
 #include <fcntl.h>
+#include <unistd.h>
 
 #include <filesystem>
 
@@ -33,12 +34,19 @@ UnpackedFolders::Data UnpackedFolders::add(const Cabinet& cabinet, uint32_t fold
     Data data{m_size};
     if (!m_file && !open()) return data;
     CabBlockReader blocks(cabinet, cabinet.folders()[folder]);
-    UnpackCabFolder(blocks, cabinet.folders()[folder], length, [&](std::string_view piece) {
+    const auto take = [&](std::string_view piece) {
         std::error_code reason;
         if (!WriteAll(m_file.get(), piece, reason)) m_run.abort(m_run.command.archive, SystemErrorText(reason));
-        m_size += piece.size();
+        data.sound.sound(piece.size());
         return !m_run.cancelled();
-    });
-    data.length = m_size - data.at;
+    };
+    // A hole keeps the place of what is lost.
+    const auto pass = [&](size_t lost) {
+        if (lseek(m_file.get(), static_cast<off_t>(lost), SEEK_CUR) < 0)
+            m_run.abort(m_run.command.archive, SystemErrorText(lastError()));
+        data.sound.lost(lost);
+    };
+    UnpackCabFolder(blocks, cabinet.folders()[folder], length, take, pass);
+    m_size += data.sound.length();
     return data;
 }

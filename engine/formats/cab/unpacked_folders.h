@@ -12,8 +12,8 @@
 class UnpackedFolders {
 public:
     struct Data {
-        uint64_t at = 0;      // in the file
-        uint64_t length = 0;  // as far as it could be read
+        uint64_t at = 0;  // in the file
+        CabSoundData sound;
     };
     explicit UnpackedFolders(EngineRun& run) : m_run(run) {}
     ~UnpackedFolders();
