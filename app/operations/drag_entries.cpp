@@ -24,6 +24,7 @@
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 
 namespace {
 
@@ -98,7 +99,12 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
         if (!running) return false;
         running.tab = source;
         folder->files = ExtractForTransfer(*source, entries, folder->path, running);
-        if (data) data->setFiles(folder->files);  // a question has ended the drag
+        // GNOME's file manager crashes when a drop brings it no names at all. After a failure or Esc it gets those of
+        // files that are not there, and says so.
+        if (folder->files.empty())
+            RunOnWorker([&] { LaidFolder(folder->path).remove(); });
+        else if (data)  // else a question has ended the drag
+            data->setFiles(folder->files);
         folder->isWhole = running.result.code == ArcDone;
         return folder->lend();
     };

@@ -28,7 +28,10 @@ class Gate : public QObject {
 public:
     Gate(const DragRun& run, QDrag& drag) : m_run(run), m_drag(&drag) {
         // There the desktop keeps the mouse until the drag is over. What is released before that clicks in a question.
-        if (IsWayland()) return;
+        if (IsWayland()) {
+            QTimer::singleShot(0, this, [this] { qApp->installEventFilter(this); });
+            return;
+        }
         connect(&drag, &QDrag::actionChanged, this, [this](Qt::DropAction action) { m_action = action; });
         // The drag puts its own filter in place when it begins, and the last one is asked first.
         QTimer::singleShot(0, this, [this] { qApp->installEventFilter(this); });
@@ -36,9 +39,18 @@ public:
 
     const DragRun::End& end() const { return m_end; }
 
+    bool isMaking = false;  // the files, under Wayland
+
 protected:
     bool eventFilter(QObject* receiver, QEvent* event) override {
         if (m_hasEnded) return false;
+        if (IsWayland()) {
+            // Qt's own filter, which comes next, would take a click in the progress window for another end of the drag,
+            // and crash when the file manager answers.
+            if (!isMaking || event->type() != QEvent::MouseButtonRelease) return false;
+            receiver->event(event);
+            return true;
+        }
         if (m_isPreparing) return holdBack(receiver, *event);
         if (event->type() != QEvent::MouseButtonRelease) return false;
         m_end.isReleased = true;
@@ -103,14 +115,16 @@ DragRun::End DragRun::run(Qt::DropActions allowed) {
         drag->setPixmap(picture);
         drag->setHotSpot({-12, -8});
     }
-    const Gate gate(*this, *drag);
+    Gate gate(*this, *drag);
     const auto isLate = std::make_shared<bool>(false);  // outlives this: some programs ask only after the drop
     if (auto* entries = qobject_cast<TransferData*>(data); entries && prepare && IsWayland()) {
         // Nothing tells that the mouse is about to be released, so the first one who asks for the files waits for them.
-        entries->makeWhenRead([isLate, prepare = prepare, drag = QPointer(drag)] {
+        entries->makeWhenRead([isLate, prepare = prepare, drag = QPointer(drag), gate = QPointer(&gate)] {
             // PCManFM asks again with each move of the mouse, and crashes when it gets nothing.
             const QuietWait first(std::chrono::seconds(1));
+            if (gate) gate->isMaking = true;
             *isLate = prepare() && !drag;
+            if (gate) gate->isMaking = false;
         });
     }
     new UntimedRequests(*drag);
