@@ -282,7 +282,10 @@ std::vector<std::string> leaveOutStrayLinks(const fs::path& files) {
     }
     std::vector<std::string> names;
     for (const fs::path& link : strays) {
-        if (fs::remove(link, reason)) names.push_back(link.lexically_relative(files));
+        const fs::file_time_type time = fs::last_write_time(link.parent_path(), reason);
+        if (reason || !fs::remove(link, reason)) continue;
+        names.push_back(link.lexically_relative(files));
+        fs::last_write_time(link.parent_path(), time, reason);
     }
     return names;
 }

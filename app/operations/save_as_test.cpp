@@ -82,12 +82,12 @@ protected:
 }  // namespace
 
 TEST_F(SavingAs, EntriesStayWhatTheyAreInEveryFormat) {
-    ASSERT_TRUE(
-        run("mkdir -p in/docs in/empty && cd in && echo a > docs/a.txt && echo run > run && chmod 755 run && "
-            "ln -s docs/a.txt link && ln -s /etc/hostname out && tar czf ../a.tgz *"));
+    ASSERT_TRUE(run(
+        "mkdir -p in/docs in/empty && cd in && echo a > docs/a.txt && echo run > run && chmod 755 run && "
+        "ln -s docs/a.txt link && ln -s /etc/hostname docs/out && touch -d @1577836800 docs && tar czf ../a.tgz *"));
     ASSERT_TRUE(document.openArchive(folder / "a.tgz"));
     const std::string before = facts();
-    EXPECT_EQ(before, "docs/ docs/a.txt empty/ link>docs/a.txt out>/etc/hostname run* ");
+    EXPECT_EQ(before, "docs/ docs/a.txt docs/out>/etc/hostname empty/ link>docs/a.txt run* ");
     for (const char* type : {"ZIP", "7Z", "TAR-ZST", "TAR ", "TAR-XZ", "TAR-BZ2"}) {
         const std::string old = tab().path;
         saveAs(type);
@@ -100,12 +100,20 @@ TEST_F(SavingAs, EntriesStayWhatTheyAreInEveryFormat) {
     QObject::connect(&document, &CKAVORODoc::operationChanged, [&] {
         if (!user) user.emplace();
     });
+    const auto timeOfDocs = [&] {
+        const ArcEntryMap& entries = *tab().entries;
+        uint32_t entry = 0;
+        while (entries.path(entry) != "docs") ++entry;
+        return entries[entry].writeTime;
+    };
     const std::string old = tab().path;
+    const FileTime time = timeOfDocs();
     saveAs("LZH");
     EXPECT_NE(tab().path, old);
     EXPECT_EQ(facts(), "docs/ docs/a.txt empty/ link run* ");
+    EXPECT_EQ(timeOfDocs(), time);
     ASSERT_TRUE(user && user->said.size() == 1);
-    EXPECT_TRUE(user->said.front().endsWith("\n\nout")) << user->said.front().toStdString();
+    EXPECT_TRUE(user->said.front().endsWith("\n\ndocs/out")) << user->said.front().toStdString();
     document.disconnect();
 }
 
