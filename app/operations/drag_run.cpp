@@ -45,6 +45,8 @@ protected:
     bool eventFilter(QObject* receiver, QEvent* event) override {
         if (m_hasEnded) return false;
         if (IsWayland()) {
+            // Sway doesn't tell when an X11 program has taken the files, and the next drag would only end this one.
+            if (!isMaking && event->type() == QEvent::MouseButtonPress) cancel();
             // Qt's own filter, which comes next, would take a click in the progress window for another end of the drag,
             // and crash when the file manager answers.
             if (!isMaking || event->type() != QEvent::MouseButtonRelease) return false;
@@ -123,7 +125,10 @@ DragRun::End DragRun::run(Qt::DropActions allowed) {
             // PCManFM asks again with each move of the mouse, and crashes when it gets nothing.
             const QuietWait first(std::chrono::seconds(1));
             if (gate) gate->isMaking = true;
-            *isLate = prepare() && !drag;
+            const bool isReady = prepare();
+            // Qt deletes a drag that has ended, but not while somebody waits for its data.
+            if (drag) QCoreApplication::sendPostedEvents(drag, QEvent::DeferredDelete);
+            *isLate = isReady && !drag;
             if (gate) gate->isMaking = false;
         });
     }
