@@ -45,8 +45,6 @@ protected:
     bool eventFilter(QObject* receiver, QEvent* event) override {
         if (m_hasEnded) return false;
         if (IsWayland()) {
-            // Sway doesn't tell when an X11 program has taken the files, and the next drag would only end this one.
-            if (!isMaking && event->type() == QEvent::MouseButtonPress) cancel();
             // Qt's own filter, which comes next, would take a click in the progress window for another end of the drag,
             // and crash when the file manager answers.
             if (!isMaking || event->type() != QEvent::MouseButtonRelease) return false;
