@@ -44,13 +44,7 @@ public:
 protected:
     bool eventFilter(QObject* receiver, QEvent* event) override {
         if (m_hasEnded) return false;
-        if (IsWayland()) {
-            // Qt's own filter, which comes next, would take a click in the progress window for another end of the drag,
-            // and crash when the file manager answers.
-            if (!isMaking || event->type() != QEvent::MouseButtonRelease) return false;
-            receiver->event(event);
-            return true;
-        }
+        if (IsWayland()) return isMaking && passToWindow(*receiver, *event);
         if (m_isPreparing) return holdBack(receiver, *event);
         if (event->type() != QEvent::MouseButtonRelease) return false;
         m_end.isReleased = true;
@@ -69,6 +63,23 @@ protected:
     }
 
 private:
+    // After an early drop the progress or a question is open while the drag still waits for its files. Qt's own filter,
+    // which comes next, would keep the keys from them, and take a click for another end of the drag: it crashed when
+    // the file manager answered.
+    static bool passToWindow(QObject& receiver, QEvent& event) {
+        switch (event.type()) {
+            case QEvent::KeyPress:
+            case QEvent::KeyRelease:
+            case QEvent::ShortcutOverride:
+            case QEvent::MouseMove:
+            case QEvent::MouseButtonRelease:
+                receiver.event(&event);
+                return true;
+            default:
+                return false;
+        }
+    }
+
     bool holdBack(QObject* receiver, const QEvent& event) {
         const auto* window = event.type() == QEvent::Show ? qobject_cast<QWidget*>(receiver) : nullptr;
         if (window && window->isModal() && !qobject_cast<const ProgressDialog*>(window)) {
