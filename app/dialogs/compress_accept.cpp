@@ -120,6 +120,7 @@ CompressFormat CMyCompressShExt::takeFormatFromName() {
 void CMyCompressShExt::fillPlan(CompressFormat format) {
     ArcChoices choices;
     choices.format = format;
+    choices.followed = m_plan.choices.followed;
     // A format whose program is missing has no page.
     if (archiveType(page()->format()) == archiveType(format)) page()->addTo(choices);
     if (m_sort->isEnabled()) choices.sorted = m_sort->isChecked();

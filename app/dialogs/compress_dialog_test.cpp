@@ -77,6 +77,7 @@ TEST_F(CreationDialog, ANameKeepsItsCaseWhenTheHistoryHasItInAnother) {
 }
 
 TEST_F(CreationDialog, PagesDecideNameAndPlan) {
+    plan.choices.followed = {folder / "link"};  // typed with a slash behind it, which no page shows
     open();
     EXPECT_EQ(name(), "report.zip");
     Press(dialog.get(), CompressControl::ShowFormats);
@@ -94,6 +95,7 @@ TEST_F(CreationDialog, PagesDecideNameAndPlan) {
     EXPECT_EQ(dialog->plan().archive(), folder / "report.tar.xz");
     EXPECT_EQ(dialog->plan().choices.format, CompressFormat::TarXz);
     EXPECT_EQ(dialog->plan().choices.level, 9);
+    EXPECT_EQ(dialog->plan().choices.followed, plan.choices.followed);
     EXPECT_EQ(dialog->plan().sourcesGo, CompressPlan::ToTrash);
     EXPECT_TRUE(dialog->plan().split);
     EXPECT_EQ(GetProfileInt({"Option", "SHCompressType"}), static_cast<int>(CompressFormat::TarXz));

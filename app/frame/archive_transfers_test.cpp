@@ -207,17 +207,26 @@ TEST_F(Transfers, WhatIsMadeForADragIsCopiedAlsoWithShift) {
     }
 }
 
-// While the files are made for the first who asks, others may ask, and a question may end the drag.
-TEST_F(Transfers, FilesThatAreBeingMadeForADragAreGivenToNobody) {
-    const QByteArray none = "#\r\n";  // some programs need a list
+// While the files are made for the first who asks, others may ask, and a question may end the drag. They keep the names
+// that they got, which must not lead to files that are half there.
+TEST_F(Transfers, FilesThatAreBeingMadeForADragAreFoundByNobody) {
     for (const bool endsTheDrag : {false, true}) {
-        auto data = std::make_unique<TransferData>(Transfer(), std::vector<std::string>{folder / "made"}, nullptr);
+        std::error_code reason;
+        const auto made = std::make_shared<TransferFolder>(tab(), reason);
+        const std::string file = made->path + "/made";
+        auto data = std::make_unique<TransferData>(Transfer(), std::vector<std::string>{file}, made);
+        fs::path early;
         data->makeWhenRead([&, asked = data.get()] {
-            EXPECT_EQ(asked->data("text/uri-list"), none);
+            std::ofstream(file) << "half";
+            ASSERT_EQ(asked->urls().size(), 1);
+            early = LocalPath(asked->urls().front());
+            EXPECT_FALSE(fs::exists(early));
             if (endsTheDrag) data.reset();
         });
         const QMimeData& asked = *data;
-        EXPECT_EQ(asked.data("text/uri-list"), endsTheDrag ? none : FileUrl(folder / "made").toEncoded() + "\r\n");
+        const QByteArray names = asked.data("text/uri-list");
+        EXPECT_EQ(names, FileUrl(endsTheDrag ? early.string() : file).toEncoded() + "\r\n");
+        EXPECT_TRUE(IsSameFile(early, file));
     }
 }
 

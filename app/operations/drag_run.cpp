@@ -123,7 +123,10 @@ DragRun::End DragRun::run(Qt::DropActions allowed) {
             // PCManFM asks again with each move of the mouse, and crashes when it gets nothing.
             const QuietWait first(std::chrono::seconds(1));
             if (gate) gate->isMaking = true;
-            *isLate = prepare() && !drag;
+            const bool isReady = prepare();
+            // Qt deletes a drag that has ended, but not while somebody waits for its data.
+            if (drag) QCoreApplication::sendPostedEvents(drag, QEvent::DeferredDelete);
+            *isLate = isReady && !drag;
             if (gate) gate->isMaking = false;
         });
     }

@@ -57,10 +57,13 @@ public:
     // Whether everything on disk below the path is stored; what is goes into `paths`.
     bool collect(const fs::path& path, std::vector<std::string>& paths) const {
         struct stat status {};
-        const bool isThere = lstat(path.c_str(), &status) == 0;
-        if (!isThere || !S_ISDIR(status.st_mode)) {
-            const auto stored = m_stored.find(path);
-            const bool isStored = isThere && stored != m_stored.end() && StampOf(status).hasContentsOf(stored->second);
+        if (lstat(path.c_str(), &status) != 0) return false;
+        if (!S_ISDIR(status.st_mode)) {
+            const auto stored = m_stored.lower_bound(path);
+            if (stored == m_stored.end()) return false;
+            // Of a link that was followed the archive may have only what lies below. That stays where it is.
+            const bool isStored = stored->first == path ? StampOf(status).hasContentsOf(stored->second)
+                                                        : S_ISLNK(status.st_mode) && IsBelow(stored->first, path);
             if (isStored) paths.push_back(path);
             return isStored;
         }

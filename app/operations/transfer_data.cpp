@@ -6,6 +6,7 @@
 #include <QThreadPool>
 #include <QUrl>
 #include <algorithm>
+#include <filesystem>
 #include <utility>
 
 #include "app/archiver/tab.h"
@@ -29,7 +30,8 @@ constexpr auto entriesFormat = "application/x-kavoro-entries";  // for our other
 constexpr auto unreachedText =
     "このコンピュータのファイルとして読めません。先にこのコンピュータのフォルダへコピーしてください。";
 
-constexpr auto keptFolder = "keptFolder";  // a widget's property
+constexpr auto readyLink = "/.kavoro-ready";  // in a TransferFolder, leads to the folder itself
+constexpr auto keptFolder = "keptFolder";     // a widget's property
 
 const char* lineFormatOf(const QMimeData& data) {
     const auto* format = std::ranges::find_if(lineFormats, [&](const char* one) { return data.hasFormat(one); });
@@ -47,6 +49,25 @@ QList<QUrl> urlsIn(const QMimeData& data) {
     const QList<QByteArray> lines = linesIn(data).split('\n');
     for (const QByteArray& line : lines.mid(1)) urls.push_back(QUrl::fromEncoded(line.trimmed()));
     return urls;
+}
+
+QByteArray linesOf(const std::vector<std::string>& files, const QString& type) {
+    const bool isUrlList = type == urlList;
+    QByteArray lines = isUrlList ? "" : "copy";
+    for (const std::string& file : files) {
+        if (!isUrlList) lines += '\n';
+        lines += FileUrl(file).toEncoded();
+        if (isUrlList) lines += "\r\n";
+    }
+    return lines;
+}
+
+// For those who ask while the files are made. File managers keep these names until the drop, and GNOME's and PCManFM
+// crash when there are none. But files that are half there must not be taken: the names lead through a link that comes
+// when all are whole.
+std::vector<std::string> earlyNames(std::vector<std::string> files, const std::string& folder) {
+    for (std::string& file : files) file.insert(folder.size(), readyLink);
+    return files;
 }
 
 }  // namespace
@@ -106,24 +127,19 @@ bool TransferData::hasFormat(const QString& type) const {
 QVariant TransferData::retrieveData(const QString& type, QMetaType) const {
     if (!hasFormat(type)) return {};
     if (type == entriesFormat) return TransferToBytes(m_transfer);
-    // Nothing but a comment: PCManFM crashes when it gets no list at all, and Qt passes on no empty one.
-    const QByteArray none = type == urlList ? "#\r\n" : "copy";
-    if (m_isMaking) return none;  // files that are half there must not be taken
+    if (m_isMaking) return linesOf(earlyNames(m_files, m_folder->path), type);
     if (const auto make = std::exchange(m_make, {})) {
         const QPointer<const TransferData> self(this);
+        const std::string folder = m_folder->path;
+        const QByteArray early = linesOf(earlyNames(m_files, folder), type);
         m_isMaking = true;
         make();
-        if (!self) return none;  // the drag ended during a question
+        std::error_code ignored;  // then the others don't find the files, and say so
+        std::filesystem::create_directory_symlink(".", folder + readyLink, ignored);
+        if (!self) return early;  // the drag has ended meanwhile
         m_isMaking = false;
     }
-    const bool isUrlList = type == urlList;
-    QByteArray lines = isUrlList ? "" : "copy";
-    for (const std::string& file : m_files) {
-        if (!isUrlList) lines += '\n';
-        lines += FileUrl(file).toEncoded();
-        if (isUrlList) lines += "\r\n";
-    }
-    return lines;
+    return linesOf(m_files, type);
 }
 
 Transfer ReadTransfer(const QMimeData& data) {

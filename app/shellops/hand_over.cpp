@@ -49,9 +49,10 @@ bool isElsewhere(const std::optional<QCborMap>& answer) {
     return resultOf(answer) == "elsewhere";
 }
 
-// The window that shows the archive or would soon do so. One that extracts or packs may be at it for hours: it is
-// waited for a little, and then the archive gets a window of its own.
-std::vector<Instance>::const_iterator freeWindow(const std::vector<Instance>& windows, const std::string& archive) {
+// The running windows, from the one on that shows the archive or would soon do so. One that extracts or packs may be at
+// it for hours: it is waited for a little, and then the archive gets a window of its own. Another start that has
+// waited, too, may have opened one meanwhile.
+std::vector<Instance> windowsFor(const std::string& archive) {
     constexpr int looks = 50;
     constexpr std::chrono::milliseconds betweenLooks(200);
     const auto isFree = [&](const Instance& window) {
@@ -60,13 +61,14 @@ std::vector<Instance>::const_iterator freeWindow(const std::vector<Instance>& wi
         return state[QLatin1String("state")].toString() != "working" ||
                open.contains(QByteArray::fromStdString(archive));
     };
-    auto found = windows.begin();
     for (int look = 0; look < looks; ++look) {
-        found = std::ranges::find_if(windows, isFree);
-        if (found != windows.end()) break;
-        std::this_thread::sleep_for(betweenLooks);
+        if (look > 0) std::this_thread::sleep_for(betweenLooks);
+        std::vector<Instance> windows = OtherInstances();
+        if (windows.empty()) return {};
+        windows.erase(windows.begin(), std::ranges::find_if(windows, isFree));
+        if (!windows.empty()) return windows;
     }
-    return found;
+    return {};
 }
 
 // The pointer of an X11 desktop is busy until Qt says that the program has started, which it does with a first window.
@@ -109,9 +111,9 @@ bool HandOverArchives(StartWishes& wishes) {
     const int64_t mode = GetProfileInt({"Option", "ManyInstance"});
     if (archives.empty() || wishes.ownWindow || mode == severalWindows) return false;
     if (archives.size() > 1 && mode != tabs) return false;
-    const std::vector<Instance> others = OtherInstances();
     const bool several = archives.size() > 1;
-    auto window = several || others.empty() ? others.begin() : freeWindow(others, archives.front());
+    const std::vector<Instance> others = several ? OtherInstances() : windowsFor(archives.front());
+    auto window = others.begin();
     const std::string first = archives.front(), inside = wishes.inside;
     HandOverMode how = HandOverMode::Plain;
     while (!archives.empty() && window != others.end()) {

@@ -19,6 +19,22 @@
 
 namespace fs = std::filesystem;
 
+namespace {
+
+// Whether a start with that archive leaves it to another window. This program plays that one meanwhile.
+bool isTaken(const std::string& archive) {
+    StartWishes wishes{.archives = {archive}};
+    bool taken = false;
+    QEventLoop loop;
+    const std::unique_ptr<QThread> start(QThread::create([&] { taken = HandOverArchives(wishes); }));
+    QObject::connect(start.get(), &QThread::finished, &loop, &QEventLoop::quit);
+    start->start();
+    loop.exec();
+    return taken;
+}
+
+}  // namespace
+
 TEST(HandOver, SortsGivenPathsIntoArchivesAndFilesForANewOne) {
     const fs::path folder = fs::temp_directory_path() / "given";
     fs::create_directories(folder / "docs");
@@ -75,21 +91,27 @@ TEST(HandOver, AnArchiveGetsAWindowOfItsOwnWhenTheOtherOneWorksForLong) {
         return {{"state", ++looks > endsAfter ? "idle" : "working"},
                 {"archives", QCborArray{QByteArray::fromStdString(shows)}}};
     }));
-    const auto isTaken = [&] {
-        StartWishes wishes{.archives = {archive}};
-        bool taken = false;
-        QEventLoop loop;
-        const std::unique_ptr<QThread> start(QThread::create([&] { taken = HandOverArchives(wishes); }));
-        QObject::connect(start.get(), &QThread::finished, &loop, &QEventLoop::quit);
-        start->start();
-        loop.exec();
-        return taken;
-    };
     endsAfter = 2;
-    EXPECT_TRUE(isTaken()) << "short work is waited for";
+    EXPECT_TRUE(isTaken(archive)) << "short work is waited for";
     endsAfter = INT_MAX;
-    EXPECT_FALSE(isTaken());
+    EXPECT_FALSE(isTaken(archive));
     shows = archive;
-    EXPECT_TRUE(isTaken());
+    EXPECT_TRUE(isTaken(archive));
     fs::remove(runtime / "1");
+}
+
+// Of several starts that wait for such a window only the first one opens another.
+TEST(HandOver, AWindowThatOpensMeanwhileTakesTheArchive) {
+    const fs::path runtime = UserFolder(UserPlace::Runtime);
+    const std::string own = std::to_string(getpid());
+    InstanceChannel atWork, opened;
+    ASSERT_TRUE(atWork.listen([&](const QCborMap&) -> QCborMap {
+        if (!fs::exists(runtime / "2")) fs::create_symlink(runtime / own, runtime / "2");
+        return {{"state", "working"}};
+    }));
+    fs::rename(runtime / own, runtime / "1");
+    ASSERT_TRUE(opened.listen([](const QCborMap&) -> QCborMap { return {{"state", "idle"}, {"answer", "opened"}}; }));
+    EXPECT_TRUE(isTaken(fs::temp_directory_path() / "next.zip"));
+    fs::remove(runtime / "1");
+    fs::remove(runtime / "2");
 }

@@ -299,6 +299,10 @@ TEST_F(Requests, ASlashBehindALinkMeansItsFolder) {
     }
     EXPECT_EQ(asScript({"-a", "link.7z", "album"}), exitDone) << printed;
     EXPECT_EQ(entriesOf("link.7z"), "album\n");
+    // Moving takes the link away, and what it leads to stays.
+    EXPECT_EQ(asScript({"-m", "moved.7z", "album/"}), exitDone) << printed;
+    EXPECT_FALSE(fs::is_symlink("album"));
+    EXPECT_TRUE(fs::exists("pics/a.png"));
 }
 
 TEST_F(Requests, NoFolderTakesThePlaceOfAMissingDisk) {

@@ -132,11 +132,25 @@ SiteError Site::isStillHalf(const Remain& remain, bool& isHalf) {
     if (SiteError error = m_session->look(remain.path, there)) return error;
     if (!there) return {};
     // Some FTP servers tell the time of their own place, which only shows in a listing with a fresh file.
-    std::vector<RemoteItem> beside;
-    std::string text;
-    const SiteError listing = m_login.sftp ? SiteError{} : m_session->list(RemoteParent(remain.path), beside, text);
-    if (listing && !listing.concernsItem()) return listing;
-    if (SiteError error = m_session->readTime(remain.path, *there)) return error;
+    const auto readTime = [&]() -> SiteError {
+        std::vector<RemoteItem> beside;
+        std::string text;
+        const SiteError listing = m_login.sftp ? SiteError{} : m_session->list(RemoteParent(remain.path), beside, text);
+        return listing && !listing.concernsItem() ? listing : m_session->readTime(remain.path, *there);
+    };
+    if (SiteError error = readTime()) return error;
+    // A day later there may be none. Where all depends on it, one is made for a moment.
+    const FileTime ahead = std::chrono::nanoseconds(std::chrono::hours(m_login.timeZone)).count();
+    const bool mayBeAhead = !m_login.sftp && there->kind == RemoteItem::File && there->size <= remain.most &&
+                            there->time > remain.broken + slack && there->time <= remain.broken + ahead + slack;
+    if (mayBeAhead) {
+        const std::string fresh = TemporaryRemotePath(remain.path);
+        SiteError error = m_session->upload(fresh, false, [] { return std::string_view(); });
+        if (!error) error = readTime();
+        if (!error) error = m_session->removeFile(fresh);
+        if (error) leaveUndone({.path = fresh});
+        if (error) return error;
+    }
     // Many programs keep the times of the files that they send, and a link may lead to another file by now. Those are
     // older than what was being written to. The copy tells when that was, however often it was to be put back since.
     const bool isNew = remain.task == Remain::Remove;

@@ -550,13 +550,18 @@ TEST_F(Sites, AHalfNewFileGoesAlsoWhereTheServerTellsItsOwnTime) {
     server->login.timeZone = 9;
     constexpr FileTime hour = std::chrono::nanoseconds(std::chrono::hours(1)).count();
     const FileTime now = FromUnixTime(std::time(nullptr));
-    for (const char* name : {"half.html", "taken.html"}) server->put(name, "half");
-    ChangeRemains(server->login, [&](auto& remains) {
-        remains = {{.path = server->path("half.html"), .most = 9, .broken = now},
-                   {.path = server->path("taken.html"), .most = 9, .broken = now - hour}};
-    });
-    EXPECT_EQ(connect().line(), "");
-    EXPECT_EQ(server->names(), Names{"taken.html"});
+    for (const int age : {0, 15}) {  // at once, and on the next day
+        for (const char* name : {"half.html", "taken.html"}) {
+            server->put(name, "half");
+            fs::last_write_time(server->folder / name, fs::file_time_type::clock::now() - std::chrono::hours(age));
+        }
+        ChangeRemains(server->login, [&](auto& remains) {
+            remains = {{.path = server->path("half.html"), .most = 9, .broken = now - age * hour},
+                       {.path = server->path("taken.html"), .most = 9, .broken = now - (age + 1) * hour}};
+        });
+        EXPECT_EQ(connect().line(), "");
+        EXPECT_EQ(server->names(), Names{"taken.html"}) << age;
+    }
 }
 
 TEST_F(Sites, WhatAnotherWindowNotesWhileOldRemainsGoIsNotForgotten) {
