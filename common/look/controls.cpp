@@ -124,10 +124,10 @@ int RunDialog(QDialog* dialog) {
         dialog->activateWindow();
         QApplication::alert(dialog);
     });
-    // Wayland knows no modal windows: a click may put the owner, which takes no input now, over its dialog.
-    if (owner && IsWayland()) {
-        QObject::connect(qApp, &QGuiApplication::focusWindowChanged, dialog, [dialog, owner](const QWindow* window) {
-            if (owner && window == owner->windowHandle() && QApplication::activeModalWidget() == dialog)
+    // Wayland knows no modal windows: a click may give the keyboard to one behind the dialog, which takes no input now.
+    if (IsWayland()) {
+        QObject::connect(qApp, &QGuiApplication::focusWindowChanged, dialog, [dialog](const QWindow* window) {
+            if (window && QApplication::activeModalWidget() == dialog && window->isAncestorOf(dialog->windowHandle()))
                 dialog->activateWindow();
         });
     }

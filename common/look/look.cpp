@@ -208,6 +208,12 @@ public:
         }
     }
 
+    // Under Wayland, Qt's own window frames shift menus to the right. One that was fitted exactly to the screen's edge
+    // would stand out, and the desktop would turn it over, a whole width away from the mouse.
+    int pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const override {
+        return metric == PM_MenuDesktopFrameWidth ? windowFrame : QProxyStyle::pixelMetric(metric, option, widget);
+    }
+
     // Texts with a letter for the keyboard would nearly touch the edges.
     QSize sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& size,
                            const QWidget* widget) const override {
@@ -216,7 +222,7 @@ public:
     }
 
 private:
-    static constexpr int buttonRoom = 12, menuMargin = 6;
+    static constexpr int buttonRoom = 12, menuMargin = 6, windowFrame = 3;
     static constexpr QColor menuLine{80, 80, 80}, checkedFace{60, 60, 60}, hotFace{80, 80, 80},
         pressedFace{114, 114, 114};
 

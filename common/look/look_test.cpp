@@ -17,6 +17,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QMenu>
 #include <QMouseEvent>
 #include <QProcess>
 #include <QProxyStyle>
@@ -208,6 +209,16 @@ TEST(Look, TheWheelChoosesNothingFromAClosedList) {
     QApplication::sendEvent(&list, &turn);
     EXPECT_EQ(list.currentText(), "here");
     EXPECT_FALSE(turn.isAccepted()) << "it belongs to the page around the list";
+}
+
+// Wayland's desktops turn a menu over that stands out by the frame that Qt draws around windows.
+TEST(Look, MenusKeepRoomForAWindowFrameAtTheEdgeOfTheScreen) {
+    ApplyLook();
+    const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
+    QMenu menu;
+    menu.addAction("解凍");
+    menu.popup(screen.topRight());
+    EXPECT_EQ(menu.geometry().right(), screen.right() - 3);
 }
 
 TEST(DialogPlace, BeginsInTheMiddleOfItsOwner) {
