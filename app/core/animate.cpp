@@ -2,10 +2,12 @@
 #include <QElapsedTimer>
 #include <QPointer>
 #include <QTimer>
+#include <chrono>
 #include <mutex>
 
 #include "app/core/file_jobs.h"
 #include "common/look/look.h"
+#include "common/look/wayland.h"
 #include "engine/dialogs/progress.h"
 
 namespace {
@@ -55,7 +57,16 @@ CMyAnimate::CMyAnimate(QWidget* owner, ProgressKind texts) : m_state(std::make_u
 }
 
 CMyAnimate::~CMyAnimate() {
-    delete m_state->dialog;
+    ProgressDialog* const dialog = m_state->dialog;
+    if (!dialog || !dialog->isVisible() || !IsWayland()) {
+        delete dialog;
+        return;
+    }
+    // A drag may just be passing over it. Under Wayland, Qt crashes when it then hears of a move over a window that has
+    // gone, so this one stays unseen until all moves have been told.
+    constexpr std::chrono::seconds movesAreTold(1);
+    dialog->hide();
+    QTimer::singleShot(movesAreTold, dialog, &QObject::deleteLater);
 }
 
 void CMyAnimate::setTotal(uint64_t bytes) {
