@@ -2,7 +2,21 @@
 #include "common/look/wayland.h"
 #include "common/look/x11.h"
 
+#include <QApplication>
 #include <QWidget>
+
+namespace {
+
+// The dialog that the window waits for, else the window itself: a token serves only once.
+QWidget& KeyTaker(QWidget& window) {
+    QWidget* const modal = QApplication::activeModalWidget();
+    for (const QWidget* owner = modal; owner; owner = owner->parentWidget()) {
+        if (owner == &window) return *modal;
+    }
+    return window;
+}
+
+}  // namespace
 
 void BringToFront(QWidget& window, const QByteArray& token) {
     window.setWindowState(window.windowState() & ~Qt::WindowMinimized);
@@ -13,6 +27,6 @@ void BringToFront(QWidget& window, const QByteArray& token) {
     constexpr char variable[] = "XDG_ACTIVATION_TOKEN";
     const bool usesToken = !token.isEmpty() && IsWayland();
     if (usesToken) qputenv(variable, token);
-    window.activateWindow();
+    KeyTaker(window).activateWindow();
     if (usesToken) qunsetenv(variable);
 }

@@ -187,6 +187,18 @@ TEST_F(FrameEvents, OthersCloseTheWindowOnlyWhenTheUserIsInNoDialogOrMenu) {
     EXPECT_FALSE(window.isVisible());
 }
 
+TEST_F(FrameEvents, AnArchiveThatArrivesLeavesTheKeyboardToAnOpenQuestion) {
+    QDialog question(&window);
+    QTimer::singleShot(0, &question, [&] {
+        handOver(window, "tab");
+        handOver(window, "plain");
+        EXPECT_EQ(QGuiApplication::focusWindow(), question.windowHandle());
+        question.close();
+    });
+    question.exec();
+    settle();
+}
+
 TEST_F(FrameEvents, TheProgramEndsWithItsWindowAlsoWhenAnArchiveArrivesThen) {
     const QByteArray other = QByteArray::fromStdString(archive("other.zip"));
     QTimer::singleShot(0, &window, [&] {
