@@ -6,10 +6,11 @@
 #include <QDBusMessage>
 #include <QDBusMetaType>
 #include <QDBusVirtualObject>
-#include <QProcess>
 #include <QThread>
 #include <filesystem>
 #include <fstream>
+
+#include "common/testing/own_session_bus.h"
 
 namespace fs = std::filesystem;
 
@@ -37,11 +38,7 @@ private:
 }  // namespace
 
 TEST(FileUrls, FilesFromSandboxesLieWhereTheirUserKeepsThem) {
-    QProcess daemon;
-    daemon.start("dbus-daemon", {"--session", "--nofork", "--print-address"});
-    ASSERT_TRUE(daemon.waitForReadyRead()) << "dbus-daemon does not start";
-    const QByteArray address = daemon.readLine().trimmed();
-    qputenv("DBUS_SESSION_BUS_ADDRESS", address);
+    const OwnSessionBus session;
 
     const fs::path folder = fs::temp_directory_path() / "書類 50%";
     fs::create_directory(folder);
@@ -51,7 +48,7 @@ TEST(FileUrls, FilesFromSandboxesLieWhereTheirUserKeepsThem) {
     QThread thread;  // this one waits for the answers
     thread.start();
     portal.moveToThread(&thread);
-    QDBusConnection bus = QDBusConnection::connectToBus(address, "portal");
+    QDBusConnection bus = QDBusConnection::connectToBus(session.address, "portal");
     ASSERT_TRUE(bus.registerVirtualObject("/org/freedesktop/portal/documents", &portal));
     ASSERT_TRUE(bus.registerService("org.freedesktop.portal.Documents"));
 
@@ -73,6 +70,4 @@ TEST(FileUrls, FilesFromSandboxesLieWhereTheirUserKeepsThem) {
     QDBusConnection::disconnectFromBus("portal");
     thread.quit();
     thread.wait();
-    daemon.kill();
-    daemon.waitForFinished();
 }

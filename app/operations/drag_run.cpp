@@ -27,11 +27,6 @@ namespace {
 class Gate : public QObject {
 public:
     Gate(const DragRun& run, QDrag& drag) : m_run(run), m_drag(&drag) {
-        // There the desktop keeps the mouse until the drag is over. What is released before that clicks in a question.
-        if (IsWayland()) {
-            QTimer::singleShot(0, this, [this] { qApp->installEventFilter(this); });
-            return;
-        }
         connect(&drag, &QDrag::actionChanged, this, [this](Qt::DropAction action) { m_action = action; });
         // The drag puts its own filter in place when it begins, and the last one is asked first.
         QTimer::singleShot(0, this, [this] { qApp->installEventFilter(this); });

@@ -6,8 +6,8 @@
 #include <QDBusArgument>
 #include <QDBusConnection>
 #include <QDBusMessage>
-#include <QProcess>
 
+#include "common/testing/own_session_bus.h"
 #include "common/testing/window_tests.h"
 
 namespace {
@@ -29,14 +29,10 @@ public slots:
 }  // namespace
 
 TEST(DockProgress, EachChangeIsToldOnce) {
-    QProcess daemon;
-    daemon.start("dbus-daemon", {"--session", "--nofork", "--print-address"});
-    ASSERT_TRUE(daemon.waitForReadyRead()) << "dbus-daemon does not start";
-    const QByteArray address = daemon.readLine().trimmed();
-    qputenv("DBUS_SESSION_BUS_ADDRESS", address);
+    const OwnSessionBus session;
     QApplication::setDesktopFileName("kavoro");
     Dock dock;
-    QDBusConnection bus = QDBusConnection::connectToBus(address, "dock");
+    QDBusConnection bus = QDBusConnection::connectToBus(session.address, "dock");
     ASSERT_TRUE(bus.connect({}, {}, "com.canonical.Unity.LauncherEntry", "Update", &dock, SLOT(update(QDBusMessage))));
 
     for (const double part : {0.25, 0.251, 1.0}) ShowDockProgress(part);
@@ -48,8 +44,6 @@ TEST(DockProgress, EachChangeIsToldOnce) {
     EXPECT_EQ(dock.news[0], (QVariantMap{{"progress", 0.25}, {"progress-visible", true}}));
     EXPECT_FALSE(dock.news[2]["progress-visible"].toBool());
     QDBusConnection::disconnectFromBus("dock");
-    daemon.kill();
-    daemon.waitForFinished();
 }
 
 #include "dock_progress_test.moc"

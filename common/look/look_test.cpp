@@ -19,7 +19,6 @@
 #include <QListWidget>
 #include <QMenu>
 #include <QMouseEvent>
-#include <QProcess>
 #include <QProxyStyle>
 #include <QPushButton>
 #include <QRadioButton>
@@ -30,6 +29,7 @@
 #include <QWheelEvent>
 
 #include "common/settings/profile.h"
+#include "common/testing/own_session_bus.h"
 #include "common/testing/window_tests.h"
 
 namespace {
@@ -62,18 +62,14 @@ private:
 
 // Stands first, because a program asks the desktop only once.
 TEST(Look, FollowsTheDesktop) {
-    QProcess daemon;
-    daemon.start("dbus-daemon", {"--session", "--nofork", "--print-address"});
-    ASSERT_TRUE(daemon.waitForReadyRead()) << "dbus-daemon does not start";
-    const QByteArray address = daemon.readLine().trimmed();
-    qputenv("DBUS_SESSION_BUS_ADDRESS", address);
+    const OwnSessionBus session;
 
     const QString path = "/org/freedesktop/portal/desktop";
     QThread thread;
     Portal portal;
     portal.moveToThread(&thread);
     thread.start();
-    QDBusConnection desktop = QDBusConnection::connectToBus(address, "desktop");
+    QDBusConnection desktop = QDBusConnection::connectToBus(session.address, "desktop");
     ASSERT_TRUE(desktop.registerVirtualObject(path, &portal) &&
                 desktop.registerService("org.freedesktop.portal.Desktop"));
     ApplyLook();
@@ -89,8 +85,6 @@ TEST(Look, FollowsTheDesktop) {
     QDBusConnection::disconnectFromBus("desktop");
     thread.quit();
     thread.wait();
-    daemon.kill();
-    daemon.waitForFinished();
 }
 
 // Without a desktop Select is such a key; in GNOME Return is one, too.
