@@ -151,7 +151,7 @@ TEST_F(Search, NamesDamagedAndLockedArchives) {
 TEST_F(Search, APlainWordIsFoundInEveryFolderOfAnArchive) {
     run("zip -qr ../all/x.zip .");
     CLzhFind window(request.folder, nullptr, {});
-    for (const char* typed : {"b", "b.doc", "docs/*"})
+    for (const char* typed : {"b", "b.doc", "docs/*", "b.doc\n"})  // a copied line brings its end along
         EXPECT_EQ(searchIn(window, typed).results().rowCount(), 1) << typed;
 }
 
