@@ -1,5 +1,5 @@
-// Added to every program of the sanitizer build. Its leak check comes last of all, and what belongs to a thread that has
-// been told to stop, but is not quite gone, would look lost to it: Qt's thread for D-Bus ends with the program.
+// Added to every program of the sanitizer build. Its leak check comes last of all, and what belongs to a thread that
+// has been told to stop, but is not quite gone, would look lost to it: Qt's thread for D-Bus ends with the program.
 
 #include <chrono>
 #include <filesystem>
