@@ -119,6 +119,17 @@ TEST_F(ZipRepair, ReadsLongSizesBehindTheData) {
     EXPECT_EQ(list(), "first");
 }
 
+TEST_F(ZipRepair, NamesEntriesWhoseHeadersATransferAsTextHasMoved) {
+    const std::string zip = makeZip({{.name = "packed", .contents = "text, text, text", .method = ZipMethodDeflate},
+                                     {.name = "ten bytes!", .contents = "stored"},
+                                     {.name = "last", .contents = "text, text, text", .method = ZipMethodDeflate}})
+                                .all();
+    std::string moved;
+    for (const char each : zip) moved += each == '\n' ? "\r\n" : std::string(1, each);
+    EXPECT_TRUE(repair(moved).starts_with("ten bytes!")) << result.log;
+    EXPECT_EQ(list(), "packed last");
+}
+
 TEST_F(ZipRepair, KeepsModesLinksAndComments) {
     std::string zip = sample(false).all();
     zip[0] = 'x';
