@@ -25,6 +25,13 @@ bool isReadableName(const std::string& name) {
     return !name.empty() && isPlausibleName(name) && IsValidUtf8(name);
 }
 
+// Programs that read archives hold the mark, too. Behind that of a header stands the version that unpacks the entry, of
+// which the usual 10 is a line feed.
+bool beginsLikeLocalHeader(std::string_view bytes) {
+    constexpr char oldest = 10, newest = 63;
+    return bytes.size() > 5 && bytes[4] >= oldest && bytes[4] <= newest && (bytes[5] == 0 || bytes[5] == '\n');
+}
+
 struct Central {
     ZipRecord record;
     uint64_t at;
@@ -275,7 +282,7 @@ private:
             const bool isKnown = m_found.contains(at) || (data != known.end() && *data <= behind);
             if (at < nextAt || isKnown || isInsideEntry(at)) continue;
             std::string bytes(std::min(behind - at, ZipLocalSize + longestName), 0);
-            if (!m_archive.readAt(at, bytes.data(), bytes.size())) continue;
+            if (!m_archive.readAt(at, bytes.data(), bytes.size()) || !beginsLikeLocalHeader(bytes)) continue;
             const auto from =
                 std::find_if_not(bytes.begin() + std::min(bytes.size(), ZipLocalSize), bytes.end(), isControl);
             std::string name(from, std::find_if(from, bytes.end(), isControl));
