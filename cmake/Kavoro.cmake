@@ -33,6 +33,8 @@ if(KAVORO_SANITIZE)
     add_link_options(-fsanitize=${KAVORO_SANITIZE})
     # Tests start some hundred times, and without millions of addresses to adjust that takes a quarter less.
     add_link_options($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:-no-pie>)
+    add_library(ending_threads OBJECT ${CMAKE_SOURCE_DIR}/common/testing/ending_threads.cpp)
+    link_libraries($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:ending_threads>)
 endif()
 if(KAVORO_FUZZ)  # the fuzzer steers by what it reaches in the libraries
     add_compile_options(-fsanitize=fuzzer-no-link)
