@@ -24,6 +24,7 @@
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/look/message_box.h"
+#include "common/look/wayland.h"
 #include "common/look/worker.h"
 
 namespace {
@@ -98,6 +99,8 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
         RunningOperation running(document, OperationKind::ToWorkFolder);
         if (!running) return false;
         running.tab = source;
+        // The mouse may still be on its way, and GNOME puts new windows right under it.
+        running.mayOpenWindow = !IsWayland();
         folder->files = ExtractForTransfer(*source, entries, folder->path, running);
         // GNOME's file manager crashes when a drop brings it no names at all. After a failure or Esc it gets those of
         // files that are not there, and says so.
