@@ -9,9 +9,11 @@
 #include <QTimer>
 #include <algorithm>
 #include <memory>
+#include <optional>
 
 #include "app/operations/foreign_times.h"
 #include "app/operations/second_entry.h"
+#include "app/operations/told_folder.h"
 #include "app/operations/transfer_data.h"
 #include "app/operations/untimed_requests.h"
 #include "common/look/at_work.h"
@@ -111,6 +113,29 @@ private:
     bool m_isPreparing = false, m_hasEnded = false;
 };
 
+// What became of the files under Wayland. Outlives the drag: some programs ask only after the drop.
+struct Making {
+    bool hasBegun = false;
+    bool isLate = false;  // they were ready after the end of the drag
+};
+
+std::shared_ptr<const Making> makeForFirstWhoAsks(TransferData& data, const std::function<bool()>& prepare, QDrag& drag,
+                                                  Gate& gate) {
+    const auto making = std::make_shared<Making>();
+    data.makeWhenRead([making, prepare, drag = QPointer(&drag), gate = QPointer(&gate)] {
+        making->hasBegun = true;
+        // PCManFM asks again with each move of the mouse, and crashes when it gets nothing.
+        const QuietWait first(std::chrono::seconds(1));
+        if (gate) gate->isMaking = true;
+        const bool isReady = prepare();
+        // Qt deletes a drag that has ended, but not while somebody waits for its data.
+        if (drag) QCoreApplication::sendPostedEvents(drag, QEvent::DeferredDelete);
+        making->isLate = isReady && !drag;
+        if (gate) gate->isMaking = false;
+    });
+    return making;
+}
+
 }  // namespace
 
 DragRun::End DragRun::run(Qt::DropActions allowed) {
@@ -122,19 +147,12 @@ DragRun::End DragRun::run(Qt::DropActions allowed) {
         drag->setHotSpot({-12, -8});
     }
     Gate gate(*this, *drag);
-    const auto isLate = std::make_shared<bool>(false);  // outlives this: some programs ask only after the drop
-    if (auto* entries = qobject_cast<TransferData*>(data); entries && prepare && IsWayland()) {
-        // Nothing tells that the mouse is about to be released, so the first one who asks for the files waits for them.
-        entries->makeWhenRead([isLate, prepare = prepare, drag = QPointer(drag), gate = QPointer(&gate)] {
-            // PCManFM asks again with each move of the mouse, and crashes when it gets nothing.
-            const QuietWait first(std::chrono::seconds(1));
-            if (gate) gate->isMaking = true;
-            const bool isReady = prepare();
-            // Qt deletes a drag that has ended, but not while somebody waits for its data.
-            if (drag) QCoreApplication::sendPostedEvents(drag, QEvent::DeferredDelete);
-            *isLate = isReady && !drag;
-            if (gate) gate->isMaking = false;
-        });
+    const QPointer<TransferData> asked = qobject_cast<TransferData*>(data);
+    std::shared_ptr<const Making> making;
+    std::optional<ToldFolder> told;
+    if (asked && prepare && IsWayland()) {
+        making = makeForFirstWhoAsks(*asked, prepare, *drag, gate);
+        told.emplace(*asked);
     }
     new UntimedRequests(*drag);
     auto* times = new ForeignTimes;
@@ -142,7 +160,10 @@ DragRun::End DragRun::run(Qt::DropActions allowed) {
     times->dragEnded();
     End end = gate.end();
     end.action = action;
-    end.isInterrupted |= *isLate;
+    if (!making) return end;
+    end.isInterrupted = making->isLate;
+    end.place = told->place();
+    if (!end.place.isEmpty() && !making->hasBegun) prepare();
     return end;
 }
 
