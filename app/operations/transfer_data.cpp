@@ -133,6 +133,7 @@ QVariant TransferData::retrieveData(const QString& type, QMetaType preferred) co
     emit isAsked(type);
     if (QMimeData::formats().contains(type)) return QMimeData::retrieveData(type, preferred);
     if (type == entriesFormat) return TransferToBytes(m_transfer);
+    m_hasPromised = m_isMaking;
     if (m_isMaking) return linesOf(earlyNames(m_files, m_folder->path), type);
     if (const auto make = std::exchange(m_make, {})) {
         const QPointer<const TransferData> self(this);

@@ -51,6 +51,8 @@ public:
     void setFiles(std::vector<std::string> files);  // what other programs see
     // Where nothing tells when the mouse is released, the files are made when somebody first asks for them.
     void makeWhenRead(std::function<void()> make) { m_make = std::move(make); }
+    // The last one who asked got names of files that were still being made.
+    bool hasPromised() const { return m_hasPromised; }
 
     QStringList formats() const override;
     bool hasFormat(const QString& type) const override;
@@ -66,7 +68,7 @@ private:
     std::vector<std::string> m_files;
     const std::shared_ptr<const TransferFolder> m_folder;
     mutable std::function<void()> m_make;
-    mutable bool m_isMaking = false;
+    mutable bool m_isMaking = false, m_hasPromised = false;
 };
 
 // A tab under the mouse carries the number of its process in this format, beside its file.
