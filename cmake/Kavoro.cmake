@@ -33,6 +33,8 @@ if(KAVORO_SANITIZE)
     add_link_options(-fsanitize=${KAVORO_SANITIZE})
     # Tests start some hundred times, and without millions of addresses to adjust that takes a quarter less.
     add_link_options($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:-no-pie>)
+    add_library(ending_threads OBJECT ${CMAKE_SOURCE_DIR}/common/testing/ending_threads.cpp)
+    link_libraries($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:ending_threads>)
 endif()
 if(KAVORO_FUZZ)  # the fuzzer steers by what it reaches in the libraries
     add_compile_options(-fsanitize=fuzzer-no-link)
@@ -80,6 +82,10 @@ function(kavoro_sources variable)
     set(${variable} ${found} PARENT_SCOPE)
 endfunction()
 
+# The time limits, in seconds, are only to end what hangs. A busy machine is far from them, also with tests that wait for
+# each other.
+set(KAVORO_EACH_TEST DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 600 PROPERTIES TIMEOUT 1200)
+
 # kavoro_tests(<target> FOLDERS <folder>... LIBRARIES <library>...): all *_test.cpp of the folders as one program.
 # Each test runs as a process of its own with an empty home. DESKTOP marks tests with real programs of a desktop, which
 # do not run under the sanitizers.
@@ -96,11 +102,10 @@ function(kavoro_tests target)
     add_executable(${target} ${found})
     target_link_libraries(${target} PRIVATE ${ARG_LIBRARIES} kavoro_testing GTest::gtest Threads::Threads)
     set_target_properties(${target} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
-    set(properties TIMEOUT 300)  # only to end a test that hangs
     if(ARG_DESKTOP)
-        list(APPEND properties LABELS desktop)
+        set(label LABELS desktop)
     endif()
-    gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES ${properties})
+    gtest_discover_tests(${target} ${KAVORO_EACH_TEST} ${label})
 endfunction()
 
 # kavoro_fuzz(<folder> LIBRARIES <library>...): a libFuzzer program for each *_fuzz.cpp.

@@ -11,6 +11,7 @@
 
 #include "app/archiver/host.h"
 #include "app/archiver/locked_rar.h"
+#include "app/archiver/messages.h"
 #include "app/core/scripted_user.h"
 #include "app/security/arc_passwords.h"
 #include "common/look/look.h"
@@ -130,6 +131,17 @@ TEST_F(ArcTest, NamesWhatFailed) {
     EXPECT_EQ(read(folder / "out/docs/read me.txt"), "hello");
     ASSERT_EQ(user.said.size(), 1u);
     EXPECT_TRUE(user.said[0].contains("not there"));
+}
+
+TEST_F(ArcTest, SaysThatMoreIsMissingThanItNames) {
+    ScriptedUser user;
+    const ArcCommand command = GetArc().MakeCommand(OperationKind::Extract, probed());
+    const std::vector<ArcFailure> stoppedAt = {{"docs/deep/numbers", "the disk is full"}};
+    TellFailures(command, {.code = ArcFailed, .failures = stoppedAt, .files = 1});
+    TellFailures(command, {.code = ArcSomeFailed, .failures = stoppedAt, .files = 2});
+    ASSERT_EQ(user.said.size(), 2u);
+    EXPECT_TRUE(user.said[0].contains("残りの項目は解凍されていません")) << user.said[0].toStdString();
+    EXPECT_FALSE(user.said[1].contains("残りの項目")) << user.said[1].toStdString();
 }
 
 TEST_F(ArcTest, TellsHowToInstallWhatAnEncryptedRarNeeds) {

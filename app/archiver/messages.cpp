@@ -34,6 +34,13 @@ bool sayLittle(const std::vector<ArcFailure>& failures) {
     return reason.empty() || reason == GetText(Str::NotRecognisedAsArchive) || reason == GetText(Str::ArchiveIsBroken);
 }
 
+// The failures name each missing file, unless the run broke off, as on a full disk: then only the one it stopped at.
+std::string whatIsMissing(const ArcResult& result) {
+    if (result.files == 0) return GetText(Str::CouldNotExtract);
+    return result.code == ArcFailed ? "途中で解凍が止まりました。残りの項目は解凍されていません。"
+                                    : "解凍できなかった項目があります。";
+}
+
 }  // namespace
 
 void TellUnreadable(const std::string& archive, const std::error_code& reason) {
@@ -73,8 +80,7 @@ void TellFailures(const ArcCommand& command, const ArcResult& result, bool isSho
         return;
     }
     std::string text = FailuresToTell(result.failures);
-    if (command.letter == 'x')
-        text = (result.files ? "解凍できなかった項目があります。" : GetText(Str::CouldNotExtract)) + "\n\n" + text;
+    if (command.letter == 'x') text = whatIsMissing(result) + "\n\n" + text;
     const bool isNamed = isShown || !HasDisplay() || result.failures.front().path == command.archive;
     if (command.letter == 'x' && !isNamed) text = "'" + LastPart(command.archive) + "'\n\n" + text;
     if (std::optional<MissingPart> part = FindMissingPart(result)) {

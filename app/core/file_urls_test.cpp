@@ -67,7 +67,6 @@ TEST(FileUrls, FilesFromSandboxesLieWhereTheirUserKeepsThem) {
         EXPECT_EQ(PathOutsideSandbox(path), outside);
         EXPECT_EQ(LocalPath(FileUrl(path)), outside);
     }
-    QDBusConnection::disconnectFromBus("portal");
     thread.quit();
     thread.wait();
 }

@@ -160,6 +160,25 @@ TEST_P(ChangesIn, AFolderThatMeetsItsNamesakeIsAskedAboutFileByFile) {
     EXPECT_EQ((*tab.entries)[tab.entries->find("sub/c")].size, 8);
 }
 
+TEST_F(Changes, AnEntryThatKeptItsPlaceIsNotSelectedWithWhatArrived) {
+    TabData& from = open(makeArchive("from", zip));
+    TabData& to = open(makeArchive("to", zip));
+    const std::vector<std::string> files = {write("a.txt", "other a"), write("b.txt", "letter b")};
+    ASSERT_TRUE(take(from, "", files, false));
+    ASSERT_TRUE(take(to, "", files, false));
+    to.currentFolder = "docs";
+    const std::vector<std::string> arrived = {"docs/b.txt"};
+    ButtonPresser answers;
+    answers.left = {Button::No};
+    EXPECT_TRUE(MoveEntries(document, nullptr, to, names(to, {"a.txt", "b.txt"}), "docs", false));
+    EXPECT_EQ(to.selectNext, arrived);
+    WriteProfileInt({"Option", "Update"}, 2);
+    answers.left = {Button::Yes, Button::No};
+    ASSERT_TRUE(DeleteEntries(document, nullptr, to, names(to, {"docs/b.txt"})));
+    EXPECT_TRUE(paste(from, {"a.txt", "b.txt"}, to, "docs", false));
+    EXPECT_EQ(to.selectNext, arrived);
+}
+
 TEST_F(Changes, AMoveReplacesNothingThatAnotherProgramAddsDuringItsQuestion) {
     write("in/docs/b.txt", "letter b");
     TabData& tab = open(makeArchive("a", zip));

@@ -215,7 +215,11 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
         running.finish();
         return false;
     }
-    SelectArrived(tab, folder, entries, selectionStays);
+    std::vector<ArcName> arrived;  // not what kept its place there: the next key may be Delete
+    for (const std::string& target : command.targets) {
+        if (FolderOf(target) == folder) arrived.push_back({target});
+    }
+    SelectArrived(tab, folder, arrived, selectionStays);
     running.finish();
     return true;
 }

@@ -86,8 +86,11 @@ bool createByDialog(CKAVORODoc& document, QWidget* owner, const Transfer& transf
     return created.done;
 }
 
-// An entry that had a file's name already has given it another one.
-std::vector<ArcName> namesOfArrived(const std::vector<std::string>& files, const StoredFiles& stored) {
+// An entry that had a file's name already has given it another one, or may have kept its place. Such an entry is not
+// what arrived: the next key may be Delete. `before`: the folder's archive as it was.
+std::vector<ArcName> namesOfArrived(const std::vector<std::string>& files, const StoredFiles& stored,
+                                    const ArcEntryMap& before, const std::string& folder) {
+    const bool someStayedOut = stored.result.skipped > 0 || !stored.result.failures.empty();
     std::unordered_map<std::string, std::string> others;
     for (const ArcRenamed& one : stored.result.renamed)
         others.emplace(fs::path(one.source).lexically_normal(), one.path);
@@ -96,10 +99,12 @@ std::vector<ArcName> namesOfArrived(const std::vector<std::string>& files, const
     for (const std::string& file : files) {
         const fs::path path = fs::path(file).lexically_normal();
         const auto other = others.find(path);
-        if (other != others.end())
+        if (other != others.end()) {
             names.push_back({other->second});
-        else
-            names.push_back({path.has_filename() ? path : path.parent_path()});
+            continue;
+        }
+        const std::string name = path.has_filename() ? path : path.parent_path();
+        if (!someStayedOut || before.find(PathIn(folder, LastPart(name))) == ArcEntryMap::None) names.push_back({name});
     }
     return names;
 }
@@ -123,6 +128,7 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     }
 
     const std::string folder = transfer.target.folder;
+    const std::shared_ptr<const ArcEntryMap> before = tab.entries;
     const StoredFiles stored = StoreFiles(tab, transfer.files, folder, running);
     if (tab.isNew && tab.sourceFolder.empty() && !IsWorkCopy(transfer.files.front()))
         tab.sourceFolder = fs::path(transfer.files.front()).parent_path();
@@ -130,7 +136,8 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
         RemoveStoredSources(owner, tab, transfer.files, stored, folder, SourcesGo::ToTrash, running);
     }
     if (stored.result.files + stored.result.folders > 0) {
-        const std::vector<ArcName> arrived = RunOnWorker([&] { return namesOfArrived(transfer.files, stored); });
+        const std::vector<ArcName> arrived =
+            RunOnWorker([&] { return namesOfArrived(transfer.files, stored, *before, folder); });
         SelectArrived(tab, folder, arrived, selectionStays);
     }
     running.changesArchive = true;
@@ -165,14 +172,17 @@ public:
             return false;
         }
         if (isBesideOriginals() && !renameFolders()) return false;
+        const std::shared_ptr<const ArcEntryMap> before = m_target.entries;
         const StoredFiles stored = store();
         if (stored.done() && m_transfer.move && !m_running.cancel &&
             SaveBeforeSourcesGo(m_document, QApplication::activeWindow(), m_target, m_running)) {
             removeOriginals(stored);
         }
         if (stored.result.files + stored.result.folders > 0) {
-            const std::vector<ArcName> arrived = RunOnWorker([&] { return namesOfArrived(m_files, stored); });
-            SelectArrived(m_target, m_transfer.target.folder, arrived, m_selectionStays);
+            const std::string& folder = m_transfer.target.folder;
+            const std::vector<ArcName> arrived =
+                RunOnWorker([&] { return namesOfArrived(m_files, stored, *before, folder); });
+            SelectArrived(m_target, folder, arrived, m_selectionStays);
         }
         return stored.done();
     }

@@ -14,6 +14,12 @@ std::string takeLast(std::vector<std::string>& paths) {
     return last;
 }
 
+// Such a link may stand for a whole disk that is not there now. Relative ones are often mere marks of programs.
+bool leadsToElsewhere(const fs::path& link) {
+    std::error_code isNoLink;
+    return fs::read_symlink(link, isNoLink).is_absolute();
+}
+
 }  // namespace
 
 FolderWalk::FolderWalk(const std::string& top, bool subFolders, const std::atomic<bool>& stop, Trouble unreadable)
@@ -38,6 +44,8 @@ void FolderWalk::enter(const fs::path& folder) {
             m_files.push_back(at->path());
         else if (m_subFolders && at->is_directory(gone))
             (at->is_symlink(gone) ? m_links : m_folders).push_back(at->path());
+        else if (gone && leadsToElsewhere(at->path()))
+            m_unreadable(at->path(), gone);
     }
     if (trouble) m_unreadable(folder, trouble);
     std::sort(m_files.begin(), m_files.end(), std::greater());

@@ -117,7 +117,8 @@ void DragFoundEntry(QWidget* source, const CData& hit) {
     AppMessageBox("準備ができました。もう一度ドラッグしてください。", Box::Information, source);
 }
 
-QString SearchLogBlock(const SearchResultModel& results, const QString& time, bool followsAnother) {
+QString SearchLogBlock(const SearchResultModel& results, const QStringList& notSearched, const QString& time,
+                       bool followsAnother) {
     constexpr int equalsSigns = 79;
     QString block = (followsAnother ? QString(equalsSigns, '=') + "\n" : QString()) + time + "\n";
     for (int row = 0; row < results.rowCount(); ++row) {
@@ -126,11 +127,12 @@ QString SearchLogBlock(const SearchResultModel& results, const QString& time, bo
             block += "  " + results.text(row, column);
         block += "\n";
     }
+    if (!notSearched.isEmpty()) block += "\n検索できなかった書庫やフォルダ:\n" + notSearched.join("\n") + "\n";
     return block;
 }
 
-void SaveSearchResults(QWidget* owner, const SearchResultModel& results) {
+void SaveSearchResults(QWidget* owner, const SearchResultModel& results, const QStringList& notSearched) {
     SaveBlockToLogFile(owner, "SearchResult.log", [&](const QString& time, bool followsAnother) {
-        return RunOnWorker([&] { return SearchLogBlock(results, time, followsAnother); });
+        return RunOnWorker([&] { return SearchLogBlock(results, notSearched, time, followsAnother); });
     });
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QString>
+#include <QStringList>
 #include <optional>
 
 #include "common/archives/command.h"
@@ -21,6 +21,8 @@ bool DeleteFoundEntry(QWidget* owner, const CData& hit);
 // The entry is extracted only when it is dropped.
 void DragFoundEntry(QWidget* source, const CData& hit);
 
-void SaveSearchResults(QWidget* owner, const SearchResultModel& results);
+// `notSearched` has a line for each place that may hold more hits. Whoever reads the file must know of them.
+void SaveSearchResults(QWidget* owner, const SearchResultModel& results, const QStringList& notSearched);
 // One block of that file, with "\n" as line end. Behind an older one it begins with a line of equals signs.
-QString SearchLogBlock(const SearchResultModel& results, const QString& time, bool followsAnother);
+QString SearchLogBlock(const SearchResultModel& results, const QStringList& notSearched, const QString& time,
+                       bool followsAnother);

@@ -94,6 +94,7 @@ SearchForm::SearchForm(const std::string& folder)
     m_patterns->lineEdit()->setPlaceholderText("*.txt;*.doc");
     m_text->setCurrentIndex(-1);
     m_text->lineEdit()->setMaxLength(longestText);
+    for (const QComboBox* field : {m_patterns, m_text}) DropLineBreaks(field->lineEdit());
     m_folder->setEditText(ToQString(std::filesystem::path(folder) / ""));
     m_folder->setCompleter(nullptr);
     new CMyIncSerchListBox(m_folder->lineEdit());

@@ -78,6 +78,8 @@ void SearchRun::tryFile(const std::string& path) {
     if (trouble) return fail(path, SystemErrorText(trouble));
     const SearchFormat* format = SearchFormatOf(file);
     if (promised) {
+        // Of an archive that was lost in a crash or on a full disk, often only a name with no byte is left.
+        if (file.size == 0) return fail(path, "ファイルが空です。");
         if (file.type == ArchiveTypeCode::Unknown) return fail(path, GetText(Str::NotRecognisedAsArchive));
         if (!format || isGuestOfSevenZip(file)) format = promised;
     } else {

@@ -125,14 +125,14 @@ TEST_F(Search, FindsHardLinksSingleStreamsAndLeavesNamesThatLeadOutAlone) {
     EXPECT_EQ(read(folder / "in/c.log"), "only some hay");
 }
 
-TEST_F(Search, NamesDamagedAndLockedArchives) {
+TEST_F(Search, NamesDamagedLockedAndAbsentPlaces) {
     run("zip -q0 ../all/crc.zip a.txt && sed -i 's/a needle/b needle/' ../all/crc.zip && echo nothing >../all/none.7z "
-        "&& "
+        "&& : >../all/lost.zip && ln -s /media/away/2009 ../all && "
         "tar -cJf - docs | head -c 200 >../all/cut.tar.xz && zip -qP secret ../all/locked.zip a.txt && "
         "7z a -psecret -mhe ../all/locked.7z a.txt");
     request.text = "needle";
     EXPECT_EQ(search(), Names());
-    EXPECT_EQ(failed, (Names{"crc.zip", "cut.tar.xz", "locked.7z", "locked.zip", "none.7z"}));
+    EXPECT_EQ(failed, (Names{"2009", "crc.zip", "cut.tar.xz", "locked.7z", "locked.zip", "lost.zip", "none.7z"}));
 
     int questions = 0;
     request.askPassword = [&](const std::string&, bool, std::string& typed) {
@@ -151,7 +151,7 @@ TEST_F(Search, NamesDamagedAndLockedArchives) {
 TEST_F(Search, APlainWordIsFoundInEveryFolderOfAnArchive) {
     run("zip -qr ../all/x.zip .");
     CLzhFind window(request.folder, nullptr, {});
-    for (const char* typed : {"b", "b.doc", "docs/*"})
+    for (const char* typed : {"b", "b.doc", "docs/*", "b.doc\n"})  // a copied line brings its end along
         EXPECT_EQ(searchIn(window, typed).results().rowCount(), 1) << typed;
 }
 
@@ -229,6 +229,7 @@ TEST(SearchResults, SortLargeSizesAndAreLoggedInTheirOrder) {
     list.sortBy(SearchResultModel::Size);
     EXPECT_EQ(names(), "big middle");
     const QString type = list.results().text(0, SearchResultModel::Type);
-    EXPECT_TRUE(SearchLogBlock(list.results(), "now", true)
-                    .startsWith(QString(79, '=') + "\nnow\nbig\t/x.zip  5,242,880 KB  " + type + "    ZIP\nmiddle"));
+    const QString log = SearchLogBlock(list.results(), {"/y.zip  -  damaged"}, "now", true);
+    EXPECT_TRUE(log.startsWith(QString(79, '=') + "\nnow\nbig\t/x.zip  5,242,880 KB  " + type + "    ZIP\nmiddle"));
+    EXPECT_TRUE(log.endsWith(":\n/y.zip  -  damaged\n")) << "who reads the file must know what it leaves out";
 }

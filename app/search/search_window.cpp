@@ -148,8 +148,9 @@ void CLzhFind::connectList() {
     connect(m_list, &CMyListCtrl::openWanted, this, [this] { withSelected(m_open); });
     connect(m_list, &CMyListCtrl::folderWanted, this,
             [this] { withSelected([](const CData& hit) { OpenFolderWindow(hit.archive->path, false, true); }); });
-    connect(m_list, &CMyListCtrl::saveWanted, this,
-            [this] { withSelected([this](const CData&) { SaveSearchResults(this, m_list->results()); }); });
+    connect(m_list, &CMyListCtrl::saveWanted, this, [this] {
+        withSelected([this](const CData&) { SaveSearchResults(this, m_list->results(), notSearched()); });
+    });
     connect(m_list, &CMyListCtrl::dragWanted, this,
             [this] { withSelected([this](const CData& hit) { DragFoundEntry(m_list, hit); }); });
     connect(m_list, &CMyListCtrl::deleteWanted, this, &CLzhFind::deleteSelected);
@@ -236,6 +237,12 @@ void CLzhFind::showNotSearched(const std::vector<ArcFailure>& more) {
     m_notSearched->setMaximumHeight(std::min(m_notSearched->count(), mostFailuresInSight) * row + frame);
     m_notSearchedTitle->show();
     m_notSearched->show();
+}
+
+QStringList CLzhFind::notSearched() const {
+    QStringList lines;
+    for (int i = 0; i < m_notSearched->count(); ++i) lines += m_notSearched->item(i)->text();
+    return lines;
 }
 
 void CLzhFind::finishSearch() {

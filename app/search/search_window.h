@@ -35,6 +35,7 @@ private:
     void supplyPasswords(SearchRequest& request);
     void takeNews();
     void showNotSearched(const std::vector<ArcFailure>& more);
+    QStringList notSearched() const;  // as the window tells it
     void finishSearch();
     void showSearching(bool searching);
     void showTotals();

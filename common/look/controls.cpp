@@ -39,10 +39,14 @@ public:
 
 }  // namespace
 
+void DropLineBreaks(QLineEdit* field) {
+    field->setValidator(new WithoutLineBreaks(field));
+}
+
 QLineEdit* PasswordField(const QString& text) {
     auto* field = new QLineEdit(text);
     field->setEchoMode(QLineEdit::Password);
-    field->setValidator(new WithoutLineBreaks(field));
+    DropLineBreaks(field);
     return field;
 }
 

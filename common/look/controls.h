@@ -24,8 +24,11 @@ Control* Numbered(Control* control, int number) {
 // The freedesktop icon of that name as a label of 48 pixels, sharp on every screen.
 QLabel* IconLabel(const QString& name, int size = 48);
 
-// Masks what is typed and drops line breaks, with which many copied passwords end: a plain field would keep them
-// without showing them, so that the right password opened nothing and a new one could never be typed again.
+// Drops line breaks, with which many copied texts end: a plain field keeps them without showing them, so that a search
+// finds nothing, the right password opens nothing, and a new one could never be typed again.
+void DropLineBreaks(QLineEdit* field);
+
+// Masks what is typed and drops line breaks.
 QLineEdit* PasswordField(const QString& text = {});
 
 // Text that is read, not changed: breaks long names where it must, can be selected and copied, takes the colours of the

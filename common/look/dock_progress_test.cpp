@@ -43,7 +43,6 @@ TEST(DockProgress, EachChangeIsToldOnce) {
     EXPECT_EQ(dock.program, "application://kavoro.desktop");
     EXPECT_EQ(dock.news[0], (QVariantMap{{"progress", 0.25}, {"progress-visible", true}}));
     EXPECT_FALSE(dock.news[2]["progress-visible"].toBool());
-    QDBusConnection::disconnectFromBus("dock");
 }
 
 #include "dock_progress_test.moc"

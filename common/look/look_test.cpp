@@ -82,7 +82,6 @@ TEST(Look, FollowsTheDesktop) {
     EXPECT_TRUE(WaitFor([] { return !IsDarkMode(); }));
     EXPECT_NE(QApplication::palette().color(QPalette::Window), QColor(32, 32, 32));
 
-    QDBusConnection::disconnectFromBus("desktop");
     thread.quit();
     thread.wait();
 }

@@ -103,6 +103,7 @@ TEST(Modules, FindsFilesByTheirLogicalNames) {
     const std::string path = getenv("PATH");
     const fs::path viewer = put(tools / "viewer"), data = put(tools / "plain", "x", 0644),
                    rar = put(home / "my rar/rar");
+    const fs::path systems = put(tools / "install");
     put(home / "here");
     setenv("PATH", (".::" + tools.string() + ":" + path).c_str(), 1);
     const fs::path before = fs::current_path();
@@ -121,10 +122,10 @@ TEST(Modules, FindsFilesByTheirLogicalNames) {
         {data.string(), data},
         {"/no/such/file", std::nullopt},
         {"UNLHA64.DLL", std::nullopt},
-        {"install", std::nullopt},  // ours only, never the system's program of that name
         {"", std::nullopt},
     };
     for (const auto& [name, wanted] : cases) EXPECT_EQ(FindArcLibrary(name), wanted) << name;
+    EXPECT_NE(FindArcLibrary("install"), systems) << "only ours, which another test may put there meanwhile";
 
     const fs::path library = put(GetProgramFolder() / "kavoro-test-module.so");
     EXPECT_EQ(FindArcLibrary("Kavoro-Test-Module.DLL"), library);

@@ -4,7 +4,9 @@
 
 #include <QProcess>
 
-// A session bus of the test's own, which the program uses from then on.
+// A session bus of the test's own, which the program uses from then on. Who plays another program on it leaves that
+// one's connection to the end of the test program: Qt takes a connection apart on a thread of its own, and would do so
+// while the test's objects go that are known there.
 class OwnSessionBus {
 public:
     OwnSessionBus() {

@@ -119,6 +119,22 @@ TEST_F(ZipRepair, ReadsLongSizesBehindTheData) {
     EXPECT_EQ(list(), "first");
 }
 
+TEST_F(ZipRepair, NamesEntriesWhoseHeadersATransferAsTextHasMoved) {
+    const std::string zip = makeZip({{.name = "packed", .contents = "text, text, text", .method = ZipMethodDeflate},
+                                     {.name = "ten bytes!", .contents = "stored"},
+                                     {.name = "last", .contents = "text, text, text", .method = ZipMethodDeflate}})
+                                .all();
+    std::string moved;
+    for (const char each : zip) moved += each == '\n' ? "\r\n" : std::string(1, each);
+    EXPECT_TRUE(repair(moved).starts_with("ten bytes!")) << result.log;
+    EXPECT_EQ(list(), "packed last");
+
+    const std::string program = std::string("PK\3\4\0PK\1\2\0", 10) + std::string(100, 'x');
+    std::string damaged = makeZip({{.name = "program", .contents = program}, {.name = "last"}}).all();
+    damaged.erase(damaged.find("xx"), 10);
+    EXPECT_EQ(repair(damaged.substr(0, damaged.rfind("PK\5\6"))), "program") << "it only knows the mark";
+}
+
 TEST_F(ZipRepair, KeepsModesLinksAndComments) {
     std::string zip = sample(false).all();
     zip[0] = 'x';

@@ -25,6 +25,13 @@ bool isReadableName(const std::string& name) {
     return !name.empty() && isPlausibleName(name) && IsValidUtf8(name);
 }
 
+// Programs that read archives hold the mark, too. Behind that of a header stands the version that unpacks the entry, of
+// which the usual 10 is a line feed.
+bool beginsLikeLocalHeader(std::string_view bytes) {
+    constexpr char oldest = 10, newest = 63;
+    return bytes.size() > 5 && bytes[4] >= oldest && bytes[4] <= newest && (bytes[5] == 0 || bytes[5] == '\n');
+}
+
 struct Central {
     ZipRecord record;
     uint64_t at;
@@ -52,6 +59,7 @@ public:
             if (m_run.cancelledLately()) return {};
             if (!central.isUsed && !isInsideEntry(central.at)) takeCentral(central);
         }
+        nameUnreadable();
         wrapInnerArchives();
         markNames();
         std::vector<SalvagedEntry> entries;
@@ -220,8 +228,9 @@ private:
 
     void takeLocal(uint64_t at) {
         ZipLocalHeader local;
-        if (!ReadZipLocalHeader(m_archive.bytes(), at, local)) return noteCutHeader(at);
-        if (!isPlausibleName(local.record.name)) return;
+        const bool isRead = ReadZipLocalHeader(m_archive.bytes(), at, local);
+        if (!isRead) noteCutHeader(at);
+        if (!isRead || !isPlausibleName(local.record.name)) return m_unreadable.push_back(at);
         m_run.item(m_archive.names().text(local.record.name));
         Central* central = centralOf(local.record);
         std::vector<SalvagedEntry> candidates = readings(local, central);
@@ -257,6 +266,30 @@ private:
         std::string name = header.size() > ZipLocalSize ? header.substr(ZipLocalSize, nameLength) : "";
         if (!IsValidUtf8(name)) name.clear();
         m_found[at].record.name = name + "...";
+    }
+
+    // A transfer as text adds or drops bytes within headers. Their entries are lost, unless the directory has told
+    // where the data is, with the first text that stands where the name should be.
+    void nameUnreadable() {
+        constexpr auto isControl = [](char each) { return static_cast<unsigned char>(each) < ' '; };
+        std::vector<uint64_t> known;
+        for (const auto& [at, entry] : m_found) known.push_back(entry.dataAt);
+        std::ranges::sort(known);
+        uint64_t nextAt = 0;
+        for (const uint64_t at : m_unreadable) {
+            const uint64_t behind = *std::ranges::upper_bound(m_borders, at);
+            const auto data = std::ranges::upper_bound(known, at);
+            const bool isKnown = m_found.contains(at) || (data != known.end() && *data <= behind);
+            if (at < nextAt || isKnown || isInsideEntry(at)) continue;
+            std::string bytes(std::min(behind - at, ZipLocalSize + longestName), 0);
+            if (!m_archive.readAt(at, bytes.data(), bytes.size()) || !beginsLikeLocalHeader(bytes)) continue;
+            const auto from =
+                std::find_if_not(bytes.begin() + std::min(bytes.size(), ZipLocalSize), bytes.end(), isControl);
+            std::string name(from, std::find_if(from, bytes.end(), isControl));
+            if (!IsValidUtf8(name)) name.clear();
+            m_found[at].record.name = name + "...";
+            nextAt = at + ZipLocalSize;
+        }
     }
 
     void takeOver(const ZipRecord& central, ZipRecord& record) const {
@@ -411,7 +444,8 @@ private:
     std::vector<Central> m_centrals;
     std::map<uint64_t, Central*> m_byPlace;
     std::unordered_map<std::string, Central*> m_byName;
-    std::vector<uint64_t> m_borders;  // where a record begins, and the end of the file
+    std::vector<uint64_t> m_unreadable;  // places of local headers that make no sense
+    std::vector<uint64_t> m_borders;     // where a record begins, and the end of the file
     // By the beginning of their data. Where the header behind is gone, a long record may be read in two ways.
     std::unordered_map<uint64_t, ZipDescriptor> m_descriptors, m_otherDescriptors;
     // Bytes that were lost or added move the entries behind them from where the central headers say they are.

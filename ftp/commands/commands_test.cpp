@@ -678,9 +678,14 @@ TEST_F(Sites, AKilledProgramsHalfPageBehindALinkGetsBackWhatItHeld) {
     fs::create_symlink("shared.html", server->folder / "page.html");
     const fs::path page = server->folder / "shared.html";
     const pid_t writer = fork();  // before the settings are opened
-    if (writer == 0) _exit(upload("page.html", noise(50'000'000)) ? 1 : 0);
-    while (fs::file_size(page) <= 10'000 && waitpid(writer, nullptr, WNOHANG) == 0) usleep(1000);
-    kill(writer, SIGKILL);
+    if (writer == 0) {
+        const std::function<void()> endInTheMiddle = [&] {
+            person.others = endInTheMiddle;
+            if (fs::file_size(page) > 10'000) raise(SIGKILL);
+        };
+        person.others = endInTheMiddle;
+        _exit(upload("page.html", noise(50'000'000)) ? 1 : 0);
+    }
     waitpid(writer, nullptr, 0);
     EXPECT_GT(fs::file_size(page), 10'000u);
     EXPECT_EQ(connect().line(), "");

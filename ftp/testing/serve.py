@@ -239,9 +239,11 @@ def start_program(kind, servers, work, account, settings):
     for key in ("host", "key") if kind == "sshd" else ():
         subprocess.run(["ssh-keygen", "-q", "-t", "ed25519", "-N", "", "-f", work / key], check=True)
     others = dict(user=account.pw_uid, group=account.pw_gid, extra_groups=[]) if os.getuid() == 0 else {}
-    for _ in range(10):  # somebody else may take the port first
-        with socket.create_server((HOST, 0)) as probe:
-            port = probe.getsockname()[1]
+    # Nobody else gets the port while this socket has it. The server may use it too, since both allow that.
+    with socket.socket() as reserved:
+        reserved.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
+        reserved.bind((HOST, 0))
+        port = reserved.getsockname()[1]
         command = COMMANDS[kind](program, work, port, account)
         if kind != "sshd":
             with open(command[-1], "a") as configuration:
@@ -251,9 +253,9 @@ def start_program(kind, servers, work, account, settings):
         server = subprocess.Popen(command, stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL,
                                   stderr=subprocess.DEVNULL, start_new_session=True,
                                   env={**os.environ, "LD_LIBRARY_PATH": str(work / "lib")}, **others)
-        if answers(server, port):
-            return server, port
-    sys.exit(f"{kind} did not start")
+        if not answers(server, port):
+            sys.exit(f"{kind} did not start")
+    return server, port
 
 
 def main(kind, servers, *quirks):

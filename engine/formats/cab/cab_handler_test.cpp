@@ -445,6 +445,12 @@ TEST_F(Cab, DamageIsToldAndRepaired) {
         EXPECT_EQ(run('d', {{"readme.txt"}}), ArcFailed) << at;
     }
 
+    constexpr size_t firstFolder = 36;
+    archive = folder / "moved.cab";
+    write(std::string(whole).insert(firstFolder, "\r"));  // as a transfer as text does
+    run('F');
+    EXPECT_NE(failures(), "") << "nothing can be saved";
+
     writeForeign(0, {"abcdefgh"}, {fileOf("good", 0), fileOf("lost", 4, 7)});
     EXPECT_EQ(run('d', {{"good"}}), ArcFailed) << "its folder of data does not exist";
     command.targets = {folder / "chosen.cab"};

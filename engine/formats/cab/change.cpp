@@ -368,6 +368,8 @@ private:
                 changes = true;
             }
         }
+        if (changes && m_plan.files.empty() && m_run.outcome() == ArcDone)
+            m_run.failed(m_run.command.archive, GetText(Str::ArchiveIsBroken));
         return changes;
     }
 

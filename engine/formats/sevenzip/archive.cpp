@@ -141,6 +141,14 @@ std::string missingVolume(InArchive& archive, const fs::path& first) {
     return text.starts_with(lead) ? (first.parent_path() / text.substr(lead.size())).string() : "";
 }
 
+// Whether joined pieces are named like an archive that would have been opened in their place if it began as it should.
+bool promisesArchive(std::string_view firstPiece) {
+    using enum ArchiveTypeCode;
+    constexpr ArchiveTypeCode withMark[] = {Lzh, Zip, Cab, Rar};
+    const Finding joined = byExtension(firstPiece.substr(0, firstPiece.rfind('.')));
+    return std::ranges::count(withMark, joined.type) || joined.format == SevenZipFormatId::SevenZip;
+}
+
 // The last entry of a cpio archive is only a mark, by its name. Other archives may follow, as those of a kernel's disk
 // do.
 bool endsWithTrailer(FileReader& stream, uint64_t end) {
@@ -241,11 +249,12 @@ void Archive::findCpioLinks() {
 }
 
 // The readers of some formats leave it to their caller to compare the length that the headers promise with the file's,
-// and take any damaged header for the end.
+// and take any damaged header for the end. That of cut files doesn't look at what the pieces hold.
 bool Archive::isCut(FileReader& stream) {
     using Format = SevenZipFormatId;
     constexpr Format told[] = {Format::Ar, Format::Cpio, Format::Rpm, Format::UefiVolume};
     if (m_kind == Format::Arj) return IsCutOff(*m_archive.get(), stream);
+    if (m_kind == Format::Split) return promisesArchive(m_file.path);
     if (!std::ranges::count(told, m_kind)) return false;
     OwnValue value;
     uint64_t fileSize = 0;

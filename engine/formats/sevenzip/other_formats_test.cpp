@@ -339,6 +339,16 @@ TEST_F(OtherFormats, MissingPieceOfA7zIsNamed) {
     EXPECT_EQ(failures(), (folder / "a.7z.003").string() + ": " + NextVolumeMissingText + "\n");
 }
 
+TEST_F(OtherFormats, PiecesOfAnArchiveWithoutItsBeginningAreNotCalledSound) {
+    write(source / "a.txt", std::string(3000, 'a'));
+    for (const char* name : {"a.7z.001", "a.zip.001"}) {
+        SCOPED_TRACE(name);
+        make(ArchiveTypeCode::SevenZip, name, "7z a -mx=0 -v1000b ${A%.001} a.txt");
+        write(archive, std::string(1000, 'x'));
+        EXPECT_EQ(run('t'), ArcDamaged);
+    }
+}
+
 TEST_F(OtherFormats, NumberedBackupsAreArchivesOfTheirOwn) {
     for (const char* line : {"(ls a.txt | cpio -o >$A)", "arj a -y ../a a.txt && mv ../a.arj $A"}) {
         SCOPED_TRACE(line);
