@@ -41,5 +41,4 @@ TEST_F(ToldFolderTest, GetsTheFilesOfTheDrag) {
     BringToPlace(nullptr, place, *made);
     EXPECT_TRUE(fs::exists(folder / "a letter")) << place.toStdString();
     EXPECT_FALSE(fs::exists(made->files.front()));
-    QDBusConnection::disconnectFromBus("desktop");
 }
