@@ -271,6 +271,7 @@ FileJobResult CopyFileWithProgress(QWidget* owner, const std::vector<std::string
 std::string CopyToTempFile(const std::string& first, const std::string& second, std::error_code& reason) {
     const fs::path joined = GetUniqueTempPath("stage", fs::path(first).filename(), reason);
     if (joined.empty() || !CopyFile(first, joined, reason)) return {};
+    fs::permissions(joined, fs::perms::owner_write, fs::perm_options::add, reason);  // the first may be read-only
     const Descriptor from(open(second.c_str(), O_RDONLY | O_CLOEXEC)),
         to(open(joined.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));
     const auto fail = [&] {

@@ -54,6 +54,19 @@ bool mayBeSavedLater(const TabData& tab) {
     });
 }
 
+// While an archive from inside another one is open, a No to putting it back is not the last word: work goes on in it.
+void offerAgain(const CKAVORODoc& document, const TabData& closing) {
+    const TabData* const parent = ParentTab(document, closing);
+    for (const auto& tab : document.tabs()) {
+        if (tab.get() != parent) continue;
+        for (OpenedItem& item : tab->openedItems) {
+            if (item.file != closing.path || !item.isRefused) continue;
+            item.stamp = {};
+            item.offered = NoTime;
+        }
+    }
+}
+
 bool moveOut(const std::string& from, const std::string& to, std::error_code& reason) {
     return MoveFile(from, to, reason);
 }
@@ -209,6 +222,7 @@ bool CKAVORODoc::letGo(TabData& tab) {
         return false;
     }
     m_closedCopies.leave(tab);
+    offerAgain(*this, tab);
     return true;
 }
 

@@ -402,9 +402,16 @@ TEST_F(Transfers, CtrlJoinsLzhArchivesAndCtrlShiftAnyFiles) {
     EXPECT_TRUE(has("docs/a.txt"));
 
     const std::string stub = write("out/stub.exe", "stub");
+    chmod(stub.c_str(), 0555);
+    const gid_t group = geteuid() == 0 ? 100 : getegid();  // that shares the archive's folder
+    ASSERT_TRUE(chown(folder.c_str(), -1, group) == 0 && chmod(folder.c_str(), 02775) == 0);
     setFiles(files, {stub});
     drop(*listView().viewport(), placeInList("readme"), files, Qt::ControlModifier | Qt::ShiftModifier);
-    EXPECT_EQ(fs::file_size(folder / "a_lzh.exe"), 4 + fs::file_size(lzh));
+    struct stat joined {};
+    ASSERT_EQ(stat((folder / "a_lzh.exe").c_str(), &joined), 0);
+    EXPECT_EQ(static_cast<uint64_t>(joined.st_size), 4 + fs::file_size(lzh));
+    EXPECT_EQ(joined.st_gid, group);
+    EXPECT_EQ(joined.st_mode & 0755, 0755u);
 }
 
 TEST_F(Transfers, TheRightButtonAsksWhatToDo) {

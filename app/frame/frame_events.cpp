@@ -50,7 +50,8 @@ void explainRefusedChange(CMainFrame& window, const QKeyEvent& key) {
         return !action->isEnabled() && action->shortcuts().contains(QKeySequence(key.keyCombination()));
     };
     if (window.document().operation() || key.isAutoRepeat()) return;
-    if (!isRefused(Cmd::DeleteEntries) && !isRefused(Cmd::RenameEntry) && !isRefused(Cmd::PasteFiles)) return;
+    constexpr Cmd changes[] = {Cmd::DeleteEntries, Cmd::RenameEntry, Cmd::CutEntries, Cmd::PasteFiles};
+    if (std::ranges::none_of(changes, isRefused)) return;
     TellRefusedChange(window);
 }
 

@@ -435,9 +435,12 @@ TEST_F(FrameWithTar, TheTreeZoomsTheListToo) {
 }
 
 TEST_F(FrameWithTar, KeysThatWouldChangeItSayWhyTheyCannot) {
-    for (int key : {Qt::Key_Delete, Qt::Key_F2}) {
+    const std::pair<int, Qt::KeyboardModifiers> keys[] = {
+        {Qt::Key_Delete, Qt::NoModifier}, {Qt::Key_F2, Qt::NoModifier}, {Qt::Key_X, Qt::ControlModifier}};
+    for (const auto& [key, modifiers] : keys) {
         ScriptedUser user;
-        PressKey(window.list().currentWidget(), key);
+        QKeyEvent press(QEvent::KeyPress, key, modifiers);
+        QApplication::sendEvent(window.list().currentWidget(), &press);
         ASSERT_EQ(user.said.size(), 1u) << key;
         EXPECT_TRUE(user.said[0].contains("変更できません"));
     }

@@ -473,6 +473,32 @@ TEST_F(Changes, CutEntriesSurviveWhatGoesWrongOnTheWay) {
     EXPECT_TRUE(user.said.back().contains("何も追加していません")) << "and not that only the damaged one is missing";
 }
 
+TEST_F(Changes, OfAMovedFolderOnlyWhatHasArrivedGoes) {
+    TabData& from = open(makeArchive("from", zip));
+    write("in/docs/a.txt", "another letter");
+    TabData& to = open(makeArchive("to", zip));
+    const std::string before = listed(from);
+    {
+        // One file has the name of a folder there. Then nothing goes, and the failure names only that one.
+        write("other/docs/a.txt/inner", "text");
+        ArcOperation operation;
+        const ArcFile clashing{.path = folder / "clashing.zip", .type = ArchiveTypeCode::Zip};
+        ASSERT_TRUE(StoreFiles(clashing, {folder / "other/docs"}, {}, operation).done());
+        ScriptedUser user;
+        EXPECT_FALSE(paste(from, {"docs"}, open(clashing.path), "", true));
+        EXPECT_EQ(listed(from), before);
+        ASSERT_EQ(user.said.size(), 2u);
+        EXPECT_TRUE(user.said[1].contains("一つも削除していません"));
+    }
+    ScriptedUser user({{Button::No}, {Button::Yes}});  // in place of what is there
+    WriteProfileInt({"Option", "Update"}, 2);
+    paste(from, {"docs"}, to, "", true);
+    WriteProfileInt({"Option", "Update"}, 0);
+    EXPECT_EQ(listed(from), "docs|docs/a.txt|readme|");
+    ASSERT_EQ(user.said.size(), 3u);
+    EXPECT_TRUE(user.said[2].startsWith("docs/a.txt")) << user.said[2].toStdString();
+}
+
 TEST_F(Changes, AReplacedArchiveStaysUntilTheNewOneIsWhole) {
     CompressPlan plan;
     plan.sources = {write("in/docs/a.txt", "letter a")};

@@ -11,6 +11,7 @@
 #include "app/operations/take_transfer.h"
 #include "app/views/entry_names.h"
 #include "common/files/folders.h"
+#include "common/files/safe_file.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 
@@ -96,6 +97,7 @@ std::string ConcatenateFiles(CKAVORODoc& document, QWidget* owner, const Transfe
         ShowSystemErrorBox(trouble, ToQString(target), owner);
         return {};
     }
+    RunOnWorker([&] { TakeRightsOfPlace(both, target); });
     // Asks before something there is replaced.
     const FileJobResult moved = CopyFileWithProgress(owner, {both}, target, FileJob::Move);
     if (!moved.failures.empty()) ShowSystemErrorBox(moved.failures.front().reason, ToQString(target), owner);

@@ -109,6 +109,12 @@ std::vector<ArcName> namesOfArrived(const std::vector<std::string>& files, const
     return names;
 }
 
+// The failures name only what could not be stored, and the rest has been copied.
+void tellAllStays(const Transfer& transfer, const StoredFiles& stored) {
+    if (transfer.move && stored.result.code == ArcSomeFailed && stored.result.files > 0)
+        AppMessageBox("格納できなかった項目があるため、元の項目は一つも削除していません。", Box::Information);
+}
+
 bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     RunningOperation running(document, OperationKind::Add);
     if (!running) return false;
@@ -135,6 +141,7 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     if (stored.done() && transfer.move && SaveBeforeSourcesGo(document, owner, tab, running)) {
         RemoveStoredSources(owner, tab, transfer.files, stored, folder, SourcesGo::ToTrash, running);
     }
+    tellAllStays(transfer, stored);
     if (stored.result.files + stored.result.folders > 0) {
         const std::vector<ArcName> arrived =
             RunOnWorker([&] { return namesOfArrived(transfer.files, stored, *before, folder); });
@@ -178,6 +185,7 @@ public:
             SaveBeforeSourcesGo(m_document, QApplication::activeWindow(), m_target, m_running)) {
             removeOriginals(stored);
         }
+        tellAllStays(m_transfer, stored);
         if (stored.result.files + stored.result.folders > 0) {
             const std::string& folder = m_transfer.target.folder;
             const std::vector<ArcName> arrived =
@@ -272,6 +280,32 @@ private:
         return StoreFiles(m_target, m_files, m_transfer.target.folder, m_running);
     }
 
+    // `whole` names a folder in place of all that lies below it.
+    static bool isAmong(const std::unordered_set<std::string>& whole, const std::string& top, fs::path file) {
+        while (!whole.contains(file) && file != top && file.has_relative_path()) file = file.parent_path();
+        return whole.contains(file);
+    }
+
+    // The entries that were copied whole, also those of a folder of which something stays. The user knows what does.
+    std::vector<ArcName> arrivedEntries(const std::unordered_set<std::string>& whole) const {
+        std::vector<ArcName> arrived;
+        const DiskRules rules = DiskRulesOf(m_stage.path);
+        for (size_t at = 0; at < m_files.size(); ++at) {
+            const std::string &top = m_files[at], &topEntry = m_names[at].path;
+            if (isSite()) {  // only the server knows what lies in a folder
+                if (whole.contains(top)) arrived.push_back(m_names[at]);
+                continue;
+            }
+            for (ArcName& entry : EachEntryOf(m_entries, {m_names[at]})) {
+                const std::string below = entry.path.substr(std::min(topEntry.size(), entry.path.size()));
+                const std::string file =
+                    below.empty() ? top : PathIn(top, SanitizeExtractPath(below, rules).value_or(""));
+                if (isAmong(whole, top, file)) arrived.push_back(std::move(entry));
+            }
+        }
+        return arrived;
+    }
+
     // Exactly those that were copied; what others have put there since then stays.
     void removeOriginals(const StoredFiles& stored) {
         // The new archive may have been saved in the place of the one that the entries are from. That is gone.
@@ -283,12 +317,8 @@ private:
         }
         const auto found = FindStoredSources(m_target, m_files, stored, m_transfer.target.folder, m_running);
         const std::unordered_set<std::string> whole(found.begin(), found.end());
-        std::vector<ArcName> arrived;
-        for (size_t at = 0; at < m_files.size(); ++at) {
-            if (whole.contains(m_files[at])) arrived.push_back(m_names[at]);
-        }
         ArcCommand command = GetArc().MakeCommand(OperationKind::Delete, m_source);
-        command.names = isSite() ? arrived : RunOnWorker([&] { return EachEntryOf(m_entries, arrived); });
+        command.names = RunOnWorker([&] { return arrivedEntries(whole); });
         if (command.names.empty()) return;
         if (isSite()) {
             command.baseFolder = FolderOf(m_names.front().path);

@@ -190,7 +190,10 @@ std::vector<std::string> placesOf(const std::string& archive, const std::vector<
 
 std::string NewLaidFolder(TabData& tab, std::error_code& reason) {
     reason.clear();
-    if (tab.workFolder.empty() || !IsThere(tab.workFolder)) tab.workFolder = CreateTempWorkFolder("opened", reason);
+    if (tab.workFolder.empty() || !IsThere(tab.workFolder)) {
+        tab.workFolder = CreateTempWorkFolder("opened", reason);
+        NameArchiveOf(tab.workFolder, tab.title);
+    }
     if (reason) return {};
     // A copy that nobody wanted is gone, but still noted: another one in its place would count as its edit.
     std::unordered_set<std::string> noted;

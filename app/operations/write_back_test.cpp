@@ -200,6 +200,23 @@ TEST_F(WriteBack, AnEntryHasOneCopyHoweverTheArchiveChangesAroundIt) {
     EXPECT_EQ(read(open()), "news");
 }
 
+TEST_F(WriteBack, ANoAboutAnArchiveThatIsStillOpenHoldsUntilItCloses) {
+    ASSERT_EQ(run("echo 1 > x && zip -q inner.zip x && zip -q a.zip inner.zip"), 0);
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    TabData& outer = document.current();
+    const std::string copy = OpenedCopies(document, {outer.entries->find("inner.zip")}).at(0);
+    TabData& inner = document.addTab();
+    ASSERT_TRUE(document.openArchive(copy, inner));
+    ASSERT_EQ(run("echo 2 > y && zip -q '" + copy + "' y"), 0);
+    ScriptedUser user({{Button::No}, {Button::Yes}});
+    for (int times = 0; times < 2; ++times) EXPECT_TRUE(WriteBackOpenedItems(document, outer));
+    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(document.closeTab(inner));
+    EXPECT_TRUE(WriteBackOpenedItems(document, outer));
+    EXPECT_EQ(user.said.size(), 2u);
+    EXPECT_EQ(run("unzip -p a.zip inner.zip > now.zip && unzip -p now.zip y | grep -q 2"), 0);
+}
+
 TEST_F(WriteBack, ALetterTypedForTheListRefusesNoEdit) {
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
     std::ofstream(OpenedCopies(document, {document.current().entries->find("doc")}).at(0)) << "edited";

@@ -25,6 +25,7 @@ namespace {
 constexpr int helpButton = 101, fieldNumber = 1006, confirmNumber = 1081, readableNumber = 1336, namesNumber = 1857,
               generateNumber = 1900, lengthNumber = 1958;
 constexpr size_t longestAes = 128, longestOther = 255;
+constexpr size_t longestUsual = 99;  // beyond it some programs open no ZIP archive
 constexpr int lengthStep = 4, shortestStored = 8, longestLength = 64, usualLength = 16;
 
 constexpr char generatedMark[] = "generated password";  // the name of such data on the clipboard
@@ -280,8 +281,19 @@ private:
             refuse(Tr(Str::PasswordTooLong).replace(QString::number(longestOther), QString::number(longestAes)),
                    m_field);
         } else {
-            return true;
+            return !isAes || typed.text.size() <= longestUsual || acceptsUnusualLength();
         }
+        return false;
+    }
+
+    bool acceptsUnusualLength() {
+        const QString question =
+            QString(
+                "%1 バイトを超えるパスワードの ZIP 書庫は、7-Zip などのプログラムでは開けません。\n\n"
+                "このパスワードを使いますか？")
+                .arg(longestUsual);
+        if (AppMessageBox(question, Box::YesNo | Box::Warning | Box::SecondDefault, this) == Button::Yes) return true;
+        m_field->setFocus();
         return false;
     }
 

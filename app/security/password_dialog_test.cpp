@@ -53,6 +53,8 @@ TEST(NewPassword, IsTypedTwiceAndFitsTheMethod) {
         EXPECT_EQ(saidAfter(dialog, 1), Tr(Str::EnterPassword));
         field->setText(QString(129, 'x'));
         EXPECT_TRUE(saidAfter(dialog, 1).contains("128"));
+        field->setText(QString(100, 'x'));
+        EXPECT_TRUE(saidAfter(dialog, 1, Button::No).contains("99")) << "others could not open the archive";
         press(dialog, 1690);
         EXPECT_EQ(saidAfter(dialog, 1), Tr(Str::EnterPasswordAgain).trimmed());
         confirm->setText("y");

@@ -319,7 +319,11 @@ void TakeRightsOfPlace(const fs::path& file, const fs::path& target) {
     std::optional<SafeFile> fresh;
     if (!old) fresh.emplace(target, ignored);
     const int model = old ? old.get() : fresh->descriptor();
-    if (moved && model >= 0) takeOver(model, moved.get());
+    struct stat before = {}, now = {};
+    if (!moved || model < 0 || fstat(moved.get(), &before) != 0) return;
+    takeOver(model, moved.get());
+    const bool isProgram = before.st_mode & S_IXUSR;  // as a self-extractor, which would be written as one there, too
+    if (isProgram && fstat(moved.get(), &now) == 0) fchmod(moved.get(), now.st_mode | (now.st_mode & 0444) >> 2);
 }
 
 // What another program has put there since the copy began would be lost with the source.

@@ -6,12 +6,14 @@
 #include <sys/random.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
+#include <sys/xattr.h>
 
 #include <algorithm>
 #include <array>
 #include <atomic>
 #include <cerrno>
 #include <chrono>
+#include <climits>
 #include <iterator>
 #include <map>
 #include <mutex>
@@ -22,6 +24,7 @@
 #include "common/base/descriptor.h"
 #include "common/base/places.h"
 #include "common/files/disk_names.h"
+#include "common/files/file_attribute.h"
 #include "common/files/folders.h"
 #include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
@@ -279,13 +282,27 @@ std::vector<fs::path> savedAbove(const fs::path& folder) {
     return files;
 }
 
+constexpr const char* archiveAttribute = "user.kavoro.opened-from";
+
+// "letter (mail.zip).txt" for one that was opened from that archive.
+std::string rescuedName(const fs::path& file) {
+    char archive[NAME_MAX + 1];
+    for (fs::path folder = file.parent_path(); folder.has_relative_path(); folder = folder.parent_path()) {
+        const ssize_t length = getxattr(folder.c_str(), archiveAttribute, archive, sizeof archive);
+        if (length <= 0) continue;
+        const std::string from = " (" + std::string(archive, static_cast<size_t>(length)) + ")";
+        return NameWithEnding(file.stem(), from + file.extension().string());
+    }
+    return file.filename();
+}
+
 // Gives where the file is safe now, or nothing. What another program has may be saved once more, so it stays there,
 // too.
 std::optional<fs::path> rescue(const fs::path& file) {
     std::error_code reason;
     const fs::path folder = UserFolder(UserPlace::Data) / "rescued";
     if (!MakeFolderTree(folder, reason)) return std::nullopt;
-    const fs::path target = folder / MakeUniqueName(folder, file.filename().string());
+    const fs::path target = folder / MakeUniqueName(folder, rescuedName(file));
     const LaidFolder laid = LaidFolder::around(file);
     const bool isLaid = laid.isNoted();
     const LaidState state = isLaid ? StateNow(file) : LaidState();
@@ -366,6 +383,11 @@ fs::path CreateTempWorkFolder(std::string_view purpose, std::error_code& reason)
 fs::path GetUniqueTempPath(std::string_view purpose, const std::string& name, std::error_code& reason) {
     const fs::path folder = CreateTempWorkFolder(purpose, reason);
     return reason ? fs::path() : folder / name;
+}
+
+void NameArchiveOf(const fs::path& folder, const std::string& archive) {
+    const Descriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (opened) SetFileAttribute(opened.get(), archiveAttribute, fs::path(archive).filename().native());
 }
 
 bool LiesInWorkFolder(std::string_view purpose, const fs::path& file) {

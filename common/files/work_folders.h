@@ -19,6 +19,10 @@ std::filesystem::path CreateTempWorkFolder(std::string_view purpose, std::error_
 // A file that does not exist yet, in a folder of its own.
 std::filesystem::path GetUniqueTempPath(std::string_view purpose, const std::string& name, std::error_code& reason);
 
+// The name of the archive from which such a folder gets its files: what has to be rescued is called after both. Not
+// every disk keeps it.
+void NameArchiveOf(const std::filesystem::path& folder, const std::string& archive);
+
 // Whether a file lies in a folder for that purpose, of whichever run.
 bool LiesInWorkFolder(std::string_view purpose, const std::filesystem::path& file);
 

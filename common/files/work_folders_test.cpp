@@ -84,6 +84,19 @@ void inKilledRun(void (*work)()) {
     waitpid(child, nullptr, 0);
 }
 
+TEST(WorkFolders, RescuedFilesTellFromWhichArchiveTheyAre) {
+    inKilledRun([] {
+        std::error_code reason;
+        const fs::path opened = CreateTempWorkFolder("opened", reason);
+        NameArchiveOf(opened, "mail.zip");
+        std::ofstream(layFiles(opened).path / "sub/edited.txt", std::ios::app) << " and edited";
+    });
+    const std::vector<std::string> rescued = rescuedNow();
+    ASSERT_EQ(rescued.size(), 1u);
+    if (rescued[0] == "edited.txt") GTEST_SKIP() << "this disk keeps no attributes";
+    EXPECT_EQ(rescued[0], "edited (mail.zip).txt");
+}
+
 TEST(WorkFolders, DeadRunsAreCleanedAndEditsRescued) {
     std::error_code reason;
     const LaidFolder own = layFiles(CreateTempWorkFolder("opened", reason));

@@ -36,6 +36,7 @@ void EntrySink::catchUp() {
         handOver();
         m_writers->wait();
     }
+    m_output->placeWaiting();
     m_output->makeHardLinks();
 }
 

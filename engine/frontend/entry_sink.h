@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -24,6 +25,13 @@ public:
     // Before anything else. False: the result says why nothing can be extracted.
     bool begin();
     bool hasRoom(uint64_t bytes) { return !m_output || m_output->hasRoom(bytes); }  // false: in the result, too
+    // See Extraction::replaceWhenSound. Such a family tells the size of each file before it begins.
+    void replaceWhenSound(std::function<bool()> isSound) {
+        if (m_output) m_output->replaceWhenSound(std::move(isSound));
+    }
+    void makeRoom(uint64_t bytes) {
+        if (m_output && m_output->lacksRoomToWait(bytes)) catchUp();
+    }
     // For each file and link in the archive's order; the answer goes into the item.
     bool expect(std::string_view path);
     // For each folder, where the family knows it before it begins: see Extraction::expectFolder.

@@ -324,7 +324,7 @@ bool Extraction::moveIntoPlace(OutputFile& output, std::error_code& reason) {
         if (isFree) unlinkat(output.m_folder->get(), output.m_name.c_str(), 0);
         return false;
     }
-    if (item.comesAgain) {
+    if (item.comesAgain || (output.m_replaces && m_proof && !m_isProved)) {
         wait(output);
         return true;
     }

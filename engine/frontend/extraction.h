@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -103,6 +104,13 @@ public:
     bool expect(std::string_view entryPath);
     bool isExpected(std::string_view entryPath);
     void makeHardLinks();  // those that are known so far
+    // For data that prove sound only at the archive's end: until `isSound` has said so, what would replace an older
+    // file waits beside it under a hidden name. It is asked once, from any thread, and when it says no the older files
+    // stay.
+    void replaceWhenSound(std::function<bool()> isSound) { m_proof = std::move(isSound); }
+    // Whether too much waits for that to go on with so many bytes more. Then it is time for placeWaiting().
+    bool lacksRoomToWait(uint64_t bytes);
+    void placeWaiting();
     // For folders, by families that know them before they begin: each is made with the mode that its entry has, also
     // when a file below it comes first. Of several entries for one folder the last counts.
     void expectFolder(std::string_view entryPath, uint32_t index, uint32_t mode);
@@ -128,7 +136,8 @@ private:
     // A complete file that waits for its turn under a hidden name.
     struct Waiting {
         OutputItem item;
-        std::string path, partName;
+        std::string planned, path, partName;
+        bool replaces;
         uint64_t written;
         std::unique_ptr<UnfinishedNote> note;
     };
@@ -164,7 +173,7 @@ private:
     bool moveIntoPlace(OutputFile& output, std::error_code& reason);
     void nowThere(const OutputItem& item, const std::string& path);
     void wait(OutputFile& output);
-    void placeWaiting();
+    bool mayReplace(const OutputItem& item, const std::string& path);
     int renameOver(const Folder& folder, const std::string& from, const std::string& to) const;
     bool place(const OutputItem& item, const std::string& partName, const Folder& folder, std::string& path,
                bool replaces, std::error_code& reason);
@@ -195,6 +204,9 @@ private:
     std::atomic<bool> m_hasNameless = false;  // the disk has files without a name, and gives them one later
     std::atomic<uint32_t> m_partNumber = 0;
     std::atomic<bool> m_warned = false;
+    std::mutex m_proofLock;         // held while the proof is looked for
+    std::function<bool()> m_proof;  // none when nothing has to be proved
+    std::atomic<bool> m_isProved = false, m_isDamaged = false;
     std::mutex m_question;  // held while one is asked, so that its answer serves the others
     std::unordered_map<std::string, unsigned> m_lastNumbers;  // in new names for what has this one; under m_question
     std::mutex m_lock;                                        // for all below

@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 
 #include <algorithm>
 #include <map>
@@ -25,14 +26,37 @@ Extraction::~Extraction() {
     if (m_run.cancelled()) removeEmptyFolders();
 }
 
-// A complete file whose place another entry has, or will have.
+// A complete file whose place another entry has, or will have, or an older file until the archive has proved sound.
 void Extraction::wait(OutputFile& output) {
     {
         const std::lock_guard hold(m_lock);
-        m_waiting.push_back({output.m_item, output.m_path, std::exchange(output.m_partName, {}), output.m_written,
-                             std::move(output.m_note)});
+        m_waiting.push_back({output.m_item, output.m_planned, output.m_path, std::exchange(output.m_partName, {}),
+                             output.m_replaces, output.m_written, std::move(output.m_note)});
     }
-    if (m_meaning == SamePath::NewerState) placeWaiting();
+    if (output.m_item.comesAgain && m_meaning == SamePath::NewerState) placeWaiting();
+}
+
+bool Extraction::lacksRoomToWait(uint64_t bytes) {
+    constexpr size_t mostWaiting = 100'000;  // each takes memory
+    constexpr uint64_t reserve = 64 << 20;   // for what other threads are writing
+    {
+        const std::lock_guard hold(m_lock);
+        if (m_waiting.empty()) return false;
+        if (m_waiting.size() >= mostWaiting) return true;
+    }
+    struct statvfs disk {};
+    return fstatvfs(m_root.get(), &disk) == 0 && disk.f_blocks != 0 &&
+           disk.f_bavail < (bytes + reserve) / disk.f_frsize;
+}
+
+// Asks for the proof when it is needed: what only gives way to its own newer state does not.
+bool Extraction::mayReplace(const OutputItem& item, const std::string& path) {
+    if (!m_proof || m_isProved || isEarlierState(item, path)) return true;
+    const std::lock_guard hold(m_proofLock);
+    if (!m_isProved && !m_isDamaged) (m_proof() ? m_isProved : m_isDamaged) = true;
+    if (m_isDamaged && !m_run.cancelled())
+        m_run.failed(item.path, "書庫のデータが壊れているため、元のファイルを残しました。");
+    return m_isProved;
 }
 
 // In the archive's order, whichever thread was faster.
@@ -46,8 +70,10 @@ void Extraction::placeWaiting() {
             const std::string earlier = PathIn(FolderOf(path), other->second);
             if (isEarlierState(file.item, earlier)) path = earlier;
         }
-        if (folder && !m_run.cancelledLately() && place(file.item, file.partName, folder, path, false, reason)) {
-            arrived(file.item, file.path, path, file.written);
+        if (folder && !m_run.cancelledLately() &&
+            place(file.item, file.partName, folder, path, file.replaces, reason)) {
+            if (file.path != file.planned) m_otherNames[file.planned] = LastPart(path);
+            arrived(file.item, file.planned, path, file.written);
             continue;
         }
         if (folder) unlinkat(folder->get(), file.partName.c_str(), 0);
@@ -69,7 +95,10 @@ bool Extraction::place(const OutputItem& item, const std::string& partName, cons
                        bool replaces, std::error_code& reason) {
     const char* const from = partName.c_str();
     std::string name = LastPart(path);
-    while ((replaces ? renameOver(folder, partName, name) : RenameToFreeName(folder->get(), from, name.c_str())) != 0) {
+    while (true) {
+        if (replaces && !mayReplace(item, path)) return false;
+        if ((replaces ? renameOver(folder, partName, name) : RenameToFreeName(folder->get(), from, name.c_str())) == 0)
+            break;
         if (replaces || errno != EEXIST) {
             reason = lastError();
             return false;
@@ -168,6 +197,7 @@ std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
         const Existing existing = judge(wanted.item, folder, path, name);
         if (existing == Existing::Skip) return std::nullopt;
         if (existing == Existing::Replace) {
+            if (!mayReplace(wanted.item, path)) return std::nullopt;
             if (!replace(wanted, folder, name, reason)) return refuse(reason);
             break;
         }

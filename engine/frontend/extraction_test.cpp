@@ -228,6 +228,36 @@ TEST_F(ExtractionTest, AnOlderFileStaysWhenTheDiskHasNoRoomForTheNewOne) {
     EXPECT_EQ(filesBelow(folder), 1u);
 }
 
+TEST_F(ExtractionTest, OlderFilesStayUntilTheNewDataHaveProvedSound) {
+    command.overwrite = Overwrite::All;
+    for (const bool isSound : {false, true}) {
+        for (const char* name : {"old", "link", "twice"}) put(name, "old");
+        fs::remove(folder / "new");
+        result = {};
+        int asked = 0;
+        EngineRun run(command, &host, result);
+        Extraction extraction(run, {}, SamePath::NewerState);
+        extraction.replaceWhenSound([&] { return ++asked, isSound; });
+        EXPECT_TRUE(extraction.store({.path = "old", .index = 0}, "changed"));
+        EXPECT_TRUE(extraction.store({.path = "new", .index = 1}, "new"));
+        extraction.link({.path = "link", .index = 2}, "new");
+        EXPECT_EQ(contents("old") + contents("new"), "oldnew");
+        EXPECT_EQ(asked, 0) << "it may cost time";
+        EXPECT_TRUE(extraction.lacksRoomToWait(uint64_t{1} << 60));
+        for (uint32_t index : {3, 4}) {
+            const bool comesAgain = extraction.expect("twice");
+            extraction.store({.path = "twice", .index = index, .comesAgain = comesAgain}, std::to_string(index));
+        }
+        extraction.finish();
+        EXPECT_EQ(asked, 1);
+        EXPECT_EQ(contents("old") + contents("twice"), isSound ? "changed4" : "oldold");
+        EXPECT_EQ(fs::is_symlink(folder / "link"), isSound);
+        EXPECT_EQ(filesBelow(folder), 4u);
+        EXPECT_EQ(result.files, isSound ? 4u : 1u);
+        EXPECT_EQ(result.failures.size(), isSound ? 0u : 4u);
+    }
+}
+
 // On disks of Windows "A" is "a", and on some others, so there two entries may have one place that would have two
 // elsewhere. Mounted without a device, the disk is not known as one of Windows.
 class FoldingDisks : public ExtractionTest, public testing::WithParamInterface<bool> {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <atomic>
 #include <span>
 #include <unordered_map>
 #include <unordered_set>
@@ -32,6 +33,7 @@ public:
     int all() {
         m_run.start(m_archive.size(), static_cast<uint32_t>(m_run.command.names.size()));
         if (!m_sink.begin()) return ArcFailed;
+        if (m_archive.isPacked()) m_sink.replaceWhenSound([this] { return isSound(); });
         TarEntry entry;
         while (!m_run.cancelled()) {
             const bool isThere = m_reader.next(entry);
@@ -46,9 +48,14 @@ public:
             take(m_reader, entry, path, entry.type != TarEntry::Folder && m_sink.expect(path));
         }
         const bool sound = m_archive.finish(m_reader);
-        if (sound && !m_linksAlone.empty()) readForLinks();
+        m_isRead = true;
+        if (!sound) {
+            const int code = TarDamaged(m_run, m_archive, m_reader.endsEarly() || m_reader.lacksEnd());
+            m_sink.finish();
+            return m_run.cancelled() ? m_run.outcome() : code;
+        }
+        if (!m_linksAlone.empty()) readForLinks();
         m_sink.finish();
-        if (!sound) return TarDamaged(m_run, m_archive, m_reader.endsEarly() || m_reader.lacksEnd());
         ReportNotFound(m_run, m_selection.notFound());
         const int outcome = m_run.outcome();
         // The check of a packed one has shown that nothing is missing.
@@ -58,6 +65,13 @@ public:
     }
 
 private:
+    // Whether the packed data pass their check. Before all of them are read that takes a second pass.
+    bool isSound() {
+        if (m_isRead) return m_archive.readToEnd();
+        TarArchive again(m_run);
+        return again.open(false) && again.readToEnd();
+    }
+
     void tellSpecialFiles() {
         m_isFile = true;
         for (const std::string& name : m_reader.takeSpecialFiles()) {
@@ -96,6 +110,7 @@ private:
     }
 
     void takeContents(TarReader& from, const TarEntry& entry, OutputItem item) {
+        m_sink.makeRoom(static_cast<uint64_t>(entry.size));
         EntrySink::File file(m_sink, std::move(item));
         const bool whole = from.expand(
             entry,
@@ -143,6 +158,7 @@ private:
     TarNames m_names;
     TarReader m_reader;
     Selection m_selection;
+    std::atomic<bool> m_isRead = false;
     bool m_isFile = false;                                            // the entry that the selection is asked about
     std::unordered_set<std::string> m_files;                          // extracted, when not everything is
     std::unordered_map<std::string, std::vector<Link>> m_linksAlone;  // by the file that they are names of

@@ -136,9 +136,14 @@ void TarArchive::tellProgress() {
     m_told = m_bytes->position();
 }
 
-bool TarArchive::finish(const TarReader& reader) {
+bool TarArchive::readToEnd() {
     while (m_isPacked && !m_run.cancelled() && !m_bytes->some(UINT64_MAX).empty()) {
     }
+    return !m_run.cancelled() && (!m_bytes->failed() || isWholeSoFar());
+}
+
+bool TarArchive::finish(const TarReader& reader) {
+    readToEnd();
     if (m_bytes->failed() || m_run.cancelled()) return false;
     if (m_copy && m_copy->copy()) {
         KnownTar known = FindKnownTar(m_run.file());

@@ -25,6 +25,10 @@ public:
     uint64_t size() const { return m_total; }  // what progress counts to
     void tellProgress();
 
+    // The data have to be decoded, and may end with a check.
+    bool isPacked() const { return m_isPacked; }
+    // Reads all that is left. False when what was read has not passed its check.
+    bool readToEnd();
     // Reads what follows the last entry, so that the packed data's check is reached. False when something is damaged or
     // missing.
     bool finish(const TarReader& reader);

@@ -272,6 +272,29 @@ TEST_F(Tar, DamageIsToldAndLeavesNoHalfFiles) {
     EXPECT_EQ(result.failures.at(0).reason, "CRC error!");
 }
 
+// Changed bytes come out of most decoders before the check that tells of them.
+TEST_F(Tar, DamagedDataReplaceNoOlderFile) {
+    shell(
+        "cd source && for name in a b c; do head -c 200000 /dev/urandom > $name; done && tar -cf ../a.tar a b c a"
+        " && cd .. && gzip -k a.tar && bzip2 -k a.tar && xz -k a.tar && zstd -q a.tar");
+    for (const char* name : {"a.tar.gz", "a.tar.bz2", "a.tar.xz", "a.tar.zst"}) {
+        const std::string whole = contentsOf(folder / name);
+        for (const bool isDamaged : {true, false}) {
+            std::string bytes = whole;
+            if (isDamaged) bytes[whole.size() / 2] ^= 1;
+            std::ofstream(folder / name, std::ios::binary) << bytes;
+            emptyOut();
+            for (const char* older : {"a", "b", "c"}) std::ofstream(out / older) << "older";
+            EXPECT_EQ(run('x', folder / name), isDamaged ? ArcDamaged : ArcDone) << name;
+            for (const char* older : {"a", "b", "c"}) {
+                const std::string expected = isDamaged ? "older" : contentsOf(source / older);
+                EXPECT_TRUE(contentsOf(out / older) == expected) << name << " " << older;
+            }
+            EXPECT_EQ(treeOf(out, false).size(), 3u) << name;
+        }
+    }
+}
+
 TEST_F(Tar, EntriesBehindADamagedPlaceComeOut) {
     shell("cd source && for name in a b c; do echo text > $name; done && tar -cf ../a.tar a b c && tar -cf ../d.tar a");
     const std::string whole = contentsOf(folder / "a.tar"), more = contentsOf(folder / "d.tar");
