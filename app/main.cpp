@@ -1,5 +1,6 @@
 #include <QApplication>
 #include <csignal>
+#include <cstdlib>
 #include <iostream>
 #include <memory>
 
@@ -12,6 +13,8 @@
 // Qt gets no arguments: it would take some for itself and damage names that are no UTF-8.
 int main(int count, char** arguments) {
     OpenStandardStreams();
+    // Registered first, it runs last.
+    std::atexit(EndLikeInterrupted);
     std::signal(SIGXFSZ, SIG_IGN);  // a file that may not grow any more is told like a full disk
     const std::vector<std::string> given(arguments + 1, arguments + count);
     const TerminalGuard output(std::cout), errors(std::cerr);

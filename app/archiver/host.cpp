@@ -208,7 +208,7 @@ void OperationHost::show() {
 
 void OperationHost::openDialog(char letter) {
     const std::optional<ProgressKind> kind = dialogKind(m_operation.kind, letter);
-    if (!kind || !HasDisplay() || !GetProfileInt({"Option", "ArcDlgBox"})) return;
+    if (!kind || !m_operation.mayOpenWindow || !HasDisplay() || !GetProfileInt({"Option", "ArcDlgBox"})) return;
     // What opened since then is no owner: it would be blocked, and the operation could not end before it is answered.
     const QWidget* modal = QApplication::activeModalWidget();
     if (modal && modal != m_caller) return;  // the next progress tries again

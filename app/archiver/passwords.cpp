@@ -1,5 +1,6 @@
 #include "app/archiver/passwords.h"
 
+#include <signal.h>
 #include <termios.h>
 #include <unistd.h>
 
@@ -20,21 +21,28 @@ public:
         hidden.c_cc[VEOL] = m_before.c_cc[VINTR];
         tcsetattr(STDIN_FILENO, TCSAFLUSH, &hidden);
     }
-    ~HiddenTyping() { tcsetattr(STDIN_FILENO, TCSANOW, &m_before); }
+    ~HiddenTyping() {
+        tcsetattr(STDIN_FILENO, TCSANOW, &m_before);
+        if (m_isInterrupted) kill(0, SIGINT);  // as the terminal does: a script around the program is meant, too
+    }
     HiddenTyping(const HiddenTyping&) = delete;
     HiddenTyping& operator=(const HiddenTyping&) = delete;
 
+    void endedBy(char key) { m_isInterrupted = static_cast<cc_t>(key) == m_before.c_cc[VINTR]; }
+
 private:
     termios m_before = {};
+    bool m_isInterrupted = false;
 };
 
 std::optional<std::string> askOnTerminal(const std::string& prompt, const std::atomic<bool>* stop = nullptr) {
     constexpr size_t longestLine = 4096;  // all that a terminal keeps
-    const HiddenTyping hidden;
+    HiddenTyping hidden;
     std::cerr << prompt << std::flush;
     std::string line(longestLine, '\0');
     const ssize_t size = WaitForInput(stop) ? read(STDIN_FILENO, line.data(), line.size()) : 0;
     std::cerr << "\n";
+    if (size > 0) hidden.endedBy(line[static_cast<size_t>(size) - 1]);
     if (size <= 1 || line[static_cast<size_t>(size) - 1] != '\n') return std::nullopt;
     line.resize(static_cast<size_t>(size) - 1);
     return line;

@@ -16,6 +16,7 @@
 #include "app/operations/drag_run.h"
 #include "app/operations/named_entries.h"
 #include "app/operations/named_question.h"
+#include "app/operations/told_folder.h"
 #include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
 #include "app/views/entry_names.h"
@@ -24,6 +25,7 @@
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/look/message_box.h"
+#include "common/look/wayland.h"
 #include "common/look/worker.h"
 
 namespace {
@@ -98,6 +100,8 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
         RunningOperation running(document, OperationKind::ToWorkFolder);
         if (!running) return false;
         running.tab = source;
+        // The mouse may still be on its way, and GNOME puts new windows right under it.
+        running.mayOpenWindow = !IsWayland();
         folder->files = ExtractForTransfer(*source, entries, folder->path, running);
         // GNOME's file manager crashes when a drop brings it no names at all. After a failure or Esc it gets those of
         // files that are not there, and says so.
@@ -114,13 +118,19 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
     // File managers may move the files out of our folder, which is quicker; only Shift means the entries, too.
     const DragRun::End end = drag.run(Qt::CopyAction | Qt::MoveAction);
     if (!folder->isLent || !document.findTab(dragged)) return;
-    if (end.isInterrupted) {
-        KeepForNextDrag(*source, folder);
+    if (!end.place.isEmpty()) {
+        BringToPlace(source, end.place, *folder);
+    } else if (end.isInterrupted) {
+        KeepForNextDrag(*source, folder, Outcome::Interrupted);
         AppMessageBox(folder->isWhole ? readyText : partlyReadyText, Box::Information, source);
     } else if (end.wantsMove && end.action != Qt::IgnoreAction && folder->isWhole && !isAll && isWritable(tab) &&
                !tab.isSite()) {
         deleteWhenTaken(document, source->window(), transfer.archive, EachEntryOf(*listing, transfer.entries),
                         folder->files);
+    } else if (folder->isWhole) {
+        // Under X11 some copy the files and never say that they took them.
+        const bool isRefused = IsWayland() && end.action == Qt::IgnoreAction;
+        KeepForNextDrag(*source, folder, isRefused ? Outcome::Interrupted : Outcome::Given);
     }
 }
 

@@ -9,9 +9,11 @@
 #include <QTimer>
 #include <algorithm>
 #include <memory>
+#include <optional>
 
 #include "app/operations/foreign_times.h"
 #include "app/operations/second_entry.h"
+#include "app/operations/told_folder.h"
 #include "app/operations/transfer_data.h"
 #include "app/operations/untimed_requests.h"
 #include "common/look/at_work.h"
@@ -30,16 +32,26 @@ public:
         connect(&drag, &QDrag::actionChanged, this, [this](Qt::DropAction action) { m_action = action; });
         // The drag puts its own filter in place when it begins, and the last one is asked first.
         QTimer::singleShot(0, this, [this] { qApp->installEventFilter(this); });
+        m_untilEnd.setSingleShot(true);
+        m_untilEnd.callOnTimeout(this, &Gate::endUnlessTold);
     }
 
     const DragRun::End& end() const { return m_end; }
 
-    bool isMaking = false;  // the files, under Wayland
+    // The files, under Wayland.
+    void setMaking(bool isMaking) {
+        m_isMaking = isMaking;
+        awaitEnd();
+    }
+    bool hasReturned = false;  // the mouse, and nobody has told what became of the drop
 
 protected:
     bool eventFilter(QObject* receiver, QEvent* event) override {
         if (m_hasEnded) return false;
-        if (IsWayland()) return isMaking && passToWindow(*receiver, *event);
+        if (IsWayland()) {
+            if (event->type() == QEvent::Enter && event->spontaneous()) m_isMouseBack = true, awaitEnd();
+            return m_isMaking && passToWindow(*receiver, *event);
+        }
         if (m_isPreparing) return holdBack(receiver, *event);
         if (event->type() != QEvent::MouseButtonRelease) return false;
         m_end.isReleased = true;
@@ -75,6 +87,22 @@ private:
         }
     }
 
+    void awaitEnd() {
+        constexpr std::chrono::seconds longestAnswer(1);
+        if (m_isMaking)
+            m_untilEnd.stop();
+        else if (m_isMouseBack)
+            m_untilEnd.start(longestAnswer);
+    }
+
+    // The windows see the mouse again only after the drop. X11's programs under sway get it, but nobody tells that they
+    // are done: the drag would last until the next click, and swallow it.
+    void endUnlessTold() {
+        hasReturned = true;
+        m_end.action = Qt::CopyAction;
+        cancel();
+    }
+
     bool holdBack(QObject* receiver, const QEvent& event) {
         const auto* window = event.type() == QEvent::Show ? qobject_cast<QWidget*>(receiver) : nullptr;
         if (window && window->isModal() && !qobject_cast<const ProgressDialog*>(window)) {
@@ -108,8 +136,33 @@ private:
     Qt::DropAction m_action = Qt::IgnoreAction;
     DragRun::End m_end;
     SecondEntry m_secondEntry;
+    QTimer m_untilEnd;
     bool m_isPreparing = false, m_hasEnded = false;
+    bool m_isMaking = false, m_isMouseBack = false;
 };
+
+// What became of the files under Wayland. Outlives the drag: some programs ask only after the drop.
+struct Making {
+    bool hasBegun = false;
+    bool isLate = false;  // they were ready after the end of the drag
+};
+
+std::shared_ptr<const Making> makeForFirstWhoAsks(TransferData& data, const std::function<bool()>& prepare, QDrag& drag,
+                                                  Gate& gate) {
+    const auto making = std::make_shared<Making>();
+    data.makeWhenRead([making, prepare, drag = QPointer(&drag), gate = QPointer(&gate)] {
+        making->hasBegun = true;
+        // PCManFM asks again with each move of the mouse, and crashes when it gets nothing.
+        const QuietWait first(std::chrono::seconds(1));
+        if (gate) gate->setMaking(true);
+        const bool isReady = prepare();
+        // Qt deletes a drag that has ended, but not while somebody waits for its data.
+        if (drag) QCoreApplication::sendPostedEvents(drag, QEvent::DeferredDelete);
+        making->isLate = isReady && !drag;
+        if (gate) gate->setMaking(false);
+    });
+    return making;
+}
 
 }  // namespace
 
@@ -122,27 +175,25 @@ DragRun::End DragRun::run(Qt::DropActions allowed) {
         drag->setHotSpot({-12, -8});
     }
     Gate gate(*this, *drag);
-    const auto isLate = std::make_shared<bool>(false);  // outlives this: some programs ask only after the drop
-    if (auto* entries = qobject_cast<TransferData*>(data); entries && prepare && IsWayland()) {
-        // Nothing tells that the mouse is about to be released, so the first one who asks for the files waits for them.
-        entries->makeWhenRead([isLate, prepare = prepare, drag = QPointer(drag), gate = QPointer(&gate)] {
-            // PCManFM asks again with each move of the mouse, and crashes when it gets nothing.
-            const QuietWait first(std::chrono::seconds(1));
-            if (gate) gate->isMaking = true;
-            const bool isReady = prepare();
-            // Qt deletes a drag that has ended, but not while somebody waits for its data.
-            if (drag) QCoreApplication::sendPostedEvents(drag, QEvent::DeferredDelete);
-            *isLate = isReady && !drag;
-            if (gate) gate->isMaking = false;
-        });
+    const QPointer<TransferData> asked = qobject_cast<TransferData*>(data);
+    std::shared_ptr<const Making> making;
+    std::optional<ToldFolder> told;
+    if (asked && prepare && IsWayland()) {
+        making = makeForFirstWhoAsks(*asked, prepare, *drag, gate);
+        told.emplace(*asked);
     }
     new UntimedRequests(*drag);
     auto* times = new ForeignTimes;
     const Qt::DropAction action = drag->exec(allowed, Qt::CopyAction);
     times->dragEnded();
     End end = gate.end();
-    end.action = action;
-    end.isInterrupted |= *isLate;
+    if (!gate.hasReturned) end.action = action;
+    if (!making) return end;
+    // It may just have been in time, but then the message does no harm.
+    const bool wasTooEarly = gate.hasReturned && asked && asked->hasPromised();
+    end.isInterrupted = making->isLate || wasTooEarly;
+    end.place = told->place();
+    if (!end.place.isEmpty() && !making->hasBegun) prepare();
     return end;
 }
 

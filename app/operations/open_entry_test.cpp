@@ -23,6 +23,7 @@
 #include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/files/in_use.h"
+#include "common/files/laid_folder.h"
 #include "common/files/work_folders.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
@@ -162,17 +163,27 @@ TEST_F(Opening, EntriesOfOneNameAllReachTheClipboard) {
     QGuiApplication::clipboard()->clear();
 }
 
-TEST_F(Opening, ADragAfterAQuestionFindsItsFiles) {
+TEST_F(Opening, TheNextDragOfTheSameEntriesFindsItsFilesUnlessSomebodyHasThem) {
     QObject source;
     std::error_code trouble;
     TabData& tab = document.current();
     const auto first = FolderForDrag(source, tab, {{"run.sh"}}, trouble);
-    first->files = {"run.sh"};
-    KeepForNextDrag(source, first);
-    EXPECT_EQ(FolderForDrag(source, tab, {{"run.sh"}}, trouble), first);
-    KeepForNextDrag(source, first);
-    EXPECT_TRUE(FolderForDrag(source, tab, {{"docs"}}, trouble)->files.empty());
-    EXPECT_TRUE(FolderForDrag(source, tab, {{"run.sh"}}, trouble)->files.empty()) << "kept for one drag only";
+    const std::string file = first->path + "/run.sh";
+    std::ofstream(file) << "#!/bin/sh";
+    first->files = {file};
+    LaidFolder(first->path).note({}, LaidFolder::Contents::Plain, trouble);
+    const auto next = [&](const char* entry) { return FolderForDrag(source, tab, {{entry}}, trouble); };
+    KeepForNextDrag(source, first, Outcome::Interrupted);
+    EXPECT_EQ(next("run.sh"), first);
+    KeepForNextDrag(source, first, Outcome::Given);
+    EXPECT_TRUE(next("docs")->files.empty());
+    EXPECT_TRUE(next("run.sh")->files.empty()) << "kept for one drag only";
+    KeepForNextDrag(source, first, Outcome::Given);
+    std::ofstream(file) << "edited where it lies";
+    EXPECT_NE(next("run.sh"), first);
+    KeepForNextDrag(source, first, Outcome::Given);
+    fs::remove(file);
+    EXPECT_NE(next("run.sh"), first) << "moved away";
 }
 
 TEST_F(Opening, NoCopyTakesThePlaceOfAnotherThatIsStillNoted) {

@@ -94,14 +94,18 @@ std::shared_ptr<TransferFolder> FolderForDrag(QObject& source, TabData& tab, con
     for (const ArcName& entry : entries) text += "\n" + entry.path + "\n" + std::to_string(entry.index);
     const auto kept = source.property(keptFolder).value<std::shared_ptr<TransferFolder>>();
     source.setProperty(keptFolder, {});
-    if (kept && kept->entries == text && IsThere(kept->path)) return kept;
+    const bool isSame = kept && kept->entries == text;
+    if (isSame && std::ranges::all_of(kept->files, IsThere) && LaidFolder(kept->path).work().empty()) {
+        kept->wasLent = kept->isLent;
+        return kept;
+    }
     const auto folder = std::make_shared<TransferFolder>(tab, reason);
     folder->entries = std::move(text);
     return folder;
 }
 
-void KeepForNextDrag(QObject& source, const std::shared_ptr<TransferFolder>& folder) {
-    folder->isLent = false;
+void KeepForNextDrag(QObject& source, const std::shared_ptr<TransferFolder>& folder, Outcome outcome) {
+    if (outcome == Outcome::Interrupted) folder->isLent = folder->wasLent;
     source.setProperty(keptFolder, QVariant::fromValue(folder));
 }
 
@@ -116,7 +120,7 @@ void TransferData::setFiles(std::vector<std::string> files) {
 QStringList TransferData::formats() const {
     QStringList formats = {urlList, lineFormats[0], lineFormats[1]};
     if (!m_transfer.entries.empty() && !IsFtpUrl(m_transfer.archive)) formats << entriesFormat;
-    return formats;
+    return formats + QMimeData::formats();
 }
 
 bool TransferData::hasFormat(const QString& type) const {
@@ -124,9 +128,12 @@ bool TransferData::hasFormat(const QString& type) const {
 }
 
 // Pasted in other programs, cut entries are copied as well: nobody tells us whether they arrived.
-QVariant TransferData::retrieveData(const QString& type, QMetaType) const {
+QVariant TransferData::retrieveData(const QString& type, QMetaType preferred) const {
     if (!hasFormat(type)) return {};
+    emit isAsked(type);
+    if (QMimeData::formats().contains(type)) return QMimeData::retrieveData(type, preferred);
     if (type == entriesFormat) return TransferToBytes(m_transfer);
+    m_hasPromised = m_isMaking;
     if (m_isMaking) return linesOf(earlyNames(m_files, m_folder->path), type);
     if (const auto make = std::exchange(m_make, {})) {
         const QPointer<const TransferData> self(this);

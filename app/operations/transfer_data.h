@@ -27,15 +27,17 @@ public:
     std::vector<std::string> files;  // what could be taken out and is here
     bool isWhole = false;            // and that was everything
     bool isLent = false;             // another program got the files
+    bool wasLent = false;            // in an earlier drag
 
     bool lend();  // false: there are none
 };
 
-// For a drag that begins at `source`. A question while the entries are taken out ends the drag; its folder is then kept
-// for the next drag of the same entries, which finds its files there.
+// For a drag that begins at `source`. The next drag of the same entries finds the files there, if they are still as
+// they were made: after a question, or when the other program had stopped waiting for them, the user drags once more.
 std::shared_ptr<TransferFolder> FolderForDrag(QObject& source, TabData& tab, const std::vector<ArcName>& entries,
                                               std::error_code& reason);
-void KeepForNextDrag(QObject& source, const std::shared_ptr<TransferFolder>& folder);
+enum class Outcome { Given, Interrupted };  // Interrupted: nobody got the files
+void KeepForNextDrag(QObject& source, const std::shared_ptr<TransferFolder>& folder, Outcome outcome);
 
 // Entries on the clipboard or under the mouse. Windows of this program take the Transfer; others see the files, whose
 // names are put together when somebody asks for them: there may be a million.
@@ -49,9 +51,14 @@ public:
     void setFiles(std::vector<std::string> files);  // what other programs see
     // Where nothing tells when the mouse is released, the files are made when somebody first asks for them.
     void makeWhenRead(std::function<void()> make) { m_make = std::move(make); }
+    // The last one who asked got names of files that were still being made.
+    bool hasPromised() const { return m_hasPromised; }
 
     QStringList formats() const override;
     bool hasFormat(const QString& type) const override;
+
+signals:
+    void isAsked(const QString& format) const;
 
 protected:
     QVariant retrieveData(const QString& type, QMetaType preferred) const override;
@@ -61,7 +68,7 @@ private:
     std::vector<std::string> m_files;
     const std::shared_ptr<const TransferFolder> m_folder;
     mutable std::function<void()> m_make;
-    mutable bool m_isMaking = false;
+    mutable bool m_isMaking = false, m_hasPromised = false;
 };
 
 // A tab under the mouse carries the number of its process in this format, beside its file.

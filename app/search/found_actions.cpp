@@ -7,6 +7,7 @@
 #include "app/archiver/tab.h"
 #include "app/dialogs/log_file.h"
 #include "app/operations/drag_run.h"
+#include "app/operations/told_folder.h"
 #include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
 #include "app/search/result_model.h"
@@ -108,8 +109,11 @@ void DragFoundEntry(QWidget* source, const CData& hit) {
     DragRun drag{source, data, DragPicture(*source, FileTypeIcon(name), ToQString(name)), takeOut,
                  [operation] { operation->cancel = true; }};
     drag.preparesForOwnWindows = true;
-    if (!drag.run(Qt::CopyAction | Qt::MoveAction).isInterrupted || !folder->isLent) return;
-    KeepForNextDrag(*source, folder);
+    const DragRun::End end = drag.run(Qt::CopyAction | Qt::MoveAction);
+    if (!folder->isLent) return;
+    if (!end.place.isEmpty()) return BringToPlace(source, end.place, *folder);
+    if (!end.isInterrupted) return;
+    KeepForNextDrag(*source, folder, Outcome::Interrupted);
     AppMessageBox("準備ができました。もう一度ドラッグしてください。", Box::Information, source);
 }
 

@@ -1,7 +1,6 @@
 #include "app/start/program.h"
 
 #include <fcntl.h>
-#include <signal.h>
 #include <sys/file.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -17,6 +16,8 @@
 #include <QThreadPool>
 #include <QTranslator>
 #include <algorithm>
+#include <csignal>
+#include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
@@ -53,8 +54,10 @@
 namespace {
 
 int signalSockets[2];
+volatile sig_atomic_t isInterrupted = 0;
 
-void tellSignal(int) {
+void tellSignal(int number) {
+    if (number == SIGINT) isInterrupted = 1;
     const char byte = 1;
     if (write(signalSockets[0], &byte, 1) != 1) _exit(1);
 }
@@ -130,6 +133,13 @@ void tellOfDamagedSettings() {
 }
 
 }  // namespace
+
+void EndLikeInterrupted() {
+    if (!isInterrupted) return;
+    std::fflush(nullptr);
+    std::signal(SIGINT, SIG_DFL);
+    std::raise(SIGINT);
+}
 
 Program::Program(bool hasDisplay) : m_hasDisplay(hasDisplay) {
     SetHasDisplay(hasDisplay);

@@ -11,6 +11,10 @@
 class InstanceChannel;
 struct StartWishes;
 
+// For the very end of the process, with std::atexit: after Ctrl+C it dies of that signal, as it would have without a
+// handler. An exit code, whichever it is, lets a shell go on with the next command of the script or loop.
+void EndLikeInterrupted();
+
 // One run of the program: it serves the command line, opens the window where one is wanted, and cleans up at the end.
 class Program : public QObject {
 public:

@@ -181,10 +181,11 @@ TEST_F(ProgramStart, ScriptsMeetNoWindowWhereThereIsADisplay) {
 }
 
 TEST_F(ProgramStart, ANewPasswordIsTypedTwiceAndControlCBreaksOff) {
+    constexpr int endedBySignal = -1;
     const struct {
         std::vector<std::string> typed;
-        bool made;
-    } cases[] = {{{"\x03"}, false}, {{"secret", "secert"}, false}, {{"secret", "secret"}, true}};
+        int exitCode;
+    } cases[] = {{{"\x03"}, endedBySignal}, {{"secret", "secert"}, 1}, {{"secret", "secret"}, 0}};
     for (const auto& one : cases) {
         size_t asked = 0;
         ConsoleOptions options{.folder = folder, .timeLimit = std::chrono::seconds(60)};
@@ -194,10 +195,21 @@ TEST_F(ProgramStart, ANewPasswordIsTypedTwiceAndControlCBreaksOff) {
         std::error_code trouble;
         const ConsoleResult result =
             RunConsoleTool({GetProgramFolder() / "kavoro", "-a", "/P", "locked.zip", "in"}, options, trouble);
-        EXPECT_EQ(result.exitCode, one.made ? 0 : 1) << result.output;
-        EXPECT_EQ(fs::exists(folder / "locked.zip"), one.made);
+        EXPECT_EQ(result.exitCode, one.exitCode) << result.output;
+        EXPECT_EQ(fs::exists(folder / "locked.zip"), one.exitCode == 0);
         EXPECT_EQ(asked, one.typed.size());
     }
+}
+
+// Bash goes on when a program answers the signal with an exit code.
+TEST_F(ProgramStart, ControlCAlsoEndsTheScriptAroundIt) {
+    ConsoleOptions options{.folder = folder, .timeLimit = std::chrono::seconds(60)};
+    options.answers = [](std::string_view said) { return said.ends_with("パスワード: ") ? "\x03" : ""; };
+    const std::string program = GetProgramFolder() / "kavoro";
+    std::error_code trouble;
+    RunConsoleTool({"bash", "-c", "'" + program + "' -a /P locked.zip in; touch next"}, options, trouble);
+    EXPECT_EQ(trouble, std::errc::interrupted);
+    EXPECT_FALSE(fs::exists(folder / "next"));
 }
 
 TEST_F(ProgramStart, ASignalEndsItWithoutAQuestion) {
