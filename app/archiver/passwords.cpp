@@ -23,7 +23,9 @@ public:
     }
     ~HiddenTyping() {
         tcsetattr(STDIN_FILENO, TCSANOW, &m_before);
-        if (m_isInterrupted) kill(0, SIGINT);  // as the terminal does: a script around the program is meant, too
+        // As the terminal does: a script around the program is meant, too. One that only lends its input has other
+        // keys.
+        if (m_isInterrupted) kill(tcgetpgrp(STDIN_FILENO) == getpgrp() ? 0 : getpid(), SIGINT);
     }
     HiddenTyping(const HiddenTyping&) = delete;
     HiddenTyping& operator=(const HiddenTyping&) = delete;

@@ -205,11 +205,14 @@ TEST_F(ProgramStart, ANewPasswordIsTypedTwiceAndControlCBreaksOff) {
 TEST_F(ProgramStart, ControlCAlsoEndsTheScriptAroundIt) {
     ConsoleOptions options{.folder = folder, .timeLimit = std::chrono::seconds(60)};
     options.answers = [](std::string_view said) { return said.ends_with("パスワード: ") ? "\x03" : ""; };
-    const std::string program = GetProgramFolder() / "kavoro";
+    const std::string script = "'" + (GetProgramFolder() / "kavoro").string() + "' -a /P locked.zip in; touch next";
     std::error_code trouble;
-    RunConsoleTool({"bash", "-c", "'" + program + "' -a /P locked.zip in; touch next"}, options, trouble);
+    RunConsoleTool({"bash", "-c", script}, options, trouble);
     EXPECT_EQ(trouble, std::errc::interrupted);
     EXPECT_FALSE(fs::exists(folder / "next"));
+    // Somebody else's terminal, on which the key means only who reads there.
+    RunConsoleTool({"setsid", "--wait", "bash", "-c", script}, options, trouble);
+    EXPECT_TRUE(fs::exists(folder / "next"));
 }
 
 TEST_F(ProgramStart, ASignalEndsItWithoutAQuestion) {
