@@ -51,15 +51,16 @@ private:
 class FileLook : public QFileIconProvider {
 public:
     using QFileIconProvider::icon;
-    // One picture for each type. To find that a theme has none for a type, Qt searches the theme's hundreds of folders,
-    // and it would do so for each file: a thousand photos could stop the window for half a minute.
+    // One picture for all files of a type, and one for links to them. To find that a theme has none for a type, Qt
+    // searches the theme's hundreds of folders, and it would do so for each file: a thousand photos could stop the
+    // window for half a minute. Folders may have pictures of their own, as the user's home.
     QIcon icon(const QFileInfo& file) const override {
-        if (file.isRoot()) return QIcon(new LargePicture(QFileIconProvider::icon(file)));
+        if (file.isDir()) return QIcon(new LargePicture(QFileIconProvider::icon(file)));
         const QMimeDatabase types;
         const QMimeType byName = types.mimeTypeForFile(file.fileName(), QMimeDatabase::MatchExtension);
-        const bool isTold = !file.isDir() && !byName.isDefault();
+        const bool isTold = !byName.isDefault();
         const QMimeType type = isTold ? byName : types.mimeTypeForFile(file);
-        QIcon& known = m_known[type.name()];
+        QIcon& known = m_known[{type.name(), file.isSymLink()}];
         if (known.isNull()) {
             QIcon found = QFileIconProvider::icon(file);
             // Qt's own answer for an archive is the picture of a text.
@@ -74,7 +75,7 @@ public:
     }
 
 private:
-    mutable std::map<QString, QIcon> m_known;
+    mutable std::map<std::pair<QString, bool>, QIcon> m_known;
 };
 
 QString filterText(const QString& description, const QString& patterns) {

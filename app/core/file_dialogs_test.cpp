@@ -99,13 +99,12 @@ TEST(FileDialogs, ThePictureOfATypeIsLookedUpOnce) {
     WhenDialogOpens([](QWidget* window) {
         auto* dialog = qobject_cast<QFileDialog*>(window);
         ASSERT_TRUE(dialog);
-        const auto picture = [&](const char* name) {
-            return dialog->iconProvider()->icon(QFileInfo(QString(name))).cacheKey();
-        };
-        EXPECT_EQ(picture("/a.heic"), picture("/b.heic"));
+        const auto icon = [&](const char* name) { return dialog->iconProvider()->icon(QFileInfo(QString(name))); };
+        const auto picture = [&](const char* name) { return icon(name).pixmap(64).toImage(); };
+        EXPECT_EQ(icon("/a.heic").cacheKey(), icon("/b.heic").cacheKey());
+        EXPECT_NE(icon("/a.heic").cacheKey(), icon("/a.zip").cacheKey());
         EXPECT_EQ(picture("/usr"), picture("/etc"));
-        EXPECT_NE(picture("/a.heic"), picture("/a.zip"));
-        EXPECT_NE(picture("/a.heic"), picture("/usr"));
+        EXPECT_NE(picture("/usr"), picture("/proc/self/cwd")) << "a link to a folder has a picture of its own";
         dialog->close();
     });
     FileRequest request;
