@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <set>
 #include <string_view>
 
 #include "common/archives/carried_archives.h"
@@ -177,11 +178,16 @@ bool isNumberedLike(std::string_view first, std::string_view name) {
            name.find_first_not_of("0123456789", digitsAt) == name.npos;
 }
 
-bool isLaterPiece(const std::string& first, size_t missing, const std::string& name) {
-    const size_t number = std::stoul(name.substr(name.size() - 3));
-    if (number <= missing || isAnother(first, number)) return false;
-    const OpenedFile begin(first), later(SplitPiecePath(first, number));
-    return begin && later && ((*later).size() == (*begin).size() || mayBePieces(*begin, *later));
+// Of all files that are numbered like this one.
+std::set<size_t> numbersLike(const fs::path& first) {
+    std::set<size_t> numbers;
+    std::error_code ignored;
+    const fs::path folder = first.parent_path();
+    for (fs::directory_iterator at(folder.empty() ? "." : folder, ignored), end; at != end; at.increment(ignored)) {
+        const std::string name = at->path().filename();
+        if (isNumberedLike(first.filename().native(), name)) numbers.insert(std::stoul(name.substr(name.size() - 3)));
+    }
+    return numbers;
 }
 
 }  // namespace
@@ -204,17 +210,20 @@ std::vector<std::string> PiecesOfFile(const std::string& piece) {
     return pieces;
 }
 
+// A row may have hundreds of files on a slow disk: they are opened only where a number is missing, and first the later
+// ones, which often have no size of pieces.
 std::string MissingPieceOfFile(const std::string& first) {
     if (!first.ends_with(".001")) return {};
-    const size_t missing = PiecesOfFile(first).size() + 1;
-    const std::string path = SplitPiecePath(first, missing);
-    if (IsThere(path)) return {};  // an archive of its own
-    const fs::path folder = fs::path(first).parent_path();
-    std::error_code ignored;
-    for (fs::directory_iterator at(folder.empty() ? "." : folder, ignored), end; at != end; at.increment(ignored)) {
-        const std::string name = at->path().filename();
-        if (isNumberedLike(fs::path(first).filename().string(), name) && isLaterPiece(first, missing, name))
-            return path;
-    }
-    return {};
+    const std::set<size_t> numbers = numbersLike(first);
+    size_t missing = 1;
+    while (numbers.contains(missing)) ++missing;
+    const OpenedFile begin(first);
+    const auto isPiece = [&](size_t number) {
+        const OpenedFile later(SplitPiecePath(first, number));
+        const bool hasSize = later && ((*later).size() == (*begin).size() || mayBePieces(*begin, *later));
+        return hasSize && !isAnother(first, number);
+    };
+    if (!begin || std::none_of(numbers.upper_bound(missing), numbers.end(), isPiece)) return {};
+    const bool isRow = PiecesOfFile(first).size() + 1 == missing;  // no archive of its own is among them
+    return isRow ? SplitPiecePath(first, missing) : "";
 }
