@@ -13,6 +13,7 @@
 // Qt gets no arguments: it would take some for itself and damage names that are no UTF-8.
 int main(int count, char** arguments) {
     OpenStandardStreams();
+    LeaveUnreadableTerminal();
     // Registered first, it runs last.
     std::atexit(EndLikeInterrupted);
     std::signal(SIGXFSZ, SIG_IGN);  // a file that may not grow any more is told like a full disk

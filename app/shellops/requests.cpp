@@ -354,6 +354,13 @@ bool AnswersOnTerminal(const std::vector<std::string>& arguments) {
     return request->answers == Answers::Terminal || (request->answers == Answers::Either && isScript());
 }
 
+void LeaveUnreadableTerminal() {
+    const pid_t reader = tcgetpgrp(STDIN_FILENO);
+    if (reader < 0 || reader == getpgrp() || !hasTimeLimit()) return;
+    const Descriptor nothing(open("/dev/null", O_RDONLY | O_CLOEXEC));
+    if (nothing) dup2(nothing.get(), STDIN_FILENO);
+}
+
 RequestAnswer RunRequests(const std::vector<std::string>& arguments) {
     if (const std::optional<Call> call = findCall(arguments)) return runRequest(*call);
     RequestAnswer answer;

@@ -167,6 +167,10 @@ TEST_F(ProgramStart, ScriptsMeetNoWindowWhereThereIsADisplay) {
         const std::vector<std::string> shell = {"sh", "-c", "export QT_QPA_PLATFORM=xcb; " + line};
         EXPECT_EQ(RunConsoleTool(shell, inTerminal, trouble).exitCode, 0) << line;
     }
+    // There a question would stop it, and nothing would ever end it.
+    inTerminal.timeLimit = std::chrono::seconds(60);
+    const std::string asking = "timeout 0 '" + program + "' -a /P locked.zip in; test $? = 1";
+    EXPECT_EQ(RunConsoleTool({"sh", "-c", asking}, inTerminal, trouble).exitCode, 0);
     const std::string intoFullDisk = "'" + program + "' -clp sample.zip > /dev/full";
     EXPECT_EQ(RunConsoleTool({"sh", "-c", intoFullDisk}, options, trouble).exitCode, 1);
     // What the file manager starts has a display, and under sudo neither a runtime folder nor a session bus. (With a
