@@ -213,7 +213,7 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
     if (!TakesBack(tab)) {
         const bool comesLater = when == WriteBackWhen::Closing;  // then there is one question about all that is left
         const std::vector<OpenedItem*> edited = comesLater ? std::vector<OpenedItem*>() : toOffer(tab, when);
-        return edited.empty() || OfferToSaveElsewhere(tab, edited);
+        return edited.empty() || OfferToSaveElsewhere(tab, edited, when);
     }
     if (when == WriteBackWhen::Closing && RunOnWorker([&] { return ReasonAgainstChange(tab); })) return true;
     std::vector<OpenedItem*> offered = toOffer(tab, when);
@@ -261,9 +261,10 @@ bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when
     return goesOn;
 }
 
-bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*>& items) {
+bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*>& items, WriteBackWhen when) {
     const int answer = ask(question, items);
     if (answer != Button::Yes && answer != Button::No) return false;
+    if (answer == Button::No && when != WriteBackWhen::Closing) return true;
     if (answer == Button::Yes) {
         const std::string folder =
             BrowseForFolder(nullptr, "保存先のフォルダ", GetProfileString({"Folders", "SaveDir"}));
@@ -275,10 +276,11 @@ bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*
     return true;
 }
 
-bool OfferToSaveElsewhere(const TabData& tab, const std::vector<OpenedItem*>& items) {
+bool OfferToSaveElsewhere(const TabData& tab, const std::vector<OpenedItem*>& items, WriteBackWhen when) {
     // While its disk is asked, which may answer late, the window lives on.
     const std::optional<std::string> reason = RunOnWorker([&] { return ReasonAgainstChange(tab); });
     const QString why = reason ? ToQString(*reason) + "\n\n" : QString();
     return OfferToSaveElsewhere(
-        why + "書庫から開いたファイルが編集されています。別のフォルダに保存しますか？\n" + EntryLines(items), items);
+        why + "書庫から開いたファイルが編集されています。別のフォルダに保存しますか？\n" + EntryLines(items), items,
+        when);
 }

@@ -29,8 +29,10 @@ bool TakesBack(const TabData& tab);
 // The items' paths in the archive for a message, each on a line of its own; only the first of many.
 QString EntryLines(const std::vector<OpenedItem*>& items);
 
-// For edited copies that cannot go back: `question` says why and asks whether to save them in another folder. False:
-// they are not saved, and the user did not say No either.
-bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*>& items);
+// For edited copies that cannot go back: `question` says why and asks whether to save them in another folder. A No
+// gives them up, but before the archive closes it may mean "later", and they are offered once more. False: they are not
+// saved, and the user did not say No either.
+bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*>& items,
+                          WriteBackWhen when = WriteBackWhen::Closing);
 // The question about those that the tab's archive does not take.
-bool OfferToSaveElsewhere(const TabData& tab, const std::vector<OpenedItem*>& items);
+bool OfferToSaveElsewhere(const TabData& tab, const std::vector<OpenedItem*>& items, WriteBackWhen when);

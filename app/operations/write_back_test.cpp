@@ -286,16 +286,18 @@ TEST_F(WriteBack, EditsOfOneNameAreAllSavedElsewhere) {
 // Who finds his edit in the opened entry would hand on the archive without it.
 TEST_F(WriteBack, ATarThatTakesNoEditsTellsSoBeforeItIsClosed) {
     ASSERT_EQ(run("printf packed > doc && tar czf a.tar.gz doc"), 0);
-    ASSERT_TRUE(document.openArchive(folder / "a.tar.gz"));
-    TabData& tab = document.current();
-    write(OpenedCopies(document, {0}).at(0), "edited");
-    ScriptedUser user({{Button::Cancel}, {Button::No}});
-    EXPECT_FALSE(WriteBackOpenedItems(document, tab));
-    EXPECT_TRUE(WriteBackOpenedItems(document, tab)) << "asked once about each state";
-    EXPECT_EQ(user.said.size(), 1u);
-    EXPECT_EQ(read(OpenedCopies(document, {0}).at(0)), "edited");
-    EXPECT_TRUE(document.closeTab(tab));
-    EXPECT_EQ(user.said.size(), 2u);
+    for (const int answer : {Button::Cancel, Button::No}) {
+        ASSERT_TRUE(document.openArchive(folder / "a.tar.gz"));
+        TabData& tab = document.current();
+        write(OpenedCopies(document, {0}).at(0), "edited");
+        ScriptedUser user({{answer}, {Button::No}});
+        EXPECT_EQ(WriteBackOpenedItems(document, tab), answer == Button::No);
+        EXPECT_TRUE(WriteBackOpenedItems(document, tab)) << "asked once about each state";
+        EXPECT_EQ(user.said.size(), 1u);
+        EXPECT_EQ(read(OpenedCopies(document, {0}).at(0)), "edited");
+        EXPECT_TRUE(document.closeTab(tab));
+        EXPECT_EQ(user.said.size(), 2u) << "while he was editing, No may have meant later";
+    }
 }
 
 TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsNotDeletedUnseen) {
