@@ -122,6 +122,8 @@ bool Extraction::hasRoom(uint64_t bytes) {
 void Extraction::report(const std::string& path, const std::error_code& reason) {
     if (isDiskFull(reason))
         m_run.abort(path, SystemErrorText(reason));
+    else if (reason == std::errc::too_many_symbolic_link_levels)
+        m_run.failed(path, "途中のフォルダがリンクです。リンク先のフォルダを展開先に指定してください。");
     else
         m_run.failed(path, SystemErrorText(reason));
 }

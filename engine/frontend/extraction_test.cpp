@@ -324,6 +324,7 @@ TEST_F(ExtractionTest, NothingIsWrittenThroughLinks) {
     fs::create_symlink(world / "victim/file", folder / "file");
     command.overwrite = Overwrite::All;
     EXPECT_EQ(extract({"way/new", "file"}), ArcSomeFailed);
+    EXPECT_NE(result.failures.at(0).reason.find("リンク"), std::string::npos) << result.failures.at(0).reason;
     EXPECT_EQ(contents("../victim/file"), "old");
     EXPECT_EQ(filesBelow(world / "victim"), 1u);
     EXPECT_EQ(contents("file"), "file");
