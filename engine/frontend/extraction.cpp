@@ -275,6 +275,7 @@ bool Extraction::open(OutputFile& output, mode_t mode) {
         const Existing existing = judge(output.m_item, output.m_folder, output.m_path, output.m_name);
         if (existing == Existing::Skip) return false;
         output.m_replaces = existing == Existing::Replace;
+        output.m_replaced = StampOf(there);
     }
     if (m_hasNameless) {
         output.m_file.reset(openat(output.m_folder->get(), ".", O_TMPFILE | O_RDWR | O_CLOEXEC, mode));

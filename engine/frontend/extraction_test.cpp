@@ -258,6 +258,32 @@ TEST_F(ExtractionTest, OlderFilesStayUntilTheNewDataHaveProvedSound) {
     }
 }
 
+TEST_F(ExtractionTest, WhatIsSavedWhileItsReplacementWaitsIsJudgedAnew) {
+    constexpr FileTime second = 1'000'000'000;
+    for (const Overwrite rule : {Overwrite::Newer, Overwrite::Ask}) {
+        command.overwrite = rule;
+        answers.answer = ZelborYes;
+        answers.asked = 0;
+        for (const char* name : {"same", "saved"}) {
+            put(name, "old");
+            fs::last_write_time(folder / name, fs::file_time_type::clock::now() - std::chrono::hours(48));
+        }
+        const FileTime yesterday = fileStamp(folder / "same").writeTime + 24 * 3600 * second;
+        result = {};
+        EngineRun run(command, &host, result);
+        Extraction extraction(run, {}, SamePath::NewerState);
+        extraction.replaceWhenSound([] { return true; });
+        extraction.store({.path = "same", .index = 0, .writeTime = yesterday}, "new");
+        extraction.store({.path = "saved", .index = 1, .writeTime = yesterday}, "new");
+        put("saved", "work of the last minute");
+        answers.answer = ZelborNo;
+        extraction.finish();
+        EXPECT_EQ(contents("same") + contents("saved"), "newwork of the last minute");
+        EXPECT_EQ(answers.asked, rule == Overwrite::Ask ? 3 : 0);
+        EXPECT_EQ(filesBelow(folder), 2u);
+    }
+}
+
 // On disks of Windows "A" is "a", and on some others, so there two entries may have one place that would have two
 // elsewhere. Mounted without a device, the disk is not known as one of Windows.
 class FoldingDisks : public ExtractionTest, public testing::WithParamInterface<bool> {
