@@ -172,6 +172,12 @@ Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& fol
     }
     const bool isOtherEntry = hasArrived(path), byRule = m_overwrite != Overwrite::Ask;
     const Existing decision = decide(item, folder, there, path, name);
+    // An answer is for what the user was told of, not for what somebody has saved there meanwhile: judge that anew.
+    struct stat now {};
+    if (!byRule && decision == Existing::Replace &&
+        fstatat(folder->get(), name.c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0 &&
+        !StampOf(now).hasContentsOf(StampOf(there)))
+        return Existing::OtherName;
     if (!isOtherEntry || m_run.cancelled() || decision == Existing::OtherName) return decision;
     if (decision == Existing::Replace) {
         m_run.gaveWay(static_cast<uint64_t>(there.st_size));
