@@ -74,6 +74,13 @@ QString notesAboutMenus(const InstallChoices& choices) {
     return notes;
 }
 
+// An administrator may take it for an installation for everybody.
+QString noteAboutRoot() {
+    if (geteuid() != 0) return {};
+    return "\n\nroot 用にインストールしました。ほかのユーザーが使うには、それぞれのユーザーで install "
+           "を実行してください。";
+}
+
 // As after "sudo -E". The user could neither update nor remove what root makes there.
 bool isRootInHomeOfUser() {
     struct stat home {};
@@ -200,7 +207,8 @@ bool Installer::finishInstallation(const InstallChoices& choices, QWidget* owner
     // A window that was opened while the wizard stood would go on with libraries of another build.
     if (!closeMainProgram()) return false;
     if (!succeeds([&] { return m_installation.ApplyInstallation(m_source, choices); }, owner)) return false;
-    AppMessageBox(Tr(Str::Installed) + notesAboutMenus(choices) + notesAboutTypes(choices), Box::Information, owner);
+    const QString notes = noteAboutRoot() + notesAboutMenus(choices) + notesAboutTypes(choices);
+    AppMessageBox(Tr(Str::Installed) + notes, Box::Information, owner);
     return true;
 }
 

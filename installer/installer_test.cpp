@@ -285,6 +285,8 @@ TEST_F(InstallerRun, TellsWhatItCannotDo) {
     if (getuid() == 0) {
         const std::string inHomeOfUser = "mkdir ../user && chown 1 ../user && HOME=$PWD/../user ";
         EXPECT_TRUE(says(inHomeOfUser + install, "sudo を付けず"));
+        EXPECT_TRUE(says(install, "root 用に"));
+        EXPECT_EQ(shell(uninstall).exitCode, 0);
     }
     write(installed / "install", "another program");
     EXPECT_TRUE(says(install, "同じ名前の別のファイル"));

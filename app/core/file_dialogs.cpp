@@ -12,6 +12,7 @@
 #include <QTreeView>
 #include <algorithm>
 #include <filesystem>
+#include <map>
 
 #include "app/core/look_up.h"
 #include "app/core/save_dialog.h"
@@ -47,21 +48,33 @@ private:
     QIcon m_icon;
 };
 
-// Qt's translations lack the word for a folder.
 class FileLook : public QFileIconProvider {
 public:
     using QFileIconProvider::icon;
-    // Qt's own answer for an archive is the picture of a text.
+    // One picture for each type. To find that a theme has none for a type, Qt searches the theme's hundreds of folders,
+    // and it would do so for each file: a thousand photos could stop the window for half a minute.
     QIcon icon(const QFileInfo& file) const override {
-        const QMimeType type = QMimeDatabase().mimeTypeForFile(file.fileName(), QMimeDatabase::MatchExtension);
-        QIcon found = QFileIconProvider::icon(file);
-        if (!file.isDir() && !type.isDefault())
-            found = QIcon::fromTheme(type.iconName(), QIcon::fromTheme(type.genericIconName(), found));
-        return QIcon(new LargePicture(found));
+        if (file.isRoot()) return QIcon(new LargePicture(QFileIconProvider::icon(file)));
+        const QMimeDatabase types;
+        const QMimeType byName = types.mimeTypeForFile(file.fileName(), QMimeDatabase::MatchExtension);
+        const bool isTold = !file.isDir() && !byName.isDefault();
+        const QMimeType type = isTold ? byName : types.mimeTypeForFile(file);
+        QIcon& known = m_known[type.name()];
+        if (known.isNull()) {
+            QIcon found = QFileIconProvider::icon(file);
+            // Qt's own answer for an archive is the picture of a text.
+            if (isTold) found = QIcon::fromTheme(type.iconName(), QIcon::fromTheme(type.genericIconName(), found));
+            known = QIcon(new LargePicture(found));
+        }
+        return known;
     }
+    // Qt's translations lack the word for a folder.
     QString type(const QFileInfo& file) const override {
         return file.isDir() ? "フォルダ" : QFileIconProvider::type(file);
     }
+
+private:
+    mutable std::map<QString, QIcon> m_known;
 };
 
 QString filterText(const QString& description, const QString& patterns) {

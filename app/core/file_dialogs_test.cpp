@@ -6,6 +6,7 @@
 #include <QComboBox>
 #include <QDialogButtonBox>
 #include <QFileDialog>
+#include <QFileIconProvider>
 #include <QLineEdit>
 #include <QListView>
 #include <QPushButton>
@@ -91,6 +92,24 @@ TEST(FileDialogs, ALargerFontCutsNoPlaces) {
         EXPECT_TRUE(ShowFileDialog(request).empty());
     }
     QApplication::setFont(usual);
+}
+
+// The theme has no picture of its own for many types of photos, and each search for one takes milliseconds.
+TEST(FileDialogs, ThePictureOfATypeIsLookedUpOnce) {
+    WhenDialogOpens([](QWidget* window) {
+        auto* dialog = qobject_cast<QFileDialog*>(window);
+        ASSERT_TRUE(dialog);
+        const auto picture = [&](const char* name) {
+            return dialog->iconProvider()->icon(QFileInfo(QString(name))).cacheKey();
+        };
+        EXPECT_EQ(picture("/a.heic"), picture("/b.heic"));
+        EXPECT_EQ(picture("/usr"), picture("/etc"));
+        EXPECT_NE(picture("/a.heic"), picture("/a.zip"));
+        EXPECT_NE(picture("/a.heic"), picture("/usr"));
+        dialog->close();
+    });
+    FileRequest request;
+    EXPECT_TRUE(ShowFileDialog(request).empty());
 }
 
 TEST(FileDialogs, FormatsLeaveOutTheArchivesOwn) {

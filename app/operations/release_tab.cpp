@@ -22,11 +22,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// While its disk is asked, which may answer late, the window lives on.
-std::optional<std::string> reasonAgainstChange(const TabData& tab) {
-    return RunOnWorker([&] { return ReasonAgainstChange(tab); });
-}
-
 // An archive that was made here and has no place of its own yet is saved, or deleted when the user says so.
 bool askSaveNewArchive(TabData& tab, ArcOperation& operation) {
     if (!tab.isNew || !IsThere(tab.path)) return true;
@@ -89,7 +84,7 @@ void addToArchive(const TabData& tab, const std::vector<OpenedItem*>& items, Arc
 // False: the user wants to keep the archive open.
 bool askAboutMade(const TabData& tab, std::vector<OpenedItem>& made, ArcOperation& operation) {
     const std::vector<OpenedItem*> items = EditedItems(made);
-    if (items.empty() || !TakesBack(tab) || reasonAgainstChange(tab)) return true;
+    if (items.empty() || !TakesBack(tab) || RunOnWorker([&] { return ReasonAgainstChange(tab); })) return true;
     const QString question =
         "書庫から開いたファイルと同じ場所に、新しいファイルが保存されています。書庫に追加しますか？\n";
     const int answer = AppMessageBox(question + EntryLines(items), Box::YesNoCancel | Box::Question);
@@ -101,11 +96,7 @@ bool askAboutMade(const TabData& tab, std::vector<OpenedItem>& made, ArcOperatio
 bool askAboutTheRest(TabData& tab, std::vector<OpenedItem>& made) {
     std::vector<OpenedItem*> left = EditedItems(tab.openedItems);
     std::ranges::move(EditedItems(made), std::back_inserter(left));
-    if (left.empty()) return true;
-    const std::optional<std::string> reason = reasonAgainstChange(tab);
-    const QString why = reason ? ToQString(*reason) + "\n\n" : QString();
-    return OfferToSaveElsewhere(
-        why + "書庫から開いたファイルが編集されています。別のフォルダに保存しますか？\n" + EntryLines(left), left);
+    return left.empty() || OfferToSaveElsewhere(tab, left);
 }
 
 }  // namespace

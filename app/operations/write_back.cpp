@@ -210,7 +210,11 @@ QString EntryLines(const std::vector<OpenedItem*>& items) {
 }
 
 bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operation) {
-    if (!TakesBack(tab)) return true;
+    if (!TakesBack(tab)) {
+        const bool comesLater = when == WriteBackWhen::Closing;  // then there is one question about all that is left
+        const std::vector<OpenedItem*> edited = comesLater ? std::vector<OpenedItem*>() : toOffer(tab, when);
+        return edited.empty() || OfferToSaveElsewhere(tab, edited);
+    }
     if (when == WriteBackWhen::Closing && RunOnWorker([&] { return ReasonAgainstChange(tab); })) return true;
     std::vector<OpenedItem*> offered = toOffer(tab, when);
     std::optional<int> answerForAll;
@@ -239,7 +243,7 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
 }
 
 bool AwaitsWriteBack(TabData& tab) {
-    return TakesBack(tab) && !toOffer(tab, WriteBackWhen::Returning).empty();
+    return !toOffer(tab, WriteBackWhen::Returning).empty();
 }
 
 bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when) {
@@ -269,4 +273,12 @@ bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*
     }
     for (OpenedItem* item : items) giveUp(*item);
     return true;
+}
+
+bool OfferToSaveElsewhere(const TabData& tab, const std::vector<OpenedItem*>& items) {
+    // While its disk is asked, which may answer late, the window lives on.
+    const std::optional<std::string> reason = RunOnWorker([&] { return ReasonAgainstChange(tab); });
+    const QString why = reason ? ToQString(*reason) + "\n\n" : QString();
+    return OfferToSaveElsewhere(
+        why + "書庫から開いたファイルが編集されています。別のフォルダに保存しますか？\n" + EntryLines(items), items);
 }

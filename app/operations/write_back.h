@@ -22,7 +22,8 @@ bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when
 // Whether the user who comes back to the window has still to be asked.
 bool AwaitsWriteBack(TabData& tab);
 
-// Into other formats nothing is ever put back; closing asks about saving elsewhere.
+// Into other formats nothing is ever put back: the user is asked about saving elsewhere, lest he take the archive for
+// one that has his edits.
 bool TakesBack(const TabData& tab);
 
 // The items' paths in the archive for a message, each on a line of its own; only the first of many.
@@ -31,3 +32,5 @@ QString EntryLines(const std::vector<OpenedItem*>& items);
 // For edited copies that cannot go back: `question` says why and asks whether to save them in another folder. False:
 // they are not saved, and the user did not say No either.
 bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*>& items);
+// The question about those that the tab's archive does not take.
+bool OfferToSaveElsewhere(const TabData& tab, const std::vector<OpenedItem*>& items);

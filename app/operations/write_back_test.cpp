@@ -283,6 +283,21 @@ TEST_F(WriteBack, EditsOfOneNameAreAllSavedElsewhere) {
     EXPECT_EQ(read(folder / "out/n.txt") + read(folder / "out/n (1).txt"), "ab");
 }
 
+// Who finds his edit in the opened entry would hand on the archive without it.
+TEST_F(WriteBack, ATarThatTakesNoEditsTellsSoBeforeItIsClosed) {
+    ASSERT_EQ(run("printf packed > doc && tar czf a.tar.gz doc"), 0);
+    ASSERT_TRUE(document.openArchive(folder / "a.tar.gz"));
+    TabData& tab = document.current();
+    write(OpenedCopies(document, {0}).at(0), "edited");
+    ScriptedUser user({{Button::Cancel}, {Button::No}});
+    EXPECT_FALSE(WriteBackOpenedItems(document, tab));
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab)) << "asked once about each state";
+    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(read(OpenedCopies(document, {0}).at(0)), "edited");
+    EXPECT_TRUE(document.closeTab(tab));
+    EXPECT_EQ(user.said.size(), 2u);
+}
+
 TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsNotDeletedUnseen) {
     const auto make = [&] {
         EXPECT_TRUE(document.openArchive(makeZip({{"doc", "text"}, {"doc.odt", "older"}})));

@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <iostream>
 #include <span>
 
@@ -302,11 +303,18 @@ bool isStartedInTerminal() {
     return tcgetpgrp(terminal.get()) == getpgrp() || hangUp.sa_handler == SIG_IGN;
 }
 
+// In a script `timeout` leads a process group of its own, for which no terminal waits. It would end a window that does.
+bool hasTimeLimit() {
+    std::string leader;
+    std::getline(std::ifstream("/proc/" + std::to_string(getpgrp()) + "/comm"), leader);
+    return leader == "timeout";
+}
+
 // Desktops start programs with nothing to read from. So does a timer of systemd, which knows the display of the user's
 // session though nobody may be there to answer.
 bool isScript() {
     struct stat input;
-    return getenv("TRIGGER_UNIT") || (isatty(STDIN_FILENO) && isSeen(STDIN_FILENO)) ||
+    return getenv("TRIGGER_UNIT") || hasTimeLimit() || (isatty(STDIN_FILENO) && isSeen(STDIN_FILENO)) ||
            (fstat(STDIN_FILENO, &input) == 0 && !S_ISCHR(input.st_mode)) || isStartedInTerminal();
 }
 

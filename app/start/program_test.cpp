@@ -163,7 +163,7 @@ TEST_F(ProgramStart, ScriptsMeetNoWindowWhereThereIsADisplay) {
     ConsoleOptions inTerminal = options;
     inTerminal.answers = [](std::string_view) { return std::string(); };
     const std::string typed = "'" + program + "' -a typed.zip in < /dev/null > typed.log 2>&1";
-    for (const std::string& line : {typed, "set -m; nohup " + typed + " & wait $!"}) {
+    for (const std::string& line : {typed, "set -m; nohup " + typed + " & wait $!", "timeout 0 " + typed}) {
         const std::vector<std::string> shell = {"sh", "-c", "export QT_QPA_PLATFORM=xcb; " + line};
         EXPECT_EQ(RunConsoleTool(shell, inTerminal, trouble).exitCode, 0) << line;
     }

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <string_view>
 
 #include "common/archives/carried_archives.h"
@@ -11,6 +12,7 @@
 #include "common/base/descriptor.h"
 #include "common/files/folders.h"
 
+namespace fs = std::filesystem;
 using namespace std::string_view_literals;
 
 namespace {
@@ -168,6 +170,20 @@ bool isAnother(const std::string& row, size_t number) {
     return holds(kind->hasEnd, *before) || (former && holds(former->hasEnd, *before)) || !mayBePieces(*before, *file);
 }
 
+// "a.017" like "a.001".
+bool isNumberedLike(std::string_view first, std::string_view name) {
+    const size_t digitsAt = first.size() - 3;
+    return name.size() == first.size() && name.substr(0, digitsAt) == first.substr(0, digitsAt) &&
+           name.find_first_not_of("0123456789", digitsAt) == name.npos;
+}
+
+bool isLaterPiece(const std::string& first, size_t missing, const std::string& name) {
+    const size_t number = std::stoul(name.substr(name.size() - 3));
+    if (number <= missing || isAnother(first, number)) return false;
+    const OpenedFile begin(first), later(SplitPiecePath(first, number));
+    return begin && later && ((*later).size() == (*begin).size() || mayBePieces(*begin, *later));
+}
+
 }  // namespace
 
 bool IsCutBetween(const std::string& piece, const std::string& next) {
@@ -186,4 +202,19 @@ std::vector<std::string> PiecesOfFile(const std::string& piece) {
         pieces.push_back(next);
     }
     return pieces;
+}
+
+std::string MissingPieceOfFile(const std::string& first) {
+    if (!first.ends_with(".001")) return {};
+    const size_t missing = PiecesOfFile(first).size() + 1;
+    const std::string path = SplitPiecePath(first, missing);
+    if (IsThere(path)) return {};  // an archive of its own
+    const fs::path folder = fs::path(first).parent_path();
+    std::error_code ignored;
+    for (fs::directory_iterator at(folder.empty() ? "." : folder, ignored), end; at != end; at.increment(ignored)) {
+        const std::string name = at->path().filename();
+        if (isNumberedLike(fs::path(first).filename().string(), name) && isLaterPiece(first, missing, name))
+            return path;
+    }
+    return {};
 }

@@ -291,7 +291,10 @@ std::string rescuedName(const fs::path& file) {
         const ssize_t length = getxattr(folder.c_str(), archiveAttribute, archive, sizeof archive);
         if (length <= 0) continue;
         const std::string from = " (" + std::string(archive, static_cast<size_t>(length)) + ")";
-        return NameWithEnding(file.stem(), from + file.extension().string());
+        std::string name = file.filename();
+        if (name.size() + from.size() > NAME_MAX) break;  // its own name tells more
+        const std::string beforeLast = file.stem().extension() == ".tar" ? ".tar" : "";
+        return name.insert(name.size() - file.extension().native().size() - beforeLast.size(), from);
     }
     return file.filename();
 }

@@ -89,12 +89,17 @@ TEST(WorkFolders, RescuedFilesTellFromWhichArchiveTheyAre) {
         std::error_code reason;
         const fs::path opened = CreateTempWorkFolder("opened", reason);
         NameArchiveOf(opened, "mail.zip");
-        std::ofstream(layFiles(opened).path / "sub/edited.txt", std::ios::app) << " and edited";
+        const fs::path laid = layFiles(opened).path;
+        std::ofstream(laid / "sub/edited.txt", std::ios::app) << " and edited";
+        for (const std::string& name : {std::string("inner.tar.gz"), "1." + std::string(250, 'x')})
+            std::ofstream(laid / name) << "made there";
     });
     const std::vector<std::string> rescued = rescuedNow();
-    ASSERT_EQ(rescued.size(), 1u);
-    if (rescued[0] == "edited.txt") GTEST_SKIP() << "this disk keeps no attributes";
-    EXPECT_EQ(rescued[0], "edited (mail.zip).txt");
+    ASSERT_EQ(rescued.size(), 3u);
+    EXPECT_EQ(rescued[0], "1." + std::string(250, 'x')) << "there is no room for both";
+    if (rescued[1] == "edited.txt") GTEST_SKIP() << "this disk keeps no attributes";
+    EXPECT_EQ(rescued[1], "edited (mail.zip).txt");
+    EXPECT_EQ(rescued[2], "inner (mail.zip).tar.gz");
 }
 
 TEST(WorkFolders, DeadRunsAreCleanedAndEditsRescued) {

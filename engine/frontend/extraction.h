@@ -17,6 +17,7 @@
 #include "common/archives/entry.h"
 #include "common/base/descriptor.h"
 #include "common/files/disk_names.h"
+#include "common/files/file_stamp.h"
 #include "common/files/times.h"
 #include "common/files/unfinished.h"
 #include "engine/frontend/origin_mark.h"
@@ -85,6 +86,7 @@ private:
     std::string m_partName;                  // hidden name until then; most need none, and go when the program dies
     std::unique_ptr<UnfinishedNote> m_note;  // of partName
     bool m_replaces = false;                 // an older file, with the user's consent
+    FileStamp m_replaced;                    // its state then
     uint64_t m_written = 0;
 };
 
@@ -138,6 +140,7 @@ private:
         OutputItem item;
         std::string planned, path, partName;
         bool replaces;
+        FileStamp replaced;
         uint64_t written;
         std::unique_ptr<UnfinishedNote> note;
     };

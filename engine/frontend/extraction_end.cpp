@@ -31,7 +31,7 @@ void Extraction::wait(OutputFile& output) {
     {
         const std::lock_guard hold(m_lock);
         m_waiting.push_back({output.m_item, output.m_planned, output.m_path, std::exchange(output.m_partName, {}),
-                             output.m_replaces, output.m_written, std::move(output.m_note)});
+                             output.m_replaces, output.m_replaced, output.m_written, std::move(output.m_note)});
     }
     if (output.m_item.comesAgain && m_meaning == SamePath::NewerState) placeWaiting();
 }
@@ -70,9 +70,13 @@ void Extraction::placeWaiting() {
             const std::string earlier = PathIn(FolderOf(path), other->second);
             if (isEarlierState(file.item, earlier)) path = earlier;
         }
-        if (folder && !m_run.cancelledLately() &&
-            place(file.item, file.partName, folder, path, file.replaces, reason)) {
-            if (file.path != file.planned) m_otherNames[file.planned] = LastPart(path);
+        // What somebody has saved there since the older file was judged is judged anew.
+        struct stat now {};
+        const bool replaces = file.replaces && folder &&
+                              fstatat(folder->get(), LastPart(path).c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0 &&
+                              StampOf(now).hasContentsOf(file.replaced);
+        if (folder && !m_run.cancelledLately() && place(file.item, file.partName, folder, path, replaces, reason)) {
+            if (!file.item.comesAgain && path != file.planned) m_otherNames[file.planned] = LastPart(path);
             arrived(file.item, file.planned, path, file.written);
             continue;
         }
@@ -287,7 +291,10 @@ void Extraction::makeSymbolicLinks() {
 }
 
 void Extraction::finish() {
+    const bool mayTakeLong = m_proof && !m_waiting.empty();  // when all has been read, so that no progress shows it
+    if (mayTakeLong) m_run.status("元のファイルを置き換えています...", true);
     placeWaiting();
+    if (mayTakeLong) m_run.status("", true);
     if (!m_run.cancelled()) {
         makeHardLinks();
         makeSymbolicLinks();

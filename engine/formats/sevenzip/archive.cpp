@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "common/archives/bytes.h"
+#include "common/archives/numbered_files.h"
 #include "common/archives/volumes.h"
 #include "common/settings/profile.h"
 #include "common/text/coding.h"
@@ -112,8 +113,9 @@ std::string windowsLinkTarget(std::string_view data, bool isOfWindows) {
     return !isOfWindows && path.starts_with(lead) && path.find(":/") == colon ? path.substr(colon + 1) : "";
 }
 
-// A 7z archive tells its length at its beginning. The volume that is missing when it was cut and ends before that.
+// The volume that is missing when a file was cut. A 7z archive also tells its length at its beginning.
 std::string missingPiece(const std::string& path) {
+    if (std::string between = MissingPieceOfFile(path); !between.empty()) return between;
     constexpr uint32_t startSize = 32;
     std::error_code reason;
     const auto stream = FileReader::open(path, reason);
@@ -187,6 +189,8 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
                       std::error_code& reason) {
     auto opened = library.object<InArchive>(way.format);
     if (!opened) return false;
+    // The engine would take what lies in front of a missing piece for the whole file.
+    if (way.format == SevenZipFormatId::Split && !MissingPieceOfFile(from.path).empty()) return false;
     const auto stream = FileReader::open(from.path, reason, way.begin);
     if (stream && way.format != SevenZipFormatId::Split) stream->addVolumes(from.path);  // that one asks for them
     if (!stream || opened->Open(stream.get(), &way.search, callback) != Ok) {

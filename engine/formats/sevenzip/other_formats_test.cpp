@@ -349,6 +349,20 @@ TEST_F(OtherFormats, PiecesOfAnArchiveWithoutItsBeginningAreNotCalledSound) {
     }
 }
 
+TEST_F(OtherFormats, PiecesInFrontOfAMissingOneAreNotTheWholeFile) {
+    const std::string text(4500, 'a');
+    write(source / "a.txt", text);
+    make(ArchiveTypeCode::SevenZip, "a.chd.001", "split -b 1000 -a 3 --numeric-suffixes=1 a.txt ${A%001}");
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "a.chd"), text);
+
+    fs::remove(folder / "a.chd.003");
+    fs::remove(out / "a.chd");
+    EXPECT_EQ(run('x'), ArcFailed);
+    EXPECT_NE(failures().find("a.chd.003"), std::string::npos) << failures();
+    EXPECT_FALSE(fs::exists(out / "a.chd"));
+}
+
 TEST_F(OtherFormats, NumberedBackupsAreArchivesOfTheirOwn) {
     for (const char* line : {"(ls a.txt | cpio -o >$A)", "arj a -y ../a a.txt && mv ../a.arj $A"}) {
         SCOPED_TRACE(line);
