@@ -127,10 +127,9 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
                !tab.isSite()) {
         deleteWhenTaken(document, source->window(), transfer.archive, EachEntryOf(*listing, transfer.entries),
                         folder->files);
-    } else if (folder->isWhole) {
+    } else if (folder->isWhole && end.action == Qt::IgnoreAction && IsWayland()) {
         // Under X11 some copy the files and never say that they took them.
-        const bool isRefused = IsWayland() && end.action == Qt::IgnoreAction;
-        KeepForNextDrag(*source, folder, isRefused ? Outcome::Interrupted : Outcome::Given);
+        KeepForNextDrag(*source, folder, Outcome::Refused);
     }
 }
 

@@ -24,6 +24,12 @@
 
 namespace {
 
+// There every drag ends by itself, if only once a busy file manager has read what was dropped.
+bool isEndAlwaysTold() {
+    const QString desktops = qEnvironmentVariable("XDG_CURRENT_DESKTOP").toUpper();
+    return desktops.contains("KDE") || desktops.contains("GNOME");
+}
+
 // Stands before the drag and sees the mouse being released first. While the data is prepared it holds all input back,
 // so the place of the drop stays. A question in between needs the mouse, which ends the drag.
 class Gate : public QObject {
@@ -49,7 +55,8 @@ protected:
     bool eventFilter(QObject* receiver, QEvent* event) override {
         if (m_hasEnded) return false;
         if (IsWayland()) {
-            if (event->type() == QEvent::Enter && event->spontaneous()) m_isMouseBack = true, awaitEnd();
+            const bool isBack = event->type() == QEvent::Enter && event->spontaneous();
+            if (isBack && !isEndAlwaysTold()) m_isMouseBack = true, awaitEnd();
             return m_isMaking && passToWindow(*receiver, *event);
         }
         if (m_isPreparing) return holdBack(receiver, *event);

@@ -163,7 +163,7 @@ TEST_F(Opening, EntriesOfOneNameAllReachTheClipboard) {
     QGuiApplication::clipboard()->clear();
 }
 
-TEST_F(Opening, TheNextDragOfTheSameEntriesFindsItsFilesUnlessSomebodyHasThem) {
+TEST_F(Opening, TheNextDragOfTheSameEntriesFindsItsFilesUnlessSomebodyUsedThem) {
     QObject source;
     std::error_code trouble;
     TabData& tab = document.current();
@@ -175,13 +175,13 @@ TEST_F(Opening, TheNextDragOfTheSameEntriesFindsItsFilesUnlessSomebodyHasThem) {
     const auto next = [&](const char* entry) { return FolderForDrag(source, tab, {{entry}}, trouble); };
     KeepForNextDrag(source, first, Outcome::Interrupted);
     EXPECT_EQ(next("run.sh"), first);
-    KeepForNextDrag(source, first, Outcome::Given);
+    KeepForNextDrag(source, first, Outcome::Interrupted);
     EXPECT_TRUE(next("docs")->files.empty());
     EXPECT_TRUE(next("run.sh")->files.empty()) << "kept for one drag only";
-    KeepForNextDrag(source, first, Outcome::Given);
+    KeepForNextDrag(source, first, Outcome::Interrupted);
     std::ofstream(file) << "edited where it lies";
     EXPECT_NE(next("run.sh"), first);
-    KeepForNextDrag(source, first, Outcome::Given);
+    KeepForNextDrag(source, first, Outcome::Interrupted);
     fs::remove(file);
     EXPECT_NE(next("run.sh"), first) << "moved away";
 }

@@ -385,7 +385,11 @@ std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* ow
 static void saveAndShow(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcOperation& operation) {
     const std::string path = SaveArchive(tab, operation, owner);
     TabData* replaced = document.findTab(path);
-    if (!path.empty()) document.showMoved(tab, path);
+    if (!path.empty()) {
+        document.showMoved(tab, path);
+        // Edits that the older archive did not get may go into this one, which the user takes for complete.
+        for (OpenedItem& item : tab.openedItems) item.offered = NoTime;
+    }
     if (replaced && replaced != &tab) document.RefreshAfterChange(*replaced, operation);
 }
 

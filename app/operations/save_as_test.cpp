@@ -170,6 +170,20 @@ TEST_F(SavingAs, AnEditorThatIsOpenMeanwhileSavesIntoTheNewFormat) {
     EXPECT_TRUE(run("test \"$(7z x -so '" + tab().title + "')\" = edited"));
 }
 
+TEST_F(SavingAs, AnEditThatATarDidNotTakeIsOfferedToTheZipMadeOfIt) {
+    ASSERT_TRUE(run("echo text > doc && tar cf doc.tar doc"));
+    ASSERT_TRUE(document.openArchive(folder / "doc.tar"));
+    std::ofstream(OpenedCopies(document, {tab().entries->find("doc")}).at(0)) << "edited";
+    {
+        ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
+        EXPECT_FALSE(WriteBackOpenedItems(document, tab()));
+    }
+    saveAs("ZIP");
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+    EXPECT_TRUE(run("test \"$(unzip -p '" + tab().title + "')\" = edited"));
+}
+
 TEST_F(SavingAs, EntriesOfOneNameAllArrive) {
     ASSERT_TRUE(
         run("python3 -W ignore -c \"import zipfile; z = zipfile.ZipFile('same.zip', 'w')\n"

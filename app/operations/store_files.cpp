@@ -27,6 +27,16 @@ fs::path plainPath(const std::string& file) {
     return path.has_filename() ? path : path.parent_path();
 }
 
+// A folder takes along what is also named by itself, as `find` does.
+std::vector<fs::path> withoutNested(const std::vector<std::string>& files) {
+    std::vector<fs::path> paths(files.size());
+    std::ranges::transform(files, paths.begin(), plainPath);
+    std::ranges::sort(paths);  // by their parts: what lies below a folder follows it
+    const auto isNested = [](const fs::path& above, const fs::path& path) { return IsBelow(path, above); };
+    paths.erase(std::unique(paths.begin(), paths.end(), isNested), paths.end());
+    return paths;
+}
+
 // Of links their own.
 std::vector<FileStamp> statesOf(const ArcSources& sources) {
     std::vector<FileStamp> states;
@@ -101,7 +111,7 @@ Verified verify(const ArcFile& archive, const std::vector<std::string>& files, c
     return RunOnWorker([&] {
         Verified verified;
         verified.removable = Removable(stored.sources, before, result.failures);
-        for (const std::string& file : files) verified.removable.collect(plainPath(file), verified.stored);
+        for (const fs::path& path : withoutNested(files)) verified.removable.collect(path, verified.stored);
         for (const ArcFailure& failure : result.failures)
             verified.missing.push_back((fs::path(stored.sources.baseFolder) / failure.path).lexically_normal());
         return verified;

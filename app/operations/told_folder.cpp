@@ -4,6 +4,7 @@
 #include <chrono>
 #include <filesystem>
 
+#include "app/archiver/messages.h"
 #include "app/core/file_jobs.h"
 #include "app/operations/transfer_data.h"
 #include "common/look/message_box.h"
@@ -11,6 +12,8 @@
 #include "common/look/text.h"
 #include "common/look/worker.h"
 #include "common/process/process.h"
+#include "common/text/path_words.h"
+#include "common/text/texts.h"
 
 namespace {
 constexpr auto serviceFormat = "application/x-kde-ark-dndextract-service";
@@ -46,7 +49,13 @@ void BringToPlace(QWidget* owner, const QString& place, TransferFolder& made) {
         const FileJob job = made.wasLent ? FileJob::Copy : FileJob::Move;
         const std::string target = std::filesystem::path(FromQString(place) + "/").lexically_normal();
         const FileJobResult result = CopyFileWithProgress(owner, made.files, target, job);
-        for (const auto& [path, reason] : result.failures) ShowSystemErrorBox(reason, ToQString(path), owner);
+        std::vector<ArcFailure> failures;
+        for (auto [path, reason] : result.failures) {
+            // The user knows the place of the drop, not the folder of the copies.
+            if (IsWithin(path, made.path)) path.replace(0, made.path.size() + 1, target);
+            failures.push_back({path, SystemErrorText(reason)});
+        }
+        if (!failures.empty()) AppMessageBox(ToQString(FailuresToTell(failures)), Box::Error, owner);
         made.isLent = made.wasLent;
         return;
     }

@@ -9,6 +9,7 @@
 #include <fstream>
 
 #include "app/archiver/tab.h"
+#include "app/core/scripted_user.h"
 #include "app/operations/transfer_data.h"
 #include "common/testing/folder_test.h"
 #include "common/testing/own_session_bus.h"
@@ -41,4 +42,17 @@ TEST_F(ToldFolderTest, GetsTheFilesOfTheDrag) {
     BringToPlace(nullptr, place, *made);
     EXPECT_TRUE(fs::exists(folder / "a letter")) << place.toStdString();
     EXPECT_FALSE(fs::exists(made->files.front()));
+}
+
+TEST_F(ToldFolderTest, OneMessageNamesAllThatCouldNotArriveByThePlaceOfTheDrop) {
+    TabData tab;
+    std::error_code reason;
+    TransferFolder made(tab, reason);
+    for (const char* name : {"/one", "/two"}) std::ofstream(made.files.emplace_back(made.path + name)) << "dear";
+    ScriptedUser user;
+    BringToPlace(nullptr, "/proc", made);  // refuses new files from root, too
+    ASSERT_EQ(user.said.size(), 1u);
+    const std::string said = user.said.front().toStdString();
+    EXPECT_NE(said.find("/proc/one: "), said.npos) << said;
+    EXPECT_NE(said.find("/proc/two: "), said.npos) << said;
 }

@@ -105,7 +105,9 @@ std::shared_ptr<TransferFolder> FolderForDrag(QObject& source, TabData& tab, con
 }
 
 void KeepForNextDrag(QObject& source, const std::shared_ptr<TransferFolder>& folder, Outcome outcome) {
-    if (outcome == Outcome::Interrupted) folder->isLent = folder->wasLent;
+    // Under Wayland the drop may just have been in time, and the files are being copied.
+    const bool mayBeInUse = outcome == Outcome::Interrupted && IsWayland();
+    if (!mayBeInUse) folder->isLent = folder->wasLent;
     source.setProperty(keptFolder, QVariant::fromValue(folder));
 }
 

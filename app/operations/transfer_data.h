@@ -34,9 +34,10 @@ public:
 
 // For a drag that begins at `source`. The next drag of the same entries finds the files there, if they are still as
 // they were made: after a question, or when the other program had stopped waiting for them, the user drags once more.
+// Files that somebody took are not kept for it. A letter may hold their names, and a file manager would move them away.
 std::shared_ptr<TransferFolder> FolderForDrag(QObject& source, TabData& tab, const std::vector<ArcName>& entries,
                                               std::error_code& reason);
-enum class Outcome { Given, Interrupted };  // Interrupted: nobody got the files
+enum class Outcome { Interrupted, Refused };
 void KeepForNextDrag(QObject& source, const std::shared_ptr<TransferFolder>& folder, Outcome outcome);
 
 // Entries on the clipboard or under the mouse. Windows of this program take the Transfer; others see the files, whose

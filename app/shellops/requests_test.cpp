@@ -207,6 +207,9 @@ TEST_F(Requests, SourcesGoOnlyWithTheUsersConsent) {
     ASSERT_EQ(asScript({"-a", "out/notes.zip", "known"}), exitDone) << printed;
     EXPECT_EQ(asScript({"-m", "out/notes.zip", "known"}), exitDone) << printed;
     EXPECT_FALSE(fs::exists("known")) << "it was there already";
+    write(folder / "runs/1/log", "log");
+    EXPECT_EQ(asScript({"-m", "out/runs.zip", "runs", "runs/1", "runs/1/log"}), exitDone) << "as find names them";
+    EXPECT_FALSE(fs::exists("runs"));
 }
 
 TEST_F(Requests, ASignalEndsTheWaitForAPassword) {

@@ -122,6 +122,8 @@ bool Extraction::hasRoom(uint64_t bytes) {
 void Extraction::report(const std::string& path, const std::error_code& reason) {
     if (isDiskFull(reason))
         m_run.abort(path, SystemErrorText(reason));
+    else if (reason == std::errc::too_many_symbolic_link_levels)
+        m_run.failed(path, "途中のフォルダがリンクです。リンク先のフォルダを展開先に指定してください。");
     else
         m_run.failed(path, SystemErrorText(reason));
 }
@@ -170,6 +172,12 @@ Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& fol
     }
     const bool isOtherEntry = hasArrived(path), byRule = m_overwrite != Overwrite::Ask;
     const Existing decision = decide(item, folder, there, path, name);
+    // An answer is for what the user was told of, not for what somebody has saved there meanwhile: judge that anew.
+    struct stat now {};
+    if (!byRule && decision == Existing::Replace &&
+        fstatat(folder->get(), name.c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0 &&
+        !StampOf(now).hasContentsOf(StampOf(there)))
+        return Existing::OtherName;
     if (!isOtherEntry || m_run.cancelled() || decision == Existing::OtherName) return decision;
     if (decision == Existing::Replace) {
         m_run.gaveWay(static_cast<uint64_t>(there.st_size));

@@ -27,6 +27,11 @@ void takeRights(const Descriptor& folder, mode_t wanted) {
         fchmod(folder.get(), status.st_mode & (wanted | special));
 }
 
+bool isLink(const Descriptor& folder, const std::string& name) {
+    struct stat status {};
+    return fstatat(folder.get(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 && S_ISLNK(status.st_mode);
+}
+
 }  // namespace
 
 void Extraction::expectFolder(std::string_view entryPath, uint32_t index, uint32_t mode) {
@@ -76,8 +81,10 @@ Extraction::Folder Extraction::openFolder(const std::string& path, std::error_co
             return nullptr;
         }
         opened.reset(openat(above->get(), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-        if (!opened && errno == ENOTDIR && removeEarlierFile(above, path, index))
-            return openFolder(path, reason, index);
+        if (!opened && errno == ENOTDIR) {
+            if (removeEarlierFile(above, path, index)) return openFolder(path, reason, index);
+            errno = isLink(*above, name) ? ELOOP : ENOTDIR;
+        }
     }
     if (!opened) {
         reason = lastError();

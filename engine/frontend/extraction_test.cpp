@@ -9,8 +9,10 @@
 
 #include <cerrno>
 #include <csignal>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <iterator>
 #include <thread>
 
@@ -36,11 +38,12 @@ struct Answers {
     int answer = ZelborNo;
     std::string newName;
     int asked = 0;
+    std::function<void()> meanwhile;  // what happens before the first answer
 };
 
 int answerOverwrite(void* owner, const ZelborItem*, const ZelborItem*, char* newName, size_t room) {
     auto& answers = *static_cast<Answers*>(owner);
-    ++answers.asked;
+    if (answers.asked++ == 0 && answers.meanwhile) answers.meanwhile();
     (answers.newName + std::to_string(answers.asked)).copy(newName, room - 1);
     return answers.answer;
 }
@@ -350,6 +353,7 @@ TEST_F(ExtractionTest, NothingIsWrittenThroughLinks) {
     fs::create_symlink(world / "victim/file", folder / "file");
     command.overwrite = Overwrite::All;
     EXPECT_EQ(extract({"way/new", "file"}), ArcSomeFailed);
+    EXPECT_NE(result.failures.at(0).reason.find("リンク"), std::string::npos) << result.failures.at(0).reason;
     EXPECT_EQ(contents("../victim/file"), "old");
     EXPECT_EQ(filesBelow(world / "victim"), 1u);
     EXPECT_EQ(contents("file"), "file");
@@ -475,6 +479,26 @@ TEST_F(ExtractionTest, LinksAreJudgedByWhereTheyReallyLead) {
     for (const auto& link : links) EXPECT_EQ(fs::is_symlink(folder / link.path), link.stays) << link.path;
     EXPECT_EQ(result.failures.size(), 4u + 1) << "the first of the two called 'swapped' is named, too";
     EXPECT_EQ(contents("d/link") + contents("early"), "texttext");
+}
+
+// As a game that saves while the question waits.
+TEST_F(ExtractionTest, AnAnswerIsOnlyForTheFileThatWasAskedAbout) {
+    command.overwrite = Overwrite::Ask;
+    const auto saveAgain = [&] {
+        put("new", "played on");
+        fs::rename(folder / "new", folder / "save");
+    };
+    for (const auto& [answer, asked, left] : {std::tuple(ZelborNewer, 1, "played on"), {ZelborYes, 2, "save"}}) {
+        put("save", "old");
+        fs::last_write_time(folder / "save", fs::file_time_type::clock::now() - std::chrono::hours(48));
+        answers = {answer, "", 0, saveAgain};
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        extraction.store({.path = "save", .writeTime = FromUnixTime(time(nullptr) - 24 * 3600)}, "save");
+        extraction.finish();
+        EXPECT_EQ(contents("save"), left);
+        EXPECT_EQ(answers.asked, asked);
+    }
 }
 
 TEST_F(ExtractionTest, OverwriteRules) {

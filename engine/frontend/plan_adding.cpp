@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "common/files/file_stamp.h"
 #include "common/files/folders.h"
 #include "common/process/parallel.h"
 #include "common/text/coding.h"
@@ -238,13 +239,16 @@ private:
         return current == m_upToDate.end() ? nullptr : &current->second;
     }
 
-    int judge(const NewItem& item, uint32_t index) {
+    int judge(NewItem& item, uint32_t index) {
         const ArcEntry facts = m_old.facts(index);
+        if (m_wasAsked) lookAgain(item);
         if (m_overwrite == Overwrite::Ask) {
             const ZelborItem there{m_old.paths[index].c_str(), static_cast<uint64_t>(std::max<int64_t>(facts.size, 0)),
                                    facts.writeTime};
             const ZelborItem coming{item.source.c_str(), item.size, item.writeTime};
             const int answer = m_run.overwrite(there, coming, nullptr);
+            m_wasAsked = true;
+            lookAgain(item);
             if (answer == ZelborAll) m_overwrite = Overwrite::All;
             if (answer == ZelborNewer) m_overwrite = Overwrite::Newer;
             if (answer == ZelborRenameAll) m_overwrite = Overwrite::Rename;
@@ -256,6 +260,14 @@ private:
             return replaces ? ZelborYes : ZelborNo;
         }
         return m_overwrite == Overwrite::All ? ZelborYes : m_overwrite == Overwrite::Rename ? ZelborRename : ZelborNo;
+    }
+
+    // A question may have waited for long, and the user has worked on meanwhile.
+    static void lookAgain(NewItem& item) {
+        const FileStamp now = item.linkTarget.empty() ? fileStamp(item.source) : FileStamp{};
+        if (now == FileStamp{}) return;
+        item.size = now.size;
+        item.writeTime = now.writeTime;
     }
 
     bool meansOne(const NewItem& item) const {
@@ -294,6 +306,7 @@ private:
     const OldEntries& m_old;
     const LinksAs m_links;
     Overwrite m_overwrite;
+    bool m_wasAsked = false;
     ChangePlan m_plan;
     uint32_t m_taken = 0;                                          // of plan.fresh
     std::unordered_multimap<std::string_view, uint32_t> m_places;  // in plan.items, by the path of an old or taken one

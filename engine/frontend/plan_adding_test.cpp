@@ -1,3 +1,4 @@
+#include <fstream>
 #include <thread>
 
 #include "common/files/file_stamp.h"
@@ -56,6 +57,25 @@ using AddingToLzh = Adding<ArchiveTypeCode::Lzh>;
 using AddingToZip = Adding<ArchiveTypeCode::Zip>;
 
 }  // namespace
+
+TEST_F(AddingToZip, WhatIsSavedWhileAQuestionWaitsIsNewer) {
+    std::error_code trouble;
+    for (const char* name : {"a", "b"}) {
+        put(name, "old");
+        ASSERT_TRUE(SetFileTimes(source / name, FromUnixTime(1'000'000'000), NoTime, trouble));
+    }
+    ASSERT_EQ(run('a', {{"a"}, {"b"}}), ArcDone) << failures();
+    std::string folder = source;
+    host.owner = &folder;
+    host.overwrite = [](void* owner, const ZelborItem*, const ZelborItem*, char*, size_t) -> int {
+        for (const char* name : {"/a", "/b"}) std::ofstream(*static_cast<std::string*>(owner) + name) << "new";
+        return ZelborNewer;
+    };
+    command.overwrite = Overwrite::Ask;
+    EXPECT_EQ(run('a', {{"a"}, {"b"}}), ArcDone) << failures();
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "a") + read(out / "b"), "newnew");
+}
 
 // Cabinets keep local time, and the hour after midnight comes twice on the night when this zone's summer time ends.
 TEST_F(AddingToCab, KnowsWhatChangedAsSummerTimeEnded) {
