@@ -48,6 +48,12 @@ private:
     QIcon m_icon;
 };
 
+// Told by the name alone. Qt would open each file in the window's thread, and a thousand photos on a share or a
+// sleeping disk stopped the window for a minute.
+QMimeType typeOfFile(const QFileInfo& file) {
+    return QMimeDatabase().mimeTypeForFile(file.fileName(), QMimeDatabase::MatchExtension);
+}
+
 class FileLook : public QFileIconProvider {
 public:
     using QFileIconProvider::icon;
@@ -55,25 +61,25 @@ public:
     // and it would do so for each file: a thousand photos could stop the window for half a minute.
     QIcon icon(const QFileInfo& file) const override {
         if (file.isRoot()) return QIcon(new LargePicture(QFileIconProvider::icon(file)));
-        const QMimeDatabase types;
-        const QMimeType byName = types.mimeTypeForFile(file.fileName(), QMimeDatabase::MatchExtension);
-        const bool isTold = !file.isDir() && !byName.isDefault();
-        const QMimeType type = isTold ? byName : types.mimeTypeForFile(file);
+        const QMimeType type = file.isDir() ? QMimeType() : typeOfFile(file);
         QIcon& known = m_known[type.name()];
-        if (known.isNull()) {
-            QIcon found = QFileIconProvider::icon(file);
-            // Qt's own answer for an archive is the picture of a text.
-            if (isTold) found = QIcon::fromTheme(type.iconName(), QIcon::fromTheme(type.genericIconName(), found));
-            known = QIcon(new LargePicture(found));
-        }
+        if (known.isNull()) known = QIcon(new LargePicture(file.isDir() ? icon(Folder) : pictureOf(type)));
         return known;
     }
-    // Qt's translations lack the word for a folder.
+    // Qt's translations lack the words for a folder and a file.
     QString type(const QFileInfo& file) const override {
-        return file.isDir() ? "フォルダ" : QFileIconProvider::type(file);
+        if (file.isDir()) return "フォルダ";
+        const QMimeType type = typeOfFile(file);
+        if (!type.isDefault()) return type.comment();
+        const QString word = Tr(Str::FileTypeWord);
+        return file.suffix().isEmpty() ? word : file.suffix() + " " + word;
     }
 
 private:
+    QIcon pictureOf(const QMimeType& type) const {
+        return QIcon::fromTheme(type.iconName(), QIcon::fromTheme(type.genericIconName(), icon(File)));
+    }
+
     mutable std::map<QString, QIcon> m_known;
 };
 
