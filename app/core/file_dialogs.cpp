@@ -48,34 +48,40 @@ private:
     QIcon m_icon;
 };
 
+// Told by the name alone. Qt would open each file in the window's thread, and a thousand photos on a share or a
+// sleeping disk stopped the window for a minute.
+QMimeType typeOfFile(const QFileInfo& file) {
+    return QMimeDatabase().mimeTypeForFile(file.fileName(), QMimeDatabase::MatchExtension);
+}
+
 class FileLook : public QFileIconProvider {
 public:
     using QFileIconProvider::icon;
-    // One picture for all files of a type, and one for links to them. To find that a theme has none for a type, Qt
-    // searches the theme's hundreds of folders, and it would do so for each file: a thousand photos could stop the
-    // window for half a minute. Folders may have pictures of their own, as the user's home.
+    // One picture for all files of a type. To find that a theme has none for a type, Qt searches the theme's hundreds
+    // of folders, and it would do so for each file: a thousand photos could stop the window for half a minute. Folders
+    // may have pictures of their own, as the user's home.
     QIcon icon(const QFileInfo& file) const override {
         if (file.isDir()) return QIcon(new LargePicture(QFileIconProvider::icon(file)));
-        const QMimeDatabase types;
-        const QMimeType byName = types.mimeTypeForFile(file.fileName(), QMimeDatabase::MatchExtension);
-        const bool isTold = !byName.isDefault();
-        const QMimeType type = isTold ? byName : types.mimeTypeForFile(file);
-        QIcon& known = m_known[{type.name(), file.isSymLink()}];
-        if (known.isNull()) {
-            QIcon found = QFileIconProvider::icon(file);
-            // Qt's own answer for an archive is the picture of a text.
-            if (isTold) found = QIcon::fromTheme(type.iconName(), QIcon::fromTheme(type.genericIconName(), found));
-            known = QIcon(new LargePicture(found));
-        }
+        const QMimeType type = typeOfFile(file);
+        QIcon& known = m_known[type.name()];
+        if (known.isNull()) known = QIcon(new LargePicture(pictureOf(type)));
         return known;
     }
-    // Qt's translations lack the word for a folder.
+    // Qt's translations lack the words for a folder and a file.
     QString type(const QFileInfo& file) const override {
-        return file.isDir() ? "フォルダ" : QFileIconProvider::type(file);
+        if (file.isDir()) return "フォルダ";
+        const QMimeType type = typeOfFile(file);
+        if (!type.isDefault()) return type.comment();
+        const QString word = Tr(Str::FileTypeWord);
+        return file.suffix().isEmpty() ? word : file.suffix() + " " + word;
     }
 
 private:
-    mutable std::map<std::pair<QString, bool>, QIcon> m_known;
+    QIcon pictureOf(const QMimeType& type) const {
+        return QIcon::fromTheme(type.iconName(), QIcon::fromTheme(type.genericIconName(), icon(File)));
+    }
+
+    mutable std::map<QString, QIcon> m_known;
 };
 
 QString filterText(const QString& description, const QString& patterns) {

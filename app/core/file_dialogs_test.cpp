@@ -111,6 +111,28 @@ TEST(FileDialogs, ThePictureOfATypeIsLookedUpOnce) {
     EXPECT_TRUE(ShowFileDialog(request).empty());
 }
 
+// Reading a file takes long on a share, and the dialog asks for each one of a folder while the window stands still.
+TEST(FileDialogs, AFileIsNotReadForItsTypeAndPicture) {
+    std::error_code reason;
+    const std::filesystem::path folder = CreateTempWorkFolder("stage", reason);
+    WriteFileOrFolder(folder / "scan", "%PDF-1.4", reason);
+    WriteFileOrFolder(folder / "page.flob", "%PDF-1.4", reason);
+    WhenDialogOpens([&](QWidget* window) {
+        auto* dialog = qobject_cast<QFileDialog*>(window);
+        ASSERT_TRUE(dialog);
+        const QAbstractFileIconProvider& look = *dialog->iconProvider();
+        const QFileInfo scan(ToQString(folder / "scan")), page(ToQString(folder / "page.flob"));
+        EXPECT_EQ(look.type(scan), "ファイル");
+        EXPECT_EQ(look.type(page), "flob ファイル");
+        EXPECT_NE(look.icon(scan).cacheKey(), look.icon(QFileInfo("/a.pdf")).cacheKey());
+        EXPECT_EQ(look.icon(scan).cacheKey(), look.icon(page).cacheKey());
+        dialog->close();
+    });
+    FileRequest request;
+    EXPECT_TRUE(ShowFileDialog(request).empty());
+    RemoveFolderTree(folder, reason);
+}
+
 TEST(FileDialogs, FormatsLeaveOutTheArchivesOwn) {
     const std::vector<FormatChoice> choices = ArchiveFormatChoices(ArchiveTypeCode::Zip, TarArchiveKind::NotTar, "zip");
     EXPECT_EQ(choices.front().value, KeepFormat);

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <numeric>
 #include <unordered_map>
@@ -9,6 +10,7 @@
 #include <utility>
 
 #include "app/archiver/messages.h"
+#include "app/core/look_up.h"
 #include "app/core/stage_folder.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
@@ -50,14 +52,18 @@ bool joinsEncrypted(const TabData& tab) {
     return !tab.isFree() && !tab.isPlain && RunOnWorker([&] { return GetArc().IsEncrypted(tab); }) == 1;
 }
 
+// Only a question's words depend on it, so a slow disk isn't asked about each of thousands of files.
+bool mayHoldFolders(const std::vector<std::string>& files) {
+    const auto latest = std::chrono::steady_clock::now() + longestLookUp;
+    return std::ranges::any_of(files, [&](const std::string& file) {
+        std::error_code ignored;
+        return std::chrono::steady_clock::now() > latest || fs::is_directory(file, ignored);
+    });
+}
+
 bool confirmFiles(const CKAVORODoc& document, QWidget* owner, const Transfer& transfer, RunningOperation& running) {
     if (transfer.gesture == Transfer::AddCommand || !mayAsk(transfer)) return true;
-    const bool hasFolders = RunOnWorker([&] {
-        return std::ranges::any_of(transfer.files, [](const std::string& file) {
-            std::error_code ignored;
-            return fs::is_directory(file, ignored);
-        });
-    });
+    const bool hasFolders = RunOnWorker([&] { return mayHoldFolders(transfer.files); });
     const Str question = transfer.move                             ? Str::SourcesDeletedAfterAdding
                          : transfer.gesture == Transfer::Clipboard ? Str::AddClipboardFilesQuestion
                          : hasFolders                              ? Str::AddFilesAndFoldersQuestion
