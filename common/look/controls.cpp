@@ -138,6 +138,10 @@ int RunDialog(QDialog* dialog) {
     // Also between its closing and the return from it, when events may still come.
     const AtWork asking(AtWork::Handler);
     const int answer = dialog->exec();
+    // The click that answers a dialog may also give it the keyboard, and Qt can learn of that when the dialog's window
+    // has gone already. Under Wayland it would crash here, where it activates a window on behalf of that one.
+    const QWindow* const focus = QGuiApplication::focusWindow();
+    if (focus && !focus->handle()) return answer;
     // After a chain of dialogs some desktops would leave the keyboard with none of our windows.
     if (owner && owner->isVisible() && QApplication::applicationState() == Qt::ApplicationActive)
         owner->activateWindow();

@@ -49,6 +49,22 @@ TEST(Dialogs, BelongToTheShownWindowBeforeAnyIsActive) {
     Shown<QDialog>().ask(QDialog::Rejected);
 }
 
+// Under Wayland Qt would crash if another window were activated on behalf of the one that is gone.
+TEST(Dialogs, ActivateNothingWhenTheKeyboardComesAfterTheAnswer) {
+    QWidget window;
+    window.show();
+    QDialog dialog(&window);
+    WhenDialogOpens([&](QWidget*) {
+        dialog.activateWindow();  // the news of it waits in the queue
+        dialog.accept();
+        QCoreApplication::processEvents();
+        ASSERT_EQ(QGuiApplication::focusWindow(), dialog.windowHandle());
+    });
+    EXPECT_EQ(RunDialog(&dialog), QDialog::Accepted);
+    QCoreApplication::processEvents();
+    EXPECT_FALSE(window.isActiveWindow());
+}
+
 TEST(MessageBox, TheUnderlinedLetterAnswers) {
     WhenDialogOpens([](QWidget* box) {
         PressKey(box, Qt::Key_Q);
