@@ -215,7 +215,7 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
     if (!TakesBack(tab)) {
         const bool comesLater = when == WriteBackWhen::Closing;  // then there is one question about all that is left
         const std::vector<OpenedItem*> edited = comesLater ? std::vector<OpenedItem*>() : toOffer(tab, when);
-        return edited.empty() || OfferToSaveElsewhere(tab, edited, when);
+        return edited.empty() || OfferRefusedEdits(tab, edited, when);
     }
     if (when == WriteBackWhen::Closing && RunOnWorker([&] { return ReasonAgainstChange(tab); })) return true;
     std::vector<OpenedItem*> offered = toOffer(tab, when);
@@ -278,7 +278,7 @@ bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*
     return true;
 }
 
-bool OfferToSaveElsewhere(const TabData& tab, const std::vector<OpenedItem*>& items, WriteBackWhen when) {
+bool OfferRefusedEdits(const TabData& tab, const std::vector<OpenedItem*>& items, WriteBackWhen when) {
     // While its disk is asked, which may answer late, the window lives on.
     const std::optional<std::string> reason = RunOnWorker([&] { return ReasonAgainstChange(tab); });
     const QString why = reason ? ToQString(*reason) + "\n\n" : QString();

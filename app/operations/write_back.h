@@ -36,4 +36,4 @@ QString EntryLines(const std::vector<OpenedItem*>& items);
 bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*>& items,
                           WriteBackWhen when = WriteBackWhen::Closing);
 // The question about those that the tab's archive does not take.
-bool OfferToSaveElsewhere(const TabData& tab, const std::vector<OpenedItem*>& items, WriteBackWhen when);
+bool OfferRefusedEdits(const TabData& tab, const std::vector<OpenedItem*>& items, WriteBackWhen when);
