@@ -140,6 +140,18 @@ TEST_F(SavingAs, ACommentStaysOrTheUserIsAsked) {
     EXPECT_EQ(tab().title, "a.zip");
 }
 
+TEST_F(SavingAs, TheCommentsOfAnArjArchiveGoIntoTheZip) {
+    ASSERT_TRUE(
+        run("echo text > doc && arj a -y a.arj doc >/dev/null && "
+            "printf 'box 3\n\nby Fritz\n\n' | arj c a.arj doc >/dev/null"));
+    {
+        ScriptedUser user;
+        ASSERT_TRUE(document.openArchive(folder / "a.arj"));
+    }
+    saveAs("ZIP");
+    EXPECT_TRUE(run("zipnote '" + tab().title + "' >notes && grep 'by Fritz' notes && grep 'box 3' notes"));
+}
+
 // RAR's may be longer than what the end of a ZIP has room for, and no other program would open that any more.
 TEST_F(SavingAs, ALongCommentBreaksNoZip) {
     ASSERT_TRUE(

@@ -49,6 +49,7 @@ public:
     const std::optional<std::string>& namesPassword() const { return m_password; }  // set when names are encrypted
     SevenZipFormatId format() const { return m_kind; }
     std::string comment() const;  // of the whole archive
+    std::string comment(uint32_t index) const { return name(index, Comment); }
 
     // Not the top folder itself, a second stream of a file, a mark of something deleted, nor one for the Mac that
     // nobody wants. `path` is the item's own.
@@ -90,7 +91,8 @@ private:
     Ref<SequentialInStream> contents(uint32_t index) const;
     Ref<InStream> unpacked(EngineRun& run, const Ref<SequentialInStream>& packed, StreamCoding coding);
     Ref<InStream> mainItem(EngineRun& run);
-    std::string name(uint32_t index, Property property) const;
+    std::string decoded(std::string stored) const;
+    std::string name(uint32_t index, Property property) const { return decoded(text(index, property)); }
     bool goInside(const Library& library, EngineRun& run);
 
     std::vector<Ref<InArchive>> m_around;  // from the outermost on

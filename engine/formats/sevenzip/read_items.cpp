@@ -131,6 +131,7 @@ private:
         m_item.attributes = facts.attributes;
         m_item.timeKind = facts.timeKind;
         m_item.comesAgain = m_comesAgain[index];
+        if (m_run.has("-ol")) m_item.comment = m_archive.comment(index);
         m_isFolder = facts.kind & EntryFolder;
         m_isEncrypted = facts.encryption != EncryptState::None;
     }
