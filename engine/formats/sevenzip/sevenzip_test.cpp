@@ -1,13 +1,16 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <map>
 
 #include "common/testing/folder_test.h"
+#include "common/testing/refused_call.h"
 #include "common/text/texts.h"
 #include "engine/api/commands.h"
 #include "engine/bridge/library.h"
@@ -135,6 +138,14 @@ TEST_F(SevenZip, LeavesOutWhatMacsAddAndNobodysOwnFiles) {
     for (const char* name : {"._readme.txt", "._notes.txt", ".DS_Store"}) std::ofstream(source / name) << "x";
     ASSERT_EQ(run('a', {{"readme.txt"}, {"._readme.txt"}, {"._notes.txt"}, {".DS_Store"}}), ArcDone) << failures();
     EXPECT_EQ(namesOf(list()), "._notes.txt readme.txt");
+}
+
+TEST_F(SevenZip, WhatOpensButCannotBeReadStaysOutAlone) {
+    RunWithRefusedCall(SYS_pread64, EACCES, [&] {
+        EXPECT_EQ(run('a', {{"readme.txt"}, {"empty"}, {"link"}}), ArcSomeFailed) << failures();
+    });
+    EXPECT_NE(failures().find("readme.txt"), std::string::npos) << failures();
+    EXPECT_EQ(namesOf(list()), "empty link");
 }
 
 TEST_F(SevenZip, CreatesWithEverySwitch) {
