@@ -1,13 +1,16 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <map>
 
 #include "common/testing/folder_test.h"
+#include "common/testing/refused_call.h"
 #include "common/text/texts.h"
 #include "engine/api/commands.h"
 #include "engine/bridge/library.h"
@@ -473,6 +476,19 @@ TEST_F(SevenZip, DamagedFilesDoNotArrive) {
     std::ofstream(archive, std::ios::binary) << bytes.substr(0, bytes.size() / 2);
     EXPECT_NE(run('x'), ArcDone);
     EXPECT_FALSE(result.failures.empty());
+}
+
+// Only the large file is read in pieces of that size.
+TEST_F(SevenZip, ABadPlaceOfTheDiskCostsOnlyItsFile) {
+    constexpr unsigned refused = 50'000;
+    ASSERT_EQ(create({"-mx=0", "-ms=off"}), ArcDone);
+    RunWithRefusedCall(
+        SYS_pread64, EIO, [&] { EXPECT_EQ(run('x'), ArcSomeFailed); }, refused);
+    EXPECT_EQ(failures(), "docs/a.txt: " + GetText(Str::ArchiveIsBroken) + "\n" + archive.string() + ": " +
+                              SystemErrorText(std::make_error_code(std::errc::io_error)) + "\n");
+    EXPECT_FALSE(fs::exists(out / "docs/a.txt"));
+    for (const char* other : {"docs/b.txt", "docs/deep/日本語.txt", "readme.txt", "run.sh"})
+        EXPECT_EQ(read(out / other), read(source / other)) << other;
 }
 
 TEST_F(SevenZip, EmptiedArchivesStayAndTakeFilesAgain) {

@@ -64,7 +64,12 @@ Result FileReader::Read(void* data, uint32_t size, uint32_t* processed) {
     } while (got < 0 && errno == EINTR);
     if (got < 0) {
         m_failure = lastError();
-        return Failed;
+        constexpr uint64_t page = 4096;             // what the system reads or fails to read at a time
+        constexpr uint64_t mostLost = 4096 * page;  // of a disk that has gone nothing is to be had
+        if (!m_readsOn || m_lost >= mostLost) return Failed;
+        got = static_cast<ssize_t>(std::min({uint64_t{size}, part->end - place, page - (place - part->start) % page}));
+        std::fill_n(static_cast<char*>(data), got, '\0');
+        m_lost += static_cast<uint64_t>(got);
     }
     m_at += static_cast<uint64_t>(got);
     if (m_count) *m_count = std::max(*m_count, m_at);
