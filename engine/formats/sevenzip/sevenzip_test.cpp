@@ -15,6 +15,8 @@
 #include "engine/api/commands.h"
 #include "engine/bridge/library.h"
 #include "engine/bridge/values.h"
+#include "engine/codecs/file_part.h"
+#include "engine/formats/sevenzip/streams.h"
 #include "engine/frontend/run.h"
 
 namespace fs = std::filesystem;
@@ -478,17 +480,21 @@ TEST_F(SevenZip, DamagedFilesDoNotArrive) {
     EXPECT_FALSE(result.failures.empty());
 }
 
-// Only the large file is read in pieces of that size.
-TEST_F(SevenZip, ABadPlaceOfTheDiskCostsOnlyItsFile) {
-    constexpr unsigned refused = 50'000;
-    ASSERT_EQ(create({"-mx=0", "-ms=off"}), ArcDone);
-    RunWithRefusedCall(
-        SYS_pread64, EIO, [&] { EXPECT_EQ(run('x'), ArcSomeFailed); }, refused);
-    EXPECT_EQ(failures(), "docs/a.txt: " + GetText(Str::ArchiveIsBroken) + "\n" + archive.string() + ": " +
-                              SystemErrorText(std::make_error_code(std::errc::io_error)) + "\n");
-    EXPECT_FALSE(fs::exists(out / "docs/a.txt"));
-    for (const char* other : {"docs/b.txt", "docs/deep/日本語.txt", "readme.txt", "run.sh"})
-        EXPECT_EQ(read(out / other), read(source / other)) << other;
+// So that one bad place does not end the extraction: the sums tell whose contents it was.
+TEST_F(SevenZip, BadPlacesOfTheDiskCanCountAsZeros) {
+    const size_t bad = 2 * DiskPage;
+    put("part", std::string(bad, 'a') + "end");
+    std::error_code reason;
+    const auto file = sz::FileReader::open(source / "part", reason);
+    ASSERT_TRUE(file);
+    const auto contents = [&] { return file->bytesAt(0, bad + 3); };
+    const auto look = [&] {  // whole pages are refused
+        EXPECT_EQ(contents(), "");
+        file->readOn();
+        EXPECT_TRUE(contents() == std::string(bad, 0) + "end");
+    };
+    RunWithRefusedCall(SYS_pread64, EIO, look, DiskPage);
+    EXPECT_EQ(file->trouble(), std::errc::io_error);
 }
 
 TEST_F(SevenZip, EmptiedArchivesStayAndTakeFilesAgain) {
