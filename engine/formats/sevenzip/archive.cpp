@@ -197,6 +197,7 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
         opened->Close();
         return false;
     }
+    m_stream = stream;
     m_file = from;
     m_withoutMac = GetProfileInt({"Option", "SkipMacRes"}) != 0;
     m_damaged = m_isFollowed = false;

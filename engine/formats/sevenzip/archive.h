@@ -68,6 +68,7 @@ public:
     // Reads an item to its end, and unpacks one that is a packed file itself.
     bool isReadable(EngineRun& run, uint32_t index) const;
 
+    FileReader& file() const { return *m_stream.get(); }  // the outermost archive's
     InArchive* operator->() const { return m_archive.get(); }
     template <typename Interface>
     Ref<Interface> as() const {
@@ -95,6 +96,7 @@ private:
     std::string name(uint32_t index, Property property) const { return decoded(text(index, property)); }
     bool goInside(const Library& library, EngineRun& run);
 
+    Ref<FileReader> m_stream;
     std::vector<Ref<InArchive>> m_around;  // from the outermost on
     Ref<InArchive> m_archive;
     SevenZipFormatId m_kind = SevenZipFormatId::None;
