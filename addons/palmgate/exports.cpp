@@ -43,6 +43,15 @@ KeyringAnswer keyFromKeyring() {
                                                                : ObtainKeyringKey(purpose);
 }
 
+// As on a new computer, where the settings came along and the keyring did not: until the reset nothing can be imported.
+std::string refusalText(KeyringAnswer::State state) {
+    const std::string text = KeyringTroubleText(state);
+    if (state != KeyringAnswer::Absent || GetAuthentication() != Authentication::IdentityGate) return text;
+    return text +
+           "\n\nその鍵がもうない場合は、[パスワードマネージャ] で \"認証機能を使わない\" を選んで、パスワードデータを"
+           "リセットしてください。エクスポートしたパスワードは、そのあとでインポートできます。";
+}
+
 std::string releaseSecret() {
     QWidget* const owner = FrontWindow();
     KeyringAnswer answer = {KeyringAnswer::NoKeyring};
@@ -50,7 +59,7 @@ std::string releaseSecret() {
         if (!verifyUser(owner)) return {};
         answer = RunOnWorker(keyFromKeyring);
     }
-    if (answer.key.empty()) AppMessageBox(ToQString(KeyringTroubleText(answer.state)), Box::Warning, owner);
+    if (answer.key.empty()) AppMessageBox(ToQString(refusalText(answer.state)), Box::Warning, owner);
     return std::move(answer.key);
 }
 

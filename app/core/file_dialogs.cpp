@@ -48,12 +48,6 @@ private:
     QIcon m_icon;
 };
 
-// Told by the name alone. Qt would open each file in the window's thread, and a thousand photos on a share or a
-// sleeping disk stopped the window for a minute.
-QMimeType typeOfFile(const QFileInfo& file) {
-    return QMimeDatabase().mimeTypeForFile(file.fileName(), QMimeDatabase::MatchExtension);
-}
-
 class FileLook : public QFileIconProvider {
 public:
     using QFileIconProvider::icon;
@@ -81,6 +75,19 @@ private:
         return QIcon::fromTheme(type.iconName(), QIcon::fromTheme(type.genericIconName(), icon(File)));
     }
 
+    // Told by the name's ending alone. Qt would open each file in the window's thread, and a thousand photos on a share
+    // or a sleeping disk stopped the window for a minute. To compare tens of thousands of names with all known patterns
+    // takes its time, too.
+    QMimeType typeOfFile(const QFileInfo& file) const {
+        const QString name = file.fileName();
+        const qsizetype dot = name.indexOf('.', 1);
+        const QString ending = dot < 0 ? name : "x" + name.mid(dot);
+        QMimeType& type = m_types[ending];
+        if (!type.isValid()) type = QMimeDatabase().mimeTypeForFile(ending, QMimeDatabase::MatchExtension);
+        return type;
+    }
+
+    mutable std::map<QString, QMimeType> m_types;
     mutable std::map<QString, QIcon> m_known;
 };
 

@@ -6,6 +6,7 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
+#include <QRegularExpression>
 #include <cerrno>
 #include <filesystem>
 
@@ -43,6 +44,12 @@ std::string composed(const std::string& folder) {
     const fs::path there = nearestFolder(folder);
     return there == folder ? folder
                            : (there / NfdToNfcName(fs::path(folder).lexically_relative(there).native())).string();
+}
+
+// "D:\photos" would become a folder of that name, and not be on the disk that is meant.
+bool isWindowsPath(const QString& typed) {
+    static const QRegularExpression start(R"(^([A-Za-z]:[\\/]|\\\\))");
+    return start.match(typed).hasMatch();
 }
 
 std::optional<uint64_t> freeSpace(const std::string& folder) {
@@ -139,7 +146,8 @@ void CMeltDlg::accept() {
         return m_moveTo->setFocus();
     }
     const std::string folder = composed(typedFolder());
-    if (!IsExtractFolder(folder)) return stay(Tr(Str::InvalidPathName));
+    if (isWindowsPath(m_folder->currentText().trimmed()) || !IsExtractFolder(folder))
+        return stay(Tr(Str::InvalidPathName));
     const std::string way = folder.substr(1);
     if (!way.empty() && SanitizeExtractPath(way, fs::path("/")) != way) return stay(Tr(Str::NameForbiddenCharacters));
     if (!makeDestination(folder)) return m_folder->setFocus();

@@ -1,5 +1,6 @@
 #include "app/frame/options_commands.h"
 
+#include <QEvent>
 #include <algorithm>
 #include <array>
 
@@ -27,16 +28,29 @@ std::array<int64_t, 4> listingSettings() {
 // Does to a window's tabs what a change of the settings asks for.
 class TabFollower : public QObject {
 public:
-    explicit TabFollower(CMainFrame& frame) : QObject(&frame), m_frame(frame), m_document(frame.document()) {}
+    explicit TabFollower(CMainFrame& frame) : QObject(&frame), m_frame(frame), m_document(frame.document()) {
+        frame.installEventFilter(this);
+    }
 
     void follow() {
         const int64_t mostTabs = std::max<int64_t>(GetProfileInt({"Option", "MaxTab"}), 2);
         if (std::exchange(m_mostTabs, mostTabs) != mostTabs) closeSurplusTabs();
-        // The options can also be opened from the dialogs of an operation.
-        if (std::exchange(m_listing, listingSettings()) != m_listing) m_document.whenIdle([this] { listAgain(); });
+        followListing();
     }
 
 private:
+    // Another program's window may have changed the settings. After this event, with which they are read again.
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::WindowActivate)
+            QMetaObject::invokeMethod(this, &TabFollower::followListing, Qt::QueuedConnection);
+        return false;
+    }
+
+    // The options can also be opened from the dialogs of an operation.
+    void followListing() {
+        if (std::exchange(m_listing, listingSettings()) != m_listing) m_document.whenAtRest([this] { listAgain(); });
+    }
+
     // The first ones go, but never the one that is shown.
     void closeSurplusTabs() {
         const auto& tabs = m_document.tabs();
@@ -67,7 +81,7 @@ private:
             LookUp(
                 this, [path = tab->path] { return IsThere(path); },
                 [this, list](bool isThere) {
-                    if (isThere) m_document.whenIdle(list);
+                    if (isThere) m_document.whenAtRest(list);
                 });
         }
     }

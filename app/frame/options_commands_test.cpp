@@ -78,6 +78,10 @@ TEST_F(OptionsInWindow, EveryTabIsListedAgainAndSurplusTabsClose) {
         apply();
     }
     EXPECT_TRUE(WaitFor([&] { return document.findTab(last)->totals.files == 2; }));
+    WriteProfileInt({"Option", "SkipMacRes"}, 1);  // in another window, from which the user comes back
+    QEvent back(QEvent::WindowActivate);
+    QCoreApplication::sendEvent(&window, &back);
+    EXPECT_TRUE(WaitFor([&] { return document.findTab(last)->totals.files == 1; }));
     WriteProfileInt({"Option", "MaxTab"}, 2);
     apply();
     ASSERT_EQ(document.tabs().size(), 2u);

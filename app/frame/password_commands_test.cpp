@@ -309,8 +309,11 @@ TEST_F(PasswordCommands, TheIdentityGateReleasesItsKeyOnlyAfterPamAgrees) {
     const fs::path keyrings = DataHome() / "keyrings", old = folder / "keyrings";
     fs::rename(keyrings, old);
     keyring.start();
-    for (int times = 0; times < 2; ++times)
-        EXPECT_EQ(refusal({ok, logIn({"right"}), ok}), KeyringTroubleText(KeyringAnswer::Absent));
+    for (int times = 0; times < 2; ++times) {
+        const std::string reason = refusal({ok, logIn({"right"}), ok});
+        EXPECT_TRUE(reason.starts_with(KeyringTroubleText(KeyringAnswer::Absent)));
+        EXPECT_NE(reason.find("リセット"), reason.npos) << "the way to import what was exported";
+    }
     keyring.stop();
     fs::remove_all(keyrings);
     fs::rename(old, keyrings);

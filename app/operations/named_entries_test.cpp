@@ -117,6 +117,22 @@ TEST_F(NamedEntries, AllOfOneNameArriveBeforeTheyLeave) {
     EXPECT_TRUE(user.said.empty()) << user.said.front().toStdString();
 }
 
+// On the way only one of them has the name's place, and the original of the other would have no copy.
+TEST_F(NamedEntries, AFolderWithTwoEntriesOfOneNameDoesNotLeave) {
+    shell("echo newest > sub/lat2 && zip -q a.zip sub/lat2 && LC_ALL=C sed -i 's/lat2/late/g' a.zip");
+    shell("echo x > x && zip -q b.zip x");
+    TabData& tab = document.current();
+    ASSERT_TRUE(document.refreshIfChanged(tab) && other.openArchive(folder / "b.zip"));
+    Transfer cut = transfer(SelectedNames(*tab.entries, {tab.entries->find("sub")}), true);
+    cut.target = {Transfer::Target::InArchive, &other.current(), ""};
+    ScriptedUser user;
+    EXPECT_FALSE(TakeTransfer(other, nullptr, cut));
+    EXPECT_EQ(user.said.size(), 2u) << "which name it is, and that nothing was added";
+    document.refreshIfChanged(tab);
+    EXPECT_EQ(sizes(tab, "sub/late"), (std::vector<int64_t>{5, 7}));
+    EXPECT_EQ(other.current().entries->size(), 1u);
+}
+
 TEST_F(NamedEntries, WhatCameIntoTheirPlaceDoesNotGo) {
     TabData& tab = document.current();
     const std::vector<ArcName> taken =

@@ -96,7 +96,7 @@ bool askAboutMade(const TabData& tab, std::vector<OpenedItem>& made, ArcOperatio
 bool askAboutTheRest(TabData& tab, std::vector<OpenedItem>& made) {
     std::vector<OpenedItem*> left = EditedItems(tab.openedItems);
     std::ranges::move(EditedItems(made), std::back_inserter(left));
-    return left.empty() || OfferToSaveElsewhere(tab, left, WriteBackWhen::Closing);
+    return left.empty() || OfferRefusedEdits(tab, left, WriteBackWhen::Closing);
 }
 
 }  // namespace

@@ -5,7 +5,6 @@
 #include "common/files/disk_names.h"
 #include "common/files/safe_file.h"
 #include "common/files/times.h"
-#include "common/files/work_folders.h"
 #include "common/text/texts.h"
 
 namespace fs = std::filesystem;
@@ -23,9 +22,9 @@ fs::path withName(const fs::path& file) {
 
 }  // namespace
 
-std::vector<fs::path> RescueLeftWork(const std::optional<std::vector<std::string>>& clipboard) {
+std::vector<fs::path> RescueLeftWork(const Cleaning& cleaning) {
     const std::string placeholder = GetText(Str::NewArchivePlaceholder);
-    std::vector<fs::path> files = CleanTempWorkFolders({.clipboard = clipboard});
+    std::vector<fs::path> files = CleanTempWorkFolders(cleaning);
     for (fs::path& file : files) {
         if (file.filename().native().starts_with(placeholder)) file = withName(file);
     }

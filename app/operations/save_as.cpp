@@ -410,7 +410,7 @@ TabData* SaveArchiveIfNew(CKAVORODoc& document, QWidget* owner) {
         SaveArchiveAs(document, owner);
     else
         document.lookAtFile(tab);
-    return tab.isNew ? nullptr : &tab;
+    return !tab.isNew && WriteBackOpenedItems(document, tab, WriteBackWhen::GivingAway) ? &tab : nullptr;
 }
 
 bool SaveBeforeSourcesGo(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcOperation& operation) {

@@ -184,6 +184,20 @@ TEST_F(SavingAs, AnEditThatATarDidNotTakeIsOfferedToTheZipMadeOfIt) {
     EXPECT_TRUE(run("test \"$(unzip -p '" + tab().title + "')\" = edited"));
 }
 
+TEST_F(SavingAs, AnEditThatWasPutOffIsOfferedAgainBeforeTheArchiveIsGivenAway) {
+    ASSERT_TRUE(run("printf old > doc && zip -q a.zip doc"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    std::ofstream(OpenedCopies(document, {tab().entries->find("doc")}).at(0)) << "edited";
+    {
+        ScriptedUser user({ScriptedUser::Answer{Button::Cancel}, ScriptedUser::Answer{Button::Cancel}});
+        EXPECT_FALSE(WriteBackOpenedItems(document, tab()));
+        EXPECT_FALSE(SaveArchiveIfNew(document, nullptr)) << "nor is it given away";
+    }
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &tab());
+    EXPECT_TRUE(run("test \"$(unzip -p a.zip)\" = edited"));
+}
+
 TEST_F(SavingAs, EntriesOfOneNameAllArrive) {
     ASSERT_TRUE(
         run("python3 -W ignore -c \"import zipfile; z = zipfile.ZipFile('same.zip', 'w')\n"

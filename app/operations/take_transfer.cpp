@@ -292,7 +292,8 @@ private:
         return whole.contains(file);
     }
 
-    // The entries that were copied whole, also those of a folder of which something stays. The user knows what does.
+    // The entries that were copied whole, also those of a folder of which something stays. The user knows what does. A
+    // folder's entries are known by their paths: two of one name have stopped the extraction.
     std::vector<ArcName> arrivedEntries(const std::unordered_set<std::string>& whole) const {
         std::vector<ArcName> arrived;
         const DiskRules rules = DiskRulesOf(m_stage.path);

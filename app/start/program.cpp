@@ -14,8 +14,10 @@
 #include <QSessionManager>
 #include <QSocketNotifier>
 #include <QThreadPool>
+#include <QTimer>
 #include <QTranslator>
 #include <algorithm>
+#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <filesystem>
@@ -232,7 +234,8 @@ int Program::runWindow(const StartWishes& wishes) {
     StartUpdateCheck(window);
     // Not for requests and handed over archives: a script must not wait for a message, nor may it get lost.
     QThreadPool::globalInstance()->start([this, shown = QPointer(&window), clipboard = FilesOnClipboard()] {
-        const std::vector<std::filesystem::path> rescued = RescueLeftWork(clipboard);
+        const std::vector<std::filesystem::path> rescued =
+            RescueLeftWork({.clipboard = clipboard, .stop = &m_stopsCleaning});
         RemoveSecretCopies(Runs::Dead, clipboard);
         // It is told but once, so at the latest when the window closes.
         const auto tell = [this, shown, rescued] {
@@ -288,14 +291,18 @@ void Program::end() {
         ArcPasswords().SavePasswordFile();
     else
         SaveWaitingPasswords();
+    // Whoever waits for the end of a command, or has closed the window, does not wait for tens of thousands of files
+    // that a killed extraction has left. The next run goes on with them.
+    constexpr std::chrono::seconds longestCleaning(2);
+    QTimer::singleShot(longestCleaning, this, [this] { m_stopsCleaning = true; });
     // Large folders take a while, in which other programs may ask for what is on the clipboard.
     RunOnWorker([] { QThreadPool::globalInstance()->waitForDone(); });
-    RunOnWorker([isSignalled = m_signalled, clipboard = m_hasDisplay ? FilesOnClipboard() : std::nullopt] {
+    RunOnWorker([this, isSignalled = m_signalled, clipboard = m_hasDisplay ? FilesOnClipboard() : std::nullopt] {
         RemoveSecretCopies(Runs::DeadAndOwn, clipboard);  // of windows that close together each saw the other
         if (isSignalled) return;
         RemoveOwnWorkFolders();
         // What killed requests left, also where no window opens.
-        CleanTempWorkFolders({.unsaved = Unsaved::Stays, .clipboard = clipboard});
+        CleanTempWorkFolders({.unsaved = Unsaved::Stays, .clipboard = clipboard, .stop = &m_stopsCleaning});
     });
     if (m_hasDisplay && !m_signalled && GeneratedPasswordIsOnClipboard()) {
         ArcPasswords().forgetAll();

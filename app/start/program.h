@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QObject>
+#include <atomic>
 #include <memory>
 #include <string>
 #include <vector>
@@ -31,6 +32,7 @@ private:
     void end();
 
     bool m_hasDisplay;
+    std::atomic<bool> m_stopsCleaning = false;
     bool m_signalled = false;  // ended from outside: nobody could be asked, so the work folder stays
     CKAVOROApp m_application;
     std::unique_ptr<InstanceChannel> m_channel;

@@ -9,8 +9,11 @@
 #include <fstream>
 #include <mutex>
 #include <string>
+#include <system_error>
+#include <thread>
 #include <unordered_set>
 #include <utility>
+#include <vector>
 
 #include "common/base/descriptor.h"
 #include "common/files/folders.h"
@@ -94,6 +97,13 @@ Notes& notes() {
     return all;
 }
 
+void removeLeft(const std::string& part) {
+    const Descriptor left = OpenToLock(part);
+    if (!left || flock(left.get(), LOCK_EX | LOCK_NB) != 0 || !IsNamed(left.get(), part)) return;
+    std::error_code ignored;
+    RemoveFolderTree(part, ignored);
+}
+
 }  // namespace
 
 UnfinishedNote::UnfinishedNote(const fs::path& part) {
@@ -110,13 +120,29 @@ void UnfinishedNote::turnOff() {
     isOff = true;
 }
 
-void RemoveUnfinished(const fs::path& notes) {
+bool RemoveUnfinished(const fs::path& notes, const std::atomic<bool>* stop) {
+    std::vector<std::string> parts;
     std::ifstream file(notes / notesName, std::ios::binary);
     for (std::string part; std::getline(file, part, '\0');) {
-        if (!IsPartFile(part)) continue;
-        const Descriptor left = OpenToLock(part);
-        if (!left || flock(left.get(), LOCK_EX | LOCK_NB) != 0 || !IsNamed(left.get(), part)) continue;
-        std::error_code ignored;
-        RemoveFolderTree(part, ignored);
+        if (IsPartFile(part)) parts.push_back(part);
     }
+    std::atomic<size_t> next = 0;
+    const auto work = [&] {
+        while (!(stop && *stop)) {
+            const size_t at = next++;
+            if (at >= parts.size()) return;
+            removeLeft(parts[at]);
+        }
+    };
+    // A killed extraction may leave tens of thousands, and a disk can take a millisecond for each, but for several at
+    // once.
+    constexpr size_t mostHelpers = 7, worthHelper = 100;
+    std::vector<std::jthread> helpers;
+    try {
+        while (helpers.size() < std::min(mostHelpers, parts.size() / worthHelper)) helpers.emplace_back(work);
+    } catch (const std::system_error&) {  // fewer threads do the same
+    }
+    work();
+    helpers.clear();
+    return next >= parts.size();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <filesystem>
 #include <string>
 
@@ -20,5 +21,6 @@ private:
     std::string m_name;  // as it is noted
 };
 
-// Removes what the notes in a dead run's folder name, except what somebody works on now.
-void RemoveUnfinished(const std::filesystem::path& notes);
+// Removes what the notes in a dead run's folder name, except what somebody works on now. False: `stop` was set before
+// the end, and the notes are still needed.
+bool RemoveUnfinished(const std::filesystem::path& notes, const std::atomic<bool>* stop = nullptr);

@@ -2,6 +2,8 @@
 #include <sys/stat.h>
 #include <sys/wait.h>
 
+#include <algorithm>
+#include <atomic>
 #include <csignal>
 
 #include "common/files/nearby_folder.h"
@@ -31,6 +33,36 @@ TEST_F(Unfinished, TheNextStartRemovesWhatAKilledRunLeftBesideTheUsersFiles) {
     CleanTempWorkFolders({.unsaved = Unsaved::Stays});
     EXPECT_TRUE(IsThere(busy.path()));
     EXPECT_EQ(count(), 2);
+}
+
+TEST_F(Unfinished, WhoeverDoesNotWaitLeavesTheRestForTheNextTime) {
+    constexpr int many = 300;  // several threads share them
+    const pid_t writer = fork();
+    if (writer == 0) {
+        std::error_code reason;
+        write(CreateTempWorkFolder("stage", reason) / "entry", "text");
+        for (int i = 0; i < many; ++i) {
+            const fs::path part = PartPath(folder / std::to_string(i));
+            new UnfinishedNote(part);
+            write(part, "half");
+        }
+        raise(SIGKILL);
+    }
+    waitpid(writer, nullptr, 0);
+    std::error_code reason;
+    const fs::path runs = CreateTempWorkFolder("test", reason).parent_path().parent_path();
+    const auto count = [&] { return std::distance(fs::directory_iterator(folder), {}); };
+    const auto isStaged = [&] {
+        return std::any_of(fs::recursive_directory_iterator(runs), {},
+                           [](const fs::directory_entry& one) { return one.path().filename() == "entry"; });
+    };
+    const std::atomic<bool> stop = true;
+    CleanTempWorkFolders({.unsaved = Unsaved::Stays, .stop = &stop});
+    EXPECT_EQ(count(), many);
+    EXPECT_TRUE(isStaged());
+    CleanTempWorkFolders({.unsaved = Unsaved::Stays});
+    EXPECT_EQ(count(), 0);
+    EXPECT_FALSE(isStaged());
 }
 
 TEST_F(Unfinished, AProgramThatExitsInTheMiddleOfItsWorkLeavesItsNotes) {

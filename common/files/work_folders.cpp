@@ -342,7 +342,7 @@ void noteForeignFiles(const fs::path& folder) {
 // Looks after a folder that nobody works with any more. False: it must stay for now.
 bool mayGo(const fs::path& folder, const Cleaning& cleaning, std::vector<fs::path>& rescued) {
     constexpr FileTime day = 24 * 3600 * 1'000'000'000LL;
-    if (isFor("unfinished", folder)) RemoveUnfinished(folder);
+    if (isFor("unfinished", folder) && !RemoveUnfinished(folder, cleaning.stop)) return false;
     noteForeignFiles(folder);
     const std::vector<fs::path> files = WorkIn(folder);
     if (!rescueAll(files, cleaning, rescued)) return false;
@@ -355,6 +355,13 @@ bool mayGo(const fs::path& folder, const Cleaning& cleaning, std::vector<fs::pat
     }
     markClosed(folder);
     return false;
+}
+
+// What is left of a folder whose records have gone would pass for work, so laid ones go as a whole.
+bool removeFolder(const fs::path& folder, const Cleaning& cleaning) {
+    std::error_code ignored;
+    const bool mayStop = cleaning.stop && !holdsLaidFolders(folder);
+    return mayStop ? RemoveFolderTree(folder, ignored, *cleaning.stop) : RemoveFolderTree(folder, ignored);
 }
 
 bool isOwn(const fs::path& run) {
@@ -459,14 +466,14 @@ std::vector<fs::path> CleanTempWorkFolders(const Cleaning& cleaning) {
         rescueAll(savedAbove(place), cleaning, rescued);
         for (const fs::path& run : runsIn(place)) {
             Descriptor lock;
-            std::error_code ignored;
             const bool isDead = isOver(run, lock);
             bool isNeeded = !isDead || !rescueAll(savedAbove(run), cleaning, rescued);
             for (const fs::path& folder : foldersIn(run)) {
                 if (!isDead && !closedAt(folder)) continue;
-                if (isAdopted(folder) || !mayGo(folder, cleaning, rescued) || !RemoveFolderTree(folder, ignored))
+                if (isAdopted(folder) || !mayGo(folder, cleaning, rescued) || !removeFolder(folder, cleaning))
                     isNeeded = true;
             }
+            std::error_code ignored;
             if (!isNeeded) RemoveFolderTree(run, ignored);
         }
     }

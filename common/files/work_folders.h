@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -46,6 +47,8 @@ struct Cleaning {
     Unsaved unsaved = Unsaved::IsRescued;
     // Files that the clipboard names. Nothing: nobody can tell, and lent files stay a week.
     std::optional<std::vector<std::string>> clipboard = std::vector<std::string>();
+    // Once it is set, files that nobody would miss wait for the next time: there may be very many.
+    const std::atomic<bool>* stop = nullptr;
 };
 std::vector<std::filesystem::path> CleanTempWorkFolders(const Cleaning& cleaning = {});
 

@@ -51,6 +51,7 @@ private:
         source.replaces = replaced;
         source.namesakes = std::move(item.namesakes);
         source.isStored = mustBeStored(source.name, replaced);
+        source.isAligned = m_isForAndroid && source.isStored && replaced != ChangePlan::None && source.size > 0;
         source.comment = std::move(item.comment);
         if (source.comment.empty() && replaced != ChangePlan::None) source.comment = m_zip.oldComment(replaced);
         // An entry that is only written back keeps its own.

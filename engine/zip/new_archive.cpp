@@ -164,6 +164,13 @@ void NewZip::rename(uint32_t index, const std::string& path) {
     m_names[index] = path + (oldEntry(index).isFolder() ? "/" : "");
 }
 
+void NewZip::alignLike(uint32_t index, ZipRecord& record) const {
+    LocalHeader old;
+    if (!m_isAligned || !readLocal(index, old)) return;
+    record.localExtra =
+        alignedExtra(record.localExtra, record.headerAt + ZipLocalSize + record.name.size(), old.dataAt);
+}
+
 bool NewZip::keep(uint32_t index) {
     if (const auto name = m_names.find(index); name != m_names.end()) return keep(index, {.name = name->second});
     if (m_isPackage || m_isAligned) return keep(index, {});

@@ -54,6 +54,8 @@ public:
     bool keep(uint32_t index, const ZipHeaderChange& change);
 
     void rename(uint32_t index, const std::string& path);  // for whoever keeps this one later
+    // A new one takes the place of this old one and begins at record.headerAt: its data stay as well aligned.
+    void alignLike(uint32_t index, ZipRecord& record) const;
 
     // The next entry is a new one: write its local header and data, then add what the directory shall say of it.
     NewArchiveFile& out() { return m_file; }

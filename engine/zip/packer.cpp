@@ -70,7 +70,9 @@ void ZipPacker::plan(const std::vector<ZipStep>& wanted) {
     const bool inBlocks = m_packing.method == ZipMethodDeflate || m_packing.level == 0;
     for (uint32_t i = 0; i < wanted.size(); ++i) {
         const uint64_t size = wanted[i].source == ZipStep::None ? 0 : m_sources[wanted[i].source].size;
-        if (size > (inBlocks ? blockSize : longestWhole)) {
+        // In a batch nobody knows yet where its data will begin.
+        const bool isAligned = wanted[i].source != ZipStep::None && m_sources[wanted[i].source].isAligned;
+        if (isAligned || size > (inBlocks ? blockSize : longestWhole)) {
             const auto large = std::make_shared<Large>();
             large->source = &m_sources[wanted[i].source];
             const uint64_t blocks = inBlocks ? (size + blockSize - 1) / blockSize : 1;
@@ -212,6 +214,7 @@ bool ZipPacker::begin(Large& large) {
         large.record.neededBy = ZipVersionNeeded(large.method, true, false);
         large.record.madeBy = ZipMadeBy(large.record.neededBy);
     }
+    if (large.source->isAligned) m_zip.alignLike(large.source->replaces, large.record);
     std::string head;
     if (m_packing.encryption.wanted()) {
         large.cipher = std::make_unique<ZipEntryCipher>(m_packing.encryption);

@@ -18,6 +18,7 @@ struct ZipSource {
     uint64_t size = 0;  // when it was counted; 0 for folders and links
     bool folder = false, isLink = false;
     bool isStored = false;                 // whoever reads it wants it unpacked
+    bool isAligned = false;                // and beginning at such a place as the old entry
     uint32_t external = 0;                 // attributes to keep instead of its own; 0: none
     uint32_t replaces = UINT32_MAX;        // the old entry whose place it takes
     std::vector<uint32_t> namesakes = {};  // more old entries that go with it

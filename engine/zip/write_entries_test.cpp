@@ -17,6 +17,7 @@
 #include "engine/api/commands.h"
 #include "engine/api/zip_request.h"
 #include "engine/codecs/inflate.h"
+#include "engine/zip/zip_maker.h"
 
 namespace fs = std::filesystem;
 
@@ -371,6 +372,22 @@ TEST_F(ZipWriting, JavaProgramsCanLoadTheirLibraries) {
     put("lib/x.jar", library);
     ASSERT_EQ(run('a', {{"lib/x.jar"}}), ArcDone);
     EXPECT_NE(read(archive).find(library), std::string::npos);
+}
+
+TEST_F(ZipWriting, WhatAndroidTakesFromTheFileStaysAligned) {
+    archive = folder / "a.apk";
+    write(archive, makeZip({{"x", "1"}, {"resources.arsc", "table"}}).all());
+    ASSERT_EQ(read(archive).find("table") % 4, 0u);
+    for (const size_t size : {300, 3'000'000}) {
+        for (const char* before : {"1", "12", "123"}) {  // moves what follows
+            const std::string table = numbers(size) + before;
+            put("x", before);
+            put("resources.arsc", table);
+            ASSERT_EQ(run('a', {{"x"}, {"resources.arsc"}}), ArcDone);
+            EXPECT_EQ(read(archive).find(table) % 4, 0u) << size << before;
+            EXPECT_EQ(shell("unzip -tq a.apk && 7z t a.apk"), 0) << read(folder / "log");
+        }
+    }
 }
 
 TEST_F(ZipWriting, AddsToOtherToolsArchives) {
