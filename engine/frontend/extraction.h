@@ -176,6 +176,8 @@ private:
     bool moveIntoPlace(OutputFile& output, std::error_code& reason);
     void nowThere(const OutputItem& item, const std::string& path);
     void wait(OutputFile& output);
+    void placeNow(const Waiting& file);
+    std::string otherPath(const std::string& planned);
     bool mayReplace(const OutputItem& item, const std::string& path);
     int renameOver(const Folder& folder, const std::string& from, const std::string& to) const;
     bool place(const OutputItem& item, const std::string& partName, const Folder& folder, std::string& path,

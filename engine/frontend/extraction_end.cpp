@@ -9,6 +9,7 @@
 #include "common/files/rename_over.h"
 #include "common/files/safe_file.h"
 #include "common/files/written_at.h"
+#include "common/process/parallel.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/frontend/disk_places.h"
@@ -59,33 +60,48 @@ bool Extraction::mayReplace(const OutputItem& item, const std::string& path) {
     return m_isProved;
 }
 
-// In the archive's order, whichever thread was faster.
+// In the archive's order, whichever thread was faster. What only takes an older file's place has no order, as when it
+// need not wait: a disk may take a millisecond for each, but for several at once.
 void Extraction::placeWaiting() {
     std::ranges::stable_sort(m_waiting, {}, [](const Waiting& file) { return file.item.index; });
-    for (const Waiting& file : m_waiting) {
-        std::error_code reason;
-        const Folder folder = openFolder(FolderOf(file.path), reason, file.item.index);
-        std::string path = file.path;
-        if (const auto other = m_otherNames.find(path); other != m_otherNames.end()) {
-            const std::string earlier = PathIn(FolderOf(path), other->second);
-            if (isEarlierState(file.item, earlier)) path = earlier;
-        }
-        // What somebody has saved there since the older file was judged is judged anew.
-        struct stat now {};
-        const bool replaces = file.replaces && folder &&
-                              fstatat(folder->get(), LastPart(path).c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0 &&
-                              StampOf(now).hasContentsOf(file.replaced);
-        if (folder && !m_run.cancelledLately() && place(file.item, file.partName, folder, path, replaces, reason)) {
-            if (!file.item.comesAgain && path != file.planned) m_otherNames[file.planned] = LastPart(path);
-            arrived(file.item, file.planned, path, file.written);
-            continue;
-        }
-        if (folder) unlinkat(folder->get(), file.partName.c_str(), 0);
-        if (m_run.cancelled()) continue;
-        if (reason) report(file.item.path, reason);
-        m_run.told({m_words.skipped, file.item.path, "", file.item.index});
-    }
+    const auto isAlone = [](const Waiting& file) { return file.replaces && !file.item.comesAgain; };
+    const auto inOrder = std::stable_partition(m_waiting.begin(), m_waiting.end(), isAlone);
+    RunInPortions(static_cast<size_t>(inOrder - m_waiting.begin()), [this](size_t from, size_t to) {
+        while (from < to) placeNow(m_waiting[from++]);
+        return true;
+    });
+    std::for_each(inOrder, m_waiting.end(), [this](const Waiting& file) { placeNow(file); });
     m_waiting.clear();
+}
+
+void Extraction::placeNow(const Waiting& file) {
+    std::error_code reason;
+    const Folder folder = openFolder(FolderOf(file.path), reason, file.item.index);
+    std::string path = file.path;
+    if (const std::string earlier = otherPath(path); isEarlierState(file.item, earlier)) path = earlier;
+    // What somebody has saved there since the older file was judged is judged anew.
+    struct stat now {};
+    const bool replaces = file.replaces && folder &&
+                          fstatat(folder->get(), LastPart(path).c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0 &&
+                          StampOf(now).hasContentsOf(file.replaced);
+    if (folder && !m_run.cancelledLately() && place(file.item, file.partName, folder, path, replaces, reason)) {
+        if (!file.item.comesAgain && path != file.planned) {
+            const std::lock_guard hold(m_lock);
+            m_otherNames[file.planned] = LastPart(path);
+        }
+        return arrived(file.item, file.planned, path, file.written);
+    }
+    if (folder) unlinkat(folder->get(), file.partName.c_str(), 0);
+    if (m_run.cancelled()) return;
+    if (reason) report(file.item.path, reason);
+    m_run.told({m_words.skipped, file.item.path, "", file.item.index});
+}
+
+// Where a file went whose place was taken.
+std::string Extraction::otherPath(const std::string& planned) {
+    const std::lock_guard hold(m_lock);
+    const auto other = m_otherNames.find(planned);
+    return other == m_otherNames.end() ? planned : PathIn(FolderOf(planned), other->second);
 }
 
 // Many files may be replaced, so only Windows disks are looked at each time.

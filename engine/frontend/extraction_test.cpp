@@ -261,6 +261,25 @@ TEST_F(ExtractionTest, OlderFilesStayUntilTheNewDataHaveProvedSound) {
     }
 }
 
+TEST_F(ExtractionTest, ManyThatHaveWaitedReplaceTheirOlderFilesSideBySide) {
+    constexpr uint32_t many = 1000;
+    for (uint32_t index = 0; index < many; ++index) put(std::to_string(index), "old");
+    command.overwrite = Overwrite::All;
+    EngineRun run(command, &host, result);
+    Extraction extraction(run, {}, SamePath::NewerState);
+    int asked = 0;
+    extraction.replaceWhenSound([&] { return ++asked, true; });
+    for (uint32_t index = 0; index < many; ++index)
+        extraction.store({.path = std::to_string(index), .index = index}, std::to_string(index));
+    extraction.hardLink({.path = "link", .index = many}, "999");
+    extraction.finish();
+    EXPECT_EQ(asked, 1);
+    for (uint32_t index = 0; index < many; ++index) EXPECT_EQ(contents(std::to_string(index)), std::to_string(index));
+    EXPECT_TRUE(fs::equivalent(folder / "link", folder / "999"));
+    EXPECT_EQ(filesBelow(folder), many + 1);
+    EXPECT_EQ(result.files, many + 1);
+}
+
 TEST_F(ExtractionTest, WhatIsSavedWhileItsReplacementWaitsIsJudgedAnew) {
     constexpr FileTime second = 1'000'000'000;
     for (const Overwrite rule : {Overwrite::Newer, Overwrite::Ask}) {
