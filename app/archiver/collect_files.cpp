@@ -211,11 +211,14 @@ private:
         if ((m_links && !isFollowed(path) ? lstat : stat)(path.c_str(), &status) != 0) {
             const std::error_code reason = lastError();
             // A link that leads nowhere has no contents; those who write ZIP and 7z keep it as it is.
-            if (!m_keepsStrays || lstat(path.c_str(), &status) != 0) return item.leave(SystemErrorText(reason));
+            if (lstat(path.c_str(), &status) != 0 || !(m_keepsStrays || StandsForUnreadable(path)))
+                return item.leave(SystemErrorText(reason));
         }
         if (m_guarded && leadsOut(path)) return item.leave("リンク先が書庫の外を指しているため、格納できません。");
         const bool isFolder = S_ISDIR(status.st_mode), isLink = S_ISLNK(status.st_mode);
         if (m_filter.leavesOut(item.name, isFolder) || IsPartFile(path) || (isFolder && holdsNotes(path))) return;
+        if (isLink && StandsForUnreadable(path))
+            return item.leave("Windows でしか読めないため、格納できません (OneDrive のファイルなど)。");
         if (isFolder) {
             const bool isGiven = !folder.above && !m_whole;  // a preset job has looked at those that it names
             if (isGiven && LacksItsDisk(path)) return item.leave(GetText(Str::DeviceNotReady));

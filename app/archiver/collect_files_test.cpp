@@ -95,6 +95,15 @@ TEST_F(CollectFiles, WalksFoldersOnceAndNamesWhatCannotGoIn) {
     EXPECT_EQ(sources.baseFolder, "");
 }
 
+TEST_F(CollectFiles, WhatOnlyWindowsCanReadIsNamed) {
+    fs::create_symlink("unsupported reparse tag 0x9000601a", folder / "pictures/OneDrive");
+    for (const ArchiveTypeCode type : {ArchiveTypeCode::Zip, ArchiveTypeCode::SevenZip, ArchiveTypeCode::Lzh}) {
+        EXPECT_EQ(collect({"pictures"}, type), "pictures|pictures/b c.jpg|");
+        ASSERT_EQ(sources.left.size(), 1u);
+        EXPECT_NE(sources.left[0].reason.find("OneDrive"), std::string::npos) << sources.left[0].reason;
+    }
+}
+
 TEST_F(CollectFiles, ManyFilesKeepTheirOrderWhoeverLooksAtThem) {
     std::string all = "many|";
     for (int number = 0; number < 1200; ++number) {

@@ -8,6 +8,7 @@
 #include <QListView>
 #include <QMimeDatabase>
 #include <QPainter>
+#include <QRegularExpression>
 #include <QScreen>
 #include <QTreeView>
 #include <algorithm>
@@ -183,9 +184,18 @@ std::string BrowseForFolder(QWidget* owner, const QString& title, const std::str
     return chosen.empty() ? std::string() : chosen.front();
 }
 
+bool IsWindowsPath(const std::string& folder) {
+    static const QRegularExpression start(R"((^|/)([A-Za-z]:\\|\\\\))");
+    return start.match(ToQString(folder)).hasMatch();
+}
+
 bool OfferToMakeFolder(QWidget* owner, const std::string& folder, Str failure) {
     std::error_code trouble;
     if (std::filesystem::is_directory(folder, trouble)) return true;
+    if (IsWindowsPath(folder)) {
+        AppMessageBox(Str::InvalidPathName, Box::Warning, owner);
+        return false;
+    }
     const QString question = Tr(Str::FolderMissingCreateQuestion, folder);
     if (AppMessageBox(question, Box::YesNo | Box::Question, owner) != Button::Yes) return false;
     if (MakeFolderTree(folder, trouble)) return true;

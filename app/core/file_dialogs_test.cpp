@@ -76,6 +76,17 @@ TEST(FileDialogs, SavingAsksForTheWholeNameWhereTheUserHasGone) {
     RemoveFolderTree(folder, reason);
 }
 
+TEST(FileDialogs, AFolderTypedAsOnWindowsIsNotMadeUnderThatName) {
+    const std::filesystem::path folder = std::filesystem::temp_directory_path() / "typed";
+    for (const char* name : {R"(D:\backup)", R"(\\nas\backup)"}) {
+        ScriptedUser user;
+        EXPECT_FALSE(OfferToMakeFolder(nullptr, folder / name));
+        ASSERT_EQ(user.said.size(), 1u);
+        EXPECT_EQ(user.said[0], Tr(Str::InvalidPathName));
+    }
+    EXPECT_FALSE(IsWindowsPath(R"(/photos/a\b: c)")) << "an odd name, but no other place";
+}
+
 TEST(FileDialogs, ALargerFontCutsNoPlaces) {
     const QFont usual = QApplication::font();
     for (const int factor : {1, 2}) {  // Qt keeps the width of the first

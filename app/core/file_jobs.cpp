@@ -11,6 +11,7 @@
 #include <optional>
 
 #include "app/core/file_jobs.h"
+#include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/files/times.h"
@@ -55,6 +56,13 @@ public:
           m_existing(options.existing) {}
 
     FileJobResult result;
+    DiskRules rules = DiskRules::Unix;  // of the disk that everything goes to
+
+    // What that disk does not take in names is replaced.
+    fs::path placeIn(const fs::path& folder, const fs::path& source) const {
+        const std::string name = source.filename();
+        return folder / SanitizeExtractPath(name, rules).value_or(name);
+    }
 
     // False when the item, or anything in it, did not arrive. Then the source stays.
     bool transfer(const fs::path& source, const fs::path& target) {
@@ -102,7 +110,7 @@ private:
         for (const fs::path& child : children) {
             const fs::path to = m_options.flat && fs::is_directory(fs::symlink_status(child, trouble))
                                     ? target
-                                    : target / child.filename();
+                                    : placeIn(target, child);
             complete &= transfer(child, to);
         }
         if (!complete) return false;
@@ -252,13 +260,13 @@ FileJobResult CopyFileWithProgress(QWidget* owner, const std::vector<std::string
                 run.fail(folder, trouble);
                 return;
             }
+            run.rules = DiskRulesOf(folder);
             for (const std::string& given : sources) {
                 const std::string source = WithoutSlashButRoot(given);
                 const bool isFolder = fs::is_directory(fs::symlink_status(source, trouble));
-                const fs::path name = fs::path(source).filename();
                 complete &= run.transfer(source, !intoFolder                ? fs::path(target)
                                                  : options.flat && isFolder ? folder
-                                                                            : folder / name);
+                                                                            : run.placeIn(folder, source));
             }
         },
         &progress.cancelFlag());

@@ -60,6 +60,15 @@ TEST_F(FileJobs, FoldersAreMergedAndLinksStayLinks) {
     EXPECT_TRUE(fs::exists(folder / "from/a/one"));
 }
 
+TEST_F(FileJobs, NamesBecomeWhatAStickFromWindowsTakes) {
+    write(folder / "from/16:9?/10:30.txt", "half past ten");
+    const FileJobResult moved =
+        CopyFileWithProgress(nullptr, {folder / "from/16:9?"}, folder / "stick/", FileJob::Move);
+    EXPECT_TRUE(moved.isWhole);
+    EXPECT_EQ(read(folder / "stick/16_9_/10_30.txt"), "half past ten");
+    EXPECT_FALSE(fs::exists(folder / "from/16:9?"));
+}
+
 TEST_F(FileJobs, AFileGivesWayOnlyToALinkThatCanBeMade) {
     fs::create_directory(folder / "from");
     fs::create_symlink("one", folder / "from/name");

@@ -14,10 +14,11 @@
 #include "common/files/work_folders.h"
 #include "common/settings/profile.h"
 
-// Takes the place of the system's function: a stick from Windows is plugged in.
+// Takes the place of the system's function: a folder of this name is a stick from Windows, also in other tests.
 extern "C" int statfs(const char* path, struct statfs* status) noexcept {
     const int result = static_cast<int>(syscall(SYS_statfs, path, status));
-    if (std::string_view(path) != "/media/stick") return result;
+    const std::string_view folder = path;
+    if (!folder.ends_with("/stick") && !folder.ends_with("/stick/")) return result;
     status->f_type = MSDOS_SUPER_MAGIC;
     return 0;
 }

@@ -139,7 +139,7 @@ void CMeltDlg::accept() {
         return m_moveTo->setFocus();
     }
     const std::string folder = composed(typedFolder());
-    if (!IsExtractFolder(folder)) return stay(Tr(Str::InvalidPathName));
+    if (IsWindowsPath(folder) || !IsExtractFolder(folder)) return stay(Tr(Str::InvalidPathName));
     const std::string way = folder.substr(1);
     if (!way.empty() && SanitizeExtractPath(way, fs::path("/")) != way) return stay(Tr(Str::NameForbiddenCharacters));
     if (!makeDestination(folder)) return m_folder->setFocus();

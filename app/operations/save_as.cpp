@@ -292,7 +292,8 @@ std::vector<std::string> leaveOutStrayLinks(const fs::path& files) {
 
 // That of the archive itself. In LZH archives only the entries have some, and take them along.
 std::string commentOf(const TabData& tab, ArcOperation& operation) {
-    if (tab.type != ArchiveTypeCode::Zip && tab.type != ArchiveTypeCode::Rar) return {};
+    constexpr ArchiveTypeCode withComment[] = {ArchiveTypeCode::Zip, ArchiveTypeCode::Rar, ArchiveTypeCode::Arj};
+    if (!std::ranges::count(withComment, tab.type)) return {};
     ArcFile old = tab;
     std::shared_ptr<ArcEntryMap> entries;
     GetArc().ReadArchiveList(old, operation, entries);
@@ -410,7 +411,7 @@ TabData* SaveArchiveIfNew(CKAVORODoc& document, QWidget* owner) {
         SaveArchiveAs(document, owner);
     else
         document.lookAtFile(tab);
-    return tab.isNew ? nullptr : &tab;
+    return !tab.isNew && WriteBackOpenedItems(document, tab, WriteBackWhen::GivingAway) ? &tab : nullptr;
 }
 
 bool SaveBeforeSourcesGo(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcOperation& operation) {

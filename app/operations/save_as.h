@@ -11,9 +11,9 @@ struct TabData;
 // Saves the shown archive under another name, in another format when the user likes, and shows it there.
 void SaveArchiveAs(CKAVORODoc& document, QWidget* owner);
 
-// For commands that give the archive's file to somebody else: a new archive has no name yet, so it is saved first.
-// Gives the tab that was shown when that began; the user may have gone to another one meanwhile. Null: it is still
-// unsaved.
+// For commands that give the archive's file to somebody else: a new archive has no name yet, so it is saved first, and
+// edits that the user has put off are offered once more. Gives the tab that was shown when that began; the user may
+// have gone to another one meanwhile. Null: it is still unsaved, or the user has cancelled.
 TabData* SaveArchiveIfNew(CKAVORODoc& document, QWidget* owner);
 
 // Saving for an archive that is about to be closed. A new one that nobody has saved is moved, any other copied. Gives

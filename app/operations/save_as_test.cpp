@@ -140,6 +140,18 @@ TEST_F(SavingAs, ACommentStaysOrTheUserIsAsked) {
     EXPECT_EQ(tab().title, "a.zip");
 }
 
+TEST_F(SavingAs, TheCommentsOfAnArjArchiveGoIntoTheZip) {
+    ASSERT_TRUE(
+        run("echo text > doc && arj a -y a.arj doc >/dev/null && "
+            "printf 'box 3\n\nby Fritz\n\n' | arj c a.arj doc >/dev/null"));
+    {
+        ScriptedUser user;
+        ASSERT_TRUE(document.openArchive(folder / "a.arj"));
+    }
+    saveAs("ZIP");
+    EXPECT_TRUE(run("zipnote '" + tab().title + "' >notes && grep 'by Fritz' notes && grep 'box 3' notes"));
+}
+
 // RAR's may be longer than what the end of a ZIP has room for, and no other program would open that any more.
 TEST_F(SavingAs, ALongCommentBreaksNoZip) {
     ASSERT_TRUE(
@@ -182,6 +194,20 @@ TEST_F(SavingAs, AnEditThatATarDidNotTakeIsOfferedToTheZipMadeOfIt) {
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
     EXPECT_TRUE(run("test \"$(unzip -p '" + tab().title + "')\" = edited"));
+}
+
+TEST_F(SavingAs, AnEditThatWasPutOffIsOfferedAgainBeforeTheArchiveIsGivenAway) {
+    ASSERT_TRUE(run("printf old > doc && zip -q a.zip doc"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    std::ofstream(OpenedCopies(document, {tab().entries->find("doc")}).at(0)) << "edited";
+    {
+        ScriptedUser user({ScriptedUser::Answer{Button::Cancel}, ScriptedUser::Answer{Button::Cancel}});
+        EXPECT_FALSE(WriteBackOpenedItems(document, tab()));
+        EXPECT_FALSE(SaveArchiveIfNew(document, nullptr)) << "nor is it given away";
+    }
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &tab());
+    EXPECT_TRUE(run("test \"$(unzip -p a.zip)\" = edited"));
 }
 
 TEST_F(SavingAs, EntriesOfOneNameAllArrive) {

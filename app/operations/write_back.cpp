@@ -39,12 +39,14 @@ bool isHardLink(const TabData& tab, const OpenedItem& item) {
 
 // An editor that saves by renaming leaves another file of the same name, and for a moment none.
 std::vector<OpenedItem*> toOffer(TabData& tab, WriteBackWhen when) {
+    const bool isClosing = when == WriteBackWhen::Closing;
+    const bool alsoPutOff = isClosing || (when == WriteBackWhen::GivingAway && TakesBack(tab));
     std::vector<OpenedItem*> items = EditedItems(tab.openedItems);
     std::erase_if(items, [&](const OpenedItem* item) {
         if (isHardLink(tab, *item)) return true;
         // The program that is being tried may write beside itself all the time.
-        return when != WriteBackWhen::Closing &&
-               (item->way == OpenedItem::Beside || ChangeTimeOf(item->file) == item->offered);
+        if (!isClosing && item->way == OpenedItem::Beside) return true;
+        return !alsoPutOff && ChangeTimeOf(item->file) == item->offered;
     });
     return items;
 }
@@ -247,7 +249,7 @@ bool AwaitsWriteBack(TabData& tab) {
 }
 
 bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when) {
-    if (document.operation() || !AwaitsWriteBack(tab)) return true;
+    if (document.operation() || toOffer(tab, when).empty()) return true;
     RunningOperation running(document, OperationKind::WriteBack);
     running.tab = &tab;
     const bool goesOn = WriteBackOpenedItems(tab, when, running);

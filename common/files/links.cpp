@@ -16,6 +16,11 @@ bool LeadsUp(const fs::path& path) {
     return target && place && (*place / "").string().starts_with((*target / "").string());
 }
 
+bool StandsForUnreadable(const fs::path& path) {
+    std::error_code ignored;
+    return fs::read_symlink(path, ignored).native().starts_with("unsupported reparse ");
+}
+
 bool MakeLinkAt(int folder, const std::string& name, const std::string& target, std::error_code& reason) {
     reason.clear();
     if (symlinkat(target.c_str(), folder, name.c_str()) == 0) return true;

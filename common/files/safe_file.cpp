@@ -40,12 +40,16 @@ bool fail(std::error_code& reason) {
 
 constexpr std::string_view partBegin = ".kavoro-", partEnd = ".part";
 
+bool isOutsideKernel(const fs::path& path) {
+    struct statfs disk = {};
+    return statfs(path.c_str(), &disk) == 0 && disk.f_type == FUSE_SUPER_MAGIC;
+}
+
 // Shares that are mounted outside the kernel, as by SSHFS or a file manager, know only the locks of their own mount.
 // There another machine's part file would pass for a leftover, so each mount has names of its own.
 std::string ownMount(const fs::path& folder, const struct stat& status) {
-    struct statfs disk = {};
     const bool isDevice = major(status.st_dev) != 0;
-    if (isDevice || statfs(folder.c_str(), &disk) != 0 || disk.f_type != FUSE_SUPER_MAGIC) return {};
+    if (isDevice || !isOutsideKernel(folder)) return {};
     static const std::string machine = [] {
         std::string id;
         std::ifstream("/proc/sys/kernel/random/boot_id") >> id;
@@ -160,6 +164,24 @@ bool renameWithoutReplacing(const fs::path& from, const fs::path& to, std::error
     if (rename(from.c_str(), to.c_str()) != 0) return false;
     reason.clear();
     return true;
+}
+
+// A file manager sends a file to its WebDAV server only when that gets another name, and a server that is full or takes
+// no large files refuses it then. An old file that somebody has open would be lost: it is put aside before such a
+// rename, and goes when it is closed, whatever has become of the new one. So that one is sent under a free name.
+bool sendToShare(const fs::path& part, std::error_code& reason) {
+    const fs::path sent = PartPath(part);
+    unlink(sent.c_str());  // a killed writer's
+    if (rename(part.c_str(), sent.c_str()) != 0) {
+        fail(reason);
+        // The server has no such file: it did not take it.
+        if (reason == std::errc::no_such_file_or_directory) reason = std::make_error_code(std::errc::io_error);
+        return false;
+    }
+    if (rename(sent.c_str(), part.c_str()) == 0) return true;
+    fail(reason);
+    unlink(sent.c_str());
+    return false;
 }
 
 bool isOnFat(const fs::path& path) {
@@ -303,6 +325,7 @@ bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush, con
         reason = std::make_error_code(std::errc::device_or_resource_busy);
         return false;
     }
+    if (existing == Replace && isOutsideKernel(m_target) && !sendToShare(m_part, reason)) return false;
     if (lastLook && !lastLook()) {
         reason = std::make_error_code(std::errc::operation_canceled);
         return false;

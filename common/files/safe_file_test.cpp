@@ -52,12 +52,13 @@ extern "C" int stat(const char* path, struct stat* status) noexcept {
     return result;
 }
 
-static enum { LocalDisk, PlainSftp, LostAnswers, WindowsShare } renamesOn = LocalDisk;
+static enum { LocalDisk, PlainSftp, LostAnswers, WindowsShare, FullShare } renamesOn = LocalDisk;
 
 // A server that lacks the extension of OpenSSH replaces nothing.
 extern "C" int rename(const char* from, const char* to) noexcept {
     const bool isApart = isOnOtherMount(from) != isOnOtherMount(to);
-    const bool isShare = renamesOn == WindowsShare, isBarred = isShare && fs::path(from).filename() == "refused";
+    const bool isFull = renamesOn == FullShare, isShare = renamesOn == WindowsShare || isFull;
+    const bool isBarred = isFull || (isShare && fs::path(from).filename() == "refused");
     const bool isRefused = isApart || isBarred || ((isShare || renamesOn == PlainSftp) && IsThere(to));
     if (isRefused && isShare) unlink(to);  // the kernel's way out, which is none for an open file
     const int result = isRefused ? -1 : static_cast<int>(syscall(SYS_rename, from, to));
@@ -430,6 +431,21 @@ TEST_F(SafeFiles, ReplacesAnOpenFileOnAWindowsShare) {
     EXPECT_EQ(read(target), "new");
     EXPECT_EQ(count(), 2u);
     renamesOn = LocalDisk;
+    pretendedDisk = 0;
+}
+
+// A file manager learns from its server only at the rename whether that takes the file.
+TEST_F(SafeFiles, AShareThatTakesNoMoreKeepsTheOldFile) {
+    pretendedDisk = FUSE_SUPER_MAGIC;
+    for (const bool isFull : {true, false}) {
+        SafeFile file(target, reason);
+        ASSERT_TRUE(file.write("new", reason));
+        renamesOn = isFull ? FullShare : LocalDisk;
+        EXPECT_EQ(file.commit(reason), !isFull);
+        renamesOn = LocalDisk;
+        EXPECT_EQ(read(target), isFull ? "old" : "new");
+    }
+    EXPECT_EQ(count(), 1u);
     pretendedDisk = 0;
 }
 

@@ -1,10 +1,17 @@
 #include <gtest/gtest.h>
 #include <libdeflate.h>
+#include <sys/mman.h>
+#include <sys/syscall.h>
 
 #include <atomic>
+#include <cerrno>
 #include <stdexcept>
 
+#include "common/base/descriptor.h"
+#include "common/files/safe_file.h"
 #include "common/process/parallel.h"
+#include "common/testing/refused_call.h"
+#include "engine/codecs/file_part.h"
 #include "engine/codecs/inflate.h"
 #include "engine/codecs/text_source.h"
 #include "engine/codecs/write_behind.h"
@@ -22,6 +29,17 @@ std::string readAll(ByteSource& source, size_t room) {
 }
 
 }  // namespace
+
+TEST(FilePart, WhatStandsAroundABadSectorIsReadPageByPage) {
+    const Descriptor file(memfd_create("part", MFD_CLOEXEC));
+    const std::string text = std::string(3 * DiskPage, 'a') + "end";
+    std::error_code reason;
+    ASSERT_TRUE(WriteAll(file.get(), text, reason));
+    std::string bytes(text.size() - 1, 0);
+    RunWithRefusedCall(
+        SYS_pread64, EIO, [&] { EXPECT_TRUE(ReadAt(file.get(), 1, bytes.data(), bytes.size())); }, DiskPage + 1);
+    EXPECT_TRUE(bytes == text.substr(1));
+}
 
 TEST(Inflate, ReadsStreamsInAnyPieces) {
     std::string text;

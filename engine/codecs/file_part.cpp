@@ -12,7 +12,7 @@
 
 namespace {
 
-ptrdiff_t readSome(int file, uint64_t at, char* buffer, size_t room) {
+ptrdiff_t readOnce(int file, uint64_t at, char* buffer, size_t room) {
     ptrdiff_t got = 0;
     do {
         got = pread(file, buffer, std::min<size_t>(room, 1 << 30), static_cast<off_t>(at));
@@ -22,11 +22,24 @@ ptrdiff_t readSome(int file, uint64_t at, char* buffer, size_t room) {
 
 }  // namespace
 
+// Linux may keep a megabyte of a file as one, and then gives nothing of it in large pieces when a single sector is bad.
+ptrdiff_t ReadSome(int file, uint64_t at, char* buffer, size_t room) {
+    ptrdiff_t got = readOnce(file, at, buffer, room);
+    if (got >= 0 || errno != EIO || room <= DiskPage - at % DiskPage) return got;
+    size_t done = 0;
+    while (done < room) {
+        got = readOnce(file, at + done, buffer + done, std::min(room - done, DiskPage - (at + done) % DiskPage));
+        if (got <= 0) break;
+        done += static_cast<size_t>(got);
+    }
+    return done ? static_cast<ptrdiff_t>(done) : got;
+}
+
 size_t ReadUpTo(int file, uint64_t at, char* buffer, size_t length) {
     if (at > INT64_MAX - length) return 0;
     size_t done = 0;
     while (done < length) {
-        const ptrdiff_t got = readSome(file, at + done, buffer + done, length - done);
+        const ptrdiff_t got = ReadSome(file, at + done, buffer + done, length - done);
         if (got <= 0) break;
         done += got;
     }
@@ -56,7 +69,7 @@ bool HasContents(const std::string& path) {
 ptrdiff_t FilePart::read(char* buffer, size_t room) {
     if (m_left == 0 || room == 0) return 0;
     if (m_at > INT64_MAX - m_left) return -1;
-    const ptrdiff_t got = readSome(m_file, m_at, buffer, std::min<uint64_t>(room, m_left));
+    const ptrdiff_t got = ReadSome(m_file, m_at, buffer, std::min<uint64_t>(room, m_left));
     if (got < 0) m_reason = {errno, std::generic_category()};
     if (got <= 0) return -1;
     m_at += got;

@@ -742,6 +742,27 @@ TEST_F(ExtractionTest, WhoMayReadWhatArrives) {
     EXPECT_EQ(modeOf("opened"), S_ISGID | 0755u);
 }
 
+// Root restores single files of a home or a service, whose owner must still be able to read them.
+TEST_F(ExtractionTest, WhatReplacesAFileStaysWithItsOwner) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can make another user's file";
+    constexpr uid_t user = 65534;
+    command.overwrite = Overwrite::All;
+    for (const bool isSticky : {false, true}) {
+        SCOPED_TRACE(isSticky);
+        put("old", "old");
+        ASSERT_EQ(chown((folder / "old").c_str(), user, user), 0);
+        fs::permissions(folder, fs::perms::sticky_bit, isSticky ? fs::perm_options::add : fs::perm_options::remove);
+        EXPECT_EQ(extract({"old", "new"}), ArcDone);
+        EXPECT_EQ(contents("old"), "old");
+        struct stat status {};
+        ASSERT_EQ(stat((folder / "old").c_str(), &status), 0);
+        EXPECT_EQ(status.st_uid, isSticky ? 0 : user) << "in a sticky folder anybody may have put it there";
+        EXPECT_EQ(status.st_gid, isSticky ? 0 : user);
+        ASSERT_EQ(stat((folder / "new").c_str(), &status), 0);
+        EXPECT_EQ(status.st_uid, 0u);
+    }
+}
+
 TEST_F(ExtractionTest, ManyThreadsAndTheLastOfOnePath) {
     command.overwrite = Overwrite::All;
     EngineRun run(command, &host, result);

@@ -169,8 +169,9 @@ bool ZipDirectory::readEnd(uint64_t at, std::string_view bytes) {
     if (maximum || (at >= locatorSize && hasMark(at - locatorSize, Zip64LocatorMark))) readZip64(at, record);
 
     const bool endsFile = at + ZipEndSize + commentLength == fileSize();
-    // An empty archive is told from four bytes by chance by its place.
-    if (record.size == 0 && (record.entries != 0 || !endsFile)) return false;
+    // An empty archive is told from four bytes by chance by its place: at the file's end, or where it says, as after
+    // the last entry was deleted in front of what somebody has put behind the archive.
+    if (record.size == 0 && (record.entries != 0 || !(endsFile || record.offset == at))) return false;
     if (!m_joined) m_lastDisk = endsFile && record.disk < mostVolumes ? record.disk : 0;
     // Volumes that another program has joined, as cat does: the directory counts from beginnings that nobody knows now.
     if (!m_joined && m_lastDisk && hasMark(0, ZipDescriptorMark) && hasMark(sizeof(uint32_t), ZipLocalMark)) {

@@ -285,6 +285,9 @@ TEST_F(Zip, FindsTheDirectoryWhereverItStands) {
     EXPECT_EQ(list(ArcDamaged).at(0).facts.mode, 0100755u) << "only the directory tells it";
     write(makeZip({}).all());
     EXPECT_TRUE(list().empty());
+    write(makeZip({{"only", "x"}}).all() + "behind");
+    EXPECT_EQ(run('d', {{"only"}}), ArcDone);
+    EXPECT_TRUE(list().empty());
     const std::string joined = makeZip({{"first", "x"}}).all() + plain.all();
     write(joined);
     EXPECT_EQ(list().size(), 3u) << "of archives that were joined the last one counts";

@@ -28,9 +28,10 @@ public:
         return error.concernsItem() ? SiteError{} : error;  // not every server tells
     }
 
-    // For a name that is not taken.
-    SiteError sendNew(const std::string& path) {
-        const SiteError error = send(path);
+    // For a name that is not taken. To ask whether all has arrived takes up to two more answers of the server.
+    SiteError sendNew(const std::string& path, bool isChecked = true) {
+        SiteError error = send(path);
+        if (!error && isChecked) error = findLoss(path);
         if (error && m_hasBegun) m_site.cleanUp(path, mostOfHalf());
         return error;
     }
@@ -116,6 +117,16 @@ private:
     SiteError lookAt(const std::string& path, std::optional<RemoteItem>& item) {
         if (SiteError error = m_site.look(path, item)) return error;
         return item && item->time == NoTime ? m_site.readTime(path, *item) : SiteError{};
+    }
+
+    // Servers and proxies call it a success when the line between them has ended early, but in good order.
+    SiteError findLoss(const std::string& path) {
+        std::optional<RemoteItem> there;
+        const SiteError error = m_site.look(path, there);
+        if (error) return error.concernsItem() ? SiteError{} : error;  // not every server tells
+        const bool isKnown = !m_asText && there && there->kind == RemoteItem::File && there->size >= 0;
+        if (!isKnown || static_cast<uint64_t>(there->size) >= m_sent) return {};
+        return {SiteError::TransferBroken, "サーバーに届いたのはファイルの一部だけです。"};
     }
 
     // The new file `part` goes when it may not take its place.
@@ -208,5 +219,5 @@ SiteError UploadFile(Site& site, const fs::path& source, const std::string& path
     const bool isLarge = fstat(file.get(), &status) == 0 && status.st_size > largestSmallFile;
     if (SiteError error = isLarge ? sender.watch(path, old.has_value()) : SiteError{}) return error;
     if (old) return sender.replace(path, *old, notKept);
-    return isLarge && site.mayRename(RemoteParent(path)) ? sender.sendNewAside(path) : sender.sendNew(path);
+    return isLarge && site.mayRename(RemoteParent(path)) ? sender.sendNewAside(path) : sender.sendNew(path, isLarge);
 }

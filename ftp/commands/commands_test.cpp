@@ -466,10 +466,14 @@ TEST_F(Sites, ABrokenDownloadEndsInWordsAndKeepsTheOldFile) {
 }
 
 TEST_F(Sites, AnUploadReplacesOnlyByAWholeFileAndKeepsThePermissions) {
-    start("pyftpdlib", {"drop"});
-    server->put("run.cgi", "old");
-    EXPECT_TRUE(upload("run.cgi", "new"));
-    EXPECT_EQ(read(server->folder / "run.cgi"), "old");
+    for (const char* quirk : {"drop", "halves"}) {
+        start("pyftpdlib", {quirk});
+        server->put("run.cgi", "old");
+        EXPECT_TRUE(upload("run.cgi", "new")) << quirk;
+        EXPECT_TRUE(upload("large", noise(2'000'000))) << quirk;
+        EXPECT_EQ(server->names(), Names{"run.cgi"}) << quirk;
+        EXPECT_EQ(read(server->folder / "run.cgi"), "old") << quirk;
+    }
 
     start("pyftpdlib", {"no-replace"});
     server->put("run.cgi", "old");

@@ -110,6 +110,10 @@ def quirky_handler(quirks):
                 return self.leave()
             return super().ftp_STOR(file, mode)
 
+        def on_file_received(self, file):
+            if "halves" in quirks:
+                os.truncate(file, os.path.getsize(file) // 2)
+
         def breaks_now(self):
             Handler.breaks -= 1
             return Handler.breaks == 0

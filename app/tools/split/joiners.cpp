@@ -34,7 +34,7 @@ if command -v sha256sum >/dev/null && [ "$(sha256sum <"$file")" != "$sha256  -" 
     fail "分割ファイルが壊れています。"
 fi
 trap - EXIT
-printf '%%s\n' "$file を復元しました。"
+%sprintf '%%s\n' "$file を復元しました。"
 )sh";
 
 // With "./" in front no name is taken for an option.
@@ -56,8 +56,10 @@ std::string forBatch(const std::string& name, bool quoted) {
 
 }  // namespace
 
-std::string JoinScript(const SplitPlan& plan, const std::string& sha256) {
-    return FormatTextValues(script, {forShell(plan.source.filename()), forShell(plan.stem()), sha256, plan.count()});
+std::string JoinScript(const SplitPlan& plan, const std::string& sha256, bool isProgram) {
+    const std::string makesItRun = isProgram ? "chmod +x \"$file\" || :  # not every disk can\n" : "";
+    return FormatTextValues(
+        script, {forShell(plan.source.filename()), forShell(plan.stem()), sha256, plan.count(), makesItRun});
 }
 
 // By itself "copy" replaces a file, and joins what is left when a piece is missing or cut, all without a word.

@@ -9,7 +9,8 @@
 // What puts the pieces of a split file together again. None of it needs Kavoro.
 
 // A shell script. It refuses to replace a file, and leaves none when a piece is missing or the digest is not met.
-std::string JoinScript(const SplitPlan& plan, const std::string& sha256);
+// What could be run before can be run again.
+std::string JoinScript(const SplitPlan& plan, const std::string& sha256, bool isProgram);
 
 // The same for Windows, but without the digest: "copy /B" commands.
 std::string JoinBatchFile(const SplitPlan& plan);

@@ -129,7 +129,7 @@ private:
     }
 
     bool writeScripts() {
-        const std::string script = JoinScript(m_plan, m_digest.FinalHex());
+        const std::string script = JoinScript(m_plan, m_digest.FinalHex(), m_status.st_mode & S_IXUSR);
         const std::string batch = m_plan.batchFile().empty() ? "" : JoinBatchFile(m_plan);
         if (!m_watcher.begins(m_plan.count() + 1, script.size() + batch.size())) return stop();
         return write(m_plan.starter(), script, 0, true) && (batch.empty() || write(m_plan.batchFile(), batch, 0));

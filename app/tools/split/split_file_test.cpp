@@ -71,6 +71,16 @@ TEST_F(Splits, TheScriptGivesTheFileBackWhateverItsName) {
     }
 }
 
+TEST_F(Splits, AProgramCanBeRunAgainAfterJoining) {
+    for (const fs::perms mode : {fs::perms(0755), fs::perms(0644)}) {
+        const SplitPlan plan = planFor("setup.run", 2 * piece);
+        fs::permissions(plan.source, mode);
+        ASSERT_EQ(SplitFile(plan, false, watcher).outcome, SplitResult::Done);
+        EXPECT_EQ(join(plan), 0);
+        EXPECT_EQ(fs::status(out / "setup.run").permissions() & fs::perms::owner_exec, mode & fs::perms::owner_exec);
+    }
+}
+
 TEST_F(Splits, AStickGetsNamesThatItTakes) {
     SplitPlan plan = planFor("backup 12:30.tar", 2 * piece);
     plan.disk = DiskRules::Windows;

@@ -459,6 +459,16 @@ TEST_F(Cab, DamageIsToldAndRepaired) {
     EXPECT_EQ(list(), "good");
 }
 
+TEST_F(Cab, AFileWithinAnotherOneIsDamagedForTheTestToo) {
+    writeForeign(0, {"abcdefg"}, {fileOf("good", 0), fileOf("twin", 0), fileOf("moved", 3)});
+    for (const char letter : {'t', 'x'}) {
+        EXPECT_NE(run(letter), ArcDone);
+        EXPECT_EQ(result.files, 2u) << failures();
+        EXPECT_NE(failures().find("moved"), std::string::npos) << failures();
+    }
+    EXPECT_FALSE(fs::exists(out / "moved"));
+}
+
 TEST_F(Cab, CabinetsInPrograms) {
     ASSERT_EQ(create(), ArcDone);
     const std::string bare = read(archive), program = "#!/bin/sh\n" + std::string(700'000, '#') + "\n";

@@ -13,10 +13,7 @@ public:
     FolderOutput(EngineRun& run, EntrySink& sink, const Cabinet& cabinet, std::vector<uint32_t> files,
                  const std::vector<bool>& comesAgain)
         : m_run(run), m_sink(sink), m_cabinet(cabinet), m_comesAgain(comesAgain) {
-        std::stable_sort(files.begin(), files.end(), [&](uint32_t a, uint32_t b) {
-            const CabFile &first = cabinet.files()[a], &second = cabinet.files()[b];
-            return std::pair(first.offset, first.size) < std::pair(second.offset, second.size);
-        });
+        for (const uint32_t index : TakeMisplacedCabFiles(cabinet, files)) refuse(index, GetText(Str::ArchiveIsBroken));
         for (const uint32_t index : files) place(index);
     }
 
@@ -69,8 +66,6 @@ private:
         } else if (!m_stretches.empty() && m_stretches.back().at == file.offset &&
                    m_stretches.back().size == file.size) {
             m_stretches.back().files.push_back(index);
-        } else if (file.offset < length()) {
-            refuse(index, GetText(Str::ArchiveIsBroken));
         } else {
             m_stretches.push_back({file.offset, file.size, {index}});
         }
@@ -129,6 +124,28 @@ private:
 
 std::string CabTroubleText(CabData trouble) {
     return GetText(trouble == CabData::Unsupported ? Str::FormatNotSupported : Str::ArchiveIsBroken);
+}
+
+std::vector<uint32_t> TakeMisplacedCabFiles(const Cabinet& cabinet, std::vector<uint32_t>& files) {
+    const auto placeOf = [&](uint32_t index) {
+        const CabFile& file = cabinet.files()[index];
+        return std::pair(file.offset, file.size);
+    };
+    std::ranges::stable_sort(files, {}, placeOf);
+    std::vector<uint32_t> misplaced;
+    std::pair<uint32_t, uint32_t> before;
+    std::erase_if(files, [&](uint32_t index) {
+        const auto place = placeOf(index);
+        const auto [offset, size] = place;
+        if (size == 0 || place == before) return false;
+        if (offset < uint64_t{before.first} + before.second) {
+            misplaced.push_back(index);
+            return true;
+        }
+        before = place;
+        return false;
+    });
+    return misplaced;
 }
 
 void ExtractCabFolder(EngineRun& run, EntrySink& sink, const Cabinet& cabinet, size_t folder,

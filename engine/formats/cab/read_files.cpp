@@ -143,7 +143,8 @@ private:
         CabData data = CabData::Good;
         std::string text;
         bool isSound = true;
-        CabSoundData files;  // when it is damaged
+        CabSoundData files;               // when it is damaged
+        std::vector<uint32_t> misplaced;  // whose data may be that of another file
     };
 
     void test() {
@@ -164,20 +165,23 @@ private:
         bool isToldOfFile = false;
         for (const uint32_t index : m_chosen[number]) {
             const CabFile& file = m_cabinet.files()[index];
-            if (verdict.isSound || verdict.files.has(file)) {
+            const bool isMisplaced = std::ranges::find(verdict.misplaced, index) != verdict.misplaced.end();
+            if (!isMisplaced && (verdict.isSound || verdict.files.has(file))) {
                 m_run.done({words.tested, file.path}, EngineRun::Kind::File, file.size);
             } else {
-                m_run.refused({words.tested, file.path}, CabTroubleText(verdict.data));
+                m_run.refused({words.tested, file.path}, CabTroubleText(isMisplaced ? CabData::Damaged : verdict.data));
                 isToldOfFile = true;
             }
         }
         if (!verdict.isSound && !isToldOfFile) m_run.failed(m_run.command.archive, GetText(Str::ArchiveIsBroken));
         m_run.log(verdict.isSound ? "> Check sum ok!\n" : verdict.text);
-        m_isBroken |= !verdict.isSound;
+        m_isBroken |= isToldOfFile || !verdict.isSound;
     }
 
     Verdict testFolder(size_t number) {
         Verdict verdict;
+        auto files = m_chosen[number];
+        verdict.misplaced = TakeMisplacedCabFiles(m_cabinet, files);
         uint64_t length = 0;
         for (const uint32_t index : m_chosen[number]) {
             const CabFile& file = m_cabinet.files()[index];

@@ -254,6 +254,10 @@ TEST_F(Lzh, FilesOfOldMacsComeOutAsTheirData) {
                  {"b.txt", std::string(300'000, 'x'), "resources", true},
                  {"b.txt", "", "a program", false},
                  {"b.bin", "hello world", "", false}};
+    // "resources", their 9 bytes behind the 32 of the Finder
+    const std::string besideHeader = std::string("\0\5\26\7\0\2\0\0", 8) + std::string(16, 0) +
+                                     std::string("\0\2\0\0\0\11\0\0\0\62\0\0\0\40", 14) +
+                                     std::string("\0\0\0\2\0\0\0\122\0\0\0\11", 12);
     const auto filledUp = [](std::string part) {
         part.resize((part.size() + 127) / 128 * 128);
         return part;
@@ -261,7 +265,7 @@ TEST_F(Lzh, FilesOfOldMacsComeOutAsTheirData) {
     for (const auto& [path, data, rest, isTakenOut] : cases) {
         SCOPED_TRACE(path + rest);
         ByteWriter frame;
-        frame.u8(0).u8(5).text("b.txt").text(std::string(76, 0));
+        frame.u8(0).u8(5).text("b.txt").text(std::string(58, 0)).text("TEXTttxt").text(std::string(10, 0));
         frame.u32(__builtin_bswap32(static_cast<uint32_t>(data.size())));
         frame.u32(__builtin_bswap32(static_cast<uint32_t>(rest.size())));
         const std::string contents = filledUp(frame.bytes) + filledUp(data) + filledUp(rest);
@@ -275,6 +279,11 @@ TEST_F(Lzh, FilesOfOldMacsComeOutAsTheirData) {
         EXPECT_EQ(run('x'), ArcDone) << failures();
         EXPECT_TRUE(read(out / path) == (isTakenOut ? data : contents));
         if (!isTakenOut) continue;
+        EXPECT_FALSE(fs::exists(out / "__MACOSX"));
+        EXPECT_EQ(run('x', {}, {"--all"}), ArcDone) << failures();
+        const fs::path beside = out / "__MACOSX/._b.txt";
+        EXPECT_EQ(fs::exists(beside) ? read(beside) : "",
+                  rest.empty() ? "" : besideHeader + "TEXTttxt" + std::string(24, 0) + rest);
         command.targets = {"renamed"};
         EXPECT_EQ(run('n', {{path}}), ArcDone) << failures();
         EXPECT_EQ(run('x'), ArcDone) << failures();

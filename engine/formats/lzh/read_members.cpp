@@ -100,10 +100,22 @@ private:
         uint16_t crc = 0;
         const LzhDataState state = decoder.run(method, packed, header.size, take, crc);
         if (state == LzhDataState::Stopped) return;
-        if (state == LzhDataState::Good && (crc == header.crc || !header.hasCrc)) return file.keep();
+        if (state == LzhDataState::Good && (crc == header.crc || !header.hasCrc)) {
+            file.keep();
+            if (m_takesAll) keepBeside(item, frame.besideData());
+            return;
+        }
         if (const std::string trouble = packed.trouble(); !trouble.empty()) return refuse(item, trouble);
         m_sink.damaged(item, "CRC error!", m_testing ? "Tested   CRC error!  " : "Melted   CRC error!  ");
         if (m_crcErrors++ == 0 && !m_testing && !m_run.contentsTaker && m_members.size() > 1) askToGoOn(header.path);
+    }
+
+    void keepBeside(OutputItem item, const std::string& contents) {
+        if (contents.empty()) return;
+        item.path = PathBesideMacFile(item.path);
+        item.comesAgain = m_sink.expect(item.path);
+        item.size = static_cast<int64_t>(contents.size());
+        m_sink.whole(item, contents);
     }
 
     void refuse(const OutputItem& item, const std::string& reason) {
@@ -165,7 +177,7 @@ private:
     EngineRun& m_run;
     LzhArchive& m_archive;
     EntrySink m_sink;
-    const bool m_testing, m_keepsComments = m_run.has("-ol");
+    const bool m_testing, m_keepsComments = m_run.has("-ol"), m_takesAll = m_run.has("--all");
     std::vector<Member> m_members;
     uint64_t m_bytes = 0;
     std::atomic<int> m_crcErrors = 0, m_damaged = 0;

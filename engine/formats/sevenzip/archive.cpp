@@ -197,6 +197,7 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
         opened->Close();
         return false;
     }
+    m_stream = stream;
     m_file = from;
     m_withoutMac = GetProfileInt({"Option", "SkipMacRes"}) != 0;
     m_damaged = m_isFollowed = false;
@@ -347,7 +348,7 @@ int Archive::probe(const ArcFile& from) {
 std::string Archive::comment() const {
     OwnValue text;
     m_archive->GetArchiveProperty(Comment, &text);
-    return text.asText();
+    return decoded(text.asText());
 }
 
 OwnValue Archive::value(uint32_t index, Property property) const {
@@ -382,11 +383,10 @@ bool Archive::isListed(uint32_t index, std::string_view path) const {
 }
 
 // Some formats say nothing of how the bytes of their names stand for text. The engine passes those on.
-std::string Archive::name(uint32_t index, Property property) const {
+std::string Archive::decoded(std::string stored) const {
     using Format = SevenZipFormatId;
     constexpr Format withBytes[] = {Format::Arj, Format::Cpio,     Format::Ar,
                                     Format::Ext, Format::SquashFs, Format::CramFs};
-    std::string stored = text(index, property);
     if (IsAscii(stored) || !std::ranges::count(withBytes, m_kind)) return stored;
     if (!m_names) {
         m_names = JudgeNames(m_file.path, m_asker, [&](const auto& look) {

@@ -49,6 +49,7 @@ public:
     const std::optional<std::string>& namesPassword() const { return m_password; }  // set when names are encrypted
     SevenZipFormatId format() const { return m_kind; }
     std::string comment() const;  // of the whole archive
+    std::string comment(uint32_t index) const { return name(index, Comment); }
 
     // Not the top folder itself, a second stream of a file, a mark of something deleted, nor one for the Mac that
     // nobody wants. `path` is the item's own.
@@ -67,6 +68,7 @@ public:
     // Reads an item to its end, and unpacks one that is a packed file itself.
     bool isReadable(EngineRun& run, uint32_t index) const;
 
+    FileReader& file() const { return *m_stream.get(); }  // the outermost archive's
     InArchive* operator->() const { return m_archive.get(); }
     template <typename Interface>
     Ref<Interface> as() const {
@@ -90,9 +92,11 @@ private:
     Ref<SequentialInStream> contents(uint32_t index) const;
     Ref<InStream> unpacked(EngineRun& run, const Ref<SequentialInStream>& packed, StreamCoding coding);
     Ref<InStream> mainItem(EngineRun& run);
-    std::string name(uint32_t index, Property property) const;
+    std::string decoded(std::string stored) const;
+    std::string name(uint32_t index, Property property) const { return decoded(text(index, property)); }
     bool goInside(const Library& library, EngineRun& run);
 
+    Ref<FileReader> m_stream;
     std::vector<Ref<InArchive>> m_around;  // from the outermost on
     Ref<InArchive> m_archive;
     SevenZipFormatId m_kind = SevenZipFormatId::None;

@@ -18,6 +18,8 @@ int list(EngineRun& run, EntryBatch& batch) {
         if (target.empty()) target = archive.hardLinkTarget(index);
         if (!batch.add(path, archive.method(index), target, archive.facts(index))) return ArcCancelled;
     }
+    if (const std::string comment = archive.comment(); !comment.empty() && run.command.type == ArchiveTypeCode::Arj)
+        run.comment(comment);
     return archive.isDamaged() ? ArcDamaged : ArcDone;
 }
 

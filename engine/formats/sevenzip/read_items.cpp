@@ -131,6 +131,7 @@ private:
         m_item.attributes = facts.attributes;
         m_item.timeKind = facts.timeKind;
         m_item.comesAgain = m_comesAgain[index];
+        if (m_run.has("-ol")) m_item.comment = m_archive.comment(index);
         m_isFolder = facts.kind & EntryFolder;
         m_isEncrypted = facts.encryption != EncryptState::None;
     }
@@ -236,6 +237,8 @@ int readItems(EngineRun& run) {
         const auto first = std::find_if(items.begin(), items.end(), isEncrypted);
         if (first != items.end()) reading->locked = *first;
     }
+    // Damage in the first encrypted item would look like a wrong password.
+    if (archive.format() == SevenZipFormatId::SevenZip && !reading->locked) archive.file().readOn();
     while (!items.empty() && !run.cancelled()) {
         if (const auto locked = std::exchange(reading->locked, std::nullopt)) {
             std::string next;
@@ -254,7 +257,9 @@ int readItems(EngineRun& run) {
         const Result result =
             archive->Extract(items.data(), static_cast<uint32_t>(items.size()), sink.isTesting(), reading.get());
         if (!reading->locked) {
-            if (result != Ok && !run.cancelled()) run.failed(run.command.archive, GetText(Str::ArchiveIsBroken));
+            const std::error_code& unread = archive.file().trouble();
+            if ((result != Ok || unread) && !run.cancelled())
+                run.failed(run.command.archive, unread ? SystemErrorText(unread) : GetText(Str::ArchiveIsBroken));
             break;
         }
         std::erase_if(items, [&](uint32_t item) { return item < *reading->locked; });  // these are done

@@ -1,17 +1,22 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <map>
 
 #include "common/testing/folder_test.h"
+#include "common/testing/refused_call.h"
 #include "common/text/texts.h"
 #include "engine/api/commands.h"
 #include "engine/bridge/library.h"
 #include "engine/bridge/values.h"
+#include "engine/codecs/file_part.h"
+#include "engine/formats/sevenzip/streams.h"
 #include "engine/frontend/run.h"
 
 namespace fs = std::filesystem;
@@ -135,6 +140,14 @@ TEST_F(SevenZip, LeavesOutWhatMacsAddAndNobodysOwnFiles) {
     for (const char* name : {"._readme.txt", "._notes.txt", ".DS_Store"}) std::ofstream(source / name) << "x";
     ASSERT_EQ(run('a', {{"readme.txt"}, {"._readme.txt"}, {"._notes.txt"}, {".DS_Store"}}), ArcDone) << failures();
     EXPECT_EQ(namesOf(list()), "._notes.txt readme.txt");
+}
+
+TEST_F(SevenZip, WhatOpensButCannotBeReadStaysOutAlone) {
+    RunWithRefusedCall(SYS_pread64, EACCES, [&] {
+        EXPECT_EQ(run('a', {{"readme.txt"}, {"empty"}, {"link"}}), ArcSomeFailed) << failures();
+    });
+    EXPECT_NE(failures().find("readme.txt"), std::string::npos) << failures();
+    EXPECT_EQ(namesOf(list()), "empty link");
 }
 
 TEST_F(SevenZip, CreatesWithEverySwitch) {
@@ -473,6 +486,23 @@ TEST_F(SevenZip, DamagedFilesDoNotArrive) {
     std::ofstream(archive, std::ios::binary) << bytes.substr(0, bytes.size() / 2);
     EXPECT_NE(run('x'), ArcDone);
     EXPECT_FALSE(result.failures.empty());
+}
+
+// So that one bad place does not end the extraction: the sums tell whose contents it was.
+TEST_F(SevenZip, BadPlacesOfTheDiskCanCountAsZeros) {
+    const size_t bad = 2 * DiskPage;
+    put("part", std::string(bad, 'a') + "end");
+    std::error_code reason;
+    const auto file = sz::FileReader::open(source / "part", reason);
+    ASSERT_TRUE(file);
+    const auto contents = [&] { return file->bytesAt(0, bad + 3); };
+    const auto look = [&] {  // whole pages are refused
+        EXPECT_EQ(contents(), "");
+        file->readOn();
+        EXPECT_TRUE(contents() == std::string(bad, 0) + "end");
+    };
+    RunWithRefusedCall(SYS_pread64, EIO, look, DiskPage);
+    EXPECT_EQ(file->trouble(), std::errc::io_error);
 }
 
 TEST_F(SevenZip, EmptiedArchivesStayAndTakeFilesAgain) {

@@ -57,14 +57,15 @@ Result FileReader::Read(void* data, uint32_t size, uint32_t* processed) {
     const uint64_t place = m_begin + m_at;
     const auto part = std::find_if(m_parts.begin(), m_parts.end(), [&](const Part& p) { return place < p.end; });
     if (part == m_parts.end() || size == 0) return Ok;
-    ssize_t got = 0;
-    const int file = fileOf(*part);
-    do {
-        got = pread(file, data, std::min<uint64_t>(size, part->end - place), static_cast<off_t>(place - part->start));
-    } while (got < 0 && errno == EINTR);
+    const uint64_t at = place - part->start;
+    ptrdiff_t got = ReadSome(fileOf(*part), at, static_cast<char*>(data), std::min<uint64_t>(size, part->end - place));
     if (got < 0) {
         m_failure = lastError();
-        return Failed;
+        constexpr uint64_t mostLost = 4096 * DiskPage;  // of a disk that has gone nothing is to be had
+        if (!m_readsOn || m_lost >= mostLost) return Failed;
+        got = static_cast<ptrdiff_t>(std::min({uint64_t{size}, part->end - place, DiskPage - at % DiskPage}));
+        std::fill_n(static_cast<char*>(data), got, '\0');
+        m_lost += static_cast<uint64_t>(got);
     }
     m_at += static_cast<uint64_t>(got);
     if (m_count) *m_count = std::max(*m_count, m_at);

@@ -30,6 +30,9 @@ public:
     Result GetSize(uint64_t* size) override;
     std::string bytesAt(uint64_t place, size_t length);  // fewer at the end; empty when they cannot be read
     bool hasOnlyZerosFrom(uint64_t place);
+    // What the disk cannot read counts as zeros from now on, so that the rest can be saved. Only for contents with
+    // sums, which find them.
+    void readOn() { m_readsOn = true; }
     const std::error_code& trouble() const { return m_failure; }
 
 private:
@@ -47,6 +50,8 @@ private:
     uint64_t m_otherStart = 0;
     uint64_t m_whole = 0, m_at = 0;
     uint64_t* m_count = nullptr;
+    bool m_readsOn = false;
+    uint64_t m_lost = 0;  // bytes that were given as zeros
     std::error_code m_failure;
 };
 

@@ -54,11 +54,15 @@ public:
                 std::error_code reason;
                 lookForChange();
                 m_reading = FileReader::open(item.source, reason);
-                if (!m_reading) {
+                // What Windows has encrypted on its disks opens, and only then refuses to be read.
+                if (m_reading && m_reading->bytesAt(0, 1).empty()) reason = m_reading->trouble();
+                if (reason) {
+                    m_reading = {};
                     m_run.failed(item.source, SystemErrorText(reason));
                     m_left.insert(index);
                     return item.replaces ? Failed : Left;  // the old entry is not given away for nothing
                 }
+                m_reading->Seek(0, SEEK_SET, nullptr);
                 m_current = index;
                 m_reading->countInto(m_taken[index]);
                 source = Ref<SequentialInStream>(m_reading.get());
