@@ -65,6 +65,18 @@ TEST(Dialogs, ActivateNothingWhenTheKeyboardComesAfterTheAnswer) {
     EXPECT_FALSE(window.isActiveWindow());
 }
 
+TEST(Dialogs, EscStopsWorkAlsoAfterAClickOnTheWindowBelow) {
+    QWidget window;
+    window.show();
+    QDialog dialog(&window);
+    dialog.setWindowModality(Qt::WindowModal);
+    KeepFromTyping(new QPushButton(&dialog));
+    dialog.show();
+    window.activateWindow();  // what the click does
+    QCoreApplication::processEvents();
+    EXPECT_EQ(QGuiApplication::focusWindow(), dialog.windowHandle());
+}
+
 TEST(MessageBox, TheUnderlinedLetterAnswers) {
     WhenDialogOpens([](QWidget* box) {
         PressKey(box, Qt::Key_Q);
