@@ -171,16 +171,13 @@ bool renameWithoutReplacing(const fs::path& from, const fs::path& to, std::error
 // rename, and goes when it is closed, whatever has become of the new one. So that one is sent under a free name.
 bool sendToShare(const fs::path& part, std::error_code& reason) {
     const fs::path sent = PartPath(part);
-    unlink(sent.c_str());  // a killed writer's
-    if (rename(part.c_str(), sent.c_str()) != 0) {
-        fail(reason);
-        // The server has no such file: it did not take it.
-        if (reason == std::errc::no_such_file_or_directory) reason = std::make_error_code(std::errc::io_error);
-        return false;
-    }
-    if (rename(sent.c_str(), part.c_str()) == 0) return true;
+    const UnfinishedNote note(sent);  // sending may take minutes, in which the program can be killed
+    unlink(sent.c_str());             // a killed writer's
+    if (rename(part.c_str(), sent.c_str()) == 0 && rename(sent.c_str(), part.c_str()) == 0) return true;
     fail(reason);
-    unlink(sent.c_str());
+    // The server has no such file: it did not take it.
+    if (reason == std::errc::no_such_file_or_directory) reason = std::make_error_code(std::errc::io_error);
+    unlink(sent.c_str());  // also when only the server's answer was lost
     return false;
 }
 

@@ -24,6 +24,7 @@
 #include <vector>
 
 #include "common/files/folders.h"
+#include "common/files/work_folders.h"
 #include "common/testing/folder_test.h"
 #include "common/testing/pretended_disk.h"
 #include "common/testing/refused_call.h"
@@ -52,7 +53,7 @@ extern "C" int stat(const char* path, struct stat* status) noexcept {
     return result;
 }
 
-static enum { LocalDisk, PlainSftp, LostAnswers, WindowsShare, FullShare } renamesOn = LocalDisk;
+static enum { LocalDisk, PlainSftp, LostAnswers, WindowsShare, FullShare, KilledShare } renamesOn = LocalDisk;
 
 // A server that lacks the extension of OpenSSH replaces nothing.
 extern "C" int rename(const char* from, const char* to) noexcept {
@@ -63,6 +64,7 @@ extern "C" int rename(const char* from, const char* to) noexcept {
     if (isRefused && isShare) unlink(to);  // the kernel's way out, which is none for an open file
     const int result = isRefused ? -1 : static_cast<int>(syscall(SYS_rename, from, to));
     if (isRefused) errno = isApart ? EXDEV : EPERM;
+    if (renamesOn == KilledShare) raise(SIGKILL);
     if (renamesOn != LostAnswers) return result;
     errno = EIO;
     return -1;
@@ -446,6 +448,26 @@ TEST_F(SafeFiles, AShareThatTakesNoMoreKeepsTheOldFile) {
         EXPECT_EQ(read(target), isFull ? "old" : "new");
     }
     EXPECT_EQ(count(), 1u);
+    pretendedDisk = 0;
+}
+
+TEST_F(SafeFiles, NothingStaysOfWhatWasOnItsWayToAShare) {
+    pretendedDisk = FUSE_SUPER_MAGIC;
+    const auto send = [&](auto how) {
+        SafeFile file(target, reason);
+        renamesOn = how;
+        EXPECT_FALSE(file.write("new", reason) && file.commit(reason));
+        renamesOn = LocalDisk;
+    };
+    const pid_t writer = fork();
+    if (writer == 0) send(KilledShare);
+    waitpid(writer, nullptr, 0);
+    EXPECT_EQ(count(), 2u);
+    CleanTempWorkFolders({.unsaved = Unsaved::Stays});
+    EXPECT_EQ(count(), 1u);
+    send(LostAnswers);
+    EXPECT_EQ(count(), 1u);
+    EXPECT_EQ(read(target), "old");
     pretendedDisk = 0;
 }
 

@@ -747,19 +747,26 @@ TEST_F(ExtractionTest, WhatReplacesAFileStaysWithItsOwner) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can make another user's file";
     constexpr uid_t user = 65534;
     command.overwrite = Overwrite::All;
-    for (const bool isSticky : {false, true}) {
-        SCOPED_TRACE(isSticky);
+    for (const mode_t openness : {0, S_ISVTX, S_IWOTH}) {
+        SCOPED_TRACE(openness);
         put("old", "old");
         ASSERT_EQ(chown((folder / "old").c_str(), user, user), 0);
-        fs::permissions(folder, fs::perms::sticky_bit, isSticky ? fs::perm_options::add : fs::perm_options::remove);
+        ASSERT_EQ(chmod(folder.c_str(), 0755 | openness), 0);
+        const auto look = [&](const char* name, uid_t owner) {
+            struct stat status {};
+            ASSERT_EQ(stat((folder / name).c_str(), &status), 0);
+            EXPECT_EQ(status.st_uid, owner) << "where all may write, anybody may have put it there";
+            EXPECT_EQ(status.st_gid, owner);
+        };
         EXPECT_EQ(extract({"old", "new"}), ArcDone);
         EXPECT_EQ(contents("old"), "old");
-        struct stat status {};
-        ASSERT_EQ(stat((folder / "old").c_str(), &status), 0);
-        EXPECT_EQ(status.st_uid, isSticky ? 0 : user) << "in a sticky folder anybody may have put it there";
-        EXPECT_EQ(status.st_gid, isSticky ? 0 : user);
-        ASSERT_EQ(stat((folder / "new").c_str(), &status), 0);
-        EXPECT_EQ(status.st_uid, 0u);
+        look("old", openness ? 0 : user);
+        look("new", 0);
+        EngineRun run(command, &host, result);
+        Extraction appended(run, {}, SamePath::NewerState);
+        EXPECT_TRUE(appended.store({.path = "old", .index = 2, .comesAgain = true}, "newer"));
+        EXPECT_EQ(contents("old"), "newer");
+        look("old", openness ? 0 : user);
     }
 }
 

@@ -12,12 +12,12 @@
 
 namespace {
 
-// Else root, who restores single files of a home or a service, would lock their owner out. But in a sticky folder, such
-// as /tmp, anybody may have put the older file there, to get at what replaces it.
+// Else root, who restores single files of a home or a service, would lock their owner out. But in a folder that is open
+// to all, such as /tmp, anybody may have put the older file there, to get at what replaces it.
 void leaveToOwner(const Descriptor& file, const Descriptor& folder, const std::string& replaced) {
     struct stat around {
     }, there{};
-    if (fstat(folder.get(), &around) != 0 || around.st_mode & S_ISVTX) return;
+    if (fstat(folder.get(), &around) != 0 || around.st_mode & (S_ISVTX | S_IWOTH)) return;
     if (fstatat(folder.get(), replaced.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0 || !S_ISREG(there.st_mode)) return;
     if (fchown(file.get(), there.st_uid, there.st_gid) != 0) errno = 0;  // only root may give files away
 }
@@ -63,6 +63,6 @@ bool OutputFile::keep(std::error_code& reason) {
     if (!m_item.comment.empty()) PutPassingComment(m_file.get(), m_item.comment);
     // A time that the disk cannot keep is no reason to lose the file.
     if (m_item.writeTime != NoTime) futimens(m_file.get(), WrittenAt(m_item.writeTime).data());
-    if (m_replaces) leaveToOwner(m_file, *m_folder, m_name);
+    if (m_replaces || m_item.comesAgain) leaveToOwner(m_file, *m_folder, m_name);
     return m_extraction->moveIntoPlace(*this, reason);
 }
