@@ -6,6 +6,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QKeyEvent>
+#include <QLabel>
 #include <QLineEdit>
 #include <filesystem>
 #include <functional>
@@ -57,6 +58,7 @@ protected:
 TEST_F(ExtractDialog, TheArchivesFolderComesAndGoes) {
     CMeltDlg dialog(nullptr, CMeltDlg::Everything, archive, plan);
     EXPECT_EQ(shown(dialog), base + "data_01/");
+    EXPECT_FALSE(Control<QLabel>(&dialog, ExtractControl::FreeSpace)->text().isEmpty()) << "it would grow when shown";
     Press(&dialog, ExtractControl::WithoutNumber);
     EXPECT_EQ(shown(dialog), base + "data/");
     Press(&dialog, ExtractControl::MakeFolder);
