@@ -140,6 +140,15 @@ TEST_F(SavingAs, ACommentStaysOrTheUserIsAsked) {
     EXPECT_EQ(tab().title, "a.zip");
 }
 
+// Other systems count letters, disks here bytes.
+TEST_F(SavingAs, LongNamesStayOrTheUserIsAsked) {
+    ASSERT_TRUE(run("python3 -c \"import zipfile; zipfile.ZipFile('a.zip', 'w').writestr('議' * 90 + '.txt', 'x')\""));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const QString question = refusedQuestion("7Z");
+    EXPECT_TRUE(question.contains("長すぎる名前")) << question.toStdString();
+    EXPECT_EQ(tab().title, "a.zip");
+}
+
 TEST_F(SavingAs, TheCommentsOfAnArjArchiveGoIntoTheZip) {
     ASSERT_TRUE(
         run("echo text > doc && arj a -y a.arj doc >/dev/null && "

@@ -178,7 +178,8 @@ TEST(MessageBox, SpeaksWithoutADisplay) {
     close(before);
     ShowSystemErrorBox({});
     EXPECT_EQ(testing::internal::GetCapturedStderr(),
-              "一行目\n消しますか？ [y/N] \n消しますか？ [y/n/C] \n消しますか？ [y/N] \n消しますか？ [y/N] \n"
+              "一行目\n消しますか？ [y/N] \n消しますか？ [y/n/C] \n消しますか？ [y/N] \n"
+              "入力から読んだ行は回答ではないため、「キャンセル」とします。\n消しますか？ [y/N] \n"
               "回答がないため、「いいえ」とします。\n");
     SetHasDisplay(true);
 }

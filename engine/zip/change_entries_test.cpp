@@ -127,7 +127,9 @@ TEST_F(ZipChange, EntriesOfAndroidProgramsStayAligned) {
 }
 
 TEST_F(ZipChange, ChangesAttributesAndTimes) {
-    write({{"d/", ""}, {"d/x", "1"}, {"y", "2"}});
+    MadeEntry fromMac{"d/x", "1"};
+    fromMac.extra = std::string("UX\x8\0readsave", 12);
+    write({{"d/", ""}, fromMac, {"y", "2"}});
     command.names = {{"d", ArcName::Tree}};
     command.change = EntryChange{AttributeReadOnly | AttributeHidden, FromUnixTime(1'600'000'001), std::nullopt};
     EXPECT_EQ(run('A'), ArcDone);
@@ -143,6 +145,7 @@ TEST_F(ZipChange, ChangesAttributesAndTimes) {
     EXPECT_EQ(entry.external & 0x27, 3u);
     EXPECT_EQ(entry.mode(), 0100444u);
     EXPECT_EQ(times.written(entry, kind), FromUnixTime(1'600'000'001));
+    EXPECT_FALSE(FindZipField(entry.extra, ZipField::OldUnix));
     ASSERT_TRUE(directory.next(rest, entry));
     EXPECT_EQ(entry.mode(), 0100644u);
     EXPECT_EQ(times.written(entry, kind), FromDosTime(0x58A66800));

@@ -46,21 +46,30 @@ void readWindowsTimes(ByteReader field, ZipEntry& entry) {
     }
 }
 
+// 32 bits reach to 2038, or without a sign to 2106. The DOS date tells which of them is meant.
+FileTime readUnixTime(ByteReader& field, const ZipEntry& entry) {
+    constexpr uint32_t yearAt = 25, firstYear = 1980, lastSignedYear = 2038;
+    const bool isLate = (entry.dosTime >> yearAt) + firstYear >= lastSignedYear;
+    const uint32_t seconds = field.u32();
+    return FromUnixTime(isLate ? int64_t{seconds} : static_cast<int32_t>(seconds));
+}
+
 // The central directory's field has all flags but only the write time.
 void readUnixTimes(ByteReader field, ZipEntry& entry) {
     const uint8_t flags = field.u8();
     if (entry.timeKind == TimeWindows || !(flags & 1) || field.left() < 4) return;
-    // 32 bits reach to 2038, or without a sign to 2106. The DOS date tells which of them is meant.
-    constexpr uint32_t yearAt = 25, firstYear = 1980, lastSignedYear = 2038;
-    const bool isLate = (entry.dosTime >> yearAt) + firstYear >= lastSignedYear;
-    const auto time = [&] {
-        const uint32_t seconds = field.u32();
-        return FromUnixTime(isLate ? int64_t{seconds} : static_cast<int32_t>(seconds));
-    };
-    entry.written = time();
+    entry.written = readUnixTime(field, entry);
     entry.timeKind = TimeUnix;
     if (flags & 2) field.skip(4);
-    if (flags & 4 && field.left() >= 4) entry.created = time();
+    if (flags & 4 && field.left() >= 4) entry.created = readUnixTime(field, entry);
+}
+
+// Macs wrote no other exact time for many years. It begins with the time of the last reading.
+void readOldUnixTimes(ByteReader field, ZipEntry& entry) {
+    if (entry.timeKind != TimeDos || field.left() < 8) return;
+    field.skip(4);
+    entry.written = readUnixTime(field, entry);
+    entry.timeKind = TimeUnix;
 }
 
 void readUnicodeName(ByteReader field, ZipEntry& entry) {
@@ -85,6 +94,9 @@ void readExtra(ZipEntry& entry) {
                 break;
             case ZipField::UnixTime:
                 readUnixTimes(field, entry);
+                break;
+            case ZipField::OldUnix:
+                readOldUnixTimes(field, entry);
                 break;
             case ZipField::UnicodeName:
                 readUnicodeName(field, entry);

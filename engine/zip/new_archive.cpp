@@ -31,9 +31,10 @@ void patch(std::string& bytes, size_t at, Number value) {
 
 std::string changedExtra(std::string_view extra, const ZipHeaderChange& change, bool isPackage) {
     std::string kept = change.name ? WithoutField(extra, ZipField::UnicodeName) : std::string(extra);
-    if (change.written || change.created || isPackage)
-        kept = WithoutField(WithoutField(kept, ZipField::UnixTime), ZipField::WindowsTimes);
-    return isPackage ? WithoutField(WithoutField(kept, ZipField::OldUnix), ZipField::UnixOwner) : kept;
+    if (!change.written && !change.created && !isPackage) return kept;
+    for (const uint16_t times : {ZipField::UnixTime, ZipField::WindowsTimes, ZipField::OldUnix})
+        kept = WithoutField(kept, times);
+    return isPackage ? WithoutField(kept, ZipField::UnixOwner) : kept;
 }
 
 // Android maps stored entries straight from the file: numbers stand at multiples of 4 bytes, programs at those of a

@@ -175,7 +175,8 @@ private:
         }
         if (central) {
             ZipRecord& record = add(central->record.crc, central->record.packedSize, central->record.size);
-            record.method = central->record.method;
+            // That of AES entries stands in the field that this header has.
+            if (own.method != ZipMethodAes) record.method = central->record.method;
             record.flags = central->record.flags;
         }
         return all;

@@ -131,9 +131,10 @@ TEST_F(Zip, ReadsNamesOfManyOrigins) {
 }
 
 TEST_F(Zip, ReadsTimesAndKinds) {
-    ByteWriter unixTime, lateTime, windowsTimes;
+    ByteWriter unixTime, lateTime, oldTimes, windowsTimes;
     unixTime.u8(1).u32(1'700'000'001);
     lateTime.u8(1).u32(2'211'000'001);  // 2040
+    oldTimes.u32(1'800'000'000).u32(1'700'000'003);
     windowsTimes.u32(0)
         .u16(1)
         .u16(24)
@@ -147,13 +148,16 @@ TEST_F(Zip, ReadsTimesAndKinds) {
                    {"windows", "x", 0, 0, 11 << 8 | 20, 0x21, 0x58A66800, field(0x000A, windowsTimes.bytes)},
                    {"link", "dos", 0, 0, 3 << 8 | 20, 0120777u << 16},
                    {"secret", "x", 99, 1, 20, 0, 0x58A66800, field(0x9901, std::string("\2\0AE\3\10\0", 7))},
-                   {"late", "x", 0, 0, 3 << 8 | 20, 0100644u << 16, 0x78A66800, field(0x5455, lateTime.bytes)}},
+                   {"late", "x", 0, 0, 3 << 8 | 20, 0100644u << 16, 0x78A66800, field(0x5455, lateTime.bytes)},
+                   {"mac", "x", 0, 0, 3 << 8 | 21, 0100644u << 16, 0x58A66800, field(0x5855, oldTimes.bytes)},
+                   {"both", "x", 0, 0, 3 << 8 | 21, 0100644u << 16, 0x58A66800,
+                    field(0x5455, unixTime.bytes) + field(0x5855, oldTimes.bytes)}},
                   "a comment")
               .all());
     static std::string shown;
     host.comment = [](void*, const char* text, char*, size_t) { return shown = text, 0; };
     const std::vector<Listed> listed = list();
-    ASSERT_EQ(listed.size(), 7u);
+    ASSERT_EQ(listed.size(), 9u);
     EXPECT_EQ(shown, "a comment");
     EXPECT_EQ(listed[0].facts.writeTime, dos);
     EXPECT_EQ(listed[0].method, "Deflate");
@@ -167,6 +171,8 @@ TEST_F(Zip, ReadsTimesAndKinds) {
     EXPECT_EQ(listed[5].method, "AES:256+Deflate");
     EXPECT_EQ(listed[5].facts.encryption, EncryptState::Strong);
     EXPECT_EQ(listed[6].facts.writeTime, FromUnixTime(2'211'000'001));
+    EXPECT_EQ(listed[7].facts.writeTime, FromUnixTime(1'700'000'003));
+    EXPECT_EQ(listed[8].facts.writeTime, FromUnixTime(1'700'000'001));
 }
 
 TEST_F(Zip, ExtractsNamesAsStoredWithModesAndLinks) {
