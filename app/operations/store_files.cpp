@@ -52,7 +52,8 @@ std::vector<FileStamp> statesOf(const ArcSources& sources) {
 // Whether the archive was found before and has been moved away since, perhaps while a question was open. It must not
 // come back with only the new files, and without its encryption.
 bool isGone(const ArcFile& archive) {
-    return !archive.isEmpty && archive.stamp != FileStamp{} && !IsThere(archive.path);
+    const bool wasThere = !archive.isEmpty && archive.type != ArchiveTypeCode::Ftp && archive.stamp != FileStamp{};
+    return wasThere && !IsThere(archive.path);
 }
 
 // What may go of the given files and folders: as few paths as possible, so that the trash holds them as they were.
