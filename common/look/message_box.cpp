@@ -189,8 +189,10 @@ int askOnTerminal(const std::string& question, bool hasYes, bool hasCancel) {
     }
     if (*line == "y" || *line == "Y" || *line == "yes") return hasYes ? Button::Yes : Button::Ok;
     const bool isNo = *line == "n" || *line == "N" || *line == "no";
+    const bool isCancel = hasCancel && (*line == "c" || *line == "C");
     // It may be the next item of a script's loop, which the loop has now lost, or a password: so it is not repeated.
-    if (!isNo && !line->empty()) std::cerr << "入力から読んだ行は回答ではないため、「" << cautious << "」とします。\n";
+    if (!isNo && !isCancel && !line->empty())
+        std::cerr << "入力から読んだ行は回答ではないため、「" << cautious << "」とします。\n";
     return hasYes && (isNo || !hasCancel) ? Button::No : Button::Cancel;
 }
 

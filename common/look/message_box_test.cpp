@@ -176,13 +176,14 @@ TEST(MessageBox, SpeaksWithoutADisplay) {
     EXPECT_EQ(AppMessageBox("一行目"), Button::Ok);
     int ends[2];
     ASSERT_EQ(pipe(ends), 0);
-    ASSERT_EQ(write(ends[1], "y\nn\nwhat\n", 9), 9);
+    ASSERT_EQ(write(ends[1], "y\nn\nC\nwhat\n", 11), 11);
     const int before = dup(STDIN_FILENO);
     dup2(ends[0], STDIN_FILENO);
     close(ends[0]);
     close(ends[1]);
     for (const auto& [buttons, answer] : {std::pair(Box::YesNo, Button::Yes),
                                           {Box::YesNoCancel, Button::No},
+                                          {Box::YesNoCancel, Button::Cancel},
                                           {Box::OkCancel, Button::Cancel},
                                           {Box::YesNo, Button::Closed}})
         EXPECT_EQ(AppMessageBox("消しますか？", buttons), answer);
@@ -190,7 +191,7 @@ TEST(MessageBox, SpeaksWithoutADisplay) {
     close(before);
     ShowSystemErrorBox({});
     EXPECT_EQ(testing::internal::GetCapturedStderr(),
-              "一行目\n消しますか？ [y/N] \n消しますか？ [y/n/C] \n消しますか？ [y/N] \n"
+              "一行目\n消しますか？ [y/N] \n消しますか？ [y/n/C] \n消しますか？ [y/n/C] \n消しますか？ [y/N] \n"
               "入力から読んだ行は回答ではないため、「キャンセル」とします。\n消しますか？ [y/N] \n"
               "回答がないため、「いいえ」とします。\n");
     SetHasDisplay(true);
