@@ -116,7 +116,7 @@ public:
     }
 
     void accept() override {
-        if (!isUsable() || !isConfirmed() || !isKept()) return;
+        if (!isUsable() || !isConfirmed() || !mayBeUnusual() || !isKept()) return;
         if (m_field->text() == m_generated && isOnClipboard()) markOnClipboard();
         WriteProfileInt({"Option", "PassWdChar"}, characters());
         WriteProfileInt({"Option", "PassWdLen"}, length());
@@ -282,12 +282,18 @@ private:
             refuse(Tr(Str::PasswordTooLong).replace(QString::number(longestOther), QString::number(longestAes)),
                    m_field);
         } else {
-            const bool isLong = isAes && typed.text.size() > longestUsual;
-            if (isLong && !accepts(QString("%1 バイトを超える").arg(longestUsual), "7-Zip など")) return false;
-            // Others turn these into the bytes of the system's code page.
-            return !m_isZip || IsAscii(typed.text) || accepts("日本語やアクセント付きの文字を含む", "Windows の多く");
+            return true;
         }
         return false;
+    }
+
+    // Whether other programs will manage it, or the user does without them.
+    bool mayBeUnusual() {
+        const NewPassword typed = answer();
+        if (typed.method.starts_with("AES") && typed.text.size() > longestUsual)
+            return accepts(QString("%1 バイトを超える").arg(longestUsual), "7-Zip など");
+        // Others turn these into the bytes of the system's code page.
+        return !m_isZip || IsAscii(typed.text) || accepts("日本語やアクセント付きの文字を含む", "Windows の多く");
     }
 
     bool accepts(const QString& kind, const QString& others) {

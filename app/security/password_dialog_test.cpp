@@ -54,8 +54,11 @@ TEST(NewPassword, IsTypedTwiceAndFitsTheMethod) {
         field->setText(QString(129, 'x'));
         EXPECT_TRUE(saidAfter(dialog, 1).contains("128"));
         field->setText(QString(100, 'x'));
+        confirm->setText(field->text());
         EXPECT_TRUE(saidAfter(dialog, 1, Button::No).contains("99")) << "others could not open the archive";
         press(dialog, 1690);
+        field->setText("é");
+        confirm->clear();
         EXPECT_EQ(saidAfter(dialog, 1), Tr(Str::EnterPasswordAgain).trimmed());
         confirm->setText("y");
         EXPECT_EQ(saidAfter(dialog, 1), Tr(Str::WrongPassword));
