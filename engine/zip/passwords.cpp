@@ -1,5 +1,6 @@
 #include "engine/zip/passwords.h"
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -28,7 +29,7 @@ ZipState ZipPasswords::read(const ZipEntry& entry, const std::string& path, cons
     ZipState state = attempt();
     if (!entry.encrypted()) return state;
     std::optional<std::string> tried;
-    std::vector<std::string> forms;
+    std::vector<std::string> forms, doubted;
     while (true) {
         // The old encryption lets one wrong password in 256 pass; then the data makes no sense. With one that has
         // opened another entry, here or in another thread, it is the data that is damaged.
@@ -36,10 +37,12 @@ ZipState ZipPasswords::read(const ZipEntry& entry, const std::string& path, cons
         const bool doubtful =
             state == ZipState::BadData && !entry.hasAes() && !entry.hasStrongEncryption() && !isProven;
         if (state != ZipState::NeedsPassword && state != ZipState::WrongPassword && !doubtful) break;
+        if (doubtful && tried) doubted.push_back(*tried);
         if (forms.empty()) {
             std::string next;
             if (m_run.password(path, tried, next) != EngineRun::Answer::Given) return ZipState::Stopped;
-            if (doubtful && next == tried) return state;  // whoever insists is right: it is the data
+            if (std::ranges::count(doubted, next))
+                return ZipState::BadData;  // whoever insists is right: it is the data
             tried = m_unproven = next;
             forms = formsOf(next);
         }

@@ -577,6 +577,22 @@ TEST_F(ForeignZip, AsksForPasswordsUntilOneFits) {
     }
 }
 
+// Its letters become bytes in several ways, each of which is tried before the user is asked again.
+TEST_F(ForeignZip, WhoInsistsOnAJapanesePasswordHearsOfTheDamage) {
+    make("rm in/0 in/50 in/100000 && zip -qr -0 -P が a.zip");
+    std::string bytes = read(archive);
+    bytes[bytes.size() / 2] ^= 1;
+    write(bytes);
+    static int asked;
+    asked = 0;
+    host.password = [](void*, const char*, const char*, int, char* answer, size_t room) -> int {
+        answer[std::string_view("が").copy(answer, room - 1)] = 0;
+        return ++asked > 5 ? ZelborCancel : ZelborYes;
+    };
+    EXPECT_EQ(run('t'), ArcCrcErrors);
+    EXPECT_EQ(asked, 2);
+}
+
 TEST_F(ForeignZip, APasswordThatHasOpenedOthersIsNotCalledWrongForDamage) {
     make("7z a -mx=1 -tzip -pright -mem=ZipCrypto a.zip");
     std::string bytes = read(archive);
