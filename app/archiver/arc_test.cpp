@@ -187,7 +187,7 @@ TEST(OperationHost, AsksForAPasswordOnlyWhenNoneIsKnown) {
     ArcOperation operation;
     operation.password.emplace("of the batch");
     ArcPasswords().RememberArcPassword("/a.zip", "remembered");
-    ScriptedUser user(std::deque<ScriptedUser::Answer>{{Button::Ok, "typed"}});
+    ScriptedUser user(std::deque<ScriptedUser::Answer>{{Button::Ok, "が"}});
     OperationHost host(operation, "of the command");
     const ZelborHost& record = *host.record();
     std::vector<std::string> given;
@@ -198,14 +198,14 @@ TEST(OperationHost, AsksForAPasswordOnlyWhenNoneIsKnown) {
             code = record.password(record.owner, "/a.zip", "x", !given.empty(), answer, sizeof answer);
             if (code == ZelborYes) given.push_back(answer);
         }
-        record.passwordAccepted(record.owner, "/b.zip", "typed");
+        record.passwordAccepted(record.owner, "/b.zip", "か\u3099");  // the same letter, as a Mac writes it
         return code;
     });
-    EXPECT_EQ(given, (std::vector<std::string>{"of the batch", "remembered", "typed"}));
+    EXPECT_EQ(given, (std::vector<std::string>{"of the batch", "remembered", "が"}));
     EXPECT_EQ(last, ZelborCancel);
-    EXPECT_EQ(ArcPasswords().FindArcPassword("/b.zip"), "typed");
+    EXPECT_EQ(ArcPasswords().FindArcPassword("/b.zip"), "か\u3099");
     host.finish();
-    EXPECT_EQ(operation.password, "typed");  // the next archive of a batch tries it first
+    EXPECT_EQ(operation.password, "か\u3099");  // the next archive of a batch tries it first
 }
 
 // The program for DGCA archives may want a key file, and fails with any password.

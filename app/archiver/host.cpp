@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <QApplication>
+#include <algorithm>
 #include <cstring>
 #include <iostream>
 #include <utility>
@@ -19,6 +20,7 @@
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
+#include "common/text/password_spellings.h"
 #include "common/text/path_words.h"
 #include "engine/dialogs/progress.h"
 #include "engine/dialogs/questions.h"
@@ -137,7 +139,9 @@ OperationHost::OperationHost(ArcOperation& operation, const std::optional<std::s
         if (!archive || !password) return;
         ArcPasswords().RememberArcPassword(archive, password);
         OperationHost& host = from(owner);
-        if (host.m_typedPassword == password || host.m_likelyPassword == password) host.m_acceptedPassword = password;
+        for (const std::string& known : {host.m_typedPassword, host.m_likelyPassword}) {
+            if (std::ranges::count(PasswordSpellings(known), password)) host.m_acceptedPassword = password;
+        }
     };
     m_callbacks.overwrite = [](void* owner, const ZelborItem* there, const ZelborItem* coming, char* newName,
                                size_t room) { return from(owner).overwrite(*there, *coming, newName, room); };
