@@ -41,7 +41,7 @@ Needed removeUnused(Runs runs, const std::optional<std::vector<std::string>>& cl
         if (clipboard && std::ranges::any_of(*clipboard, isInside)) users.insert("クリップボード");
         if (laid.isLent() && isLetterOpen()) users.insert("作成中のメール");
         if (users.empty()) {
-            laid.remove();
+            if (laid.work().empty()) laid.remove();  // the last of them may just have saved a file and ended
             continue;
         }
         needed.folders.push_back(folder);

@@ -299,8 +299,8 @@ void Program::end() {
     RunOnWorker([] { QThreadPool::globalInstance()->waitForDone(); });
     RunOnWorker([this, isSignalled = m_signalled, clipboard = m_hasDisplay ? FilesOnClipboard() : std::nullopt] {
         // Of windows that close together each saw the other. A signal mostly ends the whole session, and an editor or
-        // viewer that still shows an entry goes a moment later.
-        RemoveSecretCopies(Runs::DeadAndOwn, clipboard, std::chrono::seconds(isSignalled ? 2 : 0));
+        // viewer that still shows an entry goes a moment later. Ctrl+C ends no session, and somebody waits for it.
+        RemoveSecretCopies(Runs::DeadAndOwn, clipboard, std::chrono::seconds(isSignalled && !isInterrupted ? 2 : 0));
         if (isSignalled) return;
         RemoveOwnWorkFolders();
         // What killed requests left, also where no window opens.
