@@ -87,6 +87,7 @@ void CMainFrame::saveSettings() const {
     if (GetProfileInt({"Option", "RemoveDirHist"})) {
         DeleteProfileSection("DirHistory");
         DeleteProfileSection("CompressDirHistory");
+        DeleteProfileSection("FindDirHist");
         m_application.recentFiles().clear();
     }
     all.commit();

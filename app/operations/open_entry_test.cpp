@@ -362,12 +362,23 @@ TEST_F(Opening, DecryptedCopiesGoWithTheLastWindowUnlessTheyAreNeeded) {
     EXPECT_FALSE(IsThere(unused));
     EXPECT_TRUE(IsThere(plain));
 
+    const std::string shown = open(), session = folder / "session";
+    std::ofstream(session) << "lasts";
+    const std::string viewer = "while [ -e \"$1\" ]; do sleep .2; done <\"$2\"";
+    std::error_code trouble;
+    ASSERT_TRUE(StartProgram({"sh", "-c", viewer, "viewer", session, shown}, {}, trouble));
+    ASSERT_TRUE(WaitFor([&] { return !ProgramsUsing(fs::path(shown).parent_path()).empty(); }));
+    RemoveSecretCopies(Runs::DeadAndOwn, std::vector<std::string>());
+    EXPECT_TRUE(IsThere(shown));
+    fs::remove(session);  // the viewer notices it a moment later
+    RemoveSecretCopies(Runs::DeadAndOwn, std::vector<std::string>(), std::chrono::minutes(1));
+    EXPECT_FALSE(IsThere(shown));
+
     const std::string needed = open();
     SetHasDisplay(false);
     RemoveSecretCopies(Runs::DeadAndOwn, std::nullopt);
     SetHasDisplay(true);
     EXPECT_TRUE(IsThere(needed)) << "on a terminal nobody sees the clipboard or a letter";
-    std::error_code trouble;
     ASSERT_TRUE(StartProgram({"tail", "-f", "--pid=" + std::to_string(getpid()), needed}, {}, trouble));
     ASSERT_TRUE(WaitFor([&] { return !ProgramsUsing(fs::path(needed).parent_path()).empty(); }));
     RemoveSecretCopies(nullptr);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <set>
+#include <thread>
 #include <vector>
 
 #include "app/operations/transfer_data.h"
@@ -68,6 +69,11 @@ void RemoveSecretCopies(QWidget* owner) {
     }
 }
 
-void RemoveSecretCopies(Runs runs, const std::optional<std::vector<std::string>>& clipboard) {
-    if (OtherInstances().empty()) removeUnused(runs, clipboard);
+void RemoveSecretCopies(Runs runs, const std::optional<std::vector<std::string>>& clipboard,
+                        std::chrono::milliseconds patience) {
+    using std::chrono::steady_clock;
+    if (!OtherInstances().empty()) return;
+    const auto end = steady_clock::now() + patience;
+    while (!removeUnused(runs, clipboard).folders.empty() && steady_clock::now() < end)
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <optional>
 #include <string>
 #include <vector>
@@ -15,4 +16,6 @@ class QWidget;
 void RemoveSecretCopies(QWidget* owner);
 
 // Nobody can be asked, so what is needed stays. `clipboard` as for CleanTempWorkFolders; may be called on a worker.
-void RemoveSecretCopies(Runs runs, const std::optional<std::vector<std::string>>& clipboard);
+// With `patience` it waits so long for the programs that have one open.
+void RemoveSecretCopies(Runs runs, const std::optional<std::vector<std::string>>& clipboard,
+                        std::chrono::milliseconds patience = {});

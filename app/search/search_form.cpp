@@ -261,6 +261,7 @@ void SearchForm::saveSettings() const {
     ProfileTransaction together;
     remember(m_patterns, patternHistory);
     remember(m_text, textHistory);
+    if (GetProfileInt({"Option", "RemoveDirHist"})) DeleteProfileSection("FindDirHist");
     WriteProfileInt({"Settings", "FindArcType"}, checkedFormats());
     WriteProfileInt({"Settings", "FindSubDir"}, m_subFolders->isChecked());
     WriteProfileInt({"Settings", "FindSfx"}, m_target->currentIndex());

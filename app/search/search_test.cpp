@@ -14,6 +14,7 @@
 #include "app/search/result_list.h"
 #include "app/search/search_window.h"
 #include "common/look/message_box.h"
+#include "common/settings/history.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
 #include "common/text/path_words.h"
@@ -153,6 +154,16 @@ TEST_F(Search, APlainWordIsFoundInEveryFolderOfAnArchive) {
     CLzhFind window(request.folder, nullptr, {});
     for (const char* typed : {"b", "b.doc", "docs/*", "b.doc\n"})  // a copied line brings its end along
         EXPECT_EQ(searchIn(window, typed).results().rowCount(), 1) << typed;
+}
+
+TEST_F(Search, ItsHistoriesGoWithTheOthers) {
+    ASSERT_TRUE(WriteProfileInt({"Option", "RemoveDirHist"}, 1));
+    CLzhFind window(request.folder, nullptr, {});
+    searchIn(window, "source.txt");
+    EXPECT_EQ(ReadHistory({"FindDirHist", "File%d"}), std::vector<std::string>{"source.txt"});
+    window.reject();
+    EXPECT_TRUE(ReadHistory({"FindDirHist", "File%d"}).empty());
+    DeleteProfileValue({"Option", "RemoveDirHist"});
 }
 
 TEST_F(Search, DeletesExactlyTheHitAndRefusesFormatsThatCannotChange) {

@@ -19,6 +19,7 @@
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/text/coding.h"
 
 namespace {
 
@@ -281,17 +282,17 @@ private:
             refuse(Tr(Str::PasswordTooLong).replace(QString::number(longestOther), QString::number(longestAes)),
                    m_field);
         } else {
-            return !isAes || typed.text.size() <= longestUsual || acceptsUnusualLength();
+            const bool isLong = isAes && typed.text.size() > longestUsual;
+            if (isLong && !accepts(QString("%1 バイトを超える").arg(longestUsual), "7-Zip など")) return false;
+            // Others turn these into the bytes of the system's code page.
+            return !m_isZip || IsAscii(typed.text) || accepts("日本語やアクセント付きの文字を含む", "Windows の多く");
         }
         return false;
     }
 
-    bool acceptsUnusualLength() {
-        const QString question =
-            QString(
-                "%1 バイトを超えるパスワードの ZIP 書庫は、7-Zip などのプログラムでは開けません。\n\n"
-                "このパスワードを使いますか？")
-                .arg(longestUsual);
+    bool accepts(const QString& kind, const QString& others) {
+        const QString question = kind + "パスワードの ZIP 書庫は、" + others +
+                                 "のプログラムでは開けません。\n\nこのパスワードを使いますか？";
         if (AppMessageBox(question, Box::YesNo | Box::Warning | Box::SecondDefault, this) == Button::Yes) return true;
         m_field->setFocus();
         return false;

@@ -63,7 +63,7 @@ TEST(NewPassword, IsTypedTwiceAndFitsTheMethod) {
         field->insert("パス\"1\r\n");  // a line that was copied from a letter
         confirm->setText("パス\"1");
         press(dialog, 1692);
-        press(dialog, 1);
+        EXPECT_TRUE(saidAfter(dialog, 1, Button::Yes).contains("Windows")) << "where it would become other bytes";
     });
     const auto answer = AskNewPassword(nullptr, "a.zip", ArchiveTypeCode::Zip, {.method = "AES256"});
     ASSERT_TRUE(answer);

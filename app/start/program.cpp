@@ -298,7 +298,9 @@ void Program::end() {
     // Large folders take a while, in which other programs may ask for what is on the clipboard.
     RunOnWorker([] { QThreadPool::globalInstance()->waitForDone(); });
     RunOnWorker([this, isSignalled = m_signalled, clipboard = m_hasDisplay ? FilesOnClipboard() : std::nullopt] {
-        RemoveSecretCopies(Runs::DeadAndOwn, clipboard);  // of windows that close together each saw the other
+        // Of windows that close together each saw the other. A signal mostly ends the whole session, and an editor or
+        // viewer that still shows an entry goes a moment later.
+        RemoveSecretCopies(Runs::DeadAndOwn, clipboard, std::chrono::seconds(isSignalled ? 2 : 0));
         if (isSignalled) return;
         RemoveOwnWorkFolders();
         // What killed requests left, also where no window opens.

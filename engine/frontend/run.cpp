@@ -9,6 +9,7 @@
 #include <thread>
 #include <utility>
 
+#include "common/text/password_spellings.h"
 #include "common/text/texts.h"
 #include "engine/frontend/log_name.h"
 
@@ -28,12 +29,18 @@ bool isDue(std::atomic<int64_t>& next) {
     return time >= due && next.compare_exchange_strong(due, time + pause, std::memory_order_relaxed);
 }
 
+void learn(std::vector<std::string>& known, const std::string& password) {
+    for (const std::string& spelling : PasswordSpellings(password)) {
+        if (std::find(known.begin(), known.end(), spelling) == known.end()) known.push_back(spelling);
+    }
+}
+
 }  // namespace
 
 EngineRun::EngineRun(const ArcCommand& command, const ZelborHost* host, ArcResult& result, ArcFile file)
     : command(command), m_result(result), m_archive(std::move(file)) {
     if (host) memcpy(&this->m_host, host, std::min<size_t>(host->size, sizeof *host));
-    if (command.password && !command.password->empty()) m_passwords.push_back(*command.password);
+    if (command.password && !command.password->empty()) learn(m_passwords, *command.password);
 }
 
 bool EngineRun::has(std::string_view word) const {
@@ -248,8 +255,7 @@ EngineRun::Answer EngineRun::password(std::string_view item, const std::optional
         failed(item, tried ? GetText(Str::WrongPassword) : "パスワードが必要です。");
         return Answer::Skip;
     }
-    if (std::find(m_passwords.begin(), m_passwords.end(), password) == m_passwords.end())
-        m_passwords.push_back(password);
+    learn(m_passwords, password);
     return Answer::Given;
 }
 

@@ -496,8 +496,8 @@ TEST_F(SevenZip, BadPlacesOfTheDiskCanCountAsZeros) {
         size_t pages;
         std::string end;
     } cases[] = {{EIO, 2, "end"}, {EIO, 5, std::string(3, 0)}, {ENODEV, 2, ""}};
-    for (const auto& [error, pages, end] : cases) {
-        const size_t bad = pages * DiskPage;
+    for (const auto& test : cases) {
+        const size_t bad = test.pages * DiskPage;
         put("part", std::string(bad, 'a') + "end");
         std::error_code reason;
         const auto file = sz::FileReader::open(source / "part", reason);
@@ -506,10 +506,10 @@ TEST_F(SevenZip, BadPlacesOfTheDiskCanCountAsZeros) {
         const auto look = [&] {  // whole pages are refused
             EXPECT_EQ(contents(), "");
             file->readOn();
-            EXPECT_TRUE(contents() == (end.empty() ? "" : std::string(bad, 0) + end)) << error << " " << pages;
+            EXPECT_TRUE(contents() == (test.end.empty() ? "" : std::string(bad, 0) + test.end)) << test.error;
         };
-        RunWithRefusedCall(SYS_pread64, error, look, DiskPage);
-        EXPECT_EQ(file->trouble().value(), error);
+        RunWithRefusedCall(SYS_pread64, test.error, look, DiskPage);
+        EXPECT_EQ(file->trouble().value(), test.error);
     }
 }
 
