@@ -119,14 +119,14 @@ std::vector<std::string> ask(const Shown<QFileDialog>& dialog) {
     return chosen;
 }
 
+std::filesystem::path partThatIsThere(std::filesystem::path folder) {
+    std::error_code ignored;
+    while (folder.has_relative_path() && !std::filesystem::is_directory(folder, ignored)) folder = folder.parent_path();
+    return folder;
+}
+
 std::string nearestFolder(const std::string& start, decltype(WaitForDisk)* wait = nullptr) {
-    const auto look = [folder = std::filesystem::path(start)]() mutable {
-        std::error_code ignored;
-        while (folder.has_relative_path() && !std::filesystem::is_directory(folder, ignored))
-            folder = folder.parent_path();
-        return folder;
-    };
-    const auto found = LookUpAtOnce(look, wait);
+    const auto found = LookUpAtOnce([start] { return partThatIsThere(start); }, wait);
     return found && found->has_relative_path() ? *found : UserFolder(UserPlace::Home);
 }
 
@@ -185,8 +185,8 @@ std::string BrowseForFolder(QWidget* owner, const QString& title, const std::str
 }
 
 bool IsWindowsPath(const std::string& folder) {
-    static const QRegularExpression start(R"((^|/)([A-Za-z]:\\|\\\\))");
-    return start.match(ToQString(folder)).hasMatch();
+    static const QRegularExpression start(R"((^|/)([A-Za-z]:([\\/]|$)|\\\\))");
+    return start.match(ToQString(folder.substr(partThatIsThere(folder).native().size()))).hasMatch();
 }
 
 bool OfferToMakeFolder(QWidget* owner, const std::string& folder, Str failure) {

@@ -55,7 +55,7 @@ std::string BrowseForFolder(QWidget* owner, const QString& title, const std::str
 void FurnishFileDialog(QFileDialog& dialog);
 
 // Whether the end of the path was typed as on Windows: "D:\photos" would become an oddly named folder, and not lie on
-// the disk that is meant.
+// the disk that is meant. Folders that are there may have such names, as Wine's "c:".
 bool IsWindowsPath(const std::string& folder);
 
 // Asks whether a folder that the user typed is to be made. True when it is there; a failure is told with that text.

@@ -78,13 +78,17 @@ TEST(FileDialogs, SavingAsksForTheWholeNameWhereTheUserHasGone) {
 
 TEST(FileDialogs, AFolderTypedAsOnWindowsIsNotMadeUnderThatName) {
     const std::filesystem::path folder = std::filesystem::temp_directory_path() / "typed";
-    for (const char* name : {R"(D:\backup)", R"(\\nas\backup)"}) {
+    for (const char* name : {R"(D:\backup)", R"(\\nas\backup)", "D:/backup", "D:"}) {
         ScriptedUser user;
         EXPECT_FALSE(OfferToMakeFolder(nullptr, folder / name));
         ASSERT_EQ(user.said.size(), 1u);
         EXPECT_EQ(user.said[0], Tr(Str::InvalidPathName));
     }
     EXPECT_FALSE(IsWindowsPath(R"(/photos/a\b: c)")) << "an odd name, but no other place";
+    std::error_code reason;
+    ASSERT_TRUE(MakeFolderTree(folder / R"(c:/D:\old)", reason));
+    for (const char* name : {"c:", "c:/photos", R"(c:/D:\old/new)"}) EXPECT_FALSE(IsWindowsPath(folder / name)) << name;
+    RemoveFolderTree(folder, reason);
 }
 
 TEST(FileDialogs, ALargerFontCutsNoPlaces) {

@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <map>
 #include <optional>
 
 #include "app/core/file_jobs.h"
@@ -18,6 +19,7 @@
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
+#include "common/text/names.h"
 #include "common/text/path_words.h"
 #include "engine/dialogs/questions.h"
 
@@ -65,13 +67,14 @@ public:
     }
 
     // False when the item, or anything in it, did not arrive. Then the source stays.
-    bool transfer(const fs::path& source, const fs::path& target) {
+    bool transfer(const fs::path& source, const fs::path& wanted) {
         if (m_progress.cancelled()) return false;
         m_progress.setText(source);
         std::error_code trouble;
         const fs::file_status status = fs::symlink_status(source, trouble);
         if (trouble) return fail(source, trouble);
-        if (fs::is_directory(status)) return transferFolder(source, target);
+        if (fs::is_directory(status)) return transferFolder(source, wanted);
+        const fs::path target = ownPlace(source, wanted);
         bool replaces = false, isPut = false;
         do {  // what appears there while a long copy runs has to be asked about, too
             replaces = IsThere(target);
@@ -93,6 +96,18 @@ public:
     }
 
 private:
+    // Names that are two here may be one on that disk, as "1:2" and "1?2" or "a" and "A". Neither file replaces the
+    // other.
+    fs::path ownPlace(const fs::path& source, const fs::path& target) {
+        if (rules != DiskRules::Windows) return target;
+        const std::string name = source.filename();
+        const auto [taken, isFree] = m_taken.try_emplace(FoldCase(target.native()), name);
+        if (isFree || taken->second == name) return target;
+        const fs::path own = target.parent_path() / MakeUniqueName(target.parent_path(), target.filename());
+        m_taken.try_emplace(FoldCase(own.native()), name);
+        return own;
+    }
+
     bool transferFolder(const fs::path& source, const fs::path& target) {
         std::error_code trouble;
         const fs::path inner = fs::weakly_canonical(target, trouble), outer = fs::canonical(source, trouble);
@@ -167,6 +182,8 @@ private:
     CMyAnimate& m_progress;
     FileJobOptions::Existing m_existing;
     uint64_t m_done = 0;
+    std::map<std::string, std::string>
+        m_taken;  // places of this job's files on a disk of Windows, and their names here
 };
 
 // With GIO the file managers bring everything back, whatever its name. Qt notes the old place without the encoding that

@@ -69,6 +69,18 @@ TEST_F(FileJobs, NamesBecomeWhatAStickFromWindowsTakes) {
     EXPECT_FALSE(fs::exists(folder / "from/16:9?"));
 }
 
+TEST_F(FileJobs, NamesThatBecomeOneOnAStickReplaceNoFile) {
+    write(folder / "stick/10_30.txt", "old");
+    const std::vector<std::string> names = {"10:30.txt", "10?30.txt", "10_30.txt"};
+    std::vector<std::string> files;
+    for (const std::string& name : names) write(files.emplace_back(folder / "from" / name), name);
+    const FileJobOptions options{.existing = FileJobOptions::All};
+    EXPECT_TRUE(CopyFileWithProgress(nullptr, files, folder / "stick/", FileJob::Move, options).isWhole);
+    EXPECT_EQ(read(folder / "stick/10_30.txt"), names[0]);
+    EXPECT_EQ(read(folder / "stick/10_30 (1).txt"), names[1]);
+    EXPECT_EQ(read(folder / "stick/10_30 (2).txt"), names[2]);
+}
+
 TEST_F(FileJobs, AFileGivesWayOnlyToALinkThatCanBeMade) {
     fs::create_directory(folder / "from");
     fs::create_symlink("one", folder / "from/name");

@@ -107,7 +107,7 @@ void CMeltDlg::ShowFolderFreeSpace(const std::string& folder) {
             if (asked != m_spaceAsked) return;
             const auto& [volume, space] = found;
             m_freeSpace->setText(space ? Tr(Str::ExtractToDriveSpace, volume, FormatSizeText(*space, SizeForm::Scaled))
-                                       : "展開先(&F)");
+                                       : labelWithoutSpace);
         });
 }
 

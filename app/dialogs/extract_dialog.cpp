@@ -104,7 +104,7 @@ QString CMeltDlg::titleOf(Mode mode, const ArcFile& archive) const {
 void CMeltDlg::makeParts(Mode mode, const ArcFile& archive) {
     const bool isWhole = mode == Everything || mode == Request;
     const bool isExtraction = isWhole || mode == Selection;
-    m_freeSpace = Numbered(new QLabel, ExtractControl::FreeSpace);
+    m_freeSpace = Numbered(new QLabel(labelWithoutSpace), ExtractControl::FreeSpace);
     m_folder = Numbered(new QComboBox, ExtractControl::Folder);
     m_folder->setEditable(true);
     m_folder->setCompleter(nullptr);

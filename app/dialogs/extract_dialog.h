@@ -89,6 +89,9 @@ private:
     QCheckBox *m_makeFolder, *m_withoutNumber, *m_confirm, *m_flat, *m_volumes, *m_open, *m_sync, *m_moveArchive;
     CSpecialBrowseFolder* m_tree;
     QTimer m_follow;  // runs while the user types
+    // Until the free space is known. Without a text the dialog would grow when that arrives; Qt, which may not know yet
+    // where the window manager has put the window, could then move it to the corner, with its title above the screen.
+    static constexpr char labelWithoutSpace[] = "展開先(&F)";
     int m_spaceAsked = 0;
     bool m_makeFolderChosen = false;
 };

@@ -6,6 +6,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QKeyEvent>
+#include <QLabel>
 #include <QLineEdit>
 #include <filesystem>
 #include <functional>
@@ -57,6 +58,7 @@ protected:
 TEST_F(ExtractDialog, TheArchivesFolderComesAndGoes) {
     CMeltDlg dialog(nullptr, CMeltDlg::Everything, archive, plan);
     EXPECT_EQ(shown(dialog), base + "data_01/");
+    EXPECT_FALSE(Control<QLabel>(&dialog, ExtractControl::FreeSpace)->text().isEmpty()) << "it would grow when shown";
     Press(&dialog, ExtractControl::WithoutNumber);
     EXPECT_EQ(shown(dialog), base + "data/");
     Press(&dialog, ExtractControl::MakeFolder);
@@ -76,13 +78,13 @@ TEST_F(ExtractDialog, TheArchivesFolderComesAndGoes) {
 TEST_F(ExtractDialog, ATypedFolderIsTakenAsItIs) {
     CMeltDlg dialog(nullptr, CMeltDlg::Everything, archive, plan);
     ScriptedUser user;
-    for (const char* wrong : {"", "  ", "/a/../b", R"(D:\backup)", R"(\\nas\backup)"}) {
+    for (const char* wrong : {"", "  ", "/a/../b", R"(D:\backup)", R"(\\nas\backup)", "D:/backup"}) {
         type(dialog, wrong);
         dialog.show();
         Press(&dialog, Button::Ok);
         EXPECT_TRUE(dialog.isVisible()) << wrong;
     }
-    EXPECT_EQ(user.said.size(), 5u);
+    EXPECT_EQ(user.said.size(), 6u);
     type(dialog, "sub/new");
     Press(&dialog, Button::Ok);
     EXPECT_EQ(dialog.plan().folder, base + "sub/new");

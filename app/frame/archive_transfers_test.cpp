@@ -448,6 +448,27 @@ TEST_F(Transfers, TheRightButtonAsksWhatToDo) {
     EXPECT_FALSE(window.commands().action(Cmd::CompressDropped)->isEnabled());
 }
 
+TEST_F(Transfers, AnArchiveThatIsMovedAwayDuringTheQuestionIsNotMadeAnew) {
+    WriteProfileInt({"Option", "CompressMsg"}, 0);
+    auto* data = new QMimeData;
+    setFiles(*data, {write("out/late", "late")});
+    QGuiApplication::clipboard()->setMimeData(data);
+    user.reset();
+    QTimer colleague;
+    QObject::connect(&colleague, &QTimer::timeout, [&] {
+        const QWidget* question = QApplication::activeModalWidget();
+        if (!question || question->inherits("ProgressDialog")) return;
+        colleague.stop();
+        fs::rename(archive, folder / "moved.zip");
+        user.emplace(std::deque<ScriptedUser::Answer>{{Button::Ok}});
+    });
+    colleague.start(1);
+    trigger(Cmd::PasteFiles);
+    EXPECT_FALSE(fs::exists(archive)) << "with only the new file";
+    ASSERT_TRUE(user);
+    EXPECT_GT(user->said.size(), 1u) << "the question, and why nothing was added";
+}
+
 TEST_F(Transfers, FilesPastedWithoutAnArchiveBecomeANewOne) {
     trigger(Cmd::CloseArchive);
     auto* data = new QMimeData;

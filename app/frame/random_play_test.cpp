@@ -274,11 +274,15 @@ private:
                 }
             }
         } else if (question.startsWith("選択されたファイルを削除")) {
-            const std::vector<uint32_t> selected = m_window->list().selectedEntries();
-            const auto isJunk = [&](uint32_t entry) {  // and no editor's work has been put into it
-                return tab.entries->name(entry) == "junk.txt" && (*tab.entries)[entry].size == 4;
-            };
-            return document().listFocus() && std::ranges::all_of(selected, isJunk) ? Button::Yes : Button::No;
+            // By now another tab may be shown, or something else be selected.
+            const QStringList names = question.section("\n\n", 1, 1).split('\n');
+            const ArcOperation* const asking = document().operation();
+            if (!asking || !asking->tab || names != QStringList(names.size(), "junk.txt")) return Button::No;
+            const ArcEntryMap& entries = *asking->tab->entries;
+            bool isJunk = true;  // and no editor's work has been put into it
+            for (uint32_t entry = 0; entry < entries.size(); ++entry)
+                isJunk &= entries.name(entry) != "junk.txt" || entries[entry].size == 4;
+            return isJunk ? Button::Yes : Button::No;
         } else if (question.contains("上書き") || question.contains("完全に")) {
             return Button::No;
         }

@@ -2,6 +2,7 @@
 
 #include <QMimeDatabase>
 #include <algorithm>
+#include <climits>
 #include <filesystem>
 
 #include "app/archiver/may_change.h"
@@ -203,6 +204,13 @@ bool hasEmptyFolder(const ArcEntryMap& entries) {
     return false;
 }
 
+bool hasNameTooLongForDisks(const ArcEntryMap& entries) {
+    for (uint32_t entry = 0; entry < entries.size(); ++entry) {
+        if (entries.name(entry).size() > NAME_MAX) return true;
+    }
+    return false;
+}
+
 bool canHideNames(ArchiveTypeCode type) {
     return type == ArchiveTypeCode::SevenZip || type == ArchiveTypeCode::Rar;
 }
@@ -324,6 +332,10 @@ bool convert(const TabData& tab, Wish& wish, ArcOperation& operation, QWidget* o
     const std::string comment = commentOf(tab, operation);
     if (!canHoldComment(made.type, comment) &&
         !acceptsLoss("この形式では書庫のコメントを保存できません。コメントを除いて保存しますか？", owner))
+        return false;
+    // All entries pass through the disk, unless only the packing of a tar changes.
+    if (!staysTar(tab, made) && hasNameTooLongForDisks(*tab.entries) &&
+        !acceptsLoss("形式を変えると、長すぎる名前は短くなります。短い名前で保存しますか？", owner))
         return false;
 
     const StageFolder workshop("convert");

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <QTimer>
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
@@ -140,6 +141,15 @@ TEST_F(SavingAs, ACommentStaysOrTheUserIsAsked) {
     EXPECT_EQ(tab().title, "a.zip");
 }
 
+// Other systems count letters, disks here bytes.
+TEST_F(SavingAs, LongNamesStayOrTheUserIsAsked) {
+    ASSERT_TRUE(run("python3 -c \"import zipfile; zipfile.ZipFile('a.zip', 'w').writestr('議' * 90 + '.txt', 'x')\""));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const QString question = refusedQuestion("7Z");
+    EXPECT_TRUE(question.contains("長すぎる名前")) << question.toStdString();
+    EXPECT_EQ(tab().title, "a.zip");
+}
+
 TEST_F(SavingAs, TheCommentsOfAnArjArchiveGoIntoTheZip) {
     ASSERT_TRUE(
         run("echo text > doc && arj a -y a.arj doc >/dev/null && "
@@ -208,6 +218,23 @@ TEST_F(SavingAs, AnEditThatWasPutOffIsOfferedAgainBeforeTheArchiveIsGivenAway) {
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &tab());
     EXPECT_TRUE(run("test \"$(unzip -p a.zip)\" = edited"));
+}
+
+TEST_F(SavingAs, AnArchiveThatTakesNoEditsIsGivenAwayWithoutAnotherQuestion) {
+    const fs::path readOnly = fs::temp_directory_path() / "dnd_file_given";  // also for root
+    ASSERT_TRUE(run("printf old > doc && mkdir -p '" + readOnly.native() + "' && zip -q '" + readOnly.native() +
+                    "/a.zip' doc"));
+    ASSERT_TRUE(document.openArchive(readOnly / "a.zip"));
+    std::ofstream(OpenedCopies(document, {tab().entries->find("doc")}).at(0)) << "edited";
+    {
+        ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        WriteBackOpenedItems(document, tab());
+        EXPECT_EQ(std::ranges::count(user.said, Tr(Str::ArchiveIsReadOnly)), 1);
+    }
+    ScriptedUser user;
+    EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &tab());
+    EXPECT_TRUE(user.said.empty());
+    fs::remove_all(readOnly);
 }
 
 TEST_F(SavingAs, EntriesOfOneNameAllArrive) {

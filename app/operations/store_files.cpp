@@ -49,6 +49,13 @@ std::vector<FileStamp> statesOf(const ArcSources& sources) {
     return states;
 }
 
+// Whether the archive was found before and has been moved away since, perhaps while a question was open. It must not
+// come back with only the new files, and without its encryption.
+bool isGone(const ArcFile& archive) {
+    const bool wasThere = !archive.isEmpty && archive.type != ArchiveTypeCode::Ftp && archive.stamp != FileStamp{};
+    return wasThere && !IsThere(archive.path);
+}
+
 // What may go of the given files and folders: as few paths as possible, so that the trash holds them as they were.
 class Removable {
 public:
@@ -171,6 +178,11 @@ StoredFiles StoreSources(const ArcFile& archive, ArcSources sources, const std::
     if (isNew && !SettleSfxModule(archive.path, operation.choices)) return stored;
     stored.result.code = ArcPasswordWrong;
     if (QueryArcPassword(archive, operation).cancelled) return stored;
+    if (isGone(archive)) {
+        stored.result.code = ArcFailed;
+        AppMessageBox(Tr(Str::NamedItemNotFound, archive.path), Box::Warning);
+        return stored;
+    }
     ArcCommand command =
         GetArc().MakeCommand(isNew ? OperationKind::Create : OperationKind::Add, archive, operation.choices);
     command.baseFolder = stored.sources.baseFolder;

@@ -217,7 +217,11 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
         const std::vector<OpenedItem*> edited = comesLater ? std::vector<OpenedItem*>() : toOffer(tab, when);
         return edited.empty() || OfferRefusedEdits(tab, edited, when);
     }
-    if (when == WriteBackWhen::Closing && RunOnWorker([&] { return ReasonAgainstChange(tab); })) return true;
+    const bool isOfferedAgain = when == WriteBackWhen::Closing || when == WriteBackWhen::GivingAway;
+    if (isOfferedAgain && RunOnWorker([&] { return ReasonAgainstChange(tab); })) {
+        if (when == WriteBackWhen::Closing) return true;
+        when = WriteBackWhen::Returning;  // the user knows already what such an archive does not take
+    }
     std::vector<OpenedItem*> offered = toOffer(tab, when);
     std::optional<int> answerForAll;
     if (offered.size() > mostQuestions) answerForAll = askAboutAll(offered);

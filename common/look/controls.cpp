@@ -23,6 +23,16 @@ QLabel* IconLabel(const QString& name, int size) {
 
 namespace {
 
+// A click may give the keyboard to a window behind the dialog, which takes no input now: Wayland knows no modal
+// windows, and under X11 Qt hands it on only to a dialog that blocks the whole program.
+void keepKeyboard(QWidget* dialog) {
+    QObject::connect(qApp, &QGuiApplication::focusWindowChanged, dialog, [dialog](const QWindow* window) {
+        if (window && QApplication::activeModalWidget() == dialog && !dialog->isMinimized() &&
+            window->isAncestorOf(dialog->windowHandle()))
+            dialog->activateWindow();
+    });
+}
+
 class WithoutLineBreaks : public QValidator {
 public:
     using QValidator::QValidator;
@@ -99,6 +109,7 @@ QHBoxLayout* ButtonRow(std::initializer_list<QPushButton*> buttons) {
 }
 
 void KeepFromTyping(QPushButton* stopButton) {
+    keepKeyboard(stopButton->window());
     stopButton->setAutoDefault(false);
     stopButton->setDefault(false);
     stopButton->window()->setFocus();  // else Qt gives it to the dialog's first control
@@ -128,13 +139,7 @@ int RunDialog(QDialog* dialog) {
         dialog->activateWindow();
         QApplication::alert(dialog);
     });
-    // Wayland knows no modal windows: a click may give the keyboard to one behind the dialog, which takes no input now.
-    if (IsWayland()) {
-        QObject::connect(qApp, &QGuiApplication::focusWindowChanged, dialog, [dialog](const QWindow* window) {
-            if (window && QApplication::activeModalWidget() == dialog && window->isAncestorOf(dialog->windowHandle()))
-                dialog->activateWindow();
-        });
-    }
+    if (IsWayland()) keepKeyboard(dialog);
     // Also between its closing and the return from it, when events may still come.
     const AtWork asking(AtWork::Handler);
     const int answer = dialog->exec();

@@ -182,12 +182,15 @@ int askOnTerminal(const std::string& question, bool hasYes, bool hasCancel) {
     std::cerr << question << (hasYes && hasCancel ? " [y/n/C] " : " [y/N] ") << std::flush;
     const std::optional<std::string> line = ReadInputLine();
     if (!line || !isatty(STDIN_FILENO)) std::cerr << "\n";
+    const char* const cautious = hasCancel ? "キャンセル" : "いいえ";
     if (!line) {
-        std::cerr << "回答がないため、「" << (hasCancel ? "キャンセル" : "いいえ") << "」とします。\n";
+        std::cerr << "回答がないため、「" << cautious << "」とします。\n";
         return Button::Closed;
     }
     if (*line == "y" || *line == "Y" || *line == "yes") return hasYes ? Button::Yes : Button::Ok;
     const bool isNo = *line == "n" || *line == "N" || *line == "no";
+    // It may be the next item of a script's loop, which the loop has now lost, or a password: so it is not repeated.
+    if (!isNo && !line->empty()) std::cerr << "入力から読んだ行は回答ではないため、「" << cautious << "」とします。\n";
     return hasYes && (isNo || !hasCancel) ? Button::No : Button::Cancel;
 }
 

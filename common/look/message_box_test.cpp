@@ -65,6 +65,18 @@ TEST(Dialogs, ActivateNothingWhenTheKeyboardComesAfterTheAnswer) {
     EXPECT_FALSE(window.isActiveWindow());
 }
 
+TEST(Dialogs, EscStopsWorkAlsoAfterAClickOnTheWindowBelow) {
+    QWidget window;
+    window.show();
+    QDialog dialog(&window);
+    dialog.setWindowModality(Qt::WindowModal);
+    KeepFromTyping(new QPushButton(&dialog));
+    dialog.show();
+    window.activateWindow();  // what the click does
+    QCoreApplication::processEvents();
+    EXPECT_EQ(QGuiApplication::focusWindow(), dialog.windowHandle());
+}
+
 TEST(MessageBox, TheUnderlinedLetterAnswers) {
     WhenDialogOpens([](QWidget* box) {
         PressKey(box, Qt::Key_Q);
@@ -178,7 +190,8 @@ TEST(MessageBox, SpeaksWithoutADisplay) {
     close(before);
     ShowSystemErrorBox({});
     EXPECT_EQ(testing::internal::GetCapturedStderr(),
-              "一行目\n消しますか？ [y/N] \n消しますか？ [y/n/C] \n消しますか？ [y/N] \n消しますか？ [y/N] \n"
+              "一行目\n消しますか？ [y/N] \n消しますか？ [y/n/C] \n消しますか？ [y/N] \n"
+              "入力から読んだ行は回答ではないため、「キャンセル」とします。\n消しますか？ [y/N] \n"
               "回答がないため、「いいえ」とします。\n");
     SetHasDisplay(true);
 }

@@ -210,6 +210,13 @@ bool ZipDirectory::load(uint64_t at, uint64_t size) {
     return false;
 }
 
+// Films and pictures hardly pack: they are about as long as their packed data.
+static uint64_t leastSize(const ZipRecord& record) {
+    if (record.method == ZipMethodStored) return record.packedSize;
+    const bool isLong = record.method == ZipMethodDeflate && record.packedSize > ZipNumberEnd / 2;
+    return isLong ? record.packedSize - record.packedSize / 10 : 0;
+}
+
 // Entries follow one another, so each one's header is the next that stands at a place with the right lower half.
 bool ZipDirectory::restoreNumbers() {
     std::vector<ZipRecord> records;
@@ -231,7 +238,7 @@ bool ZipDirectory::restoreNumbers() {
         ZipRecord& record = records[i];
         const uint64_t room = (i + 1 < records.size() ? records[i + 1].headerAt : m_end) - record.headerAt;
         if (room > record.packedSize) record.packedSize += (room - record.packedSize) / ZipNumberEnd * ZipNumberEnd;
-        while (record.size < record.packedSize && record.method == ZipMethodStored) record.size += ZipNumberEnd;
+        while (record.size < leastSize(record)) record.size += ZipNumberEnd;
         AppendCentralHeader(restored, record);
     }
     m_memory = std::move(restored);

@@ -209,7 +209,7 @@ ZipState ZipReader::contents(const ZipEntry& entry, uint64_t limit, std::string_
 
 bool ZipReader::mayBeLonger(const ZipEntry& entry) {
     constexpr uint64_t mostGrowth = 1032;  // of Deflate data
-    return entry.method == ZipMethodDeflate && entry.size < UINT32_MAX && entry.packedSize > ZipNumberEnd / mostGrowth;
+    return entry.method == ZipMethodDeflate && entry.packedSize > ZipNumberEnd / mostGrowth;
 }
 
 ZipState ZipReader::stream(const ZipEntry& entry, uint64_t limit, const Sink& sink, unsigned threads) {

@@ -359,20 +359,25 @@ TEST_F(Zip, ADiskThatCannotBeReadIsNoDamage) {
 
 // As macOS writes them: everything behind the first entry stands 4 GiB further than the numbers can say.
 TEST_F(Zip, FindsEntriesBehindNumbersThatAreCut) {
-    const std::string first(100, 'x');
-    const std::string bytes = makeZip({{"a", first}, {"b", "second"}, {"c", "third", 8}}).all();
-    const size_t firstEnd = ZipLocalSize + 1 + first.size();
-    std::ofstream file(archive, std::ios::binary);
-    file << bytes.substr(0, firstEnd);
-    file.seekp(static_cast<std::streamoff>(firstEnd + (uint64_t{1} << 32)));
-    file << bytes.substr(firstEnd);
-    file.close();
-    const std::vector<Listed> listed = list();
-    ASSERT_EQ(listed.size(), 3u);
-    EXPECT_EQ(listed[0].facts.size, 100 + (int64_t{1} << 32));
-    EXPECT_EQ(listed[0].facts.packedSize, 100 + (int64_t{1} << 32));
-    EXPECT_EQ(run('x', {{"b"}, {"c"}}), ArcDone);
-    EXPECT_EQ(read(out / "b") + read(out / "c"), "secondthird");
+    for (const uint16_t method : {ZipMethodStored, ZipMethodDeflate}) {
+        MadeEntry first{"a", std::string(100, 'x'), method};
+        first.isPacked = true;
+        first.size = 100;
+        const std::string bytes = makeZip({first, {"b", "second"}, {"c", "third", 8}}).all();
+        const size_t firstEnd = ZipLocalSize + 1 + first.contents.size();
+        std::ofstream file(archive, std::ios::binary);
+        file << bytes.substr(0, firstEnd);
+        file.seekp(static_cast<std::streamoff>(firstEnd + ZipNumberEnd));
+        file << bytes.substr(firstEnd);
+        file.close();
+        const std::vector<Listed> listed = list();
+        ASSERT_EQ(listed.size(), 3u);
+        EXPECT_EQ(listed[0].facts.size, 100 + (int64_t{1} << 32)) << method;
+        EXPECT_EQ(listed[0].facts.packedSize, 100 + (int64_t{1} << 32)) << method;
+        EXPECT_EQ(run('x', {{"b"}, {"c"}}), ArcDone);
+        EXPECT_EQ(read(out / "b") + read(out / "c"), "secondthird");
+        fs::remove_all(out);
+    }
 }
 
 // The same for an entry that packs well: nothing but its data tells how long it is. A changed archive says so.

@@ -1,6 +1,8 @@
 #include <fcntl.h>
 #include <sys/file.h>
 
+#include <chrono>
+#include <thread>
 #include <tuple>
 
 #include "common/base/places.h"
@@ -119,14 +121,20 @@ private:
         return item && item->time == NoTime ? m_site.readTime(path, *item) : SiteError{};
     }
 
-    // Servers and proxies call it a success when the line between them has ended early, but in good order.
+    // Servers and proxies call it a success when the line between them has ended early, but in good order. Others call
+    // it one while they still write, so what is too short is looked at again as long as it grows.
     SiteError findLoss(const std::string& path) {
-        std::optional<RemoteItem> there;
-        const SiteError error = m_site.look(path, there);
-        if (error) return error.concernsItem() ? SiteError{} : error;  // not every server tells
-        const bool isKnown = !m_asText && there && there->kind == RemoteItem::File && there->size >= 0;
-        if (!isKnown || static_cast<uint64_t>(there->size) >= m_sent) return {};
-        return {SiteError::TransferBroken, "サーバーに届いたのはファイルの一部だけです。"};
+        for (int64_t before = -1;;) {
+            std::optional<RemoteItem> there;
+            const SiteError error = m_site.look(path, there);
+            if (error) return error.concernsItem() ? SiteError{} : error;  // not every server tells
+            const bool isKnown = !m_asText && there && there->kind == RemoteItem::File && there->size >= 0;
+            if (!isKnown || static_cast<uint64_t>(there->size) >= m_sent) return {};
+            if (there->size <= before)
+                return {SiteError::TransferBroken, "サーバーに届いたのはファイルの一部だけです。"};
+            before = there->size;
+            std::this_thread::sleep_for(std::chrono::seconds(1));
+        }
     }
 
     // The new file `part` goes when it may not take its place.

@@ -475,13 +475,15 @@ TEST_F(Sites, AnUploadReplacesOnlyByAWholeFileAndKeepsThePermissions) {
         EXPECT_EQ(read(server->folder / "run.cgi"), "old") << quirk;
     }
 
-    start("pyftpdlib", {"no-replace"});
-    server->put("run.cgi", "old");
-    fs::permissions(server->folder / "run.cgi", fs::perms(0751));
-    EXPECT_EQ(upload("run.cgi", "new").line(), "");
-    EXPECT_EQ(server->names(), Names{"run.cgi"});
-    EXPECT_EQ(read(server->folder / "run.cgi"), "new");
-    EXPECT_EQ(fs::status(server->folder / "run.cgi").permissions(), fs::perms(0751));
+    for (const char* quirk : {"no-replace", "lags"}) {
+        start("pyftpdlib", {quirk});
+        server->put("run.cgi", "old");
+        fs::permissions(server->folder / "run.cgi", fs::perms(0751));
+        EXPECT_EQ(upload("run.cgi", "new").line(), "") << quirk;
+        EXPECT_EQ(server->names(), Names{"run.cgi"}) << quirk;
+        EXPECT_EQ(read(server->folder / "run.cgi"), "new") << quirk;
+        EXPECT_EQ(fs::status(server->folder / "run.cgi").permissions(), fs::perms(0751)) << quirk;
+    }
 }
 
 TEST_F(Sites, AFileThatIsWrittenToDuringItsUploadIsNamed) {

@@ -45,6 +45,7 @@ def quirky_handler(quirks):
         absences = 0
         breaks = 1
         stores_late = False
+        written = None
 
         def on_connect(self):
             if Handler.absences:
@@ -113,6 +114,9 @@ def quirky_handler(quirks):
         def on_file_received(self, file):
             if "halves" in quirks:
                 os.truncate(file, os.path.getsize(file) // 2)
+            if "lags" in quirks:
+                self.written = Path(file), Path(file).read_bytes()
+                os.truncate(file, os.path.getsize(file) // 2)
 
         def breaks_now(self):
             Handler.breaks -= 1
@@ -144,7 +148,12 @@ def quirky_handler(quirks):
             super().respond(answer, **options)
 
         def ftp_MLST(self, path):
-            return self.respond("500 What?") if "old" in quirks else super().ftp_MLST(path)
+            if "old" in quirks:
+                return self.respond("500 What?")
+            super().ftp_MLST(path)
+            if self.written:
+                self.written[0].write_bytes(self.written[1])
+                self.written = None
 
         def ftp_SYST(self, line):
             return self.respond("215 Windows_NT") if "windows" in quirks else super().ftp_SYST(line)

@@ -57,7 +57,7 @@ std::string forBatch(const std::string& name, bool quoted) {
 }  // namespace
 
 std::string JoinScript(const SplitPlan& plan, const std::string& sha256, bool isProgram) {
-    const std::string makesItRun = isProgram ? "chmod +x \"$file\" || :  # not every disk can\n" : "";
+    const std::string makesItRun = isProgram ? "chmod +x \"$file\" 2>/dev/null || :  # not every disk can\n" : "";
     return FormatTextValues(
         script, {forShell(plan.source.filename()), forShell(plan.stem()), sha256, plan.count(), makesItRun});
 }

@@ -488,21 +488,29 @@ TEST_F(SevenZip, DamagedFilesDoNotArrive) {
     EXPECT_FALSE(result.failures.empty());
 }
 
-// So that one bad place does not end the extraction: the sums tell whose contents it was.
+// So that one bad place does not end the extraction: the sums tell whose contents it was. Behind a long one more is
+// given up, as each try can take seconds.
 TEST_F(SevenZip, BadPlacesOfTheDiskCanCountAsZeros) {
-    const size_t bad = 2 * DiskPage;
-    put("part", std::string(bad, 'a') + "end");
-    std::error_code reason;
-    const auto file = sz::FileReader::open(source / "part", reason);
-    ASSERT_TRUE(file);
-    const auto contents = [&] { return file->bytesAt(0, bad + 3); };
-    const auto look = [&] {  // whole pages are refused
-        EXPECT_EQ(contents(), "");
-        file->readOn();
-        EXPECT_TRUE(contents() == std::string(bad, 0) + "end");
-    };
-    RunWithRefusedCall(SYS_pread64, EIO, look, DiskPage);
-    EXPECT_EQ(file->trouble(), std::errc::io_error);
+    const struct {
+        int error;
+        size_t pages;
+        std::string end;
+    } cases[] = {{EIO, 2, "end"}, {EIO, 5, std::string(3, 0)}, {ENODEV, 2, ""}};
+    for (const auto& test : cases) {
+        const size_t bad = test.pages * DiskPage;
+        put("part", std::string(bad, 'a') + "end");
+        std::error_code reason;
+        const auto file = sz::FileReader::open(source / "part", reason);
+        ASSERT_TRUE(file);
+        const auto contents = [&] { return file->bytesAt(0, bad + 3); };
+        const auto look = [&] {  // whole pages are refused
+            EXPECT_EQ(contents(), "");
+            file->readOn();
+            EXPECT_TRUE(contents() == (test.end.empty() ? "" : std::string(bad, 0) + test.end)) << test.error;
+        };
+        RunWithRefusedCall(SYS_pread64, test.error, look, DiskPage);
+        EXPECT_EQ(file->trouble().value(), test.error);
+    }
 }
 
 TEST_F(SevenZip, EmptiedArchivesStayAndTakeFilesAgain) {

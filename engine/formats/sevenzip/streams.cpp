@@ -52,20 +52,33 @@ int FileReader::fileOf(const Part& part) {
     return m_other.get();
 }
 
+// A bad place, or a share that does not answer, can take many seconds at each try. So what is given up doubles as long
+// as there is nothing but loss.
+bool FileReader::mayGoOnBehind(uint64_t place, const Part& part) {
+    constexpr uint64_t mostLost = 4096 * DiskPage;  // of a disk that has gone nothing is to be had
+    if (!m_readsOn || m_failure != std::errc::io_error || m_lost >= mostLost) return false;
+    if (place != m_gapEnd) m_gapStart = place;
+    const uint64_t toNextPage = DiskPage - (place - part.start) % DiskPage;
+    m_gapEnd = std::min(place + std::max(toNextPage, place - m_gapStart), part.end);
+    m_lost += m_gapEnd - place;
+    return true;
+}
+
 Result FileReader::Read(void* data, uint32_t size, uint32_t* processed) {
     if (processed) *processed = 0;
     const uint64_t place = m_begin + m_at;
     const auto part = std::find_if(m_parts.begin(), m_parts.end(), [&](const Part& p) { return place < p.end; });
     if (part == m_parts.end() || size == 0) return Ok;
-    const uint64_t at = place - part->start;
-    ptrdiff_t got = ReadSome(fileOf(*part), at, static_cast<char*>(data), std::min<uint64_t>(size, part->end - place));
+    const uint64_t room = std::min<uint64_t>(size, part->end - place);
+    const bool isGivenUp = m_gapStart <= place && place < m_gapEnd;
+    ptrdiff_t got = isGivenUp ? 0 : ReadSome(fileOf(*part), place - part->start, static_cast<char*>(data), room);
     if (got < 0) {
         m_failure = lastError();
-        constexpr uint64_t mostLost = 4096 * DiskPage;  // of a disk that has gone nothing is to be had
-        if (!m_readsOn || m_lost >= mostLost) return Failed;
-        got = static_cast<ptrdiff_t>(std::min({uint64_t{size}, part->end - place, DiskPage - at % DiskPage}));
+        if (!mayGoOnBehind(place, *part)) return Failed;
+    }
+    if (got < 0 || isGivenUp) {
+        got = static_cast<ptrdiff_t>(std::min(room, m_gapEnd - place));
         std::fill_n(static_cast<char*>(data), got, '\0');
-        m_lost += static_cast<uint64_t>(got);
     }
     m_at += static_cast<uint64_t>(got);
     if (m_count) *m_count = std::max(*m_count, m_at);

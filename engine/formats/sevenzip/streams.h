@@ -43,6 +43,7 @@ private:
     };
     bool add(const std::string& path, std::error_code& reason);
     int fileOf(const Part& part);
+    bool mayGoOnBehind(uint64_t place, const Part& part);
 
     const uint64_t m_begin;
     std::vector<Part> m_parts;
@@ -51,7 +52,8 @@ private:
     uint64_t m_whole = 0, m_at = 0;
     uint64_t* m_count = nullptr;
     bool m_readsOn = false;
-    uint64_t m_lost = 0;  // bytes that were given as zeros
+    uint64_t m_gapStart = 0, m_gapEnd = 0;  // the last place that could not be read; all of it counts as zeros
+    uint64_t m_lost = 0;                    // the length of all of them
     std::error_code m_failure;
 };
 
