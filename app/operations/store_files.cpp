@@ -1,8 +1,10 @@
 #include "app/operations/store_files.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 #include <map>
 #include <set>
@@ -12,6 +14,7 @@
 #include "app/core/file_jobs.h"
 #include "app/core/volumes.h"
 #include "app/operations/create_sfx.h"
+#include "common/base/descriptor.h"
 #include "common/files/folders.h"
 #include "common/files/times.h"
 #include "common/look/message_box.h"
@@ -53,7 +56,10 @@ std::vector<FileStamp> statesOf(const ArcSources& sources) {
 // come back with only the new files, and without its encryption.
 bool isGone(const ArcFile& archive) {
     const bool wasThere = !archive.isEmpty && archive.type != ArchiveTypeCode::Ftp && archive.stamp != FileStamp{};
-    return wasThere && !IsThere(archive.path);
+    if (!wasThere) return false;
+    // A share may go on telling for a while that the file is there, but it cannot open it.
+    const Descriptor file(open(archive.path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    return !file && errno == ENOENT;
 }
 
 // What may go of the given files and folders: as few paths as possible, so that the trash holds them as they were.

@@ -241,10 +241,12 @@ int Program::runWindow(const StartWishes& wishes) {
         const auto tell = [this, shown, rescued] {
             const auto say = [rescued] { tellRescued(rescued); };
             if (m_signalled) return;
-            if (shown)
-                shown->document().whenAtRest(say, say);
-            else
+            if (!shown)
                 say();
+            else if (shown->isHidden())
+                m_untold = say;  // it has just closed, and until its event loop has ended no dialog would stay
+            else
+                shown->document().whenAtRest(say, say);
         };
         if (!rescued.empty()) QMetaObject::invokeMethod(this, tell, Qt::QueuedConnection);
     });
@@ -260,6 +262,7 @@ int Program::runWindow(const StartWishes& wishes) {
         Qt::QueuedConnection);
     const int exitCode = QApplication::exec();
     m_channel.reset();  // its requests are answered by the window
+    if (m_untold && !m_signalled) m_untold();
     return isArchiveMissing ? 1 : exitCode;
 }
 

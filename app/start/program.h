@@ -2,6 +2,7 @@
 
 #include <QObject>
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -33,7 +34,8 @@ private:
 
     bool m_hasDisplay;
     std::atomic<bool> m_stopsCleaning = false;
-    bool m_signalled = false;  // ended from outside: nobody could be asked, so the work folder stays
+    std::function<void()> m_untold;  // what the user did not hear while the window closed
+    bool m_signalled = false;        // ended from outside: nobody could be asked, so the work folder stays
     CKAVOROApp m_application;
     std::unique_ptr<InstanceChannel> m_channel;
     Descriptor m_startLock;  // held until this program can be found, or has handed its archive over

@@ -11,6 +11,7 @@
 
 #include "common/files/folders.h"
 #include "common/files/hash.h"
+#include "common/files/windows_share.h"
 #include "common/text/names.h"
 
 namespace fs = std::filesystem;
@@ -62,11 +63,9 @@ std::string shortened(const std::string& part) {
     return cutTo(part, longestName - extension.size() - digits.size()) + digits + extension;
 }
 
-// The usual driver for NTFS and the desktop's Windows shares run outside the kernel. A disk has the type "fuseblk"; a
-// share lies in a folder of the desktop's own, "/run/user/1000/gvfs/smb-share:server=...".
+// The usual driver for NTFS and the desktop's Windows shares run outside the kernel. A disk has the type "fuseblk".
 bool isWindowsByFuse(const fs::path& folder) {
-    std::error_code ignored;
-    if (fs::weakly_canonical(folder, ignored).string().find("/smb-share:") != std::string::npos) return true;
+    if (IsOnDesktopShare(folder)) return true;
     struct stat status = {};
     if (stat(folder.c_str(), &status) != 0) return false;
     const std::string device =

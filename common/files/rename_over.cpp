@@ -18,11 +18,16 @@ int RenameOver(const fs::path& from, const fs::path& to, fs::path* stayed) {
                           lstat(to.c_str(), &old) == 0 && !S_ISDIR(old.st_mode);
     // A name that differs in case only is the file itself.
     const bool isAnother = source.st_dev == old.st_dev && source.st_ino != old.st_ino;
-    if (!replaces || !isAnother || !IsOnWindowsShare(folder)) return rename(from.c_str(), to.c_str());
+    const bool stepsAside = replaces && isAnother && (IsOnWindowsShare(folder) || IsOnDesktopShare(folder));
+    if (!stepsAside) return rename(from.c_str(), to.c_str());
 
     const fs::path aside = folder / MakeUniqueName(folder, NameWithEnding(to.filename(), ".old"));
     if (rename(to.c_str(), aside.c_str()) != 0) return -1;
-    if (rename(from.c_str(), to.c_str()) == 0) {
+    // Another computer, which knows none of our locks, may have put a new file there a moment ago.
+    struct stat moved = {};
+    const bool isOthers = lstat(aside.c_str(), &moved) == 0 && moved.st_size != old.st_size;
+    if (isOthers) errno = EBUSY;
+    if (!isOthers && rename(from.c_str(), to.c_str()) == 0) {
         // Newer servers let it go when the last program closes it.
         if (unlink(aside.c_str()) != 0 && stayed) *stayed = aside;
         return 0;

@@ -21,6 +21,7 @@
 #include <iterator>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "common/files/folders.h"
@@ -55,8 +56,12 @@ extern "C" int stat(const char* path, struct stat* status) noexcept {
 
 static enum { LocalDisk, PlainSftp, LostAnswers, WindowsShare, FullShare, KilledShare } renamesOn = LocalDisk;
 
+// What another computer does in the last moment.
+static std::function<void()> beforeRename;
+
 // A server that lacks the extension of OpenSSH replaces nothing.
 extern "C" int rename(const char* from, const char* to) noexcept {
+    if (const auto others = std::exchange(beforeRename, nullptr)) others();
     const bool isApart = isOnOtherMount(from) != isOnOtherMount(to);
     const bool isFull = renamesOn == FullShare, isShare = renamesOn == WindowsShare || isFull;
     const bool isBarred = isFull || (isShare && fs::path(from).filename() == "refused");
@@ -420,19 +425,40 @@ TEST_F(SafeFiles, OnFatTheOldFileKeepsItsPlaceUntilTheNewOneIsOnTheDisk) {
 
 // An archive is open while it is changed.
 TEST_F(SafeFiles, ReplacesAnOpenFileOnAWindowsShare) {
+    constexpr std::pair<unsigned, const char*> shares[] = {{CIFS_SUPER_MAGIC, "mounted"},
+                                                           {FUSE_SUPER_MAGIC, "smb-share:server=nas"}};
+    for (const auto& [disk, name] : shares) {
+        const fs::path share = folder / name;
+        fs::create_directory(share);
+        target = share / "archive.zip";
+        put(target, "old");
+        pretendedDisk = disk;
+        renamesOn = WindowsShare;
+        {
+            SafeFile file(target, reason);
+            EXPECT_TRUE(file.write("new", reason) && file.commit(reason)) << name << reason.message();
+        }
+        EXPECT_EQ(read(target), "new") << name;
+        put(share / "refused", "newer");
+        EXPECT_FALSE(MoveFile(share / "refused", target, reason)) << name;
+        EXPECT_EQ(read(target), "new") << name;
+        EXPECT_EQ(std::distance(fs::directory_iterator(share), {}), 2) << name;
+        renamesOn = LocalDisk;
+        pretendedDisk = 0;
+    }
+}
+
+TEST_F(SafeFiles, WhatAnotherComputerPutsOnAShareInTheLastMomentStays) {
     pretendedDisk = CIFS_SUPER_MAGIC;
-    renamesOn = WindowsShare;
-    const auto replace = [&] {
+    {
         SafeFile file(target, reason);
-        return file.write("new", reason) && file.commit(reason);
-    };
-    EXPECT_TRUE(replace()) << reason.message();
-    EXPECT_EQ(read(target), "new");
-    put(folder / "refused", "newer");
-    EXPECT_FALSE(MoveFile(folder / "refused", target, reason));
-    EXPECT_EQ(read(target), "new");
-    EXPECT_EQ(count(), 2u);
-    renamesOn = LocalDisk;
+        ASSERT_TRUE(file.write("new", reason));
+        beforeRename = [&] { put(target, "from a colleague"); };
+        EXPECT_FALSE(file.commit(reason));
+    }
+    EXPECT_EQ(reason, std::errc::device_or_resource_busy);
+    EXPECT_EQ(read(target), "from a colleague");
+    EXPECT_EQ(count(), 1u);
     pretendedDisk = 0;
 }
 
