@@ -186,7 +186,8 @@ std::string BrowseForFolder(QWidget* owner, const QString& title, const std::str
 
 bool IsWindowsPath(const std::string& folder) {
     static const QRegularExpression start(R"((^|/)([A-Za-z]:([\\/]|$)|\\\\))");
-    return start.match(ToQString(folder.substr(partThatIsThere(folder).native().size()))).hasMatch();
+    const auto isTyped = [](const std::string& path) { return start.match(ToQString(path)).hasMatch(); };
+    return isTyped(folder) && isTyped(folder.substr(partThatIsThere(folder).native().size()));
 }
 
 bool OfferToMakeFolder(QWidget* owner, const std::string& folder, Str failure) {

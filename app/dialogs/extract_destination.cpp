@@ -58,6 +58,10 @@ std::string CMeltDlg::typedFolder() const {
     return TypedFolder(FromQString(m_folder->currentText().trimmed()), m_base);
 }
 
+std::string CMeltDlg::typedMoveTo() const {
+    return TypedFolder(FromQString(m_moveTo->currentText().trimmed()), m_base);
+}
+
 std::string CMeltDlg::archiveFolderName() const {
     const fs::path folder = MakeArchiveFolderPath(m_archive, m_plan.folder, m_withoutNumber->isChecked());
     return NfdToNfcName(folder.filename().string());
@@ -138,6 +142,10 @@ void CMeltDlg::accept() {
         AppMessageBox("書庫の移動先のフォルダ名を入力して下さい。", Box::Error, this);
         return m_moveTo->setFocus();
     }
+    if (m_moveArchive->isChecked() && IsWindowsPath(typedMoveTo())) {
+        AppMessageBox(Str::InvalidPathName, Box::Error, this);
+        return m_moveTo->setFocus();
+    }
     const std::string folder = composed(typedFolder());
     if (IsWindowsPath(folder) || !IsExtractFolder(folder)) return stay(Tr(Str::InvalidPathName));
     const std::string way = folder.substr(1);
@@ -163,7 +171,7 @@ void CMeltDlg::rememberFolders() {
     WriteProfileInt({"Option", "MoveArc"}, m_moveArchive->isChecked());
     if (!m_moveArchive->isChecked()) return;
     const bool isTrash = m_moveTo->currentText() == m_moveTo->itemText(m_moveTo->findData(ToQString(ToTrash)));
-    m_plan.archiveGoesTo = isTrash ? ToTrash : TypedFolder(FromQString(m_moveTo->currentText().trimmed()), m_base);
+    m_plan.archiveGoesTo = isTrash ? ToTrash : typedMoveTo();
     std::vector<std::string> folders = ReadHistory({"MoveArcDirHist", "File%d"});
     folders.insert(folders.begin(), isTrash ? ToTrash : m_plan.archiveGoesTo + "/");
     WriteHistory({"MoveArcDirHist", "File%d"}, folders, 10);

@@ -56,6 +56,7 @@ private:
 
     // extract_destination.cpp: the folder and what the boxes do to it
     std::string typedFolder() const;  // as it stands in the field, absolute
+    std::string typedMoveTo() const;  // where the archive is to go afterwards, absolute
     std::string archiveFolderName() const;
     void setDestination(const std::string& folder);
     void chooseFolder(const std::string& folder);  // by the tree, a button or the history: as it is, no folder added

@@ -119,6 +119,7 @@ TEST_F(ExtractDialog, ProposesWhereTheLastArchiveWent) {
         return dialog.result() == QDialog::Accepted ? dialog.plan().archiveGoesTo : "refused";
     };
     EXPECT_EQ(movedTo(""), "refused");
+    EXPECT_EQ(movedTo(R"(D:\done)"), "refused");
     EXPECT_EQ(movedTo("sub"), base + "sub");
     EXPECT_EQ(movedTo((" " + base + "pasted ").c_str()), base + "pasted");
     EXPECT_EQ(movedTo("sub"), base + "sub");

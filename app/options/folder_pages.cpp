@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "app/core/file_dialogs.h"
 #include "app/widgets/browse.h"
 #include "app/widgets/incremental_list.h"
 #include "app/widgets/parts.h"
@@ -55,6 +56,10 @@ void addDefaultFolder(SettingsPage& page, const FolderGroup& group, const std::s
     QObject::connect(box, &QCheckBox::toggled, row, &QWidget::setDisabled);
     inside->addWidget(row);
     inside->addWidget(box);
+    page.onCheck([field]() -> std::optional<SettingsPage::Refusal> {
+        if (!field->isEnabled() || !IsWindowsPath(typedFolder(field))) return {};
+        return SettingsPage::Refusal{Tr(Str::InvalidPathName), field};
+    });
     page.onStore([field, folder = group.folder] {
         if (const std::string typed = typedFolder(field); !typed.empty()) WriteProfileString(folder, typed);
     });

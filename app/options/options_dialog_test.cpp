@@ -306,6 +306,12 @@ TEST_F(Options, TypedFoldersAreStoredWithTheirWholePath) {
     const std::filesystem::path home = UserFolder(UserPlace::Home);
     CPropOptDlg dialog(nullptr, DefaultFolders, All);
     SettingsPage* page = dialog.showPage(DefaultFolders);
+    {
+        Control<QLineEdit>(page, extractTo)->setText(R"(D:\out)");
+        const ScriptedUser user;
+        EXPECT_FALSE(dialog.ApplyPages());
+        EXPECT_EQ(user.said, std::vector{Tr(Str::InvalidPathName)});
+    }
     Control<QLineEdit>(page, extractTo)->setText("~/out");
     Control<QLineEdit>(page, saveTo)->setText("archives/");
     Control<QLineEdit>(page, openFrom)->setText("%HOME%/in");

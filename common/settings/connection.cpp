@@ -71,7 +71,13 @@ bool SettingsConnection::sharesMemory() const {
     sqlite3_file* file = fileOf(handle);
     volatile void* header = nullptr;
     if (!file) return false;
-    const bool shares = file->pMethods->xShmMap(file, 0, indexPage, true, &header) == SQLITE_OK;
+    const auto map = [&] { return file->pMethods->xShmMap(file, 0, indexPage, true, &header); };
+    int answer = map();
+    // While another program prepares the memory, SQLite refuses at once.
+    for (const auto last = std::chrono::steady_clock::now() + LongestWait;
+         answer == SQLITE_BUSY && std::chrono::steady_clock::now() < last; answer = map())
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    const bool shares = answer == SQLITE_OK;
     file->pMethods->xShmUnmap(file, !shares);
     return shares;
 }
