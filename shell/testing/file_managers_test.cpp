@@ -55,6 +55,7 @@ TEST_F(FileManagers, ThunarExtractsAndRemovalLeavesNoTraceOfIt) {
     startBus();
     open("thunar");
     EXPECT_TRUE(tryUntil({key + "ctrl+a Menu", key + "k"}, extracted));
+    shell("thunar --quit");  // the keys of a second attempt may still be on their way to it
     ASSERT_TRUE(waitFor("! ls -l /proc/*/exe 2>/dev/null | grep -qF \"$HOME\""));
     shell("printf 'y\\ny\\n' | DISPLAY= .local/lib/kavoro/install /d");
     EXPECT_EQ(shell("find . -iname '*kavoro*' -o -name '*-python'").output, "");
