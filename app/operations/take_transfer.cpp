@@ -18,6 +18,7 @@
 #include "app/operations/batch.h"
 #include "app/operations/create_archive.h"
 #include "app/operations/move_entries.h"
+#include "app/operations/moved_copies.h"
 #include "app/operations/named_entries.h"
 #include "app/operations/named_question.h"
 #include "app/operations/new_archive.h"
@@ -92,25 +93,32 @@ bool createByDialog(CKAVORODoc& document, QWidget* owner, const Transfer& transf
     return created.done;
 }
 
-// An entry that had a file's name already has given it another one, or may have kept its place. Such an entry is not
-// what arrived: the next key may be Delete. `before`: the folder's archive as it was.
-std::vector<ArcName> namesOfArrived(const std::vector<std::string>& files, const StoredFiles& stored,
-                                    const ArcEntryMap& before, const std::string& folder) {
-    const bool someStayedOut = stored.result.skipped > 0 || !stored.result.failures.empty();
+// Where each of the files is in the archive. An entry that had a file's name already may have given it another one.
+std::vector<std::string> placesOf(const std::vector<std::string>& files, const StoredFiles& stored,
+                                  const std::string& folder) {
     std::unordered_map<std::string, std::string> others;
     for (const ArcRenamed& one : stored.result.renamed)
         others.emplace(fs::path(one.source).lexically_normal(), one.path);
-    std::vector<ArcName> names;
-    names.reserve(files.size());
+    std::vector<std::string> places;
+    places.reserve(files.size());
     for (const std::string& file : files) {
         const fs::path path = fs::path(file).lexically_normal();
         const auto other = others.find(path);
-        if (other != others.end()) {
-            names.push_back({other->second});
-            continue;
-        }
         const std::string name = path.has_filename() ? path : path.parent_path();
-        if (!someStayedOut || before.find(PathIn(folder, LastPart(name))) == ArcEntryMap::None) names.push_back({name});
+        places.push_back(other != others.end() ? other->second : PathIn(folder, LastPart(name)));
+    }
+    return places;
+}
+
+// An entry that may have kept its place is not what arrived: the next key may be Delete. `before`: the folder's archive
+// as it was.
+std::vector<ArcName> namesOfArrived(const std::vector<std::string>& places, const StoredFiles& stored,
+                                    const ArcEntryMap& before) {
+    const bool someStayedOut = stored.result.skipped > 0 || !stored.result.failures.empty();
+    std::vector<ArcName> names;
+    names.reserve(places.size());
+    for (const std::string& place : places) {
+        if (!someStayedOut || before.find(place) == ArcEntryMap::None) names.push_back({place});
     }
     return names;
 }
@@ -150,7 +158,7 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     tellAllStays(transfer, stored);
     if (stored.result.files + stored.result.folders > 0) {
         const std::vector<ArcName> arrived =
-            RunOnWorker([&] { return namesOfArrived(transfer.files, stored, *before, folder); });
+            RunOnWorker([&] { return namesOfArrived(placesOf(transfer.files, stored, folder), stored, *before); });
         SelectArrived(tab, folder, arrived, selectionStays);
     }
     running.changesArchive = true;
@@ -194,12 +202,17 @@ public:
         tellAllStays(m_transfer, stored);
         if (stored.result.files + stored.result.folders > 0) {
             const std::string& folder = m_transfer.target.folder;
-            const std::vector<ArcName> arrived =
-                RunOnWorker([&] { return namesOfArrived(m_files, stored, *before, folder); });
+            const std::vector<ArcName> arrived = RunOnWorker([&] {
+                m_places = placesOf(m_files, stored, folder);
+                return namesOfArrived(m_places, stored, *before);
+            });
             SelectArrived(m_target, folder, arrived, m_selectionStays);
         }
         return stored.done();
     }
+
+    // Once both archives have been listed again.
+    void takeCopiesAlong(TabData& from) const { FollowMovedEntries(from, m_target, m_names, m_places); }
 
 private:
     bool isSite() const { return m_source.type == ArchiveTypeCode::Ftp; }
@@ -346,7 +359,7 @@ private:
     RunningOperation& m_running;
     std::vector<ArcName> m_names;
     const StageFolder m_stage{"stage"};
-    std::vector<std::string> m_files;  // for each name
+    std::vector<std::string> m_files, m_places;  // for each name: on the way, and in the target
 };
 
 // The source as it is now, which may have changed since the entries were chosen. Null: the user has been told.
@@ -385,9 +398,14 @@ bool carryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     const std::string oneFile = isOneFile ? LastPart(first.path) : std::string();
     if (tab.isFree() && ChooseNewArchive(document, owner, tab, oneFile, false, running) != FormatAnswer::Chosen)
         return false;
-    const bool done = Carrying(document, transfer, source, *entries, running).run();
+    TabData* const open = document.findTab(transfer.archive);  // which is free when its last entry goes
+    const std::weak_ptr<TabData> from = open ? open->weak_from_this() : std::weak_ptr<TabData>();
+    Carrying carrying(document, transfer, source, *entries, running);
+    const bool done = carrying.run();
     running.changesArchive = true;
     running.finish();
+    TabData* const left = document.findTab(from);
+    if (done && transfer.move && left) carrying.takeCopiesAlong(*left);
     return done;
 }
 
