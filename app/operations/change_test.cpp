@@ -395,6 +395,41 @@ TEST_F(Changes, AnEntryThatMovesToAnotherArchiveTakesItsEditsThere) {
     }
 }
 
+TEST_F(Changes, EncryptedEntriesStaySoInAnArchiveWithoutAPassword) {
+    const Format sevenZip{".7z", ArchiveTypeCode::SevenZip}, lzh{".lzh", ArchiveTypeCode::Lzh};
+    const ArcFile source{.path = folder / "secret.7z", .type = sevenZip.type};
+    {
+        ArcOperation operation;
+        operation.choices.encrypt = operation.choices.encryptNames = true;
+        operation.password = "pass";
+        ASSERT_TRUE(StoreFiles(source, {folder / "in/docs"}, {}, operation).done());
+    }
+    const TabData& from = open(source.path);
+    const struct {
+        Format target;
+        size_t questions;  // about what it cannot hide
+    } cases[] = {{sevenZip, 0}, {zip, 1}, {lzh, 1}};
+    for (const auto& [format, questions] : cases) {
+        SCOPED_TRACE(format.extension);
+        TabData& tab = open(makeArchive("a", format));
+        const std::string before = listed(tab);
+        if (questions > 0) {
+            const ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
+            EXPECT_FALSE(paste(from, {"docs/sub"}, tab, "", true));
+            EXPECT_EQ(listed(tab), before);
+        }
+        const ScriptedUser user({ScriptedUser::Answer{Button::Ok}});
+        EXPECT_TRUE(paste(from, {"docs/sub"}, tab, "", false));
+        EXPECT_EQ(user.said.size(), questions);
+        const auto isEncrypted = [&](const char* path) {
+            return (*tab.entries)[tab.entries->find(path)].encryption != EncryptState::None;
+        };
+        EXPECT_EQ(isEncrypted("sub/c"), format.type != lzh.type);
+        EXPECT_FALSE(isEncrypted("readme"));
+        EXPECT_EQ(std::system(("7z t -bd -ppass '" + tab.path + "' > /dev/null").c_str()), 0);
+    }
+}
+
 TEST_F(Changes, EditedCopiesGoBackOrStay) {
     TabData& tab = open(makeArchive("a", zip));
     const std::string copy = write("opened/docs/a.txt", "letter a");

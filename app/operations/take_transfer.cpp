@@ -25,6 +25,7 @@
 #include "app/operations/save_as.h"
 #include "app/operations/selection_stays.h"
 #include "app/operations/store_files.h"
+#include "app/security/arc_passwords.h"
 #include "app/views/entry_names.h"
 #include "common/archives/ftp.h"
 #include "common/files/disk_names.h"
@@ -186,6 +187,7 @@ public:
         }
         RunOnWorker([&] { m_names = m_transfer.entries; });  // there may be hundreds of thousands
         if (!isSite() && !FindEntriesAgain(nullptr, m_entries, NamedFor::Reading, m_names)) return false;
+        if (!settleEncryption()) return false;
         // Only everything or nothing: one damaged entry stops it before the target has changed.
         if (!extract()) {
             if (!WasCancelled(m_running))
@@ -216,6 +218,28 @@ public:
 
 private:
     bool isSite() const { return m_source.type == ArchiveTypeCode::Ftp; }
+
+    // What was encrypted stays so: an archive that has no password gets it with the source's. False: it cannot, and the
+    // user does not want to do without.
+    bool settleEncryption() {
+        std::vector<uint32_t> entries;
+        for (const ArcName& name : m_names) entries.push_back(m_entries.findNamed(name));
+        std::erase(entries, ArcEntryMap::None);
+        const bool isEncrypted = !entries.empty() && SelectionEncryption(m_entries, entries) != EncryptState::None;
+        if (!isEncrypted || m_target.isSite()) return true;
+        const auto [ofSource, ofTarget] =
+            RunOnWorker([&] { return std::pair(GetArc().IsEncrypted(m_source), GetArc().IsEncrypted(m_target)); });
+        if (ofTarget > 0) return true;
+        constexpr int namesToo = 2;
+        const bool hidNames = ofSource == namesToo;
+        // Of an Office document it would leave nothing that its program can open.
+        const ArchiveTypeCode type = m_target.container == ArcFile::Office ? ArchiveTypeCode::Unknown : m_target.type;
+        if (!AcceptsLostSecrecy(type, hidNames, QApplication::activeWindow())) return false;
+        m_staysEncrypted = canEncrypt(type);
+        // Entries that were there before stay in sight.
+        if (hidNames || !m_target.isEmpty) m_running.choices.encryptNames = m_target.isEmpty;
+        return true;
+    }
 
     // Entries of one name come out one after another, under free names: they would take each other's place.
     bool extract() {
@@ -292,7 +316,11 @@ private:
     }
 
     StoredFiles store() {
-        m_running.password.reset();         // the source's
+        m_running.password.reset();  // the source's
+        if (m_staysEncrypted) {
+            m_running.password = ArcPasswords().FindArcPassword(m_source.path);
+            m_running.choices.encrypt = true;
+        }
         m_running.choices.filter = {0, 0};  // the user chose these entries
         m_running.choices.faithful = true;
         if (isBesideOriginals()) m_running.choices.overwrite = Overwrite::Rename;  // a copy beside the first one
@@ -358,6 +386,7 @@ private:
     const SelectionStays m_selectionStays{m_target};
     RunningOperation& m_running;
     std::vector<ArcName> m_names;
+    bool m_staysEncrypted = false;
     const StageFolder m_stage{"stage"};
     std::vector<std::string> m_files, m_places;  // for each name: on the way, and in the target
 };
