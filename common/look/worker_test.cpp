@@ -1,6 +1,7 @@
 #include "common/look/worker.h"
 
 #include <gtest/gtest.h>
+#include <pthread.h>
 
 #include <QCoreApplication>
 #include <QTimer>
@@ -47,6 +48,21 @@ TEST(RunOnWorker, TakesInNothingElseDuringAQuietWaitUntilItsTimeIsOver) {
 TEST(RunOnWorker, ThrowsWhatTheWorkThrows) {
     EXPECT_THROW(RunOnWorker([] { throw std::runtime_error("no"); }), std::runtime_error);
     EXPECT_THROW(RunOnWorker([] { RunInWindow([] { throw std::runtime_error("no"); }); }), std::runtime_error);
+}
+
+// As for a user who may have only so many processes.
+TEST(RunOnWorker, DoesTheWorkWhereNoMoreThreadsCanBeMade) {
+    pthread_attr_t usual, huge;
+    pthread_getattr_default_np(&usual);
+    pthread_attr_init(&huge);
+    pthread_attr_setstacksize(&huge, size_t{1} << 46);
+    ASSERT_EQ(pthread_setattr_default_np(&huge), 0);
+    int result = 0;
+    EXPECT_NO_THROW(result = RunOnWorker([] { return 7; }));
+    EXPECT_EQ(result, 7);
+    pthread_setattr_default_np(&usual);
+    pthread_attr_destroy(&huge);
+    pthread_attr_destroy(&usual);
 }
 
 // A handler that an event starts meanwhile has to end first; then the outer one goes on.
