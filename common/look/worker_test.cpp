@@ -1,7 +1,6 @@
 #include "common/look/worker.h"
 
 #include <gtest/gtest.h>
-#include <pthread.h>
 
 #include <QCoreApplication>
 #include <QTimer>
@@ -10,6 +9,7 @@
 #include <thread>
 
 #include "common/look/quiet_wait.h"
+#include "common/testing/no_more_threads.h"
 
 using namespace std::chrono_literals;
 
@@ -50,19 +50,11 @@ TEST(RunOnWorker, ThrowsWhatTheWorkThrows) {
     EXPECT_THROW(RunOnWorker([] { RunInWindow([] { throw std::runtime_error("no"); }); }), std::runtime_error);
 }
 
-// As for a user who may have only so many processes.
 TEST(RunOnWorker, DoesTheWorkWhereNoMoreThreadsCanBeMade) {
-    pthread_attr_t usual, huge;
-    pthread_getattr_default_np(&usual);
-    pthread_attr_init(&huge);
-    pthread_attr_setstacksize(&huge, size_t{1} << 46);
-    ASSERT_EQ(pthread_setattr_default_np(&huge), 0);
+    const NoMoreThreads limit;
     int result = 0;
     EXPECT_NO_THROW(result = RunOnWorker([] { return 7; }));
     EXPECT_EQ(result, 7);
-    pthread_setattr_default_np(&usual);
-    pthread_attr_destroy(&huge);
-    pthread_attr_destroy(&usual);
 }
 
 // A handler that an event starts meanwhile has to end first; then the outer one goes on.
