@@ -78,12 +78,14 @@ Result FileReader::Read(void* data, uint32_t size, uint32_t* processed) {
     if (processed) *processed = 0;
     const uint64_t place = m_begin + m_at;
     const auto part = std::find_if(m_parts.begin(), m_parts.end(), [&](const Part& p) { return place < p.end; });
-    if (part == m_parts.end() || size == 0) return Ok;
+    if (part == m_parts.end() || size == 0 || (m_outcome && m_outcome->trouble)) return Ok;
     const uint64_t room = std::min<uint64_t>(size, part->end - place);
     const bool isGivenUp = m_gapStart <= place && place < m_gapEnd;
     ptrdiff_t got = isGivenUp ? 0 : ReadSome(fileOf(*part), place - part->start, static_cast<char*>(data), room);
     if (got < 0) {
         m_failure = lastError();
+        if (m_outcome) m_outcome->trouble = m_failure;
+        if (m_outcome) return Ok;
         if (!mayGoOnBehind(place, *part)) return Failed;
     }
     if (got < 0 || isGivenUp) {
@@ -91,7 +93,7 @@ Result FileReader::Read(void* data, uint32_t size, uint32_t* processed) {
         std::fill_n(static_cast<char*>(data), got, '\0');
     }
     m_at += static_cast<uint64_t>(got);
-    if (m_count) *m_count = std::max(*m_count, m_at);
+    if (m_outcome) m_outcome->bytes = std::max(m_outcome->bytes, m_at);
     if (processed) *processed = static_cast<uint32_t>(got);
     return Ok;
 }
