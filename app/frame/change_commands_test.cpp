@@ -20,12 +20,14 @@
 #include "app/core/application.h"
 #include "app/core/scripted_user.h"
 #include "app/frame/address_bar.h"
+#include "app/frame/extract_commands.h"
 #include "app/frame/lost_archives.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tab_bar.h"
 #include "app/operations/open_entry.h"
 #include "app/operations/store_files.h"
 #include "app/operations/take_transfer.h"
+#include "app/operations/transfer_data.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "app/views/right_drag.h"
@@ -243,6 +245,35 @@ TEST_F(ChangeCommands, EditedEntriesGoBackBeforeACommandHandsThemOn) {
         EXPECT_EQ(user.said.size(), before) << "the mouse button is still held";
         EXPECT_TRUE(WaitFor([&] { return user.said.size() == before + 1; }));
     }
+}
+
+TEST_F(ChangeCommands, AnEditThatWasPutOffIsOfferedAgainBeforeItsEntryIsTakenOut) {
+    edit("edited");
+    const fs::path extracted = folder / "out/b.txt";
+    const std::function<void()> ways[] = {
+        [&] { run(Cmd::CopyEntries); },
+        [&] { ExtractTo(window, folder / "out", Extracted::Meant, ExtractWay::AtOnce); },
+        [&] { emit window.list().dragStarted(); },
+    };
+    QGuiApplication::clipboard()->clear();
+    ScriptedUser user({{Button::Cancel}, {Button::Cancel}, {Button::Cancel}, {Button::Cancel}, {Button::No}});
+    EXPECT_FALSE(PutBackBeforeWork(window));
+    window.list().selectPaths({"docs/b.txt"});
+    for (const auto& takeOut : ways) {
+        const size_t before = user.said.size();
+        QTimer::singleShot(0, [] { QDrag::cancel(); });  // or a drag would wait for the mouse
+        takeOut();
+        EXPECT_TRUE(WaitFor([&] { return user.said.size() == before + 1; }));
+        EXPECT_FALSE(window.findChild<QDrag*>() || IsThere(extracted) ||
+                     HoldsTransfer(QGuiApplication::clipboard()->mimeData()));
+    }
+    window.list().selectPaths({"docs/a.txt"});
+    ways[0]();
+    EXPECT_TRUE(HoldsTransfer(QGuiApplication::clipboard()->mimeData()));
+    EXPECT_EQ(user.said.size(), 4u) << "others do without it";
+    window.list().selectPaths({"docs/b.txt"});
+    ways[1]();
+    EXPECT_EQ(ReadWhatIsThere(extracted), "b.txt") << "No means the old text";
 }
 
 // A large archive takes its time to take an entry back, and the user may look at something else meanwhile.
