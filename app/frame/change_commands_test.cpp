@@ -324,6 +324,30 @@ TEST_F(ChangeCommands, WhatTheUserSelectsDuringAChangeStaysSelected) {
     EXPECT_EQ(selected(), "docs/c.txt|");
 }
 
+TEST_F(ChangeCommands, ANameMayBeTypedWhileTheLastOneIsStored) {
+    ScriptedUser user;
+    const auto typeBehind = [&] {
+        ASSERT_TRUE(window.document().operation());
+        const std::pair<int, const char*> keys[] = {{Qt::Key_Down, ""}, {Qt::Key_F2, ""},       {Qt::Key_C, "c"},
+                                                    {Qt::Key_2, "2"},   {Qt::Key_Return, "\r"}, {Qt::Key_Down, ""},
+                                                    {Qt::Key_F2, ""},   {Qt::Key_D, "d"},       {Qt::Key_Return, "\r"}};
+        for (const auto& [key, text] : keys) {
+            QKeyEvent press(QEvent::KeyPress, key, Qt::NoModifier, text);
+            QApplication::sendEvent(window.focusWidget(), &press);
+        }
+    };
+    window.list().selectEntry(entries().find("docs/a.txt"));
+    run(Cmd::RenameEntry);
+    QObject::connect(
+        &window.document(), &CKAVORODoc::busyChanged, &window, [&] { QTimer::singleShot(0, &window, typeBehind); },
+        Qt::SingleShotConnection);
+    type(window.list(), "a1.txt", Qt::Key_Return);
+    EXPECT_TRUE(WaitFor([&] { return entries().find("docs/d.txt") != ArcEntryMap::None; }));
+    EXPECT_NE(entries().find("docs/c2.txt"), ArcEntryMap::None);
+    EXPECT_NE(entries().find("docs/a1.txt"), ArcEntryMap::None);
+    EXPECT_TRUE(user.said.empty());
+}
+
 TEST_F(ChangeCommands, TheClickThatEndsANameSelectsWhatItMeets) {
     const auto typeAndClick = [&](const QString& name, const char* next) {
         window.list().findChild<QLineEdit*>("name")->setText(name);
