@@ -102,9 +102,10 @@ int SftpCalls::putFile(SftpProgressBlock* block, const char* local, const char* 
     SiteProgress progress;
     const SiteError error = run([&] {
         std::optional<RemoteItem> old;
-        std::string ignored;
+        UploadNotes notes;
         if (SiteError finding = m_site.findTaken(path, old)) return finding;
-        return UploadFile(m_site, local, path, old, {{}, progress}, ignored);
+        const SiteError sending = UploadFile(m_site, local, path, old, {{}, progress}, notes);
+        return notes.unchecked ? CheckUpload(m_site, local, path, *notes.unchecked) : sending;
     });
     return transferResult(error, progress, block);
 }

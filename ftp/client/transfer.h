@@ -35,11 +35,19 @@ struct TransferWatch {
 SiteError DownloadFile(Site& site, const std::string& path, const RemoteItem& item, const std::filesystem::path& target,
                        uint32_t mode, const TransferWatch& watch);
 
+// What is to be known of an upload that has succeeded.
+struct UploadNotes {
+    std::string notKept = {};                // of the old file's owner, group and mode
+    std::optional<uint64_t> unchecked = {};  // the size of a small new file, for CheckUpload()
+};
+
 // `old` is what the site has under that name, if anything. A file there keeps owner, group and mode, and is replaced
-// only by a whole one, or written to while a copy of its contents waits here. What could not be kept after all is told
-// in `notKept`. Of a broken upload nothing stays.
+// only by a whole one, or written to while a copy of its contents waits here. Of a broken upload nothing stays.
 SiteError UploadFile(Site& site, const std::filesystem::path& source, const std::string& path,
-                     const std::optional<RemoteItem>& old, const TransferWatch& watch, std::string& notKept);
+                     const std::optional<RemoteItem>& old, const TransferWatch& watch, UploadNotes& notes);
+// Fails when the site has only a part of a file that was sent, and removes that part. Where a listing already shows the
+// whole size, this need not be asked.
+SiteError CheckUpload(Site& site, const std::filesystem::path& source, const std::string& path, uint64_t size);
 
 void ShowTransferMode(Site& site, bool asText, SiteProgress& progress);
 

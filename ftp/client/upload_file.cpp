@@ -18,6 +18,21 @@ namespace {
 
 constexpr off_t largestSmallFile = 1 << 20;
 
+// Servers and proxies call it a success when the line between them has ended early, but in good order. Others call it
+// one while they still write, so what is too short is looked at again as long as it grows.
+SiteError findLoss(Site& site, const std::string& path, uint64_t sent) {
+    for (int64_t before = -1;;) {
+        std::optional<RemoteItem> there;
+        const SiteError error = site.look(path, there);
+        if (error) return error.concernsItem() ? SiteError{} : error;  // not every server tells
+        const bool isKnown = there && there->kind == RemoteItem::File && there->size >= 0;
+        if (!isKnown || static_cast<uint64_t>(there->size) >= sent) return {};
+        if (there->size <= before) return {SiteError::TransferBroken, "サーバーに届いたのはファイルの一部だけです。"};
+        before = there->size;
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+    }
+}
+
 class Sender {
 public:
     Sender(Site& site, int file, bool asText, SiteProgress& progress)
@@ -33,7 +48,7 @@ public:
     // For a name that is not taken. To ask whether all has arrived takes up to two more answers of the server.
     SiteError sendNew(const std::string& path, bool isChecked = true) {
         SiteError error = send(path);
-        if (!error && isChecked) error = findLoss(path);
+        if (!error && isChecked && !m_asText) error = findLoss(m_site, path, m_sent);
         if (error && m_hasBegun) m_site.cleanUp(path, mostOfHalf());
         return error;
     }
@@ -85,6 +100,9 @@ public:
         return error;
     }
 
+    // Text may become shorter on its way.
+    std::optional<uint64_t> size() const { return m_asText ? std::nullopt : std::optional(m_sent); }
+
     // What the link leads to gets the contents; it may not be there yet.
     SiteError sendThroughLink(const std::string& path) {
         const SiteError error = sendInto(path);
@@ -119,22 +137,6 @@ private:
     SiteError lookAt(const std::string& path, std::optional<RemoteItem>& item) {
         if (SiteError error = m_site.look(path, item)) return error;
         return item && item->time == NoTime ? m_site.readTime(path, *item) : SiteError{};
-    }
-
-    // Servers and proxies call it a success when the line between them has ended early, but in good order. Others call
-    // it one while they still write, so what is too short is looked at again as long as it grows.
-    SiteError findLoss(const std::string& path) {
-        for (int64_t before = -1;;) {
-            std::optional<RemoteItem> there;
-            const SiteError error = m_site.look(path, there);
-            if (error) return error.concernsItem() ? SiteError{} : error;  // not every server tells
-            const bool isKnown = !m_asText && there && there->kind == RemoteItem::File && there->size >= 0;
-            if (!isKnown || static_cast<uint64_t>(there->size) >= m_sent) return {};
-            if (there->size <= before)
-                return {SiteError::TransferBroken, "サーバーに届いたのはファイルの一部だけです。"};
-            before = there->size;
-            std::this_thread::sleep_for(std::chrono::seconds(1));
-        }
     }
 
     // The new file `part` goes when it may not take its place.
@@ -214,7 +216,7 @@ private:
 }  // namespace
 
 SiteError UploadFile(Site& site, const fs::path& source, const std::string& path, const std::optional<RemoteItem>& old,
-                     const TransferWatch& watch, std::string& notKept) {
+                     const TransferWatch& watch, UploadNotes& notes) {
     const Descriptor file(open(source.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     if (!file) return LastLocalError();
     const TransferRules::Type type = watch.rules.typeOf(site, LastPart(path));
@@ -226,6 +228,28 @@ SiteError UploadFile(Site& site, const fs::path& source, const std::string& path
     struct stat status = {};
     const bool isLarge = fstat(file.get(), &status) == 0 && status.st_size > largestSmallFile;
     if (SiteError error = isLarge ? sender.watch(path, old.has_value()) : SiteError{}) return error;
-    if (old) return sender.replace(path, *old, notKept);
-    return isLarge && site.mayRename(RemoteParent(path)) ? sender.sendNewAside(path) : sender.sendNew(path, isLarge);
+    if (old) return sender.replace(path, *old, notes.notKept);
+    if (isLarge) return site.mayRename(RemoteParent(path)) ? sender.sendNewAside(path) : sender.sendNew(path);
+    const SiteError error = sender.sendNew(path, false);
+    if (!error) notes.unchecked = sender.size();
+    return error;
+}
+
+SiteError CheckUpload(Site& site, const fs::path& source, const std::string& path, uint64_t size) {
+    const SiteError error = findLoss(site, path, size);
+    const Descriptor file(open(source.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    if (error.code != SiteError::TransferBroken || !file) return error;
+    // What begins otherwise was put there since, by somebody or by a program on the server.
+    std::string own;
+    off_t place = 0;
+    bool isOther = false;
+    const SiteError reading = site.download(path, false, -1, [&](std::string_view there) {
+        own.resize(there.size());
+        isOther = pread(file.get(), own.data(), own.size(), place) != std::ssize(own) || own != there;
+        place += std::ssize(own);
+        return !isOther;
+    });
+    if (isOther) return {};
+    if (!reading) site.cleanUp(path, size - 1);
+    return error;
 }

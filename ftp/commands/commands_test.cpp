@@ -91,9 +91,8 @@ protected:
         if (SiteError error = connect()) return error;
         if (SiteError error = site.findTaken(server->path(name), old)) return error;
         SiteProgress progress;
-        notKept.clear();
-        return UploadFile(site, folder / "source", server->path(name), old, {TransferRules::stored(), progress},
-                          notKept);
+        notes = {};
+        return UploadFile(site, folder / "source", server->path(name), old, {TransferRules::stored(), progress}, notes);
     }
 
     Names listed(const std::string& path) {
@@ -114,7 +113,7 @@ protected:
     std::optional<TestServer> server;
     Person person;
     Site site;
-    std::string notKept;
+    UploadNotes notes;
 };
 
 class EveryServer : public Sites, public testing::WithParamInterface<std::string> {
@@ -283,7 +282,7 @@ TEST_P(EveryServer, AReplacedFileKeepsItsOwnerGroupAndMode) {
         const auto before = attributes(name);
         EXPECT_EQ(upload(name, "new").line(), "");
         EXPECT_EQ(attributes(name), before) << name;
-        EXPECT_EQ(read(server->folder / name) + notKept, "new");
+        EXPECT_EQ(read(server->folder / name) + notes.notKept, "new");
     }
     EXPECT_EQ(server->names(), (Names{"config.php", "run.cgi"}));
     EXPECT_FALSE(hasRescuedFiles());
@@ -483,6 +482,21 @@ TEST_F(Sites, AnUploadReplacesOnlyByAWholeFileAndKeepsThePermissions) {
         EXPECT_EQ(server->names(), Names{"run.cgi"}) << quirk;
         EXPECT_EQ(read(server->folder / "run.cgi"), "new") << quirk;
         EXPECT_EQ(fs::status(server->folder / "run.cgi").permissions(), fs::perms(0751)) << quirk;
+    }
+}
+
+TEST_F(Sites, SmallNewFilesAreMissedWhenTheServerHasOnlyAPart) {
+    const Names few = {"one", "two"}, many = {"in/1", "in/2", "in/3", "in/4"};
+    Names all = few;
+    all.insert(all.end(), many.begin(), many.end());
+    for (const std::string& name : all) write(folder / name, "all that is in " + name);
+    for (const char* quirk : {"halves", "lags", "rewrites"}) {
+        start("pyftpdlib", {quirk});
+        const ArcResult result = uploadItems(all);
+        const bool isLoss = quirk == std::string("halves");
+        EXPECT_EQ(result.code, isLoss ? ArcFailed : ArcDone) << quirk;
+        EXPECT_EQ(result.failures.size(), isLoss ? all.size() : 0) << quirk;
+        EXPECT_EQ(server->names("in").size(), isLoss ? 0 : many.size()) << quirk;
     }
 }
 

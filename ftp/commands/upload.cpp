@@ -61,8 +61,13 @@ public:
             NoteFailure(m_result, target, error);
             return 0;
         }
-        return TransferEach(m_site, sourcesFor(target), m_progress, m_result, [&](const Source& source) {
-            return S_ISDIR(source.status.st_mode) ? sendFolder(source.path) : sendFile(source);
+        const std::vector<Source> sources = sourcesFor(target);
+        return TransferEach(m_site, sources, m_progress, m_result, [&](const Source& source) {
+            const SiteError error = S_ISDIR(source.status.st_mode) ? sendFolder(source.path) : sendFile(source);
+            const bool isLastThere =
+                &source == &sources.back() || RemoteParent((&source + 1)->path) != RemoteParent(source.path);
+            const SiteError lost = isLastThere && (!error || error.concernsItem()) ? checkSmallFiles() : SiteError{};
+            return lost ? lost : error;
         });
     }
 
@@ -152,6 +157,27 @@ private:
         return error;
     }
 
+    // One listing tells of a folder's new files what takes a question for each otherwise. Fails when the line is lost.
+    SiteError checkSmallFiles() {
+        constexpr size_t mostQuestions = 2;
+        const std::vector<Unchecked> files = std::exchange(m_unchecked, {});
+        if (files.size() > mostQuestions) m_site.forget(RemoteParent(files.front().path));
+        for (const auto& [source, path, size] : files) {
+            const SiteEntry* listed = nullptr;
+            SiteError error = m_site.find(path, listed);
+            if (error && !error.concernsItem()) return error;
+            if (listed && listed->item.size >= static_cast<int64_t>(size)) continue;
+            error = CheckUpload(m_site, source.file, path, size);
+            if (!error) continue;
+            if (!error.concernsItem()) return error;
+            NoteFailure(m_result, source.path, error);
+            m_result.log += "uploading " + path + "\tfile write error!\r\n";
+            m_result.bytes -= source.bytes();
+            --m_result.files;
+        }
+        return {};
+    }
+
     SiteError transfer(const Source& source) {
         const int zone = m_site.login().timeZone;
         std::string path = source.path;
@@ -197,11 +223,12 @@ private:
         const auto owner = m_owners.find(key);
         if (old && old->name.empty() && owner != m_owners.end() && owner->second != path && !m_overwrite.asks())
             return {SiteError::Other, "同じ名前の別のファイルを、すでにアップロードしています。"};
-        std::string lost;
+        UploadNotes notes;
         const FileStamp sent = fileStamp(source.file);
-        if (SiteError error = UploadFile(m_site, source.file, path, old, {m_rules, m_progress}, lost)) return error;
+        if (SiteError error = UploadFile(m_site, source.file, path, old, {m_rules, m_progress}, notes)) return error;
         m_owners.try_emplace(key, path);
-        if (!lost.empty()) remarks.push_back({path, lost});
+        if (notes.unchecked) m_unchecked.push_back({source, path, *notes.unchecked});
+        if (!notes.notKept.empty()) remarks.push_back({path, notes.notKept});
         if (sent != fileStamp(source.file)) remarks.push_back({path, "読み込み中にファイルが変更されました。"});
         ++m_result.files;
         m_result.bytes += source.bytes();
@@ -214,6 +241,12 @@ private:
     ArcResult& m_result;
     OverwriteRule m_overwrite;
     const TransferRules m_rules = TransferRules::stored(m_command);
+    struct Unchecked {
+        const Source& source;
+        std::string path;
+        uint64_t size;
+    };
+    std::vector<Unchecked> m_unchecked;           // new files in the folder that is being filled
     std::set<std::string> m_folders;              // those known to be there
     std::map<std::string, std::string> m_owners;  // by the name without case: the file that was sent under it
     SiteProgress m_progress;

@@ -45,7 +45,7 @@ def quirky_handler(quirks):
         absences = 0
         breaks = 1
         stores_late = False
-        written = None
+        written = {}
 
         def on_connect(self):
             if Handler.absences:
@@ -114,8 +114,10 @@ def quirky_handler(quirks):
         def on_file_received(self, file):
             if "halves" in quirks:
                 os.truncate(file, os.path.getsize(file) // 2)
+            if "rewrites" in quirks:
+                Path(file).write_bytes(b"smaller")
             if "lags" in quirks:
-                self.written = Path(file), Path(file).read_bytes()
+                self.written[file] = Path(file).read_bytes()
                 os.truncate(file, os.path.getsize(file) // 2)
 
         def breaks_now(self):
@@ -151,9 +153,9 @@ def quirky_handler(quirks):
             if "old" in quirks:
                 return self.respond("500 What?")
             super().ftp_MLST(path)
-            if self.written:
-                self.written[0].write_bytes(self.written[1])
-                self.written = None
+            while self.written:
+                written, contents = self.written.popitem()
+                Path(written).write_bytes(contents)
 
         def ftp_SYST(self, line):
             return self.respond("215 Windows_NT") if "windows" in quirks else super().ftp_SYST(line)

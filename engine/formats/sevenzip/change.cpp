@@ -67,7 +67,7 @@ int create(EngineRun& run) {
     // The modules of 7z self-extractors make an empty file of a link.
     const bool isForModule = run.value("-sfx=") || run.has("-sfx");
     const bool keepsLinks = isZip ? run.has("-ol") : !isForModule;
-    const ChangePlan plan = planAdding(run, {}, keepsLinks ? LinksAs::Links : LinksAs::ContentsOrLinks);
+    ChangePlan plan = planAdding(run, {}, keepsLinks ? LinksAs::Links : LinksAs::ContentsOrLinks);
     if (run.cancelled()) return ArcCancelled;
     if (plan.items.empty()) return refuse(GetText(Str::NothingToCompress));
     std::optional<std::string> password = run.command.password;
@@ -143,9 +143,9 @@ int changeArchive(EngineRun& run) {
     run.log("Processing archive: " + run.command.archive + "\n");
     const char letter = run.command.letter;
     const OldEntries old = entriesOf(archive);
-    const ChangePlan plan = letter == 'd'   ? planDeleting(run, old, "Deleting  ")
-                            : letter == 'n' ? planRenaming(run, old)
-                                            : planAdding(run, old, LinksAs::Links);
+    ChangePlan plan = letter == 'd'   ? planDeleting(run, old, "Deleting  ")
+                      : letter == 'n' ? planRenaming(run, old)
+                                      : planAdding(run, old, LinksAs::Links);
     if (run.cancelled()) return ArcCancelled;
     if (!plan.changes) return run.outcome() == ArcDone ? ArcNothingToDo : run.outcome();
     std::optional<std::string> password;

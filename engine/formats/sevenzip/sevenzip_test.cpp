@@ -150,6 +150,29 @@ TEST_F(SevenZip, WhatOpensButCannotBeReadStaysOutAlone) {
     EXPECT_EQ(namesOf(list()), "empty link");
 }
 
+TEST_F(SevenZip, AFileWithABadSectorStaysOutAndTheEntryThatItWasToReplaceStays) {
+    RunWithRefusedCall(
+        SYS_pread64, EIO, [&] { EXPECT_EQ(create(), ArcSomeFailed); }, DiskPage);
+    EXPECT_EQ(failures(),
+              (source / "docs/a.txt").string() + ": " + SystemErrorText({EIO, std::generic_category()}) + "\n");
+    EXPECT_EQ(namesOf(list()), "docs docs/b.txt docs/deep docs/deep/日本語.txt empty link readme.txt run.sh");
+    expectSound();
+
+    put("readme.txt", "new text");
+    put("run.sh", "new");
+    host.owner = &source;
+    host.started = [](void* owner, char, uint64_t, uint32_t) {  // all have been measured
+        fs::remove(*static_cast<fs::path*>(owner) / "readme.txt");
+        return 0;
+    };
+    EXPECT_EQ(run('a', {{"readme.txt"}, {"run.sh"}}), ArcSomeFailed);
+    EXPECT_EQ(result.failures.size(), 1u) << failures();
+    const Entries entries = list();
+    EXPECT_EQ(entries.at("readme.txt").size, 7);
+    EXPECT_EQ(entries.at("run.sh").size, 3);
+    expectSound();
+}
+
 TEST_F(SevenZip, CreatesWithEverySwitch) {
     const std::vector<std::string> cases[] = {
         {},

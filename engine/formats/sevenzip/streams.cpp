@@ -18,6 +18,10 @@ bool FileReader::add(const std::string& path, std::error_code& reason) {
         reason = lastError();
         return false;
     }
+    return add(path, std::move(file), reason);
+}
+
+bool FileReader::add(const std::string& path, Descriptor file, std::error_code& reason) {
     const std::optional<uint64_t> length = ReadableLength(file.get(), reason);
     if (!length) return false;
     constexpr size_t mostOpen = 500;  // of the 1024 that a program usually may have
@@ -31,6 +35,12 @@ bool FileReader::add(const std::string& path, std::error_code& reason) {
 Ref<FileReader> FileReader::open(const std::string& path, std::error_code& reason, uint64_t begin) {
     auto reader = make<FileReader>(begin);
     if (!reader->add(path, reason)) return {};
+    return reader;
+}
+
+Ref<FileReader> FileReader::of(Descriptor file, std::error_code& reason) {
+    auto reader = make<FileReader>(0);
+    if (!reader->add({}, std::move(file), reason)) return {};
     return reader;
 }
 
@@ -68,12 +78,14 @@ Result FileReader::Read(void* data, uint32_t size, uint32_t* processed) {
     if (processed) *processed = 0;
     const uint64_t place = m_begin + m_at;
     const auto part = std::find_if(m_parts.begin(), m_parts.end(), [&](const Part& p) { return place < p.end; });
-    if (part == m_parts.end() || size == 0) return Ok;
+    if (part == m_parts.end() || size == 0 || (m_outcome && m_outcome->trouble)) return Ok;
     const uint64_t room = std::min<uint64_t>(size, part->end - place);
     const bool isGivenUp = m_gapStart <= place && place < m_gapEnd;
     ptrdiff_t got = isGivenUp ? 0 : ReadSome(fileOf(*part), place - part->start, static_cast<char*>(data), room);
     if (got < 0) {
         m_failure = lastError();
+        if (m_outcome) m_outcome->trouble = m_failure;
+        if (m_outcome) return Ok;
         if (!mayGoOnBehind(place, *part)) return Failed;
     }
     if (got < 0 || isGivenUp) {
@@ -81,7 +93,7 @@ Result FileReader::Read(void* data, uint32_t size, uint32_t* processed) {
         std::fill_n(static_cast<char*>(data), got, '\0');
     }
     m_at += static_cast<uint64_t>(got);
-    if (m_count) *m_count = std::max(*m_count, m_at);
+    if (m_outcome) m_outcome->bytes = std::max(m_outcome->bytes, m_at);
     if (processed) *processed = static_cast<uint32_t>(got);
     return Ok;
 }

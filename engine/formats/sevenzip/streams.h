@@ -16,11 +16,18 @@ class FileReader final : public Served<InStream, StreamSize> {
 public:
     // Null when it cannot be opened.
     static Ref<FileReader> open(const std::string& path, std::error_code& reason, uint64_t begin = 0);
+    static Ref<FileReader> of(Descriptor file, std::error_code& reason);
     // "name.001" was opened: "name.002" and so on follow it. The first one that is not there; empty for other names.
     std::string addVolumes(const std::string& first);
     explicit FileReader(uint64_t begin) : m_begin(begin) {}
-    // Notes how far it was read; `bytes` must stay as long as the reader.
-    void countInto(uint64_t& bytes) { m_count = &bytes; }
+    // What became of a file's contents.
+    struct Outcome {
+        uint64_t bytes = 0;
+        std::error_code trouble = {};
+    };
+    // Notes how far it was read. What cannot be read counts as its end from now on, and is noted, too. The outcome must
+    // stay as long as the reader.
+    void noteIn(Outcome& outcome) { m_outcome = &outcome; }
     bool isChanged(uint64_t size, FileTime writeTime) const {
         return IsChanged(m_parts[0].file.get(), size, writeTime);
     }
@@ -42,6 +49,7 @@ private:
         uint64_t start, end;  // within the whole
     };
     bool add(const std::string& path, std::error_code& reason);
+    bool add(const std::string& path, Descriptor file, std::error_code& reason);
     int fileOf(const Part& part);
     bool mayGoOnBehind(uint64_t place, const Part& part);
 
@@ -50,7 +58,7 @@ private:
     Descriptor m_other;  // of the part that was read last among those that do not stay open
     uint64_t m_otherStart = 0;
     uint64_t m_whole = 0, m_at = 0;
-    uint64_t* m_count = nullptr;
+    Outcome* m_outcome = nullptr;
     bool m_readsOn = false;
     uint64_t m_gapStart = 0, m_gapEnd = 0;  // the last place that could not be read; all of it counts as zeros
     uint64_t m_lost = 0;                    // the length of all of them

@@ -1,7 +1,9 @@
 #include "engine/formats/sevenzip/update.h"
 
+#include <algorithm>
 #include <unordered_set>
 
+#include "common/files/open_below.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
 #include "engine/formats/sevenzip/position.h"
@@ -14,7 +16,7 @@ namespace {
 class Writing final : public Served<UpdateCallback, WritePassword, ReadPassword> {
 public:
     Writing(EngineRun& run, const Archive* old, const ChangePlan& plan, const std::optional<std::string>& password)
-        : m_run(run), m_old(old), m_plan(plan), m_password(password), m_taken(plan.items.size()) {}
+        : m_run(run), m_old(old), m_plan(plan), m_password(password), m_sources(plan.items.size()) {}
 
     Result SetTotal(uint64_t bytes) override { return m_position.total(bytes, m_plan.items.size()); }
     Result SetCompleted(const uint64_t* bytes) override { return m_position.reached(bytes); }
@@ -51,20 +53,20 @@ public:
             if (item.source.empty() || !item.linkTarget.empty()) {
                 source = Ref<SequentialInStream>(make<TextReader>(item.linkTarget).get());
             } else {
-                std::error_code reason;
+                std::error_code& reason = m_sources[index].trouble;
                 lookForChange();
-                m_reading = FileReader::open(item.source, reason);
+                Descriptor file = OpenFoundFile(item.source, item.followed, reason);
+                m_reading = file ? FileReader::of(std::move(file), reason) : Ref<FileReader>();
                 // What Windows has encrypted on its disks opens, and only then refuses to be read.
                 if (m_reading && m_reading->bytesAt(0, 1).empty()) reason = m_reading->trouble();
                 if (reason) {
                     m_reading = {};
-                    m_run.failed(item.source, SystemErrorText(reason));
                     m_left.insert(index);
-                    return item.replaces ? Failed : Left;  // the old entry is not given away for nothing
+                    return Left;
                 }
                 m_reading->Seek(0, SEEK_SET, nullptr);
                 m_current = index;
-                m_reading->countInto(m_taken[index]);
+                m_reading->noteIn(m_sources[index]);
                 source = Ref<SequentialInStream>(m_reading.get());
             }
             *stream = source.release();
@@ -85,14 +87,38 @@ public:
         });
     }
 
+    // Whatever could not be read goes out of the plan, and what it was to replace stays there. False when the archive
+    // does not match: it holds the beginning of such a file, or lacks an old entry.
+    bool settle(ChangePlan& plan) {
+        std::vector<ChangePlan::Item> items;
+        bool matches = true;
+        for (uint32_t index = 0; index < plan.items.size(); ++index) {
+            const ChangePlan::Item& item = plan.items[index];
+            const std::error_code& trouble = m_sources[index].trouble;
+            if (!trouble) {
+                items.push_back(item);
+                continue;
+            }
+            const NewItem& unread = plan.fresh[item.fresh];
+            m_run.failed(unread.source, SystemErrorText(trouble));
+            matches = matches && m_left.contains(index) && !unread.replaces;
+            if (unread.replaces) items.push_back({.old = item.replaced});
+            for (const uint32_t old : unread.namesakes) items.push_back({.old = old});
+        }
+        if (matches) tell();
+        plan.items = std::move(items);
+        return matches;
+    }
+
+private:
     // The archive is complete. Empty files and folders have no stream, so nothing was told of them before.
     void tell() {
         lookForChange();
         for (uint32_t index = 0; index < m_plan.items.size(); ++index) {
-            if (m_plan.items[index].fresh == ChangePlan::None || m_left.contains(index)) continue;
+            if (m_plan.items[index].fresh == ChangePlan::None || m_sources[index].trouble) continue;
             const NewItem& item = m_plan.fresh[m_plan.items[index].fresh];
             const bool isFile = !item.isFolder && !item.source.empty() && item.linkTarget.empty();
-            const uint64_t size = isFile ? m_taken[index] : item.size;
+            const uint64_t size = isFile ? m_sources[index].bytes : item.size;
             m_run.done({"Compressing  ", item.path, item.isFolder ? "/" : ""},
                        item.isFolder ? EngineRun::Kind::Folder : EngineRun::Kind::File, size);
             // It is in the archive as it was read. Files that the system makes up say 0.
@@ -102,14 +128,6 @@ public:
         }
     }
 
-    // The source that could not be read to its end.
-    bool reportSource() const {
-        if (!m_reading || !m_reading->trouble()) return false;
-        m_run.failed(m_plan.fresh[m_plan.items[m_current].fresh].source, SystemErrorText(m_reading->trouble()));
-        return true;
-    }
-
-private:
     // One source is read after the other. A small one is read at once.
     void lookForChange() {
         constexpr uint64_t largeFile = 1 << 20;
@@ -145,7 +163,7 @@ private:
     const Archive* const m_old;
     const ChangePlan& m_plan;
     const std::optional<std::string>& m_password;
-    std::vector<uint64_t> m_taken;  // bytes of each item's source
+    std::vector<FileReader::Outcome> m_sources;  // of each item
     Ref<FileReader> m_reading;
     uint32_t m_current = 0;
     std::unordered_set<uint32_t> m_changed;  // items whose source was written to meanwhile
@@ -155,17 +173,26 @@ private:
 
 }  // namespace
 
-bool writeArchive(EngineRun& run, const Ref<OutArchive>& writer, const Archive* old, const ChangePlan& plan,
+bool writeArchive(EngineRun& run, const Ref<OutArchive>& writer, const Archive* old, ChangePlan& plan,
                   const std::optional<std::string>& password, const Ref<FileWriter>& out) {
-    const auto callback = make<Writing>(run, old, plan, password);
-    const Result result = writer->UpdateItems(out.get(), static_cast<uint32_t>(plan.items.size()), callback.get());
-    if (result == Ok) callback->tell();
-    if (result == Ok || run.cancelled()) return result == Ok;
-    if (out->trouble())
-        run.failed(run.command.archive, SystemErrorText(out->trouble()));
-    else if (!callback->reportSource())
-        run.failed(run.command.archive, GetText(Str::SomeErrorOccurred));
-    return false;
+    const auto adds = [&] {
+        return std::ranges::any_of(plan.items, [](const auto& item) { return item.fresh != ChangePlan::None; });
+    };
+    const bool isToAdd = adds();
+    for (;;) {
+        const auto callback = make<Writing>(run, old, plan, password);
+        Result result = writer->UpdateItems(out.get(), static_cast<uint32_t>(plan.items.size()), callback.get());
+        const bool isMade = result == Ok && callback->settle(plan);
+        if (result == Ok && isToAdd && !adds()) return false;
+        if (isMade) return true;
+        if (result == Ok) result = out->SetSize(0);
+        if (result == Ok) result = out->Seek(0, SEEK_SET, nullptr);
+        if (result == Ok) continue;
+        if (!run.cancelled())
+            run.failed(run.command.archive,
+                       out->trouble() ? SystemErrorText(out->trouble()) : GetText(Str::SomeErrorOccurred));
+        return false;
+    }
 }
 
 }  // namespace sz
