@@ -66,15 +66,17 @@ bool isEucJpText(std::string_view name, size_t& kana) {
 }
 
 // Whether a Japanese letter of two bytes stands within a Latin word. Then it is an accented one of a Western page,
-// which took the letter behind it along: "Erklärung" reads as "Erklвung".
+// which took the letter behind it along: "Erklärung" reads as "Erklвung". The apostrophe of "Angela’s" belongs there.
 bool hasBrokenWord(std::string_view name) {
     constexpr auto isSmall = [](char byte) { return byte >= 'a' && byte <= 'z'; };
     constexpr uint8_t firstHalfWidth = 0xA0, lastHalfWidth = 0xDF;
+    constexpr std::string_view apostrophe = "\x81\x66";
     bool isInWord = false;
     for (size_t at = 0; at + 2 < name.size(); ++at) {
         const auto lead = static_cast<uint8_t>(name[at]);
         const bool isPair = lead > 0x80 && (lead < firstHalfWidth || lead > lastHalfWidth);
-        if (isPair && isInWord && isSmall(name[at + 1]) && isSmall(name[at + 2])) return true;
+        const bool isBroken = isPair && isInWord && isSmall(name[at + 1]) && isSmall(name[at + 2]);
+        if (isBroken && name.substr(at, 2) != apostrophe) return true;
         isInWord = isSmall(name[at]);
         at += isPair;
     }

@@ -81,7 +81,8 @@ TEST(NameCoding, DoubtsJapaneseLettersWithinLatinWords) {
         bool isDoubted;
     } cases[] = {{"Erklärung.txt", western, true},       {"présent.txt", western, true},
                  {"webデザインab.txt", japanese, false}, {"ヂトab.txt", japanese, false},
-                 {"3年B組taro.txt", japanese, false},    {"aﾁab.txt", japanese, false}};
+                 {"3年B組taro.txt", japanese, false},    {"aﾁab.txt", japanese, false},
+                 {"Angela’s.txt", japanese, false}};
     for (const auto& each : cases) {
         NameCoding coding(japanese);
         coding.look(EncodeText(each.name, each.page));
