@@ -201,6 +201,15 @@ bool renameTo(const fs::path& from, const fs::path& to, bool replaces, std::erro
     return replaces ? replaceFile(from, to, reason, stayed) : renameWithoutReplacing(from, to, reason);
 }
 
+// Why the file that is open no longer has its name: its disk was pulled out, its folder was deleted, or somebody took
+// the file away.
+std::error_code whyLost(int descriptor, const fs::path& path) {
+    struct stat file = {}, folder = {};
+    if (stat(path.has_parent_path() ? path.parent_path().c_str() : ".", &folder) != 0) return lastError();
+    const bool isOnDisk = fstat(descriptor, &file) == 0 && file.st_dev == folder.st_dev;
+    return std::make_error_code(isOnDisk ? std::errc::device_or_resource_busy : std::errc::no_such_device);
+}
+
 }  // namespace
 
 fs::path BehindLinks(fs::path path) {
@@ -318,8 +327,8 @@ bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush, con
     }
     if (flush == ToDisk && fsync(m_file.get()) != 0) return fail(reason);
     if (!HasTakenAll(m_file.get(), reason)) return false;
-    if (!IsNamed(m_file.get(), m_part)) {  // somebody took it away; what has its name now is not ours
-        reason = std::make_error_code(std::errc::device_or_resource_busy);
+    if (!IsNamed(m_file.get(), m_part)) {  // what has its name now is not ours
+        reason = whyLost(m_file.get(), m_part);
         return false;
     }
     if (existing == Replace && isOutsideKernel(m_target) && !sendToShare(m_part, reason)) return false;

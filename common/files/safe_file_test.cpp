@@ -129,6 +129,26 @@ TEST_F(SafeFiles, WithoutCommitNothingHappened) {
     EXPECT_EQ(count(), 1u);
 }
 
+TEST_F(SafeFiles, WhoseDiskOrFolderHasGoneIsToldSo) {
+    const struct {
+        const char* place;
+        bool hasFolder;
+        std::errc reason;
+    } cases[] = {{"folder", false, std::errc::no_such_file_or_directory},
+                 {"mount/stick", true, std::errc::no_such_device},  // there the folder shows another disk
+                 {"folder", true, std::errc::device_or_resource_busy}};
+    for (const auto& test : cases) {
+        const fs::path place = folder / test.place;
+        fs::create_directories(place);
+        SafeFile file(place / "new", reason);
+        ASSERT_TRUE(file.write("new", reason));
+        fs::remove_all(place);
+        if (test.hasFolder) fs::create_directory(place);
+        EXPECT_FALSE(file.commit(reason, SafeFile::Keep, SafeFile::Later));
+        EXPECT_EQ(reason, test.reason) << test.place;
+    }
+}
+
 TEST_F(SafeFiles, OneWriterAtATimeAndNoneForever) {
     const pid_t writer = fork();
     if (writer == 0) {

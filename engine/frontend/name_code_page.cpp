@@ -65,6 +65,22 @@ bool isEucJpText(std::string_view name, size_t& kana) {
     return true;
 }
 
+// Whether a Japanese letter of two bytes stands within a Latin word. Then it is an accented one of a Western page,
+// which took the letter behind it along: "Erklärung" reads as "Erklвung".
+bool hasBrokenWord(std::string_view name) {
+    constexpr auto isSmall = [](char byte) { return byte >= 'a' && byte <= 'z'; };
+    constexpr uint8_t firstHalfWidth = 0xA0, lastHalfWidth = 0xDF;
+    bool isInWord = false;
+    for (size_t at = 0; at + 2 < name.size(); ++at) {
+        const auto lead = static_cast<uint8_t>(name[at]);
+        const bool isPair = lead > 0x80 && (lead < firstHalfWidth || lead > lastHalfWidth);
+        if (isPair && isInWord && isSmall(name[at + 1]) && isSmall(name[at + 2])) return true;
+        isInWord = isSmall(name[at]);
+        at += isPair;
+    }
+    return false;
+}
+
 int usualPage(const NameCoding& coding) {
     return coding.isEucJp() ? eucJp : OldCodePage();
 }
@@ -89,7 +105,7 @@ void NameCoding::look(std::string_view name) {
     m_hasOtherThanEuc |= !isEucJpText(name, m_eucKana);
     bool lossy = false;
     if (m_strange.empty()) DecodeText(name, m_page, &lossy);
-    if (lossy) m_strange = name;
+    if (lossy || (m_strange.empty() && m_page == japanese && hasBrokenWord(name))) m_strange = name;
 }
 
 std::optional<std::string> NameCoding::read(std::string_view name) const {

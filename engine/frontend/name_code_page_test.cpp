@@ -71,3 +71,20 @@ TEST_F(NameCodePage, WithoutAnAnswerTheUsualOneHolds) {
     }
     DeleteProfileValue({"Option", "OldCodePage"});
 }
+
+// Nearly every German name can be read as a Japanese one.
+TEST(NameCoding, DoubtsJapaneseLettersWithinLatinWords) {
+    constexpr int japanese = 932, western = 850;
+    const struct {
+        const char* name;
+        int page;
+        bool isDoubted;
+    } cases[] = {{"Erklärung.txt", western, true},       {"présent.txt", western, true},
+                 {"webデザインab.txt", japanese, false}, {"ヂトab.txt", japanese, false},
+                 {"3年B組taro.txt", japanese, false},    {"aﾁab.txt", japanese, false}};
+    for (const auto& each : cases) {
+        NameCoding coding(japanese);
+        coding.look(EncodeText(each.name, each.page));
+        EXPECT_EQ(!coding.unexplained().empty(), each.isDoubted) << each.name;
+    }
+}

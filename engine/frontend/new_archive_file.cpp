@@ -197,6 +197,9 @@ int CutProgramOff(EngineRun& run, const std::function<bool(const std::string& pa
 bool IsArchiveUnchanged(EngineRun& run) {
     const bool wasProbed = !run.file().path.empty();
     if (!wasProbed || IsFileUnchanged(run.command.archive, run.file().stamp)) return true;
-    run.abort(run.command.archive, "処理中に書庫が他のプログラムによって変更されたため、中止しました。");
+    // Its disk may have been pulled out.
+    run.abort(run.command.archive, IsThere(run.command.archive)
+                                       ? "処理中に書庫が他のプログラムによって変更されたため、中止しました。"
+                                       : "処理中に書庫が見つからなくなったため、中止しました。");
     return false;
 }
