@@ -43,9 +43,10 @@ bool TypedAhead::eventFilter(QObject*, QEvent* event) {
     if (event->type() == QEvent::MouseButtonPress) m_keys.clear();  // they meant what was selected before
     const bool isKey = event->type() == QEvent::KeyPress || event->type() == QEvent::ShortcutOverride;
     const bool isFirst = m_keys.empty();
-    if (!isKey || event == m_typed || (isFirst && !m_window.document().operation())) return false;
+    if (!isKey || event == m_typed || (isFirst && !isStepOfMany(m_window.document().operation()))) return false;
     const auto& key = *static_cast<QKeyEvent*>(event);
-    if (key.key() == Qt::Key_Escape || !isForList()) {
+    const bool opensMenu = key.key() == Qt::Key_Alt || key.modifiers() & Qt::AltModifier;
+    if (key.key() == Qt::Key_Escape || opensMenu || !isForList()) {
         m_keys.clear();
         return false;
     }

@@ -72,16 +72,21 @@ TEST_F(NameCodePage, WithoutAnAnswerTheUsualOneHolds) {
     DeleteProfileValue({"Option", "OldCodePage"});
 }
 
-// Nearly every German name can be read as a Japanese one.
-TEST(NameCoding, DoubtsJapaneseLettersWithinLatinWords) {
-    constexpr int japanese = 932, western = 850;
+// Nearly every German name can be read as a Japanese one, and many others.
+TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
+    constexpr int japanese = 932;
     const struct {
         const char* name;
         int page;
         bool isDoubted;
-    } cases[] = {{"Erklärung.txt", western, true},       {"présent.txt", western, true},
-                 {"webデザインab.txt", japanese, false}, {"ヂトab.txt", japanese, false},
-                 {"3年B組taro.txt", japanese, false},    {"aﾁab.txt", japanese, false}};
+    } cases[] = {
+        {"Erklärung.txt", 850, true},           {"présent.txt", 850, true},
+        {"urządzeń.txt", 1250, true},           {"Настроить.txt", 1251, true},
+        {"webデザインab.txt", japanese, false}, {"ヂトab.txt", japanese, false},
+        {"3年B組taro.txt", japanese, false},    {"Aﾁab ｶa.txt", japanese, false},
+        {"Angela’s.txt", japanese, false},      {"web･mail.txt", japanese, false},
+        {"髙橋①.txt", japanese, false},
+    };
     for (const auto& each : cases) {
         NameCoding coding(japanese);
         coding.look(EncodeText(each.name, each.page));
