@@ -1,3 +1,5 @@
+#include <unistd.h>
+
 #include <QApplication>
 #include <csignal>
 #include <cstdlib>
@@ -18,7 +20,7 @@ int main(int count, char** arguments) {
     std::atexit(EndLikeInterrupted);
     std::signal(SIGXFSZ, SIG_IGN);  // a file that may not grow any more is told like a full disk
     const std::vector<std::string> given(arguments + 1, arguments + count);
-    const TerminalGuard output(std::cout), errors(std::cerr);
+    const TerminalGuard output(std::cout, isatty(STDOUT_FILENO)), errors(std::cerr);
     const auto isSet = [](const char* name) { return !qEnvironmentVariableIsEmpty(name); };
     const bool hasDisplay = (isSet("DISPLAY") || isSet("WAYLAND_DISPLAY")) && !AnswersOnTerminal(given);
     // Launchers of GNOME give the token that brings a window to the front under a name that GTK clears, which Qt loads

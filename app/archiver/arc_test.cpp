@@ -266,6 +266,8 @@ TEST(OperationHost, GivesHarmlessAnswersWithoutADisplay) {
     char answer[64];
     EXPECT_EQ(record.overwrite(record.owner, &item, &item, answer, sizeof answer), ZelborNo);
     EXPECT_EQ(record.nextVolume(record.owner, "x.002", answer, sizeof answer), ZelborNo);
+    testing::internal::CaptureStderr();
     EXPECT_EQ(record.codePage(record.owner, "\x83", 1), 0);
+    EXPECT_TRUE(testing::internal::GetCapturedStderr().starts_with("\x83: "));
     SetHasDisplay(true);
 }

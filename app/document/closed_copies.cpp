@@ -12,7 +12,8 @@
 namespace fs = std::filesystem;
 
 std::set<std::string> ClosedCopies::Left::folders() const {
-    std::set<std::string> all = {folder};
+    std::set<std::string> all;
+    if (!folder.empty()) all.insert(folder);
     for (const OpenedItem& item : items) {
         const fs::path laid = IsBelow(item.file, folder) ? fs::path() : LaidFolder::around(item.file).path;
         if (!laid.empty()) all.insert(laid.parent_path());
@@ -22,8 +23,10 @@ std::set<std::string> ClosedCopies::Left::folders() const {
 
 void ClosedCopies::leave(TabData& tab) {
     Left left{tab.path, std::exchange(tab.workFolder, {}), std::exchange(tab.openedItems, {})};
-    if (left.folder.empty()) return;
-    for (const std::string& folder : left.folders()) CloseOpenedFolder(folder);
+    for (const std::string& folder : left.folders()) {
+        // The folder of another archive, from which an entry came, is closed with that.
+        if (folder == left.folder || AdoptOpenedFolder(folder)) CloseOpenedFolder(folder);
+    }
     if (!left.archive.empty() && IsThere(left.folder)) m_left.push_back(std::move(left));
 }
 

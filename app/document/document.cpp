@@ -205,7 +205,7 @@ bool CKAVORODoc::askAboutUnsaved(TabData& tab) {
     {
         RunningOperation own(*this, OperationKind::WriteBack);
         own.tab = &tab;
-        mayGo = m_mayRelease(tab, own);
+        mayGo = m_mayRelease(*this, tab, own);
     }
     if (listing) {
         m_operation = listing;
@@ -221,7 +221,12 @@ bool CKAVORODoc::letGo(TabData& tab) {
         AppMessageBox(Str::ArchiverBusy, Box::Warning);
         return false;
     }
+    const std::string folder = tab.workFolder;
     m_closedCopies.leave(tab);
+    // What editors have of entries that moved to other archives stays for those.
+    const auto isBelow = [&](const OpenedItem& item) { return IsBelow(item.file, folder); };
+    const auto needsFolder = [&](const auto& other) { return std::ranges::any_of(other->openedItems, isBelow); };
+    if (!folder.empty() && std::ranges::any_of(m_tabs, needsFolder)) AdoptOpenedFolder(folder);
     offerAgain(*this, tab);
     return true;
 }

@@ -17,7 +17,7 @@ class CKAVORODoc : public QObject {
     Q_OBJECT
 public:
     // Asked before an archive with unsaved work leaves its tab; false keeps it there.
-    using ReleaseQuestion = bool (*)(TabData& tab, ArcOperation& operation);
+    using ReleaseQuestion = bool (*)(const CKAVORODoc& document, TabData& tab, ArcOperation& operation);
     explicit CKAVORODoc(ReleaseQuestion mayRelease);
     ~CKAVORODoc() override;
 

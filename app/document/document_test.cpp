@@ -210,7 +210,7 @@ TEST(Document, AnInnerArchiveThatALetterGetsOutlivesItsParentAndTheProgram) {
 
 TEST(Document, PuttingBackKnowsNoOtherArchivesPassword) {
     static bool isAsked;
-    CKAVORODoc document{[](TabData&, ArcOperation& operation) {
+    CKAVORODoc document{[](const CKAVORODoc&, TabData&, ArcOperation& operation) {
         isAsked = true;
         return !operation.password;
     }};
@@ -284,7 +284,7 @@ TEST(Document, WindowsThatCloseTogetherDoNotWaitForOneAnother) {
 }
 
 TEST(Document, ATabWithoutAQuestionStaysWhenTheWindowDoes) {
-    CKAVORODoc document{[](TabData&, ArcOperation&) { return false; }};
+    CKAVORODoc document{[](const CKAVORODoc&, TabData&, ArcOperation&) { return false; }};
     const std::string file = fs::temp_directory_path() / "entry.txt";
     std::ofstream(file) << "text";
     document.current().openedItems.push_back({"entry.txt", file, fileStamp(file)});
@@ -296,7 +296,8 @@ TEST(Document, ATabWithoutAQuestionStaysWhenTheWindowDoes) {
 // While an edited entry goes back into a large archive, the user closes the next tab himself.
 TEST(Document, ATabMayGoWhileAnotherOneIsBeingClosed) {
     static CKAVORODoc* shown;
-    CKAVORODoc document{[](TabData&, ArcOperation&) { return shown->closeTab(*shown->tabs().back()); }};
+    CKAVORODoc document{
+        [](const CKAVORODoc&, TabData&, ArcOperation&) { return shown->closeTab(*shown->tabs().back()); }};
     shown = &document;
     const std::string file = fs::temp_directory_path() / "entry.txt";
     std::ofstream(file) << "edited";

@@ -47,18 +47,20 @@ ArchiveTransfers::ArchiveTransfers(CMainFrame& window, const CMyTabCtrl& tabs)
     window.list().takeDrops(*this);
     window.tree().takeDrops(*this);
     connect(&window.list(), &CKAVOROView::dragStarted, this, [this] {
-        if (MayDrag(m_window, m_window.document().current()))
-            DragEntries(m_window.document(), &m_window.list(), m_window.list().selectedEntries());
+        const std::vector<uint32_t> entries = m_window.list().selectedEntries();
+        if (MayDrag(m_window, m_window.document().current(), entries))
+            DragEntries(m_window.document(), &m_window.list(), entries);
     });
     connect(&window.tree(), &CKAVOROTree::dragStarted, this, [this](uint32_t folder) {
-        const bool isAll = folder == ArcEntryMap::None;
-        if (MayDrag(m_window, m_window.document().current()))
-            DragEntries(m_window.document(), &m_window.tree(), isAll ? std::vector<uint32_t>() : std::vector{folder});
+        const std::vector<uint32_t> entries =
+            folder == ArcEntryMap::None ? std::vector<uint32_t>() : std::vector{folder};
+        if (MayDrag(m_window, m_window.document().current(), entries))
+            DragEntries(m_window.document(), &m_window.tree(), entries);
         m_window.tree().showFolder(shownFolder());  // which has stayed in the list
     });
     connect(&window.tree(), &CKAVOROTree::archiveDragStarted, this, [this] {
         CKAVORODoc& document = m_window.document();
-        if (!document.operation() && MayDrag(m_window, document.current()))
+        if (!document.operation() && MayDrag(m_window, document.current(), {}))
             DragArchiveFile(document, &m_window.tree(), document.current());
     });
     connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, [this] {
@@ -70,9 +72,12 @@ ArchiveTransfers::ArchiveTransfers(CMainFrame& window, const CMyTabCtrl& tabs)
 void ArchiveTransfers::bindCommands() {
     CKAVORODoc& document = m_window.document();
     CommandTable& commands = m_window.commands();
-    commands.bind(Cmd::CutEntries, [this, &document] { EntriesToClipboard(document, selection(), ClipboardUse::Cut); });
-    commands.bind(Cmd::CopyEntries,
-                  [this, &document] { EntriesToClipboard(document, selection(), ClipboardUse::Copy); });
+    for (const auto& [command, use] :
+         {std::pair(Cmd::CutEntries, ClipboardUse::Cut), std::pair(Cmd::CopyEntries, ClipboardUse::Copy)}) {
+        commands.bind(command, [this, &document, use = use] {
+            if (PutBackBeforeTaking(m_window, selection())) EntriesToClipboard(document, selection(), use);
+        });
+    }
     commands.bind(Cmd::PasteFiles, [this, &document] { PasteFromClipboard(document, &m_window); });
     commands.bind(Cmd::PasteAsDrop, [this] {
         Transfer transfer = ReadTransfer(*QGuiApplication::clipboard()->mimeData());

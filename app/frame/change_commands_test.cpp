@@ -20,12 +20,14 @@
 #include "app/core/application.h"
 #include "app/core/scripted_user.h"
 #include "app/frame/address_bar.h"
+#include "app/frame/extract_commands.h"
 #include "app/frame/lost_archives.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tab_bar.h"
 #include "app/operations/open_entry.h"
 #include "app/operations/store_files.h"
 #include "app/operations/take_transfer.h"
+#include "app/operations/transfer_data.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "app/views/right_drag.h"
@@ -245,6 +247,35 @@ TEST_F(ChangeCommands, EditedEntriesGoBackBeforeACommandHandsThemOn) {
     }
 }
 
+TEST_F(ChangeCommands, AnEditThatWasPutOffIsOfferedAgainBeforeItsEntryIsTakenOut) {
+    edit("edited");
+    const fs::path extracted = folder / "out/b.txt";
+    const std::function<void()> ways[] = {
+        [&] { run(Cmd::CopyEntries); },
+        [&] { ExtractTo(window, folder / "out", Extracted::Meant, ExtractWay::AtOnce); },
+        [&] { emit window.list().dragStarted(); },
+    };
+    QGuiApplication::clipboard()->clear();
+    ScriptedUser user({{Button::Cancel}, {Button::Cancel}, {Button::Cancel}, {Button::Cancel}, {Button::No}});
+    EXPECT_FALSE(PutBackBeforeWork(window));
+    window.list().selectPaths({"docs/b.txt"});
+    for (const auto& takeOut : ways) {
+        const size_t before = user.said.size();
+        QTimer::singleShot(0, [] { QDrag::cancel(); });  // or a drag would wait for the mouse
+        takeOut();
+        EXPECT_TRUE(WaitFor([&] { return user.said.size() == before + 1; }));
+        EXPECT_FALSE(window.findChild<QDrag*>() || IsThere(extracted) ||
+                     HoldsTransfer(QGuiApplication::clipboard()->mimeData()));
+    }
+    window.list().selectPaths({"docs/a.txt"});
+    ways[0]();
+    EXPECT_TRUE(HoldsTransfer(QGuiApplication::clipboard()->mimeData()));
+    EXPECT_EQ(user.said.size(), 4u) << "others do without it";
+    window.list().selectPaths({"docs/b.txt"});
+    ways[1]();
+    EXPECT_EQ(ReadWhatIsThere(extracted), "b.txt") << "No means the old text";
+}
+
 // A large archive takes its time to take an entry back, and the user may look at something else meanwhile.
 TEST_F(ChangeCommands, ACommandIsOffWhenTheUserHasGoneOnWhileAnEntryWentBack) {
     const std::vector<uint32_t> entry = {entries().find("docs/b.txt")};
@@ -287,6 +318,30 @@ TEST_F(ChangeCommands, WhatTheUserSelectsDuringAChangeStaysSelected) {
     settle();
     EXPECT_NE(entries().find("docs/more.txt"), ArcEntryMap::None);
     EXPECT_EQ(selected(), "docs/c.txt|");
+}
+
+TEST_F(ChangeCommands, ANameMayBeTypedWhileTheLastOneIsStored) {
+    ScriptedUser user;
+    const auto typeBehind = [&] {
+        ASSERT_TRUE(window.document().operation());
+        const std::pair<int, const char*> keys[] = {{Qt::Key_Down, ""}, {Qt::Key_F2, ""},       {Qt::Key_C, "c"},
+                                                    {Qt::Key_2, "2"},   {Qt::Key_Return, "\r"}, {Qt::Key_Down, ""},
+                                                    {Qt::Key_F2, ""},   {Qt::Key_D, "d"},       {Qt::Key_Return, "\r"}};
+        for (const auto& [key, text] : keys) {
+            QKeyEvent press(QEvent::KeyPress, key, Qt::NoModifier, text);
+            QApplication::sendEvent(window.focusWidget(), &press);
+        }
+    };
+    window.list().selectEntry(entries().find("docs/a.txt"));
+    run(Cmd::RenameEntry);
+    QObject::connect(
+        &window.document(), &CKAVORODoc::busyChanged, &window, [&] { QTimer::singleShot(0, &window, typeBehind); },
+        Qt::SingleShotConnection);
+    type(window.list(), "a1.txt", Qt::Key_Return);
+    EXPECT_TRUE(WaitFor([&] { return entries().find("docs/d.txt") != ArcEntryMap::None; }));
+    EXPECT_NE(entries().find("docs/c2.txt"), ArcEntryMap::None);
+    EXPECT_NE(entries().find("docs/a1.txt"), ArcEntryMap::None);
+    EXPECT_TRUE(user.said.empty());
 }
 
 TEST_F(ChangeCommands, TheClickThatEndsANameSelectsWhatItMeets) {

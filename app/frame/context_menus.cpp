@@ -146,7 +146,7 @@ void showSpaceMenu(CMainFrame& window, const QPoint& place) {
     } else {  // everything, whichever folder the tree has chosen
         special[Cmd::Extract] = [&](QMenu& own) {
             addLike(own, *commands.action(Cmd::Extract), textOf(Str::ExtractAllMenu), [&] {
-                if (commands.beginWork()) ExtractTo(window, MakeDestPath(window), {}, ExtractWay::Dialog);
+                if (commands.beginWork()) ExtractTo(window, MakeDestPath(window), Extracted::All, ExtractWay::Dialog);
             });
         };
     }

@@ -4,7 +4,9 @@
 
 #include "app/core/desktop.h"
 #include "app/frame/address_bar.h"
+#include "app/frame/lost_archives.h"
 #include "app/frame/main_frame.h"
+#include "app/frame/program_menus.h"
 #include "app/views/entry_view.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -26,9 +28,11 @@ std::string MakeDestPath(CMainFrame& window) {
     return {};
 }
 
-void ExtractTo(CMainFrame& window, const std::string& folder, const ArcSelection& what, ExtractWay way) {
-    if (folder.empty()) return;
-    const ExtractOutcome outcome = ExtractFiles(window.document(), &window, what, folder, way);
+void ExtractTo(CMainFrame& window, const std::string& folder, Extracted what, ExtractWay way) {
+    const bool isAll = what == Extracted::All;
+    if (folder.empty() || !PutBackBeforeTaking(window, isAll ? std::vector<uint32_t>() : MeantEntries(window))) return;
+    const ArcSelection selection = isAll ? ArcSelection() : MeantSelection(window);
+    const ExtractOutcome outcome = ExtractFiles(window.document(), &window, selection, folder, way);
     if (!outcome.text.isEmpty()) window.showOutcome(outcome.text);
     // The folder has served; Enter means the entries again.
     if (outcome.done && window.addressBar().isAncestorOf(window.focusWidget())) window.list().setFocus();
@@ -40,8 +44,7 @@ void ExtractTo(CMainFrame& window, const std::string& folder, const ArcSelection
 void BindExtractCommands(CMainFrame& window) {
     CommandTable& commands = window.commands();
     CMyDlgBar& bar = window.addressBar();
-    commands.bind(Cmd::Extract,
-                  [&] { ExtractTo(window, MakeDestPath(window), MeantSelection(window), ExtractWay::Dialog); });
+    commands.bind(Cmd::Extract, [&] { ExtractTo(window, MakeDestPath(window), Extracted::Meant, ExtractWay::Dialog); });
     commands.bind(Cmd::AddressUp, [&] {
         const std::string folder = bar.folder();
         if (!window.document().operation() && !folder.empty())
@@ -50,6 +53,7 @@ void BindExtractCommands(CMainFrame& window) {
     commands.bind(Cmd::AddressExplore, [&] {
         if (!window.document().operation() && !bar.folder().empty()) OpenFolderWindow(bar.folder());
     });
-    commands.bind(Cmd::AddressQuickExtract, [&] { ExtractTo(window, MakeDestPath(window), {}, ExtractWay::Quick); });
+    commands.bind(Cmd::AddressQuickExtract,
+                  [&] { ExtractTo(window, MakeDestPath(window), Extracted::All, ExtractWay::Quick); });
     QObject::connect(&bar, &CMyDlgBar::entered, commands.action(Cmd::AddressQuickExtract), &QAction::trigger);
 }

@@ -13,5 +13,6 @@ void BindExtractCommands(CMainFrame& window);
 ArcSelection MeantSelection(CMainFrame& window);
 // The address bar's folder while it is shown. Empty, and a message, when that cannot be one.
 std::string MakeDestPath(CMainFrame& window);
-// An empty folder does nothing.
-void ExtractTo(CMainFrame& window, const std::string& folder, const ArcSelection& what, ExtractWay way);
+enum class Extracted { Meant, All };
+// An empty folder does nothing. Edits that the user has put off are offered first, and his Cancel ends it.
+void ExtractTo(CMainFrame& window, const std::string& folder, Extracted what, ExtractWay way);

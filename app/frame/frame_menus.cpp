@@ -159,7 +159,7 @@ void fillDestinations(CMainFrame& window, QMenu& menu) {
         QObject::connect(
             item, &QAction::triggered, &window,
             [&, folder] {
-                if (commands.beginWork()) ExtractTo(window, folder, MeantSelection(window), ExtractWay::AtOnce);
+                if (commands.beginWork()) ExtractTo(window, folder, Extracted::Meant, ExtractWay::AtOnce);
             },
             Qt::QueuedConnection);
     }

@@ -88,6 +88,16 @@ bool PutBackBeforeWork(CMainFrame& window) {
     return (isLost || WriteBackOpenedItems(document, tab, WriteBackWhen::Working)) && whatIsMeant(window) == meant;
 }
 
+bool PutBackBeforeTaking(CMainFrame& window, const std::vector<uint32_t>& entries) {
+    OfferPutOffEdits(window.document().current(), entries);
+    return PutBackBeforeWork(window);
+}
+
+bool MayDrag(CMainFrame& window, TabData& tab, const std::vector<uint32_t>& entries) {
+    if (!window.document().operation()) OfferPutOffEdits(tab, entries);
+    return MayDrag(window, tab);
+}
+
 bool MayDrag(CMainFrame& window, TabData& tab) {
     CKAVORODoc& document = window.document();
     if (document.operation() || !AwaitsWriteBack(tab)) return true;

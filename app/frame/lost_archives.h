@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstdint>
+#include <vector>
+
 class CMainFrame;
 struct TabData;
 
@@ -11,9 +14,15 @@ void CheckShownArchive(CMainFrame& window);
 // user back from an editor. False: he cancelled, or has gone on meanwhile to what the command was not meant for.
 bool PutBackBeforeWork(CMainFrame& window);
 
-// Before the archive, or some of it, leaves by mouse: until an edited entry has gone back, others would get the old
-// contents. False: the user is asked about it as soon as he has released the mouse.
+// The same before entries are taken out, or everything without any: also edits that the user has put off are missing
+// there.
+bool PutBackBeforeTaking(CMainFrame& window, const std::vector<uint32_t>& entries);
+
+// Before the tab leaves by mouse: until an edited entry has gone back, others would get the old contents. False: the
+// user is asked about it as soon as he has released the mouse.
 bool MayDrag(CMainFrame& window, TabData& tab);
+// The same for entries, or everything without any, with the edits that he has put off.
+bool MayDrag(CMainFrame& window, TabData& tab, const std::vector<uint32_t>& entries);
 
 // With a disk all its archives go, and are told of together. What is back when the user has read it stays open.
 void CloseLostArchives(CMainFrame& window);

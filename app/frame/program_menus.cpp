@@ -6,6 +6,7 @@
 #include <set>
 
 #include "app/document/work_archives.h"
+#include "app/frame/lost_archives.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/search_command.h"
 #include "app/operations/hand_entries.h"
@@ -93,6 +94,10 @@ void AddSendToMenu(QMenu& menu, CMainFrame& window, const std::vector<uint32_t>&
     list->setEnabled(hasSomethingToHand(window.document().current(), entries));
     FillSendToMenu(*list, [&window, entries, isSame = sameListing(window)](const std::filesystem::path& target) {
         if (!isSame() || !window.commands().beginWork()) return;
+        // Programs get the edited copies, folders what the archive holds.
+        std::error_code ignored;
+        const bool isExtracted = !entries.empty() && std::filesystem::is_directory(target, ignored);
+        if (isExtracted && !PutBackBeforeTaking(window, MeantEntries(window))) return;
         // The listing may be a new one now, in which the same entries are selected.
         const std::vector<uint32_t> meant = entries.empty() ? entries : MeantEntries(window);
         if (meant.empty() == entries.empty()) SendToTarget(window.document(), &window, meant, target);

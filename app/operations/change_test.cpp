@@ -20,13 +20,16 @@
 #include "app/operations/save_as.h"
 #include "app/operations/store_files.h"
 #include "app/operations/take_transfer.h"
+#include "app/operations/work_copies.h"
 #include "app/operations/write_back.h"
 #include "app/operations/zip_encryption.h"
 #include "app/security/arc_passwords.h"
 #include "app/views/columns.h"
 #include "app/views/entry_names.h"
 #include "common/files/folders.h"
+#include "common/files/laid_folder.h"
 #include "common/files/whole_file.h"
+#include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 #include "common/testing/button_presser.h"
@@ -365,6 +368,65 @@ TEST_F(Changes, SourcesGoOnlyWhenTheirEntriesAreThere) {
         EXPECT_TRUE(IsThere(large));
         EXPECT_TRUE(IsThere(other));
         EXPECT_EQ(listed(tab), before);
+    }
+}
+
+TEST_F(Changes, AnEntryThatMovesToAnotherArchiveTakesItsEditsThere) {
+    for (const bool isSourceClosedFirst : {false, true}) {
+        SCOPED_TRACE(isSourceClosedFirst);
+        const std::string archive = makeArchive("a", zip);
+        TabData &target = open(makeArchive("b", zip)), &source = open(archive);
+        document.selectTab(source);
+        const std::string copy = OpenedCopies(document, {source.entries->find("docs/sub/c")}).at(0);
+        LaidFolder::around(copy).lend();
+        ScriptedUser user({{Button::Yes}, {Button::Yes}});
+        ASSERT_TRUE(paste(source, {"docs/sub"}, target, "", true));
+        for (const std::string text : {"edited", "and edited again"}) {
+            std::ofstream(copy) << text;
+            TabData* const left = document.findTab(archive);
+            EXPECT_TRUE(!left || !AwaitsWriteBack(*left));
+            EXPECT_TRUE(!left || !isSourceClosedFirst || document.closeTab(*left));
+            EXPECT_TRUE(CleanTempWorkFolders().empty()) << "nobody has forgotten it";
+            EXPECT_TRUE(WriteBackOpenedItems(document, target));
+            EXPECT_EQ((*target.entries)[target.entries->find("sub/c")].size, text.size());
+        }
+        EXPECT_TRUE(document.closeOtherTabs(nullptr));
+        EXPECT_EQ(user.said.size(), 2u);
+    }
+}
+
+TEST_F(Changes, EncryptedEntriesStaySoInAnArchiveWithoutAPassword) {
+    const Format sevenZip{".7z", ArchiveTypeCode::SevenZip}, lzh{".lzh", ArchiveTypeCode::Lzh};
+    const ArcFile source{.path = folder / "secret.7z", .type = sevenZip.type};
+    {
+        ArcOperation operation;
+        operation.choices.encrypt = operation.choices.encryptNames = true;
+        operation.password = "pass";
+        ASSERT_TRUE(StoreFiles(source, {folder / "in/docs"}, {}, operation).done());
+    }
+    const TabData& from = open(source.path);
+    const struct {
+        Format target;
+        size_t questions;  // about what it cannot hide
+    } cases[] = {{sevenZip, 0}, {zip, 1}, {lzh, 1}};
+    for (const auto& [format, questions] : cases) {
+        SCOPED_TRACE(format.extension);
+        TabData& tab = open(makeArchive("a", format));
+        const std::string before = listed(tab);
+        if (questions > 0) {
+            const ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
+            EXPECT_FALSE(paste(from, {"docs/sub"}, tab, "", true));
+            EXPECT_EQ(listed(tab), before);
+        }
+        const ScriptedUser user({ScriptedUser::Answer{Button::Ok}});
+        EXPECT_TRUE(paste(from, {"docs/sub"}, tab, "", false));
+        EXPECT_EQ(user.said.size(), questions);
+        const auto isEncrypted = [&](const char* path) {
+            return (*tab.entries)[tab.entries->find(path)].encryption != EncryptState::None;
+        };
+        EXPECT_EQ(isEncrypted("sub/c"), format.type != lzh.type);
+        EXPECT_FALSE(isEncrypted("readme"));
+        EXPECT_EQ(std::system(("7z t -bd -ppass '" + tab.path + "' > /dev/null").c_str()), 0);
     }
 }
 

@@ -3,6 +3,7 @@
 #include <QByteArray>
 #include <QDataStream>
 #include <QIODevice>
+#include <algorithm>
 #include <cstdint>
 #include <filesystem>
 #include <type_traits>
@@ -10,6 +11,8 @@
 
 #include "app/archiver/tab.h"
 #include "app/document/document.h"
+#include "app/operations/work_copies.h"
+#include "common/archives/meant_entry.h"
 #include "common/files/folders.h"
 #include "common/files/whole_file.h"
 #include "common/files/work_folders.h"
@@ -50,6 +53,18 @@ void pass(QDataStream& stream, OpenedItem& item) {
     pass(stream, item.isRefused);
 }
 
+// Empty: the copy's entry has not gone along. Only editors are followed, not what other programs got to keep.
+std::string placeAfterMove(const OpenedItem& item, const TabData& from, const std::vector<ArcName>& entries,
+                           const std::vector<std::string>& places) {
+    if (item.way != OpenedItem::Opened) return {};
+    const auto moved = std::ranges::find_if(entries, [&](const ArcName& name) { return IsCopyOf(item, name, from); });
+    if (moved == entries.end()) return {};
+    const bool isStillThere =
+        from.entries->findNamed(NameOfEntry(item.entry, item.packed, item.archive)) != ArcEntryMap::None;
+    if (isStillThere) return {};
+    return places[static_cast<size_t>(moved - entries.begin())] + item.entry.substr(moved->path.size());
+}
+
 }  // namespace
 
 MovedCopies LeaveCopies(TabData& tab) {
@@ -77,6 +92,24 @@ void TakeOverCopies(TabData& tab, const std::string& folder) {
         tab.openedItems.push_back(std::move(item));
     }
     std::filesystem::remove(folder + listName, ignored);
+}
+
+void FollowMovedEntries(TabData& from, TabData& to, const std::vector<ArcName>& entries,
+                        const std::vector<std::string>& places) {
+    std::vector<OpenedItem> staying;
+    for (OpenedItem& item : from.openedItems) {
+        const std::string place = placeAfterMove(item, from, entries, places);
+        const uint32_t now = to.entries->find(place);
+        if (now == ArcEntryMap::None || to.entries->findNext(now) != ArcEntryMap::None) {
+            staying.push_back(std::move(item));
+            continue;
+        }
+        item.entry = place;
+        item.packed = (*to.entries)[now];
+        item.archive = to.stamp;
+        to.openedItems.push_back(std::move(item));
+    }
+    from.openedItems = std::move(staying);
 }
 
 void HandOnClosedCopies(CKAVORODoc& document) {

@@ -1,14 +1,16 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
+#include "common/archives/command.h"
 #include "common/base/descriptor.h"
 
 class CKAVORODoc;
 struct TabData;
 
 // What other programs got from an archive goes along with it when another window takes it over, so that their edits are
-// offered there.
+// offered there. So does what they got of an entry that moves to another archive.
 
 // The tab lets go of its copies. Gives their folder for whoever goes on with them; empty: there are none. Until he has
 // them the result has to live, or they would count as forgotten.
@@ -20,6 +22,11 @@ MovedCopies LeaveCopies(TabData& tab);
 // The tab shows that archive now. The copies that it has already stay noted beside those that come. Where these cannot
 // be had, work in them is rescued at the next start.
 void TakeOverCopies(TabData& tab, const std::string& folder);
+
+// The entries have moved on into another archive, each to its path in `places`, and both have been listed since then.
+// What editors have of them is offered there from now on; the files stay where they are, in the work folder of `from`.
+void FollowMovedEntries(TabData& from, TabData& to, const std::vector<ArcName>& entries,
+                        const std::vector<std::string>& places);
 
 // The window has closed. Editors may still have something of its archives, which another window may open again: that
 // one gets to know of it, and offers their edits then.

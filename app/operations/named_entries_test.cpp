@@ -69,8 +69,8 @@ protected:
     }
 
     const fs::path folder = fs::temp_directory_path() / "named";  // what lies in a work folder counts as not saved
-    CKAVORODoc document{[](TabData&, ArcOperation&) { return true; }};
-    CKAVORODoc other{[](TabData&, ArcOperation&) { return true; }};  // another window
+    CKAVORODoc document{[](const CKAVORODoc&, TabData&, ArcOperation&) { return true; }};
+    CKAVORODoc other{[](const CKAVORODoc&, TabData&, ArcOperation&) { return true; }};  // another window
 };
 
 }  // namespace

@@ -75,6 +75,14 @@ std::string copyName(const std::string& document, const fs::path& folder) {
     return SanitizeExtractPath(name, folder).value_or(name);
 }
 
+// Nobody may read the copy who may not read the document.
+void hideLike(const fs::path& document, const fs::path& copy) {
+    constexpr fs::perms others = fs::perms::group_all | fs::perms::others_all;
+    std::error_code ignored;  // a disk without modes
+    const fs::perms shown = fs::status(document, ignored).permissions();
+    fs::permissions(copy, others & ~shown, fs::perm_options::remove, ignored);
+}
+
 }  // namespace
 
 std::string RecompressDocument(QWidget* owner, const std::string& document, const std::string& folder,
@@ -104,6 +112,7 @@ std::string RecompressDocument(QWidget* owner, const std::string& document, cons
             const std::string name = MakeUniqueName(copyName(document, folder), isTaken),
                               copy = fs::path(folder) / name;
             if (!reason && pack(package, parts, privately->path / name, operation)) {
+                hideLike(document, privately->path / name);
                 if (appears) appears(copy);
                 if (MoveFile(privately->path / name, copy, false, reason)) return copy;
             }

@@ -1,5 +1,7 @@
 #include "app/operations/recompress_office.h"
 
+#include <sys/stat.h>
+
 #include <QImage>
 
 #include "app/archiver/operation.h"
@@ -11,6 +13,8 @@
 #include "common/process/process.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -63,6 +67,16 @@ protected:
 };
 
 }  // namespace
+
+TEST_F(OfficeDocuments, StayAsPrivateAsTheyAre) {
+    umask(022);
+    WriteProfileInt({"Option", "use zopfli"}, 0);
+    ASSERT_EQ(python(makeDocuments), "");
+    for (const auto& [name, shown] : {std::pair("a.docx", 0600), {"b.xlsx", 0640}}) {
+        fs::permissions(folder / name, fs::perms(shown));
+        EXPECT_EQ(fs::status(recompress(name)).permissions(), fs::perms(shown)) << name;
+    }
+}
 
 TEST_F(OfficeDocuments, KeepEveryPictureInItsPlace) {
     WriteProfileInt({"Option", "use zopfli"}, 0);

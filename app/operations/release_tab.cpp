@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "app/archiver/may_change.h"
+#include "app/document/document.h"
 #include "app/operations/save_as.h"
 #include "app/operations/store_files.h"
 #include "app/operations/write_back.h"
@@ -41,11 +42,13 @@ bool askSaveNewArchive(TabData& tab, ArcOperation& operation) {
 
 // What others have made beside the opened entries: a document saved in another format, a neighbour that a program
 // wrote. `entry` is where that would lie in the archive.
-std::vector<OpenedItem> madeBeside(const TabData& tab) {
+std::vector<OpenedItem> madeBeside(const CKAVORODoc& document, const TabData& tab) {
     std::unordered_map<std::string, std::string> folders;  // of copies, and what they are in the archive
     std::unordered_set<std::string> known;
+    for (const auto& one : document.tabs()) {  // the entry may have moved on to another archive
+        for (const OpenedItem& item : one->openedItems) known.insert(item.file);
+    }
     for (const OpenedItem& item : tab.openedItems) {
-        known.insert(item.file);
         folders.emplace(fs::path(item.file).parent_path(), FolderOf(item.entry));
     }
     std::vector<OpenedItem> made;
@@ -101,8 +104,8 @@ bool askAboutTheRest(TabData& tab, std::vector<OpenedItem>& made) {
 
 }  // namespace
 
-bool AskBeforeRelease(TabData& tab, ArcOperation& operation) {
+bool AskBeforeRelease(const CKAVORODoc& document, TabData& tab, ArcOperation& operation) {
     if (!WriteBackOpenedItems(tab, WriteBackWhen::Closing, operation)) return false;
-    std::vector<OpenedItem> made = madeBeside(tab);
+    std::vector<OpenedItem> made = madeBeside(document, tab);
     return askAboutMade(tab, made, operation) && askAboutTheRest(tab, made) && askSaveNewArchive(tab, operation);
 }

@@ -24,7 +24,7 @@ protected:
         return folder / name;
     }
 
-    CKAVORODoc document{[](TabData&, ArcOperation&) { return true; }};
+    CKAVORODoc document{[](const CKAVORODoc&, TabData&, ArcOperation&) { return true; }};
 };
 
 }  // namespace

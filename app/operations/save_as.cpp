@@ -221,11 +221,7 @@ bool acceptsLoss(const QString& question, QWidget* owner) {
 
 // Asks about what an archive of that type cannot hold.
 bool acceptsLosses(const TabData& tab, ArchiveTypeCode type, bool isEncrypted, bool hidesNames, QWidget* owner) {
-    const bool isOpen = isEncrypted && !canEncrypt(type);
-    if (isOpen && !acceptsLoss("この形式では暗号化できません。暗号化せずに保存しますか？", owner)) return false;
-    if (hidesNames && !isOpen && !canHideNames(type) &&
-        !acceptsLoss("この形式ではファイル名を暗号化できません。ファイル名が見える状態で保存しますか？", owner))
-        return false;
+    if (isEncrypted && !AcceptsLostSecrecy(type, hidesNames, owner)) return false;
     return type != ArchiveTypeCode::Cab || !hasEmptyFolder(*tab.entries) ||
            acceptsLoss("この形式では空のフォルダを保存できません。空のフォルダを除いて保存しますか？", owner);
 }
@@ -367,6 +363,12 @@ bool convert(const TabData& tab, Wish& wish, ArcOperation& operation, QWidget* o
 }
 
 }  // namespace
+
+bool AcceptsLostSecrecy(ArchiveTypeCode type, bool hidNames, QWidget* owner) {
+    if (!canEncrypt(type)) return acceptsLoss("この形式では暗号化できません。暗号化せずに保存しますか？", owner);
+    return !hidNames || canHideNames(type) ||
+           acceptsLoss("この形式ではファイル名を暗号化できません。ファイル名が見える状態で保存しますか？", owner);
+}
 
 void RemoveUnsavedArchive(const std::string& archive) {
     std::error_code ignored;

@@ -2,6 +2,8 @@
 
 #include <string>
 
+#include "common/archives/kinds.h"
+
 class CKAVORODoc;
 class QWidget;
 struct ArcFile;
@@ -15,6 +17,9 @@ void SaveArchiveAs(CKAVORODoc& document, QWidget* owner);
 // edits that the user has put off are offered once more. Gives the tab that was shown when that began; the user may
 // have gone to another one meanwhile. Null: it is still unsaved, or the user has cancelled.
 TabData* SaveArchiveIfNew(CKAVORODoc& document, QWidget* owner);
+
+// Asks about what an archive of that type would show of encrypted entries, whose names may have been hidden, too.
+bool AcceptsLostSecrecy(ArchiveTypeCode type, bool hidNames, QWidget* owner);
 
 // Saving for an archive that is about to be closed. A new one that nobody has saved is moved, any other copied. Gives
 // where it is now; empty: it is as it was, and the user has cancelled or been told.

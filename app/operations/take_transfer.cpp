@@ -18,12 +18,14 @@
 #include "app/operations/batch.h"
 #include "app/operations/create_archive.h"
 #include "app/operations/move_entries.h"
+#include "app/operations/moved_copies.h"
 #include "app/operations/named_entries.h"
 #include "app/operations/named_question.h"
 #include "app/operations/new_archive.h"
 #include "app/operations/save_as.h"
 #include "app/operations/selection_stays.h"
 #include "app/operations/store_files.h"
+#include "app/security/arc_passwords.h"
 #include "app/views/entry_names.h"
 #include "common/archives/ftp.h"
 #include "common/files/disk_names.h"
@@ -92,25 +94,32 @@ bool createByDialog(CKAVORODoc& document, QWidget* owner, const Transfer& transf
     return created.done;
 }
 
-// An entry that had a file's name already has given it another one, or may have kept its place. Such an entry is not
-// what arrived: the next key may be Delete. `before`: the folder's archive as it was.
-std::vector<ArcName> namesOfArrived(const std::vector<std::string>& files, const StoredFiles& stored,
-                                    const ArcEntryMap& before, const std::string& folder) {
-    const bool someStayedOut = stored.result.skipped > 0 || !stored.result.failures.empty();
+// Where each of the files is in the archive. An entry that had a file's name already may have given it another one.
+std::vector<std::string> placesOf(const std::vector<std::string>& files, const StoredFiles& stored,
+                                  const std::string& folder) {
     std::unordered_map<std::string, std::string> others;
     for (const ArcRenamed& one : stored.result.renamed)
         others.emplace(fs::path(one.source).lexically_normal(), one.path);
-    std::vector<ArcName> names;
-    names.reserve(files.size());
+    std::vector<std::string> places;
+    places.reserve(files.size());
     for (const std::string& file : files) {
         const fs::path path = fs::path(file).lexically_normal();
         const auto other = others.find(path);
-        if (other != others.end()) {
-            names.push_back({other->second});
-            continue;
-        }
         const std::string name = path.has_filename() ? path : path.parent_path();
-        if (!someStayedOut || before.find(PathIn(folder, LastPart(name))) == ArcEntryMap::None) names.push_back({name});
+        places.push_back(other != others.end() ? other->second : PathIn(folder, LastPart(name)));
+    }
+    return places;
+}
+
+// An entry that may have kept its place is not what arrived: the next key may be Delete. `before`: the folder's archive
+// as it was.
+std::vector<ArcName> namesOfArrived(const std::vector<std::string>& places, const StoredFiles& stored,
+                                    const ArcEntryMap& before) {
+    const bool someStayedOut = stored.result.skipped > 0 || !stored.result.failures.empty();
+    std::vector<ArcName> names;
+    names.reserve(places.size());
+    for (const std::string& place : places) {
+        if (!someStayedOut || before.find(place) == ArcEntryMap::None) names.push_back({place});
     }
     return names;
 }
@@ -150,7 +159,7 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     tellAllStays(transfer, stored);
     if (stored.result.files + stored.result.folders > 0) {
         const std::vector<ArcName> arrived =
-            RunOnWorker([&] { return namesOfArrived(transfer.files, stored, *before, folder); });
+            RunOnWorker([&] { return namesOfArrived(placesOf(transfer.files, stored, folder), stored, *before); });
         SelectArrived(tab, folder, arrived, selectionStays);
     }
     running.changesArchive = true;
@@ -178,6 +187,7 @@ public:
         }
         RunOnWorker([&] { m_names = m_transfer.entries; });  // there may be hundreds of thousands
         if (!isSite() && !FindEntriesAgain(nullptr, m_entries, NamedFor::Reading, m_names)) return false;
+        if (!settleEncryption()) return false;
         // Only everything or nothing: one damaged entry stops it before the target has changed.
         if (!extract()) {
             if (!WasCancelled(m_running))
@@ -194,15 +204,42 @@ public:
         tellAllStays(m_transfer, stored);
         if (stored.result.files + stored.result.folders > 0) {
             const std::string& folder = m_transfer.target.folder;
-            const std::vector<ArcName> arrived =
-                RunOnWorker([&] { return namesOfArrived(m_files, stored, *before, folder); });
+            const std::vector<ArcName> arrived = RunOnWorker([&] {
+                m_places = placesOf(m_files, stored, folder);
+                return namesOfArrived(m_places, stored, *before);
+            });
             SelectArrived(m_target, folder, arrived, m_selectionStays);
         }
         return stored.done();
     }
 
+    // Once both archives have been listed again.
+    void takeCopiesAlong(TabData& from) const { FollowMovedEntries(from, m_target, m_names, m_places); }
+
 private:
     bool isSite() const { return m_source.type == ArchiveTypeCode::Ftp; }
+
+    // What was encrypted stays so: an archive that has no password gets it with the source's. False: it cannot, and the
+    // user does not want to do without.
+    bool settleEncryption() {
+        std::vector<uint32_t> entries;
+        for (const ArcName& name : m_names) entries.push_back(m_entries.findNamed(name));
+        std::erase(entries, ArcEntryMap::None);
+        const bool isEncrypted = !entries.empty() && SelectionEncryption(m_entries, entries) != EncryptState::None;
+        if (!isEncrypted || m_target.isSite()) return true;
+        const auto [ofSource, ofTarget] =
+            RunOnWorker([&] { return std::pair(GetArc().IsEncrypted(m_source), GetArc().IsEncrypted(m_target)); });
+        if (ofTarget > 0) return true;
+        constexpr int namesToo = 2;
+        const bool hidNames = ofSource == namesToo;
+        // Of an Office document it would leave nothing that its program can open.
+        const ArchiveTypeCode type = m_target.container == ArcFile::Office ? ArchiveTypeCode::Unknown : m_target.type;
+        if (!AcceptsLostSecrecy(type, hidNames, QApplication::activeWindow())) return false;
+        m_staysEncrypted = canEncrypt(type);
+        // Entries that were there before stay in sight.
+        if (hidNames || !m_target.isEmpty) m_running.choices.encryptNames = m_target.isEmpty;
+        return true;
+    }
 
     // Entries of one name come out one after another, under free names: they would take each other's place.
     bool extract() {
@@ -279,7 +316,11 @@ private:
     }
 
     StoredFiles store() {
-        m_running.password.reset();         // the source's
+        m_running.password.reset();  // the source's
+        if (m_staysEncrypted) {
+            m_running.password = ArcPasswords().FindArcPassword(m_source.path);
+            m_running.choices.encrypt = true;
+        }
         m_running.choices.filter = {0, 0};  // the user chose these entries
         m_running.choices.faithful = true;
         if (isBesideOriginals()) m_running.choices.overwrite = Overwrite::Rename;  // a copy beside the first one
@@ -345,8 +386,9 @@ private:
     const SelectionStays m_selectionStays{m_target};
     RunningOperation& m_running;
     std::vector<ArcName> m_names;
+    bool m_staysEncrypted = false;
     const StageFolder m_stage{"stage"};
-    std::vector<std::string> m_files;  // for each name
+    std::vector<std::string> m_files, m_places;  // for each name: on the way, and in the target
 };
 
 // The source as it is now, which may have changed since the entries were chosen. Null: the user has been told.
@@ -385,9 +427,14 @@ bool carryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     const std::string oneFile = isOneFile ? LastPart(first.path) : std::string();
     if (tab.isFree() && ChooseNewArchive(document, owner, tab, oneFile, false, running) != FormatAnswer::Chosen)
         return false;
-    const bool done = Carrying(document, transfer, source, *entries, running).run();
+    TabData* const open = document.findTab(transfer.archive);  // which is free when its last entry goes
+    const std::weak_ptr<TabData> from = open ? open->weak_from_this() : std::weak_ptr<TabData>();
+    Carrying carrying(document, transfer, source, *entries, running);
+    const bool done = carrying.run();
     running.changesArchive = true;
     running.finish();
+    TabData* const left = document.findTab(from);
+    if (done && transfer.move && left) carrying.takeCopiesAlong(*left);
     return done;
 }
 

@@ -9,6 +9,7 @@
 #include "app/archiver/may_change.h"
 #include "app/core/file_dialogs.h"
 #include "app/core/file_jobs.h"
+#include "app/core/look_up.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/operations/batch.h"
@@ -250,6 +251,18 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
 
 bool AwaitsWriteBack(TabData& tab) {
     return !toOffer(tab, WriteBackWhen::Returning).empty();
+}
+
+void OfferPutOffEdits(TabData& tab, const std::vector<uint32_t>& entries) {
+    std::vector<OpenedItem*> edited = toOffer(tab, WriteBackWhen::GivingAway);
+    std::erase_if(edited, [&](const OpenedItem* item) {
+        const auto holdsIt = [&](uint32_t entry) { return IsWithin(item->entry, tab.entries->path(entry)); };
+        return !entries.empty() && std::ranges::none_of(entries, holdsIt);
+    });
+    // What such an archive does not take, the user knows already. The mouse may be on its way with the entries.
+    const auto isRefused = [file = ArcFile(tab)] { return ReasonAgainstChange(file).has_value(); };
+    if (edited.empty() || LookUpAtOnce(isRefused).value_or(false)) return;
+    for (OpenedItem* item : edited) item->offered = NoTime;
 }
 
 bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QString>
+#include <cstdint>
 #include <vector>
 
 #include "app/archiver/tab.h"
@@ -22,6 +23,10 @@ bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when
 
 // Whether the user who comes back to the window has still to be asked.
 bool AwaitsWriteBack(TabData& tab);
+
+// These entries, or everything without any, are about to be taken out of the archive: of what the user has put off, the
+// edits that would be missing there are offered once more.
+void OfferPutOffEdits(TabData& tab, const std::vector<uint32_t>& entries);
 
 // Into other formats nothing is ever put back: the user is asked about saving elsewhere, lest he take the archive for
 // one that has his edits.

@@ -136,7 +136,7 @@ TEST_F(Options, EveryControlIsStoredAndShownAgain) {
         {Extraction, {{1951, true}}, {"Zelbor\\Settings", "NTFSZoneId"}, "4294967295"},
         {Extraction, {{1992, false}}, {"Option", "OpenPE"}, "0"},
         {Extraction, {{1996, true}}, {"Option", "NfdToNfc"}, "1"},
-        {Extraction, {{1997, 21}}, {"Option", "OldCodePage"}, "936"},
+        {Extraction, {{1997, 22}}, {"Option", "OldCodePage"}, "936"},
         {Extraction, {{1497, false}, {1595, true}}, {"Option", "NotMakeDoubleDir"}, "2"},
         {Extraction, {{1523, true}, {1524, true}}, {"Option", "NotAskMkDblDirMsg"}, "65537"},
         {Compression, {{1057, false}, {1058, true}}, {"Option", "UserCompressOption"}, "-t1 "},

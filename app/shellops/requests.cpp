@@ -85,7 +85,9 @@ constexpr Request requests[] = {
      "      別のフォルダの同じ名前が置き換わることがあるので、代わりに ?一覧 を使ってください。",
      "/A: /P /del /O:", 1},
     {"-m", Answers::Either, 2, any, StoreFromShell, "[圧縮の指定] 書庫 項目 ...",
-     "-a と同じく追加してから、元の項目を削除します。", "/A: /P /del /O:", 1},
+     "-a と同じく追加してから、元の項目をごみ箱に移します。ごみ箱を空にするまで、ディスクの空きは増えません。\n"
+     "      設定 ShellExt/MoveToRecycled が 0 なら、完全に削除します。",
+     "/A: /P /del /O:", 1},
     {"-c-", Answers::Either, 2, any, CompressWithLibrary, "[圧縮の指定] フォルダ 項目 ...",
      "項目ごとの書庫をフォルダに作ります。", "/A: /P /del /ext", 1},
     {"-r", Answers::ByWords, 0, any, RunPresetJobsFromCommandLine,
@@ -170,7 +172,7 @@ int showHelp() {
                  "  kavoro /select 書庫 項目\n"
                  "      書庫を開いて、その項目を選択します。\n";
     for (const Request& request : requests) describe(request);
-    std::cout << "\n圧縮の指定: /A:形式、/P (暗号化する)、/del (圧縮できた項目を削除する)\n"
+    std::cout << "\n圧縮の指定: /A:形式、/P (暗号化する)、/del (圧縮できた項目を -m のように片付ける)\n"
                  "形式: 0 LZH、2 ZIP、4 CAB、6 分割 CAB、7 TAR、8 GZ、9 BZ2、10 LZMA、11 XZ、12 ZST、20 RAR、22 7z、28 "
                  "DGCA。\n"
                  "      自己解凍書庫は 1 LZH、3 ZIP、5 CAB、21 RAR、23 7z。\n"

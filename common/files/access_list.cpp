@@ -1,8 +1,10 @@
 #include "common/files/access_list.h"
 
 #include <endian.h>
+#include <grp.h>
 #include <linux/posix_acl.h>
 #include <linux/posix_acl_xattr.h>
+#include <pwd.h>
 #include <sys/xattr.h>
 
 #include <algorithm>
@@ -77,6 +79,18 @@ void store(int file, std::vector<Entry> entries) {
     SetFileAttribute(file, attribute, bytes);
 }
 
+// Who shares by a group is in it, as a rule. But a folder may hand its own group down to the files of a guest, too.
+bool isGuestIn(gid_t group, uid_t user) {
+    std::vector<char> room(16384);
+    passwd entry{}, *found = nullptr;
+    if (user == 0 || getpwuid_r(user, &entry, room.data(), room.size(), &found) != 0 || !found) return false;
+    int count = 0;
+    getgrouplist(found->pw_name, found->pw_gid, nullptr, &count);  // tells how many
+    std::vector<gid_t> groups(count);
+    if (getgrouplist(found->pw_name, found->pw_gid, groups.data(), &count) < 0) return false;
+    return std::ranges::find(groups, group) == groups.end();
+}
+
 }  // namespace
 
 void TakeAccessList(int from, int to) {
@@ -97,7 +111,7 @@ void KeepFormerOwners(int file, const struct stat& old) {
 
     const bool keepsGroup = now.st_gid == old.st_gid;
     const unsigned owner = rightsOf(ACL_USER_OBJ), group = rightsOf(ACL_GROUP_OBJ);
-    const bool isCovered = now.st_uid == old.st_uid || (owner & ~group) == 0;  // who shares by a group is in it
+    const bool isCovered = now.st_uid == old.st_uid || ((owner & ~group) == 0 && !isGuestIn(old.st_gid, old.st_uid));
     if (keepsGroup && isCovered) return;
     const auto name = [&](unsigned tag, unsigned rights, uint32_t id) {
         const auto isNamed = [&](const Entry& entry) { return entry.tag == tag && entry.id == id; };

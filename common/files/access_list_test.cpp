@@ -77,6 +77,19 @@ TEST_F(SharedFolders, WhoseFileAnotherUserReplacesKeepsItsUse) {
     EXPECT_FALSE(mayOpen(carl, O_RDONLY));
 }
 
+// As in another department's folder, which gives its group to all that is put there.
+TEST_F(SharedFolders, AGuestOfTheGroupCanStillOpenHisFile) {
+    constexpr uid_t guest = 1, member = 2;  // users that every system knows, each only in a group of his own
+    if (!shareWithBert(target, "system.posix_acl_access")) GTEST_SKIP() << "this disk keeps no lists";
+    removexattr(target.c_str(), "system.posix_acl_access");
+    ASSERT_EQ(chown(target.c_str(), guest, member), 0);
+    chmod(target.c_str(), 0660);
+    ASSERT_TRUE(replaces(member));
+    EXPECT_EQ(read(target), "new");
+    EXPECT_TRUE(mayOpen(guest, O_RDWR));
+    EXPECT_FALSE(mayOpen(carl, O_RDONLY));
+}
+
 TEST_F(SharedFolders, WhatAFolderHandsDownOpensNoPrivateFile) {
     if (!shareWithBert(folder, "system.posix_acl_default")) GTEST_SKIP() << "this disk keeps no lists";
     ASSERT_TRUE(replaces(anna));

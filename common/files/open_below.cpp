@@ -78,3 +78,25 @@ Descriptor OpenFolderBelow(int folder, std::string_view relative, MissingFolders
     if (!opened) reason = lastError();
     return opened;
 }
+
+Descriptor OpenFoundFile(const std::string& path, size_t followed, std::error_code& reason) {
+    constexpr int flags = O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC;  // a pipe must not stop us
+    Descriptor file;
+    reason.clear();
+    if (followed >= path.size()) {
+        file.reset(open(path.c_str(), flags));
+        if (!file) reason = lastError();
+        return file;
+    }
+    const std::string start = followed ? path.substr(0, followed) : path.starts_with('/') ? "/" : ".";
+    const std::string below = path.substr(path.find_first_not_of('/', followed));
+    const Descriptor top(open(start.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    if (!top) reason = lastError();
+    Descriptor folder;  // not for the top: that may be one that nobody may list
+    if (top && below.find('/') != below.npos)
+        folder = OpenFolderBelow(top.get(), FolderOf(below), MissingFolders::Refuse, reason);
+    if (reason) return file;
+    file.reset(openat(folder ? folder.get() : top.get(), LastPart(below).c_str(), flags | O_NOFOLLOW));
+    if (!file) reason = lastError();
+    return file;
+}

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <sys/syscall.h>
 
+#include <fstream>
+
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/testing/refused_call.h"
@@ -33,6 +35,16 @@ void staysInside() {
     EXPECT_FALSE(OpenFolderBelow(outer.get(), "new/er", MissingFolders::Refuse, reason));
     EXPECT_TRUE(OpenFolderBelow(outer.get(), "new/er/", MissingFolders::Make, reason)) << reason.message();
     EXPECT_TRUE(fs::is_directory(folder / "new/er"));
+
+    std::ofstream(outside / "secret") << "x";
+    fs::create_symlink(outside / "secret", folder / "file");
+    const std::string named = folder / "link/secret", found = folder / "file";
+    EXPECT_TRUE(OpenFoundFile(named, std::string::npos, reason)) << reason.message();
+    EXPECT_TRUE(OpenFoundFile(named, (folder / "link").native().size(), reason)) << reason.message();
+    EXPECT_FALSE(OpenFoundFile(named, folder.native().size(), reason));
+    EXPECT_FALSE(OpenFoundFile(found, folder.native().size(), reason));
+    EXPECT_EQ(reason, std::errc::too_many_symbolic_link_levels);
+    EXPECT_TRUE(OpenFoundFile(outside / "secret", 0, reason)) << reason.message();
 }
 
 TEST(OpenBelow, StaysInside) {

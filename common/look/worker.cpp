@@ -4,6 +4,7 @@
 #include <QEventLoop>
 #include <QThread>
 #include <exception>
+#include <system_error>
 #include <thread>
 
 #include "common/look/at_work.h"
@@ -33,15 +34,20 @@ void RunOnWorkerThread(const std::function<void()>& work, std::atomic<bool>* sto
     QEventLoop loop;
     std::atomic<bool> done = false;
     std::exception_ptr thrown;
-    std::thread worker([&] {
-        try {
-            work();
-        } catch (...) {
-            thrown = std::current_exception();
-        }
-        done = true;
-        QMetaObject::invokeMethod(&loop, &QEventLoop::quit, Qt::QueuedConnection);
-    });
+    std::thread worker;
+    try {
+        worker = std::thread([&] {
+            try {
+                work();
+            } catch (...) {
+                thrown = std::current_exception();
+            }
+            done = true;
+            QMetaObject::invokeMethod(&loop, &QEventLoop::quit, Qt::QueuedConnection);
+        });
+    } catch (const std::system_error&) {
+        return work();  // the user may have no more threads: the window stands still, but does what it was told to
+    }
     constexpr std::chrono::milliseconds pause(1);
     while (!done && std::chrono::steady_clock::now() < quietUntil) std::this_thread::sleep_for(pause);
     if (!done || quietUntil == std::chrono::steady_clock::time_point()) loop.exec();

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "common/look/quiet_wait.h"
+#include "common/testing/no_more_threads.h"
 
 using namespace std::chrono_literals;
 
@@ -47,6 +48,13 @@ TEST(RunOnWorker, TakesInNothingElseDuringAQuietWaitUntilItsTimeIsOver) {
 TEST(RunOnWorker, ThrowsWhatTheWorkThrows) {
     EXPECT_THROW(RunOnWorker([] { throw std::runtime_error("no"); }), std::runtime_error);
     EXPECT_THROW(RunOnWorker([] { RunInWindow([] { throw std::runtime_error("no"); }); }), std::runtime_error);
+}
+
+TEST(RunOnWorker, DoesTheWorkWhereNoMoreThreadsCanBeMade) {
+    const NoMoreThreads limit;
+    int result = 0;
+    EXPECT_NO_THROW(result = RunOnWorker([] { return 7; }));
+    EXPECT_EQ(result, 7);
 }
 
 // A handler that an event starts meanwhile has to end first; then the outer one goes on.

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <exception>
 #include <fstream>
+#include <latch>
 #include <mutex>
 #include <system_error>
 #include <thread>
@@ -21,6 +22,17 @@ unsigned IdleProcessors() {
     unsigned running = 0;  // threads, this one among them
     if (!(load >> average >> average >> average >> running)) return processors;
     return running > processors ? 1 : processors + 1 - std::max(running, 1u);
+}
+
+unsigned ThreadsToBeHad(unsigned wanted) {
+    std::latch counted(1);
+    std::vector<std::jthread> threads;  // all at once, as they are wanted
+    try {
+        while (threads.size() < wanted) threads.emplace_back([&counted] { counted.wait(); });
+    } catch (const std::system_error&) {
+    }
+    counted.count_down();
+    return static_cast<unsigned>(threads.size());
 }
 
 void RunParallel(size_t count, unsigned workers, const std::function<bool(size_t item, unsigned worker)>& work) {

@@ -216,6 +216,55 @@ std::string encodeJis(std::string_view text, bool* lossy) {
     return result;
 }
 
+// The upper half of the page that Arabic Windows names the files in a ZIP archive with. iconv lacks it.
+constexpr int arabicDos = 720;
+constexpr std::u16string_view arabicDosLetters =
+    u"\uFFFD\uFFFD\u00E9\u00E2\uFFFD\u00E0\uFFFD\u00E7"
+    u"\u00EA\u00EB\u00E8\u00EF\u00EE\uFFFD\uFFFD\uFFFD"
+    u"\uFFFD\u0651\u0652\u00F4\u00A4\u0640\u00FB\u00F9"
+    u"\u0621\u0622\u0623\u0624\u00A3\u0625\u0626\u0627"
+    u"\u0628\u0629\u062A\u062B\u062C\u062D\u062E\u062F"
+    u"\u0630\u0631\u0632\u0633\u0634\u0635\u00AB\u00BB"
+    u"\u2591\u2592\u2593\u2502\u2524\u2561\u2562\u2556"
+    u"\u2555\u2563\u2551\u2557\u255D\u255C\u255B\u2510"
+    u"\u2514\u2534\u252C\u251C\u2500\u253C\u255E\u255F"
+    u"\u255A\u2554\u2569\u2566\u2560\u2550\u256C\u2567"
+    u"\u2568\u2564\u2565\u2559\u2558\u2552\u2553\u256B"
+    u"\u256A\u2518\u250C\u2588\u2584\u258C\u2590\u2580"
+    u"\u0636\u0637\u0638\u0639\u063A\u0641\u00B5\u0642"
+    u"\u0643\u0644\u0645\u0646\u0647\u0648\u0649\u064A"
+    u"\u2261\u064B\u064C\u064D\u064E\u064F\u0650\u2248"
+    u"\u00B0\u2219\u00B7\u221A\u207F\u00B2\u25A0\u00A0";
+
+std::string decodeArabicDos(std::string_view bytes, bool* lossy) {
+    std::string result;
+    for (const char byte : bytes) {
+        const bool isAscii = !(byte & 0x80);
+        const char16_t letter = isAscii ? static_cast<char16_t>(byte) : arabicDosLetters[byte & 0x7F];
+        if (lossy && letter == 0xFFFD) *lossy = true;
+        AppendUtf8(result, letter);
+    }
+    return result;
+}
+
+std::string encodeArabicDos(std::string_view text, bool* lossy) {
+    std::string result;
+    while (!text.empty()) {
+        const char32_t letter = TakeUtf8(text).value_or(0xFFFD);
+        const size_t place =
+            letter < 0xFFFD ? arabicDosLetters.find(static_cast<char16_t>(letter)) : std::u16string_view::npos;
+        if (letter < 0x80) {
+            result += static_cast<char>(letter);
+        } else if (place != std::u16string_view::npos) {
+            result += static_cast<char>(0x80 | place);
+        } else {
+            result += '_';
+            if (lossy) *lossy = true;
+        }
+    }
+    return result;
+}
+
 constexpr std::string_view utf8Mark = "\xEF\xBB\xBF";
 
 std::string markParts(std::string_view path) {
@@ -310,11 +359,13 @@ std::string EncodeText(std::string_view text, TextCoding coding, bool* lossy) {
 }
 
 std::string DecodeText(std::string_view bytes, int codePage, bool* lossy) {
-    return codePage == 65001 ? repairUtf8(bytes, lossy) : decodeWith(bytes, charsetOf(codePage), lossy);
+    if (codePage == 65001) return repairUtf8(bytes, lossy);
+    return codePage == arabicDos ? decodeArabicDos(bytes, lossy) : decodeWith(bytes, charsetOf(codePage), lossy);
 }
 
 std::string EncodeText(std::string_view text, int codePage, bool* lossy) {
-    return codePage == 65001 ? std::string(text) : encodeWith(text, charsetOf(codePage), lossy);
+    if (codePage == 65001) return std::string(text);
+    return codePage == arabicDos ? encodeArabicDos(text, lossy) : encodeWith(text, charsetOf(codePage), lossy);
 }
 
 std::optional<char32_t> TakeUtf8(std::string_view& text) {

@@ -36,6 +36,17 @@ TEST(Coding, KeepsTheLastLetterOfHebrewAndVietnameseNames) {
     EXPECT_EQ(DecodeText("vi\xEA\xF2t.txt", 1258), "việt.txt");
 }
 
+// The system has no converter for it.
+TEST(Coding, ConvertsNamesFromArabicWindows) {
+    const std::string bytes = "\xE3\xE7\xA7 12.txt", text = "عقد 12.txt";
+    bool lossy = false;
+    EXPECT_EQ(DecodeText(bytes, 720, &lossy), text);
+    EXPECT_EQ(EncodeText(text, 720, &lossy), bytes);
+    EXPECT_FALSE(lossy);
+    EXPECT_EQ(EncodeText("日a", 720, &lossy), "_a");
+    EXPECT_TRUE(lossy);
+}
+
 // The converters are files that are loaded when they are first needed.
 TEST(Coding, ConvertsAgainAfterTooManyFilesWereOpen) {
     std::string later;

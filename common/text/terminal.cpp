@@ -5,10 +5,18 @@
 namespace {
 
 constexpr unsigned char firstPrintable = 0x20, deleteCharacter = 0x7F, caretBit = 0x40;
+constexpr size_t turnSize = 3;
 
 // U+0080 to U+009F, the second range of control characters, as UTF-8.
 bool startsWithWideControl(std::string_view text) {
     return text.size() >= 2 && text[0] == '\xC2' && (text[1] & 0xE0) == 0x80;
+}
+
+// U+202A to U+202E and U+2066 to U+2069, as UTF-8.
+bool startsWithTurn(std::string_view text) {
+    if (text.size() < turnSize) return false;
+    return (text.starts_with("\xE2\x80") && text[2] >= '\xAA' && text[2] <= '\xAE') ||
+           (text.starts_with("\xE2\x81") && text[2] >= '\xA6' && text[2] <= '\xA9');
 }
 
 bool startsWithControl(std::string_view text) {
@@ -19,7 +27,8 @@ bool startsWithControl(std::string_view text) {
 
 }  // namespace
 
-TerminalGuard::TerminalGuard(std::ostream& stream) : m_stream(stream), m_target(stream.rdbuf(this)) {}
+TerminalGuard::TerminalGuard(std::ostream& stream, bool hasReader)
+    : m_stream(stream), m_target(stream.rdbuf(this)), m_hasReader(hasReader) {}
 
 TerminalGuard::~TerminalGuard() {
     m_stream.rdbuf(m_target);
@@ -31,10 +40,16 @@ std::streamsize TerminalGuard::xsputn(const char* text, std::streamsize size) {
     };
     for (std::string_view left(text, static_cast<size_t>(size)); !left.empty();) {
         size_t plain = 0;
-        while (plain < left.size() && !startsWithControl(left.substr(plain))) ++plain;
+        const auto turns = [&] { return m_hasReader && startsWithTurn(left.substr(plain)); };
+        while (plain < left.size() && !startsWithControl(left.substr(plain)) && !turns()) ++plain;
         if (!put(left.substr(0, plain))) return 0;
         left.remove_prefix(plain);
         if (left.empty()) break;
+        if (startsWithTurn(left)) {
+            if (!put("\uFFFD")) return 0;
+            left.remove_prefix(turnSize);
+            continue;
+        }
         const bool isWide = startsWithWideControl(left);
         const char sign[] = {'^', isWide ? '?' : static_cast<char>(left[0] ^ caretBit)};
         if (!put({sign, sizeof sign})) return 0;

@@ -164,6 +164,37 @@ TEST_F(Commands, ANameStaysWithItsEntryWhenTheArchiveChanges) {
     EXPECT_EQ(read(out / "doc"), "another");
 }
 
+// Others may write in a folder that is packed by somebody who may read more than they.
+TEST_F(Commands, WhatWasFoundIsNotReadThroughALinkThatCameMeanwhile) {
+    constexpr int count = 2000;
+    Names names = {{"docs/a.txt"}, {"way"}};
+    fs::create_directories(source / "way");
+    fs::create_directory(folder / "secret");
+    for (int i = 0; i < count; ++i) {
+        const std::string file = std::to_string(i) + ".yes";  // 7z archives have them behind "a.txt"
+        names.push_back({"way/" + file});
+        put("way/" + file, "public");
+        put("../secret/" + file, "secret");
+    }
+    WriteProfileInt({"Zip32", "Symlnk"}, 1);
+    for (const auto& [kind, file] : {std::pair{ArchiveTypeCode::Zip, "a.zip"},
+                                     {ArchiveTypeCode::SevenZip, "a.7z"},
+                                     {ArchiveTypeCode::Tar, "a.tgz"}}) {
+        archive = folder / file;
+        const auto swap = [&] {
+            fs::rename(source / "way", source / "true");
+            fs::create_symlink(folder / "secret", source / "way");
+        };
+        perform(kind, 'a', names, swap);
+        fs::remove(source / "way");
+        fs::rename(source / "true", source / "way");
+        EXPECT_EQ(perform(kind, 'x', {}), ArcDone) << file;
+        shell("! grep -r secret '" + out.string() + "'");
+        fs::remove_all(out);
+    }
+    DeleteProfileValue({"Zip32", "Symlnk"});
+}
+
 TEST_F(Commands, OddNamesStayApart) {
     const Names names = {{"😀"}, {"\xEF\x98\x80"}, {"𠮷田"}, {"a\xFF"}, {"a\xFE"}};
     for (const ArcName& each : names) put(each.path, each.path);

@@ -11,6 +11,7 @@
 #include "common/archives/bytes.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
+#include "common/testing/no_more_threads.h"
 #include "engine/codecs/bzip2_block.h"
 #include "engine/codecs/coder_parts.h"
 #include "engine/codecs/inflate.h"
@@ -120,6 +121,17 @@ TEST(Coders, AgreeWithTheUsualToolsInBothDirections) {
         }
         EXPECT_EQ(unpack(coding, theirs.substr(0, theirs.size() / 2))[0], '!') << extension;
         EXPECT_EQ(unpack(coding, "noise, nothing but noise")[0], '!') << extension;
+    }
+}
+
+TEST(Coders, WorkWhereNoMoreThreadsCanBeMade) {
+    const std::string text = sample(300'000);
+    const NoMoreThreads limit;
+    for (const auto& [coding, extension, tool] : writable) {
+        SCOPED_TRACE(extension);
+        const auto size = static_cast<int64_t>(text.size());
+        EXPECT_NO_THROW(
+            EXPECT_TRUE(unpack(coding, pack(coding, text, {.threads = 4, .size = size}), 5000, 70'000, 4) == text));
     }
 }
 

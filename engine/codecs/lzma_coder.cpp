@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "common/archives/bytes.h"
+#include "common/process/parallel.h"
 #include "engine/codecs/coder_parts.h"
 
 namespace {
@@ -17,7 +18,7 @@ constexpr unsigned mostThreads = 1000;  // of the library
 class LzmaDecoder : public DecoderBase {
 public:
     LzmaDecoder(ByteSource& packed, bool xz, unsigned threads)
-        : DecoderBase(packed), m_xz(xz), m_threads(std::clamp(threads, 1u, mostThreads)) {
+        : DecoderBase(packed), m_xz(xz), m_threads(threads > 1 ? ThreadsToBeHad(std::min(threads, mostThreads)) : 1) {
         beginStream();
     }
     ~LzmaDecoder() override { lzma_end(&m_stream); }
@@ -128,13 +129,13 @@ private:
     lzma_ret beginXz(const EncoderOptions& options, lzma_options_lzma& lzma) {
         const lzma_filter filters[] = {{LZMA_FILTER_LZMA2, &lzma}, {LZMA_VLI_UNKNOWN, nullptr}};
         lzma_mt settings{};
-        settings.threads = std::clamp(options.threads, 1u, mostThreads);
         settings.filters = filters;
         settings.check = LZMA_CHECK_CRC32;
         settings.timeout = 200;  // milliseconds without output; then the sink may still say that it wants no more
         const uint64_t smallest = std::max<uint64_t>(lzma.dict_size, 1 << 20);
         const bool isOneBlock = options.expected >= 0 && static_cast<uint64_t>(options.expected) <= smallest;
-        if (isOneBlock) return lzma_stream_encoder(&m_stream, filters, settings.check);
+        if (!isOneBlock) settings.threads = ThreadsToBeHad(std::clamp(options.threads, 1u, mostThreads));
+        if (!settings.threads) return lzma_stream_encoder(&m_stream, filters, settings.check);
         const uint64_t share =
             options.expected > 0 ? static_cast<uint64_t>(options.expected) / settings.threads + 1 : 3 * smallest;
         settings.block_size = std::clamp(share, smallest, 3 * smallest);

@@ -1,10 +1,11 @@
 #include "engine/codecs/parallel_inflate.h"
 
 #include <gtest/gtest.h>
-#include <pthread.h>
 #include <zlib.h>
 
 #include <random>
+
+#include "common/testing/no_more_threads.h"
 
 namespace {
 
@@ -62,18 +63,10 @@ TEST(ParallelInflate, GivesWhatWasPacked) {
     EXPECT_EQ(inflated(packed("short", 6, Z_DEFAULT_STRATEGY), 3), "short");
 }
 
-// As in a container that may have only so many processes.
 TEST(ParallelInflate, WorksWhereNoMoreThreadsCanBeMade) {
-    pthread_attr_t usual, huge;
-    pthread_getattr_default_np(&usual);
-    pthread_attr_init(&huge);
-    pthread_attr_setstacksize(&huge, size_t{1} << 46);
-    ASSERT_EQ(pthread_setattr_default_np(&huge), 0);
+    const NoMoreThreads limit;
     const std::string text(3'000'000, 'x');
     EXPECT_NO_THROW(EXPECT_TRUE(inflated(packed(text, 6, Z_DEFAULT_STRATEGY), 500'000) == text));
-    pthread_setattr_default_np(&usual);
-    pthread_attr_destroy(&huge);
-    pthread_attr_destroy(&usual);
 }
 
 // Without a limit to the search each of these takes longer than a test may.

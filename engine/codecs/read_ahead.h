@@ -24,6 +24,7 @@ public:
 
 private:
     void run();
+    bool readPiece();  // whether more may come
 
     static constexpr size_t pieces = 6;
     ByteSource& m_source;

@@ -8,8 +8,7 @@ TaskQueue::TaskQueue(unsigned workers) : m_most(2 * std::max(workers, 1u)) {
         try {
             m_threads.emplace_back([this] { run(); });
         } catch (const std::system_error&) {
-            if (m_threads.empty()) throw;
-            break;  // fewer threads do the same work
+            break;  // fewer threads do the same work, or add()
         }
     }
 }
@@ -30,6 +29,7 @@ void TaskQueue::end(bool drop) {
 }
 
 void TaskQueue::add(std::function<void()> task) {
+    if (m_threads.empty()) return perform(task);
     {
         std::unique_lock hold(m_lock);
         m_taken.wait(hold, [this] { return m_tasks.size() < m_most; });
@@ -48,6 +48,15 @@ void TaskQueue::finish() {
     if (m_trouble) std::rethrow_exception(m_trouble);
 }
 
+void TaskQueue::perform(const std::function<void()>& task) {
+    try {
+        task();
+    } catch (...) {
+        const std::lock_guard hold(m_lock);
+        if (!m_trouble) m_trouble = std::current_exception();
+    }
+}
+
 void TaskQueue::run() {
     std::unique_lock hold(m_lock);
     while (true) {
@@ -58,14 +67,8 @@ void TaskQueue::run() {
         ++m_underWay;
         hold.unlock();
         m_taken.notify_one();
-        std::exception_ptr thrown;
-        try {
-            task();
-        } catch (...) {
-            thrown = std::current_exception();
-        }
+        perform(task);
         hold.lock();
-        if (thrown && !m_trouble) m_trouble = thrown;
         if (--m_underWay == 0 && m_tasks.empty()) m_idle.notify_all();
     }
 }

@@ -13,7 +13,7 @@
 #include <vector>
 
 // Threads that do tasks in the order in which they come. The queue is short, so that whoever makes the tasks waits when
-// the threads fall behind.
+// the threads fall behind. Where not a single thread can be made he does them himself.
 class TaskQueue {
 public:
     explicit TaskQueue(unsigned workers);
@@ -34,6 +34,7 @@ public:
 
 private:
     void run();
+    void perform(const std::function<void()>& task);  // keeps what it throws
     void end(bool drop);
 
     const size_t m_most;

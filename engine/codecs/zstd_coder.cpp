@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <new>
 
+#include "common/process/parallel.h"
 #include "engine/codecs/coder_parts.h"
 
 namespace {
@@ -91,7 +92,8 @@ public:
         ZSTD_CCtx_setParameter(m_encoder, ZSTD_c_compressionLevel, level);
         ZSTD_CCtx_setParameter(m_encoder, ZSTD_c_checksumFlag, 1);
         if (options.threads > 1) {
-            ZSTD_CCtx_setParameter(m_encoder, ZSTD_c_nbWorkers, static_cast<int>(threadsFor(level, options.threads)));
+            const unsigned workers = ThreadsToBeHad(static_cast<unsigned>(threadsFor(level, options.threads)));
+            ZSTD_CCtx_setParameter(m_encoder, ZSTD_c_nbWorkers, static_cast<int>(workers));  // none: this one does it
         }
         if (options.size >= 0) ZSTD_CCtx_setPledgedSrcSize(m_encoder, static_cast<uint64_t>(options.size));
     }

@@ -165,6 +165,7 @@ TEST(EngineDialogs, CodePageShowsHowTheNameReads) {
         auto* list = Control<QComboBox>(dialog, CodePageControl::List);
         EXPECT_EQ(list->currentData(), 932);
         EXPECT_EQ(dialog->findChild<QTextEdit*>("sample")->toPlainText(), "日本");
+        for (const int page : {720, 1253, 1254, 1255, 1256, 1257, 20866}) EXPECT_GE(list->findData(page), 0) << page;
         list->setCurrentIndex(list->findData(65001));
         Press(dialog, Button::Ok);
     });

@@ -13,8 +13,9 @@
 
 // Something that comes from disk, or an empty file or folder that has no source.
 struct NewItem {
-    std::string path;    // in the archive
-    std::string source;  // on disk
+    std::string path;                     // in the archive
+    std::string source;                   // on disk
+    size_t followed = std::string::npos;  // so much of that path may lead through links (OpenFoundFile)
     std::string linkTarget;
     std::string comment;  // the user's, from the archive out of which it was taken
     uint64_t size = 0;

@@ -65,6 +65,27 @@ bool isEucJpText(std::string_view name, size_t& kana) {
     return true;
 }
 
+// Whether a name that reads as a Japanese one is hardly meant so. A Japanese letter within a Latin word is an accented
+// one of a Western page, which often took the letter behind it along: "Erklärung" reads as "Erklвung". And in names
+// hardly anybody uses the letters that Windows lets its users draw.
+bool isHardlyJapanese(std::string_view name) {
+    constexpr auto isSmall = [](char byte) { return byte >= 'a' && byte <= 'z'; };
+    constexpr uint8_t firstHalfWidth = 0xA0, lastHalfWidth = 0xDF, firstDrawn = 0xF0, lastDrawn = 0xF9;
+    constexpr std::string_view apostrophe = "\x81\x66", dot = "\xA5";  // as in "Angela’s" and "web･mail"
+    bool isInWord = false;
+    for (size_t at = 0; at < name.size();) {
+        const auto lead = static_cast<uint8_t>(name[at]);
+        const bool isPair = lead > 0x80 && (lead < firstHalfWidth || lead > lastHalfWidth);
+        if (lead >= firstDrawn && lead <= lastDrawn) return true;
+        const std::string_view letter = name.substr(at, isPair ? 2 : 1);
+        at += letter.size();
+        const bool isWithin = isInWord && lead > 0x80 && at < name.size() && isSmall(name[at]);
+        if (isWithin && (!isPair || isSmall(letter[1])) && letter != apostrophe && letter != dot) return true;
+        isInWord = isSmall(letter[0]);
+    }
+    return false;
+}
+
 int usualPage(const NameCoding& coding) {
     return coding.isEucJp() ? eucJp : OldCodePage();
 }
@@ -89,7 +110,7 @@ void NameCoding::look(std::string_view name) {
     m_hasOtherThanEuc |= !isEucJpText(name, m_eucKana);
     bool lossy = false;
     if (m_strange.empty()) DecodeText(name, m_page, &lossy);
-    if (lossy) m_strange = name;
+    if (lossy || (m_strange.empty() && m_page == japanese && isHardlyJapanese(name))) m_strange = name;
 }
 
 std::optional<std::string> NameCoding::read(std::string_view name) const {

@@ -20,7 +20,7 @@ public:
 
     void look(std::string_view name);                             // at each of them, before the first is read
     bool isSettled() const;                                       // the others will change nothing
-    const std::string& unexplained() const { return m_strange; }  // the first that is neither UTF-8 nor in the page
+    const std::string& unexplained() const { return m_strange; }  // the first that no usual coding explains
     bool isEucJp() const { return m_mayBeEucJp && m_eucKana > 1 && !m_hasOtherThanEuc; }
     bool prefersPage() const { return !m_hasUtf8 && (m_hasOther || m_hasUnusualLetters); }
 

@@ -71,3 +71,25 @@ TEST_F(NameCodePage, WithoutAnAnswerTheUsualOneHolds) {
     }
     DeleteProfileValue({"Option", "OldCodePage"});
 }
+
+// Nearly every German name can be read as a Japanese one, and many others.
+TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
+    constexpr int japanese = 932;
+    const struct {
+        const char* name;
+        int page;
+        bool isDoubted;
+    } cases[] = {
+        {"Erklärung.txt", 850, true},           {"présent.txt", 850, true},
+        {"urządzeń.txt", 1250, true},           {"Настроить.txt", 1251, true},
+        {"webデザインab.txt", japanese, false}, {"ヂトab.txt", japanese, false},
+        {"3年B組taro.txt", japanese, false},    {"Aﾁab ｶa.txt", japanese, false},
+        {"Angela’s.txt", japanese, false},      {"web･mail.txt", japanese, false},
+        {"髙橋①.txt", japanese, false},
+    };
+    for (const auto& each : cases) {
+        NameCoding coding(japanese);
+        coding.look(EncodeText(each.name, each.page));
+        EXPECT_EQ(!coding.unexplained().empty(), each.isDoubted) << each.name;
+    }
+}

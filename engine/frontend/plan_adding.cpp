@@ -150,8 +150,25 @@ private:
             }
             return !m_run.cancelled();
         });
+        if (m_links == LinksAs::Links) boundLinks(names);
         for (size_t i = 0; i < names.size() && !m_run.cancelled(); ++i) {
             if (troubles[i]) m_run.failed(names[i].path, SystemErrorText(troubles[i]));
+        }
+    }
+
+    // Where links go in as links, whatever lies in a folder that goes in, too, was not reached through one.
+    void boundLinks(const std::vector<ArcName>& names) {
+        std::unordered_set<std::string_view> all;
+        for (const ArcName& name : names) all.insert(name.path);
+        std::string_view folder, start;  // most names lie beside the one before
+        for (size_t i = 0; i < names.size(); ++i) {
+            const std::string_view path = names[i].path;
+            if (i == 0 || FolderOf(path) != folder) {
+                folder = start = FolderOf(path);
+                while (!start.empty() && LastPart(start) != ".." && all.contains(start)) start = FolderOf(start);
+            }
+            const std::string& source = m_plan.fresh[i].source;
+            if (!source.empty()) m_plan.fresh[i].followed = source.size() - path.size() + start.size();
         }
     }
 

@@ -43,6 +43,7 @@ private:
         constexpr uint32_t hasUnixMode = 0x8000;
         ZipSource source;
         source.path = std::move(item.source);
+        source.followed = item.followed;
         source.name = std::move(item.path);
         if (source.path.empty()) source.kind = item.isFolder ? ArcName::NewFolder : ArcName::NewFile;
         source.size = item.linkTarget.empty() ? item.size : 0;

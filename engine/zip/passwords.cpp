@@ -5,16 +5,21 @@
 #include <vector>
 
 #include "common/text/coding.h"
+#include "engine/frontend/name_code_page.h"
 
 namespace {
 
 // Archives hold no word on how a password became bytes: today it is UTF-8, older tools took the system's code page.
-std::vector<std::string> formsOf(const std::string& password) {
+// That of another country is known when the user has chosen it for the names.
+std::vector<std::string> formsOf(const std::string& password, const std::string& archive) {
     std::vector<std::string> forms = {password};
     if (IsAscii(password)) return forms;
-    bool lossy = false;
-    std::string old = EncodeText(password, OldCodePage(), &lossy);
-    if (!lossy && old != password) forms.insert(forms.begin(), std::move(old));
+    const int usual = OldCodePage();
+    for (const int page : {usual, ChosenNameCodePage(archive).value_or(usual)}) {
+        bool lossy = false;
+        std::string old = EncodeText(password, page, &lossy);
+        if (!lossy && !std::ranges::count(forms, old)) forms.insert(forms.begin(), std::move(old));
+    }
     return forms;  // the last one comes first
 }
 
@@ -44,7 +49,7 @@ ZipState ZipPasswords::read(const ZipEntry& entry, const std::string& path, cons
             if (std::ranges::count(doubted, next))
                 return ZipState::BadData;  // whoever insists is right: it is the data
             tried = m_unproven = next;
-            forms = formsOf(next);
+            forms = formsOf(next, m_run.command.archive);
         }
         m_current = std::move(forms.back());
         forms.pop_back();

@@ -7,6 +7,7 @@
 #include <cerrno>
 
 #include "common/base/last_error.h"
+#include "common/files/open_below.h"
 #include "engine/codecs/file_part.h"
 
 bool ZipSourceFile::takeFacts(int descriptor, const char* path, int flags, std::error_code& reason) {
@@ -50,11 +51,16 @@ bool ZipSourceFile::open(const ZipSource& source, bool links, std::error_code& r
         return true;
     }
     links |= source.isLink;
-    const int follow = links ? O_NOFOLLOW : 0;
-    m_file.reset(::open(source.path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY | follow));
+    if (links && source.followed != std::string::npos) {
+        m_file = OpenFoundFile(source.path, source.followed, reason);
+    } else {
+        const int follow = links ? O_NOFOLLOW : 0;
+        m_file.reset(::open(source.path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY | follow));
+        if (!m_file) reason = lastError();
+    }
     if (!m_file) {
-        reason = lastError();
-        const bool mayBeLink = links ? errno == ELOOP : errno == ENOENT || errno == ELOOP;
+        const bool isLink = reason == std::errc::too_many_symbolic_link_levels;
+        const bool mayBeLink = isLink || (!links && reason == std::errc::no_such_file_or_directory);
         std::error_code none;
         if (!mayBeLink || !takeLink(source, none)) return false;
         reason.clear();

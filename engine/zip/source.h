@@ -12,8 +12,9 @@
 
 // One thing that goes into the archive.
 struct ZipSource {
-    std::string path;  // on disk
-    std::string name;  // in the archive, without "/" at its end
+    std::string path;                     // on disk
+    size_t followed = std::string::npos;  // so much of it may lead through links (OpenFoundFile)
+    std::string name;                     // in the archive, without "/" at its end
     ArcName::Kind kind = ArcName::Entry;
     uint64_t size = 0;  // when it was counted; 0 for folders and links
     bool folder = false, isLink = false;

@@ -18,6 +18,7 @@
 #include "common/text/texts.h"
 #include "engine/codecs/deflate.h"
 #include "engine/codecs/zip_crypto.h"
+#include "engine/frontend/name_code_page.h"
 #include "engine/zip/passwords.h"
 #include "engine/zip/zip_maker.h"
 
@@ -591,6 +592,24 @@ TEST_F(ForeignZip, WhoInsistsOnAJapanesePasswordHearsOfTheDamage) {
     };
     EXPECT_EQ(run('t'), ArcCrcErrors);
     EXPECT_EQ(asked, 2);
+}
+
+TEST_F(ForeignZip, TakesAPasswordInThePageThatWasChosenForTheNames) {
+    make("zip -qr -P $(echo пароль | iconv -t CP866) a.zip");
+    host.codePage = [](void*, const char*, size_t) { return 866; };
+    host.password = [](void*, const char*, const char*, int again, char* answer, size_t room) -> int {
+        answer[std::string_view("пароль").copy(answer, room - 1)] = 0;
+        return again ? ZelborCancel : ZelborYes;
+    };
+    EXPECT_EQ(run('t'), ArcPasswordWrong);
+    const ArcCommand command{.type = ArchiveTypeCode::Zip, .archive = archive};
+    ArcResult result;
+    EngineRun asking(command, &host, result);
+    NameCoding coding;
+    coding.look("\x80\x84");
+    EXPECT_EQ(ChooseNameCodePage(&asking, archive, coding), 866);
+    EXPECT_EQ(run('t'), ArcDone);
+    ForgetNameCodePage(archive);
 }
 
 TEST_F(ForeignZip, APasswordThatHasOpenedOthersIsNotCalledWrongForDamage) {

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <cstdio>
 #include <ctime>
+#include <utility>
 
 #include "common/text/texts.h"
 #include "ftp/client/ftp_control.h"
@@ -151,6 +152,10 @@ public:
         if (reply.isDone() && strptime(reply.line.c_str() + 3, " %Y%m%d%H%M%S", &parts))
             item.time = FromUnixTime(timegm(&parts) - int64_t{m_toldZone} * secondsPerMinute);
         return {};
+    }
+
+    bool needsFreshFile() override {
+        return m_mayTellOwnTime && m_siteZone > 0 && m_toldZone == 0 && !std::exchange(m_hadFreshFile, true);
     }
 
     SiteError resolveFolder(const std::string& path, std::string& real) override {
@@ -373,7 +378,7 @@ private:
     const int m_siteZone;     // as the user has set it, in minutes
     int m_zone = m_siteZone;  // of the times in listings
     int m_toldZone = 0;       // of those that are told of one file
-    bool m_knowsZone = false, m_mayTellOwnTime = false;
+    bool m_knowsZone = false, m_mayTellOwnTime = false, m_hadFreshFile = false;
     Endpoint m_peer;
     std::string m_home;
     bool m_extended = false;  // EPSV in place of PASV

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -65,6 +66,9 @@ public:
 
     // site_repairs.cpp. What these leave undone because the line is lost, the next connection does.
 
+    // readTime() before the time decides which of two files stays. Where only a fresh file shows what time the server
+    // tells, one is made for a moment.
+    SiteError readTimeToCompare(const std::string& path, RemoteItem& item);
     // Puts a file in the place of another, which stays when that fails.
     SiteError replace(const std::string& path, const std::string& target);
     // Gives a new file the owner, group and mode of the one that it is to replace. Refused where the server cannot do
@@ -96,6 +100,7 @@ private:
     SiteError settle(const Remain& remain, bool& isWritten);  // true: the server may have a part of what is put back
     SiteError exchange(const Remain& exchanged, bool isResumed);
     SiteError isStillHalf(const Remain& remain, bool& isHalf);
+    SiteError besideFreshFile(const std::string& path, const std::function<SiteError()>& work);
     SiteError tryAgain(const Remain& remain);
     void leaveUndone(const Remain& remain);
     void forgetRemains(const std::string& bytes);  // of what had that name before something whole got it

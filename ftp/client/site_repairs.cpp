@@ -125,6 +125,28 @@ SiteError Site::exchange(const Remain& exchanged, bool isResumed) {
     return error.concernsItem() ? SiteError{} : error;
 }
 
+SiteError Site::besideFreshFile(const std::string& path, const std::function<SiteError()>& work) {
+    const std::string fresh = TemporaryRemotePath(path);
+    SiteError error = m_session->upload(fresh, false, [] { return std::string_view(); });
+    if (!error) error = work();
+    if (!error) error = m_session->removeFile(fresh);
+    if (error) leaveUndone({.path = fresh});
+    return error;
+}
+
+SiteError Site::readTimeToCompare(const std::string& path, RemoteItem& item) {
+    return call(path, [&](const std::string& bytes) -> SiteError {
+        const auto list = [&] {
+            std::vector<RemoteItem> beside;
+            std::string text;
+            return m_session->list(RemoteParent(bytes), beside, text);
+        };
+        // Where nothing may be written the server's word has to do.
+        const SiteError error = m_session->needsFreshFile() ? besideFreshFile(bytes, list) : SiteError{};
+        return error && !error.concernsItem() ? error : m_session->readTime(bytes, item);
+    });
+}
+
 // The server's clock may be a little wrong.
 SiteError Site::isStillHalf(const Remain& remain, bool& isHalf) {
     constexpr FileTime slack = std::chrono::nanoseconds(std::chrono::minutes(2)).count(), longestBreak = 30 * slack;
@@ -143,14 +165,7 @@ SiteError Site::isStillHalf(const Remain& remain, bool& isHalf) {
     const FileTime ahead = std::chrono::nanoseconds(std::chrono::hours(m_login.timeZone)).count();
     const bool mayBeAhead = !m_login.sftp && there->kind == RemoteItem::File && there->size <= remain.most &&
                             there->time > remain.broken + slack && there->time <= remain.broken + ahead + slack;
-    if (mayBeAhead) {
-        const std::string fresh = TemporaryRemotePath(remain.path);
-        SiteError error = m_session->upload(fresh, false, [] { return std::string_view(); });
-        if (!error) error = readTime();
-        if (!error) error = m_session->removeFile(fresh);
-        if (error) leaveUndone({.path = fresh});
-        if (error) return error;
-    }
+    if (SiteError error = mayBeAhead ? besideFreshFile(remain.path, readTime) : SiteError{}) return error;
     // Many programs keep the times of the files that they send, and a link may lead to another file by now. Those are
     // older than what was being written to. The copy tells when that was, however often it was to be put back since.
     const bool isNew = remain.task == Remain::Remove;

@@ -316,14 +316,24 @@ TEST_F(Sites, OfTwoPagesTheNewerStaysWhereTheServerTellsItsOwnTime) {
     unsetenv("TZ");
     server->login.timeZone = 9;
     const auto now = fs::file_time_type::clock::now();
-    for (const bool isNewerThere : {true, false}) {
+    // What was changed more than nine hours ago does not seem to come from the future.
+    const std::pair<int, int> hoursAgo[] = {{11, 5}, {1, 2}, {3, 2}};
+    for (const auto& [there, here] : hoursAgo) {
+        const std::string newer = there < here ? "there" : "here";
         server->put("page", "there");
-        write(folder / "page", "here");
-        fs::last_write_time(server->folder / "page", now - std::chrono::hours(isNewerThere ? 1 : 3));
-        fs::last_write_time(folder / "page", now - std::chrono::hours(2));
+        fs::last_write_time(server->folder / "page", now - std::chrono::hours(there));
+        const auto writeHere = [&, hours = std::chrono::hours(here)] {
+            write(folder / "page", "here");
+            fs::last_write_time(folder / "page", now - hours);
+        };
+        writeHere();
+        run(DownloadItems, {"page"}, {.overwrite = Overwrite::Newer});
+        EXPECT_EQ(read(folder / "page"), newer) << there;
+        writeHere();
         uploadItems({"page"}, Overwrite::Newer);
-        EXPECT_EQ(read(server->folder / "page"), isNewerThere ? "there" : "here");
+        EXPECT_EQ(read(server->folder / "page"), newer) << there;
     }
+    EXPECT_EQ(server->names(), Names{"page"});
 }
 
 // A link is as old as itself, and may be newer or older than both.

@@ -84,7 +84,8 @@ private:
                 return {SiteError::Other, "ダウンロード先に同名のフォルダまたはリンクがあります。"};
             // A file that came with the listed time is known to be no older.
             if (m_overwrite.comparesTimes() && (isLink || one.item.time != WriteTimeOf(there))) {
-                if (SiteError error = readTime(one)) return error;
+                one.item.tellsDayAlone = false;
+                if (SiteError error = m_site.readTimeToCompare(one.path, one.item)) return error;
             }
             const OverwriteRule::Verdict verdict = m_overwrite.decide(
                 m_site, {target.c_str(), static_cast<uint64_t>(there.st_size), WriteTimeOf(there)},

@@ -201,7 +201,7 @@ private:
         }
         if (old) {
             if (m_overwrite.comparesTimes() && !isLink) {
-                if (SiteError error = m_site.readTime(path, *old)) return error;
+                if (SiteError error = m_site.readTimeToCompare(path, *old)) return error;
             }
             const OverwriteRule::Verdict verdict = m_overwrite.decide(
                 m_site, {path.c_str(), static_cast<uint64_t>(std::max<int64_t>(old->size, 0)), old->time},

@@ -36,8 +36,9 @@ std::string decodeQuoted(std::string_view text) {
 // family, and those of Windows, are numbered: "iso-8859-2" is 28592, and "windows-1251" is 1251.
 int codePageOf(std::string_view charset) {
     constexpr std::pair<std::string_view, int> pages[] = {
-        {"iso-8859-1", 1252}, {"shift_jis", 932}, {"windows-31j", 932}, {"euc-jp", 51932},       {"gb2312", 936},
-        {"gbk", 936},         {"big5", 950},      {"euc-kr", 949},      {"ks_c_5601-1987", 949}, {"koi8-r", 20866}};
+        {"iso-8859-1", 1252}, {"shift_jis", 932},      {"windows-31j", 932}, {"euc-jp", 51932},       {"gb2312", 936},
+        {"gbk", 936},         {"gb18030", 54936},      {"tis-620", 874},     {"iso-8859-8-i", 28598}, {"big5", 950},
+        {"euc-kr", 949},      {"ks_c_5601-1987", 949}, {"koi8-r", 20866}};
     constexpr std::pair<std::string_view, int> families[] = {{"iso-8859-", 28590}, {"windows-", 0}};
     charset = charset.substr(0, charset.find('*'));  // a language may follow: "iso-8859-1*fr"
     for (const auto& [name, page] : pages) {

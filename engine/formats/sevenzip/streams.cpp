@@ -18,6 +18,10 @@ bool FileReader::add(const std::string& path, std::error_code& reason) {
         reason = lastError();
         return false;
     }
+    return add(path, std::move(file), reason);
+}
+
+bool FileReader::add(const std::string& path, Descriptor file, std::error_code& reason) {
     const std::optional<uint64_t> length = ReadableLength(file.get(), reason);
     if (!length) return false;
     constexpr size_t mostOpen = 500;  // of the 1024 that a program usually may have
@@ -31,6 +35,12 @@ bool FileReader::add(const std::string& path, std::error_code& reason) {
 Ref<FileReader> FileReader::open(const std::string& path, std::error_code& reason, uint64_t begin) {
     auto reader = make<FileReader>(begin);
     if (!reader->add(path, reason)) return {};
+    return reader;
+}
+
+Ref<FileReader> FileReader::of(Descriptor file, std::error_code& reason) {
+    auto reader = make<FileReader>(0);
+    if (!reader->add({}, std::move(file), reason)) return {};
     return reader;
 }
 

@@ -16,6 +16,7 @@ class FileReader final : public Served<InStream, StreamSize> {
 public:
     // Null when it cannot be opened.
     static Ref<FileReader> open(const std::string& path, std::error_code& reason, uint64_t begin = 0);
+    static Ref<FileReader> of(Descriptor file, std::error_code& reason);
     // "name.001" was opened: "name.002" and so on follow it. The first one that is not there; empty for other names.
     std::string addVolumes(const std::string& first);
     explicit FileReader(uint64_t begin) : m_begin(begin) {}
@@ -48,6 +49,7 @@ private:
         uint64_t start, end;  // within the whole
     };
     bool add(const std::string& path, std::error_code& reason);
+    bool add(const std::string& path, Descriptor file, std::error_code& reason);
     int fileOf(const Part& part);
     bool mayGoOnBehind(uint64_t place, const Part& part);
 

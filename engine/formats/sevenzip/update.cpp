@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "common/files/open_below.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
 #include "engine/formats/sevenzip/position.h"
@@ -54,7 +55,8 @@ public:
             } else {
                 std::error_code& reason = m_sources[index].trouble;
                 lookForChange();
-                m_reading = FileReader::open(item.source, reason);
+                Descriptor file = OpenFoundFile(item.source, item.followed, reason);
+                m_reading = file ? FileReader::of(std::move(file), reason) : Ref<FileReader>();
                 // What Windows has encrypted on its disks opens, and only then refuses to be read.
                 if (m_reading && m_reading->bytesAt(0, 1).empty()) reason = m_reading->trouble();
                 if (reason) {

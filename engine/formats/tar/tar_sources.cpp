@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "common/files/open_below.h"
 #include "engine/codecs/file_part.h"
 #include "engine/frontend/disk_places.h"
 
@@ -39,8 +40,9 @@ TarSource TarSources::load(const NewItem& source) const {
     struct statx status {};
     const bool isFile = item.type == '0';
     if (isFile) {  // what is open stays the same file, and its facts are those of now
-        loaded.file.reset(open(source.source.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-        if (!loaded.file) return refuse(lastError());
+        std::error_code reason;
+        loaded.file = OpenFoundFile(source.source, source.followed, reason);
+        if (!loaded.file) return refuse(reason);
     }
     const int from = isFile ? loaded.file.get() : AT_FDCWD;
     const int flags = isFile ? AT_EMPTY_PATH : item.type == '2' ? AT_SYMLINK_NOFOLLOW : 0;

@@ -11,6 +11,7 @@
 
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
+#include "common/testing/no_more_threads.h"
 #include "common/testing/refused_call.h"
 #include "common/text/coding.h"
 #include "common/text/texts.h"
@@ -176,6 +177,18 @@ TEST_F(Tar, OthersReadWhatIsWritten) {
         }
     }
     EXPECT_EQ(run('a', folder / "b.tar", everything()), ArcImpossible);
+}
+
+TEST_F(Tar, ArePackedAndExtractedWhereNoMoreThreadsCanBeMade) {
+    makeSource();
+    const NoMoreThreads limit;
+    for (const TarArchiveKind kind : {TarArchiveKind::TarBz2, TarArchiveKind::TarZst}) {
+        fs::remove(folder / "a.tar");
+        emptyOut();
+        ASSERT_EQ(run('a', folder / "a.tar", everything(), kind), ArcDone) << static_cast<int>(kind);
+        EXPECT_EQ(run('x', folder / "a.tar"), ArcDone) << static_cast<int>(kind);
+        EXPECT_EQ(treeOf(out, false), treeOf(source, false)) << static_cast<int>(kind);
+    }
 }
 
 // Users of a company's directory have such numbers.
