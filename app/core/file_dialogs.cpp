@@ -119,14 +119,8 @@ std::vector<std::string> ask(const Shown<QFileDialog>& dialog) {
     return chosen;
 }
 
-std::filesystem::path partThatIsThere(std::filesystem::path folder) {
-    std::error_code ignored;
-    while (folder.has_relative_path() && !std::filesystem::is_directory(folder, ignored)) folder = folder.parent_path();
-    return folder;
-}
-
 std::string nearestFolder(const std::string& start, decltype(WaitForDisk)* wait = nullptr) {
-    const auto found = LookUpAtOnce([start] { return partThatIsThere(start); }, wait);
+    const auto found = LookUpAtOnce([start] { return FolderThatIsThere(start); }, wait);
     return found && found->has_relative_path() ? *found : UserFolder(UserPlace::Home);
 }
 
@@ -187,7 +181,7 @@ std::string BrowseForFolder(QWidget* owner, const QString& title, const std::str
 bool IsWindowsPath(const std::string& folder) {
     static const QRegularExpression start(R"((^|/)([A-Za-z]:([\\/]|$)|\\\\))");
     const auto isTyped = [](const std::string& path) { return start.match(ToQString(path)).hasMatch(); };
-    return isTyped(folder) && isTyped(folder.substr(partThatIsThere(folder).native().size()));
+    return isTyped(folder) && isTyped(folder.substr(FolderThatIsThere(folder).native().size()));
 }
 
 bool OfferToMakeFolder(QWidget* owner, const std::string& folder, Str failure) {

@@ -31,23 +31,16 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// What a folder that is still to be made depends on.
-fs::path nearestFolder(fs::path folder) {
-    std::error_code trouble;
-    while (folder.has_relative_path() && !fs::is_directory(folder, trouble)) folder = folder.parent_path();
-    return folder;
-}
-
 // As the settings want new names. What is there already keeps its own.
 std::string composed(const std::string& folder) {
-    const fs::path there = nearestFolder(folder);
+    const fs::path there = FolderThatIsThere(folder);
     return there == folder ? folder
                            : (there / NfdToNfcName(fs::path(folder).lexically_relative(there).native())).string();
 }
 
 std::optional<uint64_t> freeSpace(const std::string& folder) {
     std::error_code trouble;
-    const fs::space_info space = fs::space(nearestFolder(folder), trouble);
+    const fs::space_info space = fs::space(FolderThatIsThere(folder), trouble);
     if (trouble) return std::nullopt;
     return space.available;
 }
@@ -118,7 +111,7 @@ void CMeltDlg::ShowFolderFreeSpace(const std::string& folder) {
 // False when the user has to choose again.
 bool CMeltDlg::makeDestination(const std::string& folder) {
     std::error_code trouble;
-    if (access(nearestFolder(folder).c_str(), W_OK) != 0) {
+    if (access(FolderThatIsThere(folder).c_str(), W_OK) != 0) {
         ShowSystemErrorBox({errno, std::generic_category()}, ToQString(folder), this);
         return false;
     }

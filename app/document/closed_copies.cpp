@@ -15,7 +15,8 @@ std::set<std::string> ClosedCopies::Left::folders() const {
     std::set<std::string> all;
     if (!folder.empty()) all.insert(folder);
     for (const OpenedItem& item : items) {
-        const fs::path laid = IsBelow(item.file, folder) ? fs::path() : LaidFolder::around(item.file).path;
+        const bool isKnown = !folder.empty() && IsBelow(item.file, folder);
+        const fs::path laid = isKnown ? fs::path() : LaidFolder::around(item.file).path;
         if (!laid.empty()) all.insert(laid.parent_path());
     }
     return all;
@@ -27,7 +28,10 @@ void ClosedCopies::leave(TabData& tab) {
         // The folder of another archive, from which an entry came, is closed with that.
         if (folder == left.folder || AdoptOpenedFolder(folder)) CloseOpenedFolder(folder);
     }
-    if (!left.archive.empty() && IsThere(left.folder)) m_left.push_back(std::move(left));
+    if (!IsThere(left.folder)) left.folder.clear();
+    const auto isLeft = [](const OpenedItem& item) { return IsThere(item.file); };
+    if (!left.archive.empty() && (!left.folder.empty() || std::ranges::any_of(left.items, isLeft)))
+        m_left.push_back(std::move(left));
 }
 
 void ClosedCopies::takeBack(TabData& tab) {
@@ -35,7 +39,7 @@ void ClosedCopies::takeBack(TabData& tab) {
     if (found == m_left.end()) return;
     Left left = std::move(*found);
     m_left.erase(found);
-    if (!tab.workFolder.empty() || !AdoptOpenedFolder(left.folder)) return;
+    if (!tab.workFolder.empty() || (!left.folder.empty() && !AdoptOpenedFolder(left.folder))) return;
     for (const std::string& folder : left.folders()) AdoptOpenedFolder(folder);
     std::erase_if(left.items, [](const OpenedItem& item) { return !IsThere(item.file); });
     tab.workFolder = std::move(left.folder);

@@ -60,7 +60,7 @@ ArchiveTransfers::ArchiveTransfers(CMainFrame& window, const CMyTabCtrl& tabs)
     });
     connect(&window.tree(), &CKAVOROTree::archiveDragStarted, this, [this] {
         CKAVORODoc& document = m_window.document();
-        if (!document.operation() && MayDrag(m_window, document.current(), {}))
+        if (!document.operation() && MayDrag(m_window, document.current()))
             DragArchiveFile(document, &m_window.tree(), document.current());
     });
     connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, [this] {

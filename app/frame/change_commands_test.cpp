@@ -254,24 +254,28 @@ TEST_F(ChangeCommands, AnEditThatWasPutOffIsOfferedAgainBeforeItsEntryIsTakenOut
         [&] { run(Cmd::CopyEntries); },
         [&] { ExtractTo(window, folder / "out", Extracted::Meant, ExtractWay::AtOnce); },
         [&] { emit window.list().dragStarted(); },
+        [&] { emit window.tabBar().findChild<RightDrag*>()->started(window.tabBar().tabRect(0).center()); },
     };
+    const auto copied = [] { return HoldsTransfer(QGuiApplication::clipboard()->mimeData()); };
     QGuiApplication::clipboard()->clear();
-    ScriptedUser user({{Button::Cancel}, {Button::Cancel}, {Button::Cancel}, {Button::Cancel}, {Button::No}});
-    EXPECT_FALSE(PutBackBeforeWork(window));
     window.list().selectPaths({"docs/b.txt"});
-    for (const auto& takeOut : ways) {
-        const size_t before = user.said.size();
-        QTimer::singleShot(0, [] { QDrag::cancel(); });  // or a drag would wait for the mouse
-        takeOut();
-        EXPECT_TRUE(WaitFor([&] { return user.said.size() == before + 1; }));
-        EXPECT_FALSE(window.findChild<QDrag*>() || IsThere(extracted) ||
-                     HoldsTransfer(QGuiApplication::clipboard()->mimeData()));
+    {
+        const ScriptedUser user;  // who cancels all
+        EXPECT_FALSE(PutBackBeforeWork(window));
+        for (const auto& takeOut : ways) {
+            const size_t before = user.said.size();
+            QTimer::singleShot(0, [] { QDrag::cancel(); });  // or a drag would wait for the mouse
+            takeOut();
+            EXPECT_TRUE(WaitFor([&] { return user.said.size() == before + 1; }));
+            EXPECT_FALSE(window.findChild<QDrag*>() || IsThere(extracted) || copied());
+        }
+        window.list().selectPaths({"docs/a.txt"});
+        ways[0]();
+        EXPECT_TRUE(copied());
+        EXPECT_EQ(user.said.size(), 1 + std::size(ways)) << "others do without it";
     }
-    window.list().selectPaths({"docs/a.txt"});
-    ways[0]();
-    EXPECT_TRUE(HoldsTransfer(QGuiApplication::clipboard()->mimeData()));
-    EXPECT_EQ(user.said.size(), 4u) << "others do without it";
     window.list().selectPaths({"docs/b.txt"});
+    const ScriptedUser user({ScriptedUser::Answer{Button::No}});
     ways[1]();
     EXPECT_EQ(ReadWhatIsThere(extracted), "b.txt") << "No means the old text";
 }

@@ -94,13 +94,10 @@ bool PutBackBeforeTaking(CMainFrame& window, const std::vector<uint32_t>& entrie
 }
 
 bool MayDrag(CMainFrame& window, TabData& tab, const std::vector<uint32_t>& entries) {
-    if (!window.document().operation()) OfferPutOffEdits(tab, entries);
-    return MayDrag(window, tab);
-}
-
-bool MayDrag(CMainFrame& window, TabData& tab) {
     CKAVORODoc& document = window.document();
-    if (document.operation() || !AwaitsWriteBack(tab)) return true;
+    if (document.operation()) return true;
+    OfferPutOffEdits(tab, entries);
+    if (!AwaitsWriteBack(tab)) return true;
     document.whenAtRest([&window, &document, dragged = tab.weak_from_this()] {
         TabData* const open = document.findTab(dragged);
         if (open && SwitchToTab(document, *open)) CheckShownArchive(window);

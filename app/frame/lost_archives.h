@@ -18,11 +18,9 @@ bool PutBackBeforeWork(CMainFrame& window);
 // there.
 bool PutBackBeforeTaking(CMainFrame& window, const std::vector<uint32_t>& entries);
 
-// Before the tab leaves by mouse: until an edited entry has gone back, others would get the old contents. False: the
-// user is asked about it as soon as he has released the mouse.
-bool MayDrag(CMainFrame& window, TabData& tab);
-// The same for entries, or everything without any, with the edits that he has put off.
-bool MayDrag(CMainFrame& window, TabData& tab, const std::vector<uint32_t>& entries);
+// The same before they leave by mouse, or the tab with everything. False: the user is asked as soon as he has released
+// the mouse.
+bool MayDrag(CMainFrame& window, TabData& tab, const std::vector<uint32_t>& entries = {});
 
 // With a disk all its archives go, and are told of together. What is back when the user has read it stays open.
 void CloseLostArchives(CMainFrame& window);

@@ -372,23 +372,26 @@ TEST_F(Changes, SourcesGoOnlyWhenTheirEntriesAreThere) {
 }
 
 TEST_F(Changes, AnEntryThatMovesToAnotherArchiveTakesItsEditsThere) {
-    for (const bool isSourceClosedFirst : {false, true}) {
-        SCOPED_TRACE(isSourceClosedFirst);
-        const std::string archive = makeArchive("a", zip);
-        TabData &target = open(makeArchive("b", zip)), &source = open(archive);
+    const std::string from = folder / "a.zip", to = folder / "b.zip";
+    for (const std::string& closed : {std::string(), from, to}) {
+        SCOPED_TRACE(closed);
+        makeArchive("a", zip);
+        makeArchive("b", zip);
+        TabData &target = open(to), &source = open(from);
         document.selectTab(source);
         const std::string copy = OpenedCopies(document, {source.entries->find("docs/sub/c")}).at(0);
         LaidFolder::around(copy).lend();
         ScriptedUser user({{Button::Yes}, {Button::Yes}});
         ASSERT_TRUE(paste(source, {"docs/sub"}, target, "", true));
         for (const std::string text : {"edited", "and edited again"}) {
+            TabData* const closing = document.findTab(closed);
+            EXPECT_TRUE(!closing || closed != to || document.closeTab(*closing));
             std::ofstream(copy) << text;
-            TabData* const left = document.findTab(archive);
-            EXPECT_TRUE(!left || !AwaitsWriteBack(*left));
-            EXPECT_TRUE(!left || !isSourceClosedFirst || document.closeTab(*left));
-            EXPECT_TRUE(CleanTempWorkFolders().empty()) << "nobody has forgotten it";
-            EXPECT_TRUE(WriteBackOpenedItems(document, target));
-            EXPECT_EQ((*target.entries)[target.entries->find("sub/c")].size, text.size());
+            EXPECT_TRUE(!closing || closed != from || document.closeTab(*closing));
+            EXPECT_TRUE(closed == to || CleanTempWorkFolders().empty()) << "nobody has forgotten it";
+            TabData& now = document.findTab(to) ? *document.findTab(to) : open(to);
+            EXPECT_TRUE(WriteBackOpenedItems(document, now));
+            EXPECT_EQ((*now.entries)[now.entries->find("sub/c")].size, text.size());
         }
         EXPECT_TRUE(document.closeOtherTabs(nullptr));
         EXPECT_EQ(user.said.size(), 2u);

@@ -235,7 +235,7 @@ private:
         // Of an Office document it would leave nothing that its program can open.
         const ArchiveTypeCode type = m_target.container == ArcFile::Office ? ArchiveTypeCode::Unknown : m_target.type;
         if (!AcceptsLostSecrecy(type, hidNames, QApplication::activeWindow())) return false;
-        m_staysEncrypted = canEncrypt(type);
+        m_staysEncrypted = canEncrypt(type) && !m_running.choices.encrypt.value_or(false);  // else with a new password
         // Entries that were there before stay in sight.
         if (hidNames || !m_target.isEmpty) m_running.choices.encryptNames = m_target.isEmpty;
         return true;

@@ -58,7 +58,9 @@ constexpr size_t any = SIZE_MAX;
 constexpr std::string_view compressSwitches = "/new /h /ct /A: /P /del";
 constexpr Request requests[] = {
     {"-x", Answers::Terminal, 2, any, ExtractToFolderFromShell, "書庫 フォルダ [項目 ...]",
-     "フォルダに解凍します。項目を指定すると、それだけを解凍します。", "/O:", 2},
+     "フォルダに解凍します。項目を指定すると、それだけを解凍します。\n"
+     "      root が解凍した新しいファイルは root のものになります。所有者も戻すときは tar コマンドを使ってください。",
+     "/O:", 2},
     {"-i", Answers::Terminal, 2, 2, ExtractToFolderFromShell, "キャビネット フォルダ",
      "InstallShield のキャビネットをフォルダに解凍します。", "/O:", 2},
     {"-weh", Answers::Either, 2, any, ExtractHereFromShell, "[/n] フォルダ 書庫 ...",

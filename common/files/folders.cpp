@@ -168,6 +168,12 @@ bool IsThere(const fs::path& path) {
     return lstat(path.c_str(), &status) == 0;
 }
 
+fs::path FolderThatIsThere(fs::path path) {
+    std::error_code ignored;
+    while (path.has_relative_path() && !fs::is_directory(path, ignored)) path = path.parent_path();
+    return path;
+}
+
 bool IsSameFile(const fs::path& one, const fs::path& other) {
     std::error_code ignored;
     return one == other || fs::equivalent(one, other, ignored);

@@ -26,6 +26,9 @@ bool RemoveFolderTree(const std::filesystem::path& folder, std::error_code& reas
 // Whether something has that name, also a link that leads nowhere.
 bool IsThere(const std::filesystem::path& path);
 
+// What a folder that is still to be made depends on: the path itself when it is a folder, else the nearest one above.
+std::filesystem::path FolderThatIsThere(std::filesystem::path path);
+
 // Whether both names mean one file, perhaps through a link.
 bool IsSameFile(const std::filesystem::path& one, const std::filesystem::path& other);
 

@@ -44,6 +44,15 @@ TEST(Folders, RemovesTreesDeeperThanDescriptorsReach) {
     EXPECT_FALSE(IsThere(top));
 }
 
+TEST(Folders, AFolderThatIsMissingDependsOnTheNearestOneAbove) {
+    std::error_code reason;
+    const fs::path top = CreateTempWorkFolder("stage", reason);
+    std::ofstream(top / "file") << "x";
+    for (const char* below : {"", "new", "new/docs/", "file/docs"})
+        EXPECT_EQ((FolderThatIsThere(top / below) / "").lexically_normal(), top / "") << below;
+    EXPECT_EQ(FolderThatIsThere("/no such folder/docs"), "/");
+}
+
 TEST(Folders, TypedPathsBecomeWhole) {
     std::error_code reason;
     const fs::path before = fs::current_path(), top = fs::canonical(CreateTempWorkFolder("stage", reason));

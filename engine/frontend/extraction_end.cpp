@@ -121,6 +121,11 @@ bool Extraction::place(const OutputItem& item, const std::string& partName, cons
             break;
         if (replaces || errno != EEXIST) {
             reason = lastError();
+            // What was written into a folder that is still there has gone: the server of a share did not take it.
+            struct stat status = {};
+            const bool hasFolder = fstat(folder->get(), &status) == 0 && status.st_nlink > 0;
+            if (reason == std::errc::no_such_file_or_directory && hasFolder)
+                reason = std::make_error_code(std::errc::io_error);
             return false;
         }
         const Existing existing = judge(item, folder, path, name);

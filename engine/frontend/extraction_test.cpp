@@ -189,6 +189,20 @@ TEST_F(ExtractionTest, ADiskThatGivesNoNameToAFileWithoutOne) {
     EXPECT_EQ(filesBelow(folder), 1u);
 }
 
+// As a full WebDAV share of a file manager, whose server refuses the file once it is closed.
+TEST_F(ExtractionTest, AShareThatDoesNotTakeAFileIsNoMissingOne) {
+    std::error_code reason;
+    RunWithRefusedCall(SYS_linkat, EOPNOTSUPP, [&] {
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        std::optional<OutputFile> file = extraction.create({.path = "new"});
+        ASSERT_TRUE(file && file->write("contents", reason));
+        RunWithRefusedCall(SYS_renameat2, ENOENT, [&] { EXPECT_FALSE(file->keep(reason)); });
+    });
+    EXPECT_EQ(reason, std::errc::io_error);
+    EXPECT_EQ(filesBelow(folder), 0u);
+}
+
 TEST_F(ExtractionTest, ReplacingMayNeedNoFurtherRoom) {
     constexpr uint64_t tooMuch = UINT64_MAX;
     constexpr int yes = 6, no = 7;

@@ -203,10 +203,9 @@ Outcome removeUserData() {
 }
 
 // As some administrators mount the users' homes.
-bool mayHoldPrograms(fs::path folder) {
-    while (folder.has_relative_path() && !IsThere(folder)) folder = folder.parent_path();
+bool mayHoldPrograms(const fs::path& folder) {
     struct statvfs disk {};
-    return statvfs(folder.c_str(), &disk) != 0 || !(disk.f_flag & ST_NOEXEC);
+    return statvfs(FolderThatIsThere(folder).c_str(), &disk) != 0 || !(disk.f_flag & ST_NOEXEC);
 }
 
 }  // namespace

@@ -89,8 +89,7 @@ private:
     }
 
     void browse() {
-        fs::path start = typedFolder();
-        while (start.has_relative_path() && !IsThere(start)) start = start.parent_path();
+        const fs::path start = FolderThatIsThere(typedFolder());
         const fs::path chosen =
             ToPath(QFileDialog::getExistingDirectory(this, Tr(Str::ChooseInstallFolderTitle), ToQString(start)));
         if (chosen.empty()) return;
