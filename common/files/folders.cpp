@@ -34,11 +34,13 @@ std::vector<std::string> namesIn(DIR* folder) {
 // Removes everything below a folder. Links are removed, never followed.
 class Emptying {
 public:
-    Emptying(std::error_code& reason, const std::atomic<bool>& cancel) : m_reason(reason), m_cancel(cancel) {}
+    Emptying(std::error_code& reason, const std::atomic<bool>& cancel, const MayGo& mayGo)
+        : m_reason(reason), m_cancel(cancel), m_mayGo(mayGo) {}
 
     // Uses up the descriptor.
-    void run(int folder) {
+    void run(int folder, const fs::path& path) {
         m_top = folder;
+        m_path = path;
         empty(folder, 0);
     }
 
@@ -66,13 +68,32 @@ private:
 
     void remove(int folder, const std::string& name, int depth) {
         if (m_cancel) return note(ECANCELED);
+        const size_t above = m_path.size();
+        m_path += "/" + name;
+        if (mayGo(folder, name))
+            removeNow(folder, name, depth);
+        else
+            note(EBUSY);
+        m_path.resize(above);
+    }
+
+    // Of a folder each item decides.
+    bool mayGo(int folder, const std::string& name) const {
+        if (!m_mayGo) return true;
+        struct stat status = {};
+        const bool isThere = fstatat(folder, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0;
+        return !isThere || S_ISDIR(status.st_mode) || m_mayGo(m_path);
+    }
+
+    void removeNow(int folder, const std::string& name, int depth) {
         if (unlinkat(folder, name.c_str(), 0) == 0 || errno == ENOENT) return;
         const int error = errno;
         struct stat status = {};
         if (fstatat(folder, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0 || !S_ISDIR(status.st_mode))
             return note(error);
         if ((status.st_mode & 0700) != 0700) fchmodat(folder, name.c_str(), 0700, 0);
-        if (depth == deepest) {  // goes on at the top, in its next round
+        if (depth == deepest && m_mayGo) return note(ENAMETOOLONG);  // what stays must not lie elsewhere
+        if (depth == deepest) {                                      // goes on at the top, in its next round
             const std::string place = ".deep-" + std::to_string(++m_lifts);
             if (renameat(folder, name.c_str(), m_top, place.c_str()) != 0) return note(errno);
             m_lifted = true;
@@ -86,12 +107,15 @@ private:
 
     std::error_code& m_reason;
     const std::atomic<bool>& m_cancel;
+    const MayGo& m_mayGo;
+    std::string m_path;  // of what is being removed
     int m_top = -1;
     int m_lifts = 0;
     bool m_lifted = false;
 };
 
-bool removeTree(const fs::path& path, bool keepFolder, std::error_code& reason, const std::atomic<bool>& cancel) {
+bool removeTree(const fs::path& path, bool keepFolder, std::error_code& reason, const std::atomic<bool>& cancel,
+                const MayGo& mayGo = {}) {
     reason.clear();
     // With "/" at its end the name of a link would stand for the folder behind it.
     const fs::path folder = path.has_filename() ? path : path.parent_path();
@@ -110,7 +134,7 @@ bool removeTree(const fs::path& path, bool keepFolder, std::error_code& reason, 
         reason = lastError();
         return false;
     }
-    Emptying(reason, cancel).run(opened);
+    Emptying(reason, cancel, mayGo).run(opened, folder);
     if (!keepFolder && rmdir(folder.c_str()) != 0 && !reason) reason = lastError();
     return !reason;
 }
@@ -159,8 +183,9 @@ bool RemoveFolderTree(const fs::path& path, bool keepFolder, std::error_code& re
     return removeTree(path, keepFolder, reason, false);
 }
 
-bool RemoveFolderTree(const fs::path& path, std::error_code& reason, const std::atomic<bool>& cancel) {
-    return removeTree(path, false, reason, cancel);
+bool RemoveFolderTree(const fs::path& path, std::error_code& reason, const std::atomic<bool>& cancel,
+                      const MayGo& mayGo) {
+    return removeTree(path, false, reason, cancel, mayGo);
 }
 
 bool IsThere(const fs::path& path) {

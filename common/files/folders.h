@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -20,8 +21,11 @@ bool RemoveFolderTree(const std::filesystem::path& folder, bool keepFolder, std:
 inline bool RemoveFolderTree(const std::filesystem::path& folder, std::error_code& reason) {
     return RemoveFolderTree(folder, false, reason);
 }
-// The same until `cancel` is set. Then a part may be gone.
-bool RemoveFolderTree(const std::filesystem::path& folder, std::error_code& reason, const std::atomic<bool>& cancel);
+// The same until `cancel` is set. Then a part may be gone. `mayGo` is asked just before each file and link goes: a
+// large folder takes minutes, in which others may save into it. What it keeps stays, with the folders above.
+using MayGo = std::function<bool(const std::string& path)>;
+bool RemoveFolderTree(const std::filesystem::path& folder, std::error_code& reason, const std::atomic<bool>& cancel,
+                      const MayGo& mayGo = {});
 
 // Whether something has that name, also a link that leads nowhere.
 bool IsThere(const std::filesystem::path& path);
