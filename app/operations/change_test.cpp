@@ -263,23 +263,33 @@ TEST_F(Changes, AVanishedArchiveDoesNotBeginAnew) {
 
 // To compare gigabytes takes minutes, in which the user goes on working.
 TEST_F(Changes, ASourceThatIsSavedWhileOthersAreComparedStays) {
-    const std::string early = write("out/early", "early"), late = write("out/late", "late");
+    const std::string early = write("out/early", "early"), late = write("out/late", "late"),
+                      tagged = write("out/tagged", "before");
     const ArcFile archive{.path = folder / "a.zip", .type = ArchiveTypeCode::Zip};
     ArcOperation operation;
-    ASSERT_TRUE(StoreFiles(archive, {early}, {}, operation).done());
+    ASSERT_TRUE(StoreFiles(archive, {early, tagged}, {}, operation).done());
     // Encrypted entries are decoded for it, after the others have been compared.
     operation.password = "pass";
     operation.choices = {.encryptionMethod = "AES256", .encrypt = true};
     ASSERT_TRUE(StoreFiles(archive, {late}, {}, operation).done());
     operation.changed = [&] {
-        if (operation.currentName.ends_with("late")) write("out/early", "saved again");
+        if (!operation.currentName.ends_with("late")) return;
+        write("out/early", "saved again");
+        // Its size is the same, and some programs put the time back, too.
+        if (ReadWhatIsThere(tagged) == "before") {
+            const fs::file_time_type time = fs::last_write_time(tagged);
+            write("out/tagged", "behind");
+            fs::last_write_time(tagged, time);
+        }
     };
     StoredFiles stored;
-    stored.sources = {.baseFolder = folder / "out", .names = {{"early"}, {"late"}}};
+    stored.sources = {.baseFolder = folder / "out", .names = {{"early"}, {"late"}, {"tagged"}}};
     stored.result.code = ArcDone;
     const ScriptedUser user;
-    EXPECT_FALSE(RemoveStoredSources(nullptr, archive, {early, late}, stored, {}, SourcesGo::Deleted, operation));
+    EXPECT_FALSE(
+        RemoveStoredSources(nullptr, archive, {early, late, tagged}, stored, {}, SourcesGo::Deleted, operation));
     EXPECT_EQ(ReadWhatIsThere(early), "saved again");
+    EXPECT_EQ(ReadWhatIsThere(tagged), "behind");
     EXPECT_FALSE(IsThere(late));
     EXPECT_EQ(user.said.size(), 1u);
 }

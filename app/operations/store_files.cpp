@@ -40,14 +40,32 @@ std::vector<fs::path> withoutNested(const std::vector<std::string>& files) {
     return paths;
 }
 
+struct SourceState {
+    FileStamp stamp;
+    FileTime changeTime = NoTime;
+    nlink_t links = 0;
+
+    explicit SourceState(const struct stat& status)
+        : stamp(StampOf(status)),
+          changeTime(FromUnixTime(status.st_ctim.tv_sec, status.st_ctim.tv_nsec)),
+          links(status.st_nlink) {}
+
+    // Programs that put the write time back cannot do so with the time of the change. That one also tells when another
+    // name of the file went, and some disks of Windows forget it.
+    bool isUntouchedSince(const SourceState& before) const {
+        return stamp.hasContentsOf(before.stamp) && (changeTime <= before.changeTime || links < before.links);
+    }
+};
+
 // Of links their own.
-std::vector<FileStamp> statesOf(const ArcSources& sources) {
-    std::vector<FileStamp> states;
+std::vector<SourceState> statesOf(const ArcSources& sources) {
+    std::vector<SourceState> states;
     states.reserve(sources.names.size());
     const std::string before = sources.baseFolder.empty() ? "" : sources.baseFolder + "/";
     for (const ArcName& name : sources.names) {
         struct stat status {};
-        states.push_back(lstat((before + name.path).c_str(), &status) == 0 ? StampOf(status) : FileStamp{});
+        if (lstat((before + name.path).c_str(), &status) != 0) status = {};
+        states.emplace_back(status);
     }
     return states;
 }
@@ -67,7 +85,8 @@ class Removable {
 public:
     Removable() = default;
     // `before`: the state of each source when the archive began to be compared with them, which may take long.
-    Removable(const ArcSources& sources, const std::vector<FileStamp>& before, const std::vector<ArcFailure>& missing) {
+    Removable(const ArcSources& sources, const std::vector<SourceState>& before,
+              const std::vector<ArcFailure>& missing) {
         std::set<std::string> lost;
         for (const ArcFailure& failure : missing) lost.insert(failure.path);
         const fs::path base = sources.baseFolder;
@@ -85,7 +104,7 @@ public:
             const auto stored = m_stored.lower_bound(path);
             if (stored == m_stored.end()) return false;
             // Of a link that was followed the archive may have only what lies below. That stays where it is.
-            const bool isStored = stored->first == path ? StampOf(status).hasContentsOf(stored->second)
+            const bool isStored = stored->first == path ? SourceState(status).isUntouchedSince(stored->second)
                                                         : S_ISLNK(status.st_mode) && IsBelow(stored->first, path);
             if (isStored) paths.push_back(path);
             return isStored;
@@ -106,7 +125,7 @@ public:
     }
 
 private:
-    std::map<fs::path, FileStamp> m_stored;
+    std::map<fs::path, SourceState> m_stored;
 };
 
 // What was found in the archive as it is on disk, and what was not, as the user knows.
@@ -118,7 +137,7 @@ struct Verified {
 Verified verify(const ArcFile& archive, const std::vector<std::string>& files, const StoredFiles& stored,
                 const std::string& folder, ArcOperation& operation) {
     if ((!stored.done() && !stored.isNothingNew()) || operation.cancel) return {};
-    const std::vector<FileStamp> before = RunOnWorker([&] { return statesOf(stored.sources); });
+    const std::vector<SourceState> before = RunOnWorker([&] { return statesOf(stored.sources); });
     const ArcResult result = GetArc().VerifyStored(archive, stored.sources, folder, operation);
     if (result.code != ArcDone && result.code != ArcSomeFailed) return {};
     return RunOnWorker([&] {
