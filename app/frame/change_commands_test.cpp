@@ -276,6 +276,18 @@ TEST_F(ChangeCommands, AnEditThatWasPutOffIsOfferedAgainBeforeItsEntryIsTakenOut
     EXPECT_EQ(ReadWhatIsThere(extracted), "b.txt") << "No means the old text";
 }
 
+TEST_F(ChangeCommands, AnEditWhoseEntryWasDeletedDoesNotComeBackWithEachExtraction) {
+    edit("edited");
+    ScriptedUser user({{Button::Cancel}, {Button::Yes}});
+    EXPECT_FALSE(PutBackBeforeWork(window));
+    window.list().selectPaths({"docs/b.txt"});
+    run(Cmd::DeleteEntries);
+    ASSERT_EQ(entries().find("docs/b.txt"), ArcEntryMap::None);
+    ExtractTo(window, folder / "out", Extracted::All, ExtractWay::AtOnce);
+    EXPECT_TRUE(IsThere(folder / "out/docs/a.txt"));
+    EXPECT_EQ(user.said.size(), 2u);
+}
+
 // A large archive takes its time to take an entry back, and the user may look at something else meanwhile.
 TEST_F(ChangeCommands, ACommandIsOffWhenTheUserHasGoneOnWhileAnEntryWentBack) {
     const std::vector<uint32_t> entry = {entries().find("docs/b.txt")};
