@@ -430,6 +430,7 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
     if (tab.isSite() && file.path == tab.path) SyncFtpRemoteDir(tab.path, shown);
     const int code = GetArc().ReadArchiveList(file, running, entries);
     const bool replaces = file.path != tab.path;
+    if (entries && !replaces) emit listingComes(&tab);
     // The old archive goes only now that there is something to take its place.
     if (!entries || (replaces && !letGo(tab))) {
         if (!findTab(file.path)) GetArc().ForgetArchive(file.path);

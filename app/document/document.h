@@ -91,6 +91,7 @@ public:
 signals:
     void tabsChanged();
     void currentChanged();
+    void listingComes(TabData* tab);                           // it is read, and about to replace the tab's table
     void listingChanged(TabData* tab);                         // another table, or the archive is another one
     void busyChanged();                                        // an operation began or ended; ask operation()
     void operationChanged();                                   // its progress, name or status

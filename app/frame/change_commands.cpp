@@ -11,6 +11,7 @@
 #include "app/frame/extract_commands.h"
 #include "app/frame/lost_archives.h"
 #include "app/frame/main_frame.h"
+#include "app/frame/next_name.h"
 #include "app/operations/archive_comment.h"
 #include "app/operations/archive_time.h"
 #include "app/operations/delete_entries.h"
@@ -87,20 +88,6 @@ void beginRename(CMainFrame& window) {
         list.editName(list.selectedEntries().front());
 }
 
-// False: that name cannot be, and the user goes on typing.
-bool rename(CMainFrame& window, uint32_t entry, const QString& typed) {
-    CKAVORODoc& document = window.document();
-    TabData& tab = document.current();
-    const ArcEntryMap& entries = *tab.entries;
-    const std::string name = FromQString(typed.trimmed());
-    if (document.operation() || entry >= entries.size() || name.empty()) return true;
-    if (name == entries.name(entry) || FromQString(typed) == entries.name(entry)) return true;
-    const NameUse use = entries.isFolder(entry) ? NameUse::Folder : NameUse::File;
-    if (!ValidateEntryName(name, use, entries, entries[entry].parent, entry, &window)) return false;
-    RenameEntry(document, tab, SelectedNames(entries, {entry}).front(), name);
-    return true;
-}
-
 bool renameArchive(CMainFrame& window, const QString& typed) {
     CKAVORODoc& document = window.document();
     TabData& tab = document.current();
@@ -139,6 +126,18 @@ bool AddFiles(CMainFrame& window, const std::vector<std::string>& files, bool mo
     transfer.gesture = Transfer::AddCommand;
     transfer.target = {Transfer::Target::InArchive, &tab, tab.currentFolder};
     return TakeTransfer(window.document(), &window, transfer);
+}
+
+bool RenameTyped(CMainFrame& window, TabData& tab, uint32_t entry, const QString& typed) {
+    CKAVORODoc& document = window.document();
+    const ArcEntryMap& entries = *tab.entries;
+    const std::string name = FromQString(typed.trimmed());
+    if (document.operation() || entry >= entries.size() || name.empty()) return true;
+    if (name == entries.name(entry) || FromQString(typed) == entries.name(entry)) return true;
+    const NameUse use = entries.isFolder(entry) ? NameUse::Folder : NameUse::File;
+    if (!ValidateEntryName(name, use, entries, entries[entry].parent, entry, &window)) return false;
+    RenameEntry(document, tab, SelectedNames(entries, {entry}).front(), name);
+    return true;
 }
 
 bool TellRefusedChange(CMainFrame& window) {
@@ -182,11 +181,14 @@ void BindChangeCommands(CMainFrame& window) {
     };
     QObject::connect(&list, &CKAVOROView::renameWanted, &window, renameWanted);
     QObject::connect(&tree, &CKAVOROTree::renameWanted, &window, renameWanted);
-    QObject::connect(&list, &CKAVOROView::nameEntered, &window, [&](uint32_t entry, const QString& name) {
-        if (!rename(window, entry, name)) list.editName(entry, name);
+    auto* const nextName = new NextName(window);  // which belongs to the window
+    QObject::connect(&list, &CKAVOROView::nameEntered, &window, [&, nextName](uint32_t entry, const QString& name) {
+        if (document.operation()) return nextName->storeLater(entry, name);
+        if (!RenameTyped(window, document.current(), entry, name)) list.editName(entry, name);
     });
     QObject::connect(&tree, &CKAVOROTree::nameEntered, &window, [&](uint32_t folder, const QString& name) {
-        const bool isSettled = folder == ArcEntryMap::None ? renameArchive(window, name) : rename(window, folder, name);
+        const bool isSettled = folder == ArcEntryMap::None ? renameArchive(window, name)
+                                                           : RenameTyped(window, document.current(), folder, name);
         if (!isSettled) tree.editName(folder, name);
     });
     QObject::connect(&list, &CKAVOROView::newItemEntered, &window,

@@ -280,6 +280,18 @@ TEST_F(ChangeCommands, AnEditThatWasPutOffIsOfferedAgainBeforeItsEntryIsTakenOut
     EXPECT_EQ(ReadWhatIsThere(extracted), "b.txt") << "No means the old text";
 }
 
+TEST_F(ChangeCommands, AnEditWhoseEntryWasDeletedDoesNotComeBackWithEachExtraction) {
+    edit("edited");
+    ScriptedUser user({{Button::Cancel}, {Button::Yes}});
+    EXPECT_FALSE(PutBackBeforeWork(window));
+    window.list().selectPaths({"docs/b.txt"});
+    run(Cmd::DeleteEntries);
+    ASSERT_EQ(entries().find("docs/b.txt"), ArcEntryMap::None);
+    ExtractTo(window, folder / "out", Extracted::All, ExtractWay::AtOnce);
+    EXPECT_TRUE(IsThere(folder / "out/docs/a.txt"));
+    EXPECT_EQ(user.said.size(), 2u);
+}
+
 // A large archive takes its time to take an entry back, and the user may look at something else meanwhile.
 TEST_F(ChangeCommands, ACommandIsOffWhenTheUserHasGoneOnWhileAnEntryWentBack) {
     const std::vector<uint32_t> entry = {entries().find("docs/b.txt")};
@@ -325,26 +337,45 @@ TEST_F(ChangeCommands, WhatTheUserSelectsDuringAChangeStaysSelected) {
 }
 
 TEST_F(ChangeCommands, ANameMayBeTypedWhileTheLastOneIsStored) {
-    ScriptedUser user;
-    const auto typeBehind = [&] {
-        ASSERT_TRUE(window.document().operation());
-        const std::pair<int, const char*> keys[] = {{Qt::Key_Down, ""}, {Qt::Key_F2, ""},       {Qt::Key_C, "c"},
-                                                    {Qt::Key_2, "2"},   {Qt::Key_Return, "\r"}, {Qt::Key_Down, ""},
-                                                    {Qt::Key_F2, ""},   {Qt::Key_D, "d"},       {Qt::Key_Return, "\r"}};
+    const ScriptedUser user;
+    const auto typeKeys = [&](std::initializer_list<std::pair<int, const char*>> keys) {
         for (const auto& [key, text] : keys) {
             QKeyEvent press(QEvent::KeyPress, key, Qt::NoModifier, text);
             QApplication::sendEvent(window.focusWidget(), &press);
         }
     };
+    const auto sums = [&](std::initializer_list<const char*> paths) {
+        std::vector<uint32_t> found;
+        for (const char* path : paths) {
+            const uint32_t entry = entries().find(path);
+            found.push_back(entry == ArcEntryMap::None ? 0 : entries()[entry].crc);
+        }
+        return found;
+    };
+    const std::vector<uint32_t> before = sums({"docs/a.txt", "docs/b.txt", "docs/c.txt"});
+    const TabData& tab = window.document().current();
+    QTimer untilStored;
+    QObject::connect(&untilStored, &QTimer::timeout, &window, [&] {
+        if (fileStamp(tab.path) == tab.stamp) return;
+        untilStored.stop();
+        // Time enough for the new listing, in which a.txt is the last one and no longer the first.
+        QTimer::singleShot(200, &window, [&] { typeKeys({{Qt::Key_X, "x"}, {Qt::Key_Return, "\r"}}); });
+    });
+    const auto typeBehind = [&] {
+        ASSERT_TRUE(window.document().operation());
+        typeKeys({{Qt::Key_Down, ""}, {Qt::Key_F2, ""}, {Qt::Key_Z, "z"}, {Qt::Key_2, "2"}, {Qt::Key_Return, "\r"}});
+        typeKeys({{Qt::Key_Down, ""}, {Qt::Key_F2, ""}, {Qt::Key_Z, "z"}});
+        untilStored.start(1);
+    };
+    window.list().sortBy(0, Qt::AscendingOrder);
     window.list().selectEntry(entries().find("docs/a.txt"));
     run(Cmd::RenameEntry);
     QObject::connect(
         &window.document(), &CKAVORODoc::busyChanged, &window, [&] { QTimer::singleShot(0, &window, typeBehind); },
         Qt::SingleShotConnection);
-    type(window.list(), "a1.txt", Qt::Key_Return);
-    EXPECT_TRUE(WaitFor([&] { return entries().find("docs/d.txt") != ArcEntryMap::None; }));
-    EXPECT_NE(entries().find("docs/c2.txt"), ArcEntryMap::None);
-    EXPECT_NE(entries().find("docs/a1.txt"), ArcEntryMap::None);
+    type(window.list(), "z1.txt", Qt::Key_Return);
+    EXPECT_TRUE(WaitFor([&] { return entries().find("docs/zx.txt") != ArcEntryMap::None; }));
+    EXPECT_EQ(sums({"docs/z1.txt", "docs/z2.txt", "docs/zx.txt"}), before) << "each name is where it was typed";
     EXPECT_TRUE(user.said.empty());
 }
 

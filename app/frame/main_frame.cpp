@@ -40,7 +40,6 @@
 #include "app/frame/tab_drags.h"
 #include "app/frame/tool_bar.h"
 #include "app/frame/tool_commands.h"
-#include "app/frame/typed_ahead.h"
 #include "app/frame/update_commands.h"
 #include "app/frame/window_title.h"
 #include "app/operations/release_tab.h"
@@ -158,7 +157,6 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
     BindSearchCommand(*this);
     MakeMenus(*this);
     connectDocument();
-    new TypedAhead(*this);  // which belongs to the window
     restoreBars();
     showTab();
 }

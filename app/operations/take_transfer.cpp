@@ -214,7 +214,9 @@ public:
     }
 
     // Once both archives have been listed again.
-    void takeCopiesAlong(TabData& from) const { FollowMovedEntries(from, m_target, m_names, m_places); }
+    void takeCopiesAlong(TabData& from) const {
+        if (!m_places.empty()) FollowMovedEntries(from, m_target, m_names, m_places);
+    }
 
 private:
     bool isSite() const { return m_source.type == ArchiveTypeCode::Ftp; }
@@ -222,10 +224,12 @@ private:
     // What was encrypted stays so: an archive that has no password gets it with the source's. False: it cannot, and the
     // user does not want to do without.
     bool settleEncryption() {
-        std::vector<uint32_t> entries;
-        for (const ArcName& name : m_names) entries.push_back(m_entries.findNamed(name));
-        std::erase(entries, ArcEntryMap::None);
-        const bool isEncrypted = !entries.empty() && SelectionEncryption(m_entries, entries) != EncryptState::None;
+        const bool isEncrypted = RunOnWorker([&] {
+            std::vector<uint32_t> entries;
+            for (const ArcName& name : m_names) entries.push_back(m_entries.findNamed(name));
+            std::erase(entries, ArcEntryMap::None);
+            return !entries.empty() && SelectionEncryption(m_entries, entries) != EncryptState::None;
+        });
         if (!isEncrypted || m_target.isSite()) return true;
         const auto [ofSource, ofTarget] =
             RunOnWorker([&] { return std::pair(GetArc().IsEncrypted(m_source), GetArc().IsEncrypted(m_target)); });

@@ -263,6 +263,9 @@ bool AwaitsWriteBack(TabData& tab) {
 void OfferPutOffEdits(TabData& tab, const std::vector<uint32_t>& entries) {
     std::vector<OpenedItem*> edited = toOffer(tab, WriteBackWhen::GivingAway);
     std::erase_if(edited, [&](const OpenedItem* item) {
+        // Deleted or replaced since then: the edit can never go back there.
+        const bool isListed = tab.isSite() || item->packed.size == notListed;
+        if (!isListed && tab.entries->findNamed(nameOf(*item)) == ArcEntryMap::None) return true;
         const auto holdsIt = [&](uint32_t entry) { return IsWithin(item->entry, tab.entries->path(entry)); };
         return !entries.empty() && std::ranges::none_of(entries, holdsIt);
     });

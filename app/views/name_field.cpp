@@ -1,6 +1,7 @@
 #include "app/views/name_field.h"
 
 #include <QApplication>
+#include <QEventLoop>
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <QScrollBar>
@@ -71,6 +72,14 @@ bool NameField::finishTyping() {
         s_open->handOver();
     }
     return !s_open;  // a refused name is typed again
+}
+
+void NameField::letFinish() {
+    for (bool goesOn = true; s_open && goesOn;) {
+        QEventLoop loop;
+        connect(s_open, &QObject::destroyed, &loop, &QEventLoop::quit);
+        goesOn = loop.exec() == 0;  // else the program ends
+    }
 }
 
 void NameField::afterTyping(QObject& context, const std::function<void()>& step) {

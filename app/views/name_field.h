@@ -28,6 +28,10 @@ public:
     // Without a name it counts at once.
     static void afterTyping(QObject& context, const std::function<void()>& step);
 
+    static bool isOpen() { return s_open; }
+    // For what is about to change the rows beneath: waits until the user has ended what he types.
+    static void letFinish();
+
 signals:
     void entered(const QString& name);  // from the event loop or finishTyping(), because messages may follow
 

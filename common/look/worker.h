@@ -5,8 +5,9 @@
 #include <type_traits>
 
 // Runs the work on a worker thread and returns its result when it is done, while the event loop of the window lives on.
-// It is the only nested loop beside those of dialogs. What the work throws is thrown again here; called on a worker it
-// simply does the work. When the program is told to end meanwhile, `stop` is set and the work still waited for.
+// It is the only nested loop beside those of dialogs and names that are being typed. What the work throws is thrown
+// again here; called on a worker it simply does the work. When the program is told to end meanwhile, `stop` is set and
+// the work still waited for.
 void RunOnWorkerThread(const std::function<void()>& work, std::atomic<bool>* stop = nullptr);
 
 template <typename Work>

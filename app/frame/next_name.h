@@ -1,0 +1,39 @@
+#pragma once
+
+#include <QObject>
+#include <QTimer>
+#include <deque>
+#include <memory>
+
+#include "app/archiver/tab.h"
+
+class CMainFrame;
+
+// Who numbers pages types on while the last name is still being written into a large archive. F2 opens the field for
+// the next name also then, and that is stored as soon as the archive is free. The rows stay as they are until the user
+// has ended what he types.
+class NextName : public QObject {
+public:
+    explicit NextName(CMainFrame& window);
+
+    // For a name that is entered while the archive is at work.
+    void storeLater(uint32_t entry, const QString& typed);
+
+private:
+    struct Name {
+        std::shared_ptr<TabData> tab;
+        ArcName entry;
+        QString typed;
+    };
+
+    bool eventFilter(QObject* watched, QEvent* event) override;
+    bool isStoring() const;  // a name of the shown archive
+    void follow();
+    void mayShowProgress();
+    void storeNext();
+
+    CMainFrame& m_window;
+    std::deque<Name> m_names;
+    QTimer m_quiet;           // since the last key
+    bool m_isStored = false;  // the last name, and only the listing waits
+};
