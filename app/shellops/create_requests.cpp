@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <charconv>
 #include <filesystem>
+#include <iostream>
 #include <set>
 
 #include "app/dialogs/archive_name.h"
@@ -137,6 +138,10 @@ int tellStored(const std::string& archive, const StoredFiles& stored) {
                            : std::to_string(result.files) + " 個のファイルを " + archive + " に格納しました。");
     if (result.skipped > 0)
         TellRequest(std::to_string(result.skipped) + " 個の項目は、書庫にあるものをそのまま残しました。");
+    // Scripts go on and delete the sources.
+    if (result.notNewer > 0)
+        std::cerr << "Kavoro: " << archive << ": " << result.notNewer
+                  << " 個のファイルは、書庫のものと日時かサイズが違いますが、新しくないため格納していません。\n";
     return exitDone;
 }
 

@@ -56,10 +56,17 @@
 namespace {
 
 int signalSockets[2];
-volatile sig_atomic_t isInterrupted = 0;
+volatile time_t interruptedAt = 0;  // by Ctrl+C
 
+// Work on a share that no longer answers never ends, so Ctrl+C ends the program at once when it comes again. Some
+// programs send one signal twice in the same moment.
 void tellSignal(int number) {
-    if (number == SIGINT) isInterrupted = 1;
+    const time_t now = time(nullptr);
+    if (number == SIGINT && interruptedAt && now > interruptedAt + 1) {
+        signal(SIGINT, SIG_DFL);
+        raise(SIGINT);  // comes when this function has returned
+    }
+    if (number == SIGINT && !interruptedAt) interruptedAt = now;
     const char byte = 1;
     if (write(signalSockets[0], &byte, 1) != 1) _exit(1);
 }
@@ -137,7 +144,7 @@ void tellOfDamagedSettings() {
 }  // namespace
 
 void EndLikeInterrupted() {
-    if (!isInterrupted) return;
+    if (!interruptedAt) return;
     std::fflush(nullptr);
     std::signal(SIGINT, SIG_DFL);
     std::raise(SIGINT);
@@ -303,7 +310,7 @@ void Program::end() {
     RunOnWorker([this, isSignalled = m_signalled, clipboard = m_hasDisplay ? FilesOnClipboard() : std::nullopt] {
         // Of windows that close together each saw the other. A signal mostly ends the whole session, and an editor or
         // viewer that still shows an entry goes a moment later. Ctrl+C ends no session, and somebody waits for it.
-        RemoveSecretCopies(Runs::DeadAndOwn, clipboard, std::chrono::seconds(isSignalled && !isInterrupted ? 2 : 0));
+        RemoveSecretCopies(Runs::DeadAndOwn, clipboard, std::chrono::seconds(isSignalled && !interruptedAt ? 2 : 0));
         if (isSignalled) return;
         RemoveOwnWorkFolders();
         // What killed requests left, also where no window opens.

@@ -131,6 +131,25 @@ TEST(MessageBox, AnEnterThatIsStillHeldDoesNotAnswerEither) {
     QApplication::setDoubleClickInterval(usual);
 }
 
+TEST(MessageBox, ALetterAnswersOnlyAlone) {
+    const int usual = QApplication::doubleClickInterval();
+    QApplication::setDoubleClickInterval(0);
+    WhenDialogOpens([](QWidget* box) {
+        for (int word = 0; word < 5 && box->isVisible(); ++word) {
+            for (const int letter : {Qt::Key_N, Qt::Key_A, Qt::Key_N}) PressKey(box->windowHandle(), letter);
+            QCoreApplication::processEvents();
+        }
+        ASSERT_TRUE(box->isVisible());
+        EXPECT_TRUE(WaitFor([&] {
+            PressKey(box->windowHandle(), Qt::Key_N);
+            QCoreApplication::processEvents();
+            return !box->isVisible();
+        }));
+    });
+    EXPECT_EQ(AppMessageBox("?", Box::YesNoCancel, nullptr, {.isSeenFirst = true}), Button::No);
+    QApplication::setDoubleClickInterval(usual);
+}
+
 TEST(MessageBox, HelpLeavesTheBoxOpen) {
     QTextBrowser browser;
     QDesktopServices::setUrlHandler("file", &browser, "setSource");

@@ -1,19 +1,29 @@
 #include "common/look/seen_first.h"
 
 #include <QApplication>
+#include <QKeyEvent>
 #include <QTimer>
 #include <QWindow>
+#include <memory>
 
 #include "common/look/held_key.h"
 
 namespace {
 
-// In front of the dialog's window: what it swallows reaches no control. The first press that counts ends it.
+bool isLetter(const QEvent& press) {
+    if (press.type() != QEvent::KeyPress) return false;
+    const auto& key = static_cast<const QKeyEvent&>(press);
+    const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
+    return key.key() > Qt::Key_Space && key.key() < Qt::Key_Escape && !isCommand;
+}
+
+// In front of the dialog's window: what it swallows reaches no control.
 class SeenFirst : public QObject {
 public:
     explicit SeenFirst(QDialog* dialog) : QObject(dialog), m_dialog(dialog) {
         m_pause.setSingleShot(true);
         m_pause.setInterval(QApplication::doubleClickInterval());
+        connect(&m_pause, &QTimer::timeout, this, &SeenFirst::passLetter);
         qApp->installEventFilter(this);
     }
 
@@ -25,19 +35,31 @@ private:
         const bool isHeld = isKey && receiver->isWindowType() && m_key.isRepeated(*static_cast<QKeyEvent*>(event));
         const bool isPress =
             type == QEvent::KeyPress || type == QEvent::MouseButtonPress || type == QEvent::MouseButtonDblClick;
-        if (!isPress || !receiver->isWindowType() || receiver != m_dialog->windowHandle()) return false;
-        if (isHeld || m_pause.isActive()) {
-            m_pause.start();
-            return true;
-        }
-        qApp->removeEventFilter(this);
-        deleteLater();
-        return false;
+        if (!isPress || event == m_passed || !receiver->isWindowType() || receiver != m_dialog->windowHandle())
+            return false;
+        const bool isTooSoon = isHeld || m_pause.isActive();
+        if (!isTooSoon && !isLetter(*event)) return false;
+        if (!isTooSoon)
+            m_letter.reset(static_cast<QKeyEvent*>(event)->clone());
+        else if (!isHeld)
+            m_letter.reset();  // it began a word
+        m_pause.start();
+        return true;
+    }
+
+    void passLetter() {
+        const std::unique_ptr<QKeyEvent> letter = std::move(m_letter);
+        if (!letter) return;
+        m_passed = letter.get();
+        QApplication::sendEvent(m_dialog->windowHandle(), letter.get());
+        m_passed = nullptr;
     }
 
     QDialog* m_dialog;
     QTimer m_pause;
     HeldKey m_key;
+    std::unique_ptr<QKeyEvent> m_letter;  // waits whether others follow
+    const QEvent* m_passed = nullptr;
 };
 
 }  // namespace

@@ -56,14 +56,19 @@ bool hasComeSince(const std::string& source, FileTime time) {
     });
 }
 
-// Also an older file is another state: a former version that was put back, or one that was renamed over the newer one.
-// One that has been there since before the entry's time is none: the entry was edited, or is another computer's.
+// Also an older file is another state of its entry.
 bool isOther(const NewItem& coming, const ArcEntry& there) {
     const bool hasOtherSize = coming.linkTarget.empty() && there.size >= 0 && coming.size != uint64_t(there.size);
     // Times that DOS cannot tell are all the same to it.
     const bool isOlder = IsLater(earliestTimeOf(there), coming.writeTime, coming.writeTime, there.timeKind) &&
                          (there.timeKind != TimeDos || ToDosTime(coming.writeTime) != ToDosTime(there.writeTime));
-    return (hasOtherSize || isOlder) && hasComeSince(coming.source, there.writeTime);
+    return hasOtherSize || isOlder;
+}
+
+// A former version was put back, or one was renamed over the newer one. Where it has been since before the entry's time
+// the entry was edited, or is another computer's.
+bool wasPutBack(const NewItem& coming, const ArcEntry& there) {
+    return isOther(coming, there) && hasComeSince(coming.source, there.writeTime);
 }
 
 // What the entry that goes had, when it had any. A file that takes a link's place is none, and the other way round.
@@ -243,7 +248,8 @@ private:
                 m_run.renamed(item.source, item.path);
                 append(item);
             }
-            if (answer == ZelborNo) m_run.skipped();
+            const bool isByTime = m_overwrite == Overwrite::Newer || m_overwrite == Overwrite::Changed;
+            if (answer == ZelborNo) m_run.skipped(isByTime && isOther(item, m_old.facts(there.old)));
             if (answer == ZelborNo && m_overwrite != Overwrite::Ask) m_upToDate.emplace(place, std::move(item.source));
         }
     }
@@ -273,7 +279,7 @@ private:
         }
         if (m_overwrite == Overwrite::Newer || m_overwrite == Overwrite::Changed) {
             const bool replaces =
-                isNewer(item.writeTime, facts, m_run) || (m_overwrite == Overwrite::Changed && isOther(item, facts));
+                isNewer(item.writeTime, facts, m_run) || (m_overwrite == Overwrite::Changed && wasPutBack(item, facts));
             return replaces ? ZelborYes : ZelborNo;
         }
         return m_overwrite == Overwrite::All ? ZelborYes : m_overwrite == Overwrite::Rename ? ZelborRename : ZelborNo;

@@ -161,6 +161,20 @@ TEST_F(AddingToCab, StoresNothingAgainWhereTheArchiveTakesItsNewestTime) {
     EXPECT_EQ(run('a', {{"readme.txt"}}, {"-stl"}), ArcNothingToDo);
 }
 
+// Scripts delete the files that they have added.
+TEST_F(AddingToZip, CountsTheFilesThatDifferFromNewerEntries) {
+    command.overwrite = Overwrite::Newer;
+    for (const char* name : {"a", "b", "same"}) put(name, "new");
+    EXPECT_EQ(run('a', {{"a"}, {"b"}, {"same"}}), ArcDone) << failures();
+    put("a", "another");
+    std::error_code trouble;
+    for (const char* name : {"a", "b"})
+        EXPECT_TRUE(SetFileTimes(source / name, FromUnixTime(1'000'000'000), NoTime, trouble));
+    EXPECT_EQ(run('a', {{"a"}, {"b"}, {"same"}}), ArcNothingToDo);
+    EXPECT_EQ(result.skipped, 3u);
+    EXPECT_EQ(result.notNewer, 2u);
+}
+
 TEST_F(AddingToLzh, ReplacesDecomposedNames) {
     replacesDecomposedNames();
 }

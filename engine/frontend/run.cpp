@@ -194,9 +194,10 @@ void EngineRun::gaveWay(uint64_t bytes) {
     m_result.bytes -= std::min(bytes, m_result.bytes);
 }
 
-void EngineRun::skipped() {
+void EngineRun::skipped(bool isOther) {
     const std::lock_guard hold(m_resultLock);
     ++m_result.skipped;
+    if (isOther) ++m_result.notNewer;
 }
 
 void EngineRun::renamed(const std::string& source, const std::string& path) {
