@@ -91,7 +91,9 @@ public:
         const int level = options.level < ZSTD_minCLevel() ? 1 : std::min(options.level, ZSTD_maxCLevel());
         ZSTD_CCtx_setParameter(m_encoder, ZSTD_c_compressionLevel, level);
         ZSTD_CCtx_setParameter(m_encoder, ZSTD_c_checksumFlag, 1);
-        if (options.threads > 1) {
+        constexpr int64_t smallestForThreads = 512 * 1024;  // the library's own limit, where it knows the size
+        const int64_t expected = std::max(options.size, options.expected);
+        if (options.threads > 1 && (expected < 0 || expected > smallestForThreads)) {
             const unsigned workers = ThreadsToBeHad(static_cast<unsigned>(threadsFor(level, options.threads)));
             ZSTD_CCtx_setParameter(m_encoder, ZSTD_c_nbWorkers, static_cast<int>(workers));  // none: this one does it
         }

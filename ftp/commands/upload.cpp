@@ -159,7 +159,7 @@ private:
 
     // One listing tells of a folder's new files what takes a question for each otherwise. Fails when the line is lost.
     SiteError checkSmallFiles() {
-        constexpr size_t mostQuestions = 2;
+        constexpr size_t mostQuestions = 2, mostRewritten = 3;
         const std::vector<Unchecked> files = std::exchange(m_unchecked, {});
         if (files.size() > mostQuestions) m_site.forget(RemoteParent(files.front().path));
         for (const auto& [source, path, size] : files) {
@@ -167,7 +167,11 @@ private:
             SiteError error = m_site.find(path, listed);
             if (error && !error.concernsItem()) return error;
             if (listed && listed->item.size >= static_cast<int64_t>(size)) continue;
+            // A server that makes pictures smaller does so with all, and each takes a second to tell from a loss.
+            const bool isSmaller = listed && listed->item.size >= 0;
+            if (isSmaller && m_rewritten >= mostRewritten) continue;
             error = CheckUpload(m_site, source.file, path, size);
+            if (!error && isSmaller) ++m_rewritten;
             if (!error) continue;
             if (!error.concernsItem()) return error;
             NoteFailure(m_result, source.path, error);
@@ -247,6 +251,7 @@ private:
         uint64_t size;
     };
     std::vector<Unchecked> m_unchecked;           // new files in the folder that is being filled
+    size_t m_rewritten = 0;                       // of them, by the server
     std::set<std::string> m_folders;              // those known to be there
     std::map<std::string, std::string> m_owners;  // by the name without case: the file that was sent under it
     SiteProgress m_progress;

@@ -13,8 +13,10 @@ uint32_t levelOf(const EngineRun& run) {
     return static_cast<uint32_t>(std::clamp<int64_t>(run.number("-mx=", 5), 0, 9));
 }
 
+// The engine fails when it does not get all its threads, which are up to two for each processor.
 uint32_t threadsOf(const EngineRun& run) {
-    return WorkerCount(std::max<int64_t>(run.number("-mmt=", 0), 0));
+    const unsigned wanted = WorkerCount(std::max<int64_t>(run.number("-mmt=", 0), 0));
+    return wanted > 1 && ThreadsToBeHad(2 * wanted) < 2 * wanted ? 1 : wanted;
 }
 
 // What users type in the 7-Zip program's spelling: "-m1=LZMA", "-md=64m", "-mfb273", "-ms=4g". The engine knows it all.

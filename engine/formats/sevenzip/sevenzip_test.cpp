@@ -10,6 +10,7 @@
 #include <map>
 
 #include "common/testing/folder_test.h"
+#include "common/testing/no_more_threads.h"
 #include "common/testing/refused_call.h"
 #include "common/text/texts.h"
 #include "engine/api/commands.h"
@@ -189,6 +190,13 @@ TEST_F(SevenZip, WhereFilesGoAllTheTimeAnUpdateEnds) {
     EXPECT_EQ(run('a', names), ArcFailed);
     EXPECT_EQ(result.failures.size(), 3u) << failures();
     EXPECT_EQ(read(archive), before);
+}
+
+TEST_F(SevenZip, ArePackedAndExtractedWhereNoMoreThreadsCanBeMade) {
+    const NoMoreThreads limit;
+    EXPECT_EQ(create(), ArcDone) << failures();
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "docs/a.txt"), std::string(100'000, 'a'));
 }
 
 TEST_F(SevenZip, CreatesWithEverySwitch) {
