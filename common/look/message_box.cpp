@@ -101,7 +101,9 @@ public:
         column->addLayout(addButtons(flags, extras));
         column->setSizeConstraint(QLayout::SetFixedSize);
         if (extras.timeOut) startCountdown();
-        if (extras.isSeenFirst || (flags & buttonMask) == Box::OkOnly) LetBeSeenFirst(this);
+        const int buttons = flags & buttonMask;
+        const QKeySequence no = buttons == Box::YesNo ? m_answers.back()->shortcut() : QKeySequence();
+        if (extras.isSeenFirst || buttons == Box::OkOnly) LetBeSeenFirst(this, no.isEmpty() ? 0 : no[0].key());
     }
 
 private:

@@ -149,22 +149,23 @@ TEST(MessageBox, AHeldKeyMovesTheFocusOnceAnotherHasCounted) {
     QApplication::setDoubleClickInterval(usual);
 }
 
-TEST(MessageBox, ALetterAnswersOnlyAlone) {
+TEST(MessageBox, ALetterThatMayLoseSomethingAnswersOnlyAlone) {
     const int usual = QApplication::doubleClickInterval();
     QApplication::setDoubleClickInterval(0);
-    WhenDialogOpens([](QWidget* box) {
-        for (int word = 0; word < 5 && box->isVisible(); ++word) {
-            for (const int letter : {Qt::Key_N, Qt::Key_A, Qt::Key_N}) PressKey(box->windowHandle(), letter);
-            QCoreApplication::processEvents();
-        }
-        ASSERT_TRUE(box->isVisible());
-        EXPECT_TRUE(WaitFor([&] {
-            PressKey(box->windowHandle(), Qt::Key_N);
-            QCoreApplication::processEvents();
-            return !box->isVisible();
-        }));
+    const auto isAnsweredBy = [](const QWidget* box, std::initializer_list<Qt::Key> letters) {
+        for (const int letter : letters) PressKey(box->windowHandle(), letter);
+        QCoreApplication::processEvents();
+        return !box->isVisible();
+    };
+    WhenDialogOpens([&](QWidget* box) {
+        for (int word = 0; word < 5; ++word) ASSERT_FALSE(isAnsweredBy(box, {Qt::Key_N, Qt::Key_A, Qt::Key_N}));
+        EXPECT_TRUE(WaitFor([&] { return isAnsweredBy(box, {Qt::Key_N}); }));
     });
     EXPECT_EQ(AppMessageBox("?", Box::YesNoCancel, nullptr, {.isSeenFirst = true}), Button::No);
+    WhenDialogOpens([&](QWidget* box) {
+        EXPECT_TRUE(WaitFor([&] { return isAnsweredBy(box, {Qt::Key_N, Qt::Key_Down}); }));
+    });
+    EXPECT_EQ(AppMessageBox("?", Box::YesNo, nullptr, {.isSeenFirst = true}), Button::No);
     QApplication::setDoubleClickInterval(usual);
 }
 

@@ -10,17 +10,17 @@
 
 namespace {
 
-bool isLetter(const QEvent& press) {
+bool isLetter(const QEvent& press, int except) {
     if (press.type() != QEvent::KeyPress) return false;
     const auto& key = static_cast<const QKeyEvent&>(press);
     const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
-    return key.key() > Qt::Key_Space && key.key() < Qt::Key_Escape && !isCommand;
+    return key.key() > Qt::Key_Space && key.key() < Qt::Key_Escape && key.key() != except && !isCommand;
 }
 
 // In front of the dialog's window: what it swallows reaches no control.
 class SeenFirst : public QObject {
 public:
-    explicit SeenFirst(QDialog* dialog) : QObject(dialog), m_dialog(dialog) {
+    SeenFirst(QDialog* dialog, int harmless) : QObject(dialog), m_dialog(dialog), m_harmless(harmless) {
         m_pause.setSingleShot(true);
         m_pause.setInterval(QApplication::doubleClickInterval());
         connect(&m_pause, &QTimer::timeout, this, &SeenFirst::passLetter);
@@ -38,7 +38,7 @@ private:
         if (!isPress || event == m_passed || !receiver->isWindowType() || receiver != m_dialog->windowHandle())
             return false;
         const bool isTooSoon = m_pause.isActive() || (isHeld && !m_isSeen);
-        if (!isTooSoon && !isLetter(*event)) {
+        if (!isTooSoon && !isLetter(*event, m_harmless)) {
             m_isSeen = true;
             return false;
         }
@@ -59,6 +59,7 @@ private:
     }
 
     QDialog* m_dialog;
+    const int m_harmless;
     QTimer m_pause;
     HeldKey m_key;
     bool m_isSeen = false;                // so a key that is held down moves the focus or scrolls the text
@@ -68,6 +69,6 @@ private:
 
 }  // namespace
 
-void LetBeSeenFirst(QDialog* dialog) {
-    new SeenFirst(dialog);
+void LetBeSeenFirst(QDialog* dialog, int harmless) {
+    new SeenFirst(dialog, harmless);
 }
