@@ -184,7 +184,7 @@ void BindChangeCommands(CMainFrame& window) {
     auto* const nextName = new NextName(window);  // which belongs to the window
     QObject::connect(&list, &CKAVOROView::nameEntered, &window, [&, nextName](uint32_t entry, const QString& name) {
         if (document.operation()) return nextName->storeLater(entry, name);
-        if (!RenameTyped(window, document.current(), entry, name)) list.editName(entry, name);
+        if (!nextName->store(document.current(), entry, name)) list.editName(entry, name);
     });
     QObject::connect(&tree, &CKAVOROTree::nameEntered, &window, [&](uint32_t folder, const QString& name) {
         const bool isSettled = folder == ArcEntryMap::None ? renameArchive(window, name)

@@ -363,6 +363,8 @@ TEST_F(ChangeCommands, ANameMayBeTypedWhileTheLastOneIsStored) {
     });
     const auto typeBehind = [&] {
         ASSERT_TRUE(window.document().operation());
+        typeKeys({{Qt::Key_F2, ""}, {Qt::Key_Z, "z"}, {Qt::Key_0, "0"}, {Qt::Key_Return, "\r"}});  // was a slip
+        typeKeys({{Qt::Key_F2, ""}, {Qt::Key_Return, "\r"}});  // another key slipped
         typeKeys({{Qt::Key_Down, ""}, {Qt::Key_F2, ""}, {Qt::Key_Z, "z"}, {Qt::Key_2, "2"}, {Qt::Key_Return, "\r"}});
         typeKeys({{Qt::Key_Down, ""}, {Qt::Key_F2, ""}, {Qt::Key_Z, "z"}});
         untilStored.start(1);
@@ -375,7 +377,7 @@ TEST_F(ChangeCommands, ANameMayBeTypedWhileTheLastOneIsStored) {
         Qt::SingleShotConnection);
     type(window.list(), "z1.txt", Qt::Key_Return);
     EXPECT_TRUE(WaitFor([&] { return entries().find("docs/zx.txt") != ArcEntryMap::None; }));
-    EXPECT_EQ(sums({"docs/z1.txt", "docs/z2.txt", "docs/zx.txt"}), before) << "each name is where it was typed";
+    EXPECT_EQ(sums({"docs/z0.txt", "docs/z2.txt", "docs/zx.txt"}), before) << "each name is where it was typed";
     EXPECT_TRUE(user.said.empty());
 }
 

@@ -11,6 +11,8 @@
 #include "app/views/entry_names.h"
 #include "app/views/entry_view.h"
 #include "app/views/name_field.h"
+#include "common/look/text.h"
+#include "common/text/path_words.h"
 
 NextName::NextName(CMainFrame& window) : QObject(&window), m_window(window) {
     constexpr int quiet = 3000;  // milliseconds, after which nobody types names one after the other
@@ -62,10 +64,27 @@ bool NextName::eventFilter(QObject* watched, QEvent* event) {
     return true;
 }
 
+bool NextName::store(TabData& tab, uint32_t entry, const QString& typed) {
+    if (entry >= tab.entries->size()) return true;
+    const std::shared_ptr<TabData> kept = tab.shared_from_this();
+    const std::string before = tab.entries->path(entry);
+    const std::string after = PathIn(FolderOf(before), FromQString(typed.trimmed()));
+    const bool isSettled = RenameTyped(m_window, tab, entry, typed);
+    if (tab.entries->find(before) != ArcEntryMap::None || tab.entries->find(after) == ArcEntryMap::None)
+        return isSettled;
+    // Who corrects a slip at once has seen the old name, and so has who went on inside a folder.
+    for (Name& next : m_names) {
+        std::string& path = next.entry.path;
+        if (next.tab == kept && IsWithin(path, before)) path = after + path.substr(before.size());
+    }
+    return isSettled;
+}
+
 void NextName::storeLater(uint32_t entry, const QString& typed) {
     CKAVORODoc& document = m_window.document();
     TabData& tab = document.current();
-    if (entry >= tab.entries->size()) return;
+    // Unchanged it is no name to give: the entry may just be getting another one.
+    if (entry >= tab.entries->size() || FromQString(typed) == tab.entries->name(entry)) return;
     m_names.push_back({tab.shared_from_this(), SelectedNames(*tab.entries, {entry}).front(), typed});
     document.whenIdle([this] { storeNext(); });
 }
@@ -78,5 +97,5 @@ void NextName::storeNext() {
     if (!m_window.document().findTab(std::weak_ptr(next.tab)) ||
         !FindEntriesAgain(&m_window, *next.tab->entries, NamedFor::Changing, names))
         return;
-    RenameTyped(m_window, *next.tab, next.tab->entries->findNamed(names.front()), next.typed);
+    store(*next.tab, next.tab->entries->findNamed(names.front()), next.typed);
 }

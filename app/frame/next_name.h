@@ -16,6 +16,9 @@ class NextName : public QObject {
 public:
     explicit NextName(CMainFrame& window);
 
+    // What is typed meanwhile for the same entry finds it under its new name. False: that name cannot be, and the user
+    // has been told.
+    bool store(TabData& tab, uint32_t entry, const QString& typed);
     // For a name that is entered while the archive is at work.
     void storeLater(uint32_t entry, const QString& typed);
 
