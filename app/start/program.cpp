@@ -58,11 +58,13 @@ namespace {
 int signalSockets[2];
 volatile time_t interruptedAt = 0;  // by Ctrl+C
 
-// Work on a share that no longer answers never ends, so Ctrl+C ends the program at once when it comes again. Some
-// programs send one signal twice in the same moment.
+// Work on a share that no longer answers never ends, so Ctrl+C ends the program at once when it comes again. Before
+// that the first one gets the time to remove what is unfinished or decrypted: an impatient second one would leave it
+// there.
 void tellSignal(int number) {
+    constexpr time_t enoughToEnd = 5;
     const time_t now = time(nullptr);
-    if (number == SIGINT && interruptedAt && now > interruptedAt + 1) {
+    if (number == SIGINT && interruptedAt && now > interruptedAt + enoughToEnd) {
         signal(SIGINT, SIG_DFL);
         raise(SIGINT);  // comes when this function has returned
     }

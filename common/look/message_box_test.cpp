@@ -131,6 +131,24 @@ TEST(MessageBox, AnEnterThatIsStillHeldDoesNotAnswerEither) {
     QApplication::setDoubleClickInterval(usual);
 }
 
+TEST(MessageBox, AHeldKeyMovesTheFocusOnceAnotherHasCounted) {
+    const int usual = QApplication::doubleClickInterval();
+    QApplication::setDoubleClickInterval(0);
+    WhenDialogOpens([](QWidget* box) {
+        const QWidget* const first = box->focusWidget();
+        EXPECT_TRUE(WaitFor([&] {
+            PressKey(box->windowHandle(), Qt::Key_Tab);
+            return box->focusWidget() != first;
+        }));
+        QKeyEvent repeated(QEvent::KeyPress, Qt::Key_Tab, Qt::NoModifier, "\t", true);
+        QApplication::sendEvent(box->windowHandle(), &repeated);
+        EXPECT_EQ(box->focusWidget(), first);
+        box->close();
+    });
+    AppMessageBox("?", Box::YesNo, nullptr, {.isSeenFirst = true});
+    QApplication::setDoubleClickInterval(usual);
+}
+
 TEST(MessageBox, ALetterAnswersOnlyAlone) {
     const int usual = QApplication::doubleClickInterval();
     QApplication::setDoubleClickInterval(0);

@@ -37,8 +37,11 @@ private:
             type == QEvent::KeyPress || type == QEvent::MouseButtonPress || type == QEvent::MouseButtonDblClick;
         if (!isPress || event == m_passed || !receiver->isWindowType() || receiver != m_dialog->windowHandle())
             return false;
-        const bool isTooSoon = isHeld || m_pause.isActive();
-        if (!isTooSoon && !isLetter(*event)) return false;
+        const bool isTooSoon = m_pause.isActive() || (isHeld && !m_isSeen);
+        if (!isTooSoon && !isLetter(*event)) {
+            m_isSeen = true;
+            return false;
+        }
         if (!isTooSoon)
             m_letter.reset(static_cast<QKeyEvent*>(event)->clone());
         else if (!isHeld)
@@ -58,6 +61,7 @@ private:
     QDialog* m_dialog;
     QTimer m_pause;
     HeldKey m_key;
+    bool m_isSeen = false;                // so a key that is held down moves the focus or scrolls the text
     std::unique_ptr<QKeyEvent> m_letter;  // waits whether others follow
     const QEvent* m_passed = nullptr;
 };

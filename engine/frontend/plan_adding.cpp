@@ -56,13 +56,24 @@ bool hasComeSince(const std::string& source, FileTime time) {
     });
 }
 
+bool hasOtherSize(const NewItem& coming, const ArcEntry& there) {
+    return coming.linkTarget.empty() && there.size >= 0 && coming.size != uint64_t(there.size);
+}
+
 // Also an older file is another state of its entry.
 bool isOther(const NewItem& coming, const ArcEntry& there) {
-    const bool hasOtherSize = coming.linkTarget.empty() && there.size >= 0 && coming.size != uint64_t(there.size);
     // Times that DOS cannot tell are all the same to it.
     const bool isOlder = IsLater(earliestTimeOf(there), coming.writeTime, coming.writeTime, there.timeKind) &&
                          (there.timeKind != TimeDos || ToDosTime(coming.writeTime) != ToDosTime(there.writeTime));
-    return hasOtherSize || isOlder;
+    return hasOtherSize(coming, there) || isOlder;
+}
+
+// Summer time or another zone makes all files on a FAT disk older than their entries, or than DOS times of these.
+bool isOlderByZone(const NewItem& coming, const ArcEntry& there) {
+    constexpr uint64_t second = 1'000'000'000, dosStep = 2 * second, zoneStep = 15 * 60 * second;
+    const uint64_t apart = uint64_t(there.writeTime) - uint64_t(coming.writeTime) + dosStep;
+    return !hasOtherSize(coming, there) && apart >= zoneStep && apart <= WidestZoneShift + 2 * dosStep &&
+           apart % zoneStep <= 2 * dosStep;
 }
 
 // A former version was put back, or one was renamed over the newer one. Where it has been since before the entry's time
@@ -249,7 +260,10 @@ private:
                 append(item);
             }
             const bool isByTime = m_overwrite == Overwrite::Newer || m_overwrite == Overwrite::Changed;
-            if (answer == ZelborNo) m_run.skipped(isByTime && isOther(item, m_old.facts(there.old)));
+            if (answer == ZelborNo) {
+                const ArcEntry facts = m_old.facts(there.old);
+                m_run.skipped(isByTime && isOther(item, facts) && !isOlderByZone(item, facts));
+            }
             if (answer == ZelborNo && m_overwrite != Overwrite::Ask) m_upToDate.emplace(place, std::move(item.source));
         }
     }

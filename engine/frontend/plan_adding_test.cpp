@@ -164,14 +164,17 @@ TEST_F(AddingToCab, StoresNothingAgainWhereTheArchiveTakesItsNewestTime) {
 // Scripts delete the files that they have added.
 TEST_F(AddingToZip, CountsTheFilesThatDifferFromNewerEntries) {
     command.overwrite = Overwrite::Newer;
-    for (const char* name : {"a", "b", "same"}) put(name, "new");
-    EXPECT_EQ(run('a', {{"a"}, {"b"}, {"same"}}), ArcDone) << failures();
+    const auto date = [&](const char* name, int64_t seconds) {
+        std::error_code trouble;
+        EXPECT_TRUE(SetFileTimes(source / name, FromUnixTime(seconds), NoTime, trouble));
+    };
+    for (const char* name : {"a", "b", "same", "summer"}) put(name, "new");
+    date("summer", 1'000'003'600);
+    EXPECT_EQ(run('a', {{"a"}, {"b"}, {"same"}, {"summer"}}), ArcDone) << failures();
     put("a", "another");
-    std::error_code trouble;
-    for (const char* name : {"a", "b"})
-        EXPECT_TRUE(SetFileTimes(source / name, FromUnixTime(1'000'000'000), NoTime, trouble));
-    EXPECT_EQ(run('a', {{"a"}, {"b"}, {"same"}}), ArcNothingToDo);
-    EXPECT_EQ(result.skipped, 3u);
+    for (const char* name : {"a", "b", "summer"}) date(name, 1'000'000'000);  // FAT disks shift by an hour
+    EXPECT_EQ(run('a', {{"a"}, {"b"}, {"same"}, {"summer"}}), ArcNothingToDo);
+    EXPECT_EQ(result.skipped, 4u);
     EXPECT_EQ(result.notNewer, 2u);
 }
 
