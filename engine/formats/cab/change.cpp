@@ -364,12 +364,15 @@ private:
             CabBlockReader::State state;
             uint64_t length = 0;
             while ((state = blocks.next()) == CabBlockReader::Good && !m_run.cancelled()) length += blocks.length();
-            // Zeros in place of the blocks read as sound ones without data.
-            const bool isThere = std::ranges::all_of(files[folder], [&](uint32_t index) {
-                const CabFile& file = m_cabinet.files()[index];
-                return uint64_t{file.offset} + file.size <= length;
-            });
-            if (state == CabBlockReader::End && isThere) {
+            if (state == CabBlockReader::End) {
+                // Zeros in place of the blocks read as sound ones without data.
+                std::erase_if(files[folder], [&](uint32_t index) {
+                    const CabFile& file = m_cabinet.files()[index];
+                    if (uint64_t{file.offset} + file.size <= length) return false;
+                    m_run.failed(file.path, GetText(Str::ArchiveIsBroken));
+                    changes = true;
+                    return true;
+                });
                 keep(folder, files[folder]);
             } else {
                 packAgain(folder, files[folder]);
