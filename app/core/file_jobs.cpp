@@ -223,6 +223,10 @@ public:
             return true;
         }
         const bool isFolder = fs::is_directory(fs::symlink_status(path, trouble));
+        if (isFolder && m_mayStillGo) {
+            removeWhatMayGo(path);
+            return !m_cancel;
+        }
         const bool gone = isFolder ? RemoveFolderTree(path, trouble, m_cancel) : fs::remove(path, trouble);
         if (!gone && m_cancel) return false;
         if (!gone) m_run.fail(path, trouble ? trouble : std::make_error_code(std::errc::no_such_file_or_directory));
@@ -230,6 +234,31 @@ public:
     }
 
 private:
+    // A large folder takes minutes, in which others may save into it: each file is asked about just before it goes.
+    // False when anything stays.
+    bool removeWhatMayGo(const fs::path& path) {
+        std::error_code trouble;
+        const fs::file_status status = fs::symlink_status(path, trouble);
+        if (status.type() == fs::file_type::not_found) return true;  // others have removed it
+        bool isEmpty = true, isEmptied = true;
+        if (fs::is_directory(status)) {
+            if ((status.permissions() & fs::perms::owner_all) != fs::perms::owner_all)
+                fs::permissions(path, fs::perms::owner_all, trouble);
+            std::vector<fs::path> below;
+            fs::directory_iterator at(path, trouble);
+            for (const fs::directory_iterator end; !trouble && at != end; at.increment(trouble))
+                below.push_back(at->path());
+            isEmpty = below.empty();
+            for (const fs::path& one : below) isEmptied = !m_cancel && removeWhatMayGo(one) && isEmptied;
+        }
+        if (m_cancel || !isEmptied) return false;
+        if (!trouble && isEmpty && !m_mayStillGo(path))
+            trouble = std::make_error_code(std::errc::device_or_resource_busy);
+        if (!trouble) fs::remove(path, trouble);
+        if (trouble) m_run.fail(path, trouble);
+        return !trouble;
+    }
+
     // The first item's answer holds for the others: a script gives one, whatever it removes.
     bool mayDelete(const std::string& path, bool isLast) {
         if (m_mayDelete) return *m_mayDelete;

@@ -44,6 +44,7 @@ struct FileJobOptions {
     // keeps being a link to the new contents.
     bool followLinks = false;
     // What goes for good may have changed while the user was asked about that, or while others went. False: it stays.
+    // Asked for each item, and then for everything in a folder.
     std::function<bool(const std::string& path)> mayStillGo = {};
 };
 struct FileJobResult {

@@ -198,6 +198,22 @@ TEST_F(FileJobs, WhatIsSavedWhileOthersAreDeletedStays) {
     EXPECT_TRUE(IsThere(folder / "two"));
 }
 
+TEST_F(FileJobs, WhatIsSavedIntoAFolderWhileItIsDeletedStays) {
+    const fs::path project = folder / "project";
+    for (const char* name : {"a/one", "b/two"}) {
+        fs::create_directories((project / name).parent_path());
+        write(project / name, name);
+    }
+    fs::create_directory(project / "c");
+    const FileJobOptions options{.mayStillGo = [&](const std::string& path) {
+        if (path == project / "a/one") write(project / "a/new", "new");
+        return path != project / "b/two";
+    }};
+    EXPECT_FALSE(CopyFileWithProgress(nullptr, {project}, {}, FileJob::Delete, options).done);
+    for (const char* name : {"a/one", "c"}) EXPECT_FALSE(IsThere(project / name)) << name;
+    for (const char* name : {"a/new", "b/two"}) EXPECT_TRUE(IsThere(project / name)) << name;
+}
+
 TEST_F(FileJobs, TheTrashKnowsWhereEverythingBelongs) {
     const fs::path trash = fs::path(getenv("XDG_DATA_HOME")) / "Trash";
     const std::pair<std::string, std::string> names[] = {

@@ -269,7 +269,8 @@ private:
                    question.contains("書庫から開いたファイル") || question.contains("編集したファイル")) {
             for (const auto& one : document().tabs()) {
                 for (const OpenedItem& item : one->openedItems) {
-                    if (wish == Button::No && (isAboutAll ? item.isEdited() : question.contains(ToQString(item.entry))))
+                    const bool isNamed = question.section("\n書庫: ", 0, 0).contains(ToQString(item.entry));
+                    if (wish == Button::No && (isAboutAll ? item.isEdited() : isNamed))
                         m_works.giveUp(Works::textOf(item.file));
                 }
             }

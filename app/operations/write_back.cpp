@@ -12,6 +12,7 @@
 #include "app/core/look_up.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/document/work_archives.h"
 #include "app/operations/batch.h"
 #include "app/operations/selection_stays.h"
 #include "common/archives/meant_entry.h"
@@ -148,10 +149,15 @@ int ask(const QString& question, const std::vector<OpenedItem*>& items, const QS
     return AppMessageBox(question + loss + names, Box::YesNoCancel | Box::Question, nullptr, {.isSeenFirst = true});
 }
 
-int askAboutAll(const std::vector<OpenedItem*>& items) {
+// Many archives hold entries of the same names, and the question may lie over the window with another one.
+QString archiveLine(const TabData& tab) {
+    return "\n書庫: " + ToQString(IsWorkCopy(tab.path) ? tab.title : tab.path);
+}
+
+int askAboutAll(const TabData& tab, const std::vector<OpenedItem*>& items) {
     const QString count = QString::number(items.size());
     return ask("書庫内の " + count + " 個のファイルは変更されています。\n書庫を更新しますか？\n", items,
-               EntryLines(items));
+               EntryLines(items) + "\n" + archiveLine(tab));
 }
 
 // What was saved during the question is offered again.
@@ -225,13 +231,14 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
     }
     std::vector<OpenedItem*> offered = toOffer(tab, when);
     std::optional<int> answerForAll;
-    if (offered.size() > mostQuestions) answerForAll = askAboutAll(offered);
+    if (offered.size() > mostQuestions) answerForAll = askAboutAll(tab, offered);
     for (size_t at = 0; at < offered.size(); ++at) {
         OpenedItem* const item = offered[at];
         // The click that brought the user back may have selected another entry.
         const SelectionStays selectionStays(tab, tab.entries->find(item->entry));
-        const int answer =
-            answerForAll ? *answerForAll : ask(Tr(Str::OpenedFileChangedUpdateQuestion, item->entry), {item});
+        const int answer = answerForAll
+                               ? *answerForAll
+                               : ask(Tr(Str::OpenedFileChangedUpdateQuestion, item->entry), {item}, archiveLine(tab));
         if (answer == Button::No) {
             giveUp(*item);
         } else if (answer != Button::Yes) {  // no more questions for now: neither about the others

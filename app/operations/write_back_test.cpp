@@ -94,6 +94,7 @@ TEST_F(WriteBack, OfSeveralEntriesWithOneNameOnlyTheOpenedOneChanges) {
         ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
         EXPECT_TRUE(WriteBackOpenedItems(document, tab));
         EXPECT_EQ(texts(), "one|" + std::string(text) + "|x|three");
+        EXPECT_TRUE(user.said.at(0).endsWith("書庫: a.zip")) << "others hold such entries, too";
     }
     EXPECT_EQ(std::ifstream(copies[1]).get(), 't') << "each has a copy of its own";
 }

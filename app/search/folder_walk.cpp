@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "common/base/places.h"
+
 namespace fs = std::filesystem;
 
 namespace {
@@ -20,10 +22,22 @@ bool leadsToElsewhere(const fs::path& link) {
     return fs::read_symlink(link, isNoLink).is_absolute();
 }
 
+// Device and inode. Nothing: it is not there.
+std::optional<std::pair<uint64_t, uint64_t>> identityOf(const fs::path& folder) {
+    struct stat status {};
+    if (stat(folder.c_str(), &status) != 0) return std::nullopt;
+    return std::pair(status.st_dev, status.st_ino);
+}
+
 }  // namespace
 
+// Below the home folder lie our own copies of archives that were opened on a site or inside another one. Who found an
+// entry there and edited it would look for his text in the real archive in vain.
 FolderWalk::FolderWalk(const std::string& top, bool subFolders, const std::atomic<bool>& stop, Trouble unreadable)
-    : m_subFolders(subFolders), m_stop(stop), m_unreadable(std::move(unreadable)), m_folders{top} {}
+    : m_subFolders(subFolders), m_stop(stop), m_unreadable(std::move(unreadable)), m_folders{top} {
+    const auto copies = identityOf(UserFolder(UserPlace::Cache) / "work");
+    if (copies && copies != identityOf(top)) m_entered.insert(*copies);
+}
 
 // Links come after all real folders, so that what can be reached both ways is named by its own path.
 std::optional<std::string> FolderWalk::next() {
@@ -35,8 +49,8 @@ std::optional<std::string> FolderWalk::next() {
 }
 
 void FolderWalk::enter(const fs::path& folder) {
-    struct stat status {};
-    if (stat(folder.c_str(), &status) == 0 && !m_entered.emplace(status.st_dev, status.st_ino).second) return;
+    const auto identity = identityOf(folder);
+    if (identity && !m_entered.insert(*identity).second) return;
     const auto foldersBefore = std::ssize(m_folders);
     std::error_code trouble, gone;
     for (fs::directory_iterator at(folder, trouble), end; !trouble && at != end && !m_stop; at.increment(trouble)) {

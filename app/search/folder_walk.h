@@ -12,7 +12,7 @@
 #include <vector>
 
 // The regular files in and below a folder, handed out one by one to any number of threads. Links are followed, and each
-// folder is entered once, so a link that leads back does no harm.
+// folder is entered once, so a link that leads back does no harm. The program's own work folders are left out.
 class FolderWalk {
 public:
     using Trouble = std::function<void(const std::string& folder, const std::error_code& reason)>;

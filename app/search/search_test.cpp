@@ -13,6 +13,8 @@
 #include "app/search/found_actions.h"
 #include "app/search/result_list.h"
 #include "app/search/search_window.h"
+#include "common/base/places.h"
+#include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/history.h"
 #include "common/settings/profile.h"
@@ -113,6 +115,18 @@ TEST_F(Search, TriesTheFilesThatFormatsAndTargetName) {
     EXPECT_EQ(search(), (Names{"cut.zip:cut", "x.dat:a.txt", "x.zip:a.txt"})) << "a volume is no archive of its own";
     EXPECT_EQ(failed, Names());
     EXPECT_EQ(SearchPatterns("abc; *.txt;;docs/a"), "*abc*;*.txt;docs/a;");
+}
+
+TEST_F(Search, LeavesOutOwnCopiesOfArchives) {
+    std::error_code trouble;
+    const std::filesystem::path copies = CreateTempWorkFolder("opened", trouble);
+    run("zip -q ../all/x.zip a.txt && cp ../all/x.zip '" + (copies / "copy.zip").string() + "'");
+    const std::filesystem::path cache = UserFolder(UserPlace::Cache);
+    std::filesystem::create_directory_symlink(cache, folder / "all/cache");
+    EXPECT_EQ(search(), Names{"x.zip:a.txt"});
+    request.folder = cache / "work";
+    EXPECT_EQ(search().count("copy.zip:a.txt"), 1u) << "who looks there, means them";
+    std::filesystem::remove_all(copies);
 }
 
 TEST_F(Search, FindsHardLinksSingleStreamsAndLeavesNamesThatLeadOutAlone) {

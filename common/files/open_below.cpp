@@ -25,7 +25,7 @@ bool leadsOut(std::string_view path) {
 }
 
 // For sandboxes that refuse openat2: part by part, each opened without following links.
-int openByParts(int folder, const std::string& path) {
+int openByParts(int folder, const std::string& path, int flags) {
     Descriptor reached;
     size_t start = 0;
     for (size_t end = path.find('/'); end != std::string::npos; start = end + 1, end = path.find('/', start)) {
@@ -36,17 +36,17 @@ int openByParts(int folder, const std::string& path) {
         if (!next) return -1;
         reached = std::move(next);
     }
-    return openat(reached ? reached.get() : folder, path.c_str() + start, asFolder | O_NOFOLLOW);
+    return openat(reached ? reached.get() : folder, path.c_str() + start, flags | O_NOFOLLOW);
 }
 
-int openInside(int folder, const std::string& path) {
+int openInside(int folder, const std::string& path, int flags = asFolder) {
     open_how how{};
-    how.flags = asFolder;
+    how.flags = static_cast<unsigned>(flags);
     how.resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS;
     for (int tries = 0; tries < 100; ++tries) {  // EAGAIN: something in the path was renamed meanwhile
         const long opened = syscall(SYS_openat2, folder, path.c_str(), &how, sizeof how);
         if (opened >= 0) return static_cast<int>(opened);
-        if (errno == ENOSYS || errno == EPERM) return openByParts(folder, path);
+        if (errno == ENOSYS || errno == EPERM) return openByParts(folder, path, flags);
         if (errno != EAGAIN) return -1;
     }
     return -1;
@@ -83,20 +83,16 @@ Descriptor OpenFoundFile(const std::string& path, size_t followed, std::error_co
     constexpr int flags = O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC;  // a pipe must not stop us
     Descriptor file;
     reason.clear();
-    if (followed >= path.size()) {
+    const size_t below = path.find_first_not_of('/', followed);
+    if (below == path.npos) {
         file.reset(open(path.c_str(), flags));
         if (!file) reason = lastError();
         return file;
     }
     const std::string start = followed ? path.substr(0, followed) : path.starts_with('/') ? "/" : ".";
-    const std::string below = path.substr(path.find_first_not_of('/', followed));
     const Descriptor top(open(start.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    if (!top) reason = lastError();
-    Descriptor folder;  // not for the top: that may be one that nobody may list
-    if (top && below.find('/') != below.npos)
-        folder = OpenFolderBelow(top.get(), FolderOf(below), MissingFolders::Refuse, reason);
-    if (reason) return file;
-    file.reset(openat(folder ? folder.get() : top.get(), LastPart(below).c_str(), flags | O_NOFOLLOW));
+    // The folders are only passed: they may be ones that nobody may list, and a share would list each for every file.
+    if (top) file.reset(openInside(top.get(), path.substr(below), flags));
     if (!file) reason = lastError();
     return file;
 }

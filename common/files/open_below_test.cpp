@@ -45,6 +45,7 @@ void staysInside() {
     EXPECT_FALSE(OpenFoundFile(found, folder.native().size(), reason));
     EXPECT_EQ(reason, std::errc::too_many_symbolic_link_levels);
     EXPECT_TRUE(OpenFoundFile(outside / "secret", 0, reason)) << reason.message();
+    EXPECT_TRUE(OpenFoundFile(named.substr(0, named.rfind('/') + 1), (folder / "link").native().size(), reason));
 }
 
 TEST(OpenBelow, StaysInside) {

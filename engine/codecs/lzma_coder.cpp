@@ -18,14 +18,13 @@ constexpr unsigned mostThreads = 1000;  // of the library
 class LzmaDecoder : public DecoderBase {
 public:
     LzmaDecoder(ByteSource& packed, bool xz, unsigned threads)
-        : DecoderBase(packed), m_xz(xz), m_threads(threads > 1 ? ThreadsToBeHad(std::min(threads, mostThreads)) : 1) {
-        beginStream();
-    }
+        : DecoderBase(packed), m_xz(xz), m_threads(std::clamp(threads, 1u, mostThreads)) {}
     ~LzmaDecoder() override { lzma_end(&m_stream); }
 
     ptrdiff_t read(char* buffer, size_t room) override {
         if (!reason.empty()) return -1;
         if (m_ended) return 0;
+        if (!m_isBegun) begin();
         m_stream.next_out = reinterpret_cast<uint8_t*>(buffer);
         m_stream.avail_out = room;
         while (m_stream.avail_out == room) {
@@ -50,6 +49,16 @@ public:
     }
 
 private:
+    // To start threads for a small file takes longer than to unpack it.
+    void begin() {
+        constexpr size_t smallFile = 32 * 1024;
+        m_isBegun = true;
+        more();
+        if (m_stream.avail_in < smallFile) m_threads = 1;
+        if (m_threads > 1) m_threads = ThreadsToBeHad(m_threads);
+        beginStream();
+    }
+
     void beginStream() {
         lzma_mt options{};
         options.flags = LZMA_TELL_UNSUPPORTED_CHECK;
@@ -85,9 +94,9 @@ private:
     static constexpr int firstOfMark = 0xFD;  // of an .xz stream; the older format has none
 
     const bool m_xz;
-    const unsigned m_threads;
+    unsigned m_threads;
     lzma_stream m_stream = LZMA_STREAM_INIT;
-    bool m_isBetween = false, m_isAllRead = false, m_ended = false;
+    bool m_isBegun = false, m_isBetween = false, m_isAllRead = false, m_ended = false;
 };
 
 class LzmaEncoder : public ByteSink {

@@ -65,13 +65,30 @@ bool isEucJpText(std::string_view name, size_t& kana) {
     return true;
 }
 
+// What stands between two Latin words also in Japanese names: "Angela’s", "song（live）", "web･mail", "mac用font".
+bool mayJoinLatin(std::string_view letter) {
+    constexpr std::string_view marks = "fijuvwxyz", dot = "\xA5", use = "\x97\x70";  // marks: ’（）「」『』【】
+    return letter == dot || letter == use || (letter[0] == '\x81' && marks.find(letter[1]) != marks.npos);
+}
+
+// Two Japanese syllables in a row. Hardly any other text reads like that.
+bool hasKana(std::string_view name) {
+    const auto isKana = [&](size_t at) {
+        const int letter = static_cast<uint8_t>(name[at]) << 8 | static_cast<uint8_t>(name[at + 1]);
+        return (letter >= 0x829F && letter <= 0x82F1) || (letter >= 0x8340 && letter <= 0x8396);
+    };
+    for (size_t at = 0; at + 3 < name.size(); ++at) {
+        if (isKana(at) && isKana(at + 2)) return true;
+    }
+    return false;
+}
+
 // Whether a name that reads as a Japanese one is hardly meant so. A Japanese letter within a Latin word is an accented
 // one of a Western page, which often took the letter behind it along: "Erklärung" reads as "Erklвung". And in names
 // hardly anybody uses the letters that Windows lets its users draw.
 bool isHardlyJapanese(std::string_view name) {
     constexpr auto isSmall = [](char byte) { return byte >= 'a' && byte <= 'z'; };
     constexpr uint8_t firstHalfWidth = 0xA0, lastHalfWidth = 0xDF, firstDrawn = 0xF0, lastDrawn = 0xF9;
-    constexpr std::string_view apostrophe = "\x81\x66", dot = "\xA5";  // as in "Angela’s" and "web･mail"
     bool isInWord = false;
     for (size_t at = 0; at < name.size();) {
         const auto lead = static_cast<uint8_t>(name[at]);
@@ -80,7 +97,7 @@ bool isHardlyJapanese(std::string_view name) {
         const std::string_view letter = name.substr(at, isPair ? 2 : 1);
         at += letter.size();
         const bool isWithin = isInWord && lead > 0x80 && at < name.size() && isSmall(name[at]);
-        if (isWithin && (!isPair || isSmall(letter[1])) && letter != apostrophe && letter != dot) return true;
+        if (isWithin && (!isPair || isSmall(letter[1])) && !mayJoinLatin(letter)) return true;
         isInWord = isSmall(letter[0]);
     }
     return false;
@@ -110,7 +127,10 @@ void NameCoding::look(std::string_view name) {
     m_hasOtherThanEuc |= !isEucJpText(name, m_eucKana);
     bool lossy = false;
     if (m_strange.empty()) DecodeText(name, m_page, &lossy);
-    if (lossy || (m_strange.empty() && m_page == japanese && isHardlyJapanese(name))) m_strange = name;
+    if (lossy) m_strange = name;
+    if (m_page != japanese || m_hasKana) return;
+    m_hasKana = hasKana(name);
+    if (m_doubted.empty() && isHardlyJapanese(name)) m_doubted = name;
 }
 
 std::optional<std::string> NameCoding::read(std::string_view name) const {

@@ -18,9 +18,10 @@ class NameCoding {
 public:
     explicit NameCoding(int codePage = OldCodePage());
 
-    void look(std::string_view name);                             // at each of them, before the first is read
-    bool isSettled() const;                                       // the others will change nothing
-    const std::string& unexplained() const { return m_strange; }  // the first that no usual coding explains
+    void look(std::string_view name);  // at each of them, before the first is read
+    bool isSettled() const;            // the others will change nothing
+    // The first that no usual coding explains. Where others are Japanese beyond doubt, one that only looks odd is, too.
+    const std::string& unexplained() const { return m_strange.empty() && !m_hasKana ? m_doubted : m_strange; }
     bool isEucJp() const { return m_mayBeEucJp && m_eucKana > 1 && !m_hasOtherThanEuc; }
     bool prefersPage() const { return !m_hasUtf8 && (m_hasOther || m_hasUnusualLetters); }
 
@@ -32,9 +33,10 @@ public:
 
 private:
     int m_page;
-    std::string m_strange;
+    std::string m_strange, m_doubted;
     bool m_mayBeEucJp;  // where the usual page is Japanese, too
-    bool m_hasUtf8 = false, m_hasOther = false, m_hasUnusualLetters = false, m_hasOtherThanEuc = false;
+    bool m_hasUtf8 = false, m_hasOther = false, m_hasUnusualLetters = false, m_hasOtherThanEuc = false,
+         m_hasKana = false;
     size_t m_eucKana = 0;
 };
 

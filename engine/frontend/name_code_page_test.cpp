@@ -85,11 +85,16 @@ TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
         {"webデザインab.txt", japanese, false}, {"ヂトab.txt", japanese, false},
         {"3年B組taro.txt", japanese, false},    {"Aﾁab ｶa.txt", japanese, false},
         {"Angela’s.txt", japanese, false},      {"web･mail.txt", japanese, false},
-        {"髙橋①.txt", japanese, false},
+        {"髙橋①.txt", japanese, false},         {"song（live）.mp3", japanese, false},
+        {"mac用font.txt", japanese, false},
     };
     for (const auto& each : cases) {
         NameCoding coding(japanese);
         coding.look(EncodeText(each.name, each.page));
         EXPECT_EQ(!coding.unexplained().empty(), each.isDoubted) << each.name;
     }
+    // Among Japanese names it is one of theirs.
+    NameCoding coding(japanese);
+    for (const char* name : {"cプロb.txt", "aドb.txt", "まとめ.txt"}) coding.look(EncodeText(name, japanese));
+    EXPECT_EQ(coding.unexplained(), "");
 }

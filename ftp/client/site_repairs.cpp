@@ -128,10 +128,11 @@ SiteError Site::exchange(const Remain& exchanged, bool isResumed) {
 SiteError Site::besideFreshFile(const std::string& path, const std::function<SiteError()>& work) {
     const std::string fresh = TemporaryRemotePath(path);
     SiteError error = m_session->upload(fresh, false, [] { return std::string_view(); });
+    if (error.code == SiteError::Refused) return error;  // nothing was made
     if (!error) error = work();
-    if (!error) error = m_session->removeFile(fresh);
-    if (error) leaveUndone({.path = fresh});
-    return error;
+    const SiteError removing = !error || error.concernsItem() ? m_session->removeFile(fresh) : error;
+    if (removing) leaveUndone({.path = fresh});
+    return error ? error : removing;
 }
 
 SiteError Site::readTimeToCompare(const std::string& path, RemoteItem& item) {

@@ -173,6 +173,24 @@ TEST_F(SevenZip, AFileWithABadSectorStaysOutAndTheEntryThatItWasToReplaceStays) 
     expectSound();
 }
 
+TEST_F(SevenZip, WhereFilesGoAllTheTimeAnUpdateEnds) {
+    const Names names = {{"1"}, {"2"}, {"3"}, {"4"}, {"5"}};
+    for (const ArcName& name : names) put(name.path, "old");
+    ASSERT_EQ(run('a', names), ArcDone);
+    const std::string before = read(archive);
+    for (const ArcName& name : names) put(name.path, "newer");
+    host.owner = &source;
+    host.started = [](void* owner, char, uint64_t, uint32_t) {
+        for (const char* name : {"1", "2", "3", "4"}) {
+            if (fs::remove(*static_cast<fs::path*>(owner) / name)) break;
+        }
+        return 0;
+    };
+    EXPECT_EQ(run('a', names), ArcFailed);
+    EXPECT_EQ(result.failures.size(), 3u) << failures();
+    EXPECT_EQ(read(archive), before);
+}
+
 TEST_F(SevenZip, CreatesWithEverySwitch) {
     const std::vector<std::string> cases[] = {
         {},

@@ -179,12 +179,14 @@ bool writeArchive(EngineRun& run, const Ref<OutArchive>& writer, const Archive* 
         return std::ranges::any_of(plan.items, [](const auto& item) { return item.fresh != ChangePlan::None; });
     };
     const bool isToAdd = adds();
-    for (;;) {
+    constexpr int mostTries = 3;  // where files go all the time there would be no end to it
+    for (int tries = 1;; ++tries) {
         const auto callback = make<Writing>(run, old, plan, password);
         Result result = writer->UpdateItems(out.get(), static_cast<uint32_t>(plan.items.size()), callback.get());
         const bool isMade = result == Ok && callback->settle(plan);
         if (result == Ok && isToAdd && !adds()) return false;
         if (isMade) return true;
+        if (result == Ok && tries == mostTries) return false;
         if (result == Ok) result = out->SetSize(0);
         if (result == Ok) result = out->Seek(0, SEEK_SET, nullptr);
         if (result == Ok) continue;
