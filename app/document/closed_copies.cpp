@@ -46,6 +46,12 @@ void ClosedCopies::takeBack(TabData& tab) {
     tab.openedItems = std::move(left.items);
 }
 
+bool ClosedCopies::has(const std::string& file) const {
+    return std::ranges::any_of(m_left, [&](const Left& left) {
+        return std::ranges::find(left.items, file, &OpenedItem::file) != left.items.end();
+    });
+}
+
 std::vector<std::shared_ptr<TabData>> ClosedCopies::takeAll() {
     std::vector<std::shared_ptr<TabData>> all;
     while (!m_left.empty()) {

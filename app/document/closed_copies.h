@@ -15,6 +15,9 @@ public:
     void leave(TabData& tab);
     // The tab shows another archive now, which may have been closed before.
     void takeBack(TabData& tab);
+    // Whether the file is the copy of an entry of theirs. It may lie among those of another archive, where the entry
+    // was.
+    bool has(const std::string& file) const;
     // All of it, as tabs that show their archives once more, for another window.
     std::vector<std::shared_ptr<TabData>> takeAll();
 

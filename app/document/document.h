@@ -78,6 +78,7 @@ public:
     bool detachInnerArchives(const std::string& folder);
 
     ClosedCopies& closedCopies() { return m_closedCopies; }
+    const ClosedCopies& closedCopies() const { return m_closedCopies; }
 
     // For the window's close event: asks about every tab. False when the user wants to keep one or is in a dialog or a
     // menu, and while an operation runs: it is asked to stop, and the next try closes the window.

@@ -383,8 +383,13 @@ TEST_F(Changes, SourcesGoOnlyWhenTheirEntriesAreThere) {
 
 TEST_F(Changes, AnEntryThatMovesToAnotherArchiveTakesItsEditsThere) {
     const std::string from = folder / "a.zip", to = folder / "b.zip";
-    for (const std::string& closed : {std::string(), from, to}) {
-        SCOPED_TRACE(closed);
+    for (const std::set<std::string>& closed :
+         std::initializer_list<std::set<std::string>>{{}, {from}, {to}, {from, to}}) {
+        SCOPED_TRACE(testing::PrintToString(closed));
+        const auto close = [&](const std::string& path) {
+            TabData* const tab = closed.contains(path) ? document.findTab(path) : nullptr;
+            return !tab || document.closeTab(*tab);
+        };
         makeArchive("a", zip);
         makeArchive("b", zip);
         TabData &target = open(to), &source = open(from);
@@ -394,11 +399,10 @@ TEST_F(Changes, AnEntryThatMovesToAnotherArchiveTakesItsEditsThere) {
         ScriptedUser user({{Button::Yes}, {Button::Yes}});
         ASSERT_TRUE(paste(source, {"docs/sub"}, target, "", true));
         for (const std::string text : {"edited", "and edited again"}) {
-            TabData* const closing = document.findTab(closed);
-            EXPECT_TRUE(!closing || closed != to || document.closeTab(*closing));
+            EXPECT_TRUE(close(to));
             std::ofstream(copy) << text;
-            EXPECT_TRUE(!closing || closed != from || document.closeTab(*closing));
-            EXPECT_TRUE(closed == to || CleanTempWorkFolders().empty()) << "nobody has forgotten it";
+            EXPECT_TRUE(close(from));
+            EXPECT_TRUE(closed.contains(to) || CleanTempWorkFolders().empty()) << "nobody has forgotten it";
             TabData& now = document.findTab(to) ? *document.findTab(to) : open(to);
             EXPECT_TRUE(WriteBackOpenedItems(document, now));
             EXPECT_EQ((*now.entries)[now.entries->find("sub/c")].size, text.size());

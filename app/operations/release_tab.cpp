@@ -54,7 +54,7 @@ std::vector<OpenedItem> madeBeside(const CKAVORODoc& document, const TabData& ta
     std::vector<OpenedItem> made;
     if (tab.workFolder.empty()) return made;
     for (const fs::path& file : WorkIn(tab.workFolder)) {
-        if (known.contains(file)) continue;
+        if (known.contains(file) || document.closedCopies().has(file)) continue;
         fs::path above = file.parent_path();
         while (!folders.contains(above) && above.has_relative_path()) above = above.parent_path();
         const auto folder = folders.find(above);

@@ -457,6 +457,27 @@ TEST_F(Cab, DamageIsToldAndRepaired) {
     EXPECT_EQ(run('F'), ArcSomeFailed);
     archive = command.targets[0];
     EXPECT_EQ(list(), "good");
+
+    const auto expectOneLost = [&](const std::string& kept) {
+        command.targets = {folder / "kept.cab"};
+        fs::remove(command.targets[0]);
+        EXPECT_EQ(run('F'), ArcSomeFailed) << "lost without a word";
+        archive = command.targets[0];
+        EXPECT_EQ(list(), kept);
+        EXPECT_EQ(run('t'), ArcDone) << result.log;
+    };
+    archive = folder / "short name.cab";
+    damaged = whole;
+    damaged[damaged.find("run.sh") + 5] = 0;  // so the next entry seems to begin too early, and has no name
+    write(damaged);
+    expectOneLost("readme.txt b.txt run.s");
+    archive = folder / "short data.cab";
+    writeForeign(0, {"abcdefgh"}, {fileOf("good", 0), fileOf("long", 4)});
+    damaged = read(archive);
+    constexpr size_t sizeToName = 16;
+    damaged[damaged.find("long") - sizeToName] = 5;  // one byte more than there is
+    write(damaged);
+    expectOneLost("good");
 }
 
 TEST_F(Cab, AFileWithinAnotherOneIsDamagedForTheTestToo) {

@@ -153,6 +153,7 @@ void Cabinet::Tables::readFiles(const Descriptor& file, CabVolume& volume, uint6
         entry.stored = name;
         files.push_back(std::move(entry));
     }
+    volume.lacksFiles = files.size() < number;
     volume.isDamaged |= files.size() != number || reader.position() < length;
 }
 
@@ -266,6 +267,10 @@ void Cabinet::append(CabVolume volume, Tables tables) {
 
 bool Cabinet::isDamaged() const {
     return std::any_of(m_parts.begin(), m_parts.end(), [](const CabVolume& volume) { return volume.isDamaged; });
+}
+
+bool Cabinet::lacksFiles() const {
+    return std::any_of(m_parts.begin(), m_parts.end(), [](const CabVolume& volume) { return volume.lacksFiles; });
 }
 
 bool Cabinet::isCut() const {

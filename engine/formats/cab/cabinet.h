@@ -56,6 +56,7 @@ struct CabVolume {
     uint16_t set = 0, number = 0;
     uint8_t folderReserve = 0, dataReserve = 0;  // bytes for other programs behind each folder entry and block header
     bool isDamaged = false;                      // the tables break off
+    bool lacksFiles = false;                     // so that fewer can be read than the header counts
     std::string previous, next;                  // names of the neighbours; empty at the ends of the set
 
     // Of the cabinet that was asked for: another program may put a changed one in its place while it is read.
@@ -110,6 +111,7 @@ public:
     const std::vector<CabFile>& files() const { return m_entries; }
     bool isSet() const { return m_parts.size() > 1 || !m_parts[0].previous.empty() || !m_parts[0].next.empty(); }
     bool isDamaged() const;  // the tables of a volume break off
+    bool lacksFiles() const;
     bool isCut() const;
     std::string method(const CabFile& file) const;  // as the user reads it
     // Where the next volume should be; empty when the last one is here.

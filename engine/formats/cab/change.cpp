@@ -348,6 +348,8 @@ private:
     bool repair() {
         std::vector<std::vector<uint32_t>> files(m_cabinet.folders().size());
         bool changes = m_cabinet.isDamaged() || m_cabinet.isCut();
+        if (m_cabinet.lacksFiles())
+            m_run.failed(m_run.command.archive, "失われた項目があります。その名前もわかりません。");
         for (uint32_t index = 0; index < m_cabinet.files().size(); ++index) {
             const CabFile& file = m_cabinet.files()[index];
             if (file.folder < files.size()) {
@@ -360,8 +362,17 @@ private:
         for (uint32_t folder = 0; folder < files.size() && !m_run.cancelled(); ++folder) {
             CabBlockReader blocks(m_cabinet, m_cabinet.folders()[folder]);
             CabBlockReader::State state;
-            while ((state = blocks.next()) == CabBlockReader::Good && !m_run.cancelled()) continue;
+            uint64_t length = 0;
+            while ((state = blocks.next()) == CabBlockReader::Good && !m_run.cancelled()) length += blocks.length();
             if (state == CabBlockReader::End) {
+                // Zeros in place of the blocks read as sound ones without data.
+                std::erase_if(files[folder], [&](uint32_t index) {
+                    const CabFile& file = m_cabinet.files()[index];
+                    if (uint64_t{file.offset} + file.size <= length) return false;
+                    m_run.failed(file.path, GetText(Str::ArchiveIsBroken));
+                    changes = true;
+                    return true;
+                });
                 keep(folder, files[folder]);
             } else {
                 packAgain(folder, files[folder]);
