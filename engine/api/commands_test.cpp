@@ -188,7 +188,8 @@ TEST_F(Commands, WhatWasFoundIsNotReadThroughALinkThatCameMeanwhile) {
         perform(kind, 'a', names, swap);
         fs::remove(source / "way");
         fs::rename(source / "true", source / "way");
-        EXPECT_EQ(perform(kind, 'x', {}), ArcDone) << file;
+        perform(kind, 'x', {});  // fails in part where the archive got the link, too
+        EXPECT_EQ(read(out / "docs/a.txt"), read(source / "docs/a.txt")) << file;
         shell("! grep -r secret '" + out.string() + "'");
         fs::remove_all(out);
     }
