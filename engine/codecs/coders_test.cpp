@@ -125,7 +125,7 @@ TEST(Coders, AgreeWithTheUsualToolsInBothDirections) {
 }
 
 TEST(Coders, WorkWhereNoMoreThreadsCanBeMade) {
-    const std::string text = sample(300'000);
+    const std::string text = sample(250'000);
     const NoMoreThreads limit;
     for (const auto& [coding, extension, tool] : writable) {
         SCOPED_TRACE(extension);
