@@ -218,14 +218,11 @@ public:
                 return true;
             }
         }
-        if (m_mayStillGo && !m_mayStillGo(path)) {
-            m_run.fail(path, std::make_error_code(std::errc::device_or_resource_busy));
-            return true;
-        }
+        if (m_mayStillGo && !mayGo(path)) return true;
         const bool isFolder = fs::is_directory(fs::symlink_status(path, trouble));
         const size_t told = m_run.result.failures.size();
-        const bool gone = isFolder ? RemoveFolderTree(path, trouble, m_cancel, m_mayStillGo ? mayGo() : MayGo())
-                                   : fs::remove(path, trouble);
+        const MayGo mayEachGo = m_mayStillGo ? [this](const std::string& one) { return mayGo(one); } : MayGo();
+        const bool gone = isFolder ? RemoveFolderTree(path, trouble, m_cancel, mayEachGo) : fs::remove(path, trouble);
         if (!gone && m_cancel) return false;
         if (!gone && m_run.result.failures.size() == told)
             m_run.fail(path, trouble ? trouble : std::make_error_code(std::errc::no_such_file_or_directory));
@@ -233,13 +230,10 @@ public:
     }
 
 private:
-    // Others may save into a folder while it goes.
-    MayGo mayGo() {
-        return [this](const std::string& path) {
-            if (m_mayStillGo(path)) return true;
-            m_run.fail(path, std::make_error_code(std::errc::device_or_resource_busy));
-            return false;
-        };
+    bool mayGo(const std::string& path) {
+        if (m_mayStillGo(path)) return true;
+        m_run.fail(path, std::make_error_code(std::errc::device_or_resource_busy));
+        return false;
     }
 
     // The first item's answer holds for the others: a script gives one, whatever it removes.

@@ -16,6 +16,22 @@
 #include "common/settings/profile.h"
 #include "common/testing/window_tests.h"
 
+namespace {
+
+// The user's setting, for as long as it lives.
+class DoubleClickTime {
+public:
+    explicit DoubleClickTime(int milliseconds) { QApplication::setDoubleClickInterval(milliseconds); }
+    ~DoubleClickTime() { QApplication::setDoubleClickInterval(m_usual); }
+    DoubleClickTime(const DoubleClickTime&) = delete;
+    DoubleClickTime& operator=(const DoubleClickTime&) = delete;
+
+private:
+    const int m_usual = QApplication::doubleClickInterval();
+};
+
+}  // namespace
+
 TEST(MessageBox, EveryWayOutHasItsNumber) {
     const struct {
         int flags, standard, escape;  // what Enter and Esc answer
@@ -86,7 +102,6 @@ TEST(MessageBox, TheUnderlinedLetterAnswers) {
 }
 
 TEST(MessageBox, ASecondPressOfEnterDoesNotAnswerWhatNobodyHasSeen) {
-    const int usual = QApplication::doubleClickInterval();
     const auto pressEnter = [](const QWidget* box) {
         PressKey(box->windowHandle(), Qt::Key_Return);
         return !box->isVisible();
@@ -97,7 +112,7 @@ TEST(MessageBox, ASecondPressOfEnterDoesNotAnswerWhatNobodyHasSeen) {
     } cases[] = {{Box::OkOnly, false, true}, {Box::YesNo, true, true}, {Box::YesNo, false, false}};
     for (const auto& one : cases) {
         const BoxExtras extras{.isSeenFirst = one.isSeenFirst};
-        QApplication::setDoubleClickInterval(1'000'000);
+        const DoubleClickTime endless(1'000'000);
         WhenDialogOpens([&](QWidget* box) {
             EXPECT_NE(pressEnter(box), one.isGuarded);
             box->close();
@@ -107,12 +122,10 @@ TEST(MessageBox, ASecondPressOfEnterDoesNotAnswerWhatNobodyHasSeen) {
         WhenDialogOpens([&](QWidget* box) { EXPECT_TRUE(WaitFor([&] { return pressEnter(box); })); });
         EXPECT_GT(AppMessageBox("?", one.flags, nullptr, extras), 0);
     }
-    QApplication::setDoubleClickInterval(usual);
 }
 
 TEST(MessageBox, AnEnterThatIsStillHeldDoesNotAnswerEither) {
-    const int usual = QApplication::doubleClickInterval();
-    QApplication::setDoubleClickInterval(0);
+    const DoubleClickTime none(0);
     WhenDialogOpens([](QWidget* box) {
         int repeats = 0;
         WaitFor([&] {
@@ -128,12 +141,10 @@ TEST(MessageBox, AnEnterThatIsStillHeldDoesNotAnswerEither) {
         box->close();
     });
     AppMessageBox("?", Box::YesNo, nullptr, {.isSeenFirst = true});
-    QApplication::setDoubleClickInterval(usual);
 }
 
 TEST(MessageBox, AHeldKeyMovesTheFocusOnceAnotherHasCounted) {
-    const int usual = QApplication::doubleClickInterval();
-    QApplication::setDoubleClickInterval(0);
+    const DoubleClickTime none(0);
     WhenDialogOpens([](QWidget* box) {
         const QWidget* const first = box->focusWidget();
         EXPECT_TRUE(WaitFor([&] {
@@ -146,12 +157,10 @@ TEST(MessageBox, AHeldKeyMovesTheFocusOnceAnotherHasCounted) {
         box->close();
     });
     AppMessageBox("?", Box::YesNo, nullptr, {.isSeenFirst = true});
-    QApplication::setDoubleClickInterval(usual);
 }
 
 TEST(MessageBox, ALetterThatMayLoseSomethingAnswersOnlyAlone) {
-    const int usual = QApplication::doubleClickInterval();
-    QApplication::setDoubleClickInterval(0);
+    const DoubleClickTime none(0);
     const auto isAnsweredBy = [](const QWidget* box, std::initializer_list<Qt::Key> letters) {
         for (const int letter : letters) PressKey(box->windowHandle(), letter);
         QCoreApplication::processEvents();
@@ -166,7 +175,6 @@ TEST(MessageBox, ALetterThatMayLoseSomethingAnswersOnlyAlone) {
         EXPECT_TRUE(WaitFor([&] { return isAnsweredBy(box, {Qt::Key_N, Qt::Key_Down}); }));
     });
     EXPECT_EQ(AppMessageBox("?", Box::YesNo, nullptr, {.isSeenFirst = true}), Button::No);
-    QApplication::setDoubleClickInterval(usual);
 }
 
 TEST(MessageBox, HelpLeavesTheBoxOpen) {
