@@ -213,6 +213,15 @@ TEST_F(Search, EscapeStopsTheSearchAndKeepsTheWindow) {
     EXPECT_TRUE(window.isVisible());
 }
 
+TEST_F(Search, NothingBeginsInAWindowThatIsGoing) {
+    run("zip -q ../all/x.zip a.txt");
+    auto window = std::make_unique<CLzhFind>(request.folder, nullptr, CLzhFind::Opener());
+    window->SearchArchives();
+    ASSERT_TRUE(window->isSearching());
+    QMetaObject::invokeMethod(window.get(), &CLzhFind::SearchArchives, Qt::QueuedConnection);  // while it waits
+    window.reset();
+}
+
 TEST_F(Search, ItsWindowFitsASmallScreenAlsoWithALargeFont) {
     QFont large = QApplication::font();
     large.setPointSizeF(large.pointSizeF() * 1.5);

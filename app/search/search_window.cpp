@@ -79,6 +79,7 @@ CLzhFind::~CLzhFind() {
     if (!m_search) return;
     m_search->cancel();
     m_poll.stop();
+    m_isActing = true;  // the window still gets keys and clicks: they must not begin another search over this one
     const std::unique_ptr<SearchRun> search = std::move(m_search);
     RunOnWorker([this] { m_thread.join(); });
 }
