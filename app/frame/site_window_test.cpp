@@ -102,7 +102,7 @@ protected:
         return {};
     }
 
-    TestServer server{GetParam(), {"single"}};  // takes one connection at a time
+    TestServer server{GetParam(), {"single", "windows"}};  // takes one connection at a time, and texts have CR LF
     ButtonPresser answers;
     CKAVOROApp application;
     CMainFrame window{application};
@@ -262,6 +262,21 @@ TEST_P(SiteWindow, EditsGoBackAndSourcesGoOnlyWhenTheyHaveArrived) {
     window.openFolder(entry("docs/inner"));
     EXPECT_TRUE(WaitFor([&] { return tab().currentFolder == inner("docs"); }));
     EXPECT_TRUE(answers.left.empty()) << "a folder that cannot be listed is told";
+}
+
+TEST_P(SiteWindow, AnEditMeetsNobodyElsesChangeWhereThereWasNone) {
+    server.put("docs/new.html", "one\r\ntwo\r\n");
+    server.put("docs/old.html", "one\r\ntwo\r\n");  // FTP lists the day alone
+    const auto lastYears = fs::last_write_time(server.folder / "docs/old.html") - std::chrono::hours(400 * 24 + 1);
+    fs::last_write_time(server.folder / "docs/old.html", lastYears);
+    connect();
+    enter("docs", "docs/old.html");
+    for (const char* page : {"docs/new.html", "docs/old.html"}) {
+        write(OpenedCopies(window.document(), {entry(page)}).at(0), "edited");
+        answers.left = {Button::Yes};
+        EXPECT_TRUE(WriteBackOpenedItems(window.document(), tab()));
+        EXPECT_EQ(read(server.folder / page), "edited");
+    }
 }
 
 TEST_P(SiteWindow, AfterALostLineNoFolderIsShownAsItWasBeforeAChange) {
