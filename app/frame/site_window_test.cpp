@@ -356,6 +356,16 @@ TEST_P(SiteWindow, AFileThatIsMovedToItsOwnPlaceThroughAnotherTabStays) {
         EXPECT_TRUE(answers.left.empty());
         EXPECT_EQ(read(server.folder / "docs/a.bin"), "remote") << buttons[0];
     }
+
+    // A copy elsewhere is as private as the first one.
+    constexpr fs::perms own = fs::perms::owner_read | fs::perms::owner_write;
+    fs::permissions(server.folder / "docs/a.bin", own);
+    Transfer transfer;
+    transfer.archive = first;
+    transfer.entries = {{inner("docs/a.bin")}};
+    transfer.target = {Transfer::Target::InArchive, &tab(), inner("")};
+    EXPECT_TRUE(TakeTransfer(window.document(), &window, transfer));
+    EXPECT_EQ(fs::status(server.folder / "a.bin").permissions(), own);
 }
 
 TEST_P(SiteWindow, TheCommandLineUploads) {

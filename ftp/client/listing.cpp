@@ -32,7 +32,11 @@ int fullYear(int year) {
     return year >= 100 ? year : year < firstOfLastCentury ? 2000 + year : 1900 + year;
 }
 
+// "Jan", and "1月" where a Japanese server's own "ls" makes the listing.
 std::optional<int> monthOf(std::string_view word) {
+    for (const std::string_view sign : {"\xE6\x9C\x88", "\xB7\xEE", "\x8C\x8E"}) {  // in UTF-8, EUC-JP, Shift_JIS
+        if (word.ends_with(sign)) return numberOf(word.substr(0, word.size() - sign.size()));
+    }
     constexpr std::string_view months = "JanFebMarAprMayJunJulAugSepOctNovDec";
     const size_t place = word.size() == 3 ? months.find(word) : months.npos;
     if (place == months.npos || place % 3) return std::nullopt;

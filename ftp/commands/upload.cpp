@@ -1,6 +1,7 @@
 #include <map>
 #include <set>
 
+#include "common/archives/ftp.h"
 #include "common/files/file_stamp.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
@@ -63,7 +64,7 @@ public:
         }
         const std::vector<Source> sources = sourcesFor(target);
         return TransferEach(m_site, sources, m_progress, m_result, [&](const Source& source) {
-            const SiteError error = S_ISDIR(source.status.st_mode) ? sendFolder(source.path) : sendFile(source);
+            const SiteError error = S_ISDIR(source.status.st_mode) ? sendFolder(source) : sendFile(source);
             const bool isLastThere =
                 &source == &sources.back() || RemoteParent((&source + 1)->path) != RemoteParent(source.path);
             const SiteError lost = isLastThere && (!error || error.concernsItem()) ? checkSmallFiles() : SiteError{};
@@ -123,7 +124,8 @@ private:
         return error;
     }
 
-    SiteError sendFolder(const std::string& path) {
+    SiteError sendFolder(const Source& source) {
+        const std::string& path = source.path;
         bool made = false;
         const SiteError error = ensureFolder(path, made);
         m_result.log += "mkdir     " + path + "/\t" +
@@ -132,7 +134,19 @@ private:
                                 : "already exists.") +
                         "\r\n";
         if (!error) ++m_result.folders;
-        return error;
+        return made && !error ? keepMode(source, path) : error;
+    }
+
+    // Of a new item from another site. A private page must not become public, and a script should go on running.
+    SiteError keepMode(const Source& source, const std::string& path) {
+        const uint32_t mode = source.status.st_mode & PermissionBits;
+        if (mode == UsualMode(S_ISDIR(source.status.st_mode)) ||
+            !std::ranges::count(m_command.switches, FtpModesSwitch))
+            return {};
+        const SiteError error = m_site.changeMode(path, mode);
+        if (!error.concernsItem()) return error;
+        remarks.push_back({path, "元のパーミッションを引き継げませんでした: " + PermissionText(source.status.st_mode)});
+        return {};
     }
 
     SiteError findFreeName(std::string& path, std::optional<RemoteItem>& old) {
@@ -237,7 +251,7 @@ private:
         ++m_result.files;
         m_result.bytes += source.bytes();
         m_result.log += "ok." + codingNote(LastPart(path), m_site.names().codingOfNewNames()) + "\r\n";
-        return {};
+        return old ? SiteError{} : keepMode(source, path);
     }
 
     Site& m_site;
