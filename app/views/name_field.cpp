@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QEventLoop>
+#include <QInputMethod>
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <QScrollBar>
@@ -49,9 +50,13 @@ void NameField::follow() {
                 height);
 }
 
-// Another window that comes to the front breaks off what an input method is composing. Often only the extension is left
-// then, which nobody has typed as a name.
 void NameField::leave() {
+    // What an input method is composing belongs to the name. Another window that comes to the front breaks it off, and
+    // often only the extension is left then, which nobody has typed as a name.
+    if (hasFocus()) {
+        QGuiApplication::inputMethod()->commit();
+        QGuiApplication::inputMethod()->reset();  // with which some of them commit
+    }
     if (!m_ended && text().startsWith('.') && m_before.endsWith(text())) setText(m_before);
     end(true);
 }
