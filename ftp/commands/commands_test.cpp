@@ -538,6 +538,19 @@ TEST_F(Sites, SmallNewFilesAreMissedWhenTheServerHasOnlyAPart) {
     }
 }
 
+TEST_F(Sites, SmallNewFilesAreMissedAlsoWhenTheLineIsLostAfterThem) {
+    const Names names = {"1", "2", "3", "last", "never"};
+    for (const std::string& name : names) write(folder / name, "all that is in " + name);
+    start("pyftpdlib", {"leaves"});
+    EXPECT_EQ(uploadItems(names).files, 3u);
+    EXPECT_EQ(server->names(), (Names{"1", "2", "3"}));
+    start("pyftpdlib", {"halves", "leaves"});
+    EXPECT_EQ(uploadItems(names).files, 0u);
+    EXPECT_EQ(server->names(), Names{});
+    start("pyftpdlib", {"halves", "leaves", "away"});  // nobody answers the next connection
+    EXPECT_EQ(uploadItems(names).failures.back().path, server->path());
+}
+
 TEST_F(Sites, AFileThatIsWrittenToDuringItsUploadIsNamed) {
     start("sshd");
     write(folder / "log", noise(2'000'000));
