@@ -85,9 +85,10 @@ std::optional<StreamCoding> StreamCodingOf(TarArchiveKind kind) {
 TarArchive::TarArchive(EngineRun& run)
     : m_run(run),
       m_what(kindOf(run)),
-      m_single(isSingleStream(m_what) ||
-               (m_what != TarArchiveKind::Tar &&
-                (run.has("--unpacked") || !GetProfileInt({"Tar32", "ExtractTarInOneStep"})))) {}
+      m_single(
+          isSingleStream(m_what) ||
+          (m_what != TarArchiveKind::Tar &&
+           (run.has("--unpacked") || (!run.has("--inside") && !GetProfileInt({"Tar32", "ExtractTarInOneStep"}))))) {}
 
 bool TarArchive::open(bool keep) {
     const std::string& path = m_run.command.archive;
