@@ -82,7 +82,9 @@ private:
     // follows it is no header.
     void settleLast(bool isEntryNext) {
         if (!m_last) return;
-        const bool breaksOff = !isEntryNext && m_reader.lacksEnd() && m_archive.isMangled();
+        // Of a damaged block zstd gives nothing.
+        const bool gaveNonsense = m_archive.isMangled() && StreamCodingOf(m_archive.kind()) != StreamCoding::Zstd;
+        const bool breaksOff = !isEntryNext && m_reader.lacksEnd() && gaveNonsense;
         if (m_reader.passedDamage() && !m_isIntact) m_isIntact = isSound();
         if (breaksOff || (m_reader.passedDamage() && !*m_isIntact))
             m_last->damaged(damagedText, damagedMark);
