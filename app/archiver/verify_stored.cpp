@@ -86,7 +86,7 @@ private:
 }  // namespace
 
 ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, const std::string& folder,
-                             ArcOperation& operation) {
+                             ArcOperation& operation, bool tells) {
     if (file.type == ArchiveTypeCode::Ftp) return VerifyUploaded(file, sources, folder, operation);
     constexpr const char* withHidden = "--all";
     ArcResult result;
@@ -127,6 +127,6 @@ ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, con
             &operation.cancel);
     }
     result.code = operation.cancel ? ArcCancelled : result.failures.empty() ? ArcDone : ArcSomeFailed;
-    if (result.code == ArcSomeFailed) TellFailures(MakeCommand(OperationKind::Test, now), result);
+    if (tells && result.code == ArcSomeFailed) TellFailures(MakeCommand(OperationKind::Test, now), result);
     return result;
 }
