@@ -425,7 +425,7 @@ TEST_F(Changes, EncryptedEntriesStaySoInAnArchiveWithoutAPassword) {
     const struct {
         Format target;
         size_t questions;  // about what it cannot hide
-    } cases[] = {{sevenZip, 0}, {zip, 1}, {lzh, 1}};
+    } cases[] = {{sevenZip, 1}, {zip, 1}, {lzh, 1}};
     for (const auto& [format, questions] : cases) {
         SCOPED_TRACE(format.extension);
         TabData& tab = open(makeArchive("a", format));

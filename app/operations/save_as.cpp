@@ -364,10 +364,13 @@ bool convert(const TabData& tab, Wish& wish, ArcOperation& operation, QWidget* o
 
 }  // namespace
 
-bool AcceptsLostSecrecy(ArchiveTypeCode type, bool hidNames, QWidget* owner) {
+bool AcceptsLostSecrecy(ArchiveTypeCode type, bool hidNames, QWidget* owner, bool showsNames) {
     if (!canEncrypt(type)) return acceptsLoss("この形式では暗号化できません。暗号化せずに保存しますか？", owner);
-    return !hidNames || canHideNames(type) ||
-           acceptsLoss("この形式ではファイル名を暗号化できません。ファイル名が見える状態で保存しますか？", owner);
+    if (!hidNames || (canHideNames(type) && !showsNames)) return true;
+    return acceptsLoss(canHideNames(type)
+                           ? "追加先の書庫はファイル名を暗号化していません。ファイル名が見える状態で保存しますか？"
+                           : "この形式ではファイル名を暗号化できません。ファイル名が見える状態で保存しますか？",
+                       owner);
 }
 
 void RemoveUnsavedArchive(const std::string& archive) {

@@ -18,8 +18,9 @@ void SaveArchiveAs(CKAVORODoc& document, QWidget* owner);
 // have gone to another one meanwhile. Null: it is still unsaved, or the user has cancelled.
 TabData* SaveArchiveIfNew(CKAVORODoc& document, QWidget* owner);
 
-// Asks about what an archive of that type would show of encrypted entries, whose names may have been hidden, too.
-bool AcceptsLostSecrecy(ArchiveTypeCode type, bool hidNames, QWidget* owner);
+// Asks about what an archive of that type would show of encrypted entries, whose names may have been hidden, too. One
+// that exists already and shows its names goes on to do so.
+bool AcceptsLostSecrecy(ArchiveTypeCode type, bool hidNames, QWidget* owner, bool showsNames = false);
 
 // Saving for an archive that is about to be closed. A new one that nobody has saved is moved, any other copied. Gives
 // where it is now; empty: it is as it was, and the user has cancelled or been told.

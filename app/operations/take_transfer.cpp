@@ -233,12 +233,13 @@ private:
         if (!isEncrypted || m_target.isSite()) return true;
         const auto [ofSource, ofTarget] =
             RunOnWorker([&] { return std::pair(GetArc().IsEncrypted(m_source), GetArc().IsEncrypted(m_target)); });
-        if (ofTarget > 0) return true;
         constexpr int namesToo = 2;
-        const bool hidNames = ofSource == namesToo;
+        const bool hidNames = ofSource == namesToo, showsNames = !m_target.isEmpty && ofTarget != namesToo;
+        if (ofTarget > 0 && !(hidNames && showsNames)) return true;
         // Of an Office document it would leave nothing that its program can open.
         const ArchiveTypeCode type = m_target.container == ArcFile::Office ? ArchiveTypeCode::Unknown : m_target.type;
-        if (!AcceptsLostSecrecy(type, hidNames, QApplication::activeWindow())) return false;
+        if (!AcceptsLostSecrecy(type, hidNames, QApplication::activeWindow(), showsNames)) return false;
+        if (ofTarget > 0) return true;
         m_staysEncrypted = canEncrypt(type) && !m_running.choices.encrypt.value_or(false);  // else with a new password
         // Entries that were there before stay in sight.
         if (hidNames || !m_target.isEmpty) m_running.choices.encryptNames = m_target.isEmpty;
