@@ -447,6 +447,20 @@ TEST_F(Changes, EncryptedEntriesStaySoInAnArchiveWithoutAPassword) {
     }
 }
 
+TEST_F(Changes, EntriesWithSeveralPasswordsGetANewOneTogether) {
+    const std::string add = "7z a -bd -tzip -mem=AES256 ../several.zip ";
+    const std::string line = add + "readme -pone && " + add + "docs -ptwo";
+    ASSERT_EQ(std::system(("cd '" + (folder / "in").string() + "' && (" + line + ") > /dev/null").c_str()), 0);
+    WriteProfileInt({"Unzip32", "NotUsePasswordMask"}, 1);  // typed once
+    const TabData& from = open(folder / "several.zip");
+    TabData& tab = open(makeArchive("plain", zip));
+    const ScriptedUser user({{Button::Ok, "one"}, {Button::Ok, "two"}, {Button::Ok}, {Button::Ok, "new"}});
+    EXPECT_TRUE(paste(from, {"docs", "readme"}, tab, "copies", false));
+    EXPECT_EQ(user.said.size(), 4u);
+    EXPECT_EQ(std::system(("7z t -bd -pnew '" + tab.path + "' copies > /dev/null").c_str()), 0);
+    DeleteProfileValue({"Unzip32", "NotUsePasswordMask"});
+}
+
 TEST_F(Changes, EditedCopiesGoBackOrStay) {
     TabData& tab = open(makeArchive("a", zip));
     const std::string copy = write("opened/docs/a.txt", "letter a");

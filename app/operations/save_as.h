@@ -26,6 +26,10 @@ bool AcceptsLostSecrecy(ArchiveTypeCode type, bool hidNames, QWidget* owner, boo
 // where it is now; empty: it is as it was, and the user has cancelled or been told.
 std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* owner = nullptr);
 
+// Entries that were opened with several passwords get one in their new archive. It is a new one, for which the next
+// command asks: each of the old ones would be wrong for some entry.
+void TellOfCommonPassword(ArcOperation& operation, QWidget* owner);
+
 // One that has another place now, or that nobody wants. Its password goes with it.
 void RemoveUnsavedArchive(const std::string& archive);
 

@@ -279,7 +279,9 @@ private:
                 m_files[at] = folder / SanitizeExtractPath(LastPart(m_names[at].path), rules).value_or("");
             }
         });
-        return GetArc().Command(command, m_running).code == ArcDone;
+        const ArcResult result = GetArc().Command(command, m_running);
+        m_hasSeveralPasswords |= result.severalPasswords;
+        return result.code == ArcDone;
     }
 
     bool extractApart(const std::vector<size_t>& part) {
@@ -324,6 +326,7 @@ private:
         m_running.password.reset();  // the source's
         if (m_staysEncrypted) {
             m_running.password = ArcPasswords().FindArcPassword(m_source.path);
+            if (m_hasSeveralPasswords) TellOfCommonPassword(m_running, QApplication::activeWindow());
             m_running.choices.encrypt = true;
         }
         m_running.choices.filter = {0, 0};  // the user chose these entries
@@ -391,7 +394,7 @@ private:
     const SelectionStays m_selectionStays{m_target};
     RunningOperation& m_running;
     std::vector<ArcName> m_names;
-    bool m_staysEncrypted = false;
+    bool m_staysEncrypted = false, m_hasSeveralPasswords = false;
     const StageFolder m_stage{"stage"};
     std::vector<std::string> m_files, m_places;  // for each name: on the way, and in the target
 };
