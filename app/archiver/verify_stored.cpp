@@ -88,7 +88,7 @@ private:
 }  // namespace
 
 ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, const std::string& folder,
-                             ArcOperation& operation) {
+                             ArcOperation& operation, bool tells) {
     if (file.type == ArchiveTypeCode::Ftp) return VerifyUploaded(file, sources, folder, operation);
     const std::vector<std::string> everything{"--all", "--inside"};  // whatever the settings hide
     ArcResult result;
@@ -129,6 +129,6 @@ ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, con
             &operation.cancel);
     }
     result.code = operation.cancel ? ArcCancelled : result.failures.empty() ? ArcDone : ArcSomeFailed;
-    if (result.code == ArcSomeFailed) TellFailures(MakeCommand(OperationKind::Test, now), result);
+    if (tells && result.code == ArcSomeFailed) TellFailures(MakeCommand(OperationKind::Test, now), result);
     return result;
 }

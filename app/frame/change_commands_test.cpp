@@ -381,6 +381,19 @@ TEST_F(ChangeCommands, ANameMayBeTypedWhileTheLastOneIsStored) {
     EXPECT_TRUE(user.said.empty());
 }
 
+TEST_F(ChangeCommands, ANameThatHadToWaitIsRefusedWithItsEntry) {
+    const ScriptedUser user;
+    const auto typeBehind = [&] { emit window.list().nameEntered(entries().find("docs/b.txt"), "c.txt"); };
+    QObject::connect(
+        &window.document(), &CKAVORODoc::busyChanged, &window, [&] { QTimer::singleShot(0, &window, typeBehind); },
+        Qt::SingleShotConnection);
+    window.list().selectEntry(entries().find("docs/a.txt"));
+    run(Cmd::RenameEntry);
+    type(window.list(), "z.txt", Qt::Key_Return);
+    ASSERT_TRUE(WaitFor([&] { return !user.said.empty(); }));
+    EXPECT_EQ(user.said, std::vector{"'b.txt' → 'c.txt'\n\n" + Tr(Str::CannotRenameNameExists)});
+}
+
 TEST_F(ChangeCommands, TheClickThatEndsANameSelectsWhatItMeets) {
     const auto typeAndClick = [&](const QString& name, const char* next) {
         window.list().findChild<QLineEdit*>("name")->setText(name);

@@ -9,6 +9,7 @@
 #include "common/process/parallel.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
+#include "engine/codecs/coder_parts.h"
 #include "engine/codecs/file_part.h"
 #include "engine/formats/tar/tar_header.h"
 
@@ -135,6 +136,11 @@ void TarArchive::tellProgress() {
     if (m_isPacked) return;
     m_run.advance(m_bytes->position() - m_told);
     m_told = m_bytes->position();
+}
+
+bool TarArchive::isMangled() const {
+    const bool hasEnded = m_decoder && m_decoder->trouble() == EarlyEndText;
+    return m_isPacked && m_bytes->failed() && !hasEnded && m_packed->trouble().empty() && !isWholeSoFar();
 }
 
 bool TarArchive::readToEnd() {
