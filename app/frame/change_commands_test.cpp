@@ -413,6 +413,28 @@ TEST_F(ChangeCommands, TheClickThatEndsANameSelectsWhatItMeets) {
     EXPECT_EQ(selected(), "docs/c.txt|");
 }
 
+TEST_F(ChangeCommands, AfterANameTheNextKeyMeansTheEntryToWhichTheUserHasGoneMeanwhile) {
+    const auto goBeforeTheListChanges = [&](const char* entry) {
+        QObject::connect(
+            &window.document(), &CKAVORODoc::listingComes, &window,
+            [&, entry] { window.list().selectEntry(entries().find(entry)); }, Qt::SingleShotConnection);
+    };
+    window.list().selectEntry(entries().find("docs/b.txt"));
+    run(Cmd::RenameEntry);
+    window.list().findChild<QLineEdit*>("name")->setText("y.txt");
+    static_cast<QAbstractItemView*>(window.list().currentWidget())->setFocus(Qt::MouseFocusReason);
+    window.list().selectEntry(entries().find("docs/a.txt"));
+    goBeforeTheListChanges("docs/b.txt");
+    settle();
+    EXPECT_EQ(selected(), "docs/y.txt|") << "back to the same one, to correct it";
+
+    run(Cmd::RenameEntry);
+    goBeforeTheListChanges("docs/c.txt");
+    type(window.list(), "z.txt", Qt::Key_Return);
+    EXPECT_NE(entries().find("docs/z.txt"), ArcEntryMap::None);
+    EXPECT_EQ(selected(), "docs/c.txt|");
+}
+
 TEST_F(ChangeCommands, TheClickThatBringsTheUserBackFromAnEditorSelectsWhatItMeets) {
     for (const char* clicked : {"docs/c.txt", "docs/b.txt"}) {
         edit(clicked);

@@ -271,6 +271,7 @@ private:
         command.baseFolder = FolderOf(m_names.front().path);
         command.outputFolder = folder;
         if (isSite() && m_transfer.move) command.switches.emplace_back(FtpMoveSwitch);
+        if (isSite() && m_target.isSite()) command.switches.emplace_back(FtpModesSwitch);
         RunOnWorker([&] {
             command.names.reserve(part.size());
             const DiskRules rules = DiskRulesOf(folder);
@@ -331,6 +332,7 @@ private:
         }
         m_running.choices.filter = {0, 0};  // the user chose these entries
         m_running.choices.faithful = true;
+        if (isSite()) m_running.choices.attributes = true;
         if (isBesideOriginals()) m_running.choices.overwrite = Overwrite::Rename;  // a copy beside the first one
         return StoreFiles(m_target, m_files, m_transfer.target.folder, m_running);
     }
