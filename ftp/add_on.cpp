@@ -7,6 +7,7 @@
 #include "ftp/client/site_visit.h"
 #include "ftp/client/transfer.h"
 #include "ftp/commands/commands.h"
+#include "ftp/commands/walk.h"
 #include "ftp/dialogs/properties.h"
 #include "ftp/dialogs/window_user.h"
 
@@ -51,6 +52,7 @@ SiteError readProperties(Site& site, const std::vector<ArcName>& names, SiteProp
         if (SiteError error = site.find(RemotePath(name.path), entry)) return error;
         if (!entry) continue;
         if (&name == &names.front()) properties.first = *entry;
+        properties.differing |= (entry->item.mode() ^ properties.first.item.mode()) & PermissionBits;
         if (entry->item.kind == RemoteItem::File && entry->item.size > 0)
             properties.size += static_cast<uint64_t>(entry->item.size);
     }
@@ -65,12 +67,12 @@ SiteError showProperties(Site& site, const ArcCommand& command, QWidget* owner, 
     SiteProperties properties;
     if (SiteError error = readProperties(site, command.names, properties)) return error;
     site.user().status(RemotePath(command.names.front().path));
-    std::optional<uint32_t> mode;
-    RunInWindow([&] { mode = ShowPropertiesSheet(owner, properties); });
+    std::optional<PermissionChange> change;
+    RunInWindow([&] { change = ShowPropertiesSheet(owner, properties); });
     result.code = ArcNothingToDo;
-    if (!mode) return {};
+    if (!change) return {};
     site.resume();
-    ChangePermissions(site, command.names, *mode, result);
+    ChangePermissions(site, command.names, *change, result);
     return {};
 }
 

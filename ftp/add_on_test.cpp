@@ -113,6 +113,45 @@ TEST_F(AddOn, ThePropertiesChangePermissions) {
     EXPECT_EQ(fs::status(server.folder / "docs").permissions(), fs::perms(0770));
 }
 
+TEST_F(AddOn, PermissionsOfSeveralFilesStayDifferentWhereTheUserDoesNotSetThem) {
+    const TestServer server("pyftpdlib");
+    TestRequest request(server);
+    const auto setModes = [&] {
+        for (const auto& [name, mode] : {std::pair{"page", 0644}, {"private", 0600}, {"run", 0755}}) {
+            server.put(name, "");
+            fs::permissions(server.folder / name, fs::perms(mode));
+        }
+    };
+    const auto modeOf = [&](const char* name) { return fs::status(server.folder / name).permissions(); };
+    FtpCallerEntry page{"page"}, hidden{"private"}, run{"run"};
+    FtpCallerEntry* entries[] = {&page, &hidden, &run, nullptr};
+    request.entries = entries;
+    setModes();
+    WhenDialogOpens([](QWidget* sheet) {
+        const auto* read = Control<QCheckBox>(sheet, PropertyControl::Permissions[6]);
+        EXPECT_EQ(read->checkState(), Qt::PartiallyChecked);
+        Press(sheet, PropertyControl::Permissions[4]);
+        EXPECT_EQ(read->checkState(), Qt::PartiallyChecked);
+        EXPECT_EQ(Control<QLineEdit>(sheet, PropertyControl::Octal)->text(), "");
+        Press(sheet, Button::Ok);
+    });
+    EXPECT_EQ(command(request, "-p"), 0);
+    EXPECT_EQ(modeOf("page"), fs::perms(0664));
+    EXPECT_EQ(modeOf("private"), fs::perms(0620));
+    EXPECT_EQ(modeOf("run"), fs::perms(0775));
+    setModes();
+    WhenDialogOpens([](QWidget* sheet) {
+        for (const bool isSet : {true, false}) {
+            Press(sheet, PropertyControl::Permissions[6]);
+            EXPECT_EQ(Control<QCheckBox>(sheet, PropertyControl::Permissions[6])->isChecked(), isSet);
+        }
+        Press(sheet, Button::Ok);
+    });
+    EXPECT_EQ(command(request, "-p"), 0);
+    EXPECT_EQ(modeOf("page"), fs::perms(0640));
+    EXPECT_EQ(modeOf("run"), fs::perms(0751));
+}
+
 TEST_F(AddOn, EscapeEndsADownloadThatHangs) {
     const TestServer server("pyftpdlib", {"hang"});
     FtpSite site{server.login};

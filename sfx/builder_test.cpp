@@ -323,7 +323,7 @@ TEST_F(SfxBuilder, TheSheetLeadsToWhatIsWrongAndKeepsTheSetting) {
     const IniFile saved = IniFile::fromBytes(read(UserFolder(UserPlace::Data) / "budsfxW.ini"));
     EXPECT_EQ(saved.get("BudSfxW", "Default"), "標準の設定");
     for (const auto& [key, value] :
-         {std::pair("ExtractDir", "%temp%"), {"AfterClean", "0"}, {"CheckCRC", "1"}, {"ShowSfxDlg", "1"}})
+         {std::pair("ExtractDir", ""), {"AfterClean", "0"}, {"CheckCRC", "1"}, {"ShowSfxDlg", "1"}})
         EXPECT_EQ(saved.get("標準の設定", key), value) << key;
 }
 

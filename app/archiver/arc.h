@@ -56,9 +56,9 @@ public:
     // The only way to the engine. Questions and failures have been shown when it returns.
     ArcResult Command(const ArcCommand& command, ArcOperation& operation);
     // Which of the sources stand whole in the finished archive, in `folder` there. Only what is not among the failures
-    // may be deleted; these carry the names as the sources have them.
+    // may be deleted; these carry the names as the sources have them, and the user is told them unless he is not to.
     ArcResult VerifyStored(const ArcFile& file, const ArcSources& sources, const std::string& folder,
-                           ArcOperation& operation);
+                           ArcOperation& operation, bool tells = true);
     ArcResult RepairZip(const ArcFile& file, ArcOperation& operation);  // also CAB and RAR; 12: nothing to repair
 
     // sites; their listings and commands go through the functions above

@@ -247,6 +247,7 @@ TEST_F(ArcChange, VerifiesByDecodingWhereThereIsNoChecksum) {
     create.baseFolder = sources.baseFolder;
     create.names = sources.names;
     ASSERT_EQ(GetArc().Command(create, operation).code, ArcDone);
+    WriteProfileInt({"Tar32", "ExtractTarInOneStep"}, 0);  // lists and extracts only the inner tar
     EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation).code, ArcDone);
     std::ofstream(folder / "in/docs/a.txt") << "IN/docs/a.txt";  // as long as before
     const ArcResult verified = GetArc().VerifyStored(probed(), sources, "", operation);

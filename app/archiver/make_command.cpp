@@ -139,6 +139,7 @@ void addingToSite(ArcCommand& command, OperationKind kind, const ArcChoices& cho
     if (kind == OperationKind::NewFile) command.letter = 's';
     command.overwrite =
         kind == OperationKind::WriteBack ? Overwrite::All : choices.overwrite.value_or(StoredUploadRule());
+    if (choices.attributes.value_or(false)) command.switches.emplace_back(FtpModesSwitch);
     if (choices.faithful) command.switches.push_back("-ol");
 }
 

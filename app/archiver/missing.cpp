@@ -1,5 +1,7 @@
 #include "app/archiver/missing.h"
 
+#include <dlfcn.h>
+
 #include <QApplication>
 #include <QClipboard>
 #include <QVBoxLayout>
@@ -32,6 +34,8 @@ std::optional<MissingPart> FindMissingPart(ArchiveTypeCode type, bool writes) {
     ModuleTrouble trouble;
     if (!LoadEngine(trouble)) {
         if (trouble == ModuleTrouble::Missing) return MissingPart{GetText(Str::NoLibraryForArchive)};
+        const char* const reason = trouble == ModuleTrouble::NotLoadable ? dlerror() : nullptr;  // often: no memory
+        if (reason) return MissingPart{std::string("zelbor.so を読み込めません。\n\n") + reason};
         return MissingPart{FormatText(Str::MissingOrTooOld, "zelbor.so")};
     }
     const bool needsSevenZip = type == ArchiveTypeCode::SevenZip || type == ArchiveTypeCode::Arj;

@@ -1,4 +1,6 @@
+#include <algorithm>
 #include <filesystem>
+#include <iterator>
 #include <map>
 
 #include "app/archiver/arc.h"
@@ -86,14 +88,14 @@ private:
 }  // namespace
 
 ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, const std::string& folder,
-                             ArcOperation& operation) {
+                             ArcOperation& operation, bool tells) {
     if (file.type == ArchiveTypeCode::Ftp) return VerifyUploaded(file, sources, folder, operation);
-    constexpr const char* withHidden = "--all";
+    const std::vector<std::string> everything{"--all", "--inside"};  // whatever the settings hide
     ArcResult result;
     std::shared_ptr<ArcEntryMap> entries;
     ArcFile now = file;
     now.stamp = {};  // it has just been written
-    const int listed = ReadArchiveList(now, operation, entries, {withHidden});
+    const int listed = ReadArchiveList(now, operation, entries, everything);
     if (listed != ArcDone || !entries) {
         result.code = listed == ArcDone ? ArcFailed : listed;
         for (const ArcName& name : sources.names) result.failures.push_back(Verification::notStored(name));
@@ -113,7 +115,7 @@ ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, con
         &operation.cancel);
     ArcCommand decode = MakeCommand(OperationKind::ToWorkFolder, now);
     decode.names = verification.namesToDecode();
-    decode.switches.push_back(withHidden);
+    std::ranges::copy(everything, std::back_inserter(decode.switches));
     if (!decode.names.empty() && !operation.cancel) {
         std::error_code reason;
         const fs::path decoded = CreateTempWorkFolder("stage", reason);
@@ -127,6 +129,6 @@ ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, con
             &operation.cancel);
     }
     result.code = operation.cancel ? ArcCancelled : result.failures.empty() ? ArcDone : ArcSomeFailed;
-    if (result.code == ArcSomeFailed) TellFailures(MakeCommand(OperationKind::Test, now), result);
+    if (tells && result.code == ArcSomeFailed) TellFailures(MakeCommand(OperationKind::Test, now), result);
     return result;
 }

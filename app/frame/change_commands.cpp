@@ -128,14 +128,14 @@ bool AddFiles(CMainFrame& window, const std::vector<std::string>& files, bool mo
     return TakeTransfer(window.document(), &window, transfer);
 }
 
-bool RenameTyped(CMainFrame& window, TabData& tab, uint32_t entry, const QString& typed) {
+bool RenameTyped(CMainFrame& window, TabData& tab, uint32_t entry, const QString& typed, const QString& about) {
     CKAVORODoc& document = window.document();
     const ArcEntryMap& entries = *tab.entries;
     const std::string name = FromQString(typed.trimmed());
     if (document.operation() || entry >= entries.size() || name.empty()) return true;
     if (name == entries.name(entry) || FromQString(typed) == entries.name(entry)) return true;
     const NameUse use = entries.isFolder(entry) ? NameUse::Folder : NameUse::File;
-    if (!ValidateEntryName(name, use, entries, entries[entry].parent, entry, &window)) return false;
+    if (!ValidateEntryName(name, use, entries, entries[entry].parent, entry, &window, about)) return false;
     RenameEntry(document, tab, SelectedNames(entries, {entry}).front(), name);
     return true;
 }

@@ -381,6 +381,19 @@ TEST_F(ChangeCommands, ANameMayBeTypedWhileTheLastOneIsStored) {
     EXPECT_TRUE(user.said.empty());
 }
 
+TEST_F(ChangeCommands, ANameThatHadToWaitIsRefusedWithItsEntry) {
+    const ScriptedUser user;
+    const auto typeBehind = [&] { emit window.list().nameEntered(entries().find("docs/b.txt"), "c.txt"); };
+    QObject::connect(
+        &window.document(), &CKAVORODoc::busyChanged, &window, [&] { QTimer::singleShot(0, &window, typeBehind); },
+        Qt::SingleShotConnection);
+    window.list().selectEntry(entries().find("docs/a.txt"));
+    run(Cmd::RenameEntry);
+    type(window.list(), "z.txt", Qt::Key_Return);
+    ASSERT_TRUE(WaitFor([&] { return !user.said.empty(); }));
+    EXPECT_EQ(user.said, std::vector{"'b.txt' → 'c.txt'\n\n" + Tr(Str::CannotRenameNameExists)});
+}
+
 TEST_F(ChangeCommands, TheClickThatEndsANameSelectsWhatItMeets) {
     const auto typeAndClick = [&](const QString& name, const char* next) {
         window.list().findChild<QLineEdit*>("name")->setText(name);
@@ -397,6 +410,28 @@ TEST_F(ChangeCommands, TheClickThatEndsANameSelectsWhatItMeets) {
     run(Cmd::NewFolder);
     typeAndClick("new", "docs/c.txt");
     EXPECT_NE(entries().find("docs/new"), ArcEntryMap::None);
+    EXPECT_EQ(selected(), "docs/c.txt|");
+}
+
+TEST_F(ChangeCommands, AfterANameTheNextKeyMeansTheEntryToWhichTheUserHasGoneMeanwhile) {
+    const auto goBeforeTheListChanges = [&](const char* entry) {
+        QObject::connect(
+            &window.document(), &CKAVORODoc::listingComes, &window,
+            [&, entry] { window.list().selectEntry(entries().find(entry)); }, Qt::SingleShotConnection);
+    };
+    window.list().selectEntry(entries().find("docs/b.txt"));
+    run(Cmd::RenameEntry);
+    window.list().findChild<QLineEdit*>("name")->setText("y.txt");
+    static_cast<QAbstractItemView*>(window.list().currentWidget())->setFocus(Qt::MouseFocusReason);
+    window.list().selectEntry(entries().find("docs/a.txt"));
+    goBeforeTheListChanges("docs/b.txt");
+    settle();
+    EXPECT_EQ(selected(), "docs/y.txt|") << "back to the same one, to correct it";
+
+    run(Cmd::RenameEntry);
+    goBeforeTheListChanges("docs/c.txt");
+    type(window.list(), "z.txt", Qt::Key_Return);
+    EXPECT_NE(entries().find("docs/z.txt"), ArcEntryMap::None);
     EXPECT_EQ(selected(), "docs/c.txt|");
 }
 

@@ -64,12 +64,12 @@ bool NextName::eventFilter(QObject* watched, QEvent* event) {
     return true;
 }
 
-bool NextName::store(TabData& tab, uint32_t entry, const QString& typed) {
+bool NextName::store(TabData& tab, uint32_t entry, const QString& typed, const QString& about) {
     if (entry >= tab.entries->size()) return true;
     const std::shared_ptr<TabData> kept = tab.shared_from_this();
     const std::string before = tab.entries->path(entry);
     const std::string after = PathIn(FolderOf(before), FromQString(typed.trimmed()));
-    const bool isSettled = RenameTyped(m_window, tab, entry, typed);
+    const bool isSettled = RenameTyped(m_window, tab, entry, typed, about);
     if (tab.entries->find(before) != ArcEntryMap::None || tab.entries->find(after) == ArcEntryMap::None)
         return isSettled;
     // Who corrects a slip at once has seen the old name, and so has who went on inside a folder.
@@ -97,5 +97,7 @@ void NextName::storeNext() {
     if (!m_window.document().findTab(std::weak_ptr(next.tab)) ||
         !FindEntriesAgain(&m_window, *next.tab->entries, NamedFor::Changing, names))
         return;
-    store(*next.tab, next.tab->entries->findNamed(names.front()), next.typed);
+    // The user is typing another name by now.
+    const QString about = ToQString("'" + LastPart(names.front().path) + "' → '") + next.typed + "'\n\n";
+    store(*next.tab, next.tab->entries->findNamed(names.front()), next.typed, about);
 }

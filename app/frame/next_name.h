@@ -17,8 +17,8 @@ public:
     explicit NextName(CMainFrame& window);
 
     // What is typed meanwhile for the same entry finds it under its new name. False: that name cannot be, and the user
-    // has been told.
-    bool store(TabData& tab, uint32_t entry, const QString& typed);
+    // has been told; `about` comes first then.
+    bool store(TabData& tab, uint32_t entry, const QString& typed, const QString& about = {});
     // For a name that is entered while the archive is at work.
     void storeLater(uint32_t entry, const QString& typed);
 

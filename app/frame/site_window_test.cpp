@@ -102,7 +102,7 @@ protected:
         return {};
     }
 
-    TestServer server{GetParam(), {"single"}};  // takes one connection at a time
+    TestServer server{GetParam(), {"single", "windows"}};  // takes one connection at a time, and texts have CR LF
     ButtonPresser answers;
     CKAVOROApp application;
     CMainFrame window{application};
@@ -264,6 +264,21 @@ TEST_P(SiteWindow, EditsGoBackAndSourcesGoOnlyWhenTheyHaveArrived) {
     EXPECT_TRUE(answers.left.empty()) << "a folder that cannot be listed is told";
 }
 
+TEST_P(SiteWindow, AnEditMeetsNobodyElsesChangeWhereThereWasNone) {
+    server.put("docs/new.html", "one\r\ntwo\r\n");
+    server.put("docs/old.html", "one\r\ntwo\r\n");  // FTP lists the day alone
+    const auto lastYears = fs::last_write_time(server.folder / "docs/old.html") - std::chrono::hours(400 * 24 + 1);
+    fs::last_write_time(server.folder / "docs/old.html", lastYears);
+    connect();
+    enter("docs", "docs/old.html");
+    for (const char* page : {"docs/new.html", "docs/old.html"}) {
+        write(OpenedCopies(window.document(), {entry(page)}).at(0), "edited");
+        answers.left = {Button::Yes};
+        EXPECT_TRUE(WriteBackOpenedItems(window.document(), tab()));
+        EXPECT_EQ(read(server.folder / page), "edited");
+    }
+}
+
 TEST_P(SiteWindow, AfterALostLineNoFolderIsShownAsItWasBeforeAChange) {
     connect();
     enter("docs", "docs/a.bin");
@@ -341,6 +356,16 @@ TEST_P(SiteWindow, AFileThatIsMovedToItsOwnPlaceThroughAnotherTabStays) {
         EXPECT_TRUE(answers.left.empty());
         EXPECT_EQ(read(server.folder / "docs/a.bin"), "remote") << buttons[0];
     }
+
+    // A copy elsewhere is as private as the first one.
+    constexpr fs::perms own = fs::perms::owner_read | fs::perms::owner_write;
+    fs::permissions(server.folder / "docs/a.bin", own);
+    Transfer transfer;
+    transfer.archive = first;
+    transfer.entries = {{inner("docs/a.bin")}};
+    transfer.target = {Transfer::Target::InArchive, &tab(), inner("")};
+    EXPECT_TRUE(TakeTransfer(window.document(), &window, transfer));
+    EXPECT_EQ(fs::status(server.folder / "a.bin").permissions(), own);
 }
 
 TEST_P(SiteWindow, TheCommandLineUploads) {

@@ -425,7 +425,7 @@ TEST_F(Changes, EncryptedEntriesStaySoInAnArchiveWithoutAPassword) {
     const struct {
         Format target;
         size_t questions;  // about what it cannot hide
-    } cases[] = {{sevenZip, 0}, {zip, 1}, {lzh, 1}};
+    } cases[] = {{sevenZip, 1}, {zip, 1}, {lzh, 1}};
     for (const auto& [format, questions] : cases) {
         SCOPED_TRACE(format.extension);
         TabData& tab = open(makeArchive("a", format));
@@ -445,6 +445,20 @@ TEST_F(Changes, EncryptedEntriesStaySoInAnArchiveWithoutAPassword) {
         EXPECT_FALSE(isEncrypted("readme"));
         EXPECT_EQ(std::system(("7z t -bd -ppass '" + tab.path + "' > /dev/null").c_str()), 0);
     }
+}
+
+TEST_F(Changes, EntriesWithSeveralPasswordsGetANewOneTogether) {
+    const std::string add = "7z a -bd -tzip -mem=AES256 ../several.zip ";
+    const std::string line = add + "readme -pone && " + add + "docs -ptwo";
+    ASSERT_EQ(std::system(("cd '" + (folder / "in").string() + "' && (" + line + ") > /dev/null").c_str()), 0);
+    WriteProfileInt({"Unzip32", "NotUsePasswordMask"}, 1);  // typed once
+    const TabData& from = open(folder / "several.zip");
+    TabData& tab = open(makeArchive("plain", zip));
+    const ScriptedUser user({{Button::Ok, "one"}, {Button::Ok, "two"}, {Button::Ok}, {Button::Ok, "new"}});
+    EXPECT_TRUE(paste(from, {"docs", "readme"}, tab, "copies", false));
+    EXPECT_EQ(user.said.size(), 4u);
+    EXPECT_EQ(std::system(("7z t -bd -pnew '" + tab.path + "' copies > /dev/null").c_str()), 0);
+    DeleteProfileValue({"Unzip32", "NotUsePasswordMask"});
 }
 
 TEST_F(Changes, EditedCopiesGoBackOrStay) {

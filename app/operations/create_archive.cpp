@@ -108,10 +108,22 @@ private:
         return false;
     }
 
+    // Where nothing can be added, a run that was killed before it removed the sources could else never be finished.
+    bool hasAllAlready(const ArcFile& archive, const std::vector<std::string>& items, StoredFiles& stored) const {
+        if (m_plan.sourcesGo == CompressPlan::Keep || archive.isEmpty || isWritable(archive.type)) return false;
+        stored.sources = GetArc().CollectFiles(items, archive, m_running);
+        if (stored.sources.names.empty() || !m_running.left.empty()) return false;
+        constexpr bool tells = false;  // but that such an archive cannot be changed
+        if (GetArc().VerifyStored(archive, stored.sources, {}, m_running, tells).code != ArcDone) return false;
+        stored.result.code = ArcNothingToDo;
+        return true;
+    }
+
     bool addTo(ArcFile& archive, const std::vector<std::string>& items, StoredFiles& stored) {
         std::error_code trouble;
         archive = GetArc().GetArcType(archive.path, trouble);
         m_running.choices.format.reset();  // the archive has its own
+        if (hasAllAlready(archive, items, stored)) return true;
         if (!GetArc().MayChange(archive, m_running)) return false;
         // Also what the archive had already can go: an earlier run may have been called off before.
         return store(archive, items, stored) || (m_plan.sourcesGo != CompressPlan::Keep && stored.isNothingNew());

@@ -228,18 +228,20 @@ bool RenameEntry(CKAVORODoc& document, TabData& tab, const ArcName& entry, const
     RunningOperation running(document, OperationKind::Rename);
     if (!running) return false;
     running.tab = &tab;
-    const SelectionStays selectionStays(tab, tab.entries->find(entry.path));
     if (!GetArc().MayChange(tab, running)) return false;
     ArcCommand command = GetArc().MakeCommand(running.kind, tab);
     command.names = {entry};
     command.targets = {PathIn(FolderOf(entry.path), name)};
     const bool done = run(tab, command, running);
-    if (done) {
-        // The user may have been inside the folder: the tree renames the one whose contents are shown.
-        if (IsWithin(tab.currentFolder, entry.path))
-            tab.currentFolder = command.targets.front() + tab.currentFolder.substr(entry.path.size());
-        else if (selectionStays)
-            tab.selectNext = command.targets;
+    const QObject untilListed;
+    // The user may have been inside the folder: the tree renames the one whose contents are shown.
+    if (done && IsWithin(tab.currentFolder, entry.path)) {
+        tab.currentFolder = command.targets.front() + tab.currentFolder.substr(entry.path.size());
+    } else if (done) {
+        // Until the new list comes, the user may go to other entries and also return to this one.
+        QObject::connect(&document, &CKAVORODoc::listingComes, &untilListed, [&] {
+            if (SelectionStays(tab, tab.entries->find(entry.path))) tab.selectNext = command.targets;
+        });
     }
     running.finish();
     return done;

@@ -6,8 +6,10 @@
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QMimeData>
+#include <QThreadPool>
 #include <filesystem>
 #include <fstream>
+#include <optional>
 
 #include "app/core/file_urls.h"
 #include "app/core/scripted_user.h"
@@ -184,6 +186,20 @@ TEST_F(Opening, TheNextDragOfTheSameEntriesFindsItsFilesUnlessSomebodyUsedThem) 
     KeepForNextDrag(source, first, Outcome::Interrupted);
     fs::remove(file);
     EXPECT_NE(next("run.sh"), first) << "moved away";
+}
+
+TEST_F(Opening, WhatSomebodyHasSavedAmongTheFilesOfADragOutlastsIt) {
+    for (const bool isEdited : {false, true}) {
+        std::error_code trouble;
+        std::optional<TransferFolder> dragged(std::in_place, document.current(), trouble);
+        const std::string file = dragged->path + "/run.sh";
+        std::ofstream(file) << "#!/bin/sh";
+        LaidFolder(dragged->path).note({}, LaidFolder::Contents::Plain, trouble);
+        if (isEdited) std::ofstream(file) << "edited where it lies";
+        dragged.reset();
+        QThreadPool::globalInstance()->waitForDone();
+        EXPECT_EQ(fs::exists(file), isEdited);
+    }
 }
 
 TEST_F(Opening, NoCopyTakesThePlaceOfAnotherThatIsStillNoted) {

@@ -346,6 +346,7 @@ bool convert(const TabData& tab, Wish& wish, ArcOperation& operation, QWidget* o
     if (staysTar(tab, made))
         return repackTar(tab, made, files, operation, owner) && copyOrMove(made.path, wish, FileJob::Move, owner);
     if (!extractAll(tab, files, "--all", operation, owner)) return false;  // also what no list shows
+    if (operation.result.severalPasswords && canEncrypt(made.type)) TellOfCommonPassword(operation, owner);
     const bool holdsLinks = made.type != ArchiveTypeCode::Lzh && made.type != ArchiveTypeCode::Cab;
     const std::vector<std::string> left =
         holdsLinks ? std::vector<std::string>() : RunOnWorker([&] { return leaveOutStrayLinks(files); });
@@ -364,10 +365,21 @@ bool convert(const TabData& tab, Wish& wish, ArcOperation& operation, QWidget* o
 
 }  // namespace
 
-bool AcceptsLostSecrecy(ArchiveTypeCode type, bool hidNames, QWidget* owner) {
+bool AcceptsLostSecrecy(ArchiveTypeCode type, bool hidNames, QWidget* owner, bool showsNames) {
     if (!canEncrypt(type)) return acceptsLoss("この形式では暗号化できません。暗号化せずに保存しますか？", owner);
-    return !hidNames || canHideNames(type) ||
-           acceptsLoss("この形式ではファイル名を暗号化できません。ファイル名が見える状態で保存しますか？", owner);
+    if (!hidNames || (canHideNames(type) && !showsNames)) return true;
+    return acceptsLoss(canHideNames(type)
+                           ? "追加先の書庫はファイル名を暗号化していません。ファイル名が見える状態で保存しますか？"
+                           : "この形式ではファイル名を暗号化できません。ファイル名が見える状態で保存しますか？",
+                       owner);
+}
+
+void TellOfCommonPassword(ArcOperation& operation, QWidget* owner) {
+    AppMessageBox(
+        "項目ごとに異なるパスワードが使われています。\n\n新しい保存先では、すべての項目が同じ新しいパスワードになります"
+        "。",
+        Box::Information, owner);
+    operation.password.reset();
 }
 
 void RemoveUnsavedArchive(const std::string& archive) {

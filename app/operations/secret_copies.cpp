@@ -41,7 +41,7 @@ Needed removeUnused(Runs runs, const std::optional<std::vector<std::string>>& cl
         if (clipboard && std::ranges::any_of(*clipboard, isInside)) users.insert("クリップボード");
         if (laid.isLent() && isLetterOpen()) users.insert("作成中のメール");
         if (users.empty()) {
-            if (laid.work().empty()) laid.remove();  // the last of them may just have saved a file and ended
+            laid.removeUnused();  // the last of them may just have saved a file and ended
             continue;
         }
         needed.folders.push_back(folder);
@@ -63,10 +63,8 @@ void RemoveSecretCopies(QWidget* owner) {
         Box::YesNo | Box::Warning | Box::SecondDefault, owner,
         {.yes = "削除する(&D)", .no = "残す(&K)", .isSeenFirst = true});
     if (answer != Button::Yes) return;
-    for (const fs::path& folder : needed.folders) {
-        const LaidFolder laid(folder);
-        if (laid.work().empty()) laid.remove();  // a program may have saved one during the question
-    }
+    for (const fs::path& folder : needed.folders)
+        LaidFolder(folder).removeUnused();  // a program may have saved one during the question
 }
 
 void RemoveSecretCopies(Runs runs, const std::optional<std::vector<std::string>>& clipboard,

@@ -187,6 +187,12 @@ bool areGone(QWidget* owner, const ArcFile& archive, const std::vector<std::stri
 
 }  // namespace
 
+std::string TextOfNotNewer(const ArcResult& result) {
+    if (result.notNewer == 0) return {};
+    return std::to_string(result.notNewer) +
+           " 個のファイルは、書庫のものと日時かサイズが違いますが、新しくないため格納していません。";
+}
+
 StoredFiles StoreFiles(const ArcFile& archive, const std::vector<std::string>& files, const std::string& folder,
                        ArcOperation& operation) {
     return StoreSources(archive, GetArc().CollectFiles(files, archive, operation), folder, operation);

@@ -16,6 +16,9 @@ struct StoredFiles {
     // The archive was not changed because it has them all, or newer ones.
     bool isNothingNew() const { return result.code == ArcNothingToDo && !sources.names.empty(); }
 };
+// What to say of files that stayed out because they are not newer than their entries. Empty: there were none.
+std::string TextOfNotNewer(const ArcResult& result);
+
 // Into `folder` of the archive; empty: the top. Makes the archive when it is not there or empty. What lies in the
 // folder already is treated as the operation's choices and the settings say.
 StoredFiles StoreFiles(const ArcFile& archive, const std::vector<std::string>& files, const std::string& folder,

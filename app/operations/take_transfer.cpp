@@ -233,12 +233,13 @@ private:
         if (!isEncrypted || m_target.isSite()) return true;
         const auto [ofSource, ofTarget] =
             RunOnWorker([&] { return std::pair(GetArc().IsEncrypted(m_source), GetArc().IsEncrypted(m_target)); });
-        if (ofTarget > 0) return true;
         constexpr int namesToo = 2;
-        const bool hidNames = ofSource == namesToo;
+        const bool hidNames = ofSource == namesToo, showsNames = !m_target.isEmpty && ofTarget != namesToo;
+        if (ofTarget > 0 && !(hidNames && showsNames)) return true;
         // Of an Office document it would leave nothing that its program can open.
         const ArchiveTypeCode type = m_target.container == ArcFile::Office ? ArchiveTypeCode::Unknown : m_target.type;
-        if (!AcceptsLostSecrecy(type, hidNames, QApplication::activeWindow())) return false;
+        if (!AcceptsLostSecrecy(type, hidNames, QApplication::activeWindow(), showsNames)) return false;
+        if (ofTarget > 0) return true;
         m_staysEncrypted = canEncrypt(type) && !m_running.choices.encrypt.value_or(false);  // else with a new password
         // Entries that were there before stay in sight.
         if (hidNames || !m_target.isEmpty) m_running.choices.encryptNames = m_target.isEmpty;
@@ -270,6 +271,7 @@ private:
         command.baseFolder = FolderOf(m_names.front().path);
         command.outputFolder = folder;
         if (isSite() && m_transfer.move) command.switches.emplace_back(FtpMoveSwitch);
+        if (isSite() && m_target.isSite()) command.switches.emplace_back(FtpModesSwitch);
         RunOnWorker([&] {
             command.names.reserve(part.size());
             const DiskRules rules = DiskRulesOf(folder);
@@ -278,7 +280,9 @@ private:
                 m_files[at] = folder / SanitizeExtractPath(LastPart(m_names[at].path), rules).value_or("");
             }
         });
-        return GetArc().Command(command, m_running).code == ArcDone;
+        const ArcResult result = GetArc().Command(command, m_running);
+        m_hasSeveralPasswords |= result.severalPasswords;
+        return result.code == ArcDone;
     }
 
     bool extractApart(const std::vector<size_t>& part) {
@@ -323,10 +327,12 @@ private:
         m_running.password.reset();  // the source's
         if (m_staysEncrypted) {
             m_running.password = ArcPasswords().FindArcPassword(m_source.path);
+            if (m_hasSeveralPasswords) TellOfCommonPassword(m_running, QApplication::activeWindow());
             m_running.choices.encrypt = true;
         }
         m_running.choices.filter = {0, 0};  // the user chose these entries
         m_running.choices.faithful = true;
+        if (isSite()) m_running.choices.attributes = true;
         if (isBesideOriginals()) m_running.choices.overwrite = Overwrite::Rename;  // a copy beside the first one
         return StoreFiles(m_target, m_files, m_transfer.target.folder, m_running);
     }
@@ -390,7 +396,7 @@ private:
     const SelectionStays m_selectionStays{m_target};
     RunningOperation& m_running;
     std::vector<ArcName> m_names;
-    bool m_staysEncrypted = false;
+    bool m_staysEncrypted = false, m_hasSeveralPasswords = false;
     const StageFolder m_stage{"stage"};
     std::vector<std::string> m_files, m_places;  // for each name: on the way, and in the target
 };

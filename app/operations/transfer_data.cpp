@@ -77,8 +77,9 @@ TransferFolder::TransferFolder(TabData& tab, std::error_code& reason) : path(New
 TransferFolder::~TransferFolder() {
     // The clipboard lets go of its entries after everything else. The program has removed its folders by then.
     if (path.empty() || isLent || !qApp) return;
-    // Thousands of files take seconds to remove. What is left goes with the tab's folder.
-    QThreadPool::globalInstance()->start([folder = path] { LaidFolder(folder).remove(); });
+    // Thousands of files take seconds to remove. What is left goes with the tab's folder. Somebody may know the files
+    // all the same, from an earlier drag.
+    QThreadPool::globalInstance()->start([folder = path] { LaidFolder(folder).removeUnused(); });
 }
 
 bool TransferFolder::lend() {

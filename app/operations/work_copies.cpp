@@ -106,8 +106,14 @@ bool hasCrc32(ArchiveTypeCode type, const ArcEntry& entry) {
     return isKnown && entry.crc != 0 && entry.encryption == EncryptState::None;
 }
 
-// The entry that a copy was made of, where others have changed the archive since it was listed.
+// A site tells only the day of an old file, and the size that a text has there.
+bool isAsListed(const ArcEntry& listed, const LaidState& copy) {
+    return copy.writeTime == listed.writeTime || FormatDateTimeText(listed.writeTime, "%H%M%S") == "000000";
+}
+
+// The entry that a copy was made of, where others may have changed the archive since it was listed.
 ArcEntry asCopied(ArchiveTypeCode type, ArcEntry listed, const LaidState& copy) {
+    if (type == ArchiveTypeCode::Ftp && isAsListed(listed, copy)) return listed;
     listed.crc = hasCrc32(type, listed) ? copy.crc.value_or(0) : 0;
     listed.size = static_cast<int64_t>(copy.size);
     listed.writeTime = copy.writeTime;
@@ -145,8 +151,8 @@ bool noteCopies(TabData& tab, const std::string& folder, std::vector<Placed> cop
         std::vector<Placed> files = copiedFiles(*entries, std::move(copies));
         using enum LaidFolder::Contents;
         const bool isSecret = isInSecret || areEncrypted(*entries, files);
-        const bool isAsListed = fileStamp(path) == archive;
-        const LaidFolder::Sums sums = sumsOf(isAsListed ? type : ArchiveTypeCode::Unknown, *entries, files);
+        const bool isSame = fileStamp(path) == archive;  // of a site nobody can tell
+        const LaidFolder::Sums sums = sumsOf(isSame ? type : ArchiveTypeCode::Unknown, *entries, files);
         const LaidFolder::States states = laid.note(sums, isSecret ? Secret : Plain, trouble);
         std::vector<OpenedItem> noted;
         noted.reserve(files.size());
@@ -159,7 +165,7 @@ bool noteCopies(TabData& tab, const std::string& folder, std::vector<Placed> cop
                              .archive = archive,
                              .packed = (*entries)[file.entry],
                              .way = way});
-            if (!isAsListed) noted.back().packed = asCopied(type, noted.back().packed, state->second);
+            if (!isSame) noted.back().packed = asCopied(type, noted.back().packed, state->second);
         }
         return noted;
     });

@@ -192,7 +192,8 @@ TEST_F(Presets, WhatWasEditedInTheArchiveStays) {
     write(folder / "edited/in/a.txt", "edited");
     fs::last_write_time(folder / "edited/in/a.txt", fs::file_time_type::clock::now() + std::chrono::minutes(1));
     tool({"sh", "-c", "cd '" + (folder / "edited").string() + "' && zip -q ../backup.zip in/a.txt"});
-    EXPECT_EQ(run("-r:1"), 0) << printed;
+    EXPECT_EQ(run("-r:1-hide"), 0) << printed;
+    EXPECT_NE(printed.find("1 個のファイルは"), std::string::npos) << printed;
     tool({"bsdtar", "xOf", job.arcName, "in/a.txt"});
     EXPECT_EQ(printed, "edited");
 }

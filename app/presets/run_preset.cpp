@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <algorithm>
+#include <iostream>
 
 #include "app/archiver/messages.h"
 #include "app/dialogs/log_window.h"
@@ -80,7 +81,10 @@ public:
         m_operation.password = known;
         CreationSteps steps;
         steps.collect = [this](const ArcFile& archive) { return collect(archive); };
-        steps.stored = [this](const std::string&, const StoredFiles& stored) { m_code = codeOf(stored); };
+        steps.stored = [this](const std::string&, const StoredFiles& stored) {
+            m_code = codeOf(stored);
+            m_notNewer = TextOfNotNewer(stored.result);
+        };
         CreateArchives(m_owner, m_plan, m_operation, steps);
         const bool encrypts = m_job.crypt != PresetJobOptions::NoCrypt;
         const bool isStored = m_operation.password && (m_code == ArcDone || m_code == ArcSomeFailed);
@@ -181,6 +185,9 @@ private:
         if (m_code == ArcDone && log.empty()) log = m_plan.archive() + ": 新しい項目はありません。\n";
         if (m_code == ArcDone && GetProfileInt({"Option", "NewerOnly"}))  // the user may have forgotten it
             log += "\n※ オプションで指定した日時より古いファイルは格納していません。\n";
+        if (!m_notNewer.empty() && HasDisplay()) log += "\n※ " + m_notNewer + "\n";
+        if (!m_notNewer.empty() && !HasDisplay())  // also in a run that prints no log
+            std::cerr << "Kavoro: " << m_plan.archive() << ": " << m_notNewer << '\n';
         if (m_code == ArcDone) log += "\n--\nBackup completed successfully.\n";
         if (m_run.showsLog && !log.empty()) ShowOrPrintLog(m_owner, {.text = log, .type = LogWindowType::Output});
         const bool isTold = m_code == ArcSomeFailed;  // each item with its reason
@@ -197,6 +204,7 @@ private:
     const CompressPlan m_plan;
     ArcOperation m_operation;
     std::vector<ArcFailure> m_missing;
+    std::string m_notNewer;  // what to say of such files
     bool m_foundNothing = false, m_isUpToDate = false;
     int m_code = ArcFailed;
 };

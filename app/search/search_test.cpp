@@ -7,6 +7,7 @@
 #include <QScreen>
 #include <QScrollBar>
 #include <cstdlib>
+#include <optional>
 #include <set>
 
 #include "app/core/scripted_user.h"
@@ -19,6 +20,7 @@
 #include "common/settings/history.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
+#include "common/testing/no_more_threads.h"
 #include "common/text/path_words.h"
 
 namespace {
@@ -220,6 +222,31 @@ TEST_F(Search, NothingBeginsInAWindowThatIsGoing) {
     ASSERT_TRUE(window->isSearching());
     QMetaObject::invokeMethod(window.get(), &CLzhFind::SearchArchives, Qt::QueuedConnection);  // while it waits
     window.reset();
+}
+
+// Until a window appears: Qt needs threads of its own to paint it.
+class NoThreadsAtFirst : public QObject {
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::Polish) m_threads.reset();
+        return false;
+    }
+    std::optional<NoMoreThreads> m_threads{std::in_place};
+};
+
+TEST_F(Search, WithoutThreadsTheUserIsToldAndTheWindowGoesOn) {
+    run("zip -q ../all/x.zip a.txt");
+    CLzhFind window(request.folder, nullptr, {});
+    window.show();
+    {
+        const ScriptedUser user;
+        NoThreadsAtFirst threads;
+        qApp->installEventFilter(&threads);
+        window.SearchArchives();
+        EXPECT_FALSE(window.isSearching());
+        ASSERT_EQ(user.said.size(), 1u);
+        EXPECT_TRUE(user.said[0].contains("検索を開始できません")) << user.said[0].toStdString();
+    }
+    EXPECT_EQ(searchIn(window, "a").results().rowCount(), 1);
 }
 
 TEST_F(Search, ItsWindowFitsASmallScreenAlsoWithALargeFont) {

@@ -186,13 +186,19 @@ void CLzhFind::SearchArchives() {
     m_archives = 0;
     m_hasDisguisedName = false;
     m_search = std::make_unique<SearchRun>(std::move(*request));
+    try {
+        m_thread = std::thread([this, search = m_search.get()] {
+            search->run();
+            QMetaObject::invokeMethod(this, &CLzhFind::finishSearch, Qt::QueuedConnection);
+        });
+    } catch (const std::system_error& refused) {  // the user may have no more threads
+        m_search.reset();
+        ShowSystemErrorBox(refused.code(), "検索を開始できません。", this);
+        return;
+    }
     showSearching(true);
     m_close->setFocus();
     m_poll.start(pollPause);
-    m_thread = std::thread([this, search = m_search.get()] {
-        search->run();
-        QMetaObject::invokeMethod(this, &CLzhFind::finishSearch, Qt::QueuedConnection);
-    });
 }
 
 void CLzhFind::supplyPasswords(SearchRequest& request) {

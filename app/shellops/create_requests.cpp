@@ -139,9 +139,8 @@ int tellStored(const std::string& archive, const StoredFiles& stored) {
     if (result.skipped > 0)
         TellRequest(std::to_string(result.skipped) + " 個の項目は、書庫にあるものをそのまま残しました。");
     // Scripts go on and delete the sources.
-    if (result.notNewer > 0)
-        std::cerr << "Kavoro: " << archive << ": " << result.notNewer
-                  << " 個のファイルは、書庫のものと日時かサイズが違いますが、新しくないため格納していません。\n";
+    if (const std::string older = TextOfNotNewer(result); !older.empty())
+        std::cerr << "Kavoro: " << archive << ": " << older << '\n';
     return exitDone;
 }
 

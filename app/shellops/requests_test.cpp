@@ -284,6 +284,21 @@ TEST_F(Requests, SourcesAreFoundWholeInEveryFormat) {
     EXPECT_EQ(namesIn("in/tree"), Names{".leaf.swp"});
 }
 
+// As a run leaves it that is killed between the two.
+TEST_F(Requests, MovingIntoAFinishedTarOnlyRemovesTheSources) {
+    for (const char* archive : {"a.tar", "a.tar.gz"}) {
+        write(folder / "in/tree/leaf", "leaf");
+        EXPECT_EQ(asScript({"-a", archive, "in/tree"}), exitDone) << printed;
+        write(folder / "in/tree/new", "not in the archive");
+        EXPECT_EQ(asScript({"-m", archive, "in/tree"}), exitFailed);
+        EXPECT_NE(printed.find(GetText(Str::CannotAddToFormat)), printed.npos) << printed;
+        EXPECT_EQ(namesIn("in/tree").size(), 2u);
+        fs::remove(folder / "in/tree/new");
+        EXPECT_EQ(asScript({"-m", archive, "in/tree"}), exitDone) << printed;
+        EXPECT_EQ(namesIn("in"), Names());
+    }
+}
+
 TEST_F(Requests, OfSeveralItemsTheMissingOneIsNamed) {
     EXPECT_EQ(asScript({"-a", "a.zip", "notes.txt", "gone", "x.doc"}), exitFailed);
     EXPECT_NE(printed.find("/gone: "), printed.npos) << printed;

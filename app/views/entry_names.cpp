@@ -50,9 +50,9 @@ Refusal check(std::string_view name, NameUse use, const ArcEntryMap& entries, ui
 }  // namespace
 
 bool ValidateEntryName(std::string_view name, NameUse use, const ArcEntryMap& entries, uint32_t folder, uint32_t itself,
-                       QWidget* owner) {
+                       QWidget* owner, const QString& about) {
     const Refusal refusal = check(name, use, entries, folder, itself);
-    if (refusal.icon) AppMessageBox(refusal.why, refusal.icon, owner);
+    if (refusal.icon) AppMessageBox(about + Tr(refusal.why), refusal.icon, owner);
     return !refusal.refused;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QString>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -12,9 +13,10 @@ class QWidget;
 // What a typed name is for. An archive file may be called like one of its entries.
 enum class NameUse { File, Folder, Archive };
 
-// Whether an entry of `folder` may have that name; the user is told why not. `itself` is the entry that is renamed.
+// Whether an entry of `folder` may have that name; the user is told why not. `itself` is the entry that is renamed, and
+// `about` comes first where he cannot know which one is meant.
 bool ValidateEntryName(std::string_view name, NameUse use, const ArcEntryMap& entries, uint32_t folder,
-                       uint32_t itself = ArcEntryMap::None, QWidget* owner = nullptr);
+                       uint32_t itself = ArcEntryMap::None, QWidget* owner = nullptr, const QString& about = {});
 
 // What a command works on: files by path and place in the archive, folders with all that is below them.
 std::vector<ArcName> SelectedNames(const ArcEntryMap& entries, const std::vector<uint32_t>& selected);

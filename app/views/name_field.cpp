@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QEventLoop>
+#include <QInputMethod>
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <QScrollBar>
@@ -10,7 +11,7 @@
 #include "common/look/look.h"
 
 NameField::NameField(QAbstractItemView& view, std::function<QRect()> place, const QString& name, Selected selected)
-    : QLineEdit(name, view.viewport()), m_view(view), m_place(std::move(place)) {
+    : QLineEdit(name, view.viewport()), m_view(view), m_place(std::move(place)), m_before(name) {
     // While a message is still in front, an earlier field does not notice that the keyboard goes.
     if (s_open) s_open->end(false);
     s_open = this;
@@ -49,6 +50,17 @@ void NameField::follow() {
                 height);
 }
 
+void NameField::leave() {
+    // What an input method is composing belongs to the name. Another window that comes to the front breaks it off, and
+    // often only the extension is left then, which nobody has typed as a name.
+    if (hasFocus()) {
+        QGuiApplication::inputMethod()->commit();
+        QGuiApplication::inputMethod()->reset();  // with which some of them commit
+    }
+    if (!m_ended && text().startsWith('.') && m_before.endsWith(text())) setText(m_before);
+    end(true);
+}
+
 void NameField::end(bool taken) {
     if (std::exchange(m_ended, true)) return;
     m_taken = taken;
@@ -68,7 +80,7 @@ void NameField::handOver() {
 
 bool NameField::finishTyping() {
     if (s_open) {
-        s_open->end(true);
+        s_open->leave();
         s_open->handOver();
     }
     return !s_open;  // a refused name is typed again
@@ -126,13 +138,13 @@ void NameField::keyPressEvent(QKeyEvent* event) {
 void NameField::focusOutEvent(QFocusEvent* event) {
     QLineEdit::focusOutEvent(event);
     // A menu or another program: the user comes back.
-    if (event->reason() != Qt::ActiveWindowFocusReason && event->reason() != Qt::PopupFocusReason) end(true);
+    if (event->reason() != Qt::ActiveWindowFocusReason && event->reason() != Qt::PopupFocusReason) leave();
 }
 
 // The click that brings the window back may go elsewhere in it. Under Wayland it comes before the window gets the
 // keyboard, so the field is never told that it has lost it.
 bool NameField::eventFilter(QObject* watched, QEvent* event) {
-    if (event->type() == QEvent::MouseButtonPress && window()->focusWidget() != this) end(true);
+    if (event->type() == QEvent::MouseButtonPress && window()->focusWidget() != this) leave();
     return QLineEdit::eventFilter(watched, event);
 }
 

@@ -43,6 +43,7 @@ protected:
 
 private:
     void follow();
+    void leave();
     void end(bool taken);
     void handOver();
 
@@ -50,6 +51,7 @@ private:
 
     QAbstractItemView& m_view;
     std::function<QRect()> m_place;
+    const QString m_before;
     const AtWork m_atWork{AtWork::User};  // until the name has been dealt with
     bool m_ended = false, m_taken = false;
 };

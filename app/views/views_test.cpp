@@ -22,6 +22,7 @@
 #include "app/views/entry_texts.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "app/views/name_field.h"
 #include "app/views/row_look.h"
 #include "common/look/message_box.h"
 #include "common/look/text.h"
@@ -488,6 +489,28 @@ TEST(EntryList, ATypedNameIsForTheEntryThatWasThereThen) {
     view.showFolder(sampleTable(), ArcEntryMap::None);  // another archive, before the name has arrived
     QCoreApplication::processEvents();
     EXPECT_EQ(entered, std::vector<QString>{"first"});
+}
+
+TEST(EntryList, ANameThatLostAllButItsExtensionCountsOnlyWithEnter) {
+    CKAVOROView view;
+    const auto table = sampleTable();
+    view.showFolder(table, ArcEntryMap::None);
+    std::vector<QString> entered;
+    QObject::connect(&view, &CKAVOROView::nameEntered, [&](uint32_t, const QString& name) { entered.push_back(name); });
+    const auto type = [&](const QString& name) {
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);  // the last field
+        view.editName(table->find("b9.txt"));
+        auto* const field = view.findChild<QLineEdit*>("name");
+        field->setText(name);
+        return field;
+    };
+    for (const char* name : {".txt", ".config"}) {
+        type(name);
+        EXPECT_TRUE(NameField::finishTyping());
+    }
+    PressKey(type(".txt"), Qt::Key_Return);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(entered, (std::vector<QString>{"b9.txt", ".config", ".txt"}));
 }
 
 // Under Wayland the click that brings a window back arrives before the window has the keyboard.

@@ -69,8 +69,9 @@ struct ArcResult {
     uint32_t files = 0, folders = 0, skipped = 0;
     uint32_t notNewer = 0;  // of the skipped: files that differ from their entries, which stay by the rule
     uint64_t bytes = 0;
-    bool archiveGone = false;  // the last entry was deleted and the file with it
-    std::string missing;       // a library that some items needed, by its logical name
+    bool archiveGone = false;       // the last entry was deleted and the file with it
+    bool severalPasswords = false;  // no single one has opened all encrypted items
+    std::string missing;            // a library that some items needed, by its logical name
 };
 
 // ArcResult::code. Success is 0 and nothing else.

@@ -60,6 +60,9 @@ static_assert(offsetof(FtpSiteRequest, uploadsAreListed) == 40 && offsetof(FtpSi
 // A switch for a download and the deletion behind it, which together move items off the site: only what lies in the
 // command's `outputFolder` and is still as it was then is deleted.
 constexpr std::string_view FtpMoveSwitch = "-move";
+// A switch for a download and the upload behind it, which together carry items from one site to another: new ones there
+// get the permissions that they have here, whatever this computer's umask is.
+constexpr std::string_view FtpModesSwitch = "-modes";
 
 // The libraries are loaded by name. A function with a result record answers with the code that stands in it, and leaves
 // it to the caller to tell the failures. Paths on the site are as users see them, with or without "/" in front.

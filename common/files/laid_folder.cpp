@@ -223,6 +223,10 @@ bool LaidFolder::isSecret() const {
     return isMarked(record(), Secret);
 }
 
+void LaidFolder::removeUnused() const {
+    if (work().empty()) remove();
+}
+
 void LaidFolder::remove() const {
     // The record first: once the folder is gone, another one may get its name.
     unlink(record().c_str());

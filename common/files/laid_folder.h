@@ -70,7 +70,8 @@ public:
     bool isLent() const;
     bool isSecret() const;
 
-    void remove() const;  // with its record
+    void remove() const;        // with its record
+    void removeUnused() const;  // the same, unless somebody's work lies there
     static bool isRecord(const std::filesystem::path& file);
 
     const std::filesystem::path path;

@@ -19,6 +19,13 @@ uint32_t crcOf(uint32_t crc, const char* bytes, size_t length) {
     return crc32_ieee(crc, reinterpret_cast<const unsigned char*>(bytes), length);
 }
 
+// Long runs make a few bytes to many, which are not kept.
+uint32_t crcOfRest(uint32_t crc, Bzip2Runs runs) {
+    std::array<char, 32 * 1024> piece;
+    while (const size_t length = runs.read(piece.data(), piece.size())) crc = crcOf(crc, piece.data(), length);
+    return crc;
+}
+
 // The first bit from `from` on where a block's mark stands. Data may hold it by chance.
 uint64_t findMark(std::string_view bytes, uint64_t from) {
     // For the second and third byte that a mark touches: the bits at which it could have begun.
@@ -41,11 +48,11 @@ uint64_t findMark(std::string_view bytes, uint64_t from) {
     return nowhere;
 }
 
-// A block whose beginning is expanded and summed already. Bits count from the beginning of all data.
+// A block whose beginning is expanded already. Bits count from the beginning of all data.
 struct Decoded {
     Bzip2Block block;
     std::string ready;
-    uint32_t crc = 0;
+    bool isRight = false;  // its sum
 };
 
 // Threads decode what looks like blocks ahead of the one that is read. The reader goes from the end of each block to
@@ -63,11 +70,7 @@ public:
                 m_given += length;
                 return static_cast<ptrdiff_t>(length);
             }
-            if (const size_t length = m_current.block.runs.read(buffer, room)) {
-                m_current.crc = crcOf(m_current.crc, buffer, length);
-                return static_cast<ptrdiff_t>(length);
-            }
-            if (m_current.crc != m_current.block.crc) return fail(DamagedDataText);
+            if (const size_t length = m_current.block.runs.read(buffer, room)) return static_cast<ptrdiff_t>(length);
             advance();
         }
         return reason.empty() ? 0 : -1;
@@ -151,11 +154,16 @@ private:
         if (!m_jobs.empty() && m_jobs.front().begin == begin) m_current = m_jobs.front().result.get();
         if (m_current.block.state != Bzip2Block::Good) {
             reach(begin + Bzip2LongestPacked * 8);
-            m_current = decode(m_bytes, m_dropped, begin, 0);
+            m_current = decode(m_bytes, m_dropped, begin);
         }
         if (m_current.block.state == Bzip2Block::Cut && reason.empty()) fail(EarlyEndText);
         if (m_current.block.state != Bzip2Block::Good || m_current.block.runs.textSize() > m_level * Bzip2LevelSize)
             return damaged();
+        // Nothing of a damaged block is handed out: who reads files behind each other takes all that comes for sound.
+        if (!m_current.isRight) {
+            m_current = {};
+            return damaged();
+        }
         m_position = m_current.block.end;
         m_streamCrc = std::rotl(m_streamCrc, 1) ^ m_current.block.crc;
     }
@@ -163,7 +171,6 @@ private:
     // Its data reaches to the next mark.
     void startJob() {
         constexpr uint64_t overlap = 64;  // bits: a mark may stand across the end of what is known
-        constexpr size_t mostExpanded = 2 << 20;
         const uint64_t begin = m_nextMark, limit = begin + Bzip2LongestPacked * 8;
         for (uint64_t from = begin + Bzip2MarkBits;
              (m_nextMark = findMark(m_bytes, from - m_dropped * 8)) == nowhere;) {
@@ -173,12 +180,13 @@ private:
         const size_t first = begin / 8 - m_dropped, end = m_nextMark == nowhere ? m_bytes.size() : m_nextMark / 8 + 1;
         if (m_nextMark != nowhere) m_nextMark += m_dropped * 8;
         m_jobs.push_back({begin, m_tasks->ask([this, begin, own = m_bytes.substr(first, end - first)] {
-                              return decode(own, begin / 8, begin, mostExpanded);
+                              return decode(own, begin / 8, begin);
                           })});
     }
 
     // `data` begins at the byte `origin`.
-    Decoded decode(std::string_view data, uint64_t origin, uint64_t begin, size_t expanded) {
+    Decoded decode(std::string_view data, uint64_t origin, uint64_t begin) {
+        constexpr size_t mostExpanded = 2 << 20;
         std::unique_ptr<Bzip2BlockDecoder> decoder;
         if (const std::lock_guard hold(m_lock); !m_idle.empty()) {
             decoder = std::move(m_idle.back());
@@ -187,9 +195,12 @@ private:
         if (!decoder) decoder = std::make_unique<Bzip2BlockDecoder>();
         Decoded decoded{decoder->decode(data, begin - origin * 8)};
         decoded.block.end += origin * 8;
-        decoded.ready.resize(std::min(expanded, 2 * decoded.block.runs.textSize()));
-        decoded.ready.resize(decoded.block.runs.read(decoded.ready.data(), decoded.ready.size()));
-        decoded.crc = crcOf(0, decoded.ready.data(), decoded.ready.size());
+        const size_t room = std::min(mostExpanded, 2 * decoded.block.runs.textSize());
+        decoded.ready.resize(room);
+        decoded.ready.resize(decoded.block.runs.read(decoded.ready.data(), room));
+        uint32_t crc = crcOf(0, decoded.ready.data(), decoded.ready.size());
+        if (decoded.ready.size() == room) crc = crcOfRest(crc, decoded.block.runs);
+        decoded.isRight = crc == decoded.block.crc;
         const std::lock_guard hold(m_lock);
         m_idle.push_back(std::move(decoder));
         return decoded;

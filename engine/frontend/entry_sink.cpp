@@ -112,6 +112,12 @@ bool EntrySink::File::isSmall(size_t more) const {
     return !m_file && m_item.size <= static_cast<int64_t>(mostInMemory) && m_contents.size() + more <= mostInMemory;
 }
 
+void EntrySink::File::damaged(std::string_view reason, std::string_view before) {
+    if (!m_leftOut && !m_sink.m_run.cancelled()) m_sink.damaged(m_item, reason, before);
+    m_leftOut = true;
+    m_file.reset();
+}
+
 void EntrySink::File::fail(const std::error_code& reason) {
     m_leftOut = true;
     if (!m_sink.m_run.cancelled()) m_sink.damaged(m_item, SystemErrorText(reason), m_sink.m_words.skipped);

@@ -55,9 +55,10 @@ public:
 
         // For a reader that can pass over what is left out only now: makes a large file, which write() does otherwise.
         bool begin() { return isSmall(0) || open(); }
-        bool write(std::string_view bytes);        // false: no more of it is wanted
-        bool hole(uint64_t length);                // so many zeros
-        void restart();                            // all that came was wrong, as with a wrong password
+        bool write(std::string_view bytes);  // false: no more of it is wanted
+        bool hole(uint64_t length);          // so many zeros
+        void restart();                      // all that came was wrong, as with a wrong password
+        void damaged(std::string_view reason, std::string_view before);  // told as above; nothing of it is kept
         void fail(const std::error_code& reason);  // it is left out for a reason outside of the archive
         // Complete and sound. When the item is a symbolic link, the contents are its target.
         void keep(const char* remark = "");

@@ -264,7 +264,12 @@ void EngineRun::passwordAccepted(const std::string& password) {
     const std::lock_guard hold(m_askLock);
     const auto known = std::find(m_passwords.begin(), m_passwords.end(), password);
     if (known != m_passwords.end()) {
-        m_fitting = static_cast<size_t>(known - m_passwords.begin());
+        const auto place = static_cast<size_t>(known - m_passwords.begin());
+        if (m_hasFitting && place != m_fitting) {
+            const std::lock_guard holdResult(m_resultLock);
+            m_result.severalPasswords = true;
+        }
+        m_fitting = place;
         m_hasFitting = true;
     }
     if (std::exchange(m_passwordTold, true) || !m_host.passwordAccepted) return;

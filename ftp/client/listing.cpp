@@ -32,7 +32,11 @@ int fullYear(int year) {
     return year >= 100 ? year : year < firstOfLastCentury ? 2000 + year : 1900 + year;
 }
 
+// "Jan", and "1月" where a Japanese server's own "ls" makes the listing.
 std::optional<int> monthOf(std::string_view word) {
+    for (const std::string_view sign : {"\xE6\x9C\x88", "\xB7\xEE", "\x8C\x8E"}) {  // in UTF-8, EUC-JP, Shift_JIS
+        if (word.ends_with(sign)) return numberOf(word.substr(0, word.size() - sign.size()));
+    }
     constexpr std::string_view months = "JanFebMarAprMayJunJulAugSepOctNovDec";
     const size_t place = word.size() == 3 ? months.find(word) : months.npos;
     if (place == months.npos || place % 3) return std::nullopt;
@@ -59,19 +63,45 @@ struct Calendar {
     }
 };
 
-void readUnixTime(std::string_view month, std::string_view day, std::string_view clockOrYear, const ListingClock& clock,
-                  RemoteItem& item) {
-    const time_t seconds = ToTimespec(clock.now).tv_sec + int64_t{clock.zone} * secondsPerMinute;
-    tm now{};
-    gmtime_r(&seconds, &now);
-    Calendar date{now.tm_year + 1900, monthOf(month).value_or(1), numberOf(day).value_or(1)};
-    if (date.readClock(clockOrYear)) {
+// The words of a line that tell when its file was written, from the first that is given on.
+struct WrittenTime {
+    Calendar date;
+    size_t words = 3;
+};
+
+// "Jan 31 15:04", "Jan 31 2024"
+WrittenTime readUsualTime(const std::string_view* words, const tm& now) {
+    WrittenTime time{{now.tm_year + 1900, monthOf(words[0]).value_or(1), numberOf(words[1]).value_or(1)}};
+    Calendar& date = time.date;
+    if (date.readClock(words[2])) {
         if (date.month > now.tm_mon + 1) --date.year;
-    } else if (clockOrYear.size() == 2 || clockOrYear.size() == 4) {
-        date.year = fullYear(numberOf(clockOrYear).value_or(date.year));
+    } else if (words[2].size() == 2 || words[2].size() == 4) {
+        date.year = fullYear(numberOf(words[2]).value_or(date.year));
     }
-    item.time = date.time(clock);
-    item.tellsDayAlone = !date.hasClock;
+    return time;
+}
+
+// "2024-01-31 15:04", "2024-01-31 15:04:05.123456789 +0900", "01-31 15:04" or "2024-01-31", where a server's own "ls"
+// is told to write one of them.
+std::optional<WrittenTime> readIsoTime(const std::string_view* words, const tm& now) {
+    constexpr size_t dayLength = 5, fullLength = 10;
+    std::string_view day = words[0];
+    std::optional<int> year = now.tm_year + 1900;
+    const bool hasYear = day.size() == fullLength && day[4] == '-';
+    if (hasYear) {
+        year = numberOf(day.substr(0, 4));
+        day.remove_prefix(fullLength - dayLength);
+    }
+    if (day.size() != dayLength || day[2] != '-') return std::nullopt;
+    const std::optional<int> month = numberOf(day.substr(0, 2)), inMonth = numberOf(day.substr(3));
+    if (!year || !month || !inMonth) return std::nullopt;
+    WrittenTime time{{*year, *month, *inMonth}, 1};
+    // After the day alone a second blank stands in front of the name.
+    const bool hasClock = words[1].data() == words[0].data() + words[0].size() + 1 && time.date.readClock(words[1]);
+    if (!hasClock) return hasYear ? std::optional(time) : std::nullopt;
+    if (!hasYear && *month > now.tm_mon + 1) --time.date.year;
+    time.words = words[1].find('.') == words[1].npos ? 2 : 3;
+    return time;
 }
 
 // "drwxr-xr-x 2 owner group 4096 Jan  1 12:00 name". Some servers leave out the group, and a device has two numbers for
@@ -79,22 +109,30 @@ void readUnixTime(std::string_view month, std::string_view day, std::string_view
 std::optional<RemoteItem> parseUnixLine(std::string_view line, const ListingClock& clock) {
     constexpr size_t usualMonth = 5, firstMonth = 3, lastMonth = 7;
     std::array<std::string_view, lastMonth + 3> words;
+    const time_t seconds = ToTimespec(clock.now).tv_sec + int64_t{clock.zone} * secondsPerMinute;
+    tm now{};
+    gmtime_r(&seconds, &now);
     std::string_view rest = line;
     for (std::string_view& word : words) word = takeWord(rest);
     if (words[0].size() < permissionLetters || std::string_view("-dlbcps").find(words[0][0]) == line.npos)
         return std::nullopt;
     size_t month = firstMonth;
-    while (month <= lastMonth &&
-           !(monthOf(words[month]) && numberOf<int64_t>(words[month - 1]) && numberOf(words[month + 1])))
-        ++month;
-    if (month > lastMonth) month = usualMonth;
-    const std::string_view clockOrYear = words[month + 2];
-    if (clockOrYear.empty()) return std::nullopt;
-    const size_t start = static_cast<size_t>(clockOrYear.data() - line.data());
-    std::string_view name = line.substr(std::min(start + clockOrYear.size() + 1, line.size()));
+    std::optional<WrittenTime> written;
+    for (; month <= lastMonth && !written; ++month) {
+        if (!numberOf<int64_t>(words[month - 1])) continue;
+        written = readIsoTime(&words[month], now);
+        if (!written && monthOf(words[month]) && numberOf(words[month + 1]))
+            written = readUsualTime(&words[month], now);
+    }
+    month = written ? month - 1 : usualMonth;
+    if (!written) written = readUsualTime(&words[month], now);
+    const std::string_view last = words[month + written->words - 1];
+    if (last.empty()) return std::nullopt;
+    const size_t start = static_cast<size_t>(last.data() - line.data());
+    std::string_view name = line.substr(std::min(start + last.size() + 1, line.size()));
     // A year is narrower than a time. Where it was not padded in front, the padding is no part of the name.
-    if (clockOrYear.size() == 4 && line[start - 2] != ' ' && name.starts_with(' ') && numberOf(clockOrYear))
-        name.remove_prefix(1);
+    const bool isYear = last.size() == 4 && numberOf(last) && line[start - 2] != ' ';
+    if ((isYear || written->words == 1) && name.starts_with(' ')) name.remove_prefix(1);
 
     RemoteItem item;
     item.permissions = words[0].substr(0, permissionLetters);
@@ -106,7 +144,8 @@ std::optional<RemoteItem> parseUnixLine(std::string_view line, const ListingCloc
     item.owner = words[owner];
     if (owner + 2 < month) item.group = words[owner + 1];
     item.size = numberOf<int64_t>(words[month - 1]).value_or(-1);
-    readUnixTime(words[month], words[month + 1], clockOrYear, clock, item);
+    item.time = written->date.time(clock);
+    item.tellsDayAlone = !written->date.hasClock;
     constexpr std::string_view arrow = " -> ";
     if (const size_t place = name.find(arrow); item.kind == RemoteItem::Link && place != name.npos) {
         item.linkTarget = name.substr(place + arrow.size());

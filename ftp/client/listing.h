@@ -48,3 +48,8 @@ bool IsPlainName(std::string_view name);
 std::string PermissionText(uint32_t mode);  // "drwxr-xr-x"
 // One hexadecimal digit for each class of users: "rwxr-xr-x" gives 0x755. Missing letters count as set.
 int PermissionTextToBits(std::string_view letters);
+
+// Every item gets `bits`, but for those in `kept`, which stay as it has them.
+struct PermissionChange {
+    uint32_t bits = 0, kept = 0;
+};

@@ -72,6 +72,11 @@ void Site::resume() {
     if (m_session) ping();
 }
 
+SiteError Site::reconnect() {
+    if (m_lost.code != SiteError::Timeout) m_lost = {};
+    return call([] { return SiteError{}; });
+}
+
 // Routers forget idle connections without a word to either end. A new one is made sooner than it pays to wait long.
 SiteError Site::ping() {
     const std::chrono::milliseconds usual = std::exchange(m_patience.limit, std::min(m_patience.limit, timeToPing));

@@ -29,6 +29,9 @@ public:
     SiteError begin(SiteLogin& login, SiteUser& user);
     void end();
     void resume();  // after a question, over which the server may have hung up and others have changed the site
+    // Once the line was lost all else fails until the command ends, unless this makes a new one. After a wait that was
+    // in vain it does not.
+    SiteError reconnect();
     void disconnect();
 
     SiteUser& user() const { return *m_patience.user; }

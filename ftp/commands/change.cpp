@@ -160,6 +160,14 @@ void CreateItems(Site& site, const ArcCommand& command, ArcResult& result) {
     });
 }
 
-void ChangePermissions(Site& site, const std::vector<ArcName>& names, uint32_t mode, ArcResult& result) {
-    forEachName(names, result, [&](size_t at) { return site.changeMode(RemotePath(names[at].path), mode); });
+void ChangePermissions(Site& site, const std::vector<ArcName>& names, const PermissionChange& change,
+                       ArcResult& result) {
+    forEachName(names, result, [&](size_t at) {
+        const std::string path = RemotePath(names[at].path);
+        const SiteEntry* entry = nullptr;
+        if (SiteError error = change.kept ? site.find(path, entry) : SiteError{}) return error;
+        const uint32_t own = entry ? entry->item.mode() : 0;
+        if (change.kept && !own) return LocalError(std::make_error_code(std::errc::no_such_file_or_directory));
+        return site.changeMode(path, (change.bits & ~change.kept) | (own & change.kept));
+    });
 }

@@ -25,7 +25,8 @@ void DeleteItems(Site& site, const ArcCommand& command, ArcResult& result);
 void MoveItems(Site& site, const ArcCommand& command, ArcResult& result);
 // An empty folder (letter m) or file (s) for each of `names` in `outputFolder`. Nothing gives way to it.
 void CreateItems(Site& site, const ArcCommand& command, ArcResult& result);
-void ChangePermissions(Site& site, const std::vector<ArcName>& names, uint32_t mode, ArcResult& result);
+void ChangePermissions(Site& site, const std::vector<ArcName>& names, const PermissionChange& change,
+                       ArcResult& result);
 
 struct ListedEntry : SiteEntry {
     std::string target;  // of a link; when that is a folder, its whole path

@@ -199,6 +199,34 @@ TEST_P(EveryServer, WhatOthersPutInThePlaceOfADeletedItemStays) {
     EXPECT_EQ(server->names("was-a-file"), Names{"theirs"});
 }
 
+TEST_P(EveryServer, PermissionsGoAlongToAnotherSite) {
+    const std::pair<const char*, fs::perms> items[] = {{"run.cgi", fs::perms(0755)},
+                                                       {"page", fs::perms(0644)},
+                                                       {"secret/page", fs::perms(0604)},
+                                                       {"secret", fs::perms(0705)}};
+    for (const auto& [name, mode] : items) {
+        const std::string source = std::string("from/") + name;
+        if (!fs::exists(server->folder / source)) server->put(source, "1");
+        fs::permissions(server->folder / source, mode);
+    }
+    const ArcCommand keeping{.switches = {std::string(FtpModesSwitch)}};
+    const mode_t usual = umask(077);
+    EXPECT_EQ(run(DownloadItems, {"from/"}, keeping).code, ArcDone);
+    umask(usual);
+
+    ArcCommand command{.letter = 'a', .switches = keeping.switches, .baseFolder = folder / "from"};
+    command.outputFolder = server->path("to");
+    for (const char* name : {"run.cgi", "page", "secret", "secret/page"}) command.names.push_back({name});
+    ArcResult result;
+    EXPECT_EQ(connect().line(), "");
+    UploadItems(site, command, result);
+    EXPECT_EQ(result.code, ArcDone) << result.log;
+    const bool isRefused = GetParam() == "vsftpd";  // by its anonymous account
+    EXPECT_EQ(result.failures.size(), isRefused ? 3u : 0u) << "what was not kept is told";
+    for (const auto& [name, mode] : items)
+        EXPECT_TRUE(isRefused || fs::status(server->folder / "to" / name).permissions() == mode) << name;
+}
+
 TEST_P(EveryServer, AMoveOffTheSiteLeavesWhatOthersAddOrChangeMeanwhile) {
     const ArcCommand move{.switches = {std::string(FtpMoveSwitch)}};
     server->put("top/gone/a", "1");
@@ -508,6 +536,19 @@ TEST_F(Sites, SmallNewFilesAreMissedWhenTheServerHasOnlyAPart) {
         EXPECT_EQ(result.failures.size(), isLoss ? all.size() : 0) << quirk;
         EXPECT_EQ(server->names("in").size(), isLoss ? 0 : many.size()) << quirk;
     }
+}
+
+TEST_F(Sites, SmallNewFilesAreMissedAlsoWhenTheLineIsLostAfterThem) {
+    const Names names = {"1", "2", "3", "last", "never"};
+    for (const std::string& name : names) write(folder / name, "all that is in " + name);
+    start("pyftpdlib", {"leaves"});
+    EXPECT_EQ(uploadItems(names).files, 3u);
+    EXPECT_EQ(server->names(), (Names{"1", "2", "3"}));
+    start("pyftpdlib", {"halves", "leaves"});
+    EXPECT_EQ(uploadItems(names).files, 0u);
+    EXPECT_EQ(server->names(), Names{});
+    start("pyftpdlib", {"halves", "leaves", "away"});  // nobody answers the next connection
+    EXPECT_EQ(uploadItems(names).failures.back().path, server->path());
 }
 
 TEST_F(Sites, AFileThatIsWrittenToDuringItsUploadIsNamed) {

@@ -11,6 +11,7 @@
 #include "common/text/names.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
+#include "ftp/client/pieces.h"
 #include "ftp/client/transfer.h"
 #include "ftp/commands/commands.h"
 #include "ftp/commands/walk.h"
@@ -56,7 +57,7 @@ private:
         if (!OpenFolderBelow(m_folder.get(), folder, MissingFolders::Make, reason)) return LocalError(reason);
         if (isFolder) {
             ++m_result.folders;
-            return {};
+            return keepMode(one.item, fs::path(m_command.outputFolder) / *relative);
         }
         m_result.log += (m_site.login().sftp ? "get " : "RETR ") + one.path;
         const std::string key = m_foldsCase ? FoldCase(*relative) : *relative;
@@ -70,6 +71,14 @@ private:
         else
             m_owners.try_emplace(key, one.path);
         return error;
+    }
+
+    // What the site does not tell, as of a link's target, is usual. The copy must stay open to its owner here.
+    SiteError keepMode(const RemoteItem& item, const fs::path& copy) const {
+        if (!has(FtpModesSwitch)) return {};
+        const bool isFolder = item.kind == RemoteItem::Folder, isKnown = item.mode() && item.permissions[0] != 'l';
+        const uint32_t mode = isKnown ? item.mode() & PermissionBits : UsualMode(isFolder);
+        return chmod(copy.c_str(), mode | (isFolder ? S_IRWXU : S_IRUSR)) == 0 ? SiteError{} : LastLocalError();
     }
 
     SiteError readTime(WalkedItem& one) {
@@ -106,7 +115,7 @@ private:
         ++m_result.files;
         m_result.bytes += m_progress.done - before;
         m_result.log += "\tok.\r\n";
-        return {};
+        return keepMode(one.item, target);
     }
 
     Site& m_site;

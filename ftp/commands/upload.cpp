@@ -1,6 +1,8 @@
+#include <deque>
 #include <map>
 #include <set>
 
+#include "common/archives/ftp.h"
 #include "common/files/file_stamp.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
@@ -62,16 +64,24 @@ public:
             return 0;
         }
         const std::vector<Source> sources = sourcesFor(target);
-        return TransferEach(m_site, sources, m_progress, m_result, [&](const Source& source) {
-            const SiteError error = S_ISDIR(source.status.st_mode) ? sendFolder(source.path) : sendFile(source);
+        const size_t notReached = TransferEach(m_site, sources, m_progress, m_result, [&](const Source& source) {
+            const SiteError error = S_ISDIR(source.status.st_mode) ? sendFolder(source) : sendFile(source);
             const bool isLastThere =
                 &source == &sources.back() || RemoteParent((&source + 1)->path) != RemoteParent(source.path);
             const SiteError lost = isLastThere && (!error || error.concernsItem()) ? checkSmallFiles() : SiteError{};
             return lost ? lost : error;
         });
+        if (!m_unchecked.empty() && m_result.code != ArcCancelled) checkAfterLoss();
+        return notReached;
     }
 
 private:
+    struct Unchecked {
+        const Source& source;
+        std::string path;
+        uint64_t size;
+    };
+
     std::vector<Source> sourcesFor(const std::string& target) {
         std::vector<Source> sources;
         for (const ArcName& name : m_command.names) {
@@ -123,7 +133,8 @@ private:
         return error;
     }
 
-    SiteError sendFolder(const std::string& path) {
+    SiteError sendFolder(const Source& source) {
+        const std::string& path = source.path;
         bool made = false;
         const SiteError error = ensureFolder(path, made);
         m_result.log += "mkdir     " + path + "/\t" +
@@ -132,7 +143,19 @@ private:
                                 : "already exists.") +
                         "\r\n";
         if (!error) ++m_result.folders;
-        return error;
+        return made && !error ? keepMode(source, path) : error;
+    }
+
+    // Of a new item from another site. A private page must not become public, and a script should go on running.
+    SiteError keepMode(const Source& source, const std::string& path) {
+        const uint32_t mode = source.status.st_mode & PermissionBits;
+        if (mode == UsualMode(S_ISDIR(source.status.st_mode)) ||
+            !std::ranges::count(m_command.switches, FtpModesSwitch))
+            return {};
+        const SiteError error = m_site.changeMode(path, mode);
+        if (!error.concernsItem()) return error;
+        remarks.push_back({path, "元のパーミッションを引き継げませんでした: " + PermissionText(source.status.st_mode)});
+        return {};
     }
 
     SiteError findFreeName(std::string& path, std::optional<RemoteItem>& old) {
@@ -157,29 +180,44 @@ private:
         return error;
     }
 
-    // One listing tells of a folder's new files what takes a question for each otherwise. Fails when the line is lost.
+    // One listing tells of a folder's new files what takes a question for each otherwise. When the line is lost, those
+    // stay unchecked that it has not told of.
     SiteError checkSmallFiles() {
-        constexpr size_t mostQuestions = 2, mostRewritten = 3;
-        const std::vector<Unchecked> files = std::exchange(m_unchecked, {});
-        if (files.size() > mostQuestions) m_site.forget(RemoteParent(files.front().path));
-        for (const auto& [source, path, size] : files) {
-            const SiteEntry* listed = nullptr;
-            SiteError error = m_site.find(path, listed);
+        constexpr size_t mostQuestions = 2;
+        if (m_unchecked.size() > mostQuestions) m_site.forget(RemoteParent(m_unchecked.front().path));
+        for (; !m_unchecked.empty(); m_unchecked.pop_front()) {
+            const SiteError error = checkSmallFile(m_unchecked.front());
             if (error && !error.concernsItem()) return error;
-            if (listed && listed->item.size >= static_cast<int64_t>(size)) continue;
-            // A server that makes pictures smaller does so with all, and each takes a second to tell from a loss.
-            const bool isSmaller = listed && listed->item.size >= 0;
-            if (isSmaller && m_rewritten >= mostRewritten) continue;
-            error = CheckUpload(m_site, source.file, path, size);
-            if (!error && isSmaller) ++m_rewritten;
-            if (!error) continue;
-            if (!error.concernsItem()) return error;
-            NoteFailure(m_result, source.path, error);
-            m_result.log += "uploading " + path + "\tfile write error!\r\n";
-            m_result.bytes -= source.bytes();
-            --m_result.files;
         }
         return {};
+    }
+
+    SiteError checkSmallFile(const Unchecked& sent) {
+        constexpr size_t mostRewritten = 3;
+        const auto& [source, path, size] = sent;
+        const SiteEntry* listed = nullptr;
+        SiteError error = m_site.find(path, listed);
+        if (error && !error.concernsItem()) return error;
+        if (listed && listed->item.size >= static_cast<int64_t>(size)) return {};
+        // A server that makes pictures smaller does so with all, and each takes a second to tell from a loss.
+        const bool isSmaller = listed && listed->item.size >= 0;
+        if (isSmaller && m_rewritten >= mostRewritten) return {};
+        error = CheckUpload(m_site, source.file, path, size);
+        if (!error && isSmaller) ++m_rewritten;
+        if (!error.concernsItem()) return error;
+        NoteFailure(m_result, source.path, error);
+        m_result.log += "uploading " + path + "\tfile write error!\r\n";
+        m_result.bytes -= source.bytes();
+        --m_result.files;
+        return error;
+    }
+
+    // What had been sent into a folder before the line was lost may have been cut, too.
+    void checkAfterLoss() {
+        if (!m_site.reconnect() && !checkSmallFiles()) return;
+        remarks.push_back(
+            {RemoteParent(m_unchecked.front().path), "最後に送った " + std::to_string(m_unchecked.size()) +
+                                                         " 個のファイルがすべて届いたか、確認できませんでした。"});
     }
 
     SiteError transfer(const Source& source) {
@@ -237,7 +275,7 @@ private:
         ++m_result.files;
         m_result.bytes += source.bytes();
         m_result.log += "ok." + codingNote(LastPart(path), m_site.names().codingOfNewNames()) + "\r\n";
-        return {};
+        return old ? SiteError{} : keepMode(source, path);
     }
 
     Site& m_site;
@@ -245,12 +283,7 @@ private:
     ArcResult& m_result;
     OverwriteRule m_overwrite;
     const TransferRules m_rules = TransferRules::stored(m_command);
-    struct Unchecked {
-        const Source& source;
-        std::string path;
-        uint64_t size;
-    };
-    std::vector<Unchecked> m_unchecked;           // new files in the folder that is being filled
+    std::deque<Unchecked> m_unchecked;            // new files in the folder that is being filled
     size_t m_rewritten = 0;                       // of them, by the server
     std::set<std::string> m_folders;              // those known to be there
     std::map<std::string, std::string> m_owners;  // by the name without case: the file that was sent under it

@@ -43,5 +43,11 @@ size_t TransferEach(Site& site, const Items& items, SiteProgress& progress, ArcR
     return items.size() - progress.item;
 }
 
+// The permissions that most servers give to new items.
+constexpr uint32_t PermissionBits = 0777;
+constexpr uint32_t UsualMode(bool isFolder) {
+    return isFolder ? 0755 : 0644;
+}
+
 // The path without the base folder in front, and without "/" at its start.
 std::string PathBelow(const std::string& path, const std::string& baseFolder);

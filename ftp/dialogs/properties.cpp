@@ -49,17 +49,20 @@ QLabel* fact(const QString& text, int number) {
     return label;
 }
 
-// Nine boxes and the same as a number.
+// Nine boxes and the same as a number. Where the entries differ a box is half checked, and each keeps what it has until
+// the user clicks it.
 class PermissionBox : public QGroupBox {
 public:
-    explicit PermissionBox(const RemoteItem& item)
-        : QGroupBox("パーミッション:"), m_octal(Numbered(new QLineEdit, PropertyControl::Octal)) {
+    PermissionBox(const RemoteItem& item, uint32_t differing)
+        : QGroupBox("パーミッション:"),
+          m_octal(Numbered(new QLineEdit, PropertyControl::Octal)),
+          m_change{.kept = differing} {
         auto* grid = new QGridLayout(this);
         const QString classes[] = {"所有者(&O)", "グループ(&G)", "その他(&T)"};
         const QString rights[] = {"読み取り", "書き込み", "実行"};
         for (int place = 0; const int number : PropertyControl::Permissions) {
             auto* box = Numbered(new QCheckBox(rights[place % rightsPerClass]), number);
-            connect(box, &QCheckBox::clicked, this, [this, place] { change(m_bits ^ firstBit >> place); });
+            connect(box, &QCheckBox::clicked, this, [this, place] { toggle(firstBit >> place); });
             if (place % rightsPerClass == 0)
                 addRow(grid, classes[place / rightsPerClass], box);
             else
@@ -77,7 +80,7 @@ public:
         if (isEnabled()) showBits(item.mode() & 0777);
     }
 
-    std::optional<uint32_t> chosen() const { return m_changed ? std::optional(m_bits) : std::nullopt; }
+    std::optional<PermissionChange> chosen() const { return m_changed ? std::optional(m_change) : std::nullopt; }
 
 private:
     static void addRow(QGridLayout* grid, const QString& text, QWidget* first) {
@@ -91,25 +94,35 @@ private:
     void readOctal(const QString& text) {
         bool isOctal = false;
         const uint32_t bits = text.toUInt(&isOctal, 8);
-        if (!isOctal && !text.isEmpty()) return showBits(m_bits);
-        if (text.size() == octalDigits) change(bits);
+        if (!isOctal && !text.isEmpty()) return showBits(m_change.bits);
+        if (text.size() == octalDigits) change({bits});
     }
 
-    void change(uint32_t bits) {
+    void toggle(uint32_t bit) {
+        const auto [bits, kept] = m_change;
+        change({kept & bit ? bits | bit : bits ^ bit, kept & ~bit});
+    }
+
+    void change(const PermissionChange& change) {
         m_changed = true;
-        showBits(bits);
+        m_change.kept = change.kept;
+        showBits(change.bits);
     }
 
     void showBits(uint32_t bits) {
-        m_bits = bits;
-        for (size_t place = 0; place < m_boxes.size(); ++place) m_boxes[place]->setChecked(bits & firstBit >> place);
-        const QString text = QString("%1").arg(bits, octalDigits, 8, QChar('0'));
+        m_change.bits = bits;
+        for (size_t place = 0; place < m_boxes.size(); ++place) {
+            const uint32_t bit = firstBit >> place;
+            const bool isKept = m_change.kept & bit;
+            m_boxes[place]->setCheckState(isKept ? Qt::PartiallyChecked : bits & bit ? Qt::Checked : Qt::Unchecked);
+        }
+        const QString text = m_change.kept ? QString() : QString("%1").arg(bits, octalDigits, 8, QChar('0'));
         if (m_octal->text() != text) m_octal->setText(text);
     }
 
     QLineEdit* m_octal;
     std::vector<QCheckBox*> m_boxes;
-    uint32_t m_bits = 0;
+    PermissionChange m_change;
     bool m_changed = false;
 };
 
@@ -133,7 +146,7 @@ QWidget* listingPage(const std::string& listing) {
 class PropertiesSheet : public QDialog {
 public:
     PropertiesSheet(QWidget* owner, const SiteProperties& properties)
-        : QDialog(owner), permissions(new PermissionBox(properties.first.item)) {
+        : QDialog(owner), permissions(new PermissionBox(properties.first.item, properties.differing)) {
         const QString name = ToQString(properties.first.name) + (properties.count > 1 ? ",..." : "");
         setWindowTitle(QString("%1のプロパティ").arg(WithoutTurns(name)));
         auto* pages = new QTabWidget;
@@ -184,7 +197,7 @@ private:
 
 }  // namespace
 
-std::optional<uint32_t> ShowPropertiesSheet(QWidget* owner, const SiteProperties& properties) {
+std::optional<PermissionChange> ShowPropertiesSheet(QWidget* owner, const SiteProperties& properties) {
     const Shown<PropertiesSheet> sheet(owner, properties);
     return sheet.ask(QDialog::Rejected) == QDialog::Accepted ? sheet->permissions->chosen() : std::nullopt;
 }

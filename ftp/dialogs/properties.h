@@ -12,12 +12,13 @@ struct SiteProperties {
     SiteEntry first;
     std::string folder;  // that holds the entries
     size_t count = 1;
-    uint64_t size = 0;    // of all of them
-    std::string listing;  // of the first one when it is a folder, as the server wrote it
+    uint64_t size = 0;       // of all of them
+    std::string listing;     // of the first one when it is a folder, as the server wrote it
+    uint32_t differing = 0;  // permission bits that only some of the entries have
 };
 
-// Gives the permission bits that the user set, or nothing when they were left alone.
-std::optional<uint32_t> ShowPropertiesSheet(QWidget* owner, const SiteProperties& properties);
+// Gives what the user made of the permissions, or nothing when they were left alone.
+std::optional<PermissionChange> ShowPropertiesSheet(QWidget* owner, const SiteProperties& properties);
 
 namespace PropertyControl {
 constexpr int Size = 1007, Kind = 1008, Coding = 1009, Time = 1011, Place = 1016, Octal = 1023, Listing = 1028,

@@ -99,6 +99,8 @@ def quirky_handler(quirks):
             self.stores_late = "late" in quirks
             if "closed" in quirks and not exists:
                 return self.respond("550 No new files here.")
+            if "leaves" in quirks and file.endswith("last"):
+                return self.leave()
             if "renames" in quirks and exists:
                 file += ".1"
             if "unreachable" in quirks and exists and self.breaks_now():

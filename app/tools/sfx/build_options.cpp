@@ -167,11 +167,8 @@ std::optional<int> CBudSfxSetOpt::checkAutoInstall(QWidget* owner) {
         return SfxControl::Program;
     }
     if (!agrees(owner, Str::AutoInstallArchiveQuestion, Box::Question)) return SfxControl::AutoInstall;
-    if (block.folder.empty()) {
-        if (!agrees(owner, Str::NoTargetUseTempQuestion, Box::Warning)) return SfxControl::Folder;
-        block.folder = "%temp%";
-    }
-    return std::nullopt;
+    const bool mayUseTemp = !block.folder.empty() || agrees(owner, Str::NoTargetUseTempQuestion, Box::Warning);
+    return mayUseTemp ? std::nullopt : std::optional<int>(SfxControl::Folder);
 }
 
 std::optional<int> CBudSfxSetOpt::CollectAndValidate(QWidget* owner) {
@@ -206,6 +203,8 @@ std::optional<SfxSettingsBlock> CBudSfxSetOpt::apply(QWidget* owner) {
     if (!options.autoInstall) {
         block.cleansUp = false;
         block.program = block.title = block.question = "";
+    } else if (block.folder.empty()) {
+        block.folder = "%temp%";  // only here: the saved choices also serve the next one, which may start nothing
     }
     block.x64Install = options.x64Install && IsInfFile(block.program);
     if (!kind.forWindows) return block;

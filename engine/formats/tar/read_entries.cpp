@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <atomic>
+#include <optional>
 #include <span>
 #include <unordered_map>
 #include <unordered_set>
@@ -18,6 +19,7 @@
 
 namespace {
 
+constexpr const char *damagedText = "データが破損しているか欠けています。", *damagedMark = "Data Error\t";
 constexpr EntryWords words = {"Extracting  ", "Testing     ", "Skipping    "};
 
 class Job {
@@ -37,6 +39,7 @@ public:
         TarEntry entry;
         while (!m_run.cancelled()) {
             const bool isThere = m_reader.next(entry);
+            settleLast(isThere);
             tellSpecialFiles();
             if (!isThere) break;
             m_archive.tellProgress();
@@ -50,7 +53,10 @@ public:
         const bool sound = m_archive.finish(m_reader);
         m_isRead = true;
         if (!sound) {
-            const int code = TarDamaged(m_run, m_archive, m_reader.endsEarly() || m_reader.lacksEnd());
+            const bool othersMayBeWrong = !m_sink.isTesting() && m_archive.givesUnchecked() && m_archive.isMangled();
+            const int code =
+                TarDamaged(m_run, m_archive, m_reader.endsEarly() || m_reader.lacksEnd(),
+                           othersMayBeWrong ? "\n解凍したほかのファイルも破損している可能性があります。" : "");
             m_sink.finish();
             return m_run.cancelled() ? m_run.outcome() : code;
         }
@@ -70,6 +76,21 @@ private:
         if (m_isRead) return m_archive.readToEnd();
         TarArchive again(m_run);
         return again.open(false) && again.readToEnd();
+    }
+
+    // Behind damaged data most decoders go on with nonsense. A file that ends there has its right length, and what
+    // follows it is no header.
+    void settleLast(bool isEntryNext) {
+        if (!m_last) return;
+        // Of a damaged block zstd gives nothing.
+        const bool gaveNonsense = m_archive.isMangled() && StreamCodingOf(m_archive.kind()) != StreamCoding::Zstd;
+        const bool breaksOff = !isEntryNext && m_reader.lacksEnd() && gaveNonsense;
+        if (m_reader.passedDamage() && !m_isIntact) m_isIntact = isSound();
+        if (breaksOff || (m_reader.passedDamage() && !*m_isIntact))
+            m_last->damaged(damagedText, damagedMark);
+        else
+            m_last->keep();
+        m_last.reset();
     }
 
     void tellSpecialFiles() {
@@ -111,7 +132,7 @@ private:
 
     void takeContents(TarReader& from, const TarEntry& entry, OutputItem item) {
         m_sink.makeRoom(static_cast<uint64_t>(entry.size));
-        EntrySink::File file(m_sink, std::move(item));
+        EntrySink::File& file = m_last.emplace(m_sink, std::move(item));
         const bool whole = from.expand(
             entry,
             [&](std::string_view bytes) {
@@ -119,7 +140,12 @@ private:
                 return file.write(bytes);
             },
             [&](int64_t length) { return file.hole(static_cast<uint64_t>(length)); });
-        if (whole) file.keep();
+        if (whole && m_archive.givesUnchecked() && !m_isRead) return;  // what comes next tells more
+        if (whole)
+            file.keep();
+        else
+            file.damaged(damagedText, damagedMark);
+        m_last.reset();
     }
 
     // Links whose file is not wanted itself get its contents: the last state that lies before them.
@@ -159,10 +185,12 @@ private:
     TarReader m_reader;
     Selection m_selection;
     std::atomic<bool> m_isRead = false;
+    std::optional<bool> m_isIntact;                                   // what isSound() has told, which may take long
     bool m_isFile = false;                                            // the entry that the selection is asked about
     std::unordered_set<std::string> m_files;                          // extracted, when not everything is
     std::unordered_map<std::string, std::vector<Link>> m_linksAlone;  // by the file that they are names of
     EntrySink m_sink;
+    std::optional<EntrySink::File> m_last;  // read to its end; settleLast() decides about it
 };
 
 }  // namespace

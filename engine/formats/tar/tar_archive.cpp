@@ -9,6 +9,7 @@
 #include "common/process/parallel.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
+#include "engine/codecs/coder_parts.h"
 #include "engine/codecs/file_part.h"
 #include "engine/formats/tar/tar_header.h"
 
@@ -85,9 +86,10 @@ std::optional<StreamCoding> StreamCodingOf(TarArchiveKind kind) {
 TarArchive::TarArchive(EngineRun& run)
     : m_run(run),
       m_what(kindOf(run)),
-      m_single(isSingleStream(m_what) ||
-               (m_what != TarArchiveKind::Tar &&
-                (run.has("--unpacked") || !GetProfileInt({"Tar32", "ExtractTarInOneStep"})))) {}
+      m_single(
+          isSingleStream(m_what) ||
+          (m_what != TarArchiveKind::Tar &&
+           (run.has("--unpacked") || (!run.has("--inside") && !GetProfileInt({"Tar32", "ExtractTarInOneStep"}))))) {}
 
 bool TarArchive::open(bool keep) {
     const std::string& path = m_run.command.archive;
@@ -134,6 +136,11 @@ void TarArchive::tellProgress() {
     if (m_isPacked) return;
     m_run.advance(m_bytes->position() - m_told);
     m_told = m_bytes->position();
+}
+
+bool TarArchive::isMangled() const {
+    const bool hasEnded = m_decoder && m_decoder->trouble() == EarlyEndText;
+    return m_isPacked && m_bytes->failed() && !hasEnded && m_packed->trouble().empty() && !isWholeSoFar();
 }
 
 bool TarArchive::readToEnd() {

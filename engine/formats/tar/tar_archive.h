@@ -27,6 +27,10 @@ public:
 
     // The data have to be decoded, and may end with a check.
     bool isPacked() const { return m_isPacked; }
+    // Decoded bytes come before the check that tells of wrong ones. Every block of bzip2 has its own.
+    bool givesUnchecked() const { return m_isPacked && StreamCodingOf(m_what) != StreamCoding::Bzip2; }
+    // At the end: the decoder has met wrong data, not only the end of the file or a disk that cannot be read.
+    bool isMangled() const;
     // Reads all that is left. False when what was read has not passed its check.
     bool readToEnd();
     // Reads what follows the last entry, so that the packed data's check is reached. False when something is damaged or

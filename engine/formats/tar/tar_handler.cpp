@@ -127,8 +127,8 @@ int check(const ArcFile& file, uint16_t& kind) {
 
 const ArcHandler tarHandler = {list, run, check};
 
-int TarDamaged(EngineRun& run, const TarArchive& archive, bool endsEarly) {
+int TarDamaged(EngineRun& run, const TarArchive& archive, bool endsEarly, std::string_view consequence) {
     if (run.cancelled()) return run.outcome();
-    run.failed(run.command.archive, archive.trouble(endsEarly));
+    run.failed(run.command.archive, archive.trouble(endsEarly).append(consequence));
     return ArcDamaged;
 }

@@ -253,10 +253,12 @@ bool TarReader::fill(const std::string& header, const Known& known, TarEntry& en
 }
 
 bool TarReader::next(TarEntry& entry) {
+    m_passedDamage = false;
     while (!m_ended) {
         const Found found = find(entry);
         if (found == Found::Entry) return true;
-        m_broken |= found == Found::Damage;
+        m_passedDamage |= found == Found::Damage;
+        m_broken |= m_passedDamage;
         m_ended = found == Found::Nothing;
     }
     return false;

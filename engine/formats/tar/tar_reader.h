@@ -42,6 +42,8 @@ public:
     // is left of the record before, and so is a block that is no header where one is due. The search for the next
     // header goes on behind both.
     bool next(TarEntry& entry);
+    // The last call of next() did so.
+    bool passedDamage() const { return m_passedDamage; }
     // The next stored bytes of the entry; nothing at their end or when the archive breaks off.
     std::string_view contents();
     // Passes the unpacked contents on: bytes to `write`, lengths of zeros to `hole`. False when one of them refuses or
@@ -82,6 +84,7 @@ private:
     }
     bool cut() {
         m_isCut = !m_stream.failed();
+        m_lacksEnd = true;
         return fail();
     }
 
@@ -90,7 +93,7 @@ private:
     std::vector<std::string> m_specialFiles;
     int64_t m_left = 0, m_padding = 0;  // of the entry's data
     uint32_t m_count = 0;
-    bool m_broken = false, m_ended = false, m_isCut = false, m_lacksEnd = false;
+    bool m_broken = false, m_ended = false, m_isCut = false, m_lacksEnd = false, m_passedDamage = false;
 };
 
 template <typename Write, typename Hole>

@@ -278,11 +278,47 @@ TEST_F(Tar, DamageIsToldAndLeavesNoHalfFiles) {
         emptyOut();
         EXPECT_EQ(run('x', folder / name), ArcDamaged) << name;
         EXPECT_EQ(treeOf(out, false).size(), 1u) << name;
-        EXPECT_EQ(result.failures.size(), 1u) << name;
+        ASSERT_EQ(result.failures.size(), 2u) << name;
+        EXPECT_EQ(result.failures[0].path, "big") << name;
         EXPECT_EQ(list(folder / name, ArcDamaged).size(), 2u) << name;
     }
     EXPECT_EQ(run('t', folder / "sum.tgz"), ArcDamaged);
     EXPECT_EQ(result.failures.at(0).reason, "CRC error!");
+}
+
+TEST_F(Tar, OfAFileAtTheDamageNothingIsKept) {
+    shell(
+        "cd source && for name in a b c d; do head -c 200000 /dev/urandom > $name; done && tar -cf ../a.tar a b c d"
+        " && bzip2 -k ../a.tar && bzip2 -1 ../a.tar -c > ../small.tar.bz2");
+    // A decoder that has lost its way goes on with nonsense until the check at the end, here from b's last bytes on.
+    std::string nonsense = contentsOf(folder / "a.tar");
+    const size_t header = TarPadded(200000) + TarBlockSize;
+    nonsense.replace(2 * header - 1000, 2000, 2000, 'x');
+    std::ofstream(folder / "b.tar", std::ios::binary) << nonsense;
+    shell("gzip -k b.tar && zstd -q --check b.tar");
+    struct Case {
+        const char* name;
+        int64_t wrongByte;  // from the end when negative
+        std::string damaged, kept;
+    };
+    const Case cases[] = {{"a.tar.bz2", 400000, "", ""},
+                          {"small.tar.bz2", 350000, "b", "a"},
+                          {"b.tar.gz", -8, "b", "ad"},
+                          {"b.tar.zst", -1, "b", "ad"}};
+    for (const auto& [name, wrongByte, damaged, kept] : cases) {
+        std::string bytes = contentsOf(folder / name);
+        bytes[wrongByte < 0 ? bytes.size() - static_cast<size_t>(-wrongByte) : static_cast<size_t>(wrongByte)] ^= 1;
+        std::ofstream(folder / name, std::ios::binary) << bytes;
+        emptyOut();
+        EXPECT_EQ(run('x', folder / name), ArcDamaged) << name;
+        EXPECT_EQ(result.failures.size() > 1 ? result.failures[0].path : "", damaged) << name;
+        std::string found;
+        for (const auto& [file, facts] : treeOf(out, false)) {
+            found += file;
+            EXPECT_TRUE(contentsOf(out / file) == contentsOf(source / file)) << name << " " << file;
+        }
+        EXPECT_EQ(found, kept) << name;
+    }
 }
 
 // Changed bytes come out of most decoders before the check that tells of them.
