@@ -334,6 +334,7 @@ TEST_F(Presets, AFolderThatWasEmptiedMayBeEmptyInANewArchive) {
 }
 
 TEST_F(Presets, ArchivesOfOtherDaysStayOut) {
+    LiveByDay();
     job.arcName = folder / "in/sub/backup (%today% %nowtime%).lzh";  // the extension becomes that of the format
     store({job});
     const std::string earlier = "backup (20261227 235959).zip",
@@ -343,6 +344,15 @@ TEST_F(Presets, ArchivesOfOtherDaysStayOut) {
     EXPECT_EQ(run("-r:1"), 0) << printed;
     EXPECT_EQ(printed.find(earlier), std::string::npos) << printed;
     for (const std::string& name : others) EXPECT_NE(printed.find(name), std::string::npos) << printed;
+
+    job.arcName = folder / "in/sub/%today%.zip";
+    store({job});
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    fs::rename(ExpandNameMacros(job.arcName, std::time(nullptr)), folder / "in/sub/20240229.zip");
+    tool({"bsdtar", "caf", folder / "in/sub/20240401.zip", "-C", folder / "in", "a.txt"});
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    EXPECT_EQ(printed.find("20240229.zip"), std::string::npos) << printed;
+    EXPECT_NE(printed.find("20240401.zip"), std::string::npos) << "the user's own: " << printed;
 
     job.arcName = folder / "in/sub/whole.zip";
     job.files = {"in/", "stick/"};
