@@ -523,6 +523,13 @@ TEST_F(Sites, AnUploadReplacesOnlyByAWholeFileAndKeepsThePermissions) {
     }
 }
 
+TEST_F(Sites, AServerThatWantsEncryptionIsNotAskedForAnotherLogin) {
+    start("pyftpdlib", {"secure"});
+    person.typed = "secret";
+    EXPECT_EQ(connect().code, SiteError::LoginFailed);
+    EXPECT_EQ(person.typed, "secret");
+}
+
 TEST_F(Sites, SmallNewFilesAreMissedWhenTheServerHasOnlyAPart) {
     const Names few = {"one", "two"}, many = {"in/1", "in/2", "in/3", "in/4"};
     Names all = few;

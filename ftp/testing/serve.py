@@ -75,6 +75,11 @@ def quirky_handler(quirks):
                 return self.respond("550 Not for you.")
             return super().ftp_CWD(path)
 
+        def ftp_USER(self, line):
+            if "secure" in quirks:
+                return self.respond("530 Non-anonymous sessions must use encryption.")
+            return super().ftp_USER(line)
+
         def on_login(self, username):
             if "no-root" in quirks:
                 self.fs.cwd = "/home/me"
