@@ -333,6 +333,20 @@ TEST_F(Presets, AFolderThatWasEmptiedMayBeEmptyInANewArchive) {
     EXPECT_EQ(entries(), "in/\nin/a.txt\nin/b.png\nin/more.txt/\nin/new.txt\nin/sub/\n");
 }
 
+TEST_F(Presets, ALinkThatTheJobNamesIsFollowedAlsoWhereLinksAreKept) {
+    fs::create_directory_symlink("in", folder / "documents");
+    fs::create_directory_symlink("sub", folder / "in/link");
+    job.files = {"documents/"};
+    store({job});
+    WriteProfileInt({"Zip32", "Symlnk"}, 1);
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    DeleteProfileValue({"Zip32", "Symlnk"});
+    const std::string names = entries();
+    EXPECT_NE(names.find("documents/sub/c.txt\n"), std::string::npos) << names;
+    EXPECT_NE(names.find("documents/link\n"), std::string::npos) << names;
+}
+
 TEST_F(Presets, ArchivesOfOtherDaysStayOut) {
     LiveByDay();
     job.arcName = folder / "in/sub/backup (%today% %nowtime%).lzh";  // the extension becomes that of the format
