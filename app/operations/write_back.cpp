@@ -256,18 +256,27 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
     return true;
 }
 
-bool AwaitsWriteBack(TabData& tab) {
-    return !toOffer(tab, WriteBackWhen::Returning).empty();
+bool AwaitsWriteBack(const CKAVORODoc& document, TabData& tab) {
+    return !toOffer(tab, WriteBackWhen::Returning).empty() ||
+           std::ranges::any_of(InnerTabs(document, tab),
+                               [&](const auto& inner) { return AwaitsWriteBack(document, *inner); });
 }
 
-void OfferPutOffEdits(TabData& tab, const std::vector<uint32_t>& entries) {
+void OfferPutOffEdits(const CKAVORODoc& document, TabData& tab, const std::vector<uint32_t>& entries) {
+    const auto isTaken = [&](const OpenedItem& item) {
+        const auto holdsIt = [&](uint32_t entry) { return IsWithin(item.entry, tab.entries->path(entry)); };
+        return entries.empty() || std::ranges::any_of(entries, holdsIt);
+    };
+    for (const auto& inner : InnerTabs(document, tab)) {
+        const auto item = std::ranges::find(tab.openedItems, inner->path, &OpenedItem::file);
+        if (item != tab.openedItems.end() && isTaken(*item)) OfferPutOffEdits(document, *inner, {});
+    }
     std::vector<OpenedItem*> edited = toOffer(tab, WriteBackWhen::GivingAway);
     std::erase_if(edited, [&](const OpenedItem* item) {
         // Deleted or replaced since then: the edit can never go back there.
         const bool isListed = tab.isSite() || item->packed.size == notListed;
         if (!isListed && tab.entries->findNamed(nameOf(*item)) == ArcEntryMap::None) return true;
-        const auto holdsIt = [&](uint32_t entry) { return IsWithin(item->entry, tab.entries->path(entry)); };
-        return !entries.empty() && std::ranges::none_of(entries, holdsIt);
+        return !isTaken(*item);
     });
     // What such an archive does not take, the user knows already. The mouse may be on its way with the entries.
     const auto isRefused = [file = ArcFile(tab)] { return ReasonAgainstChange(file).has_value(); };
@@ -276,7 +285,13 @@ void OfferPutOffEdits(TabData& tab, const std::vector<uint32_t>& entries) {
 }
 
 bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when) {
-    if (document.operation() || toOffer(tab, when).empty()) return true;
+    if (document.operation()) return true;
+    const std::shared_ptr<TabData> asked = tab.shared_from_this();
+    for (const auto& inner : InnerTabs(document, tab)) {
+        if (document.findTab(inner) && !WriteBackOpenedItems(document, *inner, when)) return false;
+    }
+    if (!document.findTab(asked)) return false;  // closed meanwhile
+    if (toOffer(tab, when).empty()) return true;
     RunningOperation running(document, OperationKind::WriteBack);
     running.tab = &tab;
     const bool goesOn = WriteBackOpenedItems(tab, when, running);
