@@ -149,9 +149,14 @@ int ask(const QString& question, const std::vector<OpenedItem*>& items, const QS
     return AppMessageBox(question + loss + names, Box::YesNoCancel | Box::Question, nullptr, {.isSeenFirst = true});
 }
 
+// Never a work folder.
+QString shownName(const TabData& tab) {
+    return ToQString(IsWorkCopy(tab.path) ? tab.title : tab.path);
+}
+
 // Many archives hold entries of the same names, and the question may lie over the window with another one.
 QString archiveLine(const TabData& tab) {
-    return "\n書庫: " + ToQString(IsWorkCopy(tab.path) ? tab.title : tab.path);
+    return "\n書庫: " + shownName(tab);
 }
 
 int askAboutAll(const TabData& tab, const std::vector<OpenedItem*>& items) {
@@ -323,7 +328,7 @@ bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*
 bool OfferRefusedEdits(const TabData& tab, const std::vector<OpenedItem*>& items, WriteBackWhen when) {
     // While its disk is asked, which may answer late, the window lives on.
     const std::optional<std::string> reason = RunOnWorker([&] { return ReasonAgainstChange(tab); });
-    const QString why = reason ? ToQString(*reason) + "\n\n" : QString();
+    const QString why = reason ? ToQString(*reason).replace(ToQString(tab.path), shownName(tab)) + "\n\n" : QString();
     return OfferToSaveElsewhere(
         why + "書庫から開いたファイルが編集されています。別のフォルダに保存しますか？\n" + EntryLines(items), items,
         when);

@@ -335,6 +335,19 @@ TEST_F(WriteBack, ATarThatTakesNoEditsTellsSoBeforeItIsClosed) {
     }
 }
 
+TEST_F(WriteBack, ATarFromInsideAnotherArchiveIsNotNamedByItsWorkFolder) {
+    ASSERT_EQ(run("printf packed > doc && tar czf a.tar.gz doc && zip -q a.zip a.tar.gz"), 0);
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    document.selectTab(document.addTab());
+    ASSERT_TRUE(document.openArchive(copy, document.current()));
+    write(OpenedCopies(document, {0}).at(0), "edited");
+    const ScriptedUser user({ScriptedUser::Answer{Button::No}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said.front().startsWith("'a.tar.gz'")) << user.said.front().toStdString();
+}
+
 TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsNotDeletedUnseen) {
     const auto make = [&] {
         EXPECT_TRUE(document.openArchive(makeZip({{"doc", "text"}, {"doc.odt", "older"}})));
