@@ -341,18 +341,18 @@ TEST_F(Presets, NumbersThatAreNotBehindColonsRunNoJob) {
     EXPECT_TRUE(fs::exists(folder / "1.zip") && fs::exists(folder / "3.zip"));
 }
 
-TEST_F(Presets, ALinkThatTheJobNamesIsFollowedAlsoWhereLinksAreKept) {
+TEST_F(Presets, LinksThatTheJobNamesAreFollowedAlsoWhereLinksAreKept) {
     fs::create_directory_symlink("in", folder / "documents");
     fs::create_directory_symlink("sub", folder / "in/link");
-    job.files = {"documents/"};
+    job.files = {"documents/", "in/", "in/link/"};
     store({job});
     WriteProfileInt({"Zip32", "Symlnk"}, 1);
     EXPECT_EQ(run("-r:1"), 0) << printed;
     EXPECT_EQ(run("-r:1"), 0) << printed;
     DeleteProfileValue({"Zip32", "Symlnk"});
     const std::string names = entries();
-    EXPECT_NE(names.find("documents/sub/c.txt\n"), std::string::npos) << names;
-    EXPECT_NE(names.find("documents/link\n"), std::string::npos) << names;
+    for (const char* name : {"documents/sub/c.txt\n", "documents/link\n", "in/link/c.txt\n"})
+        EXPECT_NE(names.find(name), std::string::npos) << names;
 }
 
 TEST_F(Presets, ArchivesOfOtherDaysStayOut) {
