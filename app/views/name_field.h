@@ -29,6 +29,8 @@ public:
     static void afterTyping(QObject& context, const std::function<void()>& step);
 
     static bool isOpen() { return s_open; }
+    // The user has ended the name, and whoever gets it has not heard of it yet.
+    static bool isHandingOver() { return s_open && s_open->m_ended && s_open->m_taken; }
     // For what is about to change the rows beneath: waits until the user has ended what he types.
     static void letFinish();
 
