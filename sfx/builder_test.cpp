@@ -387,6 +387,22 @@ TEST_F(SfxBuilder, AWindowsProgramGetsIconTextsAndRights) {
     EXPECT_EQ(ReadIconGroupByIndex(folder / "b.exe", 0).value_or(IconGroup(1))[0].depth, 8);
 }
 
+TEST_F(SfxBuilder, AnIconFileWhoseNameWasOnlyTypedCounts) {
+    constexpr int iconFile = 1006;
+    WriteProfileInt({"Option", "ShowBudSfxCfg"}, 1);
+    const std::string icon = GetProgramFolder() / "budcab64w.exe";
+    const Steps steps({[&](QWidget* sheet) {
+        QLineEdit* field = Steps::control<QComboBox>(sheet, iconFile)->lineEdit();
+        field->setText(ToQString(icon));
+        emit field->editingFinished();
+        Steps::press(sheet, Button::Ok);
+    }});
+    ASSERT_EQ(create(LzhSfx, "budlha64w.exe", folder / "a.exe"), ArcDone);
+    SfxOptions saved;
+    SfxNamedSettings(true).load("標準の設定", saved, true, false);
+    EXPECT_EQ(saved.iconFile, icon);
+}
+
 TEST_F(SfxBuilder, SevenZipArchivesExtractOrInstall) {
     EXPECT_EQ(InstallerConfiguration("", "Say \"C:\\\"", "a.sh"),
               ";!@Install@!UTF-8!\r\nBeginPrompt=\"Say \\\"C:\\\\\\\"\"\r\nRunProgram=\"a.sh\"\r\n;!@InstallEnd@!");

@@ -262,7 +262,8 @@ private:
         const int any = anyOf(std::array{Button::Yes, Button::Yes, Button::Ok, Button::No, Button::Cancel});
         const int wish = m_isGoingHome ? Button::Yes : any;
         const TabData& tab = document().current();
-        const bool isAboutAll = question.contains("個のファイルは変更されています");  // it does not name each
+        const bool isAboutAll =  // it does not name each
+            question.contains("個のファイルは変更されています") || question.contains("\n...");
         if (isAbout(Str::SaveNewArchiveQuestion)) {
             if (wish == Button::No) m_works.giveUp(Works::textOf(tab.path));
         } else if (isAboutAll || isAbout(Str::OpenedFileChangedUpdateQuestion) ||

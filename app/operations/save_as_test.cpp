@@ -324,6 +324,18 @@ TEST_F(SavingAs, AnExtensionIsGivenOnlyToItsOwnFormat) {
     }
 }
 
+TEST_F(SavingAs, AnArchiveThatHasLostTheOneAroundItKeepsItsName) {
+    ASSERT_TRUE(run("echo text > doc && zip -q comic.cbz doc && zip -qm a.zip comic.cbz"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    TabData& outer = tab();
+    TabData& inner = document.addTab();
+    ASSERT_TRUE(document.openArchive(OpenedCopies(document, {0}).at(0), inner));
+    document.selectTab(inner);
+    ASSERT_TRUE(document.closeTab(outer));
+    saveAs("現在の形式");
+    EXPECT_EQ(inner.path, folder / "comic.cbz");
+}
+
 TEST_F(SavingAs, HiddenNamesStayHiddenOrTheUserIsAsked) {
     ASSERT_TRUE(run("head -c 300000 /dev/urandom > noise && 7z a -v200k -psecret -mhe=on a.7z noise >/dev/null"));
     {

@@ -43,6 +43,9 @@ struct Expansion {
         } else if (!fs::is_directory(path, ignored)) {
             wholeItems.push_back(path);
         } else if (addFolder(path)) {
+            // Where links are kept the archive would get this one itself, and then nothing of what it leads to.
+            const bool keepsLinks = job.format == PresetJobOptions::Zip && GetProfileInt({"Zip32", "Symlnk"});
+            if (keepsLinks && fs::is_symlink(path, ignored)) bareFolders.erase(path);
             AddMatchingFiles(path, "*");
         }
     }

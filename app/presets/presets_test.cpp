@@ -333,7 +333,22 @@ TEST_F(Presets, AFolderThatWasEmptiedMayBeEmptyInANewArchive) {
     EXPECT_EQ(entries(), "in/\nin/a.txt\nin/b.png\nin/more.txt/\nin/new.txt\nin/sub/\n");
 }
 
+TEST_F(Presets, ALinkThatTheJobNamesIsFollowedAlsoWhereLinksAreKept) {
+    fs::create_directory_symlink("in", folder / "documents");
+    fs::create_directory_symlink("sub", folder / "in/link");
+    job.files = {"documents/"};
+    store({job});
+    WriteProfileInt({"Zip32", "Symlnk"}, 1);
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    DeleteProfileValue({"Zip32", "Symlnk"});
+    const std::string names = entries();
+    EXPECT_NE(names.find("documents/sub/c.txt\n"), std::string::npos) << names;
+    EXPECT_NE(names.find("documents/link\n"), std::string::npos) << names;
+}
+
 TEST_F(Presets, ArchivesOfOtherDaysStayOut) {
+    LiveByDay();
     job.arcName = folder / "in/sub/backup (%today% %nowtime%).lzh";  // the extension becomes that of the format
     store({job});
     const std::string earlier = "backup (20261227 235959).zip",
@@ -343,6 +358,15 @@ TEST_F(Presets, ArchivesOfOtherDaysStayOut) {
     EXPECT_EQ(run("-r:1"), 0) << printed;
     EXPECT_EQ(printed.find(earlier), std::string::npos) << printed;
     for (const std::string& name : others) EXPECT_NE(printed.find(name), std::string::npos) << printed;
+
+    job.arcName = folder / "in/sub/%today%.zip";
+    store({job});
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    fs::rename(ExpandNameMacros(job.arcName, std::time(nullptr)), folder / "in/sub/20240229.zip");
+    tool({"bsdtar", "caf", folder / "in/sub/20240401.zip", "-C", folder / "in", "a.txt"});
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    EXPECT_EQ(printed.find("20240229.zip"), std::string::npos) << printed;
+    EXPECT_NE(printed.find("20240401.zip"), std::string::npos) << "the user's own: " << printed;
 
     job.arcName = folder / "in/sub/whole.zip";
     job.files = {"in/", "stick/"};

@@ -23,6 +23,7 @@
 #include <atomic>
 
 #include "common/look/choices.h"
+#include "common/look/compositions.h"
 #include "common/look/session_bus.h"
 #include "common/look/title_bar.h"
 #include "common/look/wayland.h"
@@ -354,6 +355,7 @@ void ApplyLook() {
     const bool dark = IsDarkMode();
     if (!qobject_cast<LookStyle*>(QApplication::style())) QApplication::setStyle(new LookStyle);
     MakeTogglesClicks();
+    KeepCompositionsInPlace();
     QApplication::setPalette(lightPalette());  // only a change takes back the palettes of single classes
     QApplication::setPalette(dark ? darkPalette() : desktopIsDark ? lightPalette() : QPalette());
     setListPalette(dark);

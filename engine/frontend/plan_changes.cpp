@@ -143,7 +143,8 @@ private:
     bool settle() {
         m_gone.clear();
         std::unordered_map<std::string_view, uint32_t> staying;
-        std::unordered_set<std::string_view> taken, movedFiles;
+        std::unordered_set<std::string_view> movedFiles;
+        std::unordered_map<std::string_view, std::string_view> taken;  // by whoever had which path
         KnownFolders folders;
         for (uint32_t index = 0; index < m_old.paths.size(); ++index) {
             const auto path = m_moved.find(index);
@@ -162,7 +163,10 @@ private:
             const auto there = staying.find(path);
             const bool isFree = there == staying.end();
             const bool isOtherKind = IsBelow(path, isFile) || (!isFolder(index) && folders.contains(path));
-            if (isOtherKind || !taken.insert(path).second || (!isFree && !makesRoom(index, there->second)))
+            const std::string& before = m_old.paths[index];
+            // Two that shared a name go on to share one.
+            if (isOtherKind || taken.emplace(path, before).first->second != before ||
+                (!isFree && !makesRoom(index, there->second)))
                 refused.push_back(index);
             else if (!isFree)
                 m_gone.insert(isFolder(index) ? index : there->second);  // two folders become one

@@ -4,6 +4,7 @@
 #include <ctime>
 #include <utility>
 
+#include "common/text/names.h"
 #include "common/text/texts.h"
 #include "ftp/client/ftp_control.h"
 #include "ftp/client/remote_path.h"
@@ -44,6 +45,13 @@ std::string portCommand(const Endpoint& own) {
     return "PORT " + host + "," + std::to_string(own.port() >> 8) + "," + std::to_string(own.port() & 0xFF);
 }
 
+// Some servers take only logins that are encrypted, which FTP is not here. Each has its own words for that.
+bool wantsEncryption(const FtpReply& reply) {
+    const std::string words = FoldCase(reply.line + "\n" + reply.more);
+    const std::string_view signs[] = {"encrypt", "cleartext", "tls", "ssl"};
+    return std::ranges::any_of(signs, [&](std::string_view sign) { return words.find(sign) != words.npos; });
+}
+
 class FtpSession : public SiteSession {
 public:
     FtpSession(const SiteLogin& login, const Patience& patience)
@@ -58,13 +66,15 @@ public:
         m_mayTellOwnTime = reply.line.find("vsFTPd") != reply.line.npos;
         m_peer = Endpoint::ofPeer(m_control.socket());
         m_extended = m_peer.isIpv6();
-        if (SiteError error = m_control.ask("USER " + login.user, reply)) return error;
-        if (!reply.isDone() && !reply.wantsMore()) return reply.as(SiteError::WrongUser);
-        if (reply.wantsMore()) {
-            if (SiteError error = m_control.ask("PASS " + login.password, reply)) return error;
-            if (!reply.isDone()) return reply.as(reply.wantsMore() ? SiteError::LoginFailed : SiteError::WrongPassword);
-        }
-        if (SiteError error = m_control.ask("PWD", reply)) return error;
+        reply = {};
+        SiteError error = logIn(login, reply);
+        if (error && wantsEncryption(reply))
+            return {SiteError::LoginFailed,
+                    "このサーバーは、暗号化した FTP (FTPS) だけを受け付けます。SFTP を使用できるか、"
+                    "サーバーの説明を確認してください。\n" +
+                        error.detail};
+        if (!error) error = m_control.ask("PWD", reply);
+        if (error) return error;
         m_home = quotedPath(reply);
         if (!m_home.starts_with('/')) m_home = "/";
         return {};
@@ -222,6 +232,15 @@ public:
     SiteError changeOwner(const std::string&, const RemoteItem&) override { return {SiteError::Refused}; }
 
 private:
+    SiteError logIn(const SiteLogin& login, FtpReply& reply) {
+        if (SiteError error = m_control.ask("USER " + login.user, reply)) return error;
+        if (reply.isDone()) return {};
+        if (!reply.wantsMore()) return reply.as(SiteError::WrongUser);
+        if (SiteError error = m_control.ask("PASS " + login.password, reply)) return error;
+        if (reply.isDone()) return {};
+        return reply.as(reply.wantsMore() ? SiteError::LoginFailed : SiteError::WrongPassword);
+    }
+
     SiteError readSize(const std::string& path, RemoteItem& item) {
         FtpReply reply;
         if (SiteError error = setType(false)) return error;

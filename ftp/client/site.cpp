@@ -108,8 +108,9 @@ SiteError Site::connect() {
         user().status({});
         if (error.code == SiteError::WrongUser || error.code == SiteError::WrongPassword) {
             const std::string why = !m_login.password.empty() ? error.line()
-                                    : m_login.keyFile.empty() ? ""
-                                                              : "秘密鍵のパスフレーズを入力してください。";
+                                    : m_login.keyFile.empty() || error.detail.empty()
+                                        ? ""
+                                        : "秘密鍵のパスフレーズを入力してください。";
             if (user().askLogin(m_login.user, m_login.password, why)) continue;
             return user().cancelled() ? SiteError{SiteError::Cancelled} : error;
         }

@@ -535,6 +535,13 @@ TEST_F(Sites, AnUploadReplacesOnlyByAWholeFileAndKeepsThePermissions) {
     }
 }
 
+TEST_F(Sites, AServerThatWantsEncryptionIsNotAskedForAnotherLogin) {
+    start("pyftpdlib", {"secure"});
+    person.typed = "secret";
+    EXPECT_EQ(connect().code, SiteError::LoginFailed);
+    EXPECT_EQ(person.typed, "secret");
+}
+
 TEST_F(Sites, SmallNewFilesAreMissedWhenTheServerHasOnlyAPart) {
     const Names few = {"one", "two"}, many = {"in/1", "in/2", "in/3", "in/4"};
     Names all = few;
@@ -1017,6 +1024,11 @@ TEST_F(Sites, AnUnknownHostIsAskedAboutAndAChangedOneRefused) {
     write(knownHosts, read(knownHosts) + "@revoked * " + read(server->folder.parent_path() / "host.pub"));
     EXPECT_NE(connect().line().find("失効しています"), std::string::npos);
     EXPECT_EQ(person.questions.size(), 2u);
+
+    const std::string other = "other ssh-ed25519 AAAA";
+    write(knownHosts, other);
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_TRUE(read(knownHosts).starts_with(other + "\n["));
 }
 
 TEST_F(Sites, LockedKeysOfPuttyAndOpenSshLogIn) {
@@ -1036,6 +1048,15 @@ TEST_F(Sites, LockedKeysOfPuttyAndOpenSshLogIn) {
         person.typed = "open sesame";
         EXPECT_EQ(connect().line(), "") << form;
     }
+}
+
+TEST_F(Sites, AServerThatWantsAPasswordBesideTheKeyNeverGetsThePassphrase) {
+    start("sshd", {"AuthenticationMethods publickey,password"});
+    EXPECT_EQ(connect().code, SiteError::WrongPassword);
+    std::error_code reason;
+    RunConsoleTool({"ssh-keygen", "-q", "-p", "-N", "open sesame", "-f", server->login.keyFile}, {}, reason);
+    server->login.password = "open sesame";
+    EXPECT_EQ(connect().code, SiteError::LoginFailed);
 }
 
 TEST_F(Sites, WithoutAKeyFileTheAgentLogsIn) {

@@ -17,6 +17,8 @@ namespace {
 constexpr char ciphers[] =
     "aes128-gcm@openssh.com,aes256-gcm@openssh.com,chacha20-poly1305@openssh.com,aes256-ctr,aes192-ctr,aes128-ctr";
 
+constexpr int passwordWays = SSH_AUTH_METHOD_PASSWORD | SSH_AUTH_METHOD_INTERACTIVE;
+
 // The file that the user's ssh uses too.
 std::filesystem::path knownHostsFile() {
     const char* home = std::getenv("HOME");
@@ -38,6 +40,13 @@ std::string fingerprintOf(ssh_key key) {
     ssh_string_free_char(digits);
     ssh_clean_pubkey_hash(&hash);
     return text;
+}
+
+// What libssh adds would else become a part of another host's line, where somebody has left out its end.
+void endLastLine(const std::filesystem::path& path) {
+    std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+    char last = '\n';
+    if (file.seekg(-1, std::ios::end) && file.get(last) && last != '\n') file.seekp(0, std::ios::end).put('\n');
 }
 
 // Keys that were stolen stand in lines like "@revoked * ssh-ed25519 AAAA...", which libssh passes over.
@@ -130,7 +139,7 @@ SiteError SshLink::open(const SiteLogin& login) {
     ssh_set_blocking(m_session, 0);
     if (SiteError error = complete([this] { return ssh_connect(m_session); })) return error;
     if (SiteError error = checkHostKey(login)) return error;
-    if (SiteError error = key ? logInWithKey(key.get()) : logInWithoutKey(login.password)) return error;
+    if (SiteError error = key ? logInWithKey(key.get(), login) : logInWithoutKey(login.password)) return error;
     m_channel = ssh_channel_new(m_session);
     if (!m_channel) return failure(SiteError::CannotConnect);
     if (SiteError error = complete([this] { return ssh_channel_open_session(m_channel); })) return error;
@@ -159,6 +168,7 @@ SiteError SshLink::checkHostKey(const SiteLogin& login) {
         return {SiteError::CannotConnect, "ホスト鍵が確認されていません。"};
     }
     mkdir(knownHostsFile().parent_path().c_str(), 0700);
+    endLastLine(knownHostsFile());
     ssh_session_update_known_hosts(m_session);  // when it cannot be kept, the user is asked again next time
     return {};
 }
@@ -168,33 +178,44 @@ SiteError SshLink::tryLogin(const std::function<int()>& step, int& answer) {
     return answer == SSH_AUTH_ERROR ? failure(SiteError::LoginFailed) : SiteError{};
 }
 
-SiteError SshLink::logInWithKey(ssh_key key) {
+SiteError SshLink::logInWithKey(ssh_key key, const SiteLogin& login) {
     int answer = SSH_AUTH_ERROR;
     if (SiteError error = tryLogin([&] { return ssh_userauth_publickey(m_session, nullptr, key); }, answer))
         return error;
     if (answer == SSH_AUTH_SUCCESS) return {};
-    return {SiteError::LoginFailed, "このユーザ名と秘密鍵は受け付けられませんでした。"};
+    if (answer != SSH_AUTH_PARTIAL) return {SiteError::LoginFailed, "このユーザ名と秘密鍵は受け付けられませんでした。"};
+    // The server wants the password, too. What opens the key is another secret, which it must not get.
+    SshKey open;
+    if (ReadPrivateKey(login.keyFile, {}, open)) {
+        return {SiteError::LoginFailed,
+                "このサーバーは、秘密鍵のほかにパスワードも求めています。鍵は ssh-agent に追加し、"
+                "パスワード欄にはサーバーのパスワードを入力してください。"};
+    }
+    return logInWithoutKey(login.password);
 }
 
-// The password comes first, because the keys of an agent may use up the tries that a server allows.
+// The password comes first, because the keys of an agent may use up the tries that a server allows. Some servers want
+// both.
 SiteError SshLink::logInWithoutKey(const std::string& password) {
     int answer = SSH_AUTH_ERROR;
     if (SiteError error = tryLogin([&] { return ssh_userauth_none(m_session, nullptr); }, answer)) return error;
-    const int ways = ssh_userauth_list(m_session, nullptr);
-    const bool takesPassword = ways & (SSH_AUTH_METHOD_PASSWORD | SSH_AUTH_METHOD_INTERACTIVE);
-    if (answer != SSH_AUTH_SUCCESS && takesPassword && !password.empty()) {
-        const auto send = [&] { return ssh_userauth_password(m_session, nullptr, password.c_str()); };
-        if (SiteError error = ways & SSH_AUTH_METHOD_PASSWORD ? tryLogin(send, answer) : answerPrompt(password, answer))
-            return error;
-    }
-    if (answer != SSH_AUTH_SUCCESS && ways & SSH_AUTH_METHOD_PUBLICKEY) {
+    if (SiteError error = givePassword(password, answer)) return error;
+    if (answer != SSH_AUTH_SUCCESS && ssh_userauth_list(m_session, nullptr) & SSH_AUTH_METHOD_PUBLICKEY) {
         const SiteError error = tryLogin([&] { return ssh_userauth_agent(m_session, nullptr); }, answer);
         if (error && error.code != SiteError::LoginFailed) return error;
+        if (SiteError wrong = answer == SSH_AUTH_PARTIAL ? givePassword(password, answer) : SiteError{}) return wrong;
     }
     if (answer == SSH_AUTH_SUCCESS) return {};
-    if (takesPassword) return {SiteError::WrongPassword};
+    if (ssh_userauth_list(m_session, nullptr) & passwordWays) return {SiteError::WrongPassword};
     return {SiteError::LoginFailed,
             "このサーバーには鍵が必要です。秘密鍵ファイルを指定するか、ssh-agent に鍵を追加してください。"};
+}
+
+SiteError SshLink::givePassword(const std::string& password, int& answer) {
+    const int ways = ssh_userauth_list(m_session, nullptr);
+    if (answer == SSH_AUTH_SUCCESS || !(ways & passwordWays) || password.empty()) return {};
+    if (!(ways & SSH_AUTH_METHOD_PASSWORD)) return answerPrompt(password, answer);
+    return tryLogin([&] { return ssh_userauth_password(m_session, nullptr, password.c_str()); }, answer);
 }
 
 // Servers that leave the login to PAM put one hidden question for the password, and often an empty round behind it.

@@ -28,8 +28,9 @@ private:
     SiteError failure(SiteError::Code code) const;
     SiteError checkHostKey(const SiteLogin& login);
     SiteError tryLogin(const std::function<int()>& step, int& answer);  // a refusal is an answer, not an error
-    SiteError logInWithKey(ssh_key key);
+    SiteError logInWithKey(ssh_key key, const SiteLogin& login);
     SiteError logInWithoutKey(const std::string& password);
+    SiteError givePassword(const std::string& password, int& answer);  // to a server that wants one
     SiteError answerPrompt(const std::string& password, int& answer);
 
     const Patience& m_patience;

@@ -3,8 +3,8 @@
 
 Runs a real server on the loopback address for a test or the benchmark, until its standard input ends. Prints one line:
 port, user, the served folder, that folder's path on the site, and the private key. The kinds are vsftpd (anonymous),
-pyftpdlib and proftpd (password "secret") and sshd. Quirks make pyftpdlib misbehave; for vsftpd and proftpd they are
-lines of the configuration.
+pyftpdlib and proftpd (password "secret") and sshd. Quirks make pyftpdlib misbehave; for the others they are lines of the
+configuration.
 """
 import grp
 import logging
@@ -74,6 +74,11 @@ def quirky_handler(quirks):
             if "no-root" in quirks and self.fs.fs2ftp(path) in ("/", "/home"):
                 return self.respond("550 Not for you.")
             return super().ftp_CWD(path)
+
+        def ftp_USER(self, line):
+            if "secure" in quirks:
+                return self.respond("530 Non-anonymous sessions must use encryption.")
+            return super().ftp_USER(line)
 
         def on_login(self, username):
             if "no-root" in quirks:
@@ -262,9 +267,8 @@ def start_program(kind, servers, work, account, settings):
         reserved.bind((HOST, 0))
         port = reserved.getsockname()[1]
         command = COMMANDS[kind](program, work, port, account)
-        if kind != "sshd":
-            with open(command[-1], "a") as configuration:
-                configuration.writelines(line + "\n" for line in settings)
+        with open(command[-1], "a") as configuration:
+            configuration.writelines(line + "\n" for line in settings)
         for path in [work, *work.iterdir()]:
             os.chown(path, account.pw_uid, -1)
         server = subprocess.Popen(command, stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL,

@@ -90,6 +90,13 @@ SfxSheetPage* MakeSfxIconPage(CBudSfxSetOpt& build) {
         build.ChooseIcon(page, FromQString(chosen), 0);
         emit page->changed();
     });
+    QObject::connect(file->lineEdit(), &QLineEdit::editingFinished, page, [=, &build] {
+        const QString typed = file->currentText();
+        const std::string& used = build.options.iconFile;
+        if (typed == (used.empty() ? own : ToQString(used))) return;
+        if (!typed.isEmpty()) build.ChooseIcon(page, FromQString(typed), 0);
+        emit page->changed();
+    });
     QPushButton* browse = page->button(BrowseIcon, "参照(&B)...", [page, &build] {
         const QString type = Tr(Str::IconFileFilter).section('|', 0, 0);
         const std::string chosen =

@@ -1,0 +1,7 @@
+#pragma once
+
+// What an input method composes goes into the field where it was begun, once, before a click elsewhere takes effect,
+// and into no text that is only read. Qt offers input methods its read-only fields, too. And when a click or a new
+// window ends a composition, Qt gives its text to the field, but IBus sends it a second time, to whichever field has
+// the keyboard by then.
+void KeepCompositionsInPlace();
