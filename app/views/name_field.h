@@ -40,6 +40,7 @@ signals:
 protected:
     bool event(QEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
+    void inputMethodEvent(QInputMethodEvent* event) override;
     void focusOutEvent(QFocusEvent* event) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
 
@@ -56,6 +57,7 @@ private:
     const QString m_before;
     const AtWork m_atWork{AtWork::User};  // until the name has been dealt with
     bool m_ended = false, m_taken = false;
+    bool m_isComposed = false;  // with an input method
 };
 
 // A second click on the one selected name, too slow for a double click, means to change it. One that brings the
