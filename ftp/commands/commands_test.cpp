@@ -474,6 +474,8 @@ TEST_F(Sites, OnlyTextIsEverConvertedAndOnItsOwnOnlyBetweenDifferentSystems) {
         {"windows", TransferRules::Binary, "b.txt", text, text},
         {"unix", TransferRules::Text, "c.dat", text, "one\ntwo\n"},
         {"unix", TransferRules::ByName, "d.dat", text, text},
+        {"unix", TransferRules::Text, "late.jpg", late, late},
+        {"unix", TransferRules::ByName, "late.txt", late, late},
     };
     for (const auto& [quirk, type, name, bytes, expected] : cases) {
         start("pyftpdlib", {quirk});
