@@ -572,6 +572,18 @@ TEST_F(Sites, SmallNewFilesAreMissedAlsoWhenTheLineIsLostAfterThem) {
     EXPECT_EQ(uploadItems(names).failures.back().path, server->path());
 }
 
+TEST_F(Sites, AnUploadFindsAFolderThatIsNamedAsSeenAfterTheLogin) {
+    start("pyftpdlib", {"no-root"});
+    server->put("home/me/www/old", "");
+    write(folder / "new", "");
+    const ArcCommand command{.letter = 'a', .baseFolder = folder, .outputFolder = "www", .names = {{"new"}}};
+    ArcResult result;
+    EXPECT_EQ(connect().line(), "");
+    UploadItems(site, command, result);
+    EXPECT_EQ(server->names("home/me/www"), (Names{"new", "old"}));
+    EXPECT_EQ(person.questions, Names{});
+}
+
 TEST_F(Sites, AFileThatIsWrittenToDuringItsUploadIsNamed) {
     start("sshd");
     write(folder / "log", noise(2'000'000));
