@@ -333,18 +333,26 @@ TEST_F(Presets, AFolderThatWasEmptiedMayBeEmptyInANewArchive) {
     EXPECT_EQ(entries(), "in/\nin/a.txt\nin/b.png\nin/more.txt/\nin/new.txt\nin/sub/\n");
 }
 
-TEST_F(Presets, ALinkThatTheJobNamesIsFollowedAlsoWhereLinksAreKept) {
+TEST_F(Presets, NumbersThatAreNotBehindColonsRunNoJob) {
+    store(jobsFor({"1.zip", "2.zip", "3.zip"}));
+    for (const char* request : {"-r:1-3", "-r:1,3", "-r:1 3"}) EXPECT_EQ(run(request), 2) << request;
+    EXPECT_FALSE(fs::exists(folder / "1.zip"));
+    EXPECT_EQ(run("-r:1:3 -n"), 0) << printed;
+    EXPECT_TRUE(fs::exists(folder / "1.zip") && fs::exists(folder / "3.zip"));
+}
+
+TEST_F(Presets, LinksThatTheJobNamesAreFollowedAlsoWhereLinksAreKept) {
     fs::create_directory_symlink("in", folder / "documents");
     fs::create_directory_symlink("sub", folder / "in/link");
-    job.files = {"documents/"};
+    job.files = {"documents/", "in/", "in/link/"};
     store({job});
     WriteProfileInt({"Zip32", "Symlnk"}, 1);
     EXPECT_EQ(run("-r:1"), 0) << printed;
     EXPECT_EQ(run("-r:1"), 0) << printed;
     DeleteProfileValue({"Zip32", "Symlnk"});
     const std::string names = entries();
-    EXPECT_NE(names.find("documents/sub/c.txt\n"), std::string::npos) << names;
-    EXPECT_NE(names.find("documents/link\n"), std::string::npos) << names;
+    for (const char* name : {"documents/sub/c.txt\n", "documents/link\n", "in/link/c.txt\n"})
+        EXPECT_NE(names.find(name), std::string::npos) << names;
 }
 
 TEST_F(Presets, ArchivesOfOtherDaysStayOut) {

@@ -54,7 +54,7 @@ void NameField::leave() {
     // What an input method is composing belongs to the name. Another window that comes to the front breaks it off, and
     // often only the extension is left then, which nobody has typed as a name.
     if (hasFocus()) EndComposition();
-    if (!m_ended && text().startsWith('.') && m_before.endsWith(text())) setText(m_before);
+    if (!m_ended && m_isComposed && text().startsWith('.') && m_before.endsWith(text())) setText(m_before);
     end(true);
 }
 
@@ -130,6 +130,11 @@ void NameField::keyPressEvent(QKeyEvent* event) {
             QLineEdit::keyPressEvent(event);
             event->accept();
     }
+}
+
+void NameField::inputMethodEvent(QInputMethodEvent* event) {
+    m_isComposed |= !event->preeditString().isEmpty();
+    QLineEdit::inputMethodEvent(event);
 }
 
 void NameField::focusOutEvent(QFocusEvent* event) {
