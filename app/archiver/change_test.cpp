@@ -194,10 +194,8 @@ TEST_F(ArcChange, ACopyFromBeforeAChangeOpensWithoutAQuestion) {
 TEST_F(ArcChange, RefusesWhatCannotBeChanged) {
     ScriptedUser user;
     const std::string make =
-        "cd '" + folder.string() +
-        "' && tar cf t.tar in && zip -q z.zip in/docs/a.txt && cp z.zip text.docx && zip -q w.zip in/docs/a.txt";
+        "cd '" + folder.string() + "' && tar cf t.tar in && zip -q z.zip in/docs/a.txt && cp z.zip text.docx";
     ASSERT_EQ(std::system(make.c_str()), 0);
-    chmod((folder / "w.zip").c_str(), 0444);
     const auto mayChange = [&](const char* name) {
         std::error_code trouble;
         return GetArc().MayChange(GetArc().GetArcType(folder / name, trouble), operation);
@@ -208,10 +206,12 @@ TEST_F(ArcChange, RefusesWhatCannotBeChanged) {
     EXPECT_FALSE(mayChange("text.docx"));
     EXPECT_EQ(user.said.size(), 2u);
     EXPECT_EQ(user.said.back(), Tr(Str::EditingOfficeFileQuestion));
-    if (geteuid() != 0) {  // root may write everything
-        EXPECT_FALSE(mayChange("w.zip"));
-        EXPECT_EQ(user.said.back(), Tr(Str::ArchiveIsReadOnly));
-    }
+    const fs::path readOnly = fs::temp_directory_path() / "dnd_file_refused";  // also for root
+    fs::create_directory(readOnly);
+    fs::copy_file(folder / "z.zip", readOnly / "z.zip", fs::copy_options::overwrite_existing);
+    EXPECT_FALSE(mayChange((readOnly / "z.zip").c_str()));
+    EXPECT_EQ(user.said.back(), ToQString("'" + (readOnly / "z.zip").string() + "'\n\n") + Tr(Str::ArchiveIsReadOnly));
+    fs::remove_all(readOnly);
 
     // Formats without a writer say so instead of making something else.
     for (const CompressFormat format :

@@ -55,8 +55,11 @@ bool CArc::MayChange(const ArcFile& file, ArcOperation& operation) {
     if (operation.cancel) return false;
     if (reason) {
         const bool takesNothing = operation.kind == OperationKind::Add && !isWritable(file.type);
-        const std::string refusal = "'" + file.path + "'\n\n" + GetText(Str::CannotAddToFormat);
-        AppMessageBox(ToQString(takesNothing ? refusal : *reason), Box::Warning);
+        std::string refusal = takesNothing ? GetText(Str::CannotAddToFormat) : *reason;
+        // A tab shows which archive is meant. Of several, or in the output of a script, nothing else does.
+        if ((takesNothing || !tab) && refusal.find(file.path) == refusal.npos)
+            refusal.insert(0, "'" + file.path + "'\n\n");
+        AppMessageBox(ToQString(refusal), Box::Warning);
         if (tab && !IsThere(tab->path)) tab->stamp = {};  // the window need not say once more that it is gone
         return false;
     }

@@ -6,12 +6,14 @@
 #include "app/archiver/arc.h"
 #include "app/archiver/messages.h"
 #include "app/archiver/site_commands.h"
+#include "common/archives/kinds.h"
 #include "common/archives/stored_source.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/hash.h"
 #include "common/files/work_folders.h"
 #include "common/look/worker.h"
+#include "common/text/names.h"
 #include "common/text/texts.h"
 
 namespace fs = std::filesystem;
@@ -79,29 +81,36 @@ private:
     const ArcEntryMap& m_entries;
     const ArcSources& m_sources;
     const std::string& m_folder;
-    const bool m_hasCrc32;  // LZH keeps a checksum of 16 bits
+    const bool m_hasCrc32;  // that can be relied on; LZH keeps a checksum of 16 bits
     const std::atomic<bool>& m_cancel;
     std::vector<ArcName> m_undecided;
     std::map<fs::path, std::string> m_renamed;  // entries by their sources
 };
 
-}  // namespace
+// A tar archive may have been packed as it is, "a.tar" into "a.tar.gz".
+bool mayBeInnerTar(const ArcFile& file, const ArcSources& sources) {
+    return file.type == ArchiveTypeCode::Tar && sources.names.size() == 1 &&
+           EqualNoCase(fs::path(sources.names.front().path).extension().string(), ".tar");
+}
 
-ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, const std::string& folder,
-                             ArcOperation& operation, bool tells) {
-    if (file.type == ArchiveTypeCode::Ftp) return VerifyUploaded(file, sources, folder, operation);
-    const std::vector<std::string> everything{"--all", "--inside"};  // whatever the settings hide
+// `view`: what of a packed tar archive counts as its contents.
+ArcResult compareWith(const ArcFile& file, const ArcSources& sources, const std::string& folder,
+                      ArcOperation& operation, const char* view) {
+    const std::vector<std::string> everything{"--all", view};  // whatever the settings hide
     ArcResult result;
     std::shared_ptr<ArcEntryMap> entries;
     ArcFile now = file;
     now.stamp = {};  // it has just been written
-    const int listed = ReadArchiveList(now, operation, entries, everything);
+    const int listed = GetArc().ReadArchiveList(now, operation, entries, everything);
     if (listed != ArcDone || !entries) {
         result.code = listed == ArcDone ? ArcFailed : listed;
         for (const ArcName& name : sources.names) result.failures.push_back(Verification::notStored(name));
         return result;
     }
-    Verification verification(*entries, sources, folder, now.type != ArchiveTypeCode::Lzh, operation.cancel);
+    // An archive that takes no more files may have been there for long. What has become of its data only decoding
+    // tells.
+    const bool hasCrc32 = now.type != ArchiveTypeCode::Lzh && isWritable(now.type);
+    Verification verification(*entries, sources, folder, hasCrc32, operation.cancel);
     RunOnWorker(
         [&] {
             std::error_code reason;
@@ -113,14 +122,14 @@ ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, con
             for (const ArcName& name : sources.names) result.failures.push_back(Verification::notStored(name));
         },
         &operation.cancel);
-    ArcCommand decode = MakeCommand(OperationKind::ToWorkFolder, now);
+    ArcCommand decode = GetArc().MakeCommand(OperationKind::ToWorkFolder, now);
     decode.names = verification.namesToDecode();
     std::ranges::copy(everything, std::back_inserter(decode.switches));
     if (!decode.names.empty() && !operation.cancel) {
         std::error_code reason;
         const fs::path decoded = CreateTempWorkFolder("stage", reason);
         decode.outputFolder = decoded;
-        if (!reason) Command(decode, operation);
+        if (!reason) GetArc().Command(decode, operation);
         RunOnWorker(
             [&] {
                 verification.compareDecoded(decoded, result.failures);
@@ -129,6 +138,19 @@ ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, con
             &operation.cancel);
     }
     result.code = operation.cancel ? ArcCancelled : result.failures.empty() ? ArcDone : ArcSomeFailed;
-    if (tells && result.code == ArcSomeFailed) TellFailures(MakeCommand(OperationKind::Test, now), result);
+    return result;
+}
+
+}  // namespace
+
+ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, const std::string& folder,
+                             ArcOperation& operation, bool tells) {
+    if (file.type == ArchiveTypeCode::Ftp) return VerifyUploaded(file, sources, folder, operation);
+    if (mayBeInnerTar(file, sources)) {
+        ArcResult result = compareWith(file, sources, folder, operation, "--unpacked");
+        if (result.code == ArcDone || operation.cancel) return result;
+    }
+    ArcResult result = compareWith(file, sources, folder, operation, "--inside");
+    if (tells && result.code == ArcSomeFailed) TellFailures(MakeCommand(OperationKind::Test, file), result);
     return result;
 }

@@ -29,7 +29,8 @@ TEST(FileDialogs, ASavedNameGetsTheChosenEndingUnlessItHasOne) {
                  {"plan-v1.2.zip", nullptr, "TAR-GZ", "plan-v1.2.tar.gz"},
                  {"a.zip", "plan-v1.2", "ZIP", "plan-v1.2.zip"},
                  {"a.zip", "b.TAR.GZ", "ZIP", "b.TAR.GZ"},
-                 {"a.zip", "b.jar", "ZIP", "b.jar"}};
+                 {"a.zip", "b.jar", "ZIP", "b.jar"},
+                 {"data.tar.xz", "new/", "ZIP", "new/data.zip"}};
     for (const auto& one : cases) {
         FileRequest request;
         request.mode = FileRequest::Save;

@@ -36,8 +36,10 @@ public:
     // The whole name stands in the field before anything is asked about it.
     void accept() override {
         std::error_code ignored;
-        const QString name = m_name->text();
+        QString name = m_name->text();
         const bool isFolder = std::filesystem::is_directory(FromQString(selectedFiles().value(0)), ignored);
+        // "backup/" is a folder that is still to be made, where ".zip" would be hidden.
+        if (name.endsWith('/') && !isFolder) name += withoutEnding(ToQString(m_request.name));
         if (!m_request.choices.empty() && !name.isEmpty() && !isFolder)
             setName(hasEnding(name) ? name : withEnding(name));
         QFileDialog::accept();

@@ -118,9 +118,7 @@ size_t CKAVORODoc::placeOf(const TabData& tab) const {
 }
 
 TabData* CKAVORODoc::spareTab(const TabData* kept, size_t newest) const {
-    const auto hasInner = [this](const TabData& tab) {
-        return std::ranges::any_of(m_tabs, [&](const auto& other) { return ParentTab(*this, *other) == &tab; });
-    };
+    const auto hasInner = [this](const TabData& tab) { return !InnerTabs(*this, tab).empty(); };
     TabData* spare = nullptr;
     for (const auto& tab : std::span(m_tabs).first(m_tabs.size() - std::min(newest, m_tabs.size()))) {
         const bool isWorkedFor = tab.get() == m_listed || (m_operation && m_operation->tab == tab.get());
@@ -193,6 +191,10 @@ void CKAVORODoc::moveTab(size_t from, size_t to) {
 // Putting back and saving take their time, in which nothing else may begin. They are an operation of their own, because
 // a running one holds the password of another archive.
 bool CKAVORODoc::askAboutUnsaved(TabData& tab) {
+    // What was edited deeper inside reaches this archive only through those between.
+    for (const auto& inner : InnerTabs(*this, tab)) {
+        if (findTab(inner) && !askAboutUnsaved(*inner)) return false;
+    }
     if (!holdsUnsavedWork(tab)) return true;
     if (m_operation && m_operation->tab != &tab) {
         AppMessageBox(Str::ArchiverBusy, Box::Warning);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <iterator>
 
 #include "app/archiver/may_change.h"
 #include "app/core/volumes.h"
@@ -68,6 +69,13 @@ const TabData* ParentTab(const CKAVORODoc& document, const TabData& tab) {
         if (!other->workFolder.empty() && IsBelow(tab.path, other->workFolder)) return other.get();
     }
     return nullptr;
+}
+
+std::vector<std::shared_ptr<TabData>> InnerTabs(const CKAVORODoc& document, const TabData& tab) {
+    std::vector<std::shared_ptr<TabData>> inner;
+    std::ranges::copy_if(document.tabs(), std::back_inserter(inner),
+                         [&](const auto& other) { return ParentTab(document, *other) == &tab; });
+    return inner;
 }
 
 std::string ShownPath(const CKAVORODoc& document, const TabData& tab) {

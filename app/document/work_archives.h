@@ -1,7 +1,9 @@
 #pragma once
 
+#include <memory>
 #include <string>
 #include <system_error>
+#include <vector>
 
 #include "common/archives/probe.h"
 
@@ -34,6 +36,8 @@ std::string FillNewArchiveName(ArchiveTypeCode type, std::error_code& reason);
 
 // The tab of the archive that this one was opened from; null when there is none in this window.
 const TabData* ParentTab(const CKAVORODoc& document, const TabData& tab);
+// The archives that are open from inside this one.
+std::vector<std::shared_ptr<TabData>> InnerTabs(const CKAVORODoc& document, const TabData& tab);
 
 // Where the user knows the archive to be, which is never a work folder: "/data/outer.zip/docs/inner.zip" for one from
 // inside another, and only its title for one that has no place yet.

@@ -73,6 +73,13 @@ protected:
         PressKey(field, key);
         settle();
     }
+    // Wherever the keyboard is by then, and all at once.
+    void typeKeys(std::initializer_list<std::pair<int, const char*>> keys) {
+        for (const auto& [key, text] : keys) {
+            QKeyEvent press(QEvent::KeyPress, key, Qt::NoModifier, text);
+            QApplication::sendEvent(window.focusWidget(), &press);
+        }
+    }
     // As an editor that has docs/b.txt open.
     void edit(const char* text) {
         const std::vector<uint32_t> entry = {entries().find("docs/b.txt")};
@@ -338,12 +345,6 @@ TEST_F(ChangeCommands, WhatTheUserSelectsDuringAChangeStaysSelected) {
 
 TEST_F(ChangeCommands, ANameMayBeTypedWhileTheLastOneIsStored) {
     const ScriptedUser user;
-    const auto typeKeys = [&](std::initializer_list<std::pair<int, const char*>> keys) {
-        for (const auto& [key, text] : keys) {
-            QKeyEvent press(QEvent::KeyPress, key, Qt::NoModifier, text);
-            QApplication::sendEvent(window.focusWidget(), &press);
-        }
-    };
     const auto sums = [&](std::initializer_list<const char*> paths) {
         std::vector<uint32_t> found;
         for (const char* path : paths) {
@@ -379,6 +380,21 @@ TEST_F(ChangeCommands, ANameMayBeTypedWhileTheLastOneIsStored) {
     EXPECT_TRUE(WaitFor([&] { return entries().find("docs/zx.txt") != ArcEntryMap::None; }));
     EXPECT_EQ(sums({"docs/z0.txt", "docs/z2.txt", "docs/zx.txt"}), before) << "each name is where it was typed";
     EXPECT_TRUE(user.said.empty());
+}
+
+TEST_F(ChangeCommands, NamesMayBeTypedWhileTheWindowHasNoTime) {
+    const ScriptedUser user;
+    const uint32_t a = entries()[entries().find("docs/a.txt")].crc, b = entries()[entries().find("docs/b.txt")].crc;
+    window.list().sortBy(0, Qt::AscendingOrder);
+    window.list().selectEntry(entries().find("docs/a.txt"));
+    run(Cmd::RenameEntry);
+    typeKeys({{Qt::Key_Y, "y"}, {Qt::Key_Return, "\r"}, {Qt::Key_Down, ""}});
+    QTimer::singleShot(0, &window, [&] { typeKeys({{Qt::Key_Z, "z"}, {Qt::Key_Return, "\r"}}); });
+    typeKeys({{Qt::Key_F2, ""}});
+    ASSERT_TRUE(WaitFor([&] { return entries().find("docs/z.txt") != ArcEntryMap::None; }));
+    ASSERT_NE(entries().find("docs/y.txt"), ArcEntryMap::None);
+    EXPECT_EQ(entries()[entries().find("docs/y.txt")].crc, a);
+    EXPECT_EQ(entries()[entries().find("docs/z.txt")].crc, b);
 }
 
 TEST_F(ChangeCommands, ANameThatHadToWaitIsRefusedWithItsEntry) {

@@ -82,22 +82,22 @@ void CheckShownArchive(CMainFrame& window) {
 bool PutBackBeforeWork(CMainFrame& window) {
     CKAVORODoc& document = window.document();
     TabData& tab = document.current();
-    if (!AwaitsWriteBack(tab)) return true;
+    if (!AwaitsWriteBack(document, tab)) return true;
     const auto meant = whatIsMeant(window);
     const bool isLost = !tab.isSite() && document.lookAtFile(tab) == FileStamp{};
     return (isLost || WriteBackOpenedItems(document, tab, WriteBackWhen::Working)) && whatIsMeant(window) == meant;
 }
 
 bool PutBackBeforeTaking(CMainFrame& window, const std::vector<uint32_t>& entries) {
-    OfferPutOffEdits(window.document().current(), entries);
+    OfferPutOffEdits(window.document(), window.document().current(), entries);
     return PutBackBeforeWork(window);
 }
 
 bool MayDrag(CMainFrame& window, TabData& tab, const std::vector<uint32_t>& entries) {
     CKAVORODoc& document = window.document();
     if (document.operation()) return true;
-    OfferPutOffEdits(tab, entries);
-    if (!AwaitsWriteBack(tab)) return true;
+    OfferPutOffEdits(document, tab, entries);
+    if (!AwaitsWriteBack(document, tab)) return true;
     document.whenAtRest([&window, &document, dragged = tab.weak_from_this()] {
         TabData* const open = document.findTab(dragged);
         if (open && SwitchToTab(document, *open)) CheckShownArchive(window);

@@ -17,6 +17,7 @@
 NextName::NextName(CMainFrame& window) : QObject(&window), m_window(window) {
     constexpr int quiet = 3000;  // milliseconds, after which nobody types names one after the other
     m_quiet.setInterval(quiet);
+    window.installEventFilter(this);
     CKAVORODoc& document = window.document();
     connect(&m_quiet, &QTimer::timeout, this, &NextName::mayShowProgress);
     connect(&document, &CKAVORODoc::busyChanged, this, &NextName::follow);
@@ -51,16 +52,22 @@ void NextName::mayShowProgress() {
         operation->mayOpenWindow = !NameField::isOpen();
 }
 
-// The command is off meanwhile, so its key comes to the window in the end.
+// The command is off meanwhile, so its key comes to the window in the end. Keys that wait in a slow moment come before
+// the last name is handed over: as a command this one would first store that name, and what is typed next would go
+// astray.
 bool NextName::eventFilter(QObject* watched, QEvent* event) {
-    if (event->type() != QEvent::KeyPress) return false;
-    m_quiet.start();
+    const bool isPress = event->type() == QEvent::KeyPress;
+    if (!isPress && event->type() != QEvent::ShortcutOverride) return false;
+    if (isPress && isStoring()) m_quiet.start();
     const QKeySequence keys(static_cast<QKeyEvent*>(event)->keyCombination());
     const CKAVOROView& list = m_window.list();
     if (watched != &m_window || !m_window.commands().action(Cmd::RenameEntry)->shortcuts().contains(keys) ||
-        !isStoring() || !m_window.document().listFocus() || list.selectedCount() != 1)
+        !(isStoring() || NameField::isHandingOver()) || !m_window.document().listFocus() || list.selectedCount() != 1)
         return false;
-    m_window.list().editName(list.selectedEntries().front());
+    if (isPress)
+        m_window.list().editName(list.selectedEntries().front());
+    else
+        event->accept();  // no command
     return true;
 }
 

@@ -102,7 +102,8 @@ protected:
         return {};
     }
 
-    TestServer server{GetParam(), {"single", "windows"}};  // takes one connection at a time, and texts have CR LF
+    // By FTP it takes one connection at a time, and texts have CR LF.
+    TestServer server{GetParam(), GetParam() == "sshd" ? Names() : Names{"single", "windows"}};
     ButtonPresser answers;
     CKAVOROApp application;
     CMainFrame window{application};

@@ -92,13 +92,12 @@ struct ProposedName {
     std::string stem, extension;
 };
 ProposedName proposedName(const TabData& tab) {
-    if (tab.isNew && isSingleStream(tab.tarKind)) {  // named after its entry from the start
-        const fs::path path = tab.path;
-        return {path.stem(), path.extension()};
-    }
-    if (tab.isNew) return {nameFromContents(tab), UsualExtension(tab)};
-    ProposedName name{{}, extensionOfName(tab.title)};
-    name.stem = tab.title.substr(0, tab.title.size() - name.extension.size());
+    // Some have a name from the start: single packed files, and those that have lost the archive around them.
+    const std::string file = tab.isNew ? fs::path(tab.path).filename().string() : tab.title;
+    if (tab.isNew && file.starts_with(GetText(Str::NewArchivePlaceholder)))
+        return {nameFromContents(tab), UsualExtension(tab)};
+    ProposedName name{{}, extensionOfName(file)};
+    name.stem = file.substr(0, file.size() - name.extension.size());
     const bool isSplit = IsSplitArchive(tab);  // "a.7z.001" becomes "a.7z"
     const bool isPackedTar = tab.type == ArchiveTypeCode::Tar && !isSingleStream(tab.tarKind);
     if (isSplit || (isPackedTar && GetProfileInt({"Tar32", "TarExt"}))) name.extension = UsualExtension(tab);

@@ -7,6 +7,7 @@
 #include <QTimer>
 #include <algorithm>
 #include <cstdio>
+#include <deque>
 #include <filesystem>
 #include <fstream>
 #include <optional>
@@ -324,6 +325,18 @@ TEST_F(SavingAs, AnExtensionIsGivenOnlyToItsOwnFormat) {
     }
 }
 
+TEST_F(SavingAs, AnArchiveThatHasLostTheOneAroundItKeepsItsName) {
+    ASSERT_TRUE(run("echo text > doc && zip -q comic.cbz doc && zip -qm a.zip comic.cbz"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    TabData& outer = tab();
+    TabData& inner = document.addTab();
+    ASSERT_TRUE(document.openArchive(OpenedCopies(document, {0}).at(0), inner));
+    document.selectTab(inner);
+    ASSERT_TRUE(document.closeTab(outer));
+    saveAs("現在の形式");
+    EXPECT_EQ(inner.path, folder / "comic.cbz");
+}
+
 TEST_F(SavingAs, HiddenNamesStayHiddenOrTheUserIsAsked) {
     ASSERT_TRUE(run("head -c 300000 /dev/urandom > noise && 7z a -v200k -psecret -mhe=on a.7z noise >/dev/null"));
     {
@@ -337,6 +350,24 @@ TEST_F(SavingAs, HiddenNamesStayHiddenOrTheUserIsAsked) {
     const QString question = refusedQuestion("ZIP");
     EXPECT_TRUE(question.contains("ファイル名")) << question.toStdString();
     EXPECT_EQ(tab().title, "a.7z");
+}
+
+TEST_F(SavingAs, EntriesWithSeveralPasswordsGetANewOneTogether) {
+    ASSERT_TRUE(
+        run("echo a > a && echo b > b && 7z a -tzip -pone s.zip a >/dev/null && 7z a -tzip -ptwo s.zip b >/dev/null"));
+    WriteProfileInt({"Unzip32", "NotUsePasswordMask"}, 1);  // typed once
+    ASSERT_TRUE(document.openArchive(folder / "s.zip"));
+    std::optional<ScriptedUser> user;
+    WhenDialogOpens([&](QWidget* dialog) {
+        ChooseFileType(*qobject_cast<QFileDialog*>(dialog), "7Z");
+        using Answers = std::deque<ScriptedUser::Answer>;
+        user.emplace(Answers{{Button::Ok, "one"}, {Button::Ok, "two"}, {Button::Ok}, {Button::Ok, "new"}});
+        dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
+    });
+    SaveArchiveAs(document, nullptr);
+    EXPECT_EQ(user->said.size(), 4u);
+    EXPECT_TRUE(run("7z t -pnew '" + tab().title + "' >/dev/null"));
+    DeleteProfileValue({"Unzip32", "NotUsePasswordMask"});
 }
 
 TEST_F(SavingAs, WhatOthersMakeMeanwhileUnderTheNameStays) {

@@ -149,9 +149,14 @@ int ask(const QString& question, const std::vector<OpenedItem*>& items, const QS
     return AppMessageBox(question + loss + names, Box::YesNoCancel | Box::Question, nullptr, {.isSeenFirst = true});
 }
 
+// Never a work folder.
+QString shownName(const TabData& tab) {
+    return ToQString(IsWorkCopy(tab.path) ? tab.title : tab.path);
+}
+
 // Many archives hold entries of the same names, and the question may lie over the window with another one.
 QString archiveLine(const TabData& tab) {
-    return "\n書庫: " + ToQString(IsWorkCopy(tab.path) ? tab.title : tab.path);
+    return "\n書庫: " + shownName(tab);
 }
 
 int askAboutAll(const TabData& tab, const std::vector<OpenedItem*>& items) {
@@ -256,18 +261,27 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
     return true;
 }
 
-bool AwaitsWriteBack(TabData& tab) {
-    return !toOffer(tab, WriteBackWhen::Returning).empty();
+bool AwaitsWriteBack(const CKAVORODoc& document, TabData& tab) {
+    return !toOffer(tab, WriteBackWhen::Returning).empty() ||
+           std::ranges::any_of(InnerTabs(document, tab),
+                               [&](const auto& inner) { return AwaitsWriteBack(document, *inner); });
 }
 
-void OfferPutOffEdits(TabData& tab, const std::vector<uint32_t>& entries) {
+void OfferPutOffEdits(const CKAVORODoc& document, TabData& tab, const std::vector<uint32_t>& entries) {
+    const auto isTaken = [&](const OpenedItem& item) {
+        const auto holdsIt = [&](uint32_t entry) { return IsWithin(item.entry, tab.entries->path(entry)); };
+        return entries.empty() || std::ranges::any_of(entries, holdsIt);
+    };
+    for (const auto& inner : InnerTabs(document, tab)) {
+        const auto item = std::ranges::find(tab.openedItems, inner->path, &OpenedItem::file);
+        if (item != tab.openedItems.end() && isTaken(*item)) OfferPutOffEdits(document, *inner, {});
+    }
     std::vector<OpenedItem*> edited = toOffer(tab, WriteBackWhen::GivingAway);
     std::erase_if(edited, [&](const OpenedItem* item) {
         // Deleted or replaced since then: the edit can never go back there.
         const bool isListed = tab.isSite() || item->packed.size == notListed;
         if (!isListed && tab.entries->findNamed(nameOf(*item)) == ArcEntryMap::None) return true;
-        const auto holdsIt = [&](uint32_t entry) { return IsWithin(item->entry, tab.entries->path(entry)); };
-        return !entries.empty() && std::ranges::none_of(entries, holdsIt);
+        return !isTaken(*item);
     });
     // What such an archive does not take, the user knows already. The mouse may be on its way with the entries.
     const auto isRefused = [file = ArcFile(tab)] { return ReasonAgainstChange(file).has_value(); };
@@ -276,7 +290,13 @@ void OfferPutOffEdits(TabData& tab, const std::vector<uint32_t>& entries) {
 }
 
 bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when) {
-    if (document.operation() || toOffer(tab, when).empty()) return true;
+    if (document.operation()) return true;
+    const std::shared_ptr<TabData> asked = tab.shared_from_this();
+    for (const auto& inner : InnerTabs(document, tab)) {
+        if (document.findTab(inner) && !WriteBackOpenedItems(document, *inner, when)) return false;
+    }
+    if (!document.findTab(asked)) return false;  // closed meanwhile
+    if (toOffer(tab, when).empty()) return true;
     RunningOperation running(document, OperationKind::WriteBack);
     running.tab = &tab;
     const bool goesOn = WriteBackOpenedItems(tab, when, running);
@@ -308,7 +328,7 @@ bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*
 bool OfferRefusedEdits(const TabData& tab, const std::vector<OpenedItem*>& items, WriteBackWhen when) {
     // While its disk is asked, which may answer late, the window lives on.
     const std::optional<std::string> reason = RunOnWorker([&] { return ReasonAgainstChange(tab); });
-    const QString why = reason ? ToQString(*reason) + "\n\n" : QString();
+    const QString why = reason ? ToQString(*reason).replace(ToQString(tab.path), shownName(tab)) + "\n\n" : QString();
     return OfferToSaveElsewhere(
         why + "書庫から開いたファイルが編集されています。別のフォルダに保存しますか？\n" + EntryLines(items), items,
         when);

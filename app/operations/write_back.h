@@ -18,15 +18,16 @@ enum class WriteBackWhen { Returning, Working, GivingAway, Closing };
 bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operation);
 
 // The same for the user who comes back to the window, refreshes it or leaves the tab; the list shows what came of it,
-// unless he is working with what is selected there. Does nothing while an operation runs.
+// unless he is working with what is selected there. Archives that are open from inside this one come first, since their
+// edits reach it only through them. Does nothing while an operation runs.
 bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when = WriteBackWhen::Returning);
 
 // Whether the user who comes back to the window has still to be asked.
-bool AwaitsWriteBack(TabData& tab);
+bool AwaitsWriteBack(const CKAVORODoc& document, TabData& tab);
 
 // These entries, or everything without any, are about to be taken out of the archive: of what the user has put off, the
 // edits that would be missing there are offered once more.
-void OfferPutOffEdits(TabData& tab, const std::vector<uint32_t>& entries);
+void OfferPutOffEdits(const CKAVORODoc& document, TabData& tab, const std::vector<uint32_t>& entries);
 
 // Into other formats nothing is ever put back: the user is asked about saving elsewhere, lest he take the archive for
 // one that has his edits.

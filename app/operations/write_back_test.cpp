@@ -218,6 +218,40 @@ TEST_F(WriteBack, ANoAboutAnArchiveThatIsStillOpenHoldsUntilItCloses) {
     EXPECT_EQ(run("unzip -p a.zip inner.zip > now.zip && unzip -p now.zip y | grep -q 2"), 0);
 }
 
+TEST_F(WriteBack, AnEditDeepInsideReachesTheOuterArchiveBeforeThatIsUsedOrClosed) {
+    ASSERT_EQ(run("echo 0 > x && zip -q deep.zip x && zip -q middle.zip deep.zip && zip -q a.zip middle.zip"), 0);
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    TabData& outer = document.current();
+    const auto open = [&](const char* name) {
+        const std::string copy = OpenedCopies(document, {document.current().entries->find(name)}).at(0);
+        if (name == std::string("x")) return copy;
+        TabData& inner = document.addTab();
+        EXPECT_TRUE(document.openArchive(copy, inner));
+        document.selectTab(inner);
+        return copy;
+    };
+    open("middle.zip");
+    open("deep.zip");
+    const std::string text = open("x");
+    const auto edit = [&](char number) { std::ofstream(text) << "edit " << number; };
+    const auto stored = [&] {
+        EXPECT_EQ(run("unzip -p a.zip middle.zip > m.zip; unzip -p m.zip deep.zip > d.zip; unzip -p d.zip x > now"), 0);
+        std::string line;
+        std::getline(std::ifstream(folder / "now"), line);
+        return line;
+    };
+    ScriptedUser user({{Button::Yes}, {Button::Yes}, {Button::Yes}, {Button::Yes}, {Button::Yes}, {Button::Yes}});
+    document.selectTab(outer);
+    edit('1');
+    EXPECT_TRUE(AwaitsWriteBack(document, outer));
+    EXPECT_TRUE(WriteBackOpenedItems(document, outer, WriteBackWhen::Working));
+    EXPECT_EQ(stored(), "edit 1");
+    edit('2');
+    EXPECT_TRUE(document.closeTab(outer));
+    EXPECT_EQ(stored(), "edit 2");
+    EXPECT_EQ(user.said.size(), 6u);
+}
+
 TEST_F(WriteBack, ALetterTypedForTheListRefusesNoEdit) {
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
     std::ofstream(OpenedCopies(document, {document.current().entries->find("doc")}).at(0)) << "edited";
@@ -258,7 +292,7 @@ TEST_F(WriteBack, WhoStopsItHearsOnceOfAllThatIsLeft) {
     EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
     ASSERT_EQ(user.said.size(), 2u);
     EXPECT_TRUE(user.said.back().endsWith("\n6\n7"));
-    EXPECT_FALSE(AwaitsWriteBack(document.current())) << "until the archive is closed";
+    EXPECT_FALSE(AwaitsWriteBack(document, document.current())) << "until the archive is closed";
 }
 
 TEST_F(WriteBack, AnEditThatGaveWayToAnotherFileIsNotSaved) {
@@ -299,6 +333,19 @@ TEST_F(WriteBack, ATarThatTakesNoEditsTellsSoBeforeItIsClosed) {
         EXPECT_TRUE(document.closeTab(tab));
         EXPECT_EQ(user.said.size(), 2u) << "while he was editing, No may have meant later";
     }
+}
+
+TEST_F(WriteBack, ATarFromInsideAnotherArchiveIsNotNamedByItsWorkFolder) {
+    ASSERT_EQ(run("printf packed > doc && tar czf a.tar.gz doc && zip -q a.zip a.tar.gz"), 0);
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    document.selectTab(document.addTab());
+    ASSERT_TRUE(document.openArchive(copy, document.current()));
+    write(OpenedCopies(document, {0}).at(0), "edited");
+    const ScriptedUser user({ScriptedUser::Answer{Button::No}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said.front().startsWith("'a.tar.gz'")) << user.said.front().toStdString();
 }
 
 TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsNotDeletedUnseen) {

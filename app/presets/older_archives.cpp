@@ -19,20 +19,29 @@ std::string withoutNumber(std::string path) {
     return path.erase(open, close + 1 - open);
 }
 
+// As the user's own archives are often named, too.
+bool isNamedByDateAlone(const std::string& path) {
+    return fs::path(path).stem().string().find_first_not_of("0123456789-_ ") == std::string::npos;
+}
+
 struct ArchivesOf {
     explicit ArchivesOf(const PresetJobOptions& its) : job(its) {}
 
     bool include(const std::string& path) const {
         if (!path.starts_with(folder)) return false;
         std::error_code ignored;
-        if (IsNameOfSomeDay(archive, path)) return !fs::is_directory(path, ignored);
+        if (IsNameOfSomeDay(archive, path)) {
+            if (fs::is_directory(path, ignored)) return false;
+            // Without folders an archive may not tell from where its files are.
+            return !isNamedByDateAlone(path) || !job.storesFolders || holdsItsFolder(path);
+        }
         const std::string plain = withoutNumber(path);
         return plain != path && IsNameOfSomeDay(archive, plain) && holdsItsFolder(path);
     }
     bool holdsItsFolder(const std::string& path) const {
         const std::shared_ptr<ArcEntryMap> entries = ReadOlderArchive(path);
         if (!entries) return false;
-        const std::string its = FolderOf(path);
+        const std::string its = FolderOf(folder);
         const bool hasName = job.storesFolders && its != job.itemPath("");
         if (hasName) return entries->findFolder(job.nameInArchive(its)) != ArcEntryMap::None;
         // The base folder has none, nor has any folder in a job without them.

@@ -29,6 +29,7 @@ struct Expansion {
     const std::atomic<bool>& cancel;
     std::vector<std::string> wholeItems = {};
     std::set<std::string> bareFolders = {};  // only their names go in
+    std::set<std::string> followed = {};     // links that the job names, perhaps beside the folder in which they lie
     std::vector<ArcFailure> left = {};
 
     void addEntry(const std::string& entry) {
@@ -43,6 +44,12 @@ struct Expansion {
         } else if (!fs::is_directory(path, ignored)) {
             wholeItems.push_back(path);
         } else if (addFolder(path)) {
+            // Where links are kept the archive would get this one itself, and then nothing of what it leads to.
+            const bool keepsLinks = job.format == PresetJobOptions::Zip && GetProfileInt({"Zip32", "Symlnk"});
+            if (keepsLinks && fs::is_symlink(path, ignored)) {
+                bareFolders.erase(path);
+                followed.insert(path);
+            }
             AddMatchingFiles(path, "*");
         }
     }
@@ -85,6 +92,7 @@ ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archiv
     RunOnWorker([&] { std::ranges::for_each(job.files, [&](const std::string& entry) { found.addEntry(entry); }); },
                 &operation.cancel);
     operation.choices.wholePaths = true;
+    operation.choices.followed = found.followed;
     ArcSources sources;
     if (!found.wholeItems.empty()) sources = GetArc().CollectFiles(found.wholeItems, archive, operation);
     LeaveOutOlderArchives(job, sources);

@@ -333,7 +333,30 @@ TEST_F(Presets, AFolderThatWasEmptiedMayBeEmptyInANewArchive) {
     EXPECT_EQ(entries(), "in/\nin/a.txt\nin/b.png\nin/more.txt/\nin/new.txt\nin/sub/\n");
 }
 
+TEST_F(Presets, NumbersThatAreNotBehindColonsRunNoJob) {
+    store(jobsFor({"1.zip", "2.zip", "3.zip"}));
+    for (const char* request : {"-r:1-3", "-r:1,3", "-r:1 3"}) EXPECT_EQ(run(request), 2) << request;
+    EXPECT_FALSE(fs::exists(folder / "1.zip"));
+    EXPECT_EQ(run("-r:1:3 -n"), 0) << printed;
+    EXPECT_TRUE(fs::exists(folder / "1.zip") && fs::exists(folder / "3.zip"));
+}
+
+TEST_F(Presets, LinksThatTheJobNamesAreFollowedAlsoWhereLinksAreKept) {
+    fs::create_directory_symlink("in", folder / "documents");
+    fs::create_directory_symlink("sub", folder / "in/link");
+    job.files = {"documents/", "in/", "in/link/"};
+    store({job});
+    WriteProfileInt({"Zip32", "Symlnk"}, 1);
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    DeleteProfileValue({"Zip32", "Symlnk"});
+    const std::string names = entries();
+    for (const char* name : {"documents/sub/c.txt\n", "documents/link\n", "in/link/c.txt\n"})
+        EXPECT_NE(names.find(name), std::string::npos) << names;
+}
+
 TEST_F(Presets, ArchivesOfOtherDaysStayOut) {
+    LiveByDay();
     job.arcName = folder / "in/sub/backup (%today% %nowtime%).lzh";  // the extension becomes that of the format
     store({job});
     const std::string earlier = "backup (20261227 235959).zip",
@@ -343,6 +366,15 @@ TEST_F(Presets, ArchivesOfOtherDaysStayOut) {
     EXPECT_EQ(run("-r:1"), 0) << printed;
     EXPECT_EQ(printed.find(earlier), std::string::npos) << printed;
     for (const std::string& name : others) EXPECT_NE(printed.find(name), std::string::npos) << printed;
+
+    job.arcName = folder / "in/sub/%today%.zip";
+    store({job});
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    fs::rename(ExpandNameMacros(job.arcName, std::time(nullptr)), folder / "in/sub/20240229.zip");
+    tool({"bsdtar", "caf", folder / "in/sub/20240401.zip", "-C", folder / "in", "a.txt"});
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    EXPECT_EQ(printed.find("20240229.zip"), std::string::npos) << printed;
+    EXPECT_NE(printed.find("20240401.zip"), std::string::npos) << "the user's own: " << printed;
 
     job.arcName = folder / "in/sub/whole.zip";
     job.files = {"in/", "stick/"};

@@ -13,14 +13,19 @@
 
 namespace {
 
+constexpr std::string_view digits = "0123456789";
+
 void readNumber(std::string word, PresetCall& call) {
-    std::erase_if(word, [](char letter) { return letter < '0' || letter > '9'; });
+    const size_t end = word.find_first_not_of(digits, word.find_first_of(digits));
+    call.isUnclear |= word.find_first_of(digits, end) != word.npos;  // "1,3" is no job 13
+    std::erase_if(word, [](char letter) { return digits.find(letter) == digits.npos; });
     int number = 0;  // also for one that is too large: there is no such job
     std::from_chars(word.data(), word.data() + word.size(), number);
     if (!word.empty()) call.numbers.push_back(number);
 }
 
 void readWord(const std::string& word, PresetCall& call) {
+    call.isUnclear |= word.find_first_of(digits) != word.npos;
     call.idle |= EqualNoCase(word, "idle");
     call.hidden |= call.idle || EqualNoCase(word, "hide");
     call.run.create |= EqualNoCase(word, "create");
@@ -38,6 +43,7 @@ PresetCall ReadPresetCall(const std::string& form, const std::vector<std::string
     for (size_t at = 0; at < text.size();) {
         const char sign = text[at++];
         if (sign == 'n') call.run.showsLog = false;
+        call.isUnclear |= digits.find(sign) != digits.npos;
         if (sign != '-' && sign != ':') continue;
         const size_t end = std::min(text.find_first_of(" -:", at), text.size());
         if (sign == ':')
@@ -52,8 +58,8 @@ PresetCall ReadPresetCall(const std::string& form, const std::vector<std::string
 int RunPresetJobsFromCommandLine(CFromExt& job) {
     const PresetCall call = ReadPresetCall(job.form, job.names);
     if (call.showsList && HasDisplay()) return ShowPresetJobs(nullptr) ? exitDone : exitFailed;
-    if (call.numbers.empty()) {
-        RefuseRequest(job.form, "実行するリストの番号を -r:1 のように指定してください。");
+    if (call.numbers.empty() || call.isUnclear) {
+        RefuseRequest(job.form, "実行するリストの番号を -r:1 や -r:1:3 のように指定してください。");
         return exitWrongCall;
     }
     // The workers inherit it. Nobody is refused a lower priority.

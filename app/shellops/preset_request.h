@@ -9,6 +9,7 @@ struct PresetCall {
     std::vector<int> numbers;
     PresetRun run;
     bool hidden = false, idle = false;
+    bool isUnclear = false;  // "1-3", "1,3" or "1 3", of which some jobs would not run
 };
 PresetCall ReadPresetCall(const std::string& form, const std::vector<std::string>& arguments);
 

@@ -36,7 +36,7 @@ protected:
     }
     ~Requests() override {
         fs::current_path(fs::temp_directory_path());
-        for (const char* section : {"Option", "ShellExt", "Folders"}) DeleteProfileSection(section);
+        for (const char* section : {"Option", "ShellExt", "Folders", "Tar32"}) DeleteProfileSection(section);
     }
 
     int withWindows(const Names& arguments, Answers answers = {}) {
@@ -284,6 +284,17 @@ TEST_F(Requests, SourcesAreFoundWholeInEveryFormat) {
     EXPECT_EQ(namesIn("in/tree"), Names{".leaf.swp"});
 }
 
+// It is packed as it is, so that its archive lists what is in the tar.
+TEST_F(Requests, ATarGoesWhenItHasBecomeAPackedTar) {
+    for (const int oneStep : {1, 0}) {
+        WriteProfileInt({"Tar32", "ExtractTarInOneStep"}, oneStep);
+        EXPECT_EQ(asScript({"-a", "in/a.tar", "notes.txt"}), exitDone) << printed;
+        EXPECT_EQ(asScript({"-m", "a.tar.gz", "in/a.tar"}), exitDone) << printed;
+        EXPECT_EQ(namesIn("in"), Names()) << oneStep;
+        fs::remove(folder / "a.tar.gz");
+    }
+}
+
 // As a run leaves it that is killed between the two.
 TEST_F(Requests, MovingIntoAFinishedTarOnlyRemovesTheSources) {
     for (const char* archive : {"a.tar", "a.tar.gz"}) {
@@ -296,6 +307,20 @@ TEST_F(Requests, MovingIntoAFinishedTarOnlyRemovesTheSources) {
         fs::remove(folder / "in/tree/new");
         EXPECT_EQ(asScript({"-m", archive, "in/tree"}), exitDone) << printed;
         EXPECT_EQ(namesIn("in"), Names());
+    }
+}
+
+// The checksum at the end of a packed file is right whatever has become of the data.
+TEST_F(Requests, WhatADamagedPackedFileHadIsNotRemoved) {
+    for (const char* name : {"a", "a.tar"}) {
+        write(folder / "in" / name, std::string(1000, 'a') + "text");
+        const fs::path archive = folder / (std::string(name) + ".gz");
+        EXPECT_EQ(asScript({"-a", archive, "in/" + std::string(name)}), exitDone) << printed;
+        std::string bytes = read(archive);
+        bytes[bytes.size() / 2] ^= 1;
+        write(archive, bytes);
+        EXPECT_EQ(asScript({"-m", archive, "in/" + std::string(name)}), exitFailed) << printed;
+        EXPECT_TRUE(fs::exists(folder / "in" / name)) << name;
     }
 }
 

@@ -57,7 +57,7 @@ void NameField::leave() {
         QGuiApplication::inputMethod()->commit();
         QGuiApplication::inputMethod()->reset();  // with which some of them commit
     }
-    if (!m_ended && text().startsWith('.') && m_before.endsWith(text())) setText(m_before);
+    if (!m_ended && m_isComposed && text().startsWith('.') && m_before.endsWith(text())) setText(m_before);
     end(true);
 }
 
@@ -133,6 +133,11 @@ void NameField::keyPressEvent(QKeyEvent* event) {
             QLineEdit::keyPressEvent(event);
             event->accept();
     }
+}
+
+void NameField::inputMethodEvent(QInputMethodEvent* event) {
+    m_isComposed |= !event->preeditString().isEmpty();
+    QLineEdit::inputMethodEvent(event);
 }
 
 void NameField::focusOutEvent(QFocusEvent* event) {

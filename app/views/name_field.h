@@ -29,6 +29,8 @@ public:
     static void afterTyping(QObject& context, const std::function<void()>& step);
 
     static bool isOpen() { return s_open; }
+    // The user has ended the name, and whoever gets it has not heard of it yet.
+    static bool isHandingOver() { return s_open && s_open->m_ended && s_open->m_taken; }
     // For what is about to change the rows beneath: waits until the user has ended what he types.
     static void letFinish();
 
@@ -38,6 +40,7 @@ signals:
 protected:
     bool event(QEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
+    void inputMethodEvent(QInputMethodEvent* event) override;
     void focusOutEvent(QFocusEvent* event) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
 
@@ -54,6 +57,7 @@ private:
     const QString m_before;
     const AtWork m_atWork{AtWork::User};  // until the name has been dealt with
     bool m_ended = false, m_taken = false;
+    bool m_isComposed = false;  // with an input method
 };
 
 // A second click on the one selected name, too slow for a double click, means to change it. One that brings the

@@ -491,26 +491,30 @@ TEST(EntryList, ATypedNameIsForTheEntryThatWasThereThen) {
     EXPECT_EQ(entered, std::vector<QString>{"first"});
 }
 
-TEST(EntryList, ANameThatLostAllButItsExtensionCountsOnlyWithEnter) {
+TEST(EntryList, ABrokenCompositionLeavesNoExtensionAsTheName) {
     CKAVOROView view;
     const auto table = sampleTable();
     view.showFolder(table, ArcEntryMap::None);
     std::vector<QString> entered;
     QObject::connect(&view, &CKAVOROView::nameEntered, [&](uint32_t, const QString& name) { entered.push_back(name); });
-    const auto type = [&](const QString& name) {
+    const auto leaveOnly = [&](const QString& name, bool isComposed) {
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);  // the last field
         view.editName(table->find("b9.txt"));
         auto* const field = view.findChild<QLineEdit*>("name");
+        QInputMethodEvent composing("か", {}), broken;
+        for (QInputMethodEvent* event : {&composing, &broken}) {
+            if (isComposed) QCoreApplication::sendEvent(field, event);
+        }
         field->setText(name);
         return field;
     };
-    for (const char* name : {".txt", ".config"}) {
-        type(name);
+    for (const auto& [name, isComposed] : {std::pair(".txt", true), {".config", true}, {".txt", false}}) {
+        leaveOnly(name, isComposed);
         EXPECT_TRUE(NameField::finishTyping());
     }
-    PressKey(type(".txt"), Qt::Key_Return);
+    PressKey(leaveOnly(".txt", true), Qt::Key_Return);
     QCoreApplication::processEvents();
-    EXPECT_EQ(entered, (std::vector<QString>{"b9.txt", ".config", ".txt"}));
+    EXPECT_EQ(entered, (std::vector<QString>{"b9.txt", ".config", ".txt", ".txt"}));
 }
 
 // Under Wayland the click that brings a window back arrives before the window has the keyboard.

@@ -168,6 +168,9 @@ void ChangePermissions(Site& site, const std::vector<ArcName>& names, const Perm
         if (SiteError error = change.kept ? site.find(path, entry) : SiteError{}) return error;
         const uint32_t own = entry ? entry->item.mode() : 0;
         if (change.kept && !own) return LocalError(std::make_error_code(std::errc::no_such_file_or_directory));
+        // A link is listed with all permissions, whatever its target has.
+        if (change.kept && entry->item.kind == RemoteItem::Link)
+            return SiteError{SiteError::Other, "リンク先の今のパーミッションが分かりません。数字で指定してください。"};
         return site.changeMode(path, (change.bits & ~change.kept) | (own & change.kept));
     });
 }

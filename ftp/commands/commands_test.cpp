@@ -276,6 +276,18 @@ TEST_P(EveryServer, ALargeDownloadReplacesNothingThatAppearsMeanwhile) {
     EXPECT_TRUE(read(folder / "big") == "somebody's work");
 }
 
+TEST_F(Sites, ALinksTargetDoesNotGetThePermissionsThatTheLinkIsListedWith) {
+    start("pyftpdlib");
+    server->put("private", "1");
+    fs::permissions(server->folder / "private", fs::perms(0600));
+    fs::create_symlink("private", server->folder / "link");
+    ArcResult result;
+    EXPECT_EQ(connect().line(), "");
+    ChangePermissions(site, {{server->path("link")}}, {.bits = 0020, .kept = 0757}, result);
+    EXPECT_EQ(result.failures.size(), 1u);
+    EXPECT_EQ(fs::status(server->folder / "private").permissions(), fs::perms(0600));
+}
+
 TEST_F(Sites, TheUserIsAskedAgainAboutWhatOthersChangedDuringTheQuestion) {
     start("sshd");
     const Names names{"a", "b"};

@@ -19,6 +19,8 @@ constexpr size_t nameWidth = 100;
 constexpr char accessList = 'A', attributeRecord = 'E';
 constexpr std::string_view attributeName = "/dev/null";
 constexpr std::string_view macMark("\0\5\x16\7", 4);  // the beginning of what macOS keeps beside a file
+// pixz packs a list of the entries behind the archive's end, so that it finds single ones sooner.
+constexpr std::string_view pixzListMark("\xA6L2.\xD6\x14\xAE\xDB", 8);
 
 std::optional<int64_t> decimal(std::string_view text) {
     int64_t value = 0;
@@ -277,6 +279,10 @@ TarReader::Found TarReader::find(TarEntry& entry) {
         if (!block.empty() && isZero(block)) {
             zeros += block.size();
             continue;
+        }
+        if (zeros && block.starts_with(pixzListMark)) {
+            m_stream.skip(UINT64_MAX);
+            return Found::Nothing;
         }
         if (block.size() < TarBlockSize) {
             if (!block.empty() || afterExtra) cut();

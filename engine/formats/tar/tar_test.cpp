@@ -363,6 +363,18 @@ TEST_F(Tar, EntriesBehindADamagedPlaceComeOut) {
     }
 }
 
+TEST_F(Tar, TheListThatPixzAppendsIsNoDamage) {
+    shell("echo text > source/a && tar -cf a.tar -C source a");
+    const std::string whole = contentsOf(folder / "a.tar");
+    for (const size_t length : {20, 2000}) {
+        std::ofstream(folder / "a.tar", std::ios::binary)
+            << whole << "\xA6L2.\xD6\x14\xAE\xDB" << std::string(length, 'n');
+        shell("xz -kf a.tar");
+        EXPECT_EQ(run('t', folder / "a.tar.xz"), ArcDone) << length;
+        EXPECT_EQ(result.files, 1u) << length;
+    }
+}
+
 // A copy of a bad disk has zeros where a sector could not be read.
 TEST_F(Tar, ALostLongNameIsDamage) {
     const std::string name(150, 'n');
