@@ -135,6 +135,21 @@ TEST(SiteStore, OnlyTheUsersChoiceTurnsAPassphraseIntoAPassword) {
     EXPECT_EQ(site.user + site.keyFile, "me");
 }
 
+TEST(SiteStore, WhoNamesNoKeyFileLogsInWithThePasswordButNeverWithAPassphrase) {
+    for (const bool hadKey : {false, true}) {
+        CMyFtp site{.name = "s", .host = "host", .user = "me", .keyFile = hadKey ? "/bin/sh" : "", .sftp = hadKey};
+        WhenDialogOpens([&](QWidget* sheet) {
+            if (!hadKey) Press(sheet, SiteControl::Sftp);
+            Control<QLineEdit>(sheet, SiteControl::Password)->setText("hush");
+            Control<QLineEdit>(sheet, SiteControl::KeyFile)->clear();
+            Press(sheet, Button::Ok);
+        });
+        ASSERT_TRUE(EditFtpSite(nullptr, {}, site, {}));
+        EXPECT_TRUE(LoadPrivateKeyPath(site));
+        EXPECT_EQ(site.password + site.keyFile, hadKey ? "" : "hush");
+    }
+}
+
 TEST(SiteSheet, RefusesWhatCannotBeStoredAndKeepsUntouchedCodings) {
     const CMyFtp good{
         .name = "a", .host = "h", .user = "u", .nameEncode = TextCoding::Utf8Mark, .hostNameEncode = TextCoding::EucJp};

@@ -580,6 +580,16 @@ TEST_F(Sites, AFileThatIsWrittenToDuringItsUploadIsNamed) {
     EXPECT_EQ(result.failures[0].path, server->path("log"));
 }
 
+TEST_P(EveryServer, AFileThatSomebodyIsStillUploadingIsNamed) {
+    server->put("big", noise(4'000'000));
+    server->put("done", noise(1'000));
+    person.others = [&] { std::ofstream(server->folder / "big", std::ios::app) << "and the next piece"; };
+    const ArcResult result = run(DownloadItems, {"big", "done"}, {.overwrite = Overwrite::All});
+    EXPECT_EQ(result.files, 2u);
+    ASSERT_EQ(result.failures.size(), 1u) << result.log;
+    EXPECT_EQ(result.failures[0].path, server->path("big"));
+}
+
 TEST_F(Sites, OfTwoFilesThatGetOneNameHereTheFirstStaysAndTheOtherIsNamed) {
     start("sshd");
     server->put("a/x", "first");
