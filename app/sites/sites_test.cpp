@@ -117,6 +117,16 @@ TEST(SiteStore, EachPortOfAHostHasItsKeyFile) {
     EXPECT_EQ(ListProfileValues("FtpSite\\SFTP\\PrivateKeyFiles").size(), 1u);
 }
 
+TEST(SiteStore, OfSeveralAccountsWithoutKeyFilesNoneIsAskedForOne) {
+    for (const char* user : {"me", "you"})
+        SaveFtpSite({.name = user, .host = "host", .user = user, .port = 22, .sftp = true, .usesKeyFile = false});
+    CMyFtp site = LoadFtpSites().front();
+    EXPECT_TRUE(LoadPrivateKeyPath(site));
+    SaveFtpSite({.name = "we", .host = "host", .user = "we", .keyFile = "/bin/sh", .port = 22, .sftp = true});
+    site = LoadFtpSites().front();
+    EXPECT_FALSE(LoadPrivateKeyPath(site)) << "nobody knows yet whose login it will be";
+}
+
 TEST(SiteStore, OnlyTheUsersChoiceTurnsAPassphraseIntoAPassword) {
     CMyFtp site{.name = "s", .host = "host", .user = "me", .password = "phrase", .sftp = true};
     SaveFtpSite(site);
