@@ -108,6 +108,7 @@ ArcResult listFolder(CMyFtp& site, SiteListing& listing, const std::string& fold
 ArcResult listWanted(CMyFtp& site, SiteListing& listing, ArcOperation& operation) {
     std::string shown = ShownSiteFolder(site.path());
     const std::map<std::string, bool> marked = std::exchange(listing.marked, {});
+    bool mayLieInHome = listing.folders.empty();
     const bool mayGoUp = listing.folders.empty() || listing.folders.contains(shown) || !marked.empty();
     for (const auto& [folder, wasListed] : marked) {
         if (wasListed && !listing.folders.contains(folder)) continue;  // it went with the listing of one above it
@@ -123,6 +124,13 @@ ArcResult listWanted(CMyFtp& site, SiteListing& listing, ArcOperation& operation
         const ArcResult result = listFolder(site, listing, shown, operation);
         if (result.code == ArcDone) SyncFtpRemoteDir(site.path(), shown);
         if (result.code != ArcNoSuchFile || !mayGoUp || shown.empty()) return result;
+        // Web hosts name a folder as it is seen after the login: "public_html".
+        const std::string inHome = std::filesystem::path(site.home).relative_path() / shown;
+        if (std::exchange(mayLieInHome, false) && inHome != shown) {
+            const ArcResult other = listFolder(site, listing, inHome, operation);
+            if (other.code == ArcDone) SyncFtpRemoteDir(site.path(), inHome);
+            if (other.code != ArcNoSuchFile) return other;
+        }
         shown = FolderOf(shown);
     }
 }

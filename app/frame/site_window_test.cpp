@@ -171,6 +171,20 @@ TEST_P(SiteWindow, ASiteIsBrowsedAndChangedLikeAnArchive) {
     EXPECT_EQ(LoadFtpSites().at(0).uploadDir, (fs::path(server.path()) / "").string());
 }
 
+TEST_P(SiteWindow, AFolderThatIsNamedAsSeenAfterTheLoginOpens) {
+    const TestServer host("pyftpdlib", {"no-root"});
+    host.put("home/me/www/page.html", "");
+    SaveFtpSite({.name = "a site",
+                 .host = host.login.host,
+                 .sealedUser = *CryptAesBuffer("master", host.login.user),
+                 .sealedPassword = *CryptAesBuffer("master", host.login.password),
+                 .port = host.login.port,
+                 .uploadDir = "www"});
+    connect();
+    EXPECT_EQ(tab().currentFolder, "home/me/www");
+    EXPECT_EQ(shown(), Names{"page.html"});
+}
+
 TEST_P(SiteWindow, AMoveAsksAboutWhatOthersHavePutThereSinceTheFolderWasShown) {
     for (const char* name : {"docs/b.bin", "there/a.bin"}) server.put(name, name);
     connect();

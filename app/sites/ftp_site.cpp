@@ -169,6 +169,11 @@ bool LoadPrivateKeyPath(CMyFtp& site) {
             std::vector<std::string> accounts = ListProfileValues(keyFilesSection);
             std::erase_if(accounts, [&](const std::string& account) { return !account.ends_with(place); });
             if (accounts.size() == 1) site.user = accounts[0].substr(0, accounts[0].size() - place.size());
+            // Of several it may be any, which matters only where one has a key file.
+            const auto hasNoKeyFile = [](const std::string& account) {
+                return GetProfileString(keyFileSetting(account)) == noKeyFile;
+            };
+            if (accounts.size() > 1 && std::ranges::all_of(accounts, hasNoKeyFile)) site.usesKeyFile = false;
             if (!accounts.empty()) break;
         }
     }

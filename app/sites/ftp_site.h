@@ -20,6 +20,7 @@ struct CMyFtp {
     // Without a key file the server gets the password. That is never guessed: beside a key it is the passphrase.
     bool usesKeyFile = true;
     std::string uploadDir = "/";  // the folder opened first; in an open site the one that is shown
+    std::string home;             // the folder in which the login began; known once the site is open
     // The web address and the local folder both stand for the remote base folder.
     std::string webUrl, baseDir, localDir;
     bool ssl = true, browser = true;

@@ -32,6 +32,7 @@ bool SiteCall::takeLogin(CMyFtp& site) const {
     const bool isChanged = site.user != there.login.user || site.password != there.login.password;
     site.user = there.login.user;
     site.password = there.login.password;
+    site.home = there.home;
     return isChanged;
 }
 

@@ -98,12 +98,12 @@ public:
         site.host = text(m_host);
         site.user = text(m_user);
         site.password = FromQString(m_password->text());
-        site.usesKeyFile = !m_noKeyFile->isChecked();
-        site.keyFile = site.usesKeyFile ? text(m_keyFile) : "";
+        site.keyFile = m_noKeyFile->isChecked() ? "" : text(m_keyFile);
         site.port = m_port->text().toInt();
         site.timeZone = m_zone->currentIndex() + westmostZone;
         site.passive = m_passive->isChecked();
         site.sftp = m_sftp->isChecked();
+        site.usesKeyFile = !site.sftp || !site.keyFile.empty();
         site.uploadDir = text(m_uploadDir).empty() ? "/" : text(m_uploadDir);
         site.webUrl = text(m_webUrl);
         site.baseDir = text(m_baseDir);
@@ -201,7 +201,11 @@ private:
         };
         for (QCheckBox* box : {m_sftp, m_noKeyFile}) connect(box, &QCheckBox::toggled, this, enableKeyFile);
         enableKeyFile();
-        // The passphrase of a key must not go to the server as a password.
+        // Who names no key file logs in with the password. The passphrase of a key that was named must not become one.
+        m_keyFile->setPlaceholderText("空欄ならパスワードでログイン");
+        connect(m_keyFile, &QLineEdit::textChanged, this, [this](const QString& file) {
+            if (file.isEmpty()) m_password->clear();
+        });
         connect(m_noKeyFile, &QCheckBox::clicked, this, [this](bool on) {
             if (on && !m_keyFile->text().isEmpty()) m_password->clear();
         });

@@ -117,6 +117,16 @@ TEST(SiteStore, EachPortOfAHostHasItsKeyFile) {
     EXPECT_EQ(ListProfileValues("FtpSite\\SFTP\\PrivateKeyFiles").size(), 1u);
 }
 
+TEST(SiteStore, OfSeveralAccountsWithoutKeyFilesNoneIsAskedForOne) {
+    for (const char* user : {"me", "you"})
+        SaveFtpSite({.name = user, .host = "host", .user = user, .port = 22, .sftp = true, .usesKeyFile = false});
+    CMyFtp site = LoadFtpSites().front();
+    EXPECT_TRUE(LoadPrivateKeyPath(site));
+    SaveFtpSite({.name = "we", .host = "host", .user = "we", .keyFile = "/bin/sh", .port = 22, .sftp = true});
+    site = LoadFtpSites().front();
+    EXPECT_FALSE(LoadPrivateKeyPath(site)) << "nobody knows yet whose login it will be";
+}
+
 TEST(SiteStore, OnlyTheUsersChoiceTurnsAPassphraseIntoAPassword) {
     CMyFtp site{.name = "s", .host = "host", .user = "me", .password = "phrase", .sftp = true};
     SaveFtpSite(site);
@@ -133,6 +143,21 @@ TEST(SiteStore, OnlyTheUsersChoiceTurnsAPassphraseIntoAPassword) {
     site = LoadFtpSites().front();
     EXPECT_TRUE(LoadPrivateKeyPath(site));
     EXPECT_EQ(site.user + site.keyFile, "me");
+}
+
+TEST(SiteStore, WhoNamesNoKeyFileLogsInWithThePasswordButNeverWithAPassphrase) {
+    for (const bool hadKey : {false, true}) {
+        CMyFtp site{.name = "s", .host = "host", .user = "me", .keyFile = hadKey ? "/bin/sh" : "", .sftp = hadKey};
+        WhenDialogOpens([&](QWidget* sheet) {
+            if (!hadKey) Press(sheet, SiteControl::Sftp);
+            Control<QLineEdit>(sheet, SiteControl::Password)->setText("hush");
+            Control<QLineEdit>(sheet, SiteControl::KeyFile)->clear();
+            Press(sheet, Button::Ok);
+        });
+        ASSERT_TRUE(EditFtpSite(nullptr, {}, site, {}));
+        EXPECT_TRUE(LoadPrivateKeyPath(site));
+        EXPECT_EQ(site.password + site.keyFile, hadKey ? "" : "hush");
+    }
 }
 
 TEST(SiteSheet, RefusesWhatCannotBeStoredAndKeepsUntouchedCodings) {

@@ -2,12 +2,12 @@
 
 #include <QApplication>
 #include <QEventLoop>
-#include <QInputMethod>
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <QScrollBar>
 #include <algorithm>
 
+#include "common/look/compositions.h"
 #include "common/look/look.h"
 
 NameField::NameField(QAbstractItemView& view, std::function<QRect()> place, const QString& name, Selected selected)
@@ -53,10 +53,7 @@ void NameField::follow() {
 void NameField::leave() {
     // What an input method is composing belongs to the name. Another window that comes to the front breaks it off, and
     // often only the extension is left then, which nobody has typed as a name.
-    if (hasFocus()) {
-        QGuiApplication::inputMethod()->commit();
-        QGuiApplication::inputMethod()->reset();  // with which some of them commit
-    }
+    if (hasFocus()) EndComposition();
     if (!m_ended && m_isComposed && text().startsWith('.') && m_before.endsWith(text())) setText(m_before);
     end(true);
 }

@@ -25,6 +25,7 @@ struct FtpSite {
     SiteLogin login;
     TextCoding listedNames = TextCoding::Guess, newNames = TextCoding::Guess;
     void* owner = nullptr;  // window for questions and progress
+    std::string home = {};  // after the call: the folder in which the login began
 };
 
 // The same and one request on it, from other callers. The layout is fixed: they fill it by offset. Texts are UTF-8, end

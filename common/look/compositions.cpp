@@ -15,8 +15,7 @@ public:
 private:
     bool eventFilter(QObject* receiver, QEvent* event) override {
         // Before the click does anything: buttons take no keyboard, so the field would still lack what is shown in it.
-        if (event->type() == QEvent::MouseButtonPress && !m_composed.isEmpty())
-            QGuiApplication::inputMethod()->commit();
+        if (event->type() == QEvent::MouseButtonPress && !m_composed.isEmpty()) EndComposition();
         const bool isQuestion = event->type() == QEvent::InputMethodQuery;
         if (!isQuestion && event->type() != QEvent::InputMethod) return false;
         const bool isOnlyRead = receiver->property("readOnly").toBool();
@@ -41,6 +40,11 @@ private:
 };
 
 }  // namespace
+
+void EndComposition() {
+    QGuiApplication::inputMethod()->commit();
+    QGuiApplication::inputMethod()->reset();  // with which some of them commit
+}
 
 void KeepCompositionsInPlace() {
     static QPointer<Compositions> filter;

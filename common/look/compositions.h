@@ -5,3 +5,6 @@
 // window ends a composition, Qt gives its text to the field, but IBus sends it a second time, to whichever field has
 // the keyboard by then.
 void KeepCompositionsInPlace();
+
+// What is being composed becomes part of its field's text now, as it is.
+void EndComposition();

@@ -39,5 +39,7 @@ SiteVisit::SiteVisit(Site& site, FtpSite& there, SiteUser& user) : m_site(site) 
     error = site.begin(login, user);
     site.names().listed = there.listedNames;
     site.names().written = there.newNames;
-    if (!error) there.login = login;
+    if (error) return;
+    there.login = login;
+    there.home = site.home();
 }

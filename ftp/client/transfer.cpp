@@ -103,7 +103,7 @@ TransferRules::Type TransferRules::typeOf(Site& site, const std::string& name) c
 
 SiteError DownloadFile(Site& site, const std::string& path, const RemoteItem& item, const std::filesystem::path& target,
                        uint32_t mode, const TransferWatch& watch) {
-    const TransferRules::Type type = watch.rules.typeOf(site, LastPart(path));
+    TransferRules::Type type = watch.rules.typeOf(site, LastPart(path));
     const bool replaces = IsThere(target);
     std::error_code reason;
     SafeFile file(target, reason);
@@ -111,7 +111,15 @@ SiteError DownloadFile(Site& site, const std::string& path, const RemoteItem& it
     ShowTransferMode(site, type != TransferRules::Binary, watch.progress);
     // What its contents decide about comes unchanged, and is converted here once it is known to be text.
     const int64_t listed = item.kind == RemoteItem::File ? item.size : -1;
+    const uint64_t before = watch.progress.done;
     if (SiteError error = receive(site, path, listed, type == TransferRules::Text, file, watch.progress)) return error;
+    // Sent as text, pictures and the like are damaged.
+    if (type == TransferRules::Text && !IsText(file.descriptor())) {
+        type = TransferRules::Binary;
+        watch.progress.done = before;
+        if (ftruncate(file.descriptor(), 0) != 0 || lseek(file.descriptor(), 0, SEEK_SET) != 0) return LastLocalError();
+        if (SiteError error = receive(site, path, listed, false, file, watch.progress)) return error;
+    }
     if (type == TransferRules::Text || (type == TransferRules::Automatic && IsText(file.descriptor()))) {
         if (SiteError error = toLocalLineEnds(file.descriptor())) return error;
     }

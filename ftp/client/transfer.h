@@ -18,8 +18,8 @@ struct TransferRules {
 
     // With the switch "-ol", for copies between archives and sites, nothing is text.
     static TransferRules stored(const ArcCommand& command = {});
-    // Automatic: the file's contents decide. Else Binary or Text. Between systems with the same line ends only the
-    // user's own choice makes anything text.
+    // Automatic: the file's contents decide. Else Binary, or Text for what has no binary contents. Between systems with
+    // the same line ends only the user's own choice makes anything text.
     Type typeOf(Site& site, const std::string& name) const;
 };
 

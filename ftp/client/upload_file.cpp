@@ -220,7 +220,7 @@ SiteError UploadFile(Site& site, const fs::path& source, const std::string& path
     const Descriptor file(open(source.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     if (!file) return LastLocalError();
     const TransferRules::Type type = watch.rules.typeOf(site, LastPart(path));
-    const bool asText = type == TransferRules::Text || (type == TransferRules::Automatic && IsText(file.get()));
+    const bool asText = type != TransferRules::Binary && IsText(file.get());
     ShowTransferMode(site, asText, watch.progress);
     Sender sender(site, file.get(), asText, watch.progress);
     if (old && old->kind == RemoteItem::Link) return sender.sendThroughLink(path);

@@ -474,6 +474,8 @@ TEST_F(Sites, OnlyTextIsEverConvertedAndOnItsOwnOnlyBetweenDifferentSystems) {
         {"windows", TransferRules::Binary, "b.txt", text, text},
         {"unix", TransferRules::Text, "c.dat", text, "one\ntwo\n"},
         {"unix", TransferRules::ByName, "d.dat", text, text},
+        {"unix", TransferRules::Text, "late.jpg", late, late},
+        {"unix", TransferRules::ByName, "late.txt", late, late},
     };
     for (const auto& [quirk, type, name, bytes, expected] : cases) {
         start("pyftpdlib", {quirk});
@@ -570,6 +572,18 @@ TEST_F(Sites, SmallNewFilesAreMissedAlsoWhenTheLineIsLostAfterThem) {
     EXPECT_EQ(uploadItems(names).failures.back().path, server->path());
 }
 
+TEST_F(Sites, AnUploadFindsAFolderThatIsNamedAsSeenAfterTheLogin) {
+    start("pyftpdlib", {"no-root"});
+    server->put("home/me/www/old", "");
+    write(folder / "new", "");
+    const ArcCommand command{.letter = 'a', .baseFolder = folder, .outputFolder = "www", .names = {{"new"}}};
+    ArcResult result;
+    EXPECT_EQ(connect().line(), "");
+    UploadItems(site, command, result);
+    EXPECT_EQ(server->names("home/me/www"), (Names{"new", "old"}));
+    EXPECT_EQ(person.questions, Names{});
+}
+
 TEST_F(Sites, AFileThatIsWrittenToDuringItsUploadIsNamed) {
     start("sshd");
     write(folder / "log", noise(2'000'000));
@@ -578,6 +592,16 @@ TEST_F(Sites, AFileThatIsWrittenToDuringItsUploadIsNamed) {
     EXPECT_EQ(result.files, 1u);
     ASSERT_EQ(result.failures.size(), 1u) << result.log;
     EXPECT_EQ(result.failures[0].path, server->path("log"));
+}
+
+TEST_P(EveryServer, AFileThatSomebodyIsStillUploadingIsNamed) {
+    server->put("big", noise(4'000'000));
+    server->put("done", noise(1'000));
+    person.others = [&] { std::ofstream(server->folder / "big", std::ios::app) << "and the next piece"; };
+    const ArcResult result = run(DownloadItems, {"big", "done"}, {.overwrite = Overwrite::All});
+    EXPECT_EQ(result.files, 2u);
+    ASSERT_EQ(result.failures.size(), 1u) << result.log;
+    EXPECT_EQ(result.failures[0].path, server->path("big"));
 }
 
 TEST_F(Sites, OfTwoFilesThatGetOneNameHereTheFirstStaysAndTheOtherIsNamed) {

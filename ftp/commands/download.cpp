@@ -1,7 +1,9 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <ctime>
 #include <map>
+#include <set>
 
 #include "common/archives/ftp.h"
 #include "common/files/disk_names.h"
@@ -25,6 +27,8 @@ public:
     Download(Site& site, const ArcCommand& command, ArcResult& result)
         : m_site(site), m_command(command), m_result(result), m_overwrite(command.overwrite) {}
 
+    std::vector<ArcFailure> remarks;  // on files that were fetched all the same
+
     // Gives the number of items that were not reached.
     size_t run(const std::vector<WalkedItem>& items) {
         std::error_code reason;
@@ -38,7 +42,10 @@ public:
         }
         m_foldsCase = m_diskRules == DiskRules::Windows || FoldsCase(m_command.outputFolder);
         m_progress = ProgressFor(items);
-        return TransferEach(m_site, items, m_progress, m_result, [&](const WalkedItem& one) { return fetch(one); });
+        const size_t notReached =
+            TransferEach(m_site, items, m_progress, m_result, [&](const WalkedItem& one) { return fetch(one); });
+        noteGrowth();
+        return notReached;
     }
 
 private:
@@ -112,10 +119,42 @@ private:
         const uint64_t before = m_progress.done;
         if (SiteError error = DownloadFile(m_site, one.path, one.item, target, mode, {m_rules, m_progress}))
             return error;
+        const uint64_t received = m_progress.done - before;
+        if (isOtherSize(one, static_cast<int64_t>(received)))
+            noteChange(one);
+        else if (!m_site.login().sftp && one.item.kind == RemoteItem::File && isRecent(one.item.time))
+            m_recent.push_back(one);
         ++m_result.files;
-        m_result.bytes += m_progress.done - before;
+        m_result.bytes += received;
         m_result.log += "\tok.\r\n";
         return keepMode(one.item, target);
+    }
+
+    // Files are listed when the command begins. As text they have another size anyway.
+    bool isOtherSize(const WalkedItem& one, int64_t size) const {
+        return one.item.kind == RemoteItem::File && one.item.size >= 0 && size != one.item.size &&
+               m_rules.typeOf(m_site, LastPart(one.path)) != TransferRules::Text;
+    }
+
+    // Whatever zone the server's listing is in.
+    static bool isRecent(FileTime time) {
+        constexpr FileTime day = std::chrono::nanoseconds(std::chrono::hours(24)).count();
+        return time != NoTime && std::abs(FromUnixTime(std::time(nullptr)) - time) < day;
+    }
+
+    void noteChange(const WalkedItem& one) {
+        remarks.push_back({one.path, "受信中にファイルが変更されました。アップロードの途中かもしれません。"});
+    }
+
+    // Of a file that somebody is still uploading, many FTP servers send what they had of it when they were asked.
+    void noteGrowth() {
+        std::set<std::string> listed;
+        for (const WalkedItem& one : m_recent) {
+            if (listed.insert(RemoteParent(one.path)).second) m_site.forget(RemoteParent(one.path));
+            const SiteEntry* now = nullptr;
+            if (const SiteError error = m_site.find(one.path, now); error && !error.concernsItem()) return;
+            if (now && now->item.size > one.item.size) noteChange(one);
+        }
     }
 
     Site& m_site;
@@ -126,6 +165,7 @@ private:
     const DiskRules m_diskRules = DiskRulesOf(m_command.outputFolder);
     // By the name here: the file on the site. Without folders, and on some disks, two files may want one name.
     std::map<std::string, std::string> m_owners;
+    std::vector<WalkedItem> m_recent;  // fetched as they were listed, but changed not long before
     bool m_foldsCase = false;
     Descriptor m_folder;
     SiteProgress m_progress;
@@ -137,6 +177,8 @@ void DownloadItems(Site& site, const ArcCommand& command, ArcResult& result) {
     result.log = GetText(Str::HostNameLabel) + site.login().host + "\r\n\r\n";
     std::vector<WalkedItem> items;
     const bool walked = WalkSite(site, command.names, FolderLinks::Follow, items, result);
-    FinishResult(result, walked ? Download(site, command, result).run(items) : 0);
+    Download download(site, command, result);
+    FinishResult(result, walked ? download.run(items) : 0);
+    result.failures.insert(result.failures.end(), download.remarks.begin(), download.remarks.end());
     if (result.code == ArcCancelled) result.log += "\r\n\r\naborted.\r\n";
 }

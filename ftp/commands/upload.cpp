@@ -107,6 +107,12 @@ private:
             target = m_site.home();
             error = {};
         }
+        // Web hosts name a folder as it is seen after the login: "public_html".
+        const std::string inHome = RemotePath(m_site.home() + "/" + target);
+        if (error.concernsItem() && m_command.archive.empty() && !m_site.resolveFolder(inHome, real)) {
+            target = inHome;
+            error = {};
+        }
         if (!error) m_folders.insert(target);
         if (!error.concernsItem()) return error;
         if (!m_site.user().confirm(FormatText(Str::DirectoryMissingCreateQuestion, target)))
