@@ -103,6 +103,8 @@ public:
         site.timeZone = m_zone->currentIndex() + westmostZone;
         site.passive = m_passive->isChecked();
         site.sftp = m_sftp->isChecked();
+        const bool isCleared = m_noKeyFile->isChecked() || !m_site.keyFile.empty();
+        if (site.sftp && site.keyFile.empty() && !isCleared) site.keyFile = keyFileOfAccount(site);
         site.usesKeyFile = !site.sftp || !site.keyFile.empty();
         site.uploadDir = text(m_uploadDir).empty() ? "/" : text(m_uploadDir);
         site.webUrl = text(m_webUrl);
@@ -123,6 +125,13 @@ public:
     }
 
 private:
+    // Another site may have given the account its key file, whose passphrase would go to the server without it.
+    static std::string keyFileOfAccount(CMyFtp site) {
+        site.usesKeyFile = true;
+        LoadPrivateKeyPath(site);
+        return site.keyFile;
+    }
+
     // "SFTP" is the section of the key files, and "\" separates sections.
     std::optional<Refusal> check(const CMyFtp& site) const {
         if (site.name.empty() || EqualNoCase(site.name, "SFTP")) return Refusal{Tr(Str::EnterConnectionName), m_name};
@@ -203,8 +212,14 @@ private:
         enableKeyFile();
         // Who names no key file logs in with the password. The passphrase of a key that was named must not become one.
         m_keyFile->setPlaceholderText("空欄ならパスワードでログイン");
-        connect(m_keyFile, &QLineEdit::textChanged, this, [this](const QString& file) {
-            if (file.isEmpty()) m_password->clear();
+        // It comes back when another path is typed.
+        connect(m_keyFile, &QLineEdit::textChanged, this, [this, phrase = QString()](const QString& file) mutable {
+            if (file.isEmpty()) {
+                phrase = m_password->text();
+                m_password->clear();
+            } else if (m_password->text().isEmpty()) {
+                m_password->setText(std::exchange(phrase, {}));
+            }
         });
         connect(m_noKeyFile, &QCheckBox::clicked, this, [this](bool on) {
             if (on && !m_keyFile->text().isEmpty()) m_password->clear();

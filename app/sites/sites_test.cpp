@@ -160,6 +160,31 @@ TEST(SiteStore, WhoNamesNoKeyFileLogsInWithThePasswordButNeverWithAPassphrase) {
     }
 }
 
+TEST(SiteStore, AnotherSiteOfAnAccountLeavesItItsKeyFile) {
+    SaveFtpSite({.name = "a", .host = "host", .user = "me", .keyFile = "/bin/sh", .port = 22, .sftp = true});
+    CMyFtp other{.name = "b", .host = "host", .user = "me", .port = 22, .sftp = true};
+    WhenDialogOpens([](QWidget* sheet) {
+        Control<QLineEdit>(sheet, SiteControl::Password)->setText("phrase");
+        Press(sheet, Button::Ok);
+    });
+    ASSERT_TRUE(EditFtpSite(nullptr, {}, other, {}));
+    SaveFtpSite(other);
+    CMyFtp site = LoadFtpSites().front();
+    EXPECT_TRUE(LoadPrivateKeyPath(site));
+    EXPECT_EQ(site.keyFile, "/bin/sh") << "or its passphrase would go to the server";
+}
+
+TEST(SiteSheet, APassphraseStaysWhileThePathOfItsKeyIsTypedAnew) {
+    CMyFtp site{.name = "s", .host = "host", .user = "me", .password = "phrase", .keyFile = "/old", .sftp = true};
+    WhenDialogOpens([](QWidget* sheet) {
+        Control<QLineEdit>(sheet, SiteControl::KeyFile)->clear();
+        Control<QLineEdit>(sheet, SiteControl::KeyFile)->setText("/new");
+        Press(sheet, Button::Ok);
+    });
+    ASSERT_TRUE(EditFtpSite(nullptr, {}, site, {}));
+    EXPECT_EQ(site.keyFile + site.password, "/newphrase");
+}
+
 TEST(SiteSheet, RefusesWhatCannotBeStoredAndKeepsUntouchedCodings) {
     const CMyFtp good{
         .name = "a", .host = "h", .user = "u", .nameEncode = TextCoding::Utf8Mark, .hostNameEncode = TextCoding::EucJp};

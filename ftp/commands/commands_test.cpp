@@ -581,12 +581,16 @@ TEST_F(Sites, AnUploadFindsAFolderThatIsNamedAsSeenAfterTheLogin) {
     start("pyftpdlib", {"no-root"});
     server->put("home/me/www/old", "");
     write(folder / "new", "");
-    const ArcCommand command{.letter = 'a', .baseFolder = folder, .outputFolder = "www", .names = {{"new"}}};
+    ArcCommand command{.letter = 'a', .baseFolder = folder, .outputFolder = "www", .names = {{"new"}}};
     ArcResult result;
     EXPECT_EQ(connect().line(), "");
     UploadItems(site, command, result);
     EXPECT_EQ(server->names("home/me/www"), (Names{"new", "old"}));
     EXPECT_EQ(person.questions, Names{});
+    command.outputFolder = "/www";
+    person.agrees = false;
+    UploadItems(site, command, result);
+    EXPECT_EQ(person.questions.size(), 1u) << "another folder, which is gone";
 }
 
 TEST_F(Sites, AFileThatIsWrittenToDuringItsUploadIsNamed) {

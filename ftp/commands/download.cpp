@@ -44,7 +44,7 @@ public:
         m_progress = ProgressFor(items);
         const size_t notReached =
             TransferEach(m_site, items, m_progress, m_result, [&](const WalkedItem& one) { return fetch(one); });
-        noteGrowth();
+        if (m_result.code != ArcCancelled) noteGrowth();
         return notReached;
     }
 

@@ -107,9 +107,11 @@ private:
             target = m_site.home();
             error = {};
         }
-        // Web hosts name a folder as it is seen after the login: "public_html".
+        // Web hosts name a folder as it is seen after the login: "public_html". Where "/backup" is gone, files must not
+        // silently land in another folder of that name.
         const std::string inHome = RemotePath(m_site.home() + "/" + target);
-        if (error.concernsItem() && m_command.archive.empty() && !m_site.resolveFolder(inHome, real)) {
+        const bool mayLieInHome = m_command.archive.empty() && !m_command.outputFolder.starts_with('/');
+        if (error.concernsItem() && mayLieInHome && !m_site.resolveFolder(inHome, real)) {
             target = inHome;
             error = {};
         }
