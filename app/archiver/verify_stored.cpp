@@ -95,7 +95,7 @@ bool mayBeInnerTar(const ArcFile& file, const ArcSources& sources) {
 
 // `view`: what of a packed tar archive counts as its contents.
 ArcResult compareWith(const ArcFile& file, const ArcSources& sources, const std::string& folder,
-                      ArcOperation& operation, const char* view) {
+                      ArcOperation& operation, bool isNew, const char* view) {
     const std::vector<std::string> everything{"--all", view};  // whatever the settings hide
     ArcResult result;
     std::shared_ptr<ArcEntryMap> entries;
@@ -107,9 +107,8 @@ ArcResult compareWith(const ArcFile& file, const ArcSources& sources, const std:
         for (const ArcName& name : sources.names) result.failures.push_back(Verification::notStored(name));
         return result;
     }
-    // An archive that takes no more files may have been there for long. What has become of its data only decoding
-    // tells.
-    const bool hasCrc32 = now.type != ArchiveTypeCode::Lzh && isWritable(now.type);
+    // What has become of the data of an archive that may have been there for long only decoding tells.
+    const bool hasCrc32 = now.type != ArchiveTypeCode::Lzh && (isNew || isWritable(now.type));
     Verification verification(*entries, sources, folder, hasCrc32, operation.cancel);
     RunOnWorker(
         [&] {
@@ -144,13 +143,13 @@ ArcResult compareWith(const ArcFile& file, const ArcSources& sources, const std:
 }  // namespace
 
 ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, const std::string& folder,
-                             ArcOperation& operation, bool tells) {
+                             ArcOperation& operation, bool isNew) {
     if (file.type == ArchiveTypeCode::Ftp) return VerifyUploaded(file, sources, folder, operation);
     if (mayBeInnerTar(file, sources)) {
-        ArcResult result = compareWith(file, sources, folder, operation, "--unpacked");
+        ArcResult result = compareWith(file, sources, folder, operation, isNew, "--unpacked");
         if (result.code == ArcDone || operation.cancel) return result;
     }
-    ArcResult result = compareWith(file, sources, folder, operation, "--inside");
-    if (tells && result.code == ArcSomeFailed) TellFailures(MakeCommand(OperationKind::Test, file), result);
+    ArcResult result = compareWith(file, sources, folder, operation, isNew, "--inside");
+    if (isNew && result.code == ArcSomeFailed) TellFailures(MakeCommand(OperationKind::Test, file), result);
     return result;
 }

@@ -41,6 +41,15 @@ void putInnerFirst(std::vector<std::shared_ptr<TabData>>& closing, const CKAVORO
     std::ranges::stable_sort(closing, std::greater(), [&](const auto& tab) { return depthOf(document, *tab); });
 }
 
+// What was edited deeper inside reaches an archive only through those between.
+std::vector<std::shared_ptr<TabData>> withInnerFirst(const CKAVORODoc& document, TabData& tab) {
+    std::vector<std::shared_ptr<TabData>> tabs;
+    for (const auto& inner : InnerTabs(document, tab))
+        std::ranges::move(withInnerFirst(document, *inner), std::back_inserter(tabs));
+    tabs.push_back(tab.shared_from_this());
+    return tabs;
+}
+
 // Whether closing the archive now would lose something.
 bool holdsUnsavedWork(TabData& tab) {
     return (tab.isNew && IsThere(tab.path)) || !EditedItems(tab.openedItems).empty() ||
@@ -191,15 +200,6 @@ void CKAVORODoc::moveTab(size_t from, size_t to) {
 // Putting back and saving take their time, in which nothing else may begin. They are an operation of their own, because
 // a running one holds the password of another archive.
 bool CKAVORODoc::askAboutUnsaved(TabData& tab) {
-    // What was edited deeper inside reaches this archive only through those between.
-    for (const auto& inner : InnerTabs(*this, tab)) {
-        if (findTab(inner) && !askAboutUnsaved(*inner)) return false;
-    }
-    if (!holdsUnsavedWork(tab)) return true;
-    if (m_operation && m_operation->tab != &tab) {
-        AppMessageBox(Str::ArchiverBusy, Box::Warning);
-        return false;
-    }
     selectTab(tab);  // so that the user sees which one is meant
 
     ArcOperation* const listing = std::exchange(m_operation, nullptr);  // of what is to take this archive's place
@@ -218,7 +218,14 @@ bool CKAVORODoc::askAboutUnsaved(TabData& tab) {
 
 // The one way out for an archive.
 bool CKAVORODoc::letGo(TabData& tab) {
-    if (!askAboutUnsaved(tab)) return false;
+    for (const auto& one : withInnerFirst(*this, tab)) {
+        if (!findTab(one) || !holdsUnsavedWork(*one)) continue;
+        if (m_operation && m_operation->tab != &tab) {
+            AppMessageBox(Str::ArchiverBusy, Box::Warning);
+            return false;
+        }
+        if (!askAboutUnsaved(*one)) return false;
+    }
     if (!tab.workFolder.empty() && !(detachInnerArchives(tab.workFolder) && detachInOtherWindows(tab))) {
         AppMessageBox(Str::ArchiverBusy, Box::Warning);
         return false;

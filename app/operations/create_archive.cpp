@@ -113,8 +113,8 @@ private:
         if (m_plan.sourcesGo == CompressPlan::Keep || archive.isEmpty || isWritable(archive.type)) return false;
         stored.sources = GetArc().CollectFiles(items, archive, m_running);
         if (stored.sources.names.empty() || !m_running.left.empty()) return false;
-        constexpr bool tells = false;  // but that such an archive cannot be changed
-        if (GetArc().VerifyStored(archive, stored.sources, {}, m_running, tells).code != ArcDone) return false;
+        constexpr bool isNew = false;  // the user is told that such an archive cannot be changed
+        if (GetArc().VerifyStored(archive, stored.sources, {}, m_running, isNew).code != ArcDone) return false;
         stored.result.code = ArcNothingToDo;
         return true;
     }

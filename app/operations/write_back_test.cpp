@@ -15,6 +15,7 @@
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
+#include "app/document/running.h"
 #include "app/operations/clipboard_entries.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/moved_copies.h"
@@ -250,6 +251,26 @@ TEST_F(WriteBack, AnEditDeepInsideReachesTheOuterArchiveBeforeThatIsUsedOrClosed
     EXPECT_TRUE(document.closeTab(outer));
     EXPECT_EQ(stored(), "edit 2");
     EXPECT_EQ(user.said.size(), 6u);
+}
+
+TEST_F(WriteBack, AnArchiveWithAnEditInsideWaitsForWorkThereAndGivesItsTabToAnother) {
+    ASSERT_EQ(run("echo 0 > x && zip -q inner.zip x && zip -q a.zip inner.zip && zip -q b.zip x"), 0);
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    TabData& outer = document.current();
+    TabData& inner = document.addTab();
+    ASSERT_TRUE(document.openArchive(OpenedCopies(document, {0}).at(0), inner));
+    document.selectTab(inner);
+    std::ofstream(OpenedCopies(document, {0}).at(0)) << "edited";
+    {
+        const ScriptedUser user;
+        RunningOperation extracting(document, OperationKind::Extract);
+        EXPECT_FALSE(document.closeTab(outer));
+        EXPECT_EQ(user.said, std::vector<QString>{Tr(Str::ArchiverBusy)});
+    }
+    const ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    EXPECT_TRUE(document.openArchive(folder / "b.zip", outer));
+    EXPECT_EQ(user.said.size(), 2u);
+    EXPECT_EQ(run("unzip -p a.zip inner.zip > now.zip && unzip -p now.zip x | grep -q edited"), 0);
 }
 
 TEST_F(WriteBack, ALetterTypedForTheListRefusesNoEdit) {

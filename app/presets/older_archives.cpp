@@ -42,9 +42,12 @@ struct ArchivesOf {
         const std::shared_ptr<ArcEntryMap> entries = ReadOlderArchive(path);
         if (!entries) return false;
         const std::string its = FolderOf(folder);
-        const bool hasName = job.storesFolders && its != job.itemPath("");
-        if (hasName) return entries->findFolder(job.nameInArchive(its)) != ArcEntryMap::None;
-        // The base folder has none, nor has any folder in a job without them.
+        // The job may have had another base folder in those days, and so longer or shorter names.
+        for (size_t at = its.find('/'); job.storesFolders && at != its.npos; at = its.find('/', at + 1)) {
+            if (entries->findFolder(its.substr(at + 1)) != ArcEntryMap::None) return true;
+        }
+        if (job.storesFolders && its != job.itemPath("")) return false;
+        // The base folder has no name, nor has any folder in a job without them.
         return std::ranges::any_of(entries->children(ArcEntryMap::None), [&](uint32_t entry) {
             return IsThere(its + "/" + std::string(entries->name(entry)));
         });

@@ -372,8 +372,10 @@ TEST_F(Presets, ArchivesOfOtherDaysStayOut) {
     EXPECT_EQ(run("-r:1"), 0) << printed;
     fs::rename(ExpandNameMacros(job.arcName, std::time(nullptr)), folder / "in/sub/20240229.zip");
     tool({"bsdtar", "caf", folder / "in/sub/20240401.zip", "-C", folder / "in", "a.txt"});
+    tool({"bsdtar", "caf", folder / "in/sub/20240302.zip", "-C", folder / "in", "sub/c.txt"});
     EXPECT_EQ(run("-r:1"), 0) << printed;
     EXPECT_EQ(printed.find("20240229.zip"), std::string::npos) << printed;
+    EXPECT_EQ(printed.find("20240302.zip"), std::string::npos) << "from when the base folder was another: " << printed;
     EXPECT_NE(printed.find("20240401.zip"), std::string::npos) << "the user's own: " << printed;
 
     job.arcName = folder / "in/sub/whole.zip";

@@ -12,7 +12,7 @@
 // Where a site is and how to log in there.
 struct SiteLogin {
     std::string host, user;
-    std::string password;  // with a key file: its passphrase, which never leaves this computer
+    std::string password;  // with a locked key file: its passphrase, which never leaves this computer
     std::string keyFile;
     uint16_t port = 0;
     bool sftp = false, passive = true;

@@ -45,9 +45,13 @@ std::string portCommand(const Endpoint& own) {
     return "PORT " + host + "," + std::to_string(own.port() >> 8) + "," + std::to_string(own.port() & 0xFF);
 }
 
-// Some servers take only logins that are encrypted, which FTP is not here. Each has its own words for that.
-bool wantsEncryption(const FtpReply& reply) {
-    const std::string words = FoldCase(reply.line + "\n" + reply.more);
+// Some servers take only logins that are encrypted, which FTP is not here. Each has its own words for that. Others
+// repeat the user's name, which may be Kessler.
+bool wantsEncryption(const FtpReply& reply, const std::string& user) {
+    std::string words = FoldCase(reply.line + "\n" + reply.more);
+    const std::string name = FoldCase(user);
+    for (size_t at = 0; !name.empty() && (at = words.find(name, at)) != words.npos;)
+        words.replace(at, name.size(), " ");
     const std::string_view signs[] = {"encrypt", "cleartext", "tls", "ssl"};
     return std::ranges::any_of(signs, [&](std::string_view sign) { return words.find(sign) != words.npos; });
 }
@@ -68,7 +72,7 @@ public:
         m_extended = m_peer.isIpv6();
         reply = {};
         SiteError error = logIn(login, reply);
-        if (error && wantsEncryption(reply))
+        if (error && wantsEncryption(reply, login.user))
             return {SiteError::LoginFailed,
                     "このサーバーは、暗号化した FTP (FTPS) だけを受け付けます。SFTP を使用できるか、"
                     "サーバーの説明を確認してください。\n" +

@@ -552,6 +552,11 @@ TEST_F(Sites, AServerThatWantsEncryptionIsNotAskedForAnotherLogin) {
     person.typed = "secret";
     EXPECT_EQ(connect().code, SiteError::LoginFailed);
     EXPECT_EQ(person.typed, "secret");
+
+    start("pyftpdlib", {"strict"});
+    server->login.user = "kessler";  // has "ssl" in it
+    person.typed = {};
+    EXPECT_EQ(connect().code, SiteError::WrongUser);
 }
 
 TEST_F(Sites, SmallNewFilesAreMissedWhenTheServerHasOnlyAPart) {

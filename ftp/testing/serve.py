@@ -78,6 +78,8 @@ def quirky_handler(quirks):
         def ftp_USER(self, line):
             if "secure" in quirks:
                 return self.respond("530 Non-anonymous sessions must use encryption.")
+            if "strict" in quirks:
+                return self.respond(f"530 User {line} cannot log in.")
             return super().ftp_USER(line)
 
         def on_login(self, username):
