@@ -112,10 +112,12 @@ SiteError DownloadFile(Site& site, const std::string& path, const RemoteItem& it
     // What its contents decide about comes unchanged, and is converted here once it is known to be text.
     const int64_t listed = item.kind == RemoteItem::File ? item.size : -1;
     const uint64_t before = watch.progress.done;
-    if (SiteError error = receive(site, path, listed, type == TransferRules::Text, file, watch.progress)) return error;
-    // Sent as text, pictures and the like are damaged.
-    if (type == TransferRules::Text && !IsText(file.descriptor())) {
-        type = TransferRules::Binary;
+    const bool asText = type == TransferRules::Text;
+    if (SiteError error = receive(site, path, listed, asText, file, watch.progress)) return error;
+    // Sent as text, pictures and the like are damaged, but for servers that send everything as it is.
+    const bool hasListedSize = listed >= 0 && watch.progress.done - before == static_cast<uint64_t>(listed);
+    if (type == TransferRules::Text && !IsText(file.descriptor())) type = TransferRules::Binary;
+    if (asText && type == TransferRules::Binary && (!hasListedSize || site.hasOwnLineEnds())) {
         watch.progress.done = before;
         if (ftruncate(file.descriptor(), 0) != 0 || lseek(file.descriptor(), 0, SEEK_SET) != 0) return LastLocalError();
         if (SiteError error = receive(site, path, listed, false, file, watch.progress)) return error;

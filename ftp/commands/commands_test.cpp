@@ -489,6 +489,16 @@ TEST_F(Sites, OnlyTextIsEverConvertedAndOnItsOwnOnlyBetweenDifferentSystems) {
     }
 }
 
+TEST_F(Sites, AsTextAPictureComesOnlyOnceFromAServerThatConvertsNothing) {
+    start("vsftpd");
+    WriteProfileInt({"FtpSite", "TransferType"}, TransferRules::Text);
+    const std::string picture = noise(3'000'000);
+    server->put("a.jpg", picture);
+    person.others = [&] { fs::remove(server->folder / "a.jpg"); };  // there is no second time
+    EXPECT_EQ(run(DownloadItems, {"a.jpg"}).code, ArcDone);
+    EXPECT_TRUE(read(folder / "a.jpg") == picture);
+}
+
 TEST_F(Sites, AFileThatCannotBeReadIsNeitherTheSameNorAnother) {
     start("pyftpdlib");
     WriteProfileInt({"FtpSite", "TransferType"}, TransferRules::Text);
