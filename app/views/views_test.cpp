@@ -91,6 +91,10 @@ std::string names(const EntryListModel& model) {
     return text;
 }
 
+void collectNames(const CKAVOROView& view, std::vector<QString>& entered) {
+    QObject::connect(&view, &CKAVOROView::nameEntered, [&](uint32_t, const QString& name) { entered.push_back(name); });
+}
+
 }  // namespace
 
 TEST(EntryList, OrdersByEveryColumnWithFoldersApart) {
@@ -478,7 +482,7 @@ TEST(EntryList, ATypedNameIsForTheEntryThatWasThereThen) {
     const auto table = sampleTable();
     view.showFolder(table, ArcEntryMap::None);
     std::vector<QString> entered;
-    QObject::connect(&view, &CKAVOROView::nameEntered, [&](uint32_t, const QString& name) { entered.push_back(name); });
+    collectNames(view, entered);
     const auto type = [&](const QString& name) {
         view.editName(table->find("b9.txt"), name);
         PressKey(view.findChild<QLineEdit*>("name"), Qt::Key_Return);
@@ -496,7 +500,7 @@ TEST(EntryList, ABrokenCompositionLeavesNoExtensionAsTheName) {
     const auto table = sampleTable();
     view.showFolder(table, ArcEntryMap::None);
     std::vector<QString> entered;
-    QObject::connect(&view, &CKAVOROView::nameEntered, [&](uint32_t, const QString& name) { entered.push_back(name); });
+    collectNames(view, entered);
     const auto leaveOnly = [&](const QString& name, bool isComposed) {
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);  // the last field
         view.editName(table->find("b9.txt"));
@@ -531,7 +535,7 @@ TEST(EntryList, ATypedNameCountsWhenTheUserComesBackFromAnotherWindowToAnotherEn
         return WaitFor([&] { return QApplication::activeWindow() == &wanted; });
     };
     std::vector<QString> entered;
-    QObject::connect(&view, &CKAVOROView::nameEntered, [&](uint32_t, const QString& name) { entered.push_back(name); });
+    collectNames(view, entered);
     ASSERT_TRUE(goTo(window));
     view.editName(table->find("b9.txt"), "new.txt");
     ASSERT_TRUE(view.findChild<QLineEdit*>("name")->hasFocus());
