@@ -29,6 +29,9 @@ public:
             m_renamed.emplace(fs::path(one.source).lexically_normal(), one.path);
     }
 
+    // The archive keeps no name of its one file and calls it after itself.
+    void takeOnlyEntry() { m_renamed.emplace(sourceOf(m_sources.names.front()).lexically_normal(), m_entries.path(0)); }
+
     // What has no checksum in the archive has to be decoded and compared.
     void compare(std::vector<ArcFailure>& missing) {
         for (const ArcName& name : m_sources.names) {
@@ -87,16 +90,24 @@ private:
     std::map<fs::path, std::string> m_renamed;  // entries by their sources
 };
 
+constexpr std::string_view UnpackedView = "--unpacked";
+
 // A tar archive may have been packed as it is, "a.tar" into "a.tar.gz".
 bool mayBeInnerTar(const ArcFile& file, const ArcSources& sources) {
     return file.type == ArchiveTypeCode::Tar && sources.names.size() == 1 &&
            EqualNoCase(fs::path(sources.names.front().path).extension().string(), ".tar");
 }
 
+bool isNameless(const ArcFile& archive, const ArcSources& sources, const ArcEntryMap& entries, bool isUnpacked) {
+    const bool isOneFile = archive.type == ArchiveTypeCode::Tar && (isUnpacked || isSingleStream(archive.tarKind));
+    const bool hasName = archive.tarKind == TarArchiveKind::Gz || archive.tarKind == TarArchiveKind::TarGz;
+    return isOneFile && !hasName && entries.size() == 1 && sources.names.size() == 1;
+}
+
 // `view`: what of a packed tar archive counts as its contents.
 ArcResult compareWith(const ArcFile& file, const ArcSources& sources, const std::string& folder,
-                      ArcOperation& operation, bool isNew, const char* view) {
-    const std::vector<std::string> everything{"--all", view};  // whatever the settings hide
+                      ArcOperation& operation, bool isNew, std::string_view view) {
+    const std::vector<std::string> everything{"--all", std::string(view)};  // whatever the settings hide
     ArcResult result;
     std::shared_ptr<ArcEntryMap> entries;
     ArcFile now = file;
@@ -110,6 +121,7 @@ ArcResult compareWith(const ArcFile& file, const ArcSources& sources, const std:
     // What has become of the data of an archive that may have been there for long only decoding tells.
     const bool hasCrc32 = now.type != ArchiveTypeCode::Lzh && (isNew || isWritable(now.type));
     Verification verification(*entries, sources, folder, hasCrc32, operation.cancel);
+    if (isNameless(now, sources, *entries, view == UnpackedView)) verification.takeOnlyEntry();
     RunOnWorker(
         [&] {
             std::error_code reason;
@@ -146,7 +158,7 @@ ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, con
                              ArcOperation& operation, bool isNew) {
     if (file.type == ArchiveTypeCode::Ftp) return VerifyUploaded(file, sources, folder, operation);
     if (mayBeInnerTar(file, sources)) {
-        ArcResult result = compareWith(file, sources, folder, operation, isNew, "--unpacked");
+        ArcResult result = compareWith(file, sources, folder, operation, isNew, UnpackedView);
         if (result.code == ArcDone || operation.cancel) return result;
     }
     ArcResult result = compareWith(file, sources, folder, operation, isNew, "--inside");

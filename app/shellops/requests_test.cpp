@@ -310,6 +310,20 @@ TEST_F(Requests, MovingIntoAFinishedTarOnlyRemovesTheSources) {
     }
 }
 
+// These formats keep no name of the file that they pack.
+TEST_F(Requests, AFileMovesIntoAPackedFileOfAnotherName) {
+    ASSERT_EQ(asScript({"-a", "in/a.tar", "notes.txt"}), exitDone) << printed;
+    write(folder / "in/text", "text");
+    for (const char* archive : {"other.bz2", "other.xz", "other.zst", "other.lzma"}) {
+        for (const char* name : {"a.tar", "text"}) {
+            fs::copy(folder / "in" / name, folder / name);
+            EXPECT_EQ(asScript({"-m", archive, name}), exitDone) << archive << printed;
+            EXPECT_FALSE(fs::exists(folder / name)) << archive;
+            fs::remove(folder / archive);
+        }
+    }
+}
+
 // The checksum at the end of a packed file is right whatever has become of the data.
 TEST_F(Requests, WhatADamagedPackedFileHadIsNotRemoved) {
     for (const char* name : {"a", "a.tar"}) {
