@@ -5,6 +5,8 @@
 #include <sys/stat.h>
 
 #include <QComboBox>
+#include <algorithm>
+#include <random>
 
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
@@ -324,17 +326,21 @@ TEST_F(Requests, AFileMovesIntoAPackedFileOfAnotherName) {
     }
 }
 
-// The checksum at the end of a packed file is right whatever has become of the data.
-TEST_F(Requests, WhatADamagedPackedFileHadIsNotRemoved) {
-    for (const char* name : {"a", "a.tar"}) {
-        write(folder / "in" / name, std::string(1000, 'a') + "text");
-        const fs::path archive = folder / (std::string(name) + ".gz");
-        EXPECT_EQ(asScript({"-a", archive, "in/" + std::string(name)}), exitDone) << printed;
+// Its checksums are right whatever has become of the data.
+TEST_F(Requests, WhatADamagedArchiveHadIsNotRemoved) {
+    std::string noise(10'000, '\0');
+    std::ranges::generate(noise, std::minstd_rand());
+    for (const char* archive : {"a.gz", "a.tar.gz", "a.zip", "a.7z", "a.lzh"}) {
+        const std::string name = archive == std::string("a.tar.gz") ? "in/a.tar" : "in/a";
+        write(folder / name, noise);
+        EXPECT_EQ(asScript({"-a", archive, name}), exitDone) << printed;
         std::string bytes = read(archive);
         bytes[bytes.size() / 2] ^= 1;
-        write(archive, bytes);
-        EXPECT_EQ(asScript({"-m", archive, "in/" + std::string(name)}), exitFailed) << printed;
-        EXPECT_TRUE(fs::exists(folder / "in" / name)) << name;
+        write(folder / archive, bytes);
+        EXPECT_EQ(asScript({"-m", archive, name}), exitFailed) << archive << printed;
+        write(folder / "in/new", "new");
+        EXPECT_EQ(asScript({"-m", archive, name, "in/new"}), exitFailed) << archive << printed;
+        EXPECT_TRUE(fs::exists(folder / name)) << archive;
     }
 }
 
