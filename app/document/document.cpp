@@ -11,6 +11,7 @@
 #include <span>
 
 #include "app/archiver/arc.h"
+#include "app/archiver/messages.h"
 #include "app/archiver/site_commands.h"
 #include "app/core/look_up.h"
 #include "app/core/volumes.h"
@@ -439,6 +440,8 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
     if (tab.isSite() && file.path == tab.path) SyncFtpRemoteDir(tab.path, shown);
     const int code = GetArc().ReadArchiveList(file, running, entries);
     const bool replaces = file.path != tab.path;
+    // Once: the user knows when the list is read again.
+    if (replaces && entries && running.result.code == ArcSomeFailed) TellDamaged(file.path, running.result.failures);
     if (entries && !replaces) emit listingComes(&tab);
     // The old archive goes only now that there is something to take its place.
     if (!entries || (replaces && !letGo(tab))) {
