@@ -804,6 +804,27 @@ TEST_F(Sites, AKilledProgramsHalfPageGetsBackWhatItHeldButNoLivingOnes) {
     EXPECT_FALSE(hasRescuedFiles());
 }
 
+TEST_F(Sites, AKilledProgramsHalfNewFileGoesWithTheNextConnectionButNoLivingOnes) {
+    server.emplace("pyftpdlib", Names{"slow"});
+    server->put("folder/there", "");
+    const pid_t writer = fork();  // before the settings are opened
+    if (writer == 0) _exit(upload("folder/film", noise(50'000'000)) ? 1 : 0);
+    const auto waitForMore = [&](uintmax_t size) {
+        const auto sent = [&] { return fs::file_size(server->folder / "folder" / server->names("folder").front()); };
+        while (sent() <= size && waitpid(writer, nullptr, WNOHANG) == 0) usleep(1000);
+        return sent();
+    };
+    const uintmax_t begun = waitForMore(10'000);
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_GT(waitForMore(begun), begun);
+    site.disconnect();
+    kill(writer, SIGKILL);
+    waitpid(writer, nullptr, 0);
+    EXPECT_EQ(server->names("folder").size(), 2u);
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(server->names("folder"), Names{"there"});
+}
+
 TEST_F(Sites, AKilledProgramsHalfPageBehindALinkGetsBackWhatItHeld) {
     server.emplace("sshd");
     server->trustHostKey();
