@@ -1115,12 +1115,14 @@ TEST_F(Sites, LockedKeysOfPuttyAndOpenSshLogIn) {
 }
 
 TEST_F(Sites, AServerThatWantsAPasswordBesideTheKeyNeverGetsThePassphrase) {
-    start("sshd", {"AuthenticationMethods publickey,password"});
-    EXPECT_EQ(connect().code, SiteError::WrongPassword);
-    std::error_code reason;
-    RunConsoleTool({"ssh-keygen", "-q", "-p", "-N", "open sesame", "-f", server->login.keyFile}, {}, reason);
-    server->login.password = "open sesame";
-    EXPECT_EQ(connect().code, SiteError::LoginFailed);
+    for (const char* order : {"publickey,password", "password,publickey"}) {
+        start("sshd", {std::string("AuthenticationMethods ") + order});
+        EXPECT_EQ(connect().code, SiteError::WrongPassword) << order;
+        std::error_code reason;
+        RunConsoleTool({"ssh-keygen", "-q", "-p", "-N", "open sesame", "-f", server->login.keyFile}, {}, reason);
+        server->login.password = "open sesame";
+        EXPECT_EQ(connect().code, SiteError::LoginFailed) << order;
+    }
 }
 
 TEST_F(Sites, WithoutAKeyFileTheAgentLogsIn) {
