@@ -83,7 +83,7 @@ bool ChooseSiteFolder(FtpSite* there, std::string* folder) try {
     if (!there || !folder || !HasDisplay()) return false;
     WindowUser user(static_cast<QWidget*>(there->owner), WindowUser::Brief, {});
     if (!CompleteLogin(there->login, user)) return false;
-    std::optional<std::string> chosen = BrowseRemoteFolders(*there, *folder);
+    std::optional<std::string> chosen = BrowseRemoteFolders(*there, RemotePath(*folder));
     if (chosen) *folder = std::move(*chosen);
     return chosen.has_value();
 } catch (const std::exception&) {

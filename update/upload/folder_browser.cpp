@@ -23,8 +23,7 @@ public:
     FolderBrowser(FtpSite& there, const std::string& start)
         : QDialog(static_cast<QWidget*>(there.owner)),
           m_there(there),
-          m_isFromLogin(!start.starts_with('/')),
-          m_start(RemotePath(start)),
+          m_start(start),
           m_user(this, WindowUser::Brief, {}) {
         setWindowTitle("ディレクトリの参照");
         m_tree->setHeaderHidden(true);
@@ -96,10 +95,10 @@ private:
             std::string real;
             const SiteError error = m_site.resolveFolder(root, real);
             if (error.concernsItem()) root = m_site.home();
+            // Web hosts name a folder as it is seen after the login: "public_html".
             const std::string inHome = RemotePath(m_site.home() + "/" + m_start);
-            const bool isInHome = m_isFromLogin && m_site.resolveFolder(m_start, real).concernsItem() &&
-                                  !m_site.resolveFolder(inHome, real);
-            if (isInHome) m_start = inHome;
+            if (m_site.resolveFolder(m_start, real).concernsItem() && !m_site.resolveFolder(inHome, real))
+                m_start = inHome;
             return error.concernsItem() ? SiteError{} : error;
         });
         if (!connected) return;
@@ -151,7 +150,6 @@ private:
     }
 
     FtpSite& m_there;
-    const bool m_isFromLogin;  // the start may be named as it is seen after the login: "public_html"
     std::string m_start;
     const QIcon m_icon = QIcon::fromTheme("folder");
     StatusLine* m_status = new StatusLine(BrowserControl::Status);
