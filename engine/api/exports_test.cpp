@@ -143,6 +143,37 @@ TEST_F(ExportsTest, ASelectionOfPlacesIsExtracted) {
     }
 }
 
+TEST_F(ExportsTest, AHostMayChangeItsWorkingFolderMeanwhile) {
+    const fs::path before = fs::current_path();
+    fs::create_directories(world / "other");
+    std::ofstream(world / "f") << "meant";
+    std::ofstream(world / "other/f") << "another";
+    const auto leave = [](void* folder, char, uint64_t, uint32_t) {
+        fs::current_path(*static_cast<const fs::path*>(folder));
+        return 0;
+    };
+    fs::path other = world / "other";
+    const ZelborHost host{.size = sizeof host, .owner = &other, .started = leave};
+    CompZipOptions options{};
+    options.move = 1;
+    const char* names[] = {"f"};
+    const CompZipList list = {1, nullptr, names};
+    fs::current_path(world);
+    EXPECT_EQ(CompZip(&host, "new.zip", &options, &list, nullptr, 0, nullptr, nullptr), 0);
+    EXPECT_TRUE(fs::exists(world / "new.zip"));
+    EXPECT_FALSE(fs::exists(world / "f"));
+    EXPECT_EQ(contents(other / "f"), "another");
+
+    fs::current_path(world);
+    void* opened = OpenArchive(nullptr, "a b.zip", 0, zip);
+    fs::current_path(other);
+    ArcItemInfo item{};
+    EXPECT_EQ(ArcFindFirst(opened, "d/a.txt", &item, zip), 0);
+    EXPECT_NE(+item.headerOffset, 0u);
+    CloseArchive(opened, zip);
+    fs::current_path(before);
+}
+
 TEST_F(ExportsTest, TheDecodedTarStaysUntilTheNextOpen) {
     constexpr int tar = 5;
     ASSERT_EQ(std::system(("cd '" + world.string() + "' && tar cf a.tar make.py && gzip -kf a.tar").c_str()), 0);
