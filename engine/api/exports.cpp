@@ -298,6 +298,7 @@ int IsArcUnicode(const char* path, int type) {
 const char* ArcGetPassWord(const char* password) {
     return guarded<const char*>(nullptr, [&]() -> const char* {
         std::optional<std::string>& kept = KeptPassword();
+        if (password && *password) ArchiveOfKeptPassword().clear();
         if (password && *password && (!kept || *kept != password)) kept = password;
         return kept ? kept->c_str() : nullptr;
     });

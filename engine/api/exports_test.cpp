@@ -12,7 +12,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr int zip = 2;
+constexpr int zip = 2, sevenZip = 22;
 
 class ExportsTest : public testing::Test {
 protected:
@@ -203,6 +203,17 @@ TEST_F(ExportsTest, APasswordThatFitsIsKeptAndHandedBack) {
     ArcGetPassWord("wrong");
     EXPECT_EQ(RetArc(&host, ("t \"" + locked + "\"").c_str(), nullptr, 0, zip), 0);
     EXPECT_STREQ(ArcGetPassWord(nullptr), "right");
+
+    const auto add = [&](const char* name) {
+        const std::string made = world / name;
+        EXPECT_EQ(RetArc(nullptr, ("a -y \"" + made + "\" \"" + archive + "\"").c_str(), nullptr, 0, sevenZip), 0);
+        return IsArcEncrypted(nullptr, made.c_str(), nullptr, sevenZip);
+    };
+    EXPECT_EQ(add("open.7z"), 0) << "with the password of another archive";
+    ArcGetPassWord("right");
+    EXPECT_EQ(add("secret.7z"), 1) << "the host has named it";
+    EXPECT_EQ(RetArc(nullptr, ("t \"" + (world / "secret.7z").string() + "\"").c_str(), nullptr, 0, sevenZip), 0);
+    EXPECT_EQ(add("secret.7z"), 1) << "the password of this archive";
 }
 
 TEST_F(ExportsTest, ADateThatIsNoneIsRefused) {
