@@ -120,6 +120,8 @@ TEST_F(ExportsTest, RunsTexts) {
     EXPECT_EQ(RetArc(nullptr, "x \"/not/there.zip\" \"/tmp\"", nullptr, 0, zip), ArcNoSuchFile);
     for (const int type : {0, 3, 4, 6, 12, 18, 23, 99})
         EXPECT_EQ(RetArc(nullptr, text.c_str(), nullptr, 0, type), -1) << type;
+    EXPECT_EQ(RetArc(nullptr, "x", log, sizeof log, zip), -1);
+    EXPECT_EQ(log[0], 0) << "the log of an earlier command";
 }
 
 TEST_F(ExportsTest, ASelectionOfPlacesIsExtracted) {

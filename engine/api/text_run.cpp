@@ -47,7 +47,7 @@ void writeLog(char* log, uint32_t logSize, const ArcResult& result) {
 
 int runText(const std::string& text, int type, const TextRun& run) {
     std::optional<TextCommand> parsed = parseCommandText(text, static_cast<ArchiveTypeCode>(type));
-    if (!parsed) return ArcFailed;
+    if (!parsed) return writeLog(run.log, run.logSize, {}), ArcFailed;
     ArcCommand& command = parsed->command;
     if (!parsed->missingList.empty()) {
         writeLog(run.log, run.logSize, {.failures = {{parsed->missingList, GetText(Str::CannotReadListFile)}}});
