@@ -95,6 +95,20 @@ protected:
         return UploadFile(site, folder / "source", server->path(name), old, {TransferRules::stored(), progress}, notes);
     }
 
+    // In the middle of its upload, of which `sent` tells how much has arrived. Another connection disturbs it before.
+    void killWriter(pid_t writer, const std::function<uintmax_t()>& sent) {
+        const auto waitForMore = [&](uintmax_t size) {
+            while (sent() <= size && waitpid(writer, nullptr, WNOHANG) == 0) usleep(1000);
+            return sent();
+        };
+        const uintmax_t begun = waitForMore(10'000);
+        EXPECT_EQ(connect().line(), "");
+        EXPECT_GT(waitForMore(begun), begun);
+        site.disconnect();
+        kill(writer, SIGKILL);
+        waitpid(writer, nullptr, 0);
+    }
+
     Names listed(const std::string& path) {
         std::vector<ListedEntry> entries;
         EXPECT_EQ(connect().line(), "");
@@ -799,16 +813,7 @@ TEST_F(Sites, AKilledProgramsHalfPageGetsBackWhatItHeldButNoLivingOnes) {
     server->put("page.html", "old");
     const pid_t writer = fork();  // before the settings are opened, since their connection must not cross a fork
     if (writer == 0) _exit(upload("page.html", noise(50'000'000)) ? 1 : 0);
-    const auto waitForMore = [&](uintmax_t size) {
-        while (fs::file_size(page) <= size && waitpid(writer, nullptr, WNOHANG) == 0) usleep(1000);
-        return fs::file_size(page);
-    };
-    const uintmax_t begun = waitForMore(10'000);
-    EXPECT_EQ(connect().line(), "");
-    EXPECT_GT(waitForMore(begun), begun);
-    site.disconnect();
-    kill(writer, SIGKILL);
-    waitpid(writer, nullptr, 0);
+    killWriter(writer, [&] { return fs::file_size(page); });
     EXPECT_EQ(connect().line(), "");
     EXPECT_EQ(read(page).substr(0, 10), "old");
     EXPECT_FALSE(hasRescuedFiles());
@@ -819,17 +824,7 @@ TEST_F(Sites, AKilledProgramsHalfNewFileGoesWithTheNextConnectionButNoLivingOnes
     server->put("folder/there", "");
     const pid_t writer = fork();  // before the settings are opened
     if (writer == 0) _exit(upload("folder/film", noise(50'000'000)) ? 1 : 0);
-    const auto waitForMore = [&](uintmax_t size) {
-        const auto sent = [&] { return fs::file_size(server->folder / "folder" / server->names("folder").front()); };
-        while (sent() <= size && waitpid(writer, nullptr, WNOHANG) == 0) usleep(1000);
-        return sent();
-    };
-    const uintmax_t begun = waitForMore(10'000);
-    EXPECT_EQ(connect().line(), "");
-    EXPECT_GT(waitForMore(begun), begun);
-    site.disconnect();
-    kill(writer, SIGKILL);
-    waitpid(writer, nullptr, 0);
+    killWriter(writer, [&] { return fs::file_size(server->folder / "folder" / server->names("folder").front()); });
     EXPECT_EQ(server->names("folder").size(), 2u);
     EXPECT_EQ(connect().line(), "");
     EXPECT_EQ(server->names("folder"), Names{"there"});
