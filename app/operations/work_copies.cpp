@@ -1,6 +1,7 @@
 #include "app/operations/work_copies.h"
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <iterator>
 #include <map>
@@ -106,9 +107,11 @@ bool hasCrc32(ArchiveTypeCode type, const ArcEntry& entry) {
     return isKnown && entry.crc != 0 && entry.encryption == EncryptState::None;
 }
 
-// A site tells only the day of an old file, and the size that a text has there.
+// A site tells only the day of an old file, the minute of a new one, and the size that a text has there.
 bool isAsListed(const ArcEntry& listed, const LaidState& copy) {
-    return copy.writeTime == listed.writeTime || FormatDateTimeText(listed.writeTime, "%H%M%S") == "000000";
+    constexpr FileTime minute = std::chrono::nanoseconds(std::chrono::minutes(1)).count();
+    return copy.writeTime - copy.writeTime % minute == listed.writeTime || copy.writeTime == listed.writeTime ||
+           FormatDateTimeText(listed.writeTime, "%H%M%S") == "000000";
 }
 
 // The entry that a copy was made of, where others may have changed the archive since it was listed.
