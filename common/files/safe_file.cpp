@@ -181,6 +181,13 @@ bool sendToShare(const fs::path& part, std::error_code& reason) {
     return false;
 }
 
+// Giving a new large file its name takes as long as the disk needs to find a place for its contents. Until then the old
+// one is still to be seen there, and a rename of ours would wait and then replace the new one. Onto itself a rename
+// does nothing but wait.
+void waitForRenames(const fs::path& part) {
+    rename(part.c_str(), part.c_str());
+}
+
 bool isOnFat(const fs::path& path) {
     struct statfs disk = {};
     if (statfs(path.c_str(), &disk) != 0) return false;
@@ -332,6 +339,7 @@ bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush, con
         return false;
     }
     if (existing == Replace && isOutsideKernel(m_target) && !sendToShare(m_part, reason)) return false;
+    if (lastLook) waitForRenames(m_part);
     if (lastLook && !lastLook()) {
         reason = std::make_error_code(std::errc::operation_canceled);
         return false;
