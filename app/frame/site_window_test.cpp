@@ -301,7 +301,9 @@ TEST_P(SiteWindow, AnEditOfWhatOthersHadChangedBeforeItWasOpenedGoesBackWithoutA
     enter("docs", "docs/a.bin");
     server.put("docs/a.bin", "remote and grown");
     fs::last_write_time(server.folder / "docs/a.bin", minute + std::chrono::seconds(10));
-    write(OpenedCopies(window.document(), {entry("docs/a.bin")}).at(0), "edited");
+    const Names copy = OpenedCopies(window.document(), {entry("docs/a.bin")});
+    EXPECT_EQ(OpenedCopies(window.document(), {entry("docs/a.bin")}), copy);
+    write(copy.at(0), "edited");
     answers.left = {Button::Yes};
     EXPECT_TRUE(WriteBackOpenedItems(window.document(), tab()));
     EXPECT_EQ(read(server.folder / "docs/a.bin"), "edited");
