@@ -227,6 +227,16 @@ TEST_P(Contract, NamesAreFoundByTheirLetters) {
     EXPECT_EQ(run('d', {{apart, ArcName::Tree}}), ArcDone) << failures();
 }
 
+TEST_P(Contract, ANameThatLooksLikeAPatternDeletesOnlyItself) {
+    if (!GetParam().isChanged) return;
+    for (const char* name : {"what?.txt", "whats.txt", "whatever.txt"}) put(name, name);
+    ASSERT_EQ(run('a', {{"what?.txt"}, {"whats.txt"}, {"whatever.txt"}}), ArcDone) << failures();
+    ASSERT_EQ(run('d', {{"what?.txt", ArcName::Pattern}}), ArcDone) << failures();
+    EXPECT_EQ(result.files, 1u) << result.log;
+    ASSERT_EQ(run('d', {{"what?.txt", ArcName::Pattern}}), ArcDone) << failures();
+    EXPECT_EQ(list(), "whatever.txt");
+}
+
 TEST_P(Contract, AnEmptyFileIsNoArchive) {
     write("");
     for (const char letter : {'t', 'x'}) {

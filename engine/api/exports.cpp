@@ -10,6 +10,7 @@
 
 #include "common/archives/probe.h"
 #include "common/base/guarded.h"
+#include "common/files/folders.h"
 #include "common/text/coding.h"
 #include "engine/api/commands.h"
 #include "engine/api/handlers.h"
@@ -155,8 +156,9 @@ void* OpenArchive(ZelborOwner owner, const char* path, int, int type) {
         auto archive = std::make_unique<OpenedArchive>();
         ZelborHost host = quieterHost(owner, false, false);
         KeepAcceptedPassword(host);
-        if (archive->read(path, type, &host, {}) != ArcDone) return nullptr;
-        session().decoded = FindKnownTar({.path = path, .stamp = fileStamp(path)}).decoded;
+        const std::string full = FullPath(path);  // the host may change its working folder before it closes the archive
+        if (archive->read(full, type, &host, {}) != ArcDone) return nullptr;
+        session().decoded = FindKnownTar({.path = full, .stamp = fileStamp(full)}).decoded;
         session().opened = std::move(archive);
         return session().opened.get();
     });
@@ -296,6 +298,7 @@ int IsArcUnicode(const char* path, int type) {
 const char* ArcGetPassWord(const char* password) {
     return guarded<const char*>(nullptr, [&]() -> const char* {
         std::optional<std::string>& kept = KeptPassword();
+        if (password && *password) ArchiveOfKeptPassword().clear();
         if (password && *password && (!kept || *kept != password)) kept = password;
         return kept ? kept->c_str() : nullptr;
     });

@@ -12,7 +12,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr int zip = 2;
+constexpr int zip = 2, sevenZip = 22;
 
 class ExportsTest : public testing::Test {
 protected:
@@ -120,6 +120,8 @@ TEST_F(ExportsTest, RunsTexts) {
     EXPECT_EQ(RetArc(nullptr, "x \"/not/there.zip\" \"/tmp\"", nullptr, 0, zip), ArcNoSuchFile);
     for (const int type : {0, 3, 4, 6, 12, 18, 23, 99})
         EXPECT_EQ(RetArc(nullptr, text.c_str(), nullptr, 0, type), -1) << type;
+    EXPECT_EQ(RetArc(nullptr, "x", log, sizeof log, zip), -1);
+    EXPECT_EQ(log[0], 0) << "the log of an earlier command";
 }
 
 TEST_F(ExportsTest, ASelectionOfPlacesIsExtracted) {
@@ -141,6 +143,37 @@ TEST_F(ExportsTest, ASelectionOfPlacesIsExtracted) {
         EXPECT_TRUE(fs::exists(world / "out/d/a.txt"));
         EXPECT_EQ(fs::exists(world / "out/書.txt"), !isSelected);
     }
+}
+
+TEST_F(ExportsTest, AHostMayChangeItsWorkingFolderMeanwhile) {
+    const fs::path before = fs::current_path();
+    fs::create_directories(world / "other");
+    std::ofstream(world / "f") << "meant";
+    std::ofstream(world / "other/f") << "another";
+    const auto leave = [](void* folder, char, uint64_t, uint32_t) {
+        fs::current_path(*static_cast<const fs::path*>(folder));
+        return 0;
+    };
+    fs::path other = world / "other";
+    const ZelborHost host{.size = sizeof host, .owner = &other, .started = leave};
+    CompZipOptions options{};
+    options.move = 1;
+    const char* names[] = {"f"};
+    const CompZipList list = {1, nullptr, names};
+    fs::current_path(world);
+    EXPECT_EQ(CompZip(&host, "new.zip", &options, &list, nullptr, 0, nullptr, nullptr), 0);
+    EXPECT_TRUE(fs::exists(world / "new.zip"));
+    EXPECT_FALSE(fs::exists(world / "f"));
+    EXPECT_EQ(contents(other / "f"), "another");
+
+    fs::current_path(world);
+    void* opened = OpenArchive(nullptr, "a b.zip", 0, zip);
+    fs::current_path(other);
+    ArcItemInfo item{};
+    EXPECT_EQ(ArcFindFirst(opened, "d/a.txt", &item, zip), 0);
+    EXPECT_NE(+item.headerOffset, 0u);
+    CloseArchive(opened, zip);
+    fs::current_path(before);
 }
 
 TEST_F(ExportsTest, TheDecodedTarStaysUntilTheNextOpen) {
@@ -172,6 +205,17 @@ TEST_F(ExportsTest, APasswordThatFitsIsKeptAndHandedBack) {
     ArcGetPassWord("wrong");
     EXPECT_EQ(RetArc(&host, ("t \"" + locked + "\"").c_str(), nullptr, 0, zip), 0);
     EXPECT_STREQ(ArcGetPassWord(nullptr), "right");
+
+    const auto add = [&](const char* name) {
+        const std::string made = world / name;
+        EXPECT_EQ(RetArc(nullptr, ("a -y \"" + made + "\" \"" + archive + "\"").c_str(), nullptr, 0, sevenZip), 0);
+        return IsArcEncrypted(nullptr, made.c_str(), nullptr, sevenZip);
+    };
+    EXPECT_EQ(add("open.7z"), 0) << "with the password of another archive";
+    ArcGetPassWord("right");
+    EXPECT_EQ(add("secret.7z"), 1) << "the host has named it";
+    EXPECT_EQ(RetArc(nullptr, ("t \"" + (world / "secret.7z").string() + "\"").c_str(), nullptr, 0, sevenZip), 0);
+    EXPECT_EQ(add("secret.7z"), 1) << "the password of this archive";
 }
 
 TEST_F(ExportsTest, ADateThatIsNoneIsRefused) {

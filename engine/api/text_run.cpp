@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/files/folders.h"
 #include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/api/command_text.h"
@@ -46,7 +47,7 @@ void writeLog(char* log, uint32_t logSize, const ArcResult& result) {
 
 int runText(const std::string& text, int type, const TextRun& run) {
     std::optional<TextCommand> parsed = parseCommandText(text, static_cast<ArchiveTypeCode>(type));
-    if (!parsed) return ArcFailed;
+    if (!parsed) return writeLog(run.log, run.logSize, {}), ArcFailed;
     ArcCommand& command = parsed->command;
     if (!parsed->missingList.empty()) {
         writeLog(run.log, run.logSize, {.failures = {{parsed->missingList, GetText(Str::CannotReadListFile)}}});
@@ -54,7 +55,10 @@ int runText(const std::string& text, int type, const TextRun& run) {
     }
     if (command.letter != 'a')
         command.type = actualType(command.archive, static_cast<int>(command.type), command.tarKind);
-    if (!command.password) command.password = run.password;
+    // What has opened another archive must not encrypt a new one: nobody would know with which password.
+    const std::string& opened = ArchiveOfKeptPassword();
+    const bool isMeant = command.letter != 'a' || opened.empty() || opened == FullPath(command.archive);
+    if (!command.password && isMeant) command.password = run.password;
     if (command.letter == 'A') {
         if (!run.change) return ArcFailed;
         command.change = run.change;

@@ -17,7 +17,7 @@
 struct ArcItemInfo {
     uint32_t originalSize, packedSize, crc, flags, osType;
     uint16_t ratio, date, time; /* ratio in thousandths; local time */
-    char name[513];
+    char name[513];             /* left alone for ZIP, whose names are in wideName */
     uint8_t timeKind, versionNeeded, versionMadeBy;
     char attributes[8];
     union {
@@ -108,7 +108,7 @@ ZELBOR_EXPORT int IsArcUnicode(const char* path, int type);
 ZELBOR_EXPORT int ArcMoveFile(ZelborOwner owner, const char* command, const char16_t* const* from,
                               const char16_t* const* to, int count, int type);
 /* Keeps a password, also one that was typed and fitted, until the next archive is opened or closed, and gives the kept
- * one; null when there is none. */
+   one; null when there is none. What was only typed for another archive never encrypts a new one. */
 ZELBOR_EXPORT const char* ArcGetPassWord(const char* password);
 /* With a record: what the next command A changes. Without one: the next command, when it extracts a ZIP archive, takes
    exactly the entries of `selection`, an array of so many ArcEntryPlace; 0 when there are none. */

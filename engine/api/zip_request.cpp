@@ -143,7 +143,11 @@ int runZipRequest(const ZipRequest& request, const ZelborHost* host, ArcResult& 
         result.failures.push_back({options.dateText ? options.dateText : "", "invalid date"});
         return result.code = badArgument;
     }
-    const ArcCommand command = commandOf(request);
+    ArcCommand command = commandOf(request);
+    // The host may change its working folder meanwhile, also in a callback.
+    command.archive = FullPath(command.archive);
+    command.workFolder = FullPath(command.workFolder);
+    command.baseFolder = FullPath(command.baseFolder.empty() ? "." : command.baseFolder);
     const bool quiet = request.options.quiet != 0 && request.options.quiet != -1;
     const ZelborHost told = quieterHost(host, quiet, quiet);
     const int code = runCommand(command, &told, result);

@@ -20,12 +20,24 @@ EngineRun::Kind kindOf(const OldEntries& old, uint32_t index) {
     return old.facts(index).kind & EntryFolder ? EngineRun::Kind::Folder : EngineRun::Kind::File;
 }
 
+// "what?.txt" may be the very name of an entry. Whoever deletes that one must not lose "whats.txt" with it.
+std::vector<ArcName> withoutNeedlessPatterns(std::vector<ArcName> names, const std::vector<std::string>& paths) {
+    for (ArcName& name : names) {
+        if (name.kind != ArcName::Pattern) continue;
+        const std::string typed = WithoutSlash(name.path);
+        if (std::ranges::any_of(paths, [&](const std::string& path) { return IsWithin(path, typed); }))
+            name.kind = ArcName::Tree;
+    }
+    return names;
+}
+
 }  // namespace
 
 ChangePlan planDeleting(EngineRun& run, const OldEntries& old, std::string_view line) {
     ChangePlan plan;
     if (run.command.names.empty()) return plan;  // nobody means everything by naming nothing here
-    Selection selection(run.command.names, [&](uint32_t index) { return kindOf(old, index) == EngineRun::Kind::File; });
+    const std::vector<ArcName> names = withoutNeedlessPatterns(run.command.names, old.paths);
+    Selection selection(names, [&](uint32_t index) { return kindOf(old, index) == EngineRun::Kind::File; });
     selection.settle({old.paths.begin(), old.paths.end()});
     for (uint32_t index = 0; index < old.paths.size(); ++index) {
         if (selection.wants(old.paths[index], index))

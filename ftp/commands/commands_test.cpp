@@ -188,6 +188,16 @@ TEST_F(Sites, ALinkThatTheServerShowsAsAFolderIsDeletedWithoutWhatItLeadsTo) {
     EXPECT_EQ(server->names("keep"), Names{"precious"});
 }
 
+TEST_P(EveryServer, NewerOnlyFetchesWhatHasChangedInTheMinuteOfTheLastDownload) {
+    const auto minute = std::chrono::floor<std::chrono::minutes>(fs::file_time_type::clock::now());
+    for (const int second : {10, 40}) {
+        server->put("page", std::to_string(second));
+        fs::last_write_time(server->folder / "page", minute + std::chrono::seconds(second));
+        run(DownloadItems, {"page"}, {.overwrite = Overwrite::Newer});
+        EXPECT_EQ(read(folder / "page"), std::to_string(second));
+    }
+}
+
 TEST_P(EveryServer, WhatOthersPutInThePlaceOfADeletedItemStays) {
     server->put("was-a-file/theirs", "1");
     server->put("was-a-folder", "2");

@@ -113,7 +113,9 @@ private:
                 return {};
             }
         }
-        const bool needsTime = one.item.tellsDayAlone || isLink || has(FtpMoveSwitch);
+        // A listing tells no seconds. What changes later in the same minute would seem to be no newer than this copy.
+        const bool mayChangeInMinute = isWithin(std::chrono::minutes(5), one.item.time);
+        const bool needsTime = one.item.tellsDayAlone || isLink || mayChangeInMinute || has(FtpMoveSwitch);
         if (SiteError error = needsTime ? readTime(one) : SiteError{}) return error;
         const uint32_t mode = has("-g") || one.item.kind != RemoteItem::File ? 0 : one.item.mode();
         const uint64_t before = m_progress.done;
@@ -122,7 +124,8 @@ private:
         const uint64_t received = m_progress.done - before;
         if (isOtherSize(one, static_cast<int64_t>(received)))
             noteChange(one);
-        else if (!m_site.login().sftp && one.item.kind == RemoteItem::File && isRecent(one.item.time))
+        else if (!m_site.login().sftp && one.item.kind == RemoteItem::File &&
+                 isWithin(std::chrono::hours(24), one.item.time))  // whatever zone the server's listing is in
             m_recent.push_back(one);
         ++m_result.files;
         m_result.bytes += received;
@@ -136,10 +139,9 @@ private:
                m_rules.typeOf(m_site, LastPart(one.path)) != TransferRules::Text;
     }
 
-    // Whatever zone the server's listing is in.
-    static bool isRecent(FileTime time) {
-        constexpr FileTime day = std::chrono::nanoseconds(std::chrono::hours(24)).count();
-        return time != NoTime && std::abs(FromUnixTime(std::time(nullptr)) - time) < day;
+    // Of this moment, before or after it.
+    static bool isWithin(std::chrono::nanoseconds span, FileTime time) {
+        return time != NoTime && std::abs(FromUnixTime(std::time(nullptr)) - time) < span.count();
     }
 
     void noteChange(const WalkedItem& one) {
