@@ -26,8 +26,10 @@
 #include <QTextBrowser>
 #include <QThread>
 #include <QTreeView>
+#include <QVBoxLayout>
 #include <QWheelEvent>
 
+#include "common/look/controls.h"
 #include "common/settings/profile.h"
 #include "common/testing/own_session_bus.h"
 #include "common/testing/window_tests.h"
@@ -243,6 +245,28 @@ TEST(DialogPlace, ComesBackAndStaysOnTheScreen) {
         dialog.setGeometry(90000, 90000, 3000, 2000);
     });
     show([](QDialog&) {});
+}
+
+// As with large letters on a small laptop.
+TEST(DialogPlace, EveryButtonOfADialogStaysInReachOnALowScreen) {
+    QDialog dialog;
+    auto* column = new QVBoxLayout(&dialog);
+    column->setSizeConstraint(QLayout::SetFixedSize);
+    QLineEdit field;
+    QPushButton last("OK");
+    column->addWidget(&field);
+    column->addSpacing(dialog.screen()->availableSize().height());
+    column->addWidget(&last);
+    field.setFocus();
+    QObject::connect(&last, &QPushButton::clicked, &dialog, &QDialog::accept);
+    WhenDialogOpens([&](QWidget*) {
+        EXPECT_TRUE(dialog.screen()->availableGeometry().contains(dialog.geometry()));
+        EXPECT_EQ(dialog.focusWidget(), &field);
+        PressKey(&field, Qt::Key_Tab);
+        EXPECT_EQ(last.visibleRegion().boundingRect(), last.rect());
+        PressKey(&last, Qt::Key_Return);
+    });
+    EXPECT_EQ(RunDialog(&dialog), QDialog::Accepted);
 }
 
 TEST(Help, OpensALocalPage) {
