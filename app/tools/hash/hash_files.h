@@ -16,7 +16,7 @@ struct HashWatcher {
 };
 
 struct HashListing {
-    std::string text;  // lines end with CR LF; empty: there was no file
+    std::string text;                   // lines end with CR LF; empty: there was no file
     std::vector<std::string> failures;  // each with its path and the reason
     bool cancelled = false;
     bool isWhole() const { return !text.empty() && failures.empty() && !cancelled; }
