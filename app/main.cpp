@@ -10,11 +10,13 @@
 #include "app/start/program.h"
 #include "common/base/standard_streams.h"
 #include "common/look/qt_messages.h"
+#include "common/process/launch.h"
 #include "common/text/terminal.h"
 
 // Qt gets no arguments: it would take some for itself and damage names that are no UTF-8.
 int main(int count, char** arguments) {
     OpenStandardStreams();
+    HearOfEndedPrograms();
     LeaveUnreadableTerminal();
     // Registered first, it runs last.
     std::atexit(EndLikeInterrupted);

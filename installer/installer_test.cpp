@@ -88,7 +88,7 @@ TEST_F(InstallerRun, SetupShowsWhyTheInstallerCannotStart) {
     fs::copy(fs::path(KAVORO_BIN) / "setup", package);
     write(package / "zenity", "#!/bin/sh\necho \"$@\" >shown\n");
     fs::permissions(package / "zenity", fs::perms::owner_all);
-    const std::string start = "PATH=\"$PACKAGE:$PATH\" \"$PACKAGE\"/setup --help";
+    const std::string start = "PATH=\"$PACKAGE:$PATH\" env --ignore-signal=CHLD \"$PACKAGE\"/setup --help";
     EXPECT_EQ(shell(start).exitCode, 0);
     EXPECT_FALSE(fs::exists(home / "shown"));
     write(package / "install", "#!/bin/sh\nexit 127\n");

@@ -2,10 +2,12 @@
 #include "common/base/standard_streams.h"
 #include "common/desktop/dialogs/side_program.h"
 #include "common/files/unfinished.h"
+#include "common/process/launch.h"
 #include "installer/installer.h"
 
 int main(int count, char** arguments) {
     OpenStandardStreams();
+    HearOfEndedPrograms();
     UnfinishedNote::turnOff();
     const InstallerRequest request = ReadInstallerArguments({arguments + 1, arguments + count});
     Installer installer(request, GetProgramFolder());

@@ -7,6 +7,8 @@
 #include <cstdio>
 #include <filesystem>
 
+#include "common/process/launch.h"
+
 namespace {
 
 constexpr int cannotStart = 127;  // also from the system's loader, for a program that lacks a library
@@ -40,6 +42,7 @@ void tellWhatIsMissing() {
 }  // namespace
 
 int main(int, char** arguments) {
+    HearOfEndedPrograms();
     std::error_code reason;
     const std::filesystem::path own = std::filesystem::read_symlink("/proc/self/exe", reason);
     const int code = run(own.parent_path().append("install").c_str(), arguments);

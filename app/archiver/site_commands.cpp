@@ -86,14 +86,19 @@ void takeFolder(SiteListing& listing, const std::string& folder, std::vector<Lis
     listing.folders[folder] = std::move(items);
 }
 
+ArcResult fetchFolder(CMyFtp& site, const std::string& folder, ArcOperation& operation,
+                      std::vector<ListedItem>& items) {
+    const FtpAddOn addOn = *LoadFtpAddOn();
+    return callLibrary(site, {.type = ArchiveTypeCode::Ftp, .baseFolder = folder}, operation,
+                       [&](auto command, auto there, auto host, auto answer) {
+                           addOn.list(command, there, host, &items, takeItems, answer);
+                       });
+}
+
 // A part of a listing is better than none, and said to be one.
 ArcResult listFolder(CMyFtp& site, SiteListing& listing, const std::string& folder, ArcOperation& operation) {
-    const FtpAddOn addOn = *LoadFtpAddOn();
     std::vector<ListedItem> items;
-    ArcResult result = callLibrary(site, {.type = ArchiveTypeCode::Ftp, .baseFolder = folder}, operation,
-                                   [&](auto command, auto there, auto host, auto answer) {
-                                       addOn.list(command, there, host, &items, takeItems, answer);
-                                   });
+    ArcResult result = fetchFolder(site, folder, operation, items);
     if (result.code == ArcSomeFailed) {
         if (listing.cut.insert(folder).second) tellFailures('l', result);
         result = {.code = ArcDone};
@@ -201,6 +206,18 @@ void MarkSiteFolder(const std::string& site, const std::string& folder) {
 bool IsSiteFolderListed(const std::string& site, const std::string& folder) {
     const auto listing = listings().find(site);
     return listing != listings().end() && listing->second.folders.contains(folder);
+}
+
+std::map<std::string, ArcEntry> LookIntoSiteFolder(const std::string& site, const std::string& folder,
+                                                   ArcOperation& operation) {
+    std::vector<ListedItem> items;
+    CMyFtp* const open = siteOf(site);
+    if (!open) return {};
+    CMyFtp asked = *open;  // its tab may be closed meanwhile
+    fetchFolder(asked, folder, operation, items);
+    std::map<std::string, ArcEntry> entries;
+    for (ListedItem& item : items) entries.emplace(std::move(item.name), item.facts);
+    return entries;
 }
 
 std::string ShownSiteFolder(const std::string& site) {

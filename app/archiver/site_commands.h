@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <string>
 
@@ -13,6 +14,10 @@
 int ReadSiteList(ArcFile& file, ArcOperation& operation, std::shared_ptr<ArcEntryMap>& entries);
 void MarkSiteFolder(const std::string& site, const std::string& folder);
 bool IsSiteFolderListed(const std::string& site, const std::string& folder);
+// What is in the folder at this moment, by name, without a change to what the site's tab shows. Nothing when the site
+// cannot be asked.
+std::map<std::string, ArcEntry> LookIntoSiteFolder(const std::string& site, const std::string& folder,
+                                                   ArcOperation& operation);
 
 // The folder that the site's tab shows. A listing moves it upwards when it is gone.
 std::string ShownSiteFolder(const std::string& site);

@@ -294,6 +294,37 @@ TEST_P(SiteWindow, AnEditMeetsNobodyElsesChangeWhereThereWasNone) {
     }
 }
 
+TEST_P(SiteWindow, AnEditOfWhatOthersHadChangedBeforeItWasOpenedGoesBackWithoutAQuestion) {
+    const auto minute = std::chrono::floor<std::chrono::minutes>(fs::file_time_type::clock::now());
+    fs::last_write_time(server.folder / "docs/a.bin", minute - std::chrono::hours(2));
+    connect();
+    enter("docs", "docs/a.bin");
+    server.put("docs/a.bin", "remote and grown");
+    fs::last_write_time(server.folder / "docs/a.bin", minute + std::chrono::seconds(10));
+    const Names copy = OpenedCopies(window.document(), {entry("docs/a.bin")});
+    EXPECT_EQ(OpenedCopies(window.document(), {entry("docs/a.bin")}), copy);
+    write(copy.at(0), "edited");
+    answers.left = {Button::Yes};
+    EXPECT_TRUE(WriteBackOpenedItems(window.document(), tab()));
+    EXPECT_EQ(read(server.folder / "docs/a.bin"), "edited");
+}
+
+TEST_P(SiteWindow, AFileIsOpenedAgainAsTheSiteHasItNow) {
+    connect();
+    enter("docs", "docs/a.bin");
+    const auto open = [&] { return OpenedCopies(window.document(), {entry("docs/a.bin")}).at(0); };
+    const std::string first = open();
+    EXPECT_EQ(open(), first);
+    server.put("docs/a.bin", "remote and grown");
+    EXPECT_EQ(read(open()), "remote and grown");
+
+    write(first, "edited");  // in an editor that is still open
+    answers.left = {Button::Yes, Button::No, Button::Ok};
+    WriteBackOpenedItems(window.document(), tab());
+    EXPECT_TRUE(answers.left.empty());
+    EXPECT_EQ(read(server.folder / "docs/a.bin"), "remote and grown");
+}
+
 TEST_P(SiteWindow, AfterALostLineNoFolderIsShownAsItWasBeforeAChange) {
     connect();
     enter("docs", "docs/a.bin");

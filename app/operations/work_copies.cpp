@@ -1,6 +1,7 @@
 #include "app/operations/work_copies.h"
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <iterator>
 #include <map>
@@ -8,6 +9,7 @@
 #include <unordered_set>
 
 #include "app/archiver/arc.h"
+#include "app/archiver/site_commands.h"
 #include "app/archiver/switches.h"
 #include "app/document/document.h"
 #include "app/document/extract_place.h"
@@ -106,9 +108,16 @@ bool hasCrc32(ArchiveTypeCode type, const ArcEntry& entry) {
     return isKnown && entry.crc != 0 && entry.encryption == EncryptState::None;
 }
 
+// Of a new file many sites tell only the minute.
+bool isListedTimeOf(FileTime listed, FileTime exact) {
+    constexpr FileTime minute = std::chrono::nanoseconds(std::chrono::minutes(1)).count();
+    return listed == exact || listed == exact - exact % minute;
+}
+
 // A site tells only the day of an old file, and the size that a text has there.
 bool isAsListed(const ArcEntry& listed, const LaidState& copy) {
-    return copy.writeTime == listed.writeTime || FormatDateTimeText(listed.writeTime, "%H%M%S") == "000000";
+    return isListedTimeOf(listed.writeTime, copy.writeTime) ||
+           FormatDateTimeText(listed.writeTime, "%H%M%S") == "000000";
 }
 
 // The entry that a copy was made of, where others may have changed the archive since it was listed.
@@ -297,6 +306,32 @@ std::vector<uint32_t> otherVolumes(const ArcEntryMap& table, const std::vector<u
     return others;
 }
 
+// A site changes without a word, as a log does that is looked at again and again. Copies of what it has otherwise by
+// now are not given once more.
+bool giveUpOutdated(CKAVORODoc& document, const std::vector<uint32_t>& wanted) {
+    std::unordered_set<std::string> files;
+    for (const uint32_t entry : wanted) {
+        const OpenedItem* known = findOpened(document.current(), entry, document.current().entries->path(entry));
+        if (known && !known->isEdited()) files.insert(known->file);
+    }
+    if (files.empty() || document.operation()) return true;  // an open copy can be shown during other work
+    RunningOperation running(document, OperationKind::ToWorkFolder);
+    if (!running) return false;
+    std::map<std::string, std::map<std::string, ArcEntry>> folders;
+    for (size_t at = 0; at < running.tab->openedItems.size(); ++at) {
+        const OpenedItem item = running.tab->openedItems[at];
+        if (!files.contains(item.file)) continue;
+        const auto [folder, isNew] = folders.try_emplace(FolderOf(item.entry));
+        if (isNew) folder->second = LookIntoSiteFolder(running.tab->path, folder->first, running);
+        if (WasCancelled(running)) return false;
+        const auto now = folder->second.find(LastPart(item.entry));
+        const bool isSame = now != folder->second.end() && now->second.size == item.packed.size &&
+                            isListedTimeOf(now->second.writeTime, item.packed.writeTime);
+        if (!isSame) running.tab->openedItems[at].archive = {};
+    }
+    return true;
+}
+
 }  // namespace
 
 std::vector<std::string> PlacesInTemp(const TabData& tab, const std::vector<uint32_t>& entries,
@@ -335,6 +370,7 @@ std::vector<std::string> OpenedCopies(CKAVORODoc& document, const std::vector<ui
     std::vector<std::string> copies;
     std::vector<uint32_t> missing, wanted = entries;
     std::ranges::copy(otherVolumes(*document.current().entries, entries), std::back_inserter(wanted));
+    if (document.current().isSite() && !giveUpOutdated(document, wanted)) return {};
     for (uint32_t entry : wanted) {
         const OpenedItem* known = findOpened(document.current(), entry, document.current().entries->path(entry));
         copies.push_back(known ? known->file : std::string());

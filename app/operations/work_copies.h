@@ -36,8 +36,8 @@ std::vector<std::string> PlacesInTemp(const TabData& tab, const std::vector<uint
 
 // The copies of files and folders for the program that is to open them, in the order of `entries`. They stay until the
 // archive is closed, their files are noted in the tab's openedItems, and a file's copy is given again when the entry is
-// opened once more. A volume gets the others of its set beside it. The path of what cannot be taken out is empty, and
-// the user has been told; after a cancel there are none at all.
+// opened once more, unless a site has changed the file since. A volume gets the others of its set beside it. The path
+// of what cannot be taken out is empty, and the user has been told; after a cancel there are none at all.
 std::vector<std::string> OpenedCopies(CKAVORODoc& document, const std::vector<uint32_t>& entries);
 
 // Whether the tab's copy was made of the named entry, or of one below it.

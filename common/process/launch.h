@@ -2,6 +2,7 @@
 
 #include <sys/types.h>
 
+#include <csignal>
 #include <filesystem>
 #include <string>
 #include <system_error>
@@ -21,3 +22,9 @@ struct Launch {
 
 // The process number, which is also that of its group unless it is forgotten; -1 and the reason when it did not start.
 pid_t StartProcess(const Launch& launch, std::error_code& reason);
+
+// For the beginning of main(). Many daemons ignore the ends of their children. Whoever inherits that never learns how
+// the programs that it starts itself have ended.
+inline void HearOfEndedPrograms() {
+    std::signal(SIGCHLD, SIG_DFL);
+}

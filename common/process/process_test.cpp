@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/wait.h>
 
 #include <fstream>
 #include <thread>
@@ -30,6 +31,18 @@ std::string fileText(const fs::path& path) {
 }
 
 }  // namespace
+
+TEST(Process, HearsHowProgramsEndAlsoBelowADaemonThatDoesNot) {
+    const pid_t child = fork();
+    if (child == 0) {
+        signal(SIGCHLD, SIG_IGN);
+        HearOfEndedPrograms();
+        _exit(shell("exit 7").exitCode);
+    }
+    int status = 0;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(WEXITSTATUS(status), 7);
+}
 
 TEST(Process, SplitsTypedArguments) {
     const fs::path program = UserFolder(UserPlace::Home) / "my editor";

@@ -81,6 +81,7 @@ void WatchSignals() {
         if (std::signal(number, SIG_IGN) != SIG_IGN) sigaction(number, &action, nullptr);
     }
     for (const int ignored : ignoredSignals) std::signal(ignored, SIG_IGN);
+    std::signal(SIGCHLD, SIG_DFL);  // inherited from a daemon that ignores it, nobody would tell how a child has ended
 }
 
 bool StopWasSignalled() {

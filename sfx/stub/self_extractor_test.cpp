@@ -279,7 +279,7 @@ TEST_F(StubTest, AnInstallerRunsItsProgramAndRemovesOnlyItsOwnFiles) {
     }
     write(out / "docs/mine", "stays");
     write(out / "docs/表示ソ.txt", "is replaced");
-    EXPECT_TRUE(ends(start({program, "-y", "-o", "."}), 5));
+    EXPECT_TRUE(ends(start({"env", "--ignore-signal=CHLD", program, "-y", "-o", "."}), 5)) << "as below a daemon";
     EXPECT_EQ(treeOf(out).size(), 2u);
     EXPECT_TRUE(read(out / "docs/表示ソ.txt") == read(in / "docs/表示ソ.txt"));
 }
