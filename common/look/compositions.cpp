@@ -1,12 +1,22 @@
 #include "common/look/compositions.h"
 
 #include <QApplication>
+#include <QCompleter>
 #include <QInputMethod>
 #include <QInputMethodEvent>
+#include <QLineEdit>
 #include <QPointer>
 #include <utility>
 
 namespace {
+
+// A list that opens beneath the field takes the input method away from it: the next word began with a letter as it was
+// typed, or without its first syllable.
+void doWithoutList(QObject* receiver) {
+    auto* const field = qobject_cast<QLineEdit*>(receiver);
+    const QCompleter* const completer = field ? field->completer() : nullptr;
+    if (completer && completer->completionMode() != QCompleter::InlineCompletion) field->setCompleter(nullptr);
+}
 
 class Compositions : public QObject {
 public:
@@ -19,7 +29,11 @@ private:
         const bool isQuestion = event->type() == QEvent::InputMethodQuery;
         if (!isQuestion && event->type() != QEvent::InputMethod) return false;
         const bool isOnlyRead = receiver->property("readOnly").toBool();
-        if (!isQuestion) return isSecond(*static_cast<QInputMethodEvent*>(event)) || isOnlyRead;
+        if (!isQuestion) {
+            const auto& input = *static_cast<QInputMethodEvent*>(event);
+            if (!input.preeditString().isEmpty()) doWithoutList(receiver);
+            return isSecond(input) || isOnlyRead;
+        }
         if (isOnlyRead) static_cast<QInputMethodQueryEvent*>(event)->setValue(Qt::ImEnabled, false);
         return isOnlyRead;
     }

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <QAbstractItemView>
 #include <QApplication>
+#include <QCompleter>
 #include <QInputMethodEvent>
 #include <QLineEdit>
 
@@ -60,4 +62,16 @@ TEST(Compositions, DoNotChangeWhatIsOnlyRead) {
     EXPECT_EQ("削除しますか？", question.toPlainText());
     EXPECT_EQ("/home", folder.text());
     EXPECT_TRUE(takesCompositions(written));
+}
+
+TEST(Compositions, AreNotInterruptedByAListOfNames) {
+    KeepCompositionsInPlace();
+    QCompleter names(QStringList{"原稿1.zip", "原稿2.zip"});
+    QLineEdit field;
+    field.setCompleter(&names);
+    field.show();
+    compose(field, "げんこう");
+    commit(field, "原稿");
+    EXPECT_FALSE(names.popup()->isVisible());
+    EXPECT_EQ("原稿", field.text());
 }
