@@ -294,6 +294,21 @@ TEST_P(SiteWindow, AnEditMeetsNobodyElsesChangeWhereThereWasNone) {
     }
 }
 
+TEST_P(SiteWindow, AnEditOfWhatOthersHadChangedBeforeItWasOpenedGoesBackWithoutAQuestion) {
+    const auto minute = std::chrono::floor<std::chrono::minutes>(fs::file_time_type::clock::now());
+    fs::last_write_time(server.folder / "docs/a.bin", minute - std::chrono::hours(2));
+    connect();
+    enter("docs", "docs/a.bin");
+    server.put("docs/a.bin", "remote and grown");
+    fs::last_write_time(server.folder / "docs/a.bin", minute + std::chrono::seconds(10));
+    const Names copy = OpenedCopies(window.document(), {entry("docs/a.bin")});
+    EXPECT_EQ(OpenedCopies(window.document(), {entry("docs/a.bin")}), copy);
+    write(copy.at(0), "edited");
+    answers.left = {Button::Yes};
+    EXPECT_TRUE(WriteBackOpenedItems(window.document(), tab()));
+    EXPECT_EQ(read(server.folder / "docs/a.bin"), "edited");
+}
+
 TEST_P(SiteWindow, AFileIsOpenedAgainAsTheSiteHasItNow) {
     connect();
     enter("docs", "docs/a.bin");

@@ -108,10 +108,15 @@ bool hasCrc32(ArchiveTypeCode type, const ArcEntry& entry) {
     return isKnown && entry.crc != 0 && entry.encryption == EncryptState::None;
 }
 
-// A site tells only the day of an old file, the minute of a new one, and the size that a text has there.
-bool isAsListed(const ArcEntry& listed, const LaidState& copy) {
+// Of a new file many sites tell only the minute.
+bool isListedTimeOf(FileTime listed, FileTime exact) {
     constexpr FileTime minute = std::chrono::nanoseconds(std::chrono::minutes(1)).count();
-    return copy.writeTime - copy.writeTime % minute == listed.writeTime || copy.writeTime == listed.writeTime ||
+    return listed == exact || listed == exact - exact % minute;
+}
+
+// A site tells only the day of an old file, and the size that a text has there.
+bool isAsListed(const ArcEntry& listed, const LaidState& copy) {
+    return isListedTimeOf(listed.writeTime, copy.writeTime) ||
            FormatDateTimeText(listed.writeTime, "%H%M%S") == "000000";
 }
 
@@ -321,7 +326,7 @@ bool giveUpOutdated(CKAVORODoc& document, const std::vector<uint32_t>& wanted) {
         if (WasCancelled(running)) return false;
         const auto now = folder->second.find(LastPart(item.entry));
         const bool isSame = now != folder->second.end() && now->second.size == item.packed.size &&
-                            now->second.writeTime == item.packed.writeTime;
+                            isListedTimeOf(now->second.writeTime, item.packed.writeTime);
         if (!isSame) running.tab->openedItems[at].archive = {};
     }
     return true;

@@ -172,6 +172,23 @@ TEST_F(Presets, AFormerVersionThatWasPutBackIsStored) {
     }
 }
 
+TEST_F(Presets, AChangeThatLeavesSizeAndTimeIsStored) {
+    const auto now = fs::file_time_type::clock::now(), yesterday = now - std::chrono::hours(24);
+    for (const auto format : {PresetJobOptions::Zip, PresetJobOptions::Lzh}) {
+        job.format = format;
+        job.arcName = folder / ("container" + job.extension());
+        store({job});
+        for (const std::string text : {"before", "behind"}) {
+            write(folder / "in/a.txt", text);
+            fs::last_write_time(folder / "in/a.txt", yesterday);
+            EXPECT_EQ(run("-r:1"), 0) << printed;
+            tool({"bsdtar", "xOf", job.arcName, "in/a.txt"});
+            EXPECT_EQ(printed, text);
+            fs::last_write_time(job.arcName, now - std::chrono::hours(1));  // disks tell times in steps
+        }
+    }
+}
+
 TEST_F(Presets, EditsAreStoredAlsoAfterTheClockWasAhead) {
     for (const auto format : {PresetJobOptions::Zip, PresetJobOptions::Lzh}) {
         job.format = format;

@@ -171,6 +171,8 @@ TEST_F(ProgramStart, ScriptsMeetNoWindowWhereThereIsADisplay) {
     inTerminal.timeLimit = std::chrono::seconds(60);
     const std::string asking = "timeout 0 '" + program + "' -a /P locked.zip in; test $? = 1";
     EXPECT_EQ(RunConsoleTool({"sh", "-c", asking}, inTerminal, trouble).exitCode, 0);
+    const std::string hashes = "unset DISPLAY WAYLAND_DISPLAY; '" + program + "' -crc sample.zip gone 2>&1 >sums";
+    EXPECT_TRUE(RunConsoleTool({"sh", "-c", hashes}, options, trouble).output.find("/gone: ") != std::string::npos);
     const std::string intoFullDisk = "'" + program + "' -clp sample.zip > /dev/full";
     EXPECT_EQ(RunConsoleTool({"sh", "-c", intoFullDisk}, options, trouble).exitCode, 1);
     // What the file manager starts has a display, and under sudo neither a runtime folder nor a session bus. (With a

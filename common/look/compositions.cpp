@@ -1,12 +1,23 @@
 #include "common/look/compositions.h"
 
 #include <QApplication>
+#include <QComboBox>
 #include <QInputMethod>
 #include <QInputMethodEvent>
+#include <QLineEdit>
 #include <QPointer>
 #include <utility>
 
 namespace {
+
+// What is offered for completion comes too late for the user to see it, when the key or click that ends the composition
+// also ends the name: another archive's name counted. And a list that opens beneath the field takes the input method
+// away from it: the next word lost its first syllable, or began with a Latin letter.
+void doWithoutCompletions(QObject* receiver) {
+    const auto* const box = qobject_cast<QComboBox*>(receiver);
+    auto* const field = box ? box->lineEdit() : qobject_cast<QLineEdit*>(receiver);
+    if (field) field->setCompleter(nullptr);
+}
 
 class Compositions : public QObject {
 public:
@@ -19,7 +30,11 @@ private:
         const bool isQuestion = event->type() == QEvent::InputMethodQuery;
         if (!isQuestion && event->type() != QEvent::InputMethod) return false;
         const bool isOnlyRead = receiver->property("readOnly").toBool();
-        if (!isQuestion) return isSecond(*static_cast<QInputMethodEvent*>(event)) || isOnlyRead;
+        if (!isQuestion) {
+            const auto& input = *static_cast<QInputMethodEvent*>(event);
+            if (!input.preeditString().isEmpty()) doWithoutCompletions(receiver);
+            return isSecond(input) || isOnlyRead;
+        }
         if (isOnlyRead) static_cast<QInputMethodQueryEvent*>(event)->setValue(Qt::ImEnabled, false);
         return isOnlyRead;
     }

@@ -2,9 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <QAbstractItemView>
 #include <QApplication>
+#include <QComboBox>
+#include <QCompleter>
 #include <QInputMethodEvent>
 #include <QLineEdit>
+#include <QPointer>
 
 #include "common/look/controls.h"
 
@@ -60,4 +64,23 @@ TEST(Compositions, DoNotChangeWhatIsOnlyRead) {
     EXPECT_EQ("削除しますか？", question.toPlainText());
     EXPECT_EQ("/home", folder.text());
     EXPECT_TRUE(takesCompositions(written));
+}
+
+TEST(Compositions, AreNotCompletedFromOtherNames) {
+    KeepCompositionsInPlace();
+    for (const auto mode : {QCompleter::PopupCompletion, QCompleter::InlineCompletion}) {
+        QComboBox name;
+        name.setEditable(true);
+        name.addItems({"原稿1.zip", "原稿2.zip"});
+        name.clearEditText();
+        name.completer()->setCompletionMode(mode);
+        const QPointer<QWidget> list = name.completer()->popup();
+        name.show();
+        QApplication::setActiveWindow(&name);
+        name.setFocus();
+        compose(name, "げん");
+        commit(name, "原");
+        EXPECT_FALSE(list && list->isVisible());
+        EXPECT_EQ("原", name.currentText());
+    }
 }

@@ -124,7 +124,7 @@ private:
                                         [&](const LetterWord& l) { return l.text == first; });
         if (known == m_language.letters.end()) {
             // A change that the family does not know must not end as a successful list.
-            const bool changes = first && std::string_view("acdfmnu").find(first) != std::string_view::npos;
+            const bool changes = first && std::string_view("acdfmnuA").find(first) != std::string_view::npos;
             m_command.letter = m_language.otherLetter;
             return m_language.otherLetter && !changes;
         }

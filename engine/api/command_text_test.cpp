@@ -81,6 +81,7 @@ TEST(CommandText, LanguagesOfAllFamilies) {
                                      {Rar, R"(l "/a.rar")"},
                                      {Zip, R"(d "/a.zip" "*")"},
                                      {Cab, R"(u "/a.cab" "x")"},
+                                     {SevenZip, R"(A "/a.7z" "x")"},
                                      {ZipWrite, R"(x "/a.zip")"},
                                      {Ace, R"(x "/a.ace")"}}) {
         EXPECT_FALSE(parseCommandText(text, type)) << text;

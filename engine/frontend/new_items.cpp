@@ -78,6 +78,7 @@ std::optional<NewItem> findSource(const EngineRun& run, const ArcName& name, Lin
     item.attributes = attributesOf(status.stx_mode, run.has("-g"));
     if (run.has("-ol")) item.comment = PassingComment(item.source);
     item.writeTime = FromStatxTime(status.stx_mtime);
+    item.changeTime = FromStatxTime(status.stx_ctime);
     if (run.has("-mtc=on")) item.createTime = BirthTimeOf(status);
     return item;
 }

@@ -9,6 +9,7 @@
 
 #include "common/files/file_stamp.h"
 #include "common/files/folders.h"
+#include "common/files/hash.h"
 #include "common/process/parallel.h"
 #include "common/text/coding.h"
 #include "common/text/path_words.h"
@@ -80,6 +81,15 @@ bool isOlderByZone(const NewItem& coming, const ArcEntry& there) {
 // the entry was edited, or is another computer's.
 bool wasPutBack(const NewItem& coming, const ArcEntry& there) {
     return isOther(coming, there) && hasComeSince(coming.source, there.writeTime);
+}
+
+// Encrypted containers and tag editors can leave a file its size and its time when they change it. Where something has
+// touched the file since the archive was written, its contents tell.
+bool wasChangedInPlace(const NewItem& coming, const ArcEntry& there, const ArcFile& archive) {
+    const bool isTouched = coming.changeTime > archive.stamp.writeTime;
+    if (!isTouched || coming.size == 0 || !coming.linkTarget.empty() || isOther(coming, there)) return false;
+    const bool hasCrc32 = there.crc != 0 && archive.type == ArchiveTypeCode::Zip;
+    return !hasCrc32 || Crc32Of(coming.source) != there.crc;
 }
 
 // What the entry that goes had, when it had any. A file that takes a link's place is none, and the other way round.
@@ -308,8 +318,9 @@ private:
             if (m_overwrite == Overwrite::Ask) return answer;
         }
         if (m_overwrite == Overwrite::Newer || m_overwrite == Overwrite::Changed) {
-            const bool replaces =
-                isNewer(item.writeTime, facts, m_run) || (m_overwrite == Overwrite::Changed && wasPutBack(item, facts));
+            const bool replaces = isNewer(item.writeTime, facts, m_run) ||
+                                  (m_overwrite == Overwrite::Changed &&
+                                   (wasPutBack(item, facts) || wasChangedInPlace(item, facts, m_run.file())));
             return replaces ? ZelborYes : ZelborNo;
         }
         return m_overwrite == Overwrite::All ? ZelborYes : m_overwrite == Overwrite::Rename ? ZelborRename : ZelborNo;

@@ -35,10 +35,11 @@ std::string codingNote(const std::string& path, TextCoding coding) {
 
 // Where a server lists the time of its own place, the file that shows which that is may be one of winter in one session
 // and one of summer in the next. Then all files are listed an hour off. Where a server says that it is in Greenwich, a
-// fresh file may show that it is in the site's zone. By SFTP, and of links, the exact time is known.
+// fresh file may show that it is in the site's zone. By SFTP, and of links, the exact time is known, else the minute.
 bool isListedOtherwise(const RemoteItem& now, int64_t size, FileTime time, int zone) {
-    constexpr FileTime hour = std::chrono::nanoseconds(std::chrono::hours(1)).count();
+    constexpr FileTime minute = std::chrono::nanoseconds(std::chrono::minutes(1)).count(), hour = 60 * minute;
     const bool isExact = now.ids || now.kind == RemoteItem::Link || now.time == NoTime || time == NoTime;
+    if (!isExact && now.time % minute == 0) time -= time % minute;
     const FileTime apart = isExact ? -1 : std::abs(now.time - time);
     return now.size != size || (now.time != time && apart != hour && apart != std::abs(zone) * hour);
 }

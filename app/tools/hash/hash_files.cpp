@@ -185,9 +185,10 @@ HashListing HashFiles(const std::vector<std::string>& paths, HashCrc crc, const 
         listing.text += FormatText(Str::HashFileBlock, name, sizeText(source.size));
         const std::string lines = source.trouble ? std::string() : digests.ofFile(source.path, source.trouble);
         listing.cancelled = digests.isCancelled();
-        if (source.trouble) ++listing.failures;
+        if (source.trouble) listing.failures.push_back(source.path + ": " + SystemErrorText(source.trouble));
         if (!listing.cancelled) listing.text += source.trouble ? SystemErrorText(source.trouble) + "\r\n" : lines;
     }
-    listing.text += listing.cancelled ? "\r\n\r\nAborted.\r\n" : totalsText(digests, sources.size(), listing.failures);
+    listing.text +=
+        listing.cancelled ? "\r\n\r\nAborted.\r\n" : totalsText(digests, sources.size(), listing.failures.size());
     return listing;
 }

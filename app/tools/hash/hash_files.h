@@ -16,10 +16,10 @@ struct HashWatcher {
 };
 
 struct HashListing {
-    std::string text;  // lines end with CR LF; empty: there was no file
-    size_t failures = 0;
+    std::string text;                   // lines end with CR LF; empty: there was no file
+    std::vector<std::string> failures;  // each with its path and the reason
     bool cancelled = false;
-    bool isWhole() const { return !text.empty() && !failures && !cancelled; }
+    bool isWhole() const { return !text.empty() && failures.empty() && !cancelled; }
 };
 
 // Name, size and digest of each file in natural order, and for several files those of all their data together. Folders

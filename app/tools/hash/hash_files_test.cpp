@@ -63,7 +63,7 @@ TEST_F(Hashing, WhatIsNotReadGetsNoDigest) {
     write(folder / "a", "text");
     std::filesystem::create_symlink("/proc/self/mem", folder / "unreadable");
     const HashListing listing = HashFiles({folder / "a", folder / "missing", folder / "unreadable"}, HashCrc::None);
-    EXPECT_EQ(listing.failures, 2u);
+    EXPECT_EQ(listing.failures.size(), 2u);
     EXPECT_EQ(listing.text.find("SHA256: "), listing.text.rfind("SHA256: "));
     EXPECT_NE(listing.text.find("Total 1 file(s)\r\n2 個の項目を読み込めなかった"), std::string::npos);
 

@@ -1,7 +1,10 @@
 #include "app/tools/hash/hash_list.h"
 
+#include <iostream>
+
 #include "app/core/file_jobs.h"
 #include "app/dialogs/log_window.h"
+#include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
@@ -39,5 +42,9 @@ bool ShowHashList(QWidget* owner, const std::vector<std::string>& paths, HashCrc
         ShowOrPrintLog(owner, {.text = listing.text, .type = LogWindowType::Sha256});
     else if (!listing.cancelled)
         AppMessageBox(Tr(Str::NamedItemNotFound, "ファイル"), Box::Warning, owner);
+    if (!HasDisplay()) {
+        // The listing itself may go into a file that nobody reads today.
+        for (const std::string& failure : listing.failures) std::cerr << failure << '\n';
+    }
     return listing.isWhole();
 }
