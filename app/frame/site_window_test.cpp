@@ -325,6 +325,23 @@ TEST_P(SiteWindow, AFileIsOpenedAgainAsTheSiteHasItNow) {
     EXPECT_EQ(read(server.folder / "docs/a.bin"), "remote and grown");
 }
 
+TEST_P(SiteWindow, ACopyIsOpenedAgainWhenAnotherTabIsShownMeanwhileAndWhenTheSiteDoesNotAnswer) {
+    connect();
+    enter("docs", "docs/a.bin");
+    TabData& site = tab();
+    const std::vector<uint32_t> file = {entry("docs/a.bin")};
+    const Names copy = OpenedCopies(window.document(), file);
+    QTimer::singleShot(0, &window, [&] { window.document().selectTab(window.document().addTab()); });
+    EXPECT_EQ(OpenedCopies(window.document(), file), copy);
+    ASSERT_NE(&site, &tab());
+    window.document().selectTab(site);
+
+    FindOpenSite(site.path)->port = 1;
+    answers.left = {Button::Ok};
+    EXPECT_EQ(OpenedCopies(window.document(), file), copy);
+    EXPECT_TRUE(answers.left.empty()) << "the copy may be an old one";
+}
+
 TEST_P(SiteWindow, AfterALostLineNoFolderIsShownAsItWasBeforeAChange) {
     connect();
     enter("docs", "docs/a.bin");
