@@ -1,9 +1,9 @@
+#include <QScopedValueRollback>
 #include <algorithm>
 #include <filesystem>
 #include <iterator>
 #include <map>
 #include <set>
-#include <utility>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/messages.h"
@@ -57,8 +57,9 @@ public:
         for (const ArcFailure& failure : test.failures) damaged.insert(failure.path);
         const auto isDamaged = [&](const ArcName& name) { return damaged.contains(m_entries.path(entryOf(name))); };
         const auto named = static_cast<size_t>(std::ranges::count_if(m_equal, isDamaged));
+        const char* const reason = test.code == ArcPasswordWrong ? NotStoredText : DamagedText;
         for (const ArcName& name : m_equal) {
-            if (named == 0 || named < damaged.size() || isDamaged(name)) missing.push_back({name.path, DamagedText});
+            if (named == 0 || named < damaged.size() || isDamaged(name)) missing.push_back({name.path, reason});
         }
     }
 
@@ -163,9 +164,11 @@ ArcResult compareWith(const ArcFile& file, const ArcSources& sources, const std:
     ArcCommand test = GetArc().MakeCommand(OperationKind::Test, now);
     test.names = verification.namesToTest();
     if (!test.names.empty() && !operation.cancel) {
-        const OperationKind kind = std::exchange(operation.kind, OperationKind::Test);  // told with the other failures
+        // Its failures are told with the others, and its log and counts are not those of what was stored.
+        const QScopedValueRollback kind(operation.kind, OperationKind::Test);
+        const QScopedValueRollback log(operation.log);
+        const QScopedValueRollback counts(operation.counts);
         verification.takeTest(GetArc().Command(test, operation), result.failures);
-        operation.kind = kind;
     }
     ArcCommand decode = GetArc().MakeCommand(OperationKind::ToWorkFolder, now);
     decode.names = verification.namesToDecode();
