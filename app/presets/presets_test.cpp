@@ -189,6 +189,20 @@ TEST_F(Presets, AChangeThatLeavesSizeAndTimeIsStored) {
     }
 }
 
+// Its time is then older than the last change of files that were copied here with theirs.
+TEST_F(Presets, AnArchiveWithAnOlderTimeGetsNothingTwice) {
+    job.format = PresetJobOptions::Lzh;
+    job.arcName = folder / "backup.lzh";
+    store({job});
+    for (const auto& file : fs::recursive_directory_iterator(folder / "in"))
+        fs::last_write_time(file, fs::file_time_type::clock::now() - std::chrono::hours(24));
+    WriteProfileString({"Option", "UserCompressOption"}, "-t1 ");
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    EXPECT_EQ(printed.find("a.txt"), printed.npos) << printed;
+    DeleteProfileValue({"Option", "UserCompressOption"});
+}
+
 TEST_F(Presets, EditsAreStoredAlsoAfterTheClockWasAhead) {
     for (const auto format : {PresetJobOptions::Zip, PresetJobOptions::Lzh}) {
         job.format = format;

@@ -13,8 +13,8 @@
 namespace {
 
 // Reads the file in large pieces without disturbing its access time where that is allowed.
-template <typename Use>
-bool readWhole(const std::filesystem::path& path, const std::atomic<bool>* cancel, std::error_code& reason, Use use) {
+template <typename IsStopped, typename Use>
+bool readWhole(const std::filesystem::path& path, IsStopped isStopped, std::error_code& reason, Use use) {
     reason.clear();
     Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOATIME));
     if (!file && errno == EPERM) file.reset(open(path.c_str(), O_RDONLY | O_CLOEXEC));
@@ -22,7 +22,7 @@ bool readWhole(const std::filesystem::path& path, const std::atomic<bool>* cance
     constexpr size_t pieceSize = 1 << 18;
     const auto buffer = std::make_unique_for_overwrite<char[]>(pieceSize);
     while (file) {
-        if (cancel && *cancel) {
+        if (isStopped()) {
             reason = std::make_error_code(std::errc::operation_canceled);
             return false;
         }
@@ -35,6 +35,10 @@ bool readWhole(const std::filesystem::path& path, const std::atomic<bool>* cance
     }
     reason = {errno, std::generic_category()};
     return false;
+}
+
+auto flagOf(const std::atomic<bool>* cancel) {
+    return [cancel] { return cancel && *cancel; };
 }
 
 }  // namespace
@@ -54,7 +58,7 @@ void CCalcHash::Update(std::string_view bytes) {
 }
 
 bool CCalcHash::HashFile(const std::filesystem::path& path, const std::atomic<bool>* cancel, std::error_code& reason) {
-    const bool read = readWhole(path, cancel, reason, [this](std::string_view bytes) { Update(bytes); });
+    const bool read = readWhole(path, flagOf(cancel), reason, [this](std::string_view bytes) { Update(bytes); });
     m_failed |= !read;
     return read;
 }
@@ -75,9 +79,13 @@ std::string CCalcHash::FinalHex() {
 }
 
 std::optional<uint32_t> Crc32Of(const std::filesystem::path& file, const std::atomic<bool>* cancel) {
+    return Crc32Of(file, flagOf(cancel));
+}
+
+std::optional<uint32_t> Crc32Of(const std::filesystem::path& file, const std::function<bool()>& isStopped) {
     uLong crc = ::crc32(0, nullptr, 0);
     std::error_code reason;
-    const bool isWhole = readWhole(file, cancel, reason, [&](std::string_view bytes) {
+    const bool isWhole = readWhole(file, isStopped, reason, [&](std::string_view bytes) {
         crc = ::crc32(crc, reinterpret_cast<const Bytef*>(bytes.data()), static_cast<uInt>(bytes.size()));
     });
     return isWhole ? std::optional(static_cast<uint32_t>(crc)) : std::nullopt;

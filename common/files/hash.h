@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -31,6 +32,7 @@ private:
 
 // CRC-32, as most archives keep it. Nothing when the file could not be read to its end.
 std::optional<uint32_t> Crc32Of(const std::filesystem::path& file, const std::atomic<bool>* cancel = nullptr);
+std::optional<uint32_t> Crc32Of(const std::filesystem::path& file, const std::function<bool()>& isStopped);
 
 // XXH64 with seed 0 as 16 lower-case digits.
 std::string Xxh64Text(std::string_view bytes);

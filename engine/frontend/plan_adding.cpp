@@ -11,6 +11,7 @@
 #include "common/files/folders.h"
 #include "common/files/hash.h"
 #include "common/process/parallel.h"
+#include "common/settings/profile.h"
 #include "common/text/coding.h"
 #include "common/text/path_words.h"
 #include "common/text/spellings.h"
@@ -83,13 +84,21 @@ bool wasPutBack(const NewItem& coming, const ArcEntry& there) {
     return isOther(coming, there) && hasComeSince(coming.source, there.writeTime);
 }
 
+// Two settings give the archive an older time than that of its writing. Its disk knows when it got that.
+FileTime lastWritten(const EngineRun& run) {
+    struct stat status {};
+    const bool isSetBack = run.has("-stl") || GetProfileInt({"Option", "PreserveModifiedDate"}) != 0;
+    if (!isSetBack || stat(run.file().path.c_str(), &status) != 0) return run.file().stamp.writeTime;
+    return FromUnixTime(status.st_ctim.tv_sec, status.st_ctim.tv_nsec);
+}
+
 // Encrypted containers and tag editors can leave a file its size and its time when they change it. Where something has
 // touched the file since the archive was written, its contents tell.
-bool wasChangedInPlace(const NewItem& coming, const ArcEntry& there, const ArcFile& archive) {
-    const bool isTouched = coming.changeTime > archive.stamp.writeTime;
+bool wasChangedInPlace(const NewItem& coming, const ArcEntry& there, FileTime archiveWritten, EngineRun& run) {
+    const bool isTouched = coming.changeTime > archiveWritten;
     if (!isTouched || coming.size == 0 || !coming.linkTarget.empty() || isOther(coming, there)) return false;
-    const bool hasCrc32 = there.crc != 0 && archive.type == ArchiveTypeCode::Zip;
-    return !hasCrc32 || Crc32Of(coming.source) != there.crc;
+    const bool hasCrc32 = there.crc != 0 && run.file().type == ArchiveTypeCode::Zip;
+    return !hasCrc32 || Crc32Of(coming.source, [&run] { return run.cancelledLately(); }) != there.crc;
 }
 
 // What the entry that goes had, when it had any. A file that takes a link's place is none, and the other way round.
@@ -318,9 +327,10 @@ private:
             if (m_overwrite == Overwrite::Ask) return answer;
         }
         if (m_overwrite == Overwrite::Newer || m_overwrite == Overwrite::Changed) {
-            const bool replaces = isNewer(item.writeTime, facts, m_run) ||
-                                  (m_overwrite == Overwrite::Changed &&
-                                   (wasPutBack(item, facts) || wasChangedInPlace(item, facts, m_run.file())));
+            const bool replaces =
+                isNewer(item.writeTime, facts, m_run) ||
+                (m_overwrite == Overwrite::Changed &&
+                 (wasPutBack(item, facts) || wasChangedInPlace(item, facts, m_archiveWritten, m_run)));
             return replaces ? ZelborYes : ZelborNo;
         }
         return m_overwrite == Overwrite::All ? ZelborYes : m_overwrite == Overwrite::Rename ? ZelborRename : ZelborNo;
@@ -370,6 +380,7 @@ private:
     const OldEntries& m_old;
     const LinksAs m_links;
     Overwrite m_overwrite;
+    const FileTime m_archiveWritten = lastWritten(m_run);
     bool m_wasAsked = false;
     ChangePlan m_plan;
     uint32_t m_taken = 0;                                          // of plan.fresh
