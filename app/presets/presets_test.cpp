@@ -396,8 +396,11 @@ TEST_F(Presets, AFolderIsStoredWhereAFileOrALinkWasButNotTheOtherWayRound) {
     job.files = {"in/", "in/link/"};
     store({job});
     fs::remove(folder / "in/a.txt");
+    fs::create_directory(folder / "in/a.txt");
+    EXPECT_EQ(run("-r:1"), 1);
+    EXPECT_NE(entries().find("in/a.txt\n"), std::string::npos) << "only the archive still has the file";
     write(folder / "in/a.txt/inside", "new");
-    const std::string known = "in/\nin/sub/\nin/sub/c.txt\nin/a.txt/\nin/a.txt/inside\nin/link/c.txt\n";
+    const std::string known = "in/\nin/sub/\nin/sub/c.txt\nin/link/c.txt\nin/a.txt/\nin/a.txt/inside\n";
     for (int night = 0; night < 2; ++night) {
         EXPECT_EQ(run("-r:1"), 0) << printed;
         EXPECT_EQ(entries(), known);

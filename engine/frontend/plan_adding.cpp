@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <ctime>
+#include <filesystem>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -99,6 +100,11 @@ bool wasChangedInPlace(const NewItem& coming, const ArcEntry& there, FileTime ar
     if (!isTouched || coming.size == 0 || !coming.linkTarget.empty() || isOther(coming, there)) return false;
     const bool hasCrc32 = there.crc != 0 && run.file().type == ArchiveTypeCode::Zip;
     return !hasCrc32 || Crc32Of(coming.source, [&run] { return run.cancelledLately(); }) != there.crc;
+}
+
+bool isEmptyFolder(const NewItem& item) {
+    std::error_code unknown;
+    return item.isFolder && (std::filesystem::is_empty(item.source, unknown) || unknown);
 }
 
 // What the entry that goes had, when it had any. A file that takes a link's place is none, and the other way round.
@@ -256,15 +262,17 @@ private:
     }
 
     // A backup has the new state: a file or link that has become a folder goes. The other way round nothing does, since
-    // nobody else may have what was in the folder.
+    // nobody else may have what was in the folder. An empty one may have been made because the file was missing.
     void makeRoomFor(const NewItem& item) {
         std::string_view folder = item.path;
         if (!item.isFolder) folder = FolderOf(folder);
         for (; !folder.empty(); folder = FolderOf(folder)) {
             auto [at, last] = m_places.equal_range(folder);
             while (at != last) {
-                const bool isGone = !isFolder(m_plan.items[at->second]) && !sourceOf(at->second);
-                if (isGone) m_plan.items[at->second] = {};
+                ChangePlan::Item& there = m_plan.items[at->second];
+                const bool isGone = !isFolder(there) && !sourceOf(at->second) &&
+                                    (S_ISLNK(m_old.facts(there.old).mode) || !isEmptyFolder(item));
+                if (isGone) there = {};
                 at = isGone ? m_places.erase(at) : std::next(at);
             }
         }
