@@ -194,8 +194,9 @@ TEST_F(Presets, AnArchiveWithAnOlderTimeGetsNothingTwice) {
     job.format = PresetJobOptions::Lzh;
     job.arcName = folder / "backup.lzh";
     store({job});
-    for (const auto& file : fs::recursive_directory_iterator(folder / "in"))
-        fs::last_write_time(file, fs::file_time_type::clock::now() - std::chrono::hours(24));
+    const auto yesterday = fs::file_time_type::clock::now() - std::chrono::hours(24);
+    for (const auto& file : fs::recursive_directory_iterator(folder / "in")) fs::last_write_time(file, yesterday);
+    fs::last_write_time(folder / "in", yesterday);
     WriteProfileString({"Option", "UserCompressOption"}, "-t1 ");
     EXPECT_EQ(run("-r:1"), 0) << printed;
     EXPECT_EQ(run("-r:1"), 0) << printed;
