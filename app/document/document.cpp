@@ -393,7 +393,10 @@ bool CKAVORODoc::refreshIfChanged(TabData& tab) {
 bool CKAVORODoc::refreshIfChanged(TabData& tab, const FileStamp& now) {
     if (m_operation || tab.isFree() || tab.isSite() || now == tab.stamp) return false;
     const bool listed = refresh(tab);
-    if (!listed) tab.stamp = now;  // told once; looked at again when it changes again
+    if (!listed) {  // told once; looked at again when it changes again
+        tab.stamp = now;
+        tab.listResult = ArcFailed;
+    }
     return listed;
 }
 

@@ -35,7 +35,7 @@ bool IsUnsavedArchive(const std::string& archive) {
 
 bool HasNoOwnPlace(const std::string& archive) {
     return IsOpenedCopy(archive) || IsUnsavedArchive(archive) || LiesInWorkFolder("copy", archive) ||
-           IsLentForDrag(archive);
+           IsLentFile(archive);
 }
 
 std::string BringToOwnPlace(const ArcFile& archive, BringFile* bring) {

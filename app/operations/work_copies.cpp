@@ -47,7 +47,9 @@ const OpenedItem* findOpened(const TabData& tab, uint32_t entry, const std::stri
     for (auto item = tab.openedItems.rbegin(); item != tab.openedItems.rend(); ++item) {
         if (item->entry != path || !IsThere(item->file)) continue;
         const bool isFound = entries.findNamed(NameOfEntry(path, item->packed, item->archive)) == entry;
-        const bool isSameEntry = item->archive == tab.stamp || (isFound && item->packed.crc && entries[entry].crc);
+        // Each listing counts as another state of a site. Whether it still has what was copied, it is asked itself.
+        const bool isSameState = tab.isSite() ? item->archive != FileStamp{} : item->archive == tab.stamp;
+        const bool isSameEntry = isSameState || (isFound && item->packed.crc && entries[entry].crc);
         const bool isAsPacked = isSameEntry && !item->isRefused && item->way == OpenedItem::Opened;
         if ((isOnly || isFound) && (item->isEdited() || isAsPacked)) return &*item;
     }
@@ -411,6 +413,10 @@ std::vector<std::string> OpenedCopies(CKAVORODoc& document, const std::vector<ui
         if (!IsThere(copies[i])) copies[i].clear();
     }
     return copies;
+}
+
+void GiveUpCopies(TabData& tab) {
+    for (OpenedItem& item : tab.openedItems) item.archive = {};
 }
 
 bool IsCopyOf(const OpenedItem& item, const ArcName& name, const TabData& tab) {
