@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QComboBox>
+#include <QCompleter>
 #include <QInputMethod>
 #include <QInputMethodEvent>
 #include <QLineEdit>
@@ -16,7 +17,13 @@ namespace {
 void doWithoutCompletions(QObject* receiver) {
     const auto* const box = qobject_cast<QComboBox*>(receiver);
     auto* const field = box ? box->lineEdit() : qobject_cast<QLineEdit*>(receiver);
-    if (field) field->setCompleter(nullptr);
+    QCompleter* const completer = field ? field->completer() : nullptr;
+    if (!completer) return;
+    // Its list may be the one that has got this event and handed it on: it has to outlive that.
+    const bool isOwn = completer->parent() == field;
+    if (isOwn) completer->setParent(nullptr);
+    field->setCompleter(nullptr);
+    if (isOwn) completer->deleteLater();
 }
 
 class Compositions : public QObject {

@@ -84,3 +84,20 @@ TEST(Compositions, AreNotCompletedFromOtherNames) {
         EXPECT_EQ("原", name.currentText());
     }
 }
+
+TEST(Compositions, MayBeginWhileAListOfNamesIsOpen) {
+    KeepCompositionsInPlace();
+    QComboBox name;
+    name.setEditable(true);
+    name.addItems({"a1.zip", "a2.zip"});
+    name.completer()->setCompletionMode(QCompleter::PopupCompletion);
+    name.show();
+    name.setEditText("a");
+    name.completer()->setCompletionPrefix("a");
+    name.completer()->complete();
+    const QPointer<QWidget> list = name.completer()->popup();
+    ASSERT_TRUE(list->isVisible());
+    compose(*list, "げん");  // which hands it on to the field
+    EXPECT_FALSE(list && list->isVisible());
+    EXPECT_FALSE(name.completer());
+}
