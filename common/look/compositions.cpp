@@ -1,7 +1,7 @@
 #include "common/look/compositions.h"
 
 #include <QApplication>
-#include <QCompleter>
+#include <QComboBox>
 #include <QInputMethod>
 #include <QInputMethodEvent>
 #include <QLineEdit>
@@ -10,12 +10,13 @@
 
 namespace {
 
-// A list that opens beneath the field takes the input method away from it: the next word began with a letter as it was
-// typed, or without its first syllable.
-void doWithoutList(QObject* receiver) {
-    auto* const field = qobject_cast<QLineEdit*>(receiver);
-    const QCompleter* const completer = field ? field->completer() : nullptr;
-    if (completer && completer->completionMode() != QCompleter::InlineCompletion) field->setCompleter(nullptr);
+// What is offered for completion comes too late for the user to see it, when the key or click that ends the composition
+// also ends the name: another archive's name counted. And a list that opens beneath the field takes the input method
+// away from it: the next word lost its first syllable, or began with a Latin letter.
+void doWithoutCompletions(QObject* receiver) {
+    const auto* const box = qobject_cast<QComboBox*>(receiver);
+    auto* const field = box ? box->lineEdit() : qobject_cast<QLineEdit*>(receiver);
+    if (field) field->setCompleter(nullptr);
 }
 
 class Compositions : public QObject {
@@ -31,7 +32,7 @@ private:
         const bool isOnlyRead = receiver->property("readOnly").toBool();
         if (!isQuestion) {
             const auto& input = *static_cast<QInputMethodEvent*>(event);
-            if (!input.preeditString().isEmpty()) doWithoutList(receiver);
+            if (!input.preeditString().isEmpty()) doWithoutCompletions(receiver);
             return isSecond(input) || isOnlyRead;
         }
         if (isOnlyRead) static_cast<QInputMethodQueryEvent*>(event)->setValue(Qt::ImEnabled, false);

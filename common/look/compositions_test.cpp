@@ -4,9 +4,11 @@
 
 #include <QAbstractItemView>
 #include <QApplication>
+#include <QComboBox>
 #include <QCompleter>
 #include <QInputMethodEvent>
 #include <QLineEdit>
+#include <QPointer>
 
 #include "common/look/controls.h"
 
@@ -64,14 +66,21 @@ TEST(Compositions, DoNotChangeWhatIsOnlyRead) {
     EXPECT_TRUE(takesCompositions(written));
 }
 
-TEST(Compositions, AreNotInterruptedByAListOfNames) {
+TEST(Compositions, AreNotCompletedFromOtherNames) {
     KeepCompositionsInPlace();
-    QCompleter names(QStringList{"原稿1.zip", "原稿2.zip"});
-    QLineEdit field;
-    field.setCompleter(&names);
-    field.show();
-    compose(field, "げんこう");
-    commit(field, "原稿");
-    EXPECT_FALSE(names.popup()->isVisible());
-    EXPECT_EQ("原稿", field.text());
+    for (const auto mode : {QCompleter::PopupCompletion, QCompleter::InlineCompletion}) {
+        QComboBox name;
+        name.setEditable(true);
+        name.addItems({"原稿1.zip", "原稿2.zip"});
+        name.clearEditText();
+        name.completer()->setCompletionMode(mode);
+        const QPointer<QWidget> list = name.completer()->popup();
+        name.show();
+        QApplication::setActiveWindow(&name);
+        name.setFocus();
+        compose(name, "げん");
+        commit(name, "原");
+        EXPECT_FALSE(list && list->isVisible());
+        EXPECT_EQ("原", name.currentText());
+    }
 }

@@ -2,7 +2,8 @@
 
 /* The engine's exports. Other hosts use the C functions and records alone; all text is UTF-8 unless it is char16_t.
    Only one archive is open and one command runs at a time. A callback may read archives meanwhile, but not change the
-   one that is being changed: that would wait for itself. */
+   one that is being changed: that would wait for itself. A process that was forked while another thread ran a command
+   must not call the engine: it could wait for that thread, which it does not have. */
 
 #include <stddef.h>
 #include <stdint.h>

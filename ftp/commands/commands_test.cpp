@@ -1,7 +1,9 @@
 #include "ftp/commands/commands.h"
 
+#include <fcntl.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sys/file.h>
 #include <sys/wait.h>
 #include <csignal>
 #include "common/archives/ftp.h"
@@ -93,6 +95,20 @@ protected:
         SiteProgress progress;
         notes = {};
         return UploadFile(site, folder / "source", server->path(name), old, {TransferRules::stored(), progress}, notes);
+    }
+
+    // In the middle of its upload, of which `sent` tells how much has arrived. Another connection disturbs it before.
+    void killWriter(pid_t writer, const std::function<uintmax_t()>& sent) {
+        const auto waitForMore = [&](uintmax_t size) {
+            while (sent() <= size && waitpid(writer, nullptr, WNOHANG) == 0) usleep(1000);
+            return sent();
+        };
+        const uintmax_t begun = waitForMore(10'000);
+        EXPECT_EQ(connect().line(), "");
+        EXPECT_GT(waitForMore(begun), begun);
+        site.disconnect();
+        kill(writer, SIGKILL);
+        waitpid(writer, nullptr, 0);
     }
 
     Names listed(const std::string& path) {
@@ -707,13 +723,18 @@ TEST_F(Sites, AHalfNewFileGoesAlsoWhereTheServerTellsItsOwnTime) {
     }
 }
 
-TEST_F(Sites, WhatAnotherWindowNotesWhileOldRemainsGoIsNotForgotten) {
+TEST_F(Sites, WhatOthersNoteOrHaveSentWhileOldRemainsGoStays) {
     start("pyftpdlib");
-    for (const char* name : {"first.part", "second.part", "there"}) server->put(name, "half");
-    ChangeRemains(server->login, [&](auto& remains) {
-        remains = {{.path = server->path("first.part")}, {.path = server->path("second.part")}};
-    });
+    for (const char* name : {"away.part", "first.part", "second.part", "sent.part", "there"}) server->put(name, "half");
+    Descriptor sending(open((folder / "sending").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    EXPECT_EQ(flock(sending.get(), LOCK_EX), 0);
     const Remain noted{.path = server->path("third.part")};
+    // By a machine that has the same settings and a cache of its own.
+    const Remain away{.path = server->path("away.part"), .former = "/disk/kavoro/work/abc-another/upload-1/sending"};
+    const Remain sent{.path = server->path("sent.part"), .former = folder / "sending"};
+    ChangeRemains(server->login, [&](auto& remains) {
+        remains = {away, {.path = server->path("first.part")}, {.path = server->path("second.part")}, sent};
+    });
     struct Other : SiteUser {
         bool cancelled() override {  // asked while the second one is being removed, too
             if (const auto now = look) now();
@@ -724,11 +745,16 @@ TEST_F(Sites, WhatAnotherWindowNotesWhileOldRemainsGoIsNotForgotten) {
     other.look = [&] {
         if (fs::exists(server->folder / "first.part")) return;
         other.look = {};  // once
-        ChangeRemains(server->login, [&](auto& remains) { remains.push_back(noted); });
+        ChangeRemains(server->login, [&](auto& remains) {
+            std::erase(remains, sent);
+            remains.push_back(noted);
+        });
+        fs::remove(folder / "sending");
+        sending.reset();
     };
     EXPECT_EQ(site.begin(server->login, other).line(), "");
-    EXPECT_EQ(server->names(), Names{"there"});
-    EXPECT_EQ(StoredRemains(server->login), std::vector{noted});
+    EXPECT_EQ(server->names(), (Names{"away.part", "sent.part", "there"}));
+    EXPECT_EQ(StoredRemains(server->login), (std::vector{away, noted}));
 }
 
 TEST_F(Sites, WhatABrokenLineLeavesOfAReplacedFileIsPutInOrder) {
@@ -799,19 +825,21 @@ TEST_F(Sites, AKilledProgramsHalfPageGetsBackWhatItHeldButNoLivingOnes) {
     server->put("page.html", "old");
     const pid_t writer = fork();  // before the settings are opened, since their connection must not cross a fork
     if (writer == 0) _exit(upload("page.html", noise(50'000'000)) ? 1 : 0);
-    const auto waitForMore = [&](uintmax_t size) {
-        while (fs::file_size(page) <= size && waitpid(writer, nullptr, WNOHANG) == 0) usleep(1000);
-        return fs::file_size(page);
-    };
-    const uintmax_t begun = waitForMore(10'000);
-    EXPECT_EQ(connect().line(), "");
-    EXPECT_GT(waitForMore(begun), begun);
-    site.disconnect();
-    kill(writer, SIGKILL);
-    waitpid(writer, nullptr, 0);
+    killWriter(writer, [&] { return fs::file_size(page); });
     EXPECT_EQ(connect().line(), "");
     EXPECT_EQ(read(page).substr(0, 10), "old");
     EXPECT_FALSE(hasRescuedFiles());
+}
+
+TEST_F(Sites, AKilledProgramsHalfNewFileGoesWithTheNextConnectionButNoLivingOnes) {
+    server.emplace("pyftpdlib", Names{"slow"});
+    server->put("folder/there", "");
+    const pid_t writer = fork();  // before the settings are opened
+    if (writer == 0) _exit(upload("folder/film", noise(50'000'000)) ? 1 : 0);
+    killWriter(writer, [&] { return fs::file_size(server->folder / "folder" / server->names("folder").front()); });
+    EXPECT_EQ(server->names("folder").size(), 2u);
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(server->names("folder"), Names{"there"});
 }
 
 TEST_F(Sites, AKilledProgramsHalfPageBehindALinkGetsBackWhatItHeld) {
@@ -1104,12 +1132,14 @@ TEST_F(Sites, LockedKeysOfPuttyAndOpenSshLogIn) {
 }
 
 TEST_F(Sites, AServerThatWantsAPasswordBesideTheKeyNeverGetsThePassphrase) {
-    start("sshd", {"AuthenticationMethods publickey,password"});
-    EXPECT_EQ(connect().code, SiteError::WrongPassword);
-    std::error_code reason;
-    RunConsoleTool({"ssh-keygen", "-q", "-p", "-N", "open sesame", "-f", server->login.keyFile}, {}, reason);
-    server->login.password = "open sesame";
-    EXPECT_EQ(connect().code, SiteError::LoginFailed);
+    for (const char* order : {"publickey,password", "password,publickey"}) {
+        start("sshd", {std::string("AuthenticationMethods ") + order});
+        EXPECT_EQ(connect().code, SiteError::WrongPassword) << order;
+        std::error_code reason;
+        RunConsoleTool({"ssh-keygen", "-q", "-p", "-N", "open sesame", "-f", server->login.keyFile}, {}, reason);
+        server->login.password = "open sesame";
+        EXPECT_EQ(connect().code, SiteError::LoginFailed) << order;
+    }
 }
 
 TEST_F(Sites, WithoutAKeyFileTheAgentLogsIn) {

@@ -126,7 +126,9 @@ class Menu:
         library.KavoroMenuRun(self.handle, index, paths, len(paths), 0 if HOST == "Thunarx" else held_keys())
 
     def host_item(self, index, item):
-        name = f"Kavoro::item{index}"
+        # Nemo remembers the menu before by names, and leaves out an item whose name belonged to another kind there.
+        kind = "menu" if item.is_menu else "item" if item.text else "separator"
+        name = f"Kavoro::{kind}{index}"
         if not item.text:
             return host.MenuItem.new_separator(name) if HOST == "Nemo" else None
         made = host.MenuItem(name=name, label=("✓ " if item.checked == 1 else "") + label_of(item.text))
