@@ -42,6 +42,11 @@ QPixmap pictureOf(const TabData& tab, const std::vector<uint32_t>& entries, cons
     return DragPicture(source, icon, text);
 }
 
+// A site's failure that names no item is one of the connection, which tells how many items it has left out.
+bool hasLostConnection(const ArcResult& result) {
+    return std::ranges::any_of(result.failures, [](const ArcFailure& failure) { return failure.path.empty(); });
+}
+
 // Another program may ask only after the drop whether to copy or to move, and does it at its own pace. The originals
 // are offered for deletion once none of the files is left where it got them: those that were taken out, and not what
 // has come into their place since then.
@@ -110,6 +115,7 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
         else if (data)  // else a question has ended the drag
             data->setFiles(folder->files);
         folder->isWhole = running.result.code == ArcDone;
+        folder->isCutShort = source->isSite() && hasLostConnection(running.result);
         return folder->lend();
     };
     DragRun drag{source, data, pictureOf(tab, entries, *source), takeOut, [&document] { document.cancelOperation(); }};
@@ -122,7 +128,7 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
         BringToPlace(source, end.place, *folder);
     } else if (end.isInterrupted) {
         KeepForNextDrag(*source, folder, Outcome::Interrupted);
-        AppMessageBox(folder->isWhole ? readyText : partlyReadyText, Box::Information, source);
+        if (!folder->isCutShort) AppMessageBox(folder->isWhole ? readyText : partlyReadyText, Box::Information, source);
     } else if (end.wantsMove && end.action != Qt::IgnoreAction && folder->isWhole && !isAll && isWritable(tab) &&
                !tab.isSite()) {
         deleteWhenTaken(document, source->window(), transfer.archive, EachEntryOf(*listing, transfer.entries),

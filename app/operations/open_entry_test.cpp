@@ -186,6 +186,14 @@ TEST_F(Opening, TheNextDragOfTheSameEntriesFindsItsFilesUnlessSomebodyUsedThem) 
     KeepForNextDrag(source, first, Outcome::Interrupted);
     fs::remove(file);
     EXPECT_NE(next("run.sh"), first) << "moved away";
+    const auto part = next("run.sh");
+    const std::string half = part->path + "/run.sh";
+    std::ofstream(half) << "#!/bin/sh";
+    part->files = {half};
+    LaidFolder(part->path).note({}, LaidFolder::Contents::Plain, trouble);
+    part->isCutShort = true;
+    KeepForNextDrag(source, part, Outcome::Interrupted);
+    EXPECT_NE(next("run.sh"), part) << "the rest of a site's folder is still to come";
 }
 
 TEST_F(Opening, WhatSomebodyHasSavedAmongTheFilesOfADragOutlastsIt) {

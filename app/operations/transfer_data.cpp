@@ -109,7 +109,7 @@ void KeepForNextDrag(QObject& source, const std::shared_ptr<TransferFolder>& fol
     // Under Wayland the drop may just have been in time, and the files are being copied.
     const bool mayBeInUse = outcome == Outcome::Interrupted && IsWayland();
     if (!mayBeInUse) folder->isLent = folder->wasLent;
-    source.setProperty(keptFolder, QVariant::fromValue(folder));
+    if (!folder->isCutShort) source.setProperty(keptFolder, QVariant::fromValue(folder));
 }
 
 TransferData::TransferData(Transfer transfer, std::vector<std::string> files,

@@ -26,6 +26,7 @@ public:
     std::string entries;             // which ones a drag takes out here
     std::vector<std::string> files;  // what could be taken out and is here
     bool isWhole = false;            // and that was everything
+    bool isCutShort = false;         // by a site's connection: another try may bring the rest
     bool isLent = false;             // another program got the files
     bool wasLent = false;            // in an earlier drag
 
@@ -35,6 +36,7 @@ public:
 // For a drag that begins at `source`. The next drag of the same entries finds the files there, if they are still as
 // they were made: after a question, or when the other program had stopped waiting for them, the user drags once more.
 // Files that somebody took are not kept for it. A letter may hold their names, and a file manager would move them away.
+// What was cut short is not kept either, so that the next drag fetches everything.
 std::shared_ptr<TransferFolder> FolderForDrag(QObject& source, TabData& tab, const std::vector<ArcName>& entries,
                                               std::error_code& reason);
 enum class Outcome { Interrupted, Refused };
