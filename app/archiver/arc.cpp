@@ -151,7 +151,7 @@ int CArc::ReadArchiveList(ArcFile& file, ArcOperation& operation, std::shared_pt
     }
     result.code = code;
     operation.result = std::move(result);
-    return code;
+    return code == ArcSomeFailed ? ArcDone : code;  // what can be listed is there
 }
 
 std::string CArc::RunListCommand(const ArcFile& file, ArcOperation& operation) {

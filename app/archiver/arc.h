@@ -56,8 +56,8 @@ public:
     // The only way to the engine. Questions and failures have been shown when it returns.
     ArcResult Command(const ArcCommand& command, ArcOperation& operation);
     // Which of the sources stand whole in the finished archive, in `folder` there. Only what is not among the failures
-    // may be deleted; these carry the names as the sources have them, and the user is told them. Not of an archive that
-    // was not written just now: where it takes no more files, its data are decoded, whatever its checksums say.
+    // may be deleted; these carry the names as the sources have them, and the user is told them, unless the archive was
+    // there before and takes no more files. Without `isNew` it had some of them before: its data are tested, too.
     ArcResult VerifyStored(const ArcFile& file, const ArcSources& sources, const std::string& folder,
                            ArcOperation& operation, bool isNew = true);
     ArcResult RepairZip(const ArcFile& file, ArcOperation& operation);  // also CAB and RAR; 12: nothing to repair

@@ -58,6 +58,14 @@ ArcResult callLibrary(CMyFtp& site, const ArcCommand& command, ArcOperation& ope
     return result;
 }
 
+// What the user has typed for a copy of the site serves its next command, too.
+void keepLogin(const CMyFtp& asked) {
+    if (CMyFtp* open = FindOpenSite(asked.path())) {
+        open->user = asked.user;
+        open->password = asked.password;
+    }
+}
+
 void tellFailures(char letter, const ArcResult& result) {
     const std::string text = FtpFailureText(letter, result);
     if (!text.empty()) AppMessageBox(ToQString(text), Box::Warning);
@@ -208,16 +216,19 @@ bool IsSiteFolderListed(const std::string& site, const std::string& folder) {
     return listing != listings().end() && listing->second.folders.contains(folder);
 }
 
-std::map<std::string, ArcEntry> LookIntoSiteFolder(const std::string& site, const std::string& folder,
-                                                   ArcOperation& operation) {
-    std::vector<ListedItem> items;
+bool LookIntoSiteFolder(const std::string& site, const std::string& folder, ArcOperation& operation,
+                        SiteFolder& entries) {
     CMyFtp* const open = siteOf(site);
-    if (!open) return {};
+    if (!open) return false;
     CMyFtp asked = *open;  // its tab may be closed meanwhile
-    fetchFolder(asked, folder, operation, items);
-    std::map<std::string, ArcEntry> entries;
+    std::vector<ListedItem> items;
+    operation.result = fetchFolder(asked, folder, operation, items);
+    keepLogin(asked);
+    const int code = operation.result.code;
+    const bool isKnown = code == ArcDone || code == ArcSomeFailed || code == ArcNoSuchFile;
+    if (!isKnown) tellFailures('l', operation.result);
     for (ListedItem& item : items) entries.emplace(std::move(item.name), item.facts);
-    return entries;
+    return isKnown;
 }
 
 std::string ShownSiteFolder(const std::string& site) {
@@ -238,10 +249,7 @@ ArcResult RunSiteCommand(const ArcCommand& command, ArcOperation& operation) {
     const bool uploads = command.letter == 'a';
     const ArcResult result = uploads ? GetArc().FtpUpload(site, command, operation)
                                      : callLibrary(site, command, operation, LoadFtpAddOn()->run);
-    if (CMyFtp* open = FindOpenSite(command.archive)) {
-        open->user = site.user;
-        open->password = site.password;
-    }
+    keepLogin(site);
     const bool hasReport = command.letter == 't' && !result.log.empty();  // whoever compares shows it
     if (!uploads && !hasReport) tellFailures(command.letter, result);
     return result;

@@ -14,10 +14,11 @@
 int ReadSiteList(ArcFile& file, ArcOperation& operation, std::shared_ptr<ArcEntryMap>& entries);
 void MarkSiteFolder(const std::string& site, const std::string& folder);
 bool IsSiteFolderListed(const std::string& site, const std::string& folder);
-// What is in the folder at this moment, by name, without a change to what the site's tab shows. Nothing when the site
-// cannot be asked.
-std::map<std::string, ArcEntry> LookIntoSiteFolder(const std::string& site, const std::string& folder,
-                                                   ArcOperation& operation);
+// What is in the folder at this moment, by name, without a change to what the site's tab shows. False when the site
+// does not answer: the user has been told, unless he has stopped it.
+using SiteFolder = std::map<std::string, ArcEntry>;
+bool LookIntoSiteFolder(const std::string& site, const std::string& folder, ArcOperation& operation,
+                        SiteFolder& entries);
 
 // The folder that the site's tab shows. A listing moves it upwards when it is gone.
 std::string ShownSiteFolder(const std::string& site);

@@ -44,7 +44,7 @@ struct TabData : ArcFile, std::enable_shared_from_this<TabData> {
     // listing: arrives whole
     std::shared_ptr<ArcEntryMap> entries = std::make_shared<ArcEntryMap>();
     ListTotals totals{};
-    int listResult = 0;
+    int listResult = 0;  // of the last attempt: ArcDone, or the list may lack entries
     // place
     std::string currentFolder;  // "/"-separated, empty at the top
     ArcName selectAfterLoad;

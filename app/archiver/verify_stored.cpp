@@ -2,6 +2,8 @@
 #include <filesystem>
 #include <iterator>
 #include <map>
+#include <set>
+#include <utility>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/messages.h"
@@ -23,11 +25,19 @@ namespace {
 class Verification {
 public:
     Verification(const ArcEntryMap& entries, const ArcSources& sources, const std::string& folder, bool hasCrc32,
-                 const std::atomic<bool>& cancel)
-        : m_entries(entries), m_sources(sources), m_folder(folder), m_hasCrc32(hasCrc32), m_cancel(cancel) {
+                 bool isNew, const std::atomic<bool>& cancel)
+        : m_entries(entries),
+          m_sources(sources),
+          m_folder(folder),
+          m_hasCrc32(hasCrc32),
+          m_isNew(isNew),
+          m_cancel(cancel) {
         for (const ArcRenamed& one : sources.renamed)
             m_renamed.emplace(fs::path(one.source).lexically_normal(), one.path);
     }
+
+    // The archive keeps no name of its one file and calls it after itself.
+    void takeOnlyEntry() { m_renamed.emplace(sourceOf(m_sources.names.front()).lexically_normal(), m_entries.path(0)); }
 
     // What has no checksum in the archive has to be decoded and compared.
     void compare(std::vector<ArcFailure>& missing) {
@@ -36,6 +46,19 @@ public:
             const StoredState state = stateOf(name);
             if (state == StoredState::Undecided) m_undecided.push_back(name);
             if (state == StoredState::Missing) missing.push_back(notStored(name));
+            if (state == StoredState::Stored && !m_isNew && m_entries[entryOf(name)].size > 0) m_equal.push_back(name);
+        }
+    }
+
+    // What the test of `namesToTest` has found. Where it doesn't say which of them are damaged, all may be.
+    void takeTest(const ArcResult& test, std::vector<ArcFailure>& missing) const {
+        if (test.code == ArcDone) return;
+        std::set<std::string> damaged;
+        for (const ArcFailure& failure : test.failures) damaged.insert(failure.path);
+        const auto isDamaged = [&](const ArcName& name) { return damaged.contains(m_entries.path(entryOf(name))); };
+        const auto named = static_cast<size_t>(std::ranges::count_if(m_equal, isDamaged));
+        for (const ArcName& name : m_equal) {
+            if (named == 0 || named < damaged.size() || isDamaged(name)) missing.push_back({name.path, DamagedText});
         }
     }
 
@@ -48,15 +71,20 @@ public:
         }
     }
 
-    std::vector<ArcName> namesToDecode() const {
-        std::vector<ArcName> names;
-        for (const ArcName& name : m_undecided) names.push_back(m_entries.nameOf(entryOf(name)));
-        return names;
-    }
+    std::vector<ArcName> namesToDecode() const { return entriesOf(m_undecided); }
+    std::vector<ArcName> namesToTest() const { return entriesOf(m_equal); }
 
     static ArcFailure notStored(const ArcName& name) { return {name.path, NotStoredText}; }
 
 private:
+    static constexpr const char* DamagedText = "書庫の中のデータが壊れているため、元のファイルを残しました。";
+
+    std::vector<ArcName> entriesOf(const std::vector<ArcName>& sources) const {
+        std::vector<ArcName> names;
+        for (const ArcName& name : sources) names.push_back(m_entries.nameOf(entryOf(name)));
+        return names;
+    }
+
     fs::path sourceOf(const ArcName& name) const { return fs::path(m_sources.baseFolder) / name.path; }
 
     uint32_t entryOf(const ArcName& name) const {
@@ -82,10 +110,14 @@ private:
     const ArcSources& m_sources;
     const std::string& m_folder;
     const bool m_hasCrc32;  // that can be relied on; LZH keeps a checksum of 16 bits
+    const bool m_isNew;     // else checksums only tell what the data should be, not what has become of them
     const std::atomic<bool>& m_cancel;
     std::vector<ArcName> m_undecided;
+    std::vector<ArcName> m_equal;               // by their checksums, in an archive that had some of them before
     std::map<fs::path, std::string> m_renamed;  // entries by their sources
 };
+
+constexpr std::string_view UnpackedView = "--unpacked";
 
 // A tar archive may have been packed as it is, "a.tar" into "a.tar.gz".
 bool mayBeInnerTar(const ArcFile& file, const ArcSources& sources) {
@@ -93,10 +125,16 @@ bool mayBeInnerTar(const ArcFile& file, const ArcSources& sources) {
            EqualNoCase(fs::path(sources.names.front().path).extension().string(), ".tar");
 }
 
+bool isNameless(const ArcFile& archive, const ArcSources& sources, const ArcEntryMap& entries, bool isUnpacked) {
+    const bool isOneFile = archive.type == ArchiveTypeCode::Tar && (isUnpacked || isSingleStream(archive.tarKind));
+    const bool hasName = archive.tarKind == TarArchiveKind::Gz || archive.tarKind == TarArchiveKind::TarGz;
+    return isOneFile && !hasName && entries.size() == 1 && sources.names.size() == 1;
+}
+
 // `view`: what of a packed tar archive counts as its contents.
 ArcResult compareWith(const ArcFile& file, const ArcSources& sources, const std::string& folder,
-                      ArcOperation& operation, bool isNew, const char* view) {
-    const std::vector<std::string> everything{"--all", view};  // whatever the settings hide
+                      ArcOperation& operation, bool isNew, std::string_view view) {
+    const std::vector<std::string> everything{"--all", std::string(view)};  // whatever the settings hide
     ArcResult result;
     std::shared_ptr<ArcEntryMap> entries;
     ArcFile now = file;
@@ -109,7 +147,8 @@ ArcResult compareWith(const ArcFile& file, const ArcSources& sources, const std:
     }
     // What has become of the data of an archive that may have been there for long only decoding tells.
     const bool hasCrc32 = now.type != ArchiveTypeCode::Lzh && (isNew || isWritable(now.type));
-    Verification verification(*entries, sources, folder, hasCrc32, operation.cancel);
+    Verification verification(*entries, sources, folder, hasCrc32, isNew, operation.cancel);
+    if (isNameless(now, sources, *entries, view == UnpackedView)) verification.takeOnlyEntry();
     RunOnWorker(
         [&] {
             std::error_code reason;
@@ -121,6 +160,13 @@ ArcResult compareWith(const ArcFile& file, const ArcSources& sources, const std:
             for (const ArcName& name : sources.names) result.failures.push_back(Verification::notStored(name));
         },
         &operation.cancel);
+    ArcCommand test = GetArc().MakeCommand(OperationKind::Test, now);
+    test.names = verification.namesToTest();
+    if (!test.names.empty() && !operation.cancel) {
+        const OperationKind kind = std::exchange(operation.kind, OperationKind::Test);  // told with the other failures
+        verification.takeTest(GetArc().Command(test, operation), result.failures);
+        operation.kind = kind;
+    }
     ArcCommand decode = GetArc().MakeCommand(OperationKind::ToWorkFolder, now);
     decode.names = verification.namesToDecode();
     std::ranges::copy(everything, std::back_inserter(decode.switches));
@@ -146,10 +192,11 @@ ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, con
                              ArcOperation& operation, bool isNew) {
     if (file.type == ArchiveTypeCode::Ftp) return VerifyUploaded(file, sources, folder, operation);
     if (mayBeInnerTar(file, sources)) {
-        ArcResult result = compareWith(file, sources, folder, operation, isNew, "--unpacked");
+        ArcResult result = compareWith(file, sources, folder, operation, isNew, UnpackedView);
         if (result.code == ArcDone || operation.cancel) return result;
     }
     ArcResult result = compareWith(file, sources, folder, operation, isNew, "--inside");
-    if (isNew && result.code == ArcSomeFailed) TellFailures(MakeCommand(OperationKind::Test, file), result);
+    const bool isTold = !isNew && !isWritable(file.type);  // that such an archive cannot be changed
+    if (!isTold && result.code == ArcSomeFailed) TellFailures(MakeCommand(OperationKind::Test, file), result);
     return result;
 }

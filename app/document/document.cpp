@@ -11,6 +11,7 @@
 #include <span>
 
 #include "app/archiver/arc.h"
+#include "app/archiver/messages.h"
 #include "app/archiver/site_commands.h"
 #include "app/core/look_up.h"
 #include "app/core/volumes.h"
@@ -226,11 +227,20 @@ bool CKAVORODoc::letGo(TabData& tab) {
         }
         if (!askAboutUnsaved(*one)) return false;
     }
-    if (!tab.workFolder.empty() && !(detachInnerArchives(tab.workFolder) && detachInOtherWindows(tab))) {
+    // Those whose entries have come from other archives lie in the work folders of these.
+    const auto detach = [this](const auto& inner) {
+        return detachInnerArchives(std::filesystem::path(inner->path).parent_path());
+    };
+    const bool hasFolder = !tab.workFolder.empty();
+    if ((hasFolder && !(detachInnerArchives(tab.workFolder) && detachInOtherWindows(tab))) ||
+        !std::ranges::all_of(InnerTabs(*this, tab), detach)) {
         AppMessageBox(Str::ArchiverBusy, Box::Warning);
         return false;
     }
     const std::string folder = tab.workFolder;
+    for (const auto& other : m_tabs) {  // those that belong to another archive by now
+        if (!folder.empty() && IsBelow(other->path, folder)) LendArchive(other->path);
+    }
     m_closedCopies.leave(tab);
     // What editors have of entries that moved to other archives stays for those.
     const auto isBelow = [&](const OpenedItem& item) { return IsBelow(item.file, folder); };
@@ -241,10 +251,15 @@ bool CKAVORODoc::letGo(TabData& tab) {
 }
 
 bool CKAVORODoc::detachInnerArchives(const std::string& folder) {
+    const auto owner = std::ranges::find(m_tabs, folder, &TabData::workFolder);
+    // One whose entry has moved to another archive since it was opened stays with that.
+    const auto isInner = [&](const TabData& tab) {
+        return IsBelow(tab.path, folder) && (owner == m_tabs.end() || ParentTab(*this, tab) == owner->get());
+    };
     const TabData* const worked = m_operation ? m_operation->tab : nullptr;
-    if (worked && worked != m_released && IsBelow(worked->path, folder)) return false;
+    if (worked && worked != m_released && isInner(*worked)) return false;
     for (const auto& tab : m_tabs) {
-        if (!IsBelow(tab->path, folder)) continue;
+        if (!isInner(*tab)) continue;
         const std::string own = BringToOwnPlace(*tab, LaidFolder::around(tab->path).isLent() ? copyOut : moveOut);
         if (own.empty()) continue;  // the window tells that the file is gone when the tab is shown
         GetArc().ForgetArchive(tab->path);
@@ -378,7 +393,10 @@ bool CKAVORODoc::refreshIfChanged(TabData& tab) {
 bool CKAVORODoc::refreshIfChanged(TabData& tab, const FileStamp& now) {
     if (m_operation || tab.isFree() || tab.isSite() || now == tab.stamp) return false;
     const bool listed = refresh(tab);
-    if (!listed) tab.stamp = now;  // told once; looked at again when it changes again
+    if (!listed) {  // told once; looked at again when it changes again
+        tab.stamp = now;
+        tab.listResult = ArcFailed;
+    }
     return listed;
 }
 
@@ -439,6 +457,8 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
     if (tab.isSite() && file.path == tab.path) SyncFtpRemoteDir(tab.path, shown);
     const int code = GetArc().ReadArchiveList(file, running, entries);
     const bool replaces = file.path != tab.path;
+    // Once: the user knows when the list is read again.
+    if (replaces && entries && running.result.code == ArcSomeFailed) TellDamaged(file.path, running.result.failures);
     if (entries && !replaces) emit listingComes(&tab);
     // The old archive goes only now that there is something to take its place.
     if (!entries || (replaces && !letGo(tab))) {

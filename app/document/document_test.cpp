@@ -121,6 +121,7 @@ TEST(Document, NoArchiveIsShownInAWorkFolder) {
     EXPECT_EQ(WithShownPaths(document, "a " + inner.path + ", " + inner.path + ": sound"),
               "a /data/outer.zip/docs/middle.7z/inner.lzh, /data/outer.zip/docs/middle.7z/inner.lzh: sound");
     outer.workFolder.clear();  // as if another window had opened it
+    outer.openedItems.clear();
     EXPECT_EQ(ShownPath(document, inner), "middle.7z/inner.lzh");
     EXPECT_EQ(ShownPath(document, newArchive(document)), "無題");
 }

@@ -35,7 +35,7 @@ bool IsUnsavedArchive(const std::string& archive) {
 
 bool HasNoOwnPlace(const std::string& archive) {
     return IsOpenedCopy(archive) || IsUnsavedArchive(archive) || LiesInWorkFolder("copy", archive) ||
-           IsLentForDrag(archive);
+           IsLentFile(archive);
 }
 
 std::string BringToOwnPlace(const ArcFile& archive, BringFile* bring) {
@@ -65,6 +65,11 @@ std::string FillNewArchiveName(ArchiveTypeCode type, std::error_code& reason) {
 }
 
 const TabData* ParentTab(const CKAVORODoc& document, const TabData& tab) {
+    if (!IsWorkCopy(tab.path)) return nullptr;
+    for (const auto& other : document.tabs()) {  // its entry may have moved to another archive since it was opened
+        if (std::ranges::find(other->openedItems, tab.path, &OpenedItem::file) != other->openedItems.end())
+            return other.get();
+    }
     for (const auto& other : document.tabs()) {
         if (!other->workFolder.empty() && IsBelow(tab.path, other->workFolder)) return other.get();
     }

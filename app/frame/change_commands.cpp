@@ -20,6 +20,7 @@
 #include "app/operations/new_item.h"
 #include "app/operations/save_as.h"
 #include "app/operations/take_transfer.h"
+#include "app/operations/work_copies.h"
 #include "app/operations/write_back.h"
 #include "app/operations/zip_encryption.h"
 #include "app/tools/split/split_dialog.h"
@@ -166,6 +167,7 @@ void BindChangeCommands(CMainFrame& window) {
         const bool mayBeLost = !tab.isSite() && document.lookAtFile(tab) == FileStamp{};
         if (mayBeLost && !IsThere(tab.path)) return CloseLostArchives(window);
         WriteBackOpenedItems(document, tab);
+        if (tab.isSite()) GiveUpCopies(tab);
         document.refresh(tab);
     });
 

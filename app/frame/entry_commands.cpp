@@ -7,7 +7,6 @@
 #include "app/operations/expand_command.h"
 #include "app/operations/open_entry.h"
 #include "app/operations/test_archive.h"
-#include "app/operations/work_copies.h"
 #include "app/views/entry_view.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -33,14 +32,7 @@ void BindEntryCommands(CMainFrame& window) {
     commands.bind(Cmd::OpenSelectedEntries, [&] {
         const std::vector<uint32_t> selected = list.selectedEntries();
         if (selected.size() == 1) return OpenEntry(window, selected.front());
-        // Taken out together; each is then opened from its copy.
-        const std::shared_ptr<ArcEntryMap> table = document.current().entries;
-        const std::vector<uint32_t> files = FilesAmong(*table, selected);
-        if (files.empty()) return;
-        const std::vector<std::string> copies = OpenedCopies(document, files);
-        for (size_t i = 0; i < copies.size(); ++i) {
-            if (!copies[i].empty() && table == document.current().entries) RunItem(document, &window, files[i]);
-        }
+        RunItems(document, &window, FilesAmong(*document.current().entries, selected));
     });
     commands.bind(Cmd::RunEntry, [&] { OpenEntry(window, list.selectedEntries().front()); });
     commands.bind(Cmd::TrialRun, [&] {

@@ -1,5 +1,6 @@
 #include "app/frame/lost_archives.h"
 
+#include <ctime>
 #include <set>
 #include <tuple>
 
@@ -11,7 +12,9 @@
 #include "app/frame/tab_bar.h"
 #include "app/frame/window_title.h"
 #include "app/operations/write_back.h"
+#include "common/archives/command.h"
 #include "common/files/folders.h"
+#include "common/files/times.h"
 #include "common/look/message_box.h"
 
 namespace {
@@ -27,12 +30,21 @@ FileNow lookAt(const std::string& path) {
     return {IsThere(path), fileStamp(path), CheckFileWritable(path, ignored)};
 }
 
+// Whether a download or copy still goes on. It would be called damaged with each look, and closing that message brings
+// the next one.
+bool isArriving(const TabData& tab, const FileStamp& now) {
+    constexpr int64_t longestPause = 3;  // seconds between two writes
+    return tab.listResult != ArcDone && now != tab.stamp &&
+           now.writeTime > FromUnixTime(std::time(nullptr) - longestPause);
+}
+
 void check(CMainFrame& window, TabData& tab, const FileNow& file) {
     CKAVORODoc& document = window.document();
     if (tab.isSite() || file.isThere) {
         const FileStamp before = tab.stamp;
         WriteBackOpenedItems(document, tab);
-        if (tab.stamp != before || document.refreshIfChanged(tab, file.stamp)) return;
+        if (tab.stamp != before || isArriving(tab, file.stamp)) return;
+        if (document.refreshIfChanged(tab, file.stamp)) return;
         tab.access = file.access;
         ShowTitle(document, window);
         window.commands().update();

@@ -9,6 +9,8 @@
 #include <QMenuBar>
 #include <QStatusBar>
 #include <QWheelEvent>
+#include <chrono>
+#include <cstdint>
 #include <filesystem>
 #include <fstream>
 #include <memory>
@@ -29,6 +31,7 @@
 #include "app/operations/store_files.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "common/files/whole_file.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -267,6 +270,27 @@ TEST_F(MainFrame, ComingBackNoticesWhatOthersDidToTheArchive) {
     activate(window);
     EXPECT_EQ(user.said, std::vector{Tr(Str::NamedItemNotFound, path)});
     EXPECT_TRUE(document.current().isFree());
+}
+
+TEST_F(MainFrame, ADownloadThatStillRunsIsCalledDamagedOnce) {
+    std::error_code trouble;
+    const std::string path = archiveToEdit("arriving.zip"), whole = ReadWholeFile(path, SIZE_MAX, trouble).value();
+    const auto arrive = [&](size_t size, std::chrono::hours written) {
+        std::ofstream(path, std::ios::binary) << whole.substr(0, size);
+        fs::last_write_time(path, fs::file_time_type::clock::now() + written);
+    };
+    arrive(whole.size() / 3, std::chrono::hours(0));
+    ScriptedUser user;
+    window.openArchives({path});
+    settle();
+    ASSERT_EQ(user.said.size(), 1u);
+    arrive(whole.size() / 2, std::chrono::hours(1));  // as new as can be, however slow this machine is
+    activate(window);
+    EXPECT_EQ(user.said.size(), 1u);
+    arrive(whole.size(), std::chrono::hours(-1));
+    activate(window);
+    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(document.current().entries->size(), 1u);
 }
 
 TEST_F(MainFrame, ALostDiskIsToldOfOnce) {

@@ -325,6 +325,29 @@ TEST_P(SiteWindow, AFileIsOpenedAgainAsTheSiteHasItNow) {
     EXPECT_EQ(read(server.folder / "docs/a.bin"), "remote and grown");
 }
 
+TEST_P(SiteWindow, AnOpenCopyIsGivenAgainWhereverTheUserGoesAndWhenTheSiteDoesNotAnswer) {
+    connect();
+    enter("docs", "docs/a.bin");
+    TabData& site = tab();
+    const auto open = [&] { return OpenedCopies(window.document(), {entry("docs/a.bin")}).at(0); };
+    const std::string copy = open();
+    QTimer::singleShot(0, &window, [&] { window.document().selectTab(window.document().addTab()); });
+    EXPECT_EQ(open(), copy);
+    ASSERT_NE(&site, &tab());
+    window.document().selectTab(site);
+
+    write(copy, "edited");
+    answers.left = {Button::Yes};
+    EXPECT_TRUE(WriteBackOpenedItems(window.document(), site));
+    enter("docs/inner", "docs/inner/b.bin");
+    EXPECT_EQ(open(), copy) << "it is in an editor already";
+
+    FindOpenSite(site.path)->port = 1;
+    answers.left = {Button::Ok};
+    EXPECT_EQ(open(), copy);
+    EXPECT_TRUE(answers.left.empty()) << "the copy may be an old one";
+}
+
 TEST_P(SiteWindow, AfterALostLineNoFolderIsShownAsItWasBeforeAChange) {
     connect();
     enter("docs", "docs/a.bin");

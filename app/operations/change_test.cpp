@@ -12,6 +12,7 @@
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/document/work_archives.h"
 #include "app/operations/create_archive.h"
 #include "app/operations/delete_entries.h"
 #include "app/operations/move_entries.h"
@@ -292,6 +293,32 @@ TEST_F(Changes, ASourceThatIsSavedWhileOthersAreComparedStays) {
     EXPECT_EQ(ReadWhatIsThere(tagged), "behind");
     EXPECT_FALSE(IsThere(late));
     EXPECT_EQ(user.said.size(), 1u);
+}
+
+TEST_F(Changes, AnOpenArchiveBelongsToTheOneIntoWhichItsEntryWasMoved) {
+    const ArcFile outer{.path = folder / "outer.zip", .type = ArchiveTypeCode::Zip};
+    for (const bool closesFirst : {true, false}) {
+        ArcOperation operation;
+        ASSERT_TRUE(StoreFiles(outer, {makeArchive("inner", zip), folder / "in/readme"}, {}, operation).done());
+        TabData& from = open(outer.path);
+        document.selectTab(from);
+        TabData& inner = open(OpenedCopies(document, {from.entries->find("inner.zip")}).at(0));
+        TabData& to = open(makeArchive(closesFirst ? "one" : "two", zip));
+        const std::string place = to.path;
+        ScriptedUser user({{Button::Yes}, {Button::No}});  // the second: what is open then has no place any more
+        ASSERT_TRUE(paste(from, {"inner.zip"}, to, "", true));
+        EXPECT_EQ(ShownPath(document, inner), place + "/inner.zip");
+        EXPECT_TRUE(!closesFirst || document.closeTab(from));
+        EXPECT_FALSE(inner.isNew);
+        EXPECT_TRUE(take(inner, "", {write("late", "saved late")}, false));
+        EXPECT_TRUE(document.closeTab(to));
+        EXPECT_EQ(user.said.size(), 1u);
+        const std::string check = "unzip -p '" + place + "' inner.zip >'" + folder.string() +
+                                  "/back.zip' && unzip -p '" + folder.string() +
+                                  "/back.zip' late | grep -q 'saved late'";
+        EXPECT_EQ(std::system(check.c_str()), 0);
+        EXPECT_TRUE(document.mayClose());
+    }
 }
 
 // Sticks and shares may have no trash, as this disk has none: the user is asked.

@@ -103,6 +103,15 @@ bool isThere(QWidget* owner, const std::string& file) {
     return false;
 }
 
+// Signatures take a while to check, and the copies go with their tab.
+bool mayOpen(CKAVORODoc& document, QWidget* owner, const std::weak_ptr<TabData>& source,
+             const std::vector<std::string>& files) {
+    RunningOperation running(document, OperationKind::Other);
+    running.tab = document.findTab(source);
+    return running && running.tab &&
+           std::ranges::all_of(files, [&](const std::string& file) { return MayRun(owner, file); });
+}
+
 std::vector<std::string> takeOut(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries,
                                  OpenFor purpose) {
     const std::weak_ptr<TabData> source = document.current().weak_from_this();
@@ -119,13 +128,8 @@ std::vector<std::string> takeOut(CKAVORODoc& document, QWidget* owner, const std
                                          ? std::vector{OpenedCopyAmongAll(document, trusted.front())}
                                          : OpenedCopies(document, trusted);
     std::erase_if(files, [&](const std::string& file) { return file.empty() || !isThere(owner, file); });
-    if (purpose == OpenFor::Showing || files.empty()) return files;
-    // Signatures take a while to check, and the copies go with their tab.
-    RunningOperation running(document, OperationKind::Other);
-    running.tab = document.findTab(source);
-    const bool mayOpen = running && running.tab &&
-                         std::ranges::all_of(files, [&](const std::string& file) { return MayRun(owner, file); });
-    return mayOpen ? files : std::vector<std::string>();
+    const bool isAllowed = purpose == OpenFor::Showing || files.empty() || mayOpen(document, owner, source, files);
+    return isAllowed ? files : std::vector<std::string>();
 }
 
 }  // namespace
@@ -162,6 +166,13 @@ std::vector<std::string> TakeOutForOpening(CKAVORODoc& document, QWidget* owner,
 void RunItem(CKAVORODoc& document, QWidget* owner, uint32_t entry, RunMode mode) {
     const OpenFor purpose = mode == RunMode::Trial ? OpenFor::Trial : OpenFor::Running;
     for (const std::string& file : takeOut(document, owner, {entry}, purpose)) openFile(document, owner, file);
+}
+
+void RunItems(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries) {
+    const std::weak_ptr<TabData> source = document.current().weak_from_this();
+    for (const std::string& file : takeOut(document, owner, entries, OpenFor::Showing)) {
+        if (mayOpen(document, owner, source, {file})) openFile(document, owner, file);
+    }
 }
 
 void OpenWithProgram(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries,

@@ -28,6 +28,9 @@ std::vector<std::string> TakeOutForOpening(CKAVORODoc& document, QWidget* owner,
 enum class RunMode { Entry, Trial };
 void RunItem(CKAVORODoc& document, QWidget* owner, uint32_t entry, RunMode mode = RunMode::Entry);
 
+// Several files are taken out together; then each is opened like that from its copy.
+void RunItems(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries);
+
 // The same with a program that the user has chosen.
 void OpenWithProgram(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries,
                      const AssociatedProgram& program);

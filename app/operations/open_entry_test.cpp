@@ -339,6 +339,20 @@ TEST_F(Opening, AnInnerArchiveIsNotRescuedAfterBothWereClosedWithTheWindow) {
         EXPECT_FALSE(left.is_regular_file() && left.path().extension() == ".zip") << left.path();
 }
 
+// As the disk that a kernel starts with has its microcode in front.
+TEST_F(Opening, AnArchiveBehindTheListedOneIsToldOnce) {
+    const std::string make = "cd '" + folder.string() +
+                             "/in' && bsdtar --format=newc -cf ../initrd.img docs && "
+                             "bsdtar --format=newc -czf - run.sh >>../initrd.img";
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    const ScriptedUser user;
+    EXPECT_TRUE(document.openArchive(folder / "initrd.img"));
+    EXPECT_NE(find("docs/a.txt"), ArcEntryMap::None);
+    EXPECT_TRUE(document.refresh(document.current()));
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said[0].contains("後ろに続く別の書庫は読み込めません。")) << user.said[0].toStdString();
+}
+
 TEST_F(Opening, AVolumeComesWithTheOthersOfItsSet) {
     const std::string make = "cd '" + (folder / "in").string() +
                              "' && head -c 250000 /dev/urandom >noise && 7z a -bd -v100k set.7z noise >/dev/null && "

@@ -138,7 +138,8 @@ Verified verify(const ArcFile& archive, const std::vector<std::string>& files, c
                 const std::string& folder, ArcOperation& operation) {
     if ((!stored.done() && !stored.isNothingNew()) || operation.cancel) return {};
     const std::vector<SourceState> before = RunOnWorker([&] { return statesOf(stored.sources); });
-    const ArcResult result = GetArc().VerifyStored(archive, stored.sources, folder, operation);
+    const bool isNew = stored.result.skipped == 0;  // else the archive has had some of them for longer
+    const ArcResult result = GetArc().VerifyStored(archive, stored.sources, folder, operation, isNew);
     if (result.code != ArcDone && result.code != ArcSomeFailed) return {};
     return RunOnWorker([&] {
         Verified verified;

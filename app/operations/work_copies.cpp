@@ -47,7 +47,9 @@ const OpenedItem* findOpened(const TabData& tab, uint32_t entry, const std::stri
     for (auto item = tab.openedItems.rbegin(); item != tab.openedItems.rend(); ++item) {
         if (item->entry != path || !IsThere(item->file)) continue;
         const bool isFound = entries.findNamed(NameOfEntry(path, item->packed, item->archive)) == entry;
-        const bool isSameEntry = item->archive == tab.stamp || (isFound && item->packed.crc && entries[entry].crc);
+        // Each listing counts as another state of a site. Whether it still has what was copied, it is asked itself.
+        const bool isSameState = tab.isSite() ? item->archive != FileStamp{} : item->archive == tab.stamp;
+        const bool isSameEntry = isSameState || (isFound && item->packed.crc && entries[entry].crc);
         const bool isAsPacked = isSameEntry && !item->isRefused && item->way == OpenedItem::Opened;
         if ((isOnly || isFound) && (item->isEdited() || isAsPacked)) return &*item;
     }
@@ -306,30 +308,37 @@ std::vector<uint32_t> otherVolumes(const ArcEntryMap& table, const std::vector<u
     return others;
 }
 
-// A site changes without a word, as a log does that is looked at again and again. Copies of what it has otherwise by
-// now are not given once more.
-bool giveUpOutdated(CKAVORODoc& document, const std::vector<uint32_t>& wanted) {
-    std::unordered_set<std::string> files;
+// The copies that can be given once more; empty where there is none.
+std::vector<std::string> knownCopies(const TabData& tab, const std::vector<uint32_t>& wanted) {
+    std::vector<std::string> copies;
+    copies.reserve(wanted.size());
     for (const uint32_t entry : wanted) {
-        const OpenedItem* known = findOpened(document.current(), entry, document.current().entries->path(entry));
-        if (known && !known->isEdited()) files.insert(known->file);
+        const OpenedItem* known = findOpened(tab, entry, tab.entries->path(entry));
+        copies.push_back(known ? known->file : std::string());
     }
-    if (files.empty() || document.operation()) return true;  // an open copy can be shown during other work
-    RunningOperation running(document, OperationKind::ToWorkFolder);
-    if (!running) return false;
-    std::map<std::string, std::map<std::string, ArcEntry>> folders;
-    for (size_t at = 0; at < running.tab->openedItems.size(); ++at) {
-        const OpenedItem item = running.tab->openedItems[at];
-        if (!files.contains(item.file)) continue;
-        const auto [folder, isNew] = folders.try_emplace(FolderOf(item.entry));
-        if (isNew) folder->second = LookIntoSiteFolder(running.tab->path, folder->first, running);
-        if (WasCancelled(running)) return false;
+    return copies;
+}
+
+// A site changes without a word, as a log does that is looked at again and again. Copies of what it has otherwise by
+// now are not given once more. Where it does not answer they are all that there is.
+void giveUpOutdated(TabData& tab, const std::vector<std::string>& copies, ArcOperation& operation) {
+    const std::unordered_set<std::string> files(copies.begin(), copies.end());
+    const auto mayBeOutdated = [&](const OpenedItem& item) { return files.contains(item.file) && !item.isEdited(); };
+    std::map<std::string, SiteFolder> folders;
+    for (const OpenedItem& item : tab.openedItems) {
+        if (mayBeOutdated(item)) folders.try_emplace(FolderOf(item.entry));
+    }
+    for (auto& [path, folder] : folders) {
+        if (!LookIntoSiteFolder(tab.path, path, operation, folder)) return;
+    }
+    for (OpenedItem& item : tab.openedItems) {
+        const auto folder = folders.find(FolderOf(item.entry));
+        if (folder == folders.end() || !mayBeOutdated(item)) continue;
         const auto now = folder->second.find(LastPart(item.entry));
         const bool isSame = now != folder->second.end() && now->second.size == item.packed.size &&
                             isListedTimeOf(now->second.writeTime, item.packed.writeTime);
-        if (!isSame) running.tab->openedItems[at].archive = {};
+        if (!isSame) item.archive = {};
     }
-    return true;
 }
 
 }  // namespace
@@ -367,20 +376,26 @@ std::vector<std::string> ExtractForTransfer(TabData& tab, const std::vector<uint
 }
 
 std::vector<std::string> OpenedCopies(CKAVORODoc& document, const std::vector<uint32_t>& entries) {
-    std::vector<std::string> copies;
     std::vector<uint32_t> missing, wanted = entries;
     std::ranges::copy(otherVolumes(*document.current().entries, entries), std::back_inserter(wanted));
-    if (document.current().isSite() && !giveUpOutdated(document, wanted)) return {};
-    for (uint32_t entry : wanted) {
-        const OpenedItem* known = findOpened(document.current(), entry, document.current().entries->path(entry));
-        copies.push_back(known ? known->file : std::string());
-        if (!known) missing.push_back(entry);
+    std::vector<std::string> copies = knownCopies(document.current(), wanted);
+    const bool mayBeOutdated = document.current().isSite() && !document.operation();
+    if (!mayBeOutdated && std::ranges::count(copies, "") == 0) {  // an open copy can be shown during other work
+        copies.resize(entries.size());
+        return copies;
     }
-    copies.resize(entries.size());
-    if (missing.empty()) return copies;
     RunningOperation running(document, OperationKind::ToWorkFolder);
     if (!running) return {};
     TabData& tab = *running.tab;
+    if (tab.isSite()) {
+        giveUpOutdated(tab, copies, running);
+        if (WasCancelled(running)) return {};
+        copies = knownCopies(tab, wanted);
+    }
+    for (size_t i = 0; i < wanted.size(); ++i) {
+        if (copies[i].empty()) missing.push_back(wanted[i]);
+    }
+    copies.resize(entries.size());
     std::map<uint32_t, std::string> places;
     for (const std::vector<uint32_t>& part : withoutNamesakes(*tab.entries, missing)) {
         const std::string folder = newFolder(tab);
@@ -398,6 +413,10 @@ std::vector<std::string> OpenedCopies(CKAVORODoc& document, const std::vector<ui
         if (!IsThere(copies[i])) copies[i].clear();
     }
     return copies;
+}
+
+void GiveUpCopies(TabData& tab) {
+    for (OpenedItem& item : tab.openedItems) item.archive = {};
 }
 
 bool IsCopyOf(const OpenedItem& item, const ArcName& name, const TabData& tab) {

@@ -89,9 +89,11 @@ QString changeByOthers(const TabData& tab, OpenedItem& item, ArcOperation& opera
     return ToQString("'" + item.entry + "'\n\nこのファイルは、開いた後に書庫の中で変更または削除されています。");
 }
 
-void takeListed(const ArcEntryMap& entries, OpenedItem& item) {
-    const uint32_t entry = item.packed.size == notListed ? entries.find(item.entry) : ArcEntryMap::None;
-    if (entry != ArcEntryMap::None) item.packed = entries[entry];
+void takeListed(const TabData& site, OpenedItem& item) {
+    const uint32_t entry = item.packed.size == notListed ? site.entries->find(item.entry) : ArcEntryMap::None;
+    if (entry == ArcEntryMap::None) return;
+    item.packed = (*site.entries)[entry];
+    item.archive = site.stamp;
 }
 
 // The entry may have been renamed since, and the disk may not take every name, while the other program goes on saving
@@ -303,7 +305,7 @@ bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when
     running.finish();
     for (OpenedItem& item : tab.openedItems) {
         if (tab.isSite())
-            takeListed(*tab.entries, item);
+            takeListed(tab, item);
         else
             findAgain(*tab.entries, item);
     }

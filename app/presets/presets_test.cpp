@@ -372,6 +372,29 @@ TEST_F(Presets, LinksThatTheJobNamesAreFollowedAlsoWhereLinksAreKept) {
         EXPECT_NE(names.find(name), std::string::npos) << names;
 }
 
+TEST_F(Presets, AFolderIsStoredWhereAFileOrALinkWasButNotTheOtherWayRound) {
+    for (const char* name : {"b.png", "more.txt"}) fs::remove_all(folder / "in" / name);
+    fs::create_directory_symlink("sub", folder / "in/link");
+    WriteProfileInt({"Zip32", "Symlnk"}, 1);
+    store({job});
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    EXPECT_EQ(entries(), "in/\nin/a.txt\nin/link\nin/sub/\nin/sub/c.txt\n");
+    job.files = {"in/", "in/link/"};
+    store({job});
+    fs::remove(folder / "in/a.txt");
+    write(folder / "in/a.txt/inside", "new");
+    const std::string known = "in/\nin/sub/\nin/sub/c.txt\nin/a.txt/\nin/a.txt/inside\nin/link/c.txt\n";
+    for (int night = 0; night < 2; ++night) {
+        EXPECT_EQ(run("-r:1"), 0) << printed;
+        EXPECT_EQ(entries(), known);
+    }
+    fs::remove_all(folder / "in/a.txt");
+    write(folder / "in/a.txt", "a file again");
+    EXPECT_EQ(run("-r:1"), 1);
+    EXPECT_EQ(entries(), known) << "the former files may be nowhere else";
+    DeleteProfileValue({"Zip32", "Symlnk"});
+}
+
 TEST_F(Presets, ArchivesOfOtherDaysStayOut) {
     LiveByDay();
     job.arcName = folder / "in/sub/backup (%today% %nowtime%).lzh";  // the extension becomes that of the format

@@ -5,6 +5,8 @@
 #include <sys/stat.h>
 
 #include <QComboBox>
+#include <algorithm>
+#include <random>
 
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
@@ -310,17 +312,35 @@ TEST_F(Requests, MovingIntoAFinishedTarOnlyRemovesTheSources) {
     }
 }
 
-// The checksum at the end of a packed file is right whatever has become of the data.
-TEST_F(Requests, WhatADamagedPackedFileHadIsNotRemoved) {
-    for (const char* name : {"a", "a.tar"}) {
-        write(folder / "in" / name, std::string(1000, 'a') + "text");
-        const fs::path archive = folder / (std::string(name) + ".gz");
-        EXPECT_EQ(asScript({"-a", archive, "in/" + std::string(name)}), exitDone) << printed;
+// These formats keep no name of the file that they pack.
+TEST_F(Requests, AFileMovesIntoAPackedFileOfAnotherName) {
+    ASSERT_EQ(asScript({"-a", "in/a.tar", "notes.txt"}), exitDone) << printed;
+    write(folder / "in/text", "text");
+    for (const char* archive : {"other.bz2", "other.xz", "other.zst", "other.lzma"}) {
+        for (const char* name : {"a.tar", "text"}) {
+            fs::copy(folder / "in" / name, folder / name);
+            EXPECT_EQ(asScript({"-m", archive, name}), exitDone) << archive << printed;
+            EXPECT_FALSE(fs::exists(folder / name)) << archive;
+            fs::remove(folder / archive);
+        }
+    }
+}
+
+// Its checksums are right whatever has become of the data.
+TEST_F(Requests, WhatADamagedArchiveHadIsNotRemoved) {
+    std::string noise(10'000, '\0');
+    std::ranges::generate(noise, std::minstd_rand());
+    for (const char* archive : {"a.gz", "a.tar.gz", "a.zip", "a.7z", "a.lzh"}) {
+        const std::string name = archive == std::string("a.tar.gz") ? "in/a.tar" : "in/a";
+        write(folder / name, noise);
+        EXPECT_EQ(asScript({"-a", archive, name}), exitDone) << printed;
         std::string bytes = read(archive);
         bytes[bytes.size() / 2] ^= 1;
-        write(archive, bytes);
-        EXPECT_EQ(asScript({"-m", archive, "in/" + std::string(name)}), exitFailed) << printed;
-        EXPECT_TRUE(fs::exists(folder / "in" / name)) << name;
+        write(folder / archive, bytes);
+        EXPECT_EQ(asScript({"-m", archive, name}), exitFailed) << archive << printed;
+        write(folder / "in/new", "new");
+        EXPECT_EQ(asScript({"-m", archive, name, "in/new"}), exitFailed) << archive << printed;
+        EXPECT_TRUE(fs::exists(folder / name)) << archive;
     }
 }
 

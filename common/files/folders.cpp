@@ -232,7 +232,7 @@ Access CheckFileWritable(const std::string& archive, std::error_code& reason) {
         return Access::Unreadable;
     }
     const fs::path folder = path.has_parent_path() ? path.parent_path() : fs::path(".");
-    if (IsLentForDrag(path) || isKeptForOwner(path, folder)) {
+    if (IsLentFile(path) || isKeptForOwner(path, folder)) {
         reason = std::make_error_code(std::errc::operation_not_permitted);
         return Access::ReadOnly;
     }

@@ -101,12 +101,14 @@ TEST(Folders, WhatMayBeChanged) {
     EXPECT_EQ(CheckFileWritable(folder / "a.zip", reason), Access::Changeable);
     EXPECT_EQ(CheckFileWritable(folder / "new.zip", reason), Access::Changeable);
     EXPECT_EQ(CheckFileWritable("ftp://host/a.zip", reason), Access::Changeable);
-    std::string lent = fs::temp_directory_path() / "dnd_file-XXXXXX";
-    ASSERT_NE(mkdtemp(lent.data()), nullptr);
-    std::ofstream(lent + "/a.zip") << "x";
-    EXPECT_EQ(CheckFileWritable(lent + "/a.zip", reason), Access::ReadOnly);  // a mail program deletes it soon
-    EXPECT_TRUE(reason);
-    fs::remove_all(lent);
+    for (const char* program : {"dnd_file-XXXXXX", "mozilla_userXXXXXX", "pid-XXXXXX", "evolution-user-XXXXXX"}) {
+        std::string lent = fs::temp_directory_path() / program;
+        ASSERT_NE(mkdtemp(lent.data()), nullptr);
+        std::ofstream(lent + "/a.zip") << "x";
+        EXPECT_EQ(CheckFileWritable(lent + "/a.zip", reason), Access::ReadOnly);  // the program deletes it soon
+        EXPECT_TRUE(reason);
+        fs::remove_all(lent);
+    }
     const pid_t stranger = fork();  // root may write everywhere
     if (stranger == 0) {
         if (getuid() == 0 && setuid(65534) != 0) _exit(2);

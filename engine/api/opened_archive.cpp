@@ -69,7 +69,8 @@ int OpenedArchive::read(const std::string& archive, int asked, const ZelborHost*
     };
     ArcResult result;
     const int code = listEntries(command, host, this, keep, result);
-    return code == ArcDamaged && !m_entries.empty() ? ArcDone : code;
+    const bool isPart = code == ArcDamaged || code == ArcSomeFailed;
+    return isPart && !m_entries.empty() ? ArcDone : code;
 }
 
 const OpenedArchive::Item* OpenedArchive::cheapestEncrypted() const {

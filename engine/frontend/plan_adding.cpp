@@ -129,6 +129,7 @@ public:
         for (NewItem& item : m_plan.fresh) {
             if (m_run.cancelled()) break;
             if (item.path.empty() || (item.isFolder && m_run.has("-j"))) continue;
+            if (m_overwrite == Overwrite::Changed) makeRoomFor(item);
             const auto known = m_places.find(item.path);
             if (meansOne(item))
                 meet(item, item.meant);
@@ -243,6 +244,21 @@ private:
             return there != m_places.end() && !isFolder(m_plan.items[there->second]);
         };
         return IsBelow(path, isFile) || (!comesAsFolder && m_folders.contains(path));
+    }
+
+    // A backup has the new state: a file or link that has become a folder goes. The other way round nothing does, since
+    // nobody else may have what was in the folder.
+    void makeRoomFor(const NewItem& item) {
+        std::string_view folder = item.path;
+        if (!item.isFolder) folder = FolderOf(folder);
+        for (; !folder.empty(); folder = FolderOf(folder)) {
+            auto [at, last] = m_places.equal_range(folder);
+            while (at != last) {
+                const bool isGone = !isFolder(m_plan.items[at->second]) && !sourceOf(at->second);
+                if (isGone) m_plan.items[at->second] = {};
+                at = isGone ? m_places.erase(at) : std::next(at);
+            }
+        }
     }
 
     void append(NewItem& item) {

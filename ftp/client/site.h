@@ -84,7 +84,10 @@ public:
     // connection gives the file what it held, from a copy on this computer. The writer holds a lock on that copy, and
     // touches it while he writes. The new contents have `size` bytes.
     void noteWriting(const std::string& path, const std::filesystem::path& copy, int64_t size);
-    void noteWritten(const std::filesystem::path& copy);
+    void noteWritten(const std::filesystem::path& former);
+    // The same for a file that is sent under a name of its own, which the next connection removes. The sender holds a
+    // lock on that other file here.
+    void noteSending(const std::string& part, const std::filesystem::path& locked);
     // Gives a file what it held before a broken upload wrote into it, from a copy on this computer. False: not yet, and
     // the copy must stay.
     bool putBack(const std::string& path, const std::filesystem::path& copy, uint64_t sent);

@@ -30,9 +30,9 @@ bool isTemporary(const std::string& path) {
 
 // By a program that lives, maybe this one.
 bool isBeingWritten(const Remain& remain) {
-    if (remain.task != Remain::PutBack) return false;
-    const Descriptor copy(open(remain.former.c_str(), O_RDONLY | O_CLOEXEC));
-    return copy && flock(copy.get(), LOCK_SH | LOCK_NB) != 0;
+    if (remain.task == Remain::Exchange || remain.former.empty()) return false;
+    const Descriptor locked(open(remain.former.c_str(), O_RDONLY | O_CLOEXEC));
+    return locked && flock(locked.get(), LOCK_SH | LOCK_NB) != 0;
 }
 
 // Whether it is to be done again: the server may have emptied the file before a transfer broke.
@@ -265,9 +265,14 @@ void Site::noteWriting(const std::string& path, const std::filesystem::path& cop
     if (size > 0 && !bytesOf(path, remain.path)) leaveUndone(remain);
 }
 
-void Site::noteWritten(const std::filesystem::path& copy) {
+void Site::noteSending(const std::string& part, const std::filesystem::path& locked) {
+    Remain remain{.former = locked};
+    if (!bytesOf(part, remain.path)) leaveUndone(remain);
+}
+
+void Site::noteWritten(const std::filesystem::path& former) {
     ChangeRemains(m_login, [&](std::vector<Remain>& remains) {
-        std::erase_if(remains, [&](const Remain& one) { return one.former == copy; });
+        std::erase_if(remains, [&](const Remain& one) { return one.former == former; });
     });
 }
 

@@ -8,6 +8,7 @@
 #include "common/base/places.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
+#include "common/files/work_folders.h"
 #include "common/text/path_words.h"
 #include "ftp/client/pieces.h"
 #include "ftp/client/transfer.h"
@@ -56,7 +57,7 @@ public:
     // Under another name first, so that a part is never taken for the whole.
     SiteError sendNewAside(const std::string& path) {
         const std::string part = TemporaryRemotePath(path);
-        SiteError error = sendNew(part);
+        SiteError error = sendPart(part);
         if (error) return isClosed(error) ? sendNew(path) : error;
         if (SiteError changed = findChange(part)) return changed;
         error = m_site.rename(part, path);
@@ -71,7 +72,7 @@ public:
         const std::string part = TemporaryRemotePath(path);
         bool hasPart = false;
         if (m_site.mayAdopt(old)) {
-            SiteError error = sendNew(part);
+            SiteError error = sendPart(part);
             if (error && !isClosed(error)) return error;
             hasPart = !error;
             if (SiteError changed = hasPart ? findChange(part) : SiteError{}) return changed;
@@ -88,7 +89,7 @@ public:
             if (hasPart) m_site.cleanUp(part, m_sent);
             return writing ? writing : checkReplaced(path);
         }
-        if (SiteError error = hasPart ? SiteError{} : sendNew(part)) return error;
+        if (SiteError error = hasPart ? SiteError{} : sendPart(part)) return error;
         // Who could not read the old file must not read the new one, though it may be another's now.
         SiteError error = old.mode() ? m_site.changeMode(part, old.mode()) : SiteError{};
         const std::string mode = error ? " " + old.permissions : "";
@@ -110,6 +111,21 @@ public:
     }
 
 private:
+    // It would stay there for good when the program is killed meanwhile. That of a small file is not worth the notes.
+    SiteError sendPart(const std::string& part) {
+        struct stat status = {};
+        if (fstat(m_file, &status) != 0 || status.st_size <= largestSmallFile) return sendNew(part);
+        std::error_code reason;
+        const fs::path marker = GetUniqueTempPath("upload", "sending", reason);
+        const Descriptor lock(open(marker.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, S_IRUSR | S_IWUSR));
+        const bool isNoted = !reason && lock && flock(lock.get(), LOCK_EX) == 0;
+        if (isNoted) m_site.noteSending(part, marker);
+        const SiteError error = sendNew(part);
+        if (isNoted) m_site.noteWritten(marker);
+        if (!reason) RemoveFolderTree(marker.parent_path(), reason);
+        return error;
+    }
+
     // What the old file held waits on this computer until the new contents are there.
     SiteError sendInto(const std::string& path) {
         const fs::path folder = UserFolder(UserPlace::Data) / "rescued";

@@ -95,6 +95,20 @@ protected:
         return UploadFile(site, folder / "source", server->path(name), old, {TransferRules::stored(), progress}, notes);
     }
 
+    // In the middle of its upload, of which `sent` tells how much has arrived. Another connection disturbs it before.
+    void killWriter(pid_t writer, const std::function<uintmax_t()>& sent) {
+        const auto waitForMore = [&](uintmax_t size) {
+            while (sent() <= size && waitpid(writer, nullptr, WNOHANG) == 0) usleep(1000);
+            return sent();
+        };
+        const uintmax_t begun = waitForMore(10'000);
+        EXPECT_EQ(connect().line(), "");
+        EXPECT_GT(waitForMore(begun), begun);
+        site.disconnect();
+        kill(writer, SIGKILL);
+        waitpid(writer, nullptr, 0);
+    }
+
     Names listed(const std::string& path) {
         std::vector<ListedEntry> entries;
         EXPECT_EQ(connect().line(), "");
@@ -799,19 +813,21 @@ TEST_F(Sites, AKilledProgramsHalfPageGetsBackWhatItHeldButNoLivingOnes) {
     server->put("page.html", "old");
     const pid_t writer = fork();  // before the settings are opened, since their connection must not cross a fork
     if (writer == 0) _exit(upload("page.html", noise(50'000'000)) ? 1 : 0);
-    const auto waitForMore = [&](uintmax_t size) {
-        while (fs::file_size(page) <= size && waitpid(writer, nullptr, WNOHANG) == 0) usleep(1000);
-        return fs::file_size(page);
-    };
-    const uintmax_t begun = waitForMore(10'000);
-    EXPECT_EQ(connect().line(), "");
-    EXPECT_GT(waitForMore(begun), begun);
-    site.disconnect();
-    kill(writer, SIGKILL);
-    waitpid(writer, nullptr, 0);
+    killWriter(writer, [&] { return fs::file_size(page); });
     EXPECT_EQ(connect().line(), "");
     EXPECT_EQ(read(page).substr(0, 10), "old");
     EXPECT_FALSE(hasRescuedFiles());
+}
+
+TEST_F(Sites, AKilledProgramsHalfNewFileGoesWithTheNextConnectionButNoLivingOnes) {
+    server.emplace("pyftpdlib", Names{"slow"});
+    server->put("folder/there", "");
+    const pid_t writer = fork();  // before the settings are opened
+    if (writer == 0) _exit(upload("folder/film", noise(50'000'000)) ? 1 : 0);
+    killWriter(writer, [&] { return fs::file_size(server->folder / "folder" / server->names("folder").front()); });
+    EXPECT_EQ(server->names("folder").size(), 2u);
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(server->names("folder"), Names{"there"});
 }
 
 TEST_F(Sites, AKilledProgramsHalfPageBehindALinkGetsBackWhatItHeld) {
@@ -1104,12 +1120,14 @@ TEST_F(Sites, LockedKeysOfPuttyAndOpenSshLogIn) {
 }
 
 TEST_F(Sites, AServerThatWantsAPasswordBesideTheKeyNeverGetsThePassphrase) {
-    start("sshd", {"AuthenticationMethods publickey,password"});
-    EXPECT_EQ(connect().code, SiteError::WrongPassword);
-    std::error_code reason;
-    RunConsoleTool({"ssh-keygen", "-q", "-p", "-N", "open sesame", "-f", server->login.keyFile}, {}, reason);
-    server->login.password = "open sesame";
-    EXPECT_EQ(connect().code, SiteError::LoginFailed);
+    for (const char* order : {"publickey,password", "password,publickey"}) {
+        start("sshd", {std::string("AuthenticationMethods ") + order});
+        EXPECT_EQ(connect().code, SiteError::WrongPassword) << order;
+        std::error_code reason;
+        RunConsoleTool({"ssh-keygen", "-q", "-p", "-N", "open sesame", "-f", server->login.keyFile}, {}, reason);
+        server->login.password = "open sesame";
+        EXPECT_EQ(connect().code, SiteError::LoginFailed) << order;
+    }
 }
 
 TEST_F(Sites, WithoutAKeyFileTheAgentLogsIn) {

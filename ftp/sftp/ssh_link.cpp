@@ -179,11 +179,14 @@ SiteError SshLink::tryLogin(const std::function<int()>& step, int& answer) {
 }
 
 SiteError SshLink::logInWithKey(ssh_key key, const SiteLogin& login) {
+    const SiteError refused = {SiteError::LoginFailed, "このユーザ名と秘密鍵は受け付けられませんでした。"};
+    const auto offer = [&] { return ssh_userauth_publickey(m_session, nullptr, key); };
     int answer = SSH_AUTH_ERROR;
-    if (SiteError error = tryLogin([&] { return ssh_userauth_publickey(m_session, nullptr, key); }, answer))
-        return error;
+    if (SiteError error = tryLogin(offer, answer)) return error;
     if (answer == SSH_AUTH_SUCCESS) return {};
-    if (answer != SSH_AUTH_PARTIAL) return {SiteError::LoginFailed, "このユーザ名と秘密鍵は受け付けられませんでした。"};
+    const int ways = ssh_userauth_list(m_session, nullptr);
+    const bool comesLater = answer == SSH_AUTH_DENIED && ways & passwordWays && !(ways & SSH_AUTH_METHOD_PUBLICKEY);
+    if (answer != SSH_AUTH_PARTIAL && !comesLater) return refused;
     // The server wants the password, too. What opens the key is another secret, which it must not get.
     SshKey open;
     if (ReadPrivateKey(login.keyFile, {}, open)) {
@@ -191,7 +194,11 @@ SiteError SshLink::logInWithKey(ssh_key key, const SiteLogin& login) {
                 "このサーバーは、秘密鍵のほかにパスワードも求めています。鍵は ssh-agent に追加し、"
                 "パスワード欄にはサーバーのパスワードを入力してください。"};
     }
-    return logInWithoutKey(login.password);
+    if (!comesLater) return logInWithoutKey(login.password);
+    if (SiteError error = givePassword(login.password, answer)) return error;
+    if (answer == SSH_AUTH_DENIED) return {SiteError::WrongPassword};
+    if (SiteError error = answer == SSH_AUTH_PARTIAL ? tryLogin(offer, answer) : SiteError{}) return error;
+    return answer == SSH_AUTH_SUCCESS ? SiteError{} : refused;
 }
 
 // The password comes first, because the keys of an agent may use up the tries that a server allows. Some servers want

@@ -95,6 +95,10 @@ private:
             std::string real;
             const SiteError error = m_site.resolveFolder(root, real);
             if (error.concernsItem()) root = m_site.home();
+            // Web hosts name a folder as it is seen after the login: "public_html".
+            const std::string inHome = RemotePath(m_site.home() + "/" + m_start);
+            if (m_site.resolveFolder(m_start, real).concernsItem() && !m_site.resolveFolder(inHome, real))
+                m_start = inHome;
             return error.concernsItem() ? SiteError{} : error;
         });
         if (!connected) return;
@@ -146,7 +150,7 @@ private:
     }
 
     FtpSite& m_there;
-    const std::string m_start;
+    std::string m_start;
     const QIcon m_icon = QIcon::fromTheme("folder");
     StatusLine* m_status = new StatusLine(BrowserControl::Status);
     QTreeWidget* m_tree = Numbered(new QTreeWidget, BrowserControl::Tree);

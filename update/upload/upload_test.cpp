@@ -87,22 +87,25 @@ TEST_F(Uploads, GoHomeWhereTheRootIsClosedAndNameFilesInTheSitesCoding) {
 }
 
 TEST(RemoteFolderBrowser, OpensDownToTheFolderAndGivesTheChosenOne) {
-    const TestServer server("pyftpdlib");
-    for (const char* file : {"pub/data/inner/x", "pub/.hidden/x", "pub/file"}) server.put(file, "");
-    TestRequest request(server);
-    std::strcpy(request.remoteFolder, "pub/data/");
-    QObject watcher;
-    auto* timer = new QTimer(&watcher);
-    QObject::connect(timer, &QTimer::timeout, [] {
-        QWidget* dialog = QApplication::activeModalWidget();
-        QTreeWidget* tree = dialog ? Control<QTreeWidget>(dialog, BrowserControl::Tree) : nullptr;
-        const QTreeWidgetItem* item = tree ? tree->currentItem() : nullptr;
-        if (!item || !Control(dialog, Button::Ok)->isEnabled()) return;
-        if (item->text(0) != "data") return Press(dialog, Button::Ok);
-        EXPECT_EQ(item->parent()->childCount(), 1);
-        tree->setCurrentItem(item->child(0));
-    });
-    timer->start(1);
-    EXPECT_EQ(FtpDirDialog(nullptr, &request), FtpFolderChosen);
-    EXPECT_STREQ(request.remoteFolder, "/pub/data/inner");
+    for (const std::string home : {"/", "/home/me/"}) {
+        const TestServer server("pyftpdlib", home == "/" ? Names{} : Names{"no-root"});
+        for (const char* file : {"pub/data/inner/x", "pub/.hidden/x", "pub/file"})
+            server.put(home.substr(1) + file, "");
+        TestRequest request(server);
+        std::strcpy(request.remoteFolder, "pub/data/");
+        QObject watcher;
+        auto* timer = new QTimer(&watcher);
+        QObject::connect(timer, &QTimer::timeout, [] {
+            QWidget* dialog = QApplication::activeModalWidget();
+            if (!dialog || !Control(dialog, Button::Ok)->isEnabled()) return;
+            auto* tree = Control<QTreeWidget>(dialog, BrowserControl::Tree);
+            const QTreeWidgetItem* item = tree->currentItem();
+            if (!item || item->text(0) != "data") return Press(dialog, Button::Ok);
+            EXPECT_EQ(item->parent()->childCount(), 1);
+            tree->setCurrentItem(item->child(0));
+        });
+        timer->start(1);
+        EXPECT_EQ(FtpDirDialog(nullptr, &request), FtpFolderChosen);
+        EXPECT_EQ(request.remoteFolder, home + "pub/data/inner");
+    }
 }

@@ -322,12 +322,16 @@ int Archive::open(EngineRun& run) {
 void Archive::tellWhatIsMissing(EngineRun& run) const {
     const bool wantsAll = run.command.letter != 'l' && run.command.names.empty();
     if (wantsAll && !m_missing.empty()) run.failed(m_missing, NextVolumeMissingText);
-    if (wantsAll && m_isFollowed && !m_damaged) run.failed(m_file.path, "後ろに続く別の書庫は読み込めません。");
+    if (wantsAll) tellWhatFollows(run);
     if (!wantsAll || run.command.letter != 'x') return;
     for (uint32_t index = 0; index < m_items; ++index) {
         if (isDeletion(index))
             run.failed(path(index), "差分書庫の削除の印です。展開先に同じ名前のものがあれば、そのまま残ります。");
     }
+}
+
+void Archive::tellWhatFollows(EngineRun& run) const {
+    if (m_isFollowed && !m_damaged) run.failed(m_file.path, "後ろに続く別の書庫は読み込めません。");
 }
 
 bool Archive::isDeletion(uint32_t index) const {

@@ -43,6 +43,7 @@ public:
     int open(EngineRun& run);
     // Without a word to anybody; 0 sound, 1 its names are encrypted, -1 not of this type.
     int probe(const ArcFile& file);
+    void tellWhatFollows(EngineRun& run) const;  // another archive behind this one is a failure: nobody reads it
 
     uint32_t count() const { return m_items; }
     bool isDamaged() const { return m_damaged; }                                    // the directory breaks off

@@ -6,9 +6,8 @@
 
 namespace {
 
-int list(EngineRun& run, EntryBatch& batch) {
+int list(sz::Archive& archive, EngineRun& run, EntryBatch& batch) {
     const Utf8Names utf8;
-    sz::Archive archive;
     const int code = archive.open(run);
     if (code != ArcDone) return code;
     for (uint32_t index = 0; index < archive.count(); ++index) {
@@ -23,11 +22,24 @@ int list(EngineRun& run, EntryBatch& batch) {
     return archive.isDamaged() ? ArcDamaged : ArcDone;
 }
 
+int listAsText(EngineRun& run, EntryBatch& batch) {
+    sz::Archive archive;
+    return list(archive, run, batch);
+}
+
+// Whoever shows the entries as the contents of the file has to say what they are not.
+int listToShow(EngineRun& run, EntryBatch& batch) {
+    sz::Archive archive;
+    const int code = list(archive, run, batch);
+    if (code == ArcDone) archive.tellWhatFollows(run);
+    return code;
+}
+
 int run(EngineRun& run) {
     const Utf8Names utf8;
     switch (run.command.letter) {
         case 'l':
-            return ListAsText(run, list);
+            return ListAsText(run, listAsText);
         case 't':
         case 'x':
             return sz::readItems(run);
@@ -48,4 +60,4 @@ int check(const ArcFile& file, uint16_t&) {
 
 }  // namespace
 
-const ArcHandler sevenZipHandler = {list, run, check};
+const ArcHandler sevenZipHandler = {listToShow, run, check};
