@@ -226,7 +226,6 @@ bool LookIntoSiteFolder(const std::string& site, const std::string& folder, ArcO
     keepLogin(asked);
     const int code = operation.result.code;
     const bool isKnown = code == ArcDone || code == ArcSomeFailed || code == ArcNoSuchFile;
-    if (!isKnown) tellFailures('l', operation.result);
     for (ListedItem& item : items) entries.emplace(std::move(item.name), item.facts);
     return isKnown;
 }

@@ -15,7 +15,7 @@ int ReadSiteList(ArcFile& file, ArcOperation& operation, std::shared_ptr<ArcEntr
 void MarkSiteFolder(const std::string& site, const std::string& folder);
 bool IsSiteFolderListed(const std::string& site, const std::string& folder);
 // What is in the folder at this moment, by name, without a change to what the site's tab shows. False when the site
-// does not answer: the user has been told, unless he has stopped it.
+// does not answer; operation.result tells why.
 using SiteFolder = std::map<std::string, ArcEntry>;
 bool LookIntoSiteFolder(const std::string& site, const std::string& folder, ArcOperation& operation,
                         SiteFolder& entries);

@@ -343,9 +343,11 @@ TEST_P(SiteWindow, AnOpenCopyIsGivenAgainWhereverTheUserGoesAndWhenTheSiteDoesNo
     EXPECT_EQ(open(), copy) << "it is in an editor already";
 
     FindOpenSite(site.path)->port = 1;
+    QString told;
+    answers.fill = [&](QWidget* dialog) { told = dialog->accessibleDescription(); };
     answers.left = {Button::Ok};
     EXPECT_EQ(open(), copy);
-    EXPECT_TRUE(answers.left.empty()) << "the copy may be an old one";
+    EXPECT_TRUE(told.contains("前に開いたときの内容")) << told.toStdString();
 }
 
 TEST_P(SiteWindow, AfterALostLineNoFolderIsShownAsItWasBeforeAChange) {

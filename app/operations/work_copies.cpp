@@ -15,6 +15,7 @@
 #include "app/document/extract_place.h"
 #include "app/document/running.h"
 #include "app/operations/batch.h"
+#include "common/archives/ftp.h"
 #include "common/archives/meant_entry.h"
 #include "common/archives/volumes.h"
 #include "common/files/disk_names.h"
@@ -329,7 +330,10 @@ void giveUpOutdated(TabData& tab, const std::vector<std::string>& copies, ArcOpe
         if (mayBeOutdated(item)) folders.try_emplace(FolderOf(item.entry));
     }
     for (auto& [path, folder] : folders) {
-        if (!LookIntoSiteFolder(tab.path, path, operation, folder)) return;
+        if (LookIntoSiteFolder(tab.path, path, operation, folder)) continue;
+        const std::string reason = FtpFailureText('l', operation.result);
+        if (!reason.empty()) AppMessageBox(ToQString(reason + "\n\n前に開いたときの内容を開きます。"), Box::Warning);
+        return;
     }
     for (OpenedItem& item : tab.openedItems) {
         const auto folder = folders.find(FolderOf(item.entry));

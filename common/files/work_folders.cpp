@@ -99,6 +99,12 @@ std::string machineMark() {
     return id.size() < length ? "" : "-" + id.substr(0, length);
 }
 
+bool hasOthersMark(const fs::path& run) {
+    const std::string name = run.filename();
+    const size_t mark = name.find('-');
+    return mark != name.npos && name.substr(mark) != machineMark();
+}
+
 // A disk of this machine: whoever else has an id of his own, as a container or the system before, has the same locks.
 bool isOwnDisk(const fs::path& folder) {
     constexpr std::array<uint32_t, 7> types = {EXT4_SUPER_MAGIC, BTRFS_SUPER_MAGIC, XFS_SUPER_MAGIC,
@@ -113,11 +119,9 @@ bool isOwnDisk(const fs::path& folder) {
 // be over then. What it has left is looked at when nothing has come for a month: that machine may be gone.
 bool isOfOtherMachine(const fs::path& run) {
     constexpr FileTime month = 30 * 24 * 3600 * 1'000'000'000LL;
-    const std::string name = run.filename();
-    const size_t mark = name.find('-');
     struct stat status = {};
-    return mark != name.npos && name.substr(mark) != machineMark() && !isOwnDisk(run) &&
-           lstat(run.c_str(), &status) == 0 && now() - WriteTimeOf(status) < month;
+    return hasOthersMark(run) && !isOwnDisk(run) && lstat(run.c_str(), &status) == 0 &&
+           now() - WriteTimeOf(status) < month;
 }
 
 // Held while a run folder is made or looked at, so that a fresh one is never taken for a dead one.
@@ -405,6 +409,11 @@ bool LiesInWorkFolder(std::string_view purpose, const fs::path& file) {
     if (inside.empty() || *inside.begin() == "..") return false;
     const auto folder = std::next(inside.begin());  // below the folder of the run
     return folder != inside.end() && folder->native().starts_with(std::string(purpose) + "-");
+}
+
+bool MayBeOtherMachines(const fs::path& file) {
+    const fs::path run = file.parent_path().parent_path();
+    return isOfOtherMachine(run) || (hasOthersMark(run) && !IsThere(run));
 }
 
 std::vector<fs::path> WorkIn(const fs::path& folder) {

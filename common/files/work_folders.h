@@ -11,10 +11,10 @@
 #include "common/base/descriptor.h"
 
 // A new empty folder for the user alone, one for each purpose and each archive: "opened", "stage", "new", "thumbs",
-// "search", "decode", "convert", "sfx". Nobody but this program knows what lies there, and its maker removes it with
-// RemoveFolderTree. Three purposes are exceptions, because a user would miss what they hold: an archive in "new" that
-// nobody has saved yet, and what other programs got or changed in "opened" and "copy", which hold LaidFolders alone.
-// These go only through the functions below.
+// "search", "decode", "convert", "sfx", "upload". Nobody but this program knows what lies there, and its maker removes
+// it with RemoveFolderTree. Three purposes are exceptions, because a user would miss what they hold: an archive in
+// "new" that nobody has saved yet, and what other programs got or changed in "opened" and "copy", which hold
+// LaidFolders alone. These go only through the functions below.
 std::filesystem::path CreateTempWorkFolder(std::string_view purpose, std::error_code& reason);
 
 // A file that does not exist yet, in a folder of its own.
@@ -26,6 +26,10 @@ void NameArchiveOf(const std::filesystem::path& folder, const std::string& archi
 
 // Whether a file lies in a folder for that purpose, of whichever run.
 bool LiesInWorkFolder(std::string_view purpose, const std::filesystem::path& file);
+
+// Whether a path from GetUniqueTempPath may be that of another machine with the same settings. Its programs cannot be
+// seen here, nor its files when its cache lies on a disk of its own.
+bool MayBeOtherMachines(const std::filesystem::path& file);
 
 // Everything in such a folder that must not be deleted unseen.
 std::vector<std::filesystem::path> WorkIn(const std::filesystem::path& folder);

@@ -8,6 +8,7 @@
 #include <random>
 
 #include "common/files/file_stamp.h"
+#include "common/files/work_folders.h"
 #include "common/text/path_words.h"
 #include "ftp/client/pieces.h"
 #include "ftp/client/site.h"
@@ -31,6 +32,7 @@ bool isTemporary(const std::string& path) {
 // By a program that lives, maybe this one.
 bool isBeingWritten(const Remain& remain) {
     if (remain.task == Remain::Exchange || remain.former.empty()) return false;
+    if (remain.task == Remain::Remove && MayBeOtherMachines(remain.former)) return true;
     const Descriptor locked(open(remain.former.c_str(), O_RDONLY | O_CLOEXEC));
     return locked && flock(locked.get(), LOCK_SH | LOCK_NB) != 0;
 }
@@ -201,6 +203,9 @@ SiteError Site::settle(const Remain& remain, bool& isWritten) {
 void Site::settleRemains() {
     for (const Remain& remain : StoredRemains(m_login)) {
         if (isBeingWritten(remain)) continue;
+        // A writer takes back his note before he lets go of the lock, maybe while an earlier one was settled here.
+        const std::vector<Remain> now = StoredRemains(m_login);
+        if (std::ranges::find(now, remain) == now.end()) continue;
         bool isWritten = false;
         const SiteError error = call([&] { return settle(remain, isWritten); });
         ChangeRemains(m_login, [&](std::vector<Remain>& remains) {

@@ -1,7 +1,9 @@
 #include "ftp/commands/commands.h"
 
+#include <fcntl.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sys/file.h>
 #include <sys/wait.h>
 #include <csignal>
 #include "common/archives/ftp.h"
@@ -721,13 +723,18 @@ TEST_F(Sites, AHalfNewFileGoesAlsoWhereTheServerTellsItsOwnTime) {
     }
 }
 
-TEST_F(Sites, WhatAnotherWindowNotesWhileOldRemainsGoIsNotForgotten) {
+TEST_F(Sites, WhatOthersNoteOrHaveSentWhileOldRemainsGoStays) {
     start("pyftpdlib");
-    for (const char* name : {"first.part", "second.part", "there"}) server->put(name, "half");
-    ChangeRemains(server->login, [&](auto& remains) {
-        remains = {{.path = server->path("first.part")}, {.path = server->path("second.part")}};
-    });
+    for (const char* name : {"away.part", "first.part", "second.part", "sent.part", "there"}) server->put(name, "half");
+    Descriptor sending(open((folder / "sending").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    EXPECT_EQ(flock(sending.get(), LOCK_EX), 0);
     const Remain noted{.path = server->path("third.part")};
+    // By a machine that has the same settings and a cache of its own.
+    const Remain away{.path = server->path("away.part"), .former = "/disk/kavoro/work/abc-another/upload-1/sending"};
+    const Remain sent{.path = server->path("sent.part"), .former = folder / "sending"};
+    ChangeRemains(server->login, [&](auto& remains) {
+        remains = {away, {.path = server->path("first.part")}, {.path = server->path("second.part")}, sent};
+    });
     struct Other : SiteUser {
         bool cancelled() override {  // asked while the second one is being removed, too
             if (const auto now = look) now();
@@ -738,11 +745,16 @@ TEST_F(Sites, WhatAnotherWindowNotesWhileOldRemainsGoIsNotForgotten) {
     other.look = [&] {
         if (fs::exists(server->folder / "first.part")) return;
         other.look = {};  // once
-        ChangeRemains(server->login, [&](auto& remains) { remains.push_back(noted); });
+        ChangeRemains(server->login, [&](auto& remains) {
+            std::erase(remains, sent);
+            remains.push_back(noted);
+        });
+        fs::remove(folder / "sending");
+        sending.reset();
     };
     EXPECT_EQ(site.begin(server->login, other).line(), "");
-    EXPECT_EQ(server->names(), Names{"there"});
-    EXPECT_EQ(StoredRemains(server->login), std::vector{noted});
+    EXPECT_EQ(server->names(), (Names{"away.part", "sent.part", "there"}));
+    EXPECT_EQ(StoredRemains(server->login), (std::vector{away, noted}));
 }
 
 TEST_F(Sites, WhatABrokenLineLeavesOfAReplacedFileIsPutInOrder) {
