@@ -15,7 +15,9 @@
 namespace {
 
 const SearchFormat* formatByName(const std::string& path, const SearchRequest& request) {
-    const std::string_view name = LastPart(std::string_view(path));
+    std::string_view name = LastPart(std::string_view(path));
+    constexpr std::string_view firstPiece = ".001";  // "a.7z.001" is a 7z archive, and its other pieces belong to it
+    if (name.ends_with(firstPiece)) name.remove_suffix(firstPiece.size());
     for (const SearchFormat& format : SearchFormats()) {
         const bool isTried = request.target != SearchTarget::SelfExtractors || format.type == ArchiveTypeCode::Iso;
         if (isTried && request.formats & format.bit && MatchAnyPattern(name, format.patterns)) return &format;

@@ -116,6 +116,10 @@ TEST_F(Search, TriesTheFilesThatFormatsAndTargetName) {
     request.target = SearchTarget::EveryFile;
     EXPECT_EQ(search(), (Names{"cut.zip:cut", "x.dat:a.txt", "x.zip:a.txt"})) << "a volume is no archive of its own";
     EXPECT_EQ(failed, Names());
+    run("7z a -v100b ../all/set.7z a.txt");
+    request.target = SearchTarget::Extensions;
+    request.formats = SearchFormatOf({.type = ArchiveTypeCode::SevenZip})->bit;
+    EXPECT_EQ(search(), Names{"set.7z.001:a.txt"});
     EXPECT_EQ(SearchPatterns("abc; *.txt;;docs/a"), "*abc*;*.txt;docs/a;");
 }
 

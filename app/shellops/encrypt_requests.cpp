@@ -34,7 +34,8 @@ public:
     explicit EncryptionChanges(const std::vector<std::string>& names) {
         std::string reason;
         std::vector<ArcFile> others;
-        for (const std::string& given : names) {
+        const std::vector<std::string> sets = OneNameForEachSet(names);
+        for (const std::string& given : sets) {
             const std::optional<ArcFile> file = FindRequestedArchive(given, reason);
             if (file && file->type == ArchiveTypeCode::Zip) {
                 const bool isMeant = !HasDisplay() || byExtension(file->path).type == ArchiveTypeCode::Zip;
@@ -42,7 +43,7 @@ public:
                 continue;
             }
             if (file) reason = "ZIP 書庫ではありません。";
-            const bool nothingElse = m_archives.empty() && others.empty() && &given == &names.back();
+            const bool nothingElse = m_archives.empty() && others.empty() && &given == &sets.back();
             if (!HasDisplay() || nothingElse) m_exitCode = RefuseRequest(given, reason);
         }
         if (m_archives.empty()) m_archives = std::move(others);

@@ -18,6 +18,7 @@
 #include "common/files/folders.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
+#include "common/look/tell_at_end.h"
 #include "common/settings/profile.h"
 
 namespace fs = std::filesystem;
@@ -77,8 +78,8 @@ public:
     // With a plan the user is not asked where to.
     Extractions(const CFromExt& job, std::span<const std::string> items, std::optional<ExtractPlan> given)
         : m_job(job),
-          m_archives(OneNameForEachSet(job.hasList() || HasDisplay() ? archivesAmong(items)
-                                                                     : std::vector(items.begin(), items.end()))),
+          m_archives(EncryptedLast(OneNameForEachSet(
+              job.hasList() || HasDisplay() ? archivesAmong(items) : std::vector(items.begin(), items.end())))),
           m_plan(std::move(given)),
           m_oneDestination(m_plan || isOn({"Option", "ManyArc"})),
           m_showsLogs(HasDisplay() && isOn({"Option", "LogOut"})) {
@@ -86,6 +87,22 @@ public:
     }
 
     int run() {
+        if (m_archives.size() > 1) {
+            TellAtEnd([&] { extractAll(); });
+        } else {
+            extractAll();
+        }
+        showLog();
+        if (!m_folderToOpen.empty() && HasDisplay()) OpenFolderWindow(m_folderToOpen);
+        if (m_showsLogs && m_archives.size() > 1)
+            ShowLogWindow(nullptr, {.text = m_summary, .type = LogWindowType::Output});
+        return m_exitCode;
+    }
+
+private:
+    enum class Result { Done, Failed, Cancelled };
+
+    void extractAll() {
         for (const std::string& given : m_archives) {
             m_summary += "'" + given + "'  ==> ";
             const Result result = extract(given);
@@ -102,15 +119,7 @@ public:
                                                     : "Canceled.\n";
             if (!m_plan && m_oneDestination && result == Result::Cancelled) break;
         }
-        showLog();
-        if (!m_folderToOpen.empty() && HasDisplay()) OpenFolderWindow(m_folderToOpen);
-        if (m_showsLogs && m_archives.size() > 1)
-            ShowLogWindow(nullptr, {.text = m_summary, .type = LogWindowType::Output});
-        return m_exitCode;
     }
-
-private:
-    enum class Result { Done, Failed, Cancelled };
 
     Result extract(const std::string& given) {
         const std::optional<ArcFile> archive = OpenRequestedArchive(given);

@@ -1,5 +1,6 @@
 #include "app/shellops/reports.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <iostream>
 #include <set>
@@ -10,6 +11,7 @@
 #include "common/files/folders.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 #include "common/text/texts.h"
 
 namespace fs = std::filesystem;
@@ -54,6 +56,20 @@ std::vector<std::string> OneNameForEachSet(std::span<const std::string> names) {
         if ((first == archive || !given.contains(first)) && taken.insert(archive).second) sets.push_back(name);
     }
     return sets;
+}
+
+std::vector<std::string> EncryptedLast(std::vector<std::string> names) {
+    if (!HasDisplay() || names.size() < 2) return names;
+    RunOnWorker([&] {
+        std::ranges::stable_partition(names, [](const std::string& name) {
+            std::string reason;
+            const std::optional<ArcFile> file = FindRequestedArchive(name, reason);
+            using enum ArchiveTypeCode;  // others would be read whole for that, like a packed tar
+            const bool mayBe = file && (file->type == Zip || file->type == SevenZip || file->type == Rar);
+            return !mayBe || GetArc().IsEncrypted(*file) <= 0;
+        });
+    });
+    return names;
 }
 
 void TellRequest(const std::string& line) {

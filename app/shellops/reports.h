@@ -16,6 +16,10 @@ std::optional<ArcFile> OpenRequestedArchive(const std::string& given);  // the s
 // Who selects all volumes of a set means the archive once. Cabinets stay apart: each is an archive of its own.
 std::vector<std::string> OneNameForEachSet(std::span<const std::string> names);
 
+// With windows, archives that may ask for a password come behind the others: nobody may be there to answer, and the
+// others need not wait for that. A script's answers come in the order of its archives.
+std::vector<std::string> EncryptedLast(std::vector<std::string> names);
+
 // A line about what was done, for a script; with windows nobody reads it.
 void TellRequest(const std::string& line);
 

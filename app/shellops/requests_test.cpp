@@ -446,11 +446,13 @@ TEST_F(Requests, DocumentsAndProgramsBesideArchivesStayAsTheyAre) {
 
 TEST_F(Requests, ACancelledQuestionAsksAboutTheOtherArchives) {
     ASSERT_EQ(tool({"zip", "-q", "a.zip", "notes.txt"}) + tool({"zip", "-q", "b.zip", "x.doc"}), 0);
-    ASSERT_EQ(tool({"zip", "-qP", "secret", "c.zip", "notes.txt"}), 0);
+    for (const auto& [name, item] : {std::pair("c.zip", "notes.txt"), {"d.zip", "x.doc"}})
+        ASSERT_EQ(tool({"zip", "-qP", "secret", name, item}), 0);
     write(folder / "out/notes.txt", "old");
     const QString stops = Tr(Str::StopRemainingQuestion);
-    for (const char* first : {"a.zip", "c.zip"}) {  // asks about the old file, or for a password
-        EXPECT_EQ(withWindows({"-weh", "/n", "out", first, "b.zip"}, {{Button::Cancel}, {Button::Yes}}), exitFailed);
+    // Asks about the old file, or for a password.
+    for (const auto& [first, next] : {std::pair("a.zip", "b.zip"), {"c.zip", "d.zip"}}) {
+        EXPECT_EQ(withWindows({"-weh", "/n", "out", first, next}, {{Button::Cancel}, {Button::Yes}}), exitFailed);
         ASSERT_EQ(said.size(), 2u) << first;
         EXPECT_EQ(said.back(), stops);
         EXPECT_FALSE(fs::exists("out/x.doc"));
@@ -464,10 +466,24 @@ TEST_F(Requests, WhatFailsInABatchIsNamedWithItsArchive) {
     ASSERT_EQ(tool({"zip", "-q0", "a.zip", "notes.txt"}) + tool({"zip", "-q", "b.zip", "notes.txt"}), 0);
     std::string bytes = read("a.zip");
     bytes[bytes.rfind("notes", bytes.find("PK\1\2"))] ^= 1;  // its data, not its name
-    write(folder / "a.zip", bytes);
-    EXPECT_EQ(withWindows({"-weh", "out", "a.zip", "b.zip"}, {{Button::Ok}}), exitFailed);
-    ASSERT_EQ(said.size(), 1u);
-    EXPECT_TRUE(said.front().contains("a.zip") && said.front().contains("notes.txt")) << said.front().toStdString();
+    for (const char* name : {"a.zip", "c.zip"}) write(folder / name, bytes);
+    EXPECT_EQ(withWindows({"-weh", "out", "a.zip", "b.zip", "c.zip"}, {{Button::Ok}}), exitFailed);
+    ASSERT_EQ(said.size(), 1u) << "nobody need be there to close a box for each";
+    for (const char* name : {"a.zip", "c.zip", "notes.txt"})
+        EXPECT_TRUE(said.front().contains(name)) << said.front().toStdString();
+}
+
+TEST_F(Requests, APasswordIsAskedForOnceAndKeepsNoOtherArchiveWaiting) {
+    for (const auto& [name, password] : {std::pair("a.zip", "one"), {"b.zip", "two"}, {"c.zip", "one"}})
+        ASSERT_EQ(tool({"zip", "-qP", password, name, "notes.txt"}), 0);
+    ASSERT_EQ(tool({"zip", "-q", "open.zip", "notes.txt"}), 0);
+    EXPECT_EQ(withWindows({"-weh", "out", "a.zip", "open.zip"}, {{Button::Cancel}}), exitFailed);
+    EXPECT_EQ(namesIn("out"), Names{"open"});
+    fs::remove_all("out/open");
+    const Names all = {"-weh", "out", "a.zip", "b.zip", "c.zip", "open.zip"};
+    EXPECT_EQ(withWindows(all, {{Button::Ok, "one"}, {Button::Ok, "two"}}), exitDone);
+    EXPECT_EQ(said.size(), 2u);
+    EXPECT_EQ(namesIn("out"), (Names{"a", "b", "c", "open"}));
 }
 
 TEST_F(Requests, ResultsGoToStandardOutput) {
@@ -581,8 +597,8 @@ TEST_F(Requests, ATestReadsTheDataAndGivesEachArchiveALine) {
     write(folder / "bad.zip", bytes);
     ASSERT_EQ(tool({"zip", "-qP", "secret", "locked.zip", "notes.txt"}), 0);
     const QString log = logOf({"--window", "-t", "locked.zip", "good.zip", "bad.zip"});
-    EXPECT_TRUE(log.startsWith("'locked.zip'  ==> パスワードが入力されていないか")) << log.toStdString();
-    EXPECT_TRUE(log.contains("'good.zip'  ==> check ok!\n'bad.zip'  ==> crc error!\n")) << log.toStdString();
+    EXPECT_TRUE(log.startsWith("'good.zip'  ==> check ok!\n'bad.zip'  ==> crc error!\n")) << log.toStdString();
+    EXPECT_TRUE(log.contains("'locked.zip'  ==> パスワードが入力されていないか")) << log.toStdString();
     EXPECT_EQ(asScript({"-FF", "good.zip"}), exitDone) << printed;
     EXPECT_EQ(asScript({"-FF", "bad.zip"}), exitFailed);
     EXPECT_NE(printed.find("notes.txt: "), printed.npos) << printed;

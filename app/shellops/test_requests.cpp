@@ -30,7 +30,7 @@ int TestArchivesFromShell(CFromExt& job) {
     ArcOperation operation;  // a password that was typed serves the others, too
     operation.kind = OperationKind::Test;
     TestReport report;
-    for (const std::string& given : OneNameForEachSet(job.names)) {
+    for (const std::string& given : EncryptedLast(OneNameForEachSet(job.names))) {
         std::string reason;
         const std::optional<ArcFile> file = FindRequestedArchive(given, reason);
         if (!file) {

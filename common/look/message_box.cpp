@@ -6,6 +6,7 @@
 #include <QCloseEvent>
 #include <QDialog>
 #include <QKeyEvent>
+#include <QScopedValueRollback>
 #include <QThread>
 #include <QTimer>
 #include <QVBoxLayout>
@@ -15,6 +16,7 @@
 
 #include "common/look/controls.h"
 #include "common/look/seen_first.h"
+#include "common/look/tell_at_end.h"
 #include "common/look/worker.h"
 #include "common/process/input.h"
 #include "common/settings/profile.h"
@@ -173,7 +175,15 @@ private:
     int m_secondsLeft = 0;
 };
 
+// Those of a batch. Only the window's thread uses it.
+QStringList* waitingTexts = nullptr;
+
 int showBox(const QString& text, int flags, QWidget* owner, const BoxExtras& extras) {
+    const bool onlyTells = (flags & buttonMask) == Box::OkOnly && !extras.timeOut;  // that one closes by itself
+    if (waitingTexts && onlyTells && !owner) {
+        waitingTexts->append(text);
+        return Button::Ok;
+    }
     const int icon = flags & iconMask;
     if (icon == Box::Error || icon == Box::Warning) QApplication::beep();
     return Shown<MessageBox>(text, flags, owner, extras).ask(Button::Closed);
@@ -219,6 +229,17 @@ int AppMessageBox(const QString& text, int flags, QWidget* owner, const BoxExtra
     QMetaObject::invokeMethod(
         qApp, [&] { answer = showBox(text, flags, owner, extras); }, Qt::BlockingQueuedConnection);
     return answer;
+}
+
+void TellAtEnd(const std::function<void()>& work) {
+    if (!HasDisplay()) return work();
+    QStringList texts;
+    {
+        const QScopedValueRollback waits(waitingTexts, &texts);
+        work();
+    }
+    const QString rule = "\n\n" + QString(24, QChar(0x2500)) + "\n\n";
+    if (!texts.isEmpty()) AppMessageBox(texts.join(rule), Box::Warning);
 }
 
 void ShowSystemErrorBox(const std::error_code& reason, const QString& text, QWidget* owner) {

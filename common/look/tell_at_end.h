@@ -1,0 +1,7 @@
+#pragma once
+
+#include <functional>
+
+// Does the work of a batch. Message boxes that only tell something, and belong to no window, wait for its end and come
+// as one: nobody need be there to close them, and the rest of the batch doesn't wait for that.
+void TellAtEnd(const std::function<void()>& work);
