@@ -21,7 +21,8 @@ struct OpenedItem {
         Lent,   // dragged or copied out, to be used by anybody
         Beside  // a neighbour of what was tried, which its program may write at any time
     } way = Opened;
-    bool isRefused = false;  // the user did not want its last edit in the archive
+    bool isRefused = false;       // the user did not want its last edit in the archive
+    bool isKnownMissing = false;  // he was told that the archive does not take what he was asked about
     bool isEdited() const { return IsChanged(file, stamp); }
     // That state has found its place, or the user gave it up.
     void settle(const LaidState& state) {

@@ -238,6 +238,22 @@ TEST_F(SavingAs, AnArchiveThatTakesNoEditsIsGivenAwayWithoutAnotherQuestion) {
     fs::remove_all(readOnly);
 }
 
+TEST_F(SavingAs, WhoPutAnEditOffHearsThatAReadOnlyArchiveIsGivenAwayWithoutIt) {
+    const fs::path readOnly = fs::temp_directory_path() / "dnd_file_put_off";  // also for root
+    ASSERT_TRUE(run("printf old > doc && mkdir -p '" + readOnly.native() + "' && zip -q '" + readOnly.native() +
+                    "/a.zip' doc"));
+    ASSERT_TRUE(document.openArchive(readOnly / "a.zip"));
+    std::ofstream(OpenedCopies(document, {tab().entries->find("doc")}).at(0)) << "edited";
+    ScriptedUser user({{Button::Cancel}, {Button::Cancel}, {Button::Ok}});
+    EXPECT_FALSE(WriteBackOpenedItems(document, tab()));
+    EXPECT_FALSE(SaveArchiveIfNew(document, nullptr));
+    EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &tab());
+    EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &tab());
+    ASSERT_EQ(user.said.size(), 3u) << "told once";
+    EXPECT_TRUE(user.said[1].contains(Tr(Str::ArchiveIsReadOnly)) && user.said[1].contains("doc"));
+    fs::remove_all(readOnly);
+}
+
 TEST_F(SavingAs, EntriesOfOneNameAllArrive) {
     ASSERT_TRUE(
         run("python3 -W ignore -c \"import zipfile; z = zipfile.ZipFile('same.zip', 'w')\n"

@@ -146,7 +146,10 @@ constexpr size_t mostQuestions = 5;  // beyond it there is one for all
 
 int ask(const QString& question, const std::vector<OpenedItem*>& items, const QString& names = {}) {
     const QString loss = "\n※ [いいえ]を選択すると、変更は書庫に保存されません。\n";
-    for (OpenedItem* item : items) item->offered = ChangeTimeOf(item->file);
+    for (OpenedItem* item : items) {
+        item->offered = ChangeTimeOf(item->file);
+        item->isKnownMissing = false;
+    }
     // A letter that was typed for the list may be the one of a button.
     return AppMessageBox(question + loss + names, Box::YesNoCancel | Box::Question, nullptr, {.isSeenFirst = true});
 }
@@ -184,8 +187,27 @@ bool putBack(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
         return false;
     }
     const int code = store(tab, item, operation);
-    if (code != ArcDone && !WasCancelled(operation)) tellOfKeptCopies(tab, {&item}, code);
+    if (code != ArcDone && !WasCancelled(operation)) {
+        tellOfKeptCopies(tab, {&item}, code);
+        item.isKnownMissing = true;
+    }
     return code == ArcDone;
+}
+
+// The archive takes no changes. Who has put an edit off was not told so, and believes to hand it on with the archive.
+bool mayLackEdits(TabData& tab, const std::string& reason) {
+    std::vector<OpenedItem*> missing = toOffer(tab, WriteBackWhen::GivingAway);
+    std::erase_if(missing, [](const OpenedItem* item) {
+        return item->isKnownMissing || item->offered != ChangeTimeOf(item->file);
+    });
+    if (missing.empty()) return true;
+    const QString question =
+        "\n\n編集したファイルは、この書庫に入っていません。このまま続けますか？\n"
+        "※ 先に [名前を付けて保存] を使うと、編集したファイルも新しい書庫に入れられます。\n";
+    constexpr int flags = Box::OkCancel | Box::Warning | Box::SecondDefault;
+    if (AppMessageBox(ToQString(reason) + question + EntryLines(missing), flags) != Button::Ok) return false;
+    for (OpenedItem* item : missing) item->isKnownMissing = true;
+    return true;
 }
 
 // Those of one name, from several folders of the archive, get free ones. An older file that is there is asked about.
@@ -232,8 +254,11 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
         return edited.empty() || OfferRefusedEdits(tab, edited, when);
     }
     const bool isOfferedAgain = when == WriteBackWhen::Closing || when == WriteBackWhen::GivingAway;
-    if (isOfferedAgain && RunOnWorker([&] { return ReasonAgainstChange(tab); })) {
+    const auto reason =
+        isOfferedAgain ? RunOnWorker([&] { return ReasonAgainstChange(tab); }) : std::optional<std::string>();
+    if (reason) {
         if (when == WriteBackWhen::Closing) return true;
+        if (!mayLackEdits(tab, *reason)) return false;
         when = WriteBackWhen::Returning;  // the user knows already what such an archive does not take
     }
     std::vector<OpenedItem*> offered = toOffer(tab, when);
