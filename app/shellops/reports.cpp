@@ -61,7 +61,7 @@ std::vector<std::string> OneNameForEachSet(std::span<const std::string> names) {
 std::vector<std::string> EncryptedLast(std::vector<std::string> names) {
     if (!HasDisplay() || names.size() < 2) return names;
     RunOnWorker([&] {
-        std::ranges::stable_partition(names, [](const std::string& name) {
+        std::stable_partition(names.begin(), names.end(), [](const std::string& name) {
             std::string reason;
             const std::optional<ArcFile> file = FindRequestedArchive(name, reason);
             using enum ArchiveTypeCode;  // others would be read whole for that, like a packed tar
