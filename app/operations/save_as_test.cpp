@@ -244,13 +244,19 @@ TEST_F(SavingAs, WhoPutAnEditOffHearsThatAReadOnlyArchiveIsGivenAwayWithoutIt) {
                     "/a.zip' doc"));
     ASSERT_TRUE(document.openArchive(readOnly / "a.zip"));
     std::ofstream(OpenedCopies(document, {tab().entries->find("doc")}).at(0)) << "edited";
-    ScriptedUser user({{Button::Cancel}, {Button::Cancel}, {Button::Ok}});
+    ScriptedUser user({{Button::Cancel}, {Button::Cancel}, {Button::Cancel}, {Button::Ok}});
+    const auto offerAgain = [&] {
+        OfferPutOffEdits(document, tab(), {});
+        return !WriteBackOpenedItems(document, tab());
+    };
     EXPECT_FALSE(WriteBackOpenedItems(document, tab()));
+    EXPECT_TRUE(offerAgain()) << "before its entry is taken out";
     EXPECT_FALSE(SaveArchiveIfNew(document, nullptr));
     EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &tab());
     EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &tab());
-    ASSERT_EQ(user.said.size(), 3u) << "told once";
-    EXPECT_TRUE(user.said[1].contains(Tr(Str::ArchiveIsReadOnly)) && user.said[1].contains("doc"));
+    EXPECT_FALSE(offerAgain());
+    ASSERT_EQ(user.said.size(), 4u) << "told once";
+    EXPECT_TRUE(user.said[2].contains(Tr(Str::ArchiveIsReadOnly)) && user.said[2].contains("doc"));
     fs::remove_all(readOnly);
 }
 

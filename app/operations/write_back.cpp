@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <functional>
 #include <set>
 #include <span>
 
@@ -310,9 +311,10 @@ void OfferPutOffEdits(const CKAVORODoc& document, TabData& tab, const std::vecto
         if (!isListed && tab.entries->findNamed(nameOf(*item)) == ArcEntryMap::None) return true;
         return !isTaken(*item);
     });
-    // What such an archive does not take, the user knows already. The mouse may be on its way with the entries.
+    // What such an archive does not take, the user may know already. The mouse may be on its way with the entries.
     const auto isRefused = [file = ArcFile(tab)] { return ReasonAgainstChange(file).has_value(); };
-    if (edited.empty() || LookUpAtOnce(isRefused).value_or(false)) return;
+    if (!edited.empty() && LookUpAtOnce(isRefused).value_or(false))
+        std::erase_if(edited, std::mem_fn(&OpenedItem::isKnownMissing));
     for (OpenedItem* item : edited) item->offered = NoTime;
 }
 
