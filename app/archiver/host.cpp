@@ -223,7 +223,20 @@ void OperationHost::finish() {
     m_finished = true;
     show();
     m_dialog.reset();
-    if (!m_acceptedPassword.empty()) m_operation.password = m_acceptedPassword;
+    if (m_acceptedPassword.empty() || m_operation.password == m_acceptedPassword) return;
+    std::vector<std::string>& earlier = m_operation.earlierPasswords;
+    std::erase(earlier, m_acceptedPassword);
+    if (m_operation.password) earlier.push_back(*m_operation.password);
+    m_operation.password = m_acceptedPassword;
+}
+
+std::vector<std::string> OperationHost::likelyPasswords(const std::string& archive) const {
+    constexpr size_t mostOfBatch = 3;  // a wrong one may cost as much as reading the archive
+    std::vector<std::string> likely = ArcPasswords().likelyPasswords(archive);
+    const auto newest = m_operation.earlierPasswords.rbegin();
+    const size_t count = std::min(m_operation.earlierPasswords.size(), mostOfBatch);
+    likely.insert(likely.end(), newest, newest + static_cast<ptrdiff_t>(count));
+    return likely;
 }
 
 int OperationHost::password(const char* archive, const char* item, bool wrong, char* answer, size_t room) {
@@ -242,8 +255,7 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
     std::error_code ignored;
     const bool takesKeyFile = probeArchive(orEmpty(archive), ProbeDepth::Quick, ignored).type == ArchiveTypeCode::Dgca;
     // Where a key file is wanted, any password ends the work.
-    const auto likelyOnes =
-        takesKeyFile ? std::vector<std::string>() : ArcPasswords().likelyPasswords(orEmpty(archive));
+    const auto likelyOnes = takesKeyFile ? std::vector<std::string>() : likelyPasswords(orEmpty(archive));
     for (const std::string& likely : likelyOnes) {
         if (!offer(likely)) continue;
         m_likelyPassword = likely;

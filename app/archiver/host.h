@@ -41,6 +41,7 @@ private:
     void show();                // on the waiting thread: brings the progress to the operation
     void openDialog(char letter);
 
+    std::vector<std::string> likelyPasswords(const std::string& archive) const;  // worth a try before the user is asked
     int password(const char* archive, const char* item, bool wrong, char* answer, size_t room);
     int overwrite(const ZelborItem& there, const ZelborItem& coming, char* newName, size_t room);
     int rename(const char* path, const char* why, char* newName, size_t room);

@@ -73,8 +73,9 @@ struct ArcOperation {  // one operation as the user sees it
     bool changesArchive = false;
     TabData* tab = nullptr;  // none for a request without a window
     ArcChoices choices;
-    std::optional<std::string> password;  // held for a batch, a preset, a conversion
-    bool passwordWasTyped = false;        // just now, for the next command: if it does not fit, the user is told so
+    std::optional<std::string> password;        // held for a batch, a preset, a conversion
+    std::vector<std::string> earlierPasswords;  // of a batch: what that one was before, the newest last
+    bool passwordWasTyped = false;  // just now, for the next command: if it does not fit, the user is told so
     ArcAmount total, done;
     std::string currentName, log;
     LogCounts counts;                    // goes with the log; nothing after a cancelled command

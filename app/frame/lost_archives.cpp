@@ -1,5 +1,7 @@
 #include "app/frame/lost_archives.h"
 
+#include <QTimer>
+#include <chrono>
 #include <ctime>
 #include <set>
 #include <tuple>
@@ -30,12 +32,27 @@ FileNow lookAt(const std::string& path) {
     return {IsThere(path), fileStamp(path), CheckFileWritable(path, ignored)};
 }
 
-// Whether a download or copy still goes on. It would be called damaged with each look, and closing that message brings
-// the next one.
+constexpr int64_t longestPause = 3;  // seconds between two writes of a download or copy
+
+// Whether it still goes on. It would be called damaged with each look, and closing that message brings the next one.
 bool isArriving(const TabData& tab, const FileStamp& now) {
-    constexpr int64_t longestPause = 3;  // seconds between two writes
     return tab.listResult != ArcDone && now != tab.stamp &&
            now.writeTime > FromUnixTime(std::time(nullptr) - longestPause);
+}
+
+// The last piece may have come just before the user did, who would else keep looking at half a list.
+void lookAgainSoon(CMainFrame& window) {
+    const QString name = "arrival";
+    auto* timer = window.findChild<QTimer*>(name);
+    if (!timer) {
+        timer = new QTimer(&window);
+        timer->setObjectName(name);
+        timer->setSingleShot(true);
+        QObject::connect(timer, &QTimer::timeout, &window, [&window] {
+            if (window.isActiveWindow()) CheckShownArchive(window);  // else he comes back to it
+        });
+    }
+    timer->start(std::chrono::seconds(longestPause + 1));
 }
 
 void check(CMainFrame& window, TabData& tab, const FileNow& file) {
@@ -43,7 +60,8 @@ void check(CMainFrame& window, TabData& tab, const FileNow& file) {
     if (tab.isSite() || file.isThere) {
         const FileStamp before = tab.stamp;
         WriteBackOpenedItems(document, tab);
-        if (tab.stamp != before || isArriving(tab, file.stamp)) return;
+        if (tab.stamp != before) return;
+        if (isArriving(tab, file.stamp)) return lookAgainSoon(window);
         if (document.refreshIfChanged(tab, file.stamp)) return;
         tab.access = file.access;
         ShowTitle(document, window);

@@ -287,10 +287,16 @@ TEST_F(MainFrame, ADownloadThatStillRunsIsCalledDamagedOnce) {
     arrive(whole.size() / 2, std::chrono::hours(1));  // as new as can be, however slow this machine is
     activate(window);
     EXPECT_EQ(user.said.size(), 1u);
+    auto* const again = window.findChild<QTimer*>("arrival");
+    ASSERT_TRUE(again && again->isActive()) << "the rest may come while the user looks at the list";
+    window.show();
+    window.activateWindow();
+    ASSERT_TRUE(WaitFor([&] { return window.isActiveWindow(); }));
+    settle();
     arrive(whole.size(), std::chrono::hours(-1));
-    activate(window);
+    again->start(0);
+    EXPECT_TRUE(WaitFor([&] { return document.current().entries->size() == 1; }));
     EXPECT_EQ(user.said.size(), 1u);
-    EXPECT_EQ(document.current().entries->size(), 1u);
 }
 
 TEST_F(MainFrame, ALostDiskIsToldOfOnce) {

@@ -213,25 +213,19 @@ void CMemArcPassData::leaveToCopies(const std::string& archive) {
 }
 
 std::vector<std::string> CMemArcPassData::likelyPasswords(const std::string& archive) {
-    constexpr size_t mostOfKind = 8;  // where each has its own, the user has waited long enough
+    constexpr size_t mostOfSeries = 8;  // where each has its own, the user has waited long enough
     const std::string name = LastPart(archive), undated = withoutDate(name);
-    const std::filesystem::path folder = std::filesystem::path(keyOf(archive)).parent_path();
-    std::vector<std::string> passwords, ofSeries, ofFolder;
+    std::vector<std::string> passwords, ofSeries;
     for (const auto& [path, record] : records()) {
         const std::string base = std::filesystem::path(path).stem();  // also of a name of its own
         if (base.empty()) continue;
-        const bool isOfSeries = undated.starts_with(withoutDate(base));
-        std::vector<std::string>& known = isOfSeries ? ofSeries : ofFolder;
         if (name.starts_with(base))
             passwords.push_back(record.password);
-        else if ((isOfSeries || std::filesystem::path(path).parent_path() == folder) &&
-                 !std::ranges::count(known, record.password))
-            known.push_back(record.password);
+        else if (undated.starts_with(withoutDate(base)) && !std::ranges::count(ofSeries, record.password))
+            ofSeries.push_back(record.password);
     }
-    for (const auto& known : {ofSeries, ofFolder}) {
-        const auto last = known.rbegin();
-        passwords.insert(passwords.end(), last, last + static_cast<ptrdiff_t>(std::min(known.size(), mostOfKind)));
-    }
+    const auto last = ofSeries.rbegin();
+    passwords.insert(passwords.end(), last, last + static_cast<ptrdiff_t>(std::min(ofSeries.size(), mostOfSeries)));
     return passwords;
 }
 

@@ -40,7 +40,7 @@ public:
     // Those of archives with whose name that of this one begins, wherever they lie. A copy from before the last change,
     // a repaired archive and a piece of a split one are known by nothing else: worth a try before the user is asked.
     // Then some of those whose names differ in their numbers: jobs make dated archives also while the manager is
-    // locked. Then some of those beside it: who sends several often gives them the same one.
+    // locked.
     std::vector<std::string> likelyPasswords(const std::string& archive);
     // A change that needed no password may meet a file that cannot be read yet, for want of the key: its record follows
     // once it can. `before` was given before the change, and is empty when nothing has to wait.

@@ -59,5 +59,6 @@ TEST(ArcPasswords, OfTheFirstDatedArchiveAreLikelyForTheNextOnes) {
     const std::vector<std::string> newest = passwords.likelyPasswords("/stick/20270105.zip");
     ASSERT_EQ(newest.size(), 8u);
     EXPECT_EQ(newest.front(), "own 21");
-    EXPECT_TRUE(passwords.likelyPasswords("/stick/house20270105.zip").empty());
+    for (const char* other : {"/stick/house20270105.zip", "/backup/film.7z"})
+        EXPECT_TRUE(passwords.likelyPasswords(other).empty()) << other;
 }
