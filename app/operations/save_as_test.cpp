@@ -34,10 +34,19 @@ protected:
         fs::create_directories(folder);
         WriteProfileString({"Folders", "SaveDir"}, folder.native());
     }
-    void TearDown() override { DeleteProfileValue({"Folders", "SaveDir"}); }
+    void TearDown() override {
+        DeleteProfileValue({"Folders", "SaveDir"});
+        fs::remove_all(readOnly);
+    }
 
     bool run(const std::string& commands) const {
         return std::system(("cd '" + folder.string() + "' && " + commands).c_str()) == 0;
+    }
+    void editInReadOnlyArchive() {
+        ASSERT_TRUE(run("printf old > doc && mkdir -p '" + readOnly.native() + "' && zip -q '" + readOnly.native() +
+                        "/a.zip' doc"));
+        ASSERT_TRUE(document.openArchive(readOnly / "a.zip"));
+        std::ofstream(OpenedCopies(document, {tab().entries->find("doc")}).at(0)) << "edited";
     }
     void saveAs(const QString& type) {
         ChooseInSaveDialog(type);
@@ -78,6 +87,7 @@ protected:
     }
 
     const fs::path folder = fs::temp_directory_path() / "saving as";
+    const fs::path readOnly = fs::temp_directory_path() / "dnd_file_edited";  // also for root: lent by a mail program
     CKAVORODoc document{AskBeforeRelease};
 };
 
@@ -222,11 +232,7 @@ TEST_F(SavingAs, AnEditThatWasPutOffIsOfferedAgainBeforeTheArchiveIsGivenAway) {
 }
 
 TEST_F(SavingAs, AnArchiveThatTakesNoEditsIsGivenAwayWithoutAnotherQuestion) {
-    const fs::path readOnly = fs::temp_directory_path() / "dnd_file_given";  // also for root
-    ASSERT_TRUE(run("printf old > doc && mkdir -p '" + readOnly.native() + "' && zip -q '" + readOnly.native() +
-                    "/a.zip' doc"));
-    ASSERT_TRUE(document.openArchive(readOnly / "a.zip"));
-    std::ofstream(OpenedCopies(document, {tab().entries->find("doc")}).at(0)) << "edited";
+    editInReadOnlyArchive();
     {
         ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
         WriteBackOpenedItems(document, tab());
@@ -235,15 +241,10 @@ TEST_F(SavingAs, AnArchiveThatTakesNoEditsIsGivenAwayWithoutAnotherQuestion) {
     ScriptedUser user;
     EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &tab());
     EXPECT_TRUE(user.said.empty());
-    fs::remove_all(readOnly);
 }
 
 TEST_F(SavingAs, WhoPutAnEditOffHearsThatAReadOnlyArchiveIsGivenAwayWithoutIt) {
-    const fs::path readOnly = fs::temp_directory_path() / "dnd_file_put_off";  // also for root
-    ASSERT_TRUE(run("printf old > doc && mkdir -p '" + readOnly.native() + "' && zip -q '" + readOnly.native() +
-                    "/a.zip' doc"));
-    ASSERT_TRUE(document.openArchive(readOnly / "a.zip"));
-    std::ofstream(OpenedCopies(document, {tab().entries->find("doc")}).at(0)) << "edited";
+    editInReadOnlyArchive();
     ScriptedUser user({{Button::Cancel}, {Button::Cancel}, {Button::Cancel}, {Button::Ok}});
     const auto offerAgain = [&] {
         OfferPutOffEdits(document, tab(), {});
@@ -257,7 +258,6 @@ TEST_F(SavingAs, WhoPutAnEditOffHearsThatAReadOnlyArchiveIsGivenAwayWithoutIt) {
     EXPECT_FALSE(offerAgain());
     ASSERT_EQ(user.said.size(), 4u) << "told once";
     EXPECT_TRUE(user.said[2].contains(Tr(Str::ArchiveIsReadOnly)) && user.said[2].contains("doc"));
-    fs::remove_all(readOnly);
 }
 
 TEST_F(SavingAs, EntriesOfOneNameAllArrive) {
