@@ -185,6 +185,22 @@ TEST_P(SiteWindow, AFolderThatIsNamedAsSeenAfterTheLoginOpens) {
     EXPECT_EQ(shown(), Names{"page.html"});
 }
 
+TEST_P(SiteWindow, WhatALostLineHasCutShortIsNotOnTheClipboard) {
+    const TestServer host("pyftpdlib", {"leaves"});
+    for (const char* name : {"first", "last"}) host.put(name, name);
+    SaveFtpSite({.name = "a site",
+                 .host = host.login.host,
+                 .sealedUser = *CryptAesBuffer("master", host.login.user),
+                 .sealedPassword = *CryptAesBuffer("master", host.login.password),
+                 .port = host.login.port});
+    connect();
+    QApplication::clipboard()->setText("before");
+    window.list().selectEntry(tab().entries->find("first"));
+    run(Cmd::SelectAll);
+    run(Cmd::CopyEntries, {Button::Ok, Button::Ok});
+    EXPECT_EQ(QApplication::clipboard()->text(), "before");
+}
+
 TEST_P(SiteWindow, AMoveAsksAboutWhatOthersHavePutThereSinceTheFolderWasShown) {
     for (const char* name : {"docs/b.bin", "there/a.bin"}) server.put(name, name);
     connect();

@@ -92,6 +92,8 @@ def quirky_handler(quirks):
             return super().ftp_MKD(path)
 
         def ftp_RETR(self, file):
+            if "leaves" in quirks and file.endswith("last"):
+                return self.leave()
             if "short" in quirks or "hostile" in quirks:
                 return self.answer_with("good")
             if "hang" in quirks:
