@@ -993,6 +993,14 @@ TEST_F(Sites, WhatTheServerCutsFromAListingIsMissedAndNeverTakenAsFree) {
     }
 }
 
+TEST_F(Sites, AListingThatABadLineRefusesOrEndsEarlyIsReadAgain) {
+    for (const char* quirk : {"second-refused", "second-halved", "second-empty"}) {
+        start("pyftpdlib", {quirk});
+        for (const char* name : {".hidden", "a", "b"}) server->put(name, name);
+        for (int again = 0; again < 2; ++again) EXPECT_EQ(listed("/"), (Names{".hidden", "a", "b"})) << quirk;
+    }
+}
+
 TEST_F(Sites, WhatIsInAFolderThatCannotBeReadIsMissedAndNeverTakenAsFree) {
     for (const char* kind : {"vsftpd", "proftpd", "sshd"}) {
         start(kind);
