@@ -472,6 +472,25 @@ TEST_F(Sites, WhoPutsAnEditBackIsNotAskedAboutSummerTime) {
     }
 }
 
+// Asked for one file, servers tell the second; a listing tells the minute.
+TEST_F(Sites, WhoPutsAnEditBackIsNotAskedAboutSeconds) {
+    start("pyftpdlib", {"cut"});
+    const auto minute = std::chrono::floor<std::chrono::minutes>(fs::file_time_type::clock::now());
+    for (const char* name : {"first", "page"}) server->put(name, "before");
+    fs::last_write_time(server->folder / "page", minute - std::chrono::seconds(20));
+    write(folder / "page", "mine");
+    ArcCommand command{
+        .letter = 'a', .baseFolder = folder, .outputFolder = server->path(), .overwrite = Overwrite::All};
+    struct stat there = {};
+    stat((server->folder / "page").c_str(), &there);
+    command.names = {{.path = "page", .size = there.st_size, .writeTime = FromUnixTime(there.st_mtime - 40)}};
+    person.agrees = false;
+    ArcResult result;
+    EXPECT_EQ(connect().line(), "");
+    UploadItems(site, command, result);
+    EXPECT_EQ(read(server->folder / "page"), "mine");
+}
+
 TEST_F(Sites, JapaneseNamesAreRightInEveryCoding) {
     start("vsftpd");
     for (const TextCoding coding : {TextCoding::Old, TextCoding::Jis, TextCoding::EucJp, TextCoding::Utf8}) {
