@@ -786,6 +786,7 @@ TEST_F(Sites, WhatABrokenLineLeavesOfAReplacedFileIsPutInOrder) {
                  {{"closed", "break", "away"}, false, true},
                  {{"closed", "break", "mute"}, false, false},
                  {{"closed", "unreachable"}, false, false},
+                 {{"closed", "halves-first"}, false, false},
                  {{"no-chmod", "break", "away"}, false, true}};
     for (const auto& [quirks, isReplaced, waits] : cases) {
         start("pyftpdlib", quirks);

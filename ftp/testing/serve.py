@@ -130,7 +130,7 @@ def quirky_handler(quirks):
             return super().ftp_STOR(file, mode)
 
         def on_file_received(self, file):
-            if "halves" in quirks:
+            if "halves" in quirks or ("halves-first" in quirks and self.breaks_now()):
                 os.truncate(file, os.path.getsize(file) // 2)
             if "rewrites" in quirks:
                 Path(file).write_bytes(b"smaller")
