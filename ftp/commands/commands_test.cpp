@@ -558,14 +558,15 @@ TEST_F(Sites, AFileThatCannotBeReadIsNeitherTheSameNorAnother) {
 }
 
 TEST_F(Sites, ABrokenDownloadEndsInWordsAndKeepsTheOldFile) {
-    for (const char* quirk : {"hang", "drop", "short"}) {
-        start("pyftpdlib", {quirk});
+    for (const Names& quirks : {Names{"hang"}, {"drop"}, {"short"}, {"short", "cut"}}) {  // not even listed
+        start("pyftpdlib", quirks);
+        server->put("a", "");
         server->put("a.bin", "the whole file");
         write(folder / "a.bin", "old");
         ASSERT_FALSE(connect());
-        if (quirk == std::string("hang")) WriteProfileInt({"FtpSite", "TimeOut"}, 6000);
+        if (quirks[0] == "hang") WriteProfileInt({"FtpSite", "TimeOut"}, 6000);
         const ArcResult result = run(DownloadItems, {"a.bin"}, {.overwrite = Overwrite::All});
-        EXPECT_EQ(result.code, ArcFailed) << quirk;
+        EXPECT_EQ(result.code, ArcFailed) << quirks.back();
         EXPECT_NE(result.failures.at(0).reason, "");
         EXPECT_EQ(read(folder / "a.bin"), "old");
     }
