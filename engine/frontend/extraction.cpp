@@ -22,6 +22,7 @@
 #include "common/text/texts.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/log_name.h"
+#include "engine/frontend/zone_shift.h"
 
 namespace {
 

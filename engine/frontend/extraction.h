@@ -50,7 +50,6 @@ struct EntryWords {
 
 // Whether `first` is later, told as exactly as an archive keeps `stored`, which is one of the two.
 bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind);
-constexpr FileTime WidestZoneShift = 26 * 3600 * int64_t{1'000'000'000};  // how far local times of two zones differ
 // Whether a file of that time is newer than the entry with the time `stored`, though this may look the same or later:
 // rounded times do, and local ones of a zone further east. But nothing in an archive is newer than its file.
 bool IsSinceArchive(FileTime time, const ArcFile& archive, FileTime stored);
