@@ -102,7 +102,8 @@ private:
     Ref<InArchive> m_archive;
     SevenZipFormatId m_kind = SevenZipFormatId::None;
     ArcFile m_file;
-    std::string m_missing;  // the volume that should follow the last one here
+    std::string m_splitFile;  // whose pieces these are, where their script tells: nobody goes inside
+    std::string m_missing;    // the volume that should follow the last one here
     std::optional<std::string> m_password;
     EngineRun* m_asker = nullptr;               // null: nobody is asked about names
     mutable std::optional<NameCoding> m_names;  // where they are bytes, from the first that needs it on

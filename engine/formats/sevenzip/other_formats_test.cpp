@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "common/archives/bytes.h"
+#include "common/archives/split_script.h"
 #include "common/archives/volumes.h"
 #include "common/files/hash.h"
 #include "common/text/texts.h"
@@ -361,6 +362,22 @@ TEST_F(OtherFormats, PiecesInFrontOfAMissingOneAreNotTheWholeFile) {
     EXPECT_EQ(run('x'), ArcFailed);
     EXPECT_NE(failures().find("a.chd.003"), std::string::npos) << failures();
     EXPECT_FALSE(fs::exists(out / "a.chd"));
+}
+
+TEST_F(OtherFormats, ADocumentInPiecesComesBackAsTheFileThatItWas) {
+    const std::string document = "it's.docx", script = "#!/bin/sh\nfile='./it'\\''s.docx'\nwhile [ $# -lt 2 ]; do\n";
+    write(source / "a.txt", std::string(1500, 'a'));
+    make(ArchiveTypeCode::Zip, "a.001", "zip -0 a.zip a.txt && split -b 1000 -a 3 --numeric-suffixes=1 a.zip ${A%001}");
+    EXPECT_EQ(list(), "a.txt=1500") << "by another program";
+    write(folder / "a.sh", script);
+    command.type = ArchiveTypeCode::SevenZip;
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / document), read(source / "a.zip"));
+
+    fs::remove(folder / "a.002");
+    EXPECT_EQ(run('x'), ArcFailed) << "only the script tells that there was one";
+    write(folder / "a.sh", "\nfile='./../b'\nwhile [ $# -lt 2 ]; do\n");
+    EXPECT_EQ(ReadSplitScript(folder / "a.001").file, "");
 }
 
 TEST_F(OtherFormats, NumberedBackupsAreArchivesOfTheirOwn) {
