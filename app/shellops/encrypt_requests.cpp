@@ -104,9 +104,9 @@ private:
         }
         if (!GetArc().MayChange(archive, operation)) return Result::Skipped;
         if (isEncrypted) {
-            operation.password = m_oldPassword;
+            offerOldPasswords(operation);
             const ArcResult result = ChangeZipPassword(archive, m_wanted->text, m_wanted->method, operation);
-            if (result.code == ArcDone) m_oldPassword = operation.password;
+            if (result.code == ArcDone) keepOldPasswords(operation);
             return resultOf(result);
         }
         operation.password = m_wanted->text;
@@ -120,20 +120,31 @@ private:
             return Result::Skipped;
         }
         if (!GetArc().MayChange(archive, operation)) return Result::Skipped;
-        operation.password = m_oldPassword;
+        offerOldPasswords(operation);
         if (QueryArcPassword(archive, operation).cancelled) {
             FailRequest(archive.path, "パスワードが必要です。");
             return &archive == &m_archives.front() ? Result::Stop : Result::Skipped;
         }
         const ArcResult result = GetArc().Command(GetArc().MakeCommand(operation.kind, archive), operation);
         if (result.code != ArcDone) return resultOf(result);
-        m_oldPassword = operation.password;
+        keepOldPasswords(operation);
         return Result::Done;
+    }
+
+    void offerOldPasswords(ArcOperation& operation) const {
+        operation.password = m_oldPassword;
+        operation.earlierPasswords = m_earlierPasswords;
+    }
+
+    void keepOldPasswords(const ArcOperation& operation) {
+        m_oldPassword = operation.password;
+        m_earlierPasswords = operation.earlierPasswords;
     }
 
     std::vector<ArcFile> m_archives;
     std::optional<NewPassword> m_wanted;
-    std::optional<std::string> m_oldPassword;  // of the archive before: it is tried first
+    std::optional<std::string> m_oldPassword;     // of the archive before: it is tried first
+    std::vector<std::string> m_earlierPasswords;  // of those before that one
     int m_exitCode = exitDone;
 };
 

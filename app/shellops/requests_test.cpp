@@ -580,6 +580,19 @@ TEST_F(Requests, OnePasswordServesAllAndAChangeNeverLeavesThemOpen) {
     EXPECT_EQ(said, std::vector{Tr(Str::NotEncrypted, (folder / "notes.zip").string())});
 }
 
+TEST_F(Requests, EachOldPasswordIsAskedForOnce) {
+    const Names archives = {"a.zip", "b.zip", "c.zip", "d.zip"};
+    for (const bool encrypts : {true, false}) {
+        for (size_t i = 0; i < archives.size(); ++i) {
+            fs::remove(archives[i]);
+            ASSERT_EQ(tool({"7z", "a", i % 2 ? "-psecond" : "-pfirst", archives[i], "notes.txt"}), 0);
+        }
+        Names arguments = archives;
+        arguments.insert(arguments.begin(), encrypts ? "-E" : "-ED");
+        EXPECT_EQ(asScript(arguments, encrypts ? "new\nfirst\nsecond\n" : "first\nsecond\n"), exitDone) << printed;
+    }
+}
+
 TEST_F(Requests, WhereOneEntryIsDamagedThePasswordStillOpensTheOthers) {
     ASSERT_EQ(tool({"7z", "a", "-psecret", "-mem=AES256", "a.zip", "notes.txt", "README.TXT", "x.doc"}), 0);
     std::string bytes = read("a.zip");
