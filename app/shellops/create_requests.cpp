@@ -88,13 +88,18 @@ bool canKeepSecret(const CompressPlan& plan, ArchiveTypeCode type) {
     return false;
 }
 
+// An archive of several items is named after the first one, as the menu says.
+std::string baseNameOf(const fs::path& first) {
+    return isFolder(first) ? first.filename() : first.stem();
+}
+
 ArchiveNaming namingOf(const CompressPlan& plan) {
     const fs::path first = plan.sources.front();
     const bool isFile = !isFolder(first);
     ArchiveNaming naming{.format = *plan.choices.format,
                          .longTar = isOn({"Tar32", "TarExt"}),
                          .folder = plan.folder,
-                         .base = isFile ? first.stem() : first.filename(),
+                         .base = baseNameOf(first),
                          .oneFile = isFile && plan.sources.size() == 1 ? first.filename().string() : std::string()};
     if (plan.oneEach && naming.base.size() < 2) naming.base = first.filename();  // "x.doc.zip" says more than "x.zip"
     if (naming.base.empty()) naming.base = "newarc";
@@ -223,6 +228,7 @@ int CompressFromShell(CFromExt& job) {
         if (!plan->choices.format) return exitWrongCall;
     }
     if (asks && !HasDisplay()) return FailWithoutDisplay("-a /ct");
+    if (asks && isHere) plan->name = baseNameOf(plan->sources.front());
     if (asks) return compress(job, *plan, Naming::ByDialog);
 
     if (!canKeepSecret(*plan, archiveType(*plan->choices.format))) return exitFailed;

@@ -117,6 +117,11 @@ TEST_F(Requests, NewArchivesAreNamedAfterTheirItems) {
     }
 }
 
+TEST_F(Requests, TheDialogProposesTheNameThatTheMenuHasPromised) {
+    EXPECT_EQ(withWindows({"-a", "/h", "/ct", "/A:2", "out", "notes.txt", "pics"}, {{Button::Ok}}), exitDone);
+    EXPECT_EQ(namesIn("out"), Names{"notes.zip"});
+}
+
 TEST_F(Requests, AListAloneIsPackedWhereTheSettingsSay) {
     WriteProfileInt({"ShellExt", "ShowCompDlg"}, 0);
     WriteProfileInt({"Option", "SaveArcName"}, 0);
