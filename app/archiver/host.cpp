@@ -18,6 +18,7 @@
 #include "common/look/controls.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/look/tell_at_end.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
 #include "common/text/password_spellings.h"
@@ -99,8 +100,10 @@ OperationHost& OperationHost::from(void* owner) {
     return *static_cast<OperationHost*>(owner);
 }
 
-OperationHost::OperationHost(ArcOperation& operation, const std::optional<std::string>& tried)
+OperationHost::OperationHost(ArcOperation& operation, const std::optional<std::string>& tried,
+                             const std::string& archive)
     : m_operation(operation),
+      m_archive(LastPart(archive)),
       m_callbacks{},
       m_receiver(std::make_unique<QObject>()),
       m_caller(HasDisplay() ? QApplication::activeModalWidget() : nullptr) {
@@ -332,6 +335,8 @@ int OperationHost::nextVolume(const char* wanted, char* path, size_t room) {
     std::optional<std::string> chosen;
     bool goesOn = false;
     RunInWindow([&] {
+        goesOn = IsToldAtEnd();  // the same: a batch of archives has others to go on with
+        if (goesOn) return;
         chosen = AskNextVolume(FrontWindow(), orEmpty(wanted));
         const QString question =
             ToQString(orEmpty(wanted)) + "\n\nこのボリュームなしで、ほかのボリュームにある項目だけを処理しますか？";
@@ -375,5 +380,7 @@ int OperationHost::message(int flags, const char* text, const char* help, const 
     extras.helpTopic = ToQString(orEmpty(help));
     extras.yes = ToQString(orEmpty(yes));
     extras.no = ToQString(orEmpty(no));
-    return AppMessageBox(ToQString(orEmpty(text)), flags, nullptr, extras);
+    std::string words = orEmpty(text);
+    if (!m_operation.tab && words.find(m_archive) == words.npos) words.insert(0, "'" + m_archive + "'\n\n");
+    return AppMessageBox(ToQString(words), flags, nullptr, extras);
 }

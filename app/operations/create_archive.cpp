@@ -25,6 +25,7 @@
 #include "common/look/controls.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/look/tell_at_end.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
 
@@ -366,7 +367,7 @@ CreatedArchives CreateArchives(QWidget* owner, const CompressPlan& plan, ArcOper
     }
     Batch batch{steps};
     if (plan.oneEach) {
-        makeOneEach(owner, plan, operation, batch);
+        TellAtEnd([&] { makeOneEach(owner, plan, operation, batch); });
     } else if (CompressPlan one = plan; !steps.settle || steps.settle(one)) {
         batch.created.done = Creation(owner, one, operation, batch).make();
     }

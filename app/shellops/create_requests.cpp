@@ -16,7 +16,6 @@
 #include "common/files/folders.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
-#include "common/look/tell_at_end.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
 
@@ -168,15 +167,8 @@ int compress(CFromExt& job, const CompressPlan& plan, Naming naming) {
     ArcOperation operation;
     const bool adds = plan.existing == CompressPlan::Add && IsThere(plan.archive());
     operation.kind = adds ? OperationKind::Add : OperationKind::Create;
-    CreatedArchives created;
-    const auto create = [&] { created = CreateArchives(nullptr, plan, operation, steps); };
-    if (naming == Naming::ByDialog) {
-        created = CreateByDialog(nullptr, plan, operation, steps);
-    } else if (plan.oneEach) {
-        TellAtEnd(create);
-    } else {
-        create();
-    }
+    const auto create = naming == Naming::ByDialog ? CreateByDialog : CreateArchives;
+    const CreatedArchives created = create(nullptr, plan, operation, steps);
     const bool isSingle = !plan.oneEach && created.made.size() <= 1;
     if (HasDisplay() && isSingle && isOn({"Option", "LogOut"}) && !operation.log.empty())
         ShowLogWindow(nullptr, {.text = operation.log, .counts = operation.counts});

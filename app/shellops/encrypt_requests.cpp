@@ -12,6 +12,7 @@
 #include "app/shellops/reports.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/look/tell_at_end.h"
 
 namespace {
 
@@ -34,7 +35,7 @@ public:
     explicit EncryptionChanges(const std::vector<std::string>& names) {
         std::string reason;
         std::vector<ArcFile> others;
-        const std::vector<std::string> sets = OneNameForEachSet(names);
+        const std::vector<std::string> sets = EncryptedLast(OneNameForEachSet(names));
         for (const std::string& given : sets) {
             const std::optional<ArcFile> file = FindRequestedArchive(given, reason);
             if (file && file->type == ArchiveTypeCode::Zip) {
@@ -67,6 +68,16 @@ private:
 
     int changeAll(OperationKind kind, Str closingText) {
         int count = 0;
+        if (m_archives.size() > 1)
+            TellAtEnd([&] { count = changeEach(kind); });
+        else
+            count = changeEach(kind);
+        if (count > 0 && HasDisplay()) AppMessageBox(Tr(closingText, count), Box::Information);
+        return m_exitCode;
+    }
+
+    int changeEach(OperationKind kind) {
+        int count = 0;
         for (const ArcFile& archive : m_archives) {
             ArcOperation operation;
             operation.kind = kind;
@@ -79,15 +90,10 @@ private:
                 continue;
             }
             m_exitCode = exitFailed;
-            if (result == Result::Stop || (result == Result::Failed && !goesOnAfterFailure(archive))) break;
+            if (result == Result::Stop) break;
+            if (result == Result::Failed) AppMessageBox(Tr(Str::EncryptionChangeFailed, archive.path), Box::Warning);
         }
-        if (count > 0 && HasDisplay()) AppMessageBox(Tr(closingText, count), Box::Information);
-        return m_exitCode;
-    }
-
-    static bool goesOnAfterFailure(const ArcFile& archive) {
-        const QString text = Tr(Str::EncryptionChangeFailed, archive.path);
-        return AppMessageBox(text, (HasDisplay() ? Box::OkCancel : Box::OkOnly) | Box::Warning) == Button::Ok;
+        return count;
     }
 
     static Result resultOf(const ArcResult& result) {

@@ -622,6 +622,28 @@ TEST_F(Requests, ATestReadsTheDataAndGivesEachArchiveALine) {
     EXPECT_NE(printed.find("notes.txt: "), printed.npos) << printed;
 }
 
+TEST_F(Requests, NothingInABatchWaitsForAnAnswerThatItCanDoWithout) {
+    for (const char* name : {"a.zip", "b.zip"}) {
+        ASSERT_EQ(tool({"zip", "-q0", name, "notes.txt"}), 0);
+        std::string bytes = read(name);
+        constexpr size_t sumInLocalHeader = 14;
+        bytes[sumInLocalHeader] ^= 1;
+        write(folder / name, bytes);
+    }
+    std::string noise(70'000, '\0');
+    std::ranges::generate(noise, std::minstd_rand());
+    write(folder / "noise", noise);
+    ASSERT_EQ(tool({"zip", "-q", "-s", "64k", "set.zip", "noise"}), 0);
+    fs::remove("set.z01");
+    EXPECT_EQ(withWindows({"--window", "-t", "set.zip", "a.zip", "b.zip"}), exitFailed);
+    ASSERT_EQ(said.size(), 2u) << "one box, and the log";
+    EXPECT_TRUE(said[0].contains("'a.zip'") && said[0].contains("'b.zip'")) << said[0].toStdString();
+    EXPECT_EQ(withWindows({"-weh", "out", "set.zip", "a.zip"}), exitFailed);
+    ASSERT_EQ(said.size(), 1u);
+    EXPECT_TRUE(said[0].contains("set.z01")) << said[0].toStdString();
+    EXPECT_TRUE(fs::exists("out/a/notes.txt"));
+}
+
 TEST(RequestForms, SayWhereTheyAnswer) {
     const std::pair<Names, bool> cases[] = {
         {{"-t", "a"}, true},
