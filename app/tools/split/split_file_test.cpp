@@ -170,6 +170,8 @@ TEST_F(Splits, OlderPiecesGoOnlyWhenAllowedAndThenAllOfThem) {
     SplitPlan byProgram = plan;
     byProgram.joining = SplitPlan::ProgramInFirstPiece;  // whose second piece would follow the older first one
     EXPECT_EQ(byProgram.inTheWay(), (std::vector<std::string>{"a.002", "a.001"}));
+    byProgram.joining = SplitPlan::ProgramAlone;
+    EXPECT_EQ(byProgram.inTheWay(), (std::vector<std::string>{"a.001", "a.002", "a.sh"}));
 
     // Here the file to split is a link to what a piece would replace.
     fs::create_symlink(out / "a.002", folder / "a.link");
