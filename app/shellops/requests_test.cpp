@@ -635,7 +635,9 @@ TEST_F(Requests, NothingInABatchWaitsForAnAnswerThatItCanDoWithout) {
     write(folder / "noise", noise);
     ASSERT_EQ(tool({"zip", "-q", "-s", "64k", "set.zip", "noise"}), 0);
     fs::remove("set.z01");
-    EXPECT_EQ(withWindows({"--window", "-t", "set.zip", "a.zip", "b.zip"}), exitFailed);
+    write(folder / "\xFF\xFF", "in no known code");
+    ASSERT_EQ(tool({"zip", "-q", "strange.zip", "\xFF\xFF"}), 0);
+    EXPECT_EQ(withWindows({"--window", "-t", "set.zip", "a.zip", "strange.zip", "b.zip"}), exitFailed);
     ASSERT_EQ(said.size(), 2u) << "one box, and the log";
     EXPECT_TRUE(said[0].contains("'a.zip'") && said[0].contains("'b.zip'")) << said[0].toStdString();
     EXPECT_EQ(withWindows({"-weh", "out", "set.zip", "a.zip"}), exitFailed);
