@@ -39,6 +39,13 @@ size_t numberBehind(std::string_view text, std::string_view lead) {
     return number > most ? 0 : number;
 }
 
+std::string digestBehind(std::string_view text, std::string_view lead) {
+    constexpr size_t digits = 64;
+    const size_t at = text.find(lead);
+    const std::string_view digest = at == text.npos ? "" : text.substr(at + lead.size(), digits);
+    return digest.size() == digits ? std::string(digest) : "";
+}
+
 }  // namespace
 
 SplitScript ReadSplitScript(const std::string& firstPiece) {
@@ -48,7 +55,8 @@ SplitScript ReadSplitScript(const std::string& firstPiece) {
     std::error_code none;
     const std::string path = firstPiece.substr(0, firstPiece.size() - ending.size()) + ".sh";
     const std::string text = ReadWholeFile(path, longest, none).value_or("");
-    SplitScript script = {quotedBehind(text, "\nfile='./"), numberBehind(text, "\nwhile [ $# -lt ")};
+    SplitScript script = {quotedBehind(text, "\nfile='./"), numberBehind(text, "\nwhile [ $# -lt "),
+                          digestBehind(text, "\nsha256=")};
     const bool isName =
         !script.file.empty() && script.file.find('/') == script.file.npos && script.file != "." && script.file != "..";
     return isName && script.pieces > 0 ? script : SplitScript();

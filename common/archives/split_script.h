@@ -7,5 +7,6 @@
 struct SplitScript {
     std::string file;   // "film.mp4", which the pieces don't tell; empty when there is no such script
     size_t pieces = 0;  // how many belong to it
+    std::string sha256;
 };
 SplitScript ReadSplitScript(const std::string& firstPiece);

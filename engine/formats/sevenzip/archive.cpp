@@ -9,7 +9,6 @@
 
 #include "common/archives/bytes.h"
 #include "common/archives/numbered_files.h"
-#include "common/archives/split_script.h"
 #include "common/archives/volumes.h"
 #include "common/settings/profile.h"
 #include "common/text/coding.h"
@@ -226,7 +225,7 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
 void Archive::take(Ref<InArchive> opened, SevenZipFormatId format) {
     m_archive = std::move(opened);
     m_kind = format;
-    m_splitFile = format == SevenZipFormatId::Split ? ReadSplitScript(m_file.path).file : "";
+    m_split = format == SevenZipFormatId::Split ? ReadSplitScript(m_file.path) : SplitScript();
     m_damaged = m_damaged || HasBrokenHeaders(*m_archive.get());
     m_archive->GetNumberOfItems(&m_items);
     m_cpioLinks.clear();
@@ -403,7 +402,7 @@ std::string Archive::decoded(std::string stored) const {
 }
 
 std::string Archive::path(uint32_t index) const {
-    if (!m_splitFile.empty()) return m_splitFile;
+    if (!m_split.file.empty()) return m_split.file;
     const std::string stored = name(index, Path), path = tidied(stored);
     if (!path.empty()) return path;
     if (!stored.empty()) return topFolder;

@@ -104,7 +104,7 @@ Ref<InStream> Archive::mainItem(EngineRun& run) {
 }
 
 bool Archive::goInside(const Library& library, EngineRun& run) {
-    const bool mayGo = m_splitFile.empty() && m_around.size() < mostLayers;
+    const bool mayGo = m_split.file.empty() && m_around.size() < mostLayers;
     const Ref<InStream> item = mayGo ? mainItem(run) : Ref<InStream>();
     if (!item) return false;
     for (const SevenZipFormatId format : innerFormats) {

@@ -369,10 +369,20 @@ TEST_F(OtherFormats, ADocumentInPiecesComesBackAsTheFileThatItWas) {
     write(source / "a.txt", std::string(1500, 'a'));
     make(ArchiveTypeCode::Zip, "a.001", "zip -0 a.zip a.txt && split -b 1000 -a 3 --numeric-suffixes=1 a.zip ${A%001}");
     EXPECT_EQ(list(), "a.txt=1500") << "by another program";
-    write(folder / "a.sh", script);
+    const std::string whole = read(source / "a.zip");
+    CCalcHash hash;
+    hash.Update(whole);
+    write(folder / "a.sh", script + "sha256=" + hash.FinalHex() + "\n");
     command.type = ArchiveTypeCode::SevenZip;
+    EXPECT_EQ(run('t'), ArcDone) << failures();
     EXPECT_EQ(run('x'), ArcDone) << failures();
-    EXPECT_EQ(read(out / document), read(source / "a.zip"));
+    EXPECT_EQ(read(out / document), whole);
+
+    fs::remove(out / document);
+    write(folder / "a.002", std::string(whole.size() - 1000, 'x'));
+    EXPECT_EQ(run('t'), ArcSomeFailed);
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_FALSE(fs::exists(out / document)) << "as after the script";
 
     fs::remove(folder / "a.002");
     EXPECT_EQ(run('x'), ArcFailed) << "only the script tells that there was one";
