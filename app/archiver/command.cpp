@@ -144,7 +144,7 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
         const std::string coming =
             command.letter == 'E' ? command.newPassword.value_or(command.password.value_or("")) : std::string();
         if (!coming.empty()) ArcPasswords().announcePassword(command.archive, coming);
-        OperationHost host(operation, command.password);
+        OperationHost host(operation, command.password, command.archive);
         result.code = RunOnWorker(
             [&] {
                 return changes ? runChange(command, host.record(), operation, result)
