@@ -36,6 +36,7 @@
 #include "common/settings/profile.h"
 #include "common/testing/button_presser.h"
 #include "common/testing/full_disk.h"
+#include "ftp/testing/test_server.h"
 
 namespace fs = std::filesystem;
 
@@ -305,6 +306,26 @@ TEST_F(Changes, ASourceThatIsSavedWhileOthersAreComparedStays) {
     EXPECT_EQ(ReadWhatIsThere(tagged), "behind");
     EXPECT_FALSE(IsThere(late));
     EXPECT_EQ(user.said.size(), 1u);
+}
+
+TEST_F(Changes, WhatOthersPutMeanwhileIntoAMovedFolderOnSshfsStays) {
+    const TestServer server("sshd");
+    server.put("box/mine", "1");
+    const fs::path share = folder / "share";
+    fs::create_directory(share);
+    const SiteLogin& login = server.login;
+    const std::string mount = "sshfs -o StrictHostKeyChecking=no,UserKnownHostsFile=/dev/null,uid=$(id -u),port=" +
+                              std::to_string(login.port) + ",IdentityFile=" + login.keyFile + " " + login.user + "@" +
+                              login.host + ":" + server.path() + " '" + share.string() + "' 2>/dev/null";
+    if (std::system(mount.c_str()) != 0) GTEST_SKIP() << "nobody can mount a disk here";
+    const ArcFile archive{.path = folder / "a.zip", .type = ArchiveTypeCode::Zip};
+    ArcOperation operation;
+    const StoredFiles stored = StoreFiles(archive, {share / "box"}, {}, operation);
+    server.put("box/theirs", "2");
+    const ScriptedUser user;
+    EXPECT_FALSE(RemoveStoredSources(nullptr, archive, {share / "box"}, stored, {}, SourcesGo::ToTrash, operation));
+    EXPECT_EQ(server.names("box"), std::vector<std::string>{"theirs"});
+    EXPECT_EQ(std::system(("umount -l '" + share.string() + "'").c_str()), 0);
 }
 
 TEST_F(Changes, AnOpenArchiveBelongsToTheOneIntoWhichItsEntryWasMoved) {
