@@ -9,6 +9,7 @@
 #include <set>
 
 #include "app/archiver/arc.h"
+#include "app/archiver/locked_rar.h"
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
@@ -233,6 +234,17 @@ TEST_P(ChangesIn, CutEntriesLeaveOnlyWhenTheyArrived) {
     EXPECT_TRUE(paste(to, {"docs/sub/sub"}, to, "docs/sub", false));
     EXPECT_EQ(listed(from), "docs|docs (1)|docs (2)|readme|");
     EXPECT_NE(listed(to).find("|docs/sub/sub (1)|docs/sub/sub (1)/c|docs/sub/sub/c|"), std::string::npos);
+}
+
+// That is only read: the program "rar" would be needed to change it.
+TEST_F(Changes, EntriesOfARarArchiveAreCopiedWhereNoProgramWritesSuchArchives) {
+    setenv("PATH", "/nowhere", 1);
+    const TabData& from = open(write("a.rar", QByteArray::fromBase64(LockedRar).toStdString()));
+    TabData& to = open(makeArchive("b", zip));
+    const ScriptedUser user;
+    EXPECT_TRUE(paste(from, {"open"}, to, "docs/sub", false));
+    EXPECT_EQ(listed(to), "docs|docs/a.txt|docs/sub|docs/sub/c|docs/sub/open|readme|");
+    EXPECT_TRUE(user.said.empty());
 }
 
 TEST_F(Changes, AnEntryWhoseNameIsTooLongForADiskIsCopied) {

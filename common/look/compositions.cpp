@@ -1,5 +1,6 @@
 #include "common/look/compositions.h"
 
+#include <QAbstractSpinBox>
 #include <QApplication>
 #include <QComboBox>
 #include <QCompleter>
@@ -7,16 +8,32 @@
 #include <QInputMethodEvent>
 #include <QLineEdit>
 #include <QPointer>
+#include <QValidator>
 #include <utility>
 
 namespace {
+
+// A box has the keyboard in place of its field.
+QLineEdit* fieldOf(QObject* receiver) {
+    const auto* const box = qobject_cast<QComboBox*>(receiver);
+    return box ? box->lineEdit() : qobject_cast<QLineEdit*>(receiver);
+}
+
+// Input methods compose digits that no field for numbers takes: the new number was gone, and the former one with it.
+bool takesOnlyNumbers(QObject* receiver) {
+    if (qobject_cast<QAbstractSpinBox*>(receiver)) return true;
+    const QLineEdit* const field = fieldOf(receiver);
+    if (!field || !field->validator()) return false;
+    QString letter = "あ";
+    int cursor = 1;
+    return field->validator()->validate(letter, cursor) == QValidator::Invalid;
+}
 
 // What is offered for completion comes too late for the user to see it, when the key or click that ends the composition
 // also ends the name: another archive's name counted. And a list that opens beneath the field takes the input method
 // away from it: the next word lost its first syllable, or began with a Latin letter.
 void doWithoutCompletions(QObject* receiver) {
-    const auto* const box = qobject_cast<QComboBox*>(receiver);
-    auto* const field = box ? box->lineEdit() : qobject_cast<QLineEdit*>(receiver);
+    QLineEdit* const field = fieldOf(receiver);
     QCompleter* const completer = field ? field->completer() : nullptr;
     if (!completer) return;
     // Its list may be the one that has got this event and handed it on: it has to outlive that.
@@ -42,8 +59,9 @@ private:
             if (!input.preeditString().isEmpty()) doWithoutCompletions(receiver);
             return isSecond(input) || isOnlyRead;
         }
-        if (isOnlyRead) static_cast<QInputMethodQueryEvent*>(event)->setValue(Qt::ImEnabled, false);
-        return isOnlyRead;
+        const bool isOff = isOnlyRead || takesOnlyNumbers(receiver);
+        if (isOff) static_cast<QInputMethodQueryEvent*>(event)->setValue(Qt::ImEnabled, false);
+        return isOff;
     }
 
     // Whoever composes the same word again is shown it as a composition first.

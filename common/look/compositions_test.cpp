@@ -9,6 +9,8 @@
 #include <QInputMethodEvent>
 #include <QLineEdit>
 #include <QPointer>
+#include <QSpinBox>
+#include <QValidator>
 
 #include "common/look/controls.h"
 
@@ -64,6 +66,21 @@ TEST(Compositions, DoNotChangeWhatIsOnlyRead) {
     EXPECT_EQ("削除しますか？", question.toPlainText());
     EXPECT_EQ("/home", folder.text());
     EXPECT_TRUE(takesCompositions(written));
+}
+
+// They would be digits of full width, which these fields refuse.
+TEST(Compositions, AreOffWhereNumbersAreTyped) {
+    KeepCompositionsInPlace();
+    QSpinBox count;
+    QLineEdit port, name;
+    QComboBox size;
+    size.setEditable(true);
+    port.setValidator(new QIntValidator(1, UINT16_MAX, &port));
+    size.setValidator(port.validator());
+    DropLineBreaks(&name);
+    for (QWidget* field : {static_cast<QWidget*>(&count), static_cast<QWidget*>(&port), static_cast<QWidget*>(&size)})
+        EXPECT_FALSE(takesCompositions(*field));
+    EXPECT_TRUE(takesCompositions(name));
 }
 
 TEST(Compositions, AreNotCompletedFromOtherNames) {

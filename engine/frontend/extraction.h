@@ -50,7 +50,6 @@ struct EntryWords {
 
 // Whether `first` is later, told as exactly as an archive keeps `stored`, which is one of the two.
 bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind);
-constexpr FileTime WidestZoneShift = 26 * 3600 * int64_t{1'000'000'000};  // how far local times of two zones differ
 // Whether a file of that time is newer than the entry with the time `stored`, though this may look the same or later:
 // rounded times do, and local ones of a zone further east. But nothing in an archive is newer than its file.
 bool IsSinceArchive(FileTime time, const ArcFile& archive, FileTime stored);
@@ -79,6 +78,7 @@ private:
     Extraction* m_extraction = nullptr;
     std::shared_ptr<const Descriptor> m_folder;
     Descriptor m_file;
+    mode_t m_mode = 0;                            // as its entry wants it, before the user's mask
     std::unique_ptr<ArcContentsReader> m_reader;  // in place of the file, when the run has a taker
     OutputItem m_item;
     std::string m_planned, m_path;           // place below the destination
@@ -168,7 +168,7 @@ private:
     bool hasArrived(const std::string& path, uint32_t before = UINT32_MAX);
     bool isEarlierState(const OutputItem& item, const std::string& path);
     std::optional<OutputFile> make(const OutputItem& item);
-    bool open(OutputFile& output, mode_t mode);
+    bool open(OutputFile& output);
     bool canNameLater();
     std::string nextPartName();
     void takePartName(OutputFile& output);

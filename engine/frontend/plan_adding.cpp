@@ -23,6 +23,7 @@
 #include "engine/frontend/name_code_page.h"
 #include "engine/frontend/new_items.h"
 #include "engine/frontend/source_names.h"
+#include "engine/frontend/zone_shift.h"
 
 namespace {
 
@@ -73,10 +74,7 @@ bool isOther(const NewItem& coming, const ArcEntry& there) {
 
 // Summer time or another zone makes all files on a FAT disk older than their entries, or than DOS times of these.
 bool isOlderByZone(const NewItem& coming, const ArcEntry& there) {
-    constexpr uint64_t second = 1'000'000'000, dosStep = 2 * second, zoneStep = 15 * 60 * second;
-    const uint64_t apart = uint64_t(there.writeTime) - uint64_t(coming.writeTime) + dosStep;
-    return !hasOtherSize(coming, there) && apart >= zoneStep && apart <= WidestZoneShift + 2 * dosStep &&
-           apart % zoneStep <= 2 * dosStep;
+    return !hasOtherSize(coming, there) && IsZoneShift(there.writeTime, coming.writeTime);
 }
 
 // A former version was put back, or one was renamed over the newer one. Where it has been since before the entry's time
@@ -98,7 +96,8 @@ FileTime lastWritten(const EngineRun& run) {
 bool wasChangedInPlace(const NewItem& coming, const ArcEntry& there, FileTime archiveWritten, EngineRun& run) {
     const bool isTouched = coming.changeTime > archiveWritten;
     if (!isTouched || coming.size == 0 || !coming.linkTarget.empty() || isOther(coming, there)) return false;
-    const bool hasCrc32 = there.crc != 0 && run.file().type == ArchiveTypeCode::Zip;
+    const ArchiveTypeCode type = run.file().type;
+    const bool hasCrc32 = there.crc != 0 && (type == ArchiveTypeCode::Zip || type == ArchiveTypeCode::SevenZip);
     return !hasCrc32 || Crc32Of(coming.source, [&run] { return run.cancelledLately(); }) != there.crc;
 }
 
@@ -335,10 +334,9 @@ private:
             if (m_overwrite == Overwrite::Ask) return answer;
         }
         if (m_overwrite == Overwrite::Newer || m_overwrite == Overwrite::Changed) {
-            const bool replaces =
-                isNewer(item.writeTime, facts, m_run) ||
-                (m_overwrite == Overwrite::Changed &&
-                 (wasPutBack(item, facts) || wasChangedInPlace(item, facts, m_archiveWritten, m_run)));
+            const bool replaces = isNewer(item.writeTime, facts, m_run) ||
+                                  wasChangedInPlace(item, facts, m_archiveWritten, m_run) ||
+                                  (m_overwrite == Overwrite::Changed && wasPutBack(item, facts));
             return replaces ? ZelborYes : ZelborNo;
         }
         return m_overwrite == Overwrite::All ? ZelborYes : m_overwrite == Overwrite::Rename ? ZelborRename : ZelborNo;

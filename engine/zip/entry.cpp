@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <climits>
-#include <cstdlib>
 
 #include "common/archives/bytes.h"
 #include "common/settings/profile.h"
@@ -12,6 +11,7 @@
 #include "common/text/names.h"
 #include "engine/codecs/inflate.h"
 #include "engine/frontend/tidy_path.h"
+#include "engine/frontend/zone_shift.h"
 
 namespace {
 
@@ -196,9 +196,11 @@ FileTime ZipTimes::written(const ZipEntry& entry, uint8_t& kind) {
     kind = entry.timeKind;
     if (kind == TimeWindows || (kind == TimeUnix && isUnix(entry.host()))) return entry.written;
     const FileTime local = fromDos(entry.dosTime);
-    // Tools that change only the old time leave the exact one behind; then the old one holds.
+    // Tools that change only the old time leave the exact one behind; then the old one holds. But an archive that was
+    // made in another zone, as by a server, has the same time in both.
+    const auto [earlier, later] = std::minmax(local, entry.written);
     if (kind == TimeUnix &&
-        (local == NoTime || std::llabs(entry.written / 1'000'000'000 - local / 1'000'000'000) <= 2)) {
+        (local == NoTime || later / 1'000'000'000 - earlier / 1'000'000'000 <= 2 || IsZoneShift(later, earlier))) {
         return entry.written;
     }
     kind = TimeDos;

@@ -132,7 +132,8 @@ TEST_F(Zip, ReadsNamesOfManyOrigins) {
 }
 
 TEST_F(Zip, ReadsTimesAndKinds) {
-    ByteWriter unixTime, lateTime, oldTimes, windowsTimes;
+    const FileTime dos = FromDosTime(0x58A66800), nineHoursLater = dos + 9 * 3600 * int64_t{1'000'000'000};
+    ByteWriter unixTime, lateTime, westernTime, oldTimes, windowsTimes;
     unixTime.u8(1).u32(1'700'000'001);
     lateTime.u8(1).u32(2'211'000'001);  // 2040
     oldTimes.u32(1'800'000'000).u32(1'700'000'003);
@@ -142,7 +143,7 @@ TEST_F(Zip, ReadsTimesAndKinds) {
         .u64(ToWindowsTime(FromUnixTime(5, 100)))
         .u64(1)
         .u64(ToWindowsTime(FromUnixTime(3)));
-    const FileTime dos = FromDosTime(0x58A66800);
+    westernTime.u8(1).u32(static_cast<uint32_t>(nineHoursLater / 1'000'000'000));
     write(makeZip({{"dos", "x", 8},
                    {"unix", "x", 0, 0, 3 << 8 | 20, 0100755u << 16, 0x58A66800, field(0x5455, unixTime.bytes)},
                    {"stale", "x", 0, 0, 20, 0, 0x58A66800, field(0x5455, unixTime.bytes)},
@@ -152,13 +153,14 @@ TEST_F(Zip, ReadsTimesAndKinds) {
                    {"late", "x", 0, 0, 3 << 8 | 20, 0100644u << 16, 0x78A66800, field(0x5455, lateTime.bytes)},
                    {"mac", "x", 0, 0, 3 << 8 | 21, 0100644u << 16, 0x58A66800, field(0x5855, oldTimes.bytes)},
                    {"both", "x", 0, 0, 3 << 8 | 21, 0100644u << 16, 0x58A66800,
-                    field(0x5455, unixTime.bytes) + field(0x5855, oldTimes.bytes)}},
+                    field(0x5455, unixTime.bytes) + field(0x5855, oldTimes.bytes)},
+                   {"west", "x", 0, 0, 20, 0, 0x58A66800, field(0x5455, westernTime.bytes)}},
                   "a comment")
               .all());
     static std::string shown;
     host.comment = [](void*, const char* text, char*, size_t) { return shown = text, 0; };
     const std::vector<Listed> listed = list();
-    ASSERT_EQ(listed.size(), 9u);
+    ASSERT_EQ(listed.size(), 10u);
     EXPECT_EQ(shown, "a comment");
     EXPECT_EQ(listed[0].facts.writeTime, dos);
     EXPECT_EQ(listed[0].method, "Deflate");
@@ -174,6 +176,7 @@ TEST_F(Zip, ReadsTimesAndKinds) {
     EXPECT_EQ(listed[6].facts.writeTime, FromUnixTime(2'211'000'001));
     EXPECT_EQ(listed[7].facts.writeTime, FromUnixTime(1'700'000'003));
     EXPECT_EQ(listed[8].facts.writeTime, FromUnixTime(1'700'000'001));
+    EXPECT_EQ(listed[9].facts.writeTime, nineHoursLater);
 }
 
 TEST_F(Zip, ExtractsNamesAsStoredWithModesAndLinks) {

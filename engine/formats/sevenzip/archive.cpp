@@ -225,6 +225,7 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
 void Archive::take(Ref<InArchive> opened, SevenZipFormatId format) {
     m_archive = std::move(opened);
     m_kind = format;
+    m_split = format == SevenZipFormatId::Split ? ReadSplitScript(m_file.path) : SplitScript();
     m_damaged = m_damaged || HasBrokenHeaders(*m_archive.get());
     m_archive->GetNumberOfItems(&m_items);
     m_cpioLinks.clear();
@@ -401,6 +402,7 @@ std::string Archive::decoded(std::string stored) const {
 }
 
 std::string Archive::path(uint32_t index) const {
+    if (!m_split.file.empty()) return m_split.file;
     const std::string stored = name(index, Path), path = tidied(stored);
     if (!path.empty()) return path;
     if (!stored.empty()) return topFolder;
@@ -455,6 +457,9 @@ ArcEntry Archive::facts(uint32_t index) const {
     facts.packedSize = isFolder ? -1 : size(number(PackedSize));
     // Only the first entry of a solid block tells its size.
     if (m_kind == SevenZipFormatId::SevenZip && facts.packedSize == 0 && facts.size > 0) facts.packedSize = -1;
+    // What 7-Zip read from its input has the mode of the pipe.
+    if (m_kind == SevenZipFormatId::SevenZip && S_ISFIFO(facts.mode) && facts.size > 0)
+        facts.mode = S_IFREG | (facts.mode & 07777);
     facts.createTime = value(index, CreateTime).asTime(facts.timeKind);
     facts.writeTime = value(index, WriteTime).asTime(facts.timeKind);
     facts.crc = static_cast<uint32_t>(number(Crc).value_or(0));

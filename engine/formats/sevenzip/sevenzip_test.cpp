@@ -620,6 +620,14 @@ TEST_F(SevenZip, ReadsOtherFormatsAndVolumes) {
     }
 }
 
+TEST_F(SevenZip, WhatWasPackedFromAPipeIsAFile) {
+    const std::string command =
+        "cat '" + (source / "readme.txt").string() + "' | 7z a -sireadme.txt '" + archive.string() + "' >/dev/null";
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "readme.txt"), "read me");
+}
+
 TEST_F(SevenZip, ShowsTheFilesInDiskImagesAndPackages) {
     fs::create_symlink("docs", source / "folder");
     const struct {
