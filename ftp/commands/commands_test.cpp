@@ -787,7 +787,8 @@ TEST_F(Sites, WhatABrokenLineLeavesOfAReplacedFileIsPutInOrder) {
                  {{"closed", "break", "away"}, false, true},
                  {{"closed", "break", "mute"}, false, false},
                  {{"closed", "unreachable"}, false, false},
-                 {{"closed", "halves-first"}, false, false},
+                 {{"closed", "halves-1"}, false, false},
+                 {{"closed", "halves-1", "halves-2"}, false, true},
                  {{"no-chmod", "break", "away"}, false, true}};
     for (const auto& [quirks, isReplaced, waits] : cases) {
         start("pyftpdlib", quirks);

@@ -46,6 +46,7 @@ def quirky_handler(quirks):
         auth_failed_timeout = 0
         absences = 0
         breaks = 2 if bad_second else 1
+        stored = 0
         stores_late = False
         written = {}
 
@@ -130,7 +131,8 @@ def quirky_handler(quirks):
             return super().ftp_STOR(file, mode)
 
         def on_file_received(self, file):
-            if "halves" in quirks or ("halves-first" in quirks and self.breaks_now()):
+            Handler.stored += 1
+            if "halves" in quirks or f"halves-{Handler.stored}" in quirks:
                 os.truncate(file, os.path.getsize(file) // 2)
             if "rewrites" in quirks:
                 Path(file).write_bytes(b"smaller")
