@@ -8,6 +8,7 @@
 #include <QInputMethodEvent>
 #include <QLineEdit>
 #include <QPointer>
+#include <QTimer>
 #include <QValidator>
 #include <utility>
 
@@ -45,18 +46,23 @@ void doWithoutCompletions(QObject* receiver) {
 
 class Compositions : public QObject {
 public:
-    using QObject::QObject;
+    explicit Compositions(QObject* parent) : QObject(parent) {
+        m_sinceDropped.setSingleShot(true);
+        m_sinceDropped.setInterval(200);  // milliseconds: nobody rejects a word and changes the window in that time
+    }
 
 private:
     bool eventFilter(QObject* receiver, QEvent* event) override {
         // Before the click does anything: buttons take no keyboard, so the field would still lack what is shown in it.
         if (event->type() == QEvent::MouseButtonPress && !m_composed.isEmpty()) EndComposition();
+        if (event->type() == QEvent::FocusAboutToChange && receiver->isWindowType()) takeDropped();
         const bool isQuestion = event->type() == QEvent::InputMethodQuery;
         if (!isQuestion && event->type() != QEvent::InputMethod) return false;
         const bool isOnlyRead = receiver->property("readOnly").toBool();
         if (!isQuestion) {
             const auto& input = *static_cast<QInputMethodEvent*>(event);
             if (!input.preeditString().isEmpty()) doWithoutCompletions(receiver);
+            m_field = receiver;
             return isSecond(input) || isOnlyRead;
         }
         const bool isOff = isOnlyRead || takesOnlyNumbers(receiver);
@@ -69,14 +75,33 @@ private:
         const QString& text = input.commitString();
         const QString composed = std::exchange(m_composed, input.preeditString());
         if (!m_composed.isEmpty()) m_taken.clear();
+        if (!m_composed.isEmpty() || !text.isEmpty()) {
+            m_sinceDropped.stop();
+        } else if (!composed.isEmpty()) {
+            m_dropped = composed;
+            m_sinceDropped.start();
+        }
         if (text.isEmpty()) return false;
         const bool isAgain = text == m_taken;
         m_taken = !isAgain && m_composed.isEmpty() && text == composed ? text : QString();
         return isAgain;
     }
 
-    QString m_composed;  // shown in the field, not yet part of its text
-    QString m_taken;     // the last composition, once it is text
+    // Another program's window may have come to the front. IBus lets it have the input method, drops what is composed
+    // here, and all that can be faster than the news that our window loses the keyboard.
+    void takeDropped() {
+        if (!m_sinceDropped.isActive() || !m_field) return;
+        QInputMethodEvent text;
+        text.setCommitString(m_dropped);
+        QCoreApplication::sendEvent(m_field, &text);
+        m_taken = m_dropped;
+    }
+
+    QPointer<QObject> m_field;  // in which something was composed last
+    QString m_composed;         // shown in the field, not yet part of its text
+    QString m_taken;            // the last composition, once it is text
+    QString m_dropped;          // the last one that did not become text
+    QTimer m_sinceDropped;
 };
 
 }  // namespace

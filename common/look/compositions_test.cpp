@@ -11,6 +11,7 @@
 #include <QPointer>
 #include <QSpinBox>
 #include <QValidator>
+#include <QWindow>
 
 #include "common/look/controls.h"
 
@@ -52,6 +53,24 @@ TEST(Compositions, ComeOnceAndNotIntoTheNextField) {
     }
     for (int blank = 0; blank < 2; ++blank) commit(next, "　");  // never shown as a composition
     EXPECT_EQ("はなはな　　", next.text());
+}
+
+TEST(Compositions, StayWhenAnotherWindowTakesTheInputMethod) {
+    KeepCompositionsInPlace();
+    QLineEdit name, other;
+    name.winId();  // makes its window
+    QFocusEvent change(QEvent::FocusAboutToChange);
+    compose(name, "かわ");
+    compose(name, "");  // IBus drops it before the window hears that it loses the keyboard
+    QApplication::sendEvent(name.windowHandle(), &change);
+    EXPECT_EQ("かわ", name.text());
+    commit(name, "かわ");  // it may still send it, late
+    EXPECT_EQ("かわ", name.text());
+
+    compose(other, "かわ");
+    compose(other, "");  // Esc
+    QApplication::sendEvent(&other, &change);
+    EXPECT_EQ("", other.text());
 }
 
 TEST(Compositions, DoNotChangeWhatIsOnlyRead) {

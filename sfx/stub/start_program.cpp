@@ -28,7 +28,7 @@ int RunExtractedProgram(const std::string& folder, const std::string& command, b
         const int64_t writtenAt = WrittenAt(path);
         const auto done = RunAndWait({path, command.substr(std::min(end + 1, command.size())), folder, x64Install});
         if (!done) return keepFiles(command + " を実行できません。\n" + LastSystemError(), folder, user, cleansUp);
-        if (done->refused) return keepFiles(*name + " を開けるプログラムがありません。", folder, user, cleansUp);
+        if (done->refused) return keepFiles(*name + " を開けませんでした。", folder, user, cleansUp);
         // Only the user knows when he has finished with a document, and a script has nobody to ask.
         if (done->handedOver && cleansUp) {
             cleansUp = !user.isScript && user.ask(*name +
