@@ -113,7 +113,7 @@ int CArc::ReadArchiveList(ArcFile& file, ArcOperation& operation, std::shared_pt
     ArcCommand command;
     command.switches = std::move(switches);
     command.password = operation.password ? operation.password : ArcPasswords().FindArcPassword(file.path);
-    OperationHost host(operation, command.password);
+    OperationHost host(operation, command.password, file.path);
     ArcResult result;
     std::error_code trouble;
     int code = RunOnWorker(

@@ -89,6 +89,15 @@ int runChange(const ArcCommand& command, const ZelborHost* host, ArcOperation& o
     return (code == ArcDone || code == ArcNothingToDo) && !result.failures.empty() ? ArcSomeFailed : code;
 }
 
+// An operation that changes one archive may only read another, as when entries go from a RAR archive into a ZIP: that
+// asks for less than a change of the RAR would.
+bool isServed(const ArcCommand& command, ArcOperation& operation) {
+    const bool changesArchive = std::exchange(operation.changesArchive, isChange(command.letter));
+    const bool isThere = GetArc().CheckDll(command.type, &operation);
+    operation.changesArchive = changesArchive;
+    return isThere;
+}
+
 // The logs of sites have such numbers already.
 void count(LogCounts& counts, const ArcCommand& command, const ArcResult& result) {
     if (counts.letter != command.letter) counts = {.letter = command.letter};
@@ -120,7 +129,7 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
     if (changes) operation.changesArchive = true;
     if (operation.cancel) {  // Esc during a batch ends what is left of it
         result.code = ArcCancelled;
-    } else if (!CheckDll(wanted.type, &operation)) {
+    } else if (!isServed(wanted, operation)) {
         result.failures.push_back({wanted.archive, operation.missing});  // the user has been told
     } else if (wanted.type == ArchiveTypeCode::Ftp) {
         result = RunSiteCommand(wanted, operation);
@@ -135,7 +144,7 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
         const std::string coming =
             command.letter == 'E' ? command.newPassword.value_or(command.password.value_or("")) : std::string();
         if (!coming.empty()) ArcPasswords().announcePassword(command.archive, coming);
-        OperationHost host(operation, command.password);
+        OperationHost host(operation, command.password, command.archive);
         result.code = RunOnWorker(
             [&] {
                 return changes ? runChange(command, host.record(), operation, result)

@@ -18,6 +18,7 @@
 #include "common/look/controls.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/look/tell_at_end.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
 #include "common/text/password_spellings.h"
@@ -99,8 +100,10 @@ OperationHost& OperationHost::from(void* owner) {
     return *static_cast<OperationHost*>(owner);
 }
 
-OperationHost::OperationHost(ArcOperation& operation, const std::optional<std::string>& tried)
+OperationHost::OperationHost(ArcOperation& operation, const std::optional<std::string>& tried,
+                             const std::string& archive)
     : m_operation(operation),
+      m_archive(LastPart(archive)),
       m_callbacks{},
       m_receiver(std::make_unique<QObject>()),
       m_caller(HasDisplay() ? QApplication::activeModalWidget() : nullptr) {
@@ -332,6 +335,8 @@ int OperationHost::nextVolume(const char* wanted, char* path, size_t room) {
     std::optional<std::string> chosen;
     bool goesOn = false;
     RunInWindow([&] {
+        goesOn = IsToldAtEnd();  // the same: a batch of archives has others to go on with
+        if (goesOn) return;
         chosen = AskNextVolume(FrontWindow(), orEmpty(wanted));
         const QString question =
             ToQString(orEmpty(wanted)) + "\n\nこのボリュームなしで、ほかのボリュームにある項目だけを処理しますか？";
@@ -344,13 +349,15 @@ int OperationHost::nextVolume(const char* wanted, char* path, size_t room) {
 
 int OperationHost::codePage(const char* bytes, size_t length) {
     if (m_operation.cancel) return 0;
+    if (m_operation.kind == OperationKind::Test && HasDisplay()) return -1;  // it makes no files of these names
     if (!HasDisplay()) {
         tellUnasked(std::string(bytes, length),
                     "UTF-8 ではない名前です。設定 Option/OldCodePage の文字コードで読める名前は、それで読みました。");
         return 0;
     }
     int page = 0;
-    RunInWindow([&] { page = AskCodePage(FrontWindow(), std::string_view(bytes, length)); });
+    const std::string which = m_operation.tab ? "" : m_archive;
+    RunInWindow([&] { page = AskCodePage(FrontWindow(), std::string_view(bytes, length), which); });
     return page;
 }
 
@@ -375,5 +382,7 @@ int OperationHost::message(int flags, const char* text, const char* help, const 
     extras.helpTopic = ToQString(orEmpty(help));
     extras.yes = ToQString(orEmpty(yes));
     extras.no = ToQString(orEmpty(no));
-    return AppMessageBox(ToQString(orEmpty(text)), flags, nullptr, extras);
+    std::string words = orEmpty(text);
+    if (!m_operation.tab && words.find(m_archive) == words.npos) words.insert(0, "'" + m_archive + "'\n\n");
+    return AppMessageBox(ToQString(words), flags, nullptr, extras);
 }

@@ -18,8 +18,9 @@ class CMyAnimate;
 // user, and answers what is known already. One for each run of the engine; made and destroyed on the thread that waits.
 class OperationHost {
 public:
-    // `tried` is the password that goes along with the command; it is not offered again.
-    OperationHost(ArcOperation& operation, const std::optional<std::string>& tried);
+    // `tried` is the password that goes along with the command; it is not offered again. Messages name the archive
+    // where no tab shows which one is meant.
+    OperationHost(ArcOperation& operation, const std::optional<std::string>& tried, const std::string& archive = {});
     ~OperationHost();
     OperationHost(const OperationHost&) = delete;
     OperationHost& operator=(const OperationHost&) = delete;
@@ -51,6 +52,7 @@ private:
     int message(int flags, const char* text, const char* help, const char* yes, const char* no);
 
     ArcOperation& m_operation;
+    const std::string m_archive;  // its name, without the folder
     ZelborHost m_callbacks;
     std::mutex m_lock;  // guards the next two
     Progress m_progress;

@@ -11,6 +11,7 @@
 #include "app/sites/site_call.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
+#include "common/look/tell_at_end.h"
 #include "common/settings/profile.h"
 
 namespace {
@@ -106,7 +107,7 @@ void CNotDLLMsg::help() {
 }
 
 bool CNotDLLMsg::tell(const MissingPart& part) {
-    if (!HasDisplay()) {
+    if (!HasDisplay() || IsToldAtEnd()) {
         AppMessageBox(ToQString(WordsOf(part)), Box::Error);
         return false;
     }

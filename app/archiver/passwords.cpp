@@ -55,7 +55,9 @@ std::optional<std::string> askOnTerminal(const std::string& prompt, const std::a
 std::optional<std::string> ReadPassword(const std::string& name, const std::atomic<bool>* stop) {
     if (isatty(STDIN_FILENO)) return askOnTerminal("'" + name + "' パスワード: ", stop);
     std::optional<std::string> line = ReadInputLine(stop);
-    return line == "" ? std::nullopt : line;
+    // A file in UTF-16 would give a password that nobody can type.
+    const bool isText = line && !line->empty() && line->find('\0') == line->npos;
+    return isText ? line : std::nullopt;
 }
 
 std::optional<std::string> ReadNewPassword(const std::string& name) {

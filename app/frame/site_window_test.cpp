@@ -185,6 +185,22 @@ TEST_P(SiteWindow, AFolderThatIsNamedAsSeenAfterTheLoginOpens) {
     EXPECT_EQ(shown(), Names{"page.html"});
 }
 
+TEST_P(SiteWindow, WhatALostLineHasCutShortIsNotOnTheClipboard) {
+    const TestServer host("pyftpdlib", {"leaves"});
+    for (const char* name : {"first", "last"}) host.put(name, name);
+    SaveFtpSite({.name = "a site",
+                 .host = host.login.host,
+                 .sealedUser = *CryptAesBuffer("master", host.login.user),
+                 .sealedPassword = *CryptAesBuffer("master", host.login.password),
+                 .port = host.login.port});
+    connect();
+    QApplication::clipboard()->setText("before");
+    window.list().selectEntry(tab().entries->find("first"));
+    run(Cmd::SelectAll);
+    run(Cmd::CopyEntries, {Button::Ok, Button::Ok});
+    EXPECT_EQ(QApplication::clipboard()->text(), "before");
+}
+
 TEST_P(SiteWindow, AMoveAsksAboutWhatOthersHavePutThereSinceTheFolderWasShown) {
     for (const char* name : {"docs/b.bin", "there/a.bin"}) server.put(name, name);
     connect();
@@ -295,18 +311,28 @@ TEST_P(SiteWindow, AnEditMeetsNobodyElsesChangeWhereThereWasNone) {
 }
 
 TEST_P(SiteWindow, AnEditOfWhatOthersHadChangedBeforeItWasOpenedGoesBackWithoutAQuestion) {
+    constexpr std::chrono::hours hour(1);
     const auto minute = std::chrono::floor<std::chrono::minutes>(fs::file_time_type::clock::now());
-    fs::last_write_time(server.folder / "docs/a.bin", minute - std::chrono::hours(2));
+    // Of last year's page FTP lists the day alone.
+    const std::pair<std::string, fs::file_time_type> pages[] = {
+        {"docs/a.bin", minute - 2 * hour}, {"docs/page.html", minute}, {"docs/old.html", minute - 400 * 24 * hour}};
+    for (const auto& [page, time] : pages) {
+        server.put(page, "one\r\n");
+        fs::last_write_time(server.folder / page, time);
+    }
     connect();
-    enter("docs", "docs/a.bin");
-    server.put("docs/a.bin", "remote and grown");
-    fs::last_write_time(server.folder / "docs/a.bin", minute + std::chrono::seconds(10));
-    const Names copy = OpenedCopies(window.document(), {entry("docs/a.bin")});
-    EXPECT_EQ(OpenedCopies(window.document(), {entry("docs/a.bin")}), copy);
-    write(copy.at(0), "edited");
-    answers.left = {Button::Yes};
-    EXPECT_TRUE(WriteBackOpenedItems(window.document(), tab()));
-    EXPECT_EQ(read(server.folder / "docs/a.bin"), "edited");
+    enter("docs", "docs/old.html");
+    for (const auto& [page, time] : pages) {
+        server.put(page, "one\r\ntwo\r\nthree\r\n");
+        fs::last_write_time(server.folder / page, minute + std::chrono::seconds(10));
+        const Names copy = OpenedCopies(window.document(), {entry(page)});
+        EXPECT_EQ(OpenedCopies(window.document(), {entry(page)}), copy) << page;
+        write(copy.at(0), "edited");
+        answers.left = {Button::Yes};
+        EXPECT_TRUE(WriteBackOpenedItems(window.document(), tab())) << page;
+        EXPECT_EQ(read(server.folder / page), "edited") << page;
+        EXPECT_TRUE(answers.left.empty()) << page;
+    }
 }
 
 TEST_P(SiteWindow, AFileIsOpenedAgainAsTheSiteHasItNow) {

@@ -9,6 +9,7 @@
 #include <set>
 
 #include "app/archiver/arc.h"
+#include "app/archiver/locked_rar.h"
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
@@ -35,6 +36,7 @@
 #include "common/settings/profile.h"
 #include "common/testing/button_presser.h"
 #include "common/testing/full_disk.h"
+#include "ftp/testing/test_server.h"
 
 namespace fs = std::filesystem;
 
@@ -234,6 +236,17 @@ TEST_P(ChangesIn, CutEntriesLeaveOnlyWhenTheyArrived) {
     EXPECT_NE(listed(to).find("|docs/sub/sub (1)|docs/sub/sub (1)/c|docs/sub/sub/c|"), std::string::npos);
 }
 
+// That is only read: the program "rar" would be needed to change it.
+TEST_F(Changes, EntriesOfARarArchiveAreCopiedWhereNoProgramWritesSuchArchives) {
+    setenv("PATH", "/nowhere", 1);
+    const TabData& from = open(write("a.rar", QByteArray::fromBase64(LockedRar).toStdString()));
+    TabData& to = open(makeArchive("b", zip));
+    const ScriptedUser user;
+    EXPECT_TRUE(paste(from, {"open"}, to, "docs/sub", false));
+    EXPECT_EQ(listed(to), "docs|docs/a.txt|docs/sub|docs/sub/c|docs/sub/open|readme|");
+    EXPECT_TRUE(user.said.empty());
+}
+
 TEST_F(Changes, AnEntryWhoseNameIsTooLongForADiskIsCopied) {
     const std::string half(150, 'n'), whole = half + "-" + half;
     write("in/" + half + "/" + half, "text");
@@ -293,6 +306,26 @@ TEST_F(Changes, ASourceThatIsSavedWhileOthersAreComparedStays) {
     EXPECT_EQ(ReadWhatIsThere(tagged), "behind");
     EXPECT_FALSE(IsThere(late));
     EXPECT_EQ(user.said.size(), 1u);
+}
+
+TEST_F(Changes, WhatOthersPutMeanwhileIntoAMovedFolderOnSshfsStays) {
+    const TestServer server("sshd");
+    server.put("box/mine", "1");
+    const fs::path share = folder / "share";
+    fs::create_directory(share);
+    const SiteLogin& login = server.login;
+    const std::string mount = "sshfs -o StrictHostKeyChecking=no,UserKnownHostsFile=/dev/null,uid=$(id -u),port=" +
+                              std::to_string(login.port) + ",IdentityFile=" + login.keyFile + " " + login.user + "@" +
+                              login.host + ":" + server.path() + " '" + share.string() + "' 2>/dev/null";
+    if (std::system(mount.c_str()) != 0) GTEST_SKIP() << "nobody can mount a disk here";
+    const ArcFile archive{.path = folder / "a.zip", .type = ArchiveTypeCode::Zip};
+    ArcOperation operation;
+    const StoredFiles stored = StoreFiles(archive, {share / "box"}, {}, operation);
+    server.put("box/theirs", "2");
+    const ScriptedUser user;
+    EXPECT_FALSE(RemoveStoredSources(nullptr, archive, {share / "box"}, stored, {}, SourcesGo::ToTrash, operation));
+    EXPECT_EQ(server.names("box"), std::vector<std::string>{"theirs"});
+    EXPECT_EQ(std::system(("umount -l '" + share.string() + "'").c_str()), 0);
 }
 
 TEST_F(Changes, AnOpenArchiveBelongsToTheOneIntoWhichItsEntryWasMoved) {

@@ -11,6 +11,7 @@
 #include "app/operations/work_copies.h"
 #include "app/views/columns.h"
 #include "app/views/entry_names.h"
+#include "common/archives/ftp.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 
@@ -30,6 +31,13 @@ bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& entri
         return false;
     }
     folder->files = ExtractForTransfer(tab, entries, folder->path, running);
+    // Whoever pastes later would take a part for all that he has copied.
+    if (tab.isSite() && WasCutShort(running.result) && !folder->files.empty()) {
+        AppMessageBox(
+            "一部しか受信できなかったため、クリップボードにコピーしませんでした。もう一度コピーしてください。",
+            Box::Warning);
+        return false;
+    }
     if (!folder->lend()) return false;
     auto* data = new TransferData(std::move(transfer), folder->files, folder);
     QGuiApplication::clipboard()->setMimeData(data);

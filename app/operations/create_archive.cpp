@@ -25,6 +25,7 @@
 #include "common/look/controls.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/look/tell_at_end.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
 
@@ -365,8 +366,11 @@ CreatedArchives CreateArchives(QWidget* owner, const CompressPlan& plan, ArcOper
         return {};
     }
     Batch batch{steps};
-    if (plan.oneEach) {
-        makeOneEach(owner, plan, operation, batch);
+    const auto makeEach = [&] { makeOneEach(owner, plan, operation, batch); };
+    if (plan.oneEach && owner) {  // beside a window the user works on, and its messages must not wait
+        makeEach();
+    } else if (plan.oneEach) {
+        TellAtEnd(makeEach);
     } else if (CompressPlan one = plan; !steps.settle || steps.settle(one)) {
         batch.created.done = Creation(owner, one, operation, batch).make();
     }

@@ -21,6 +21,7 @@
 #include "app/operations/work_copies.h"
 #include "app/views/entry_names.h"
 #include "app/widgets/file_types.h"
+#include "common/archives/ftp.h"
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
@@ -40,11 +41,6 @@ QPixmap pictureOf(const TabData& tab, const std::vector<uint32_t>& entries, cons
     const QIcon icon = tab.entries->isFolder(first) ? ColourIcon("folder") : FileTypeIcon(name, false);
     const QString text = entries.size() == 1 ? ToQString(name) : QString("%1 個の項目").arg(entries.size());
     return DragPicture(source, icon, text);
-}
-
-// A site's failure that names no item is one of the connection, which tells how many items it has left out.
-bool hasLostConnection(const ArcResult& result) {
-    return std::ranges::any_of(result.failures, [](const ArcFailure& failure) { return failure.path.empty(); });
 }
 
 // Another program may ask only after the drop whether to copy or to move, and does it at its own pace. The originals
@@ -115,7 +111,7 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
         else if (data)  // else a question has ended the drag
             data->setFiles(folder->files);
         folder->isWhole = running.result.code == ArcDone;
-        folder->isCutShort = source->isSite() && hasLostConnection(running.result);
+        folder->isCutShort = source->isSite() && WasCutShort(running.result);
         return folder->lend();
     };
     DragRun drag{source, data, pictureOf(tab, entries, *source), takeOut, [&document] { document.cancelOperation(); }};

@@ -1,7 +1,9 @@
 #include "app/operations/store_files.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -16,6 +18,7 @@
 #include "app/operations/create_sfx.h"
 #include "common/base/descriptor.h"
 #include "common/files/folders.h"
+#include "common/files/safe_file.h"
 #include "common/files/times.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
@@ -80,6 +83,14 @@ bool isGone(const ArcFile& archive) {
     return !file && errno == ENOENT;
 }
 
+// SSHFS goes on telling for twenty seconds what it knew of a folder, unless something changes there through itself.
+bool isListedAsItIs(const fs::path& folder, const struct stat& status) {
+    struct statfs disk = {};
+    if (statfs(folder.c_str(), &disk) != 0 || disk.f_type != FUSE_SUPER_MAGIC) return true;
+    std::error_code reason;
+    return chmod(folder.c_str(), status.st_mode & ALLPERMS) == 0 || SafeFile(folder / "new", reason);
+}
+
 // What may go of the given files and folders: as few paths as possible, so that the trash holds them as they were.
 class Removable {
 public:
@@ -111,7 +122,7 @@ public:
         }
         std::error_code reason;
         std::vector<std::string> below;
-        bool whole = true, isEmpty = true;
+        bool whole = isListedAsItIs(path, status), isEmpty = true;
         fs::directory_iterator at(path, reason);
         for (const fs::directory_iterator end; !reason && at != end; at.increment(reason)) {
             isEmpty = false;

@@ -22,6 +22,7 @@
 #include "common/files/folders.h"
 #include "common/files/hash.h"
 #include "common/files/laid_folder.h"
+#include "common/files/whole_file.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
@@ -117,15 +118,32 @@ bool isListedTimeOf(FileTime listed, FileTime exact) {
     return listed == exact || listed == exact - exact % minute;
 }
 
-// A site tells only the day of an old file, and the size that a text has there.
-bool isAsListed(const ArcEntry& listed, const LaidState& copy) {
-    return isListedTimeOf(listed.writeTime, copy.writeTime) ||
-           FormatDateTimeText(listed.writeTime, "%H%M%S") == "000000";
+// Of an old one they tell the day, which is that of their own place.
+bool isListedDayOf(FileTime listed, FileTime exact) {
+    constexpr FileTime twoDays = std::chrono::nanoseconds(std::chrono::days(2)).count();
+    return FormatDateTimeText(listed, "%H%M%S") == "000000" && std::abs(listed - exact) < twoDays;
+}
+
+// On Windows a text has one more byte for each line than here.
+bool isListedSizeOf(int64_t listed, const std::string& file) {
+    constexpr size_t mostRead = size_t{64} << 20;
+    std::error_code reason;
+    const int64_t size = static_cast<int64_t>(fs::file_size(file, reason)), more = listed - size;
+    if (listed < 0 || more == 0) return true;
+    if (reason || more < 0 || more > size) return false;
+    const std::optional<std::string> text = ReadWholeFile(file, mostRead, reason);
+    return !text || std::ranges::count(*text, '\n') >= more;
+}
+
+// Whether a site lists what the copy was made of.
+bool isListingOf(const ArcEntry& listed, const OpenedItem& copy) {
+    const FileTime exact = copy.stamp.writeTime;
+    return (isListedTimeOf(listed.writeTime, exact) || isListedDayOf(listed.writeTime, exact)) &&
+           isListedSizeOf(listed.size, copy.file);
 }
 
 // The entry that a copy was made of, where others may have changed the archive since it was listed.
 ArcEntry asCopied(ArchiveTypeCode type, ArcEntry listed, const LaidState& copy) {
-    if (type == ArchiveTypeCode::Ftp && isAsListed(listed, copy)) return listed;
     listed.crc = hasCrc32(type, listed) ? copy.crc.value_or(0) : 0;
     listed.size = static_cast<int64_t>(copy.size);
     listed.writeTime = copy.writeTime;
@@ -152,13 +170,32 @@ bool areEncrypted(const ArcEntryMap& entries, const std::vector<Placed>& files) 
         files, [&](const Placed& file) { return entries[file.entry].encryption != EncryptState::None; });
 }
 
+// Copies of what others had changed on a site after it was listed: as it lists them now.
+void listAgain(const std::string& site, std::vector<OpenedItem>& items, const std::vector<size_t>& changed,
+               ArcOperation& operation) {
+    const ArcResult result = operation.result;
+    std::map<std::string, SiteFolder> folders;
+    for (const size_t at : changed) {
+        OpenedItem& item = items[at];
+        const auto [folder, isNew] = folders.try_emplace(FolderOf(item.entry));
+        if (isNew && !LookIntoSiteFolder(site, folder->first, operation, folder->second)) break;
+        const auto now = folder->second.find(LastPart(item.entry));
+        if (now == folder->second.end() || !RunOnWorker([&] { return isListingOf(now->second, item); })) continue;
+        item.packed.size = now->second.size;
+        item.packed.writeTime = now->second.writeTime;
+    }
+    operation.result = result;
+}
+
 // Notes what lies in the folder, so that whatever others do with it is seen, and where it belongs in the archive.
 // False: no other program may have it, and it is gone; the user has been told.
-bool noteCopies(TabData& tab, const std::string& folder, std::vector<Placed> copies, OpenedItem::Way way) {
+bool noteCopies(TabData& tab, const std::string& folder, std::vector<Placed> copies, OpenedItem::Way way,
+                ArcOperation& operation) {
     const LaidFolder laid(folder);
     const std::shared_ptr<const ArcEntryMap> entries = tab.entries;
     const bool isInSecret = LaidFolder::around(tab.path).isSecret();  // an archive from inside an encrypted one
     std::error_code trouble;
+    std::vector<size_t> changed;  // since the listing
     std::vector<OpenedItem> items = RunOnWorker([&, type = tab.type, archive = tab.stamp, path = tab.path] {
         std::vector<Placed> files = copiedFiles(*entries, std::move(copies));
         using enum LaidFolder::Contents;
@@ -177,7 +214,9 @@ bool noteCopies(TabData& tab, const std::string& folder, std::vector<Placed> cop
                              .archive = archive,
                              .packed = (*entries)[file.entry],
                              .way = way});
-            if (!isSame) noted.back().packed = asCopied(type, noted.back().packed, state->second);
+            if (isSame || (type == ArchiveTypeCode::Ftp && isListingOf(noted.back().packed, noted.back()))) continue;
+            noted.back().packed = asCopied(type, noted.back().packed, state->second);
+            changed.push_back(noted.size() - 1);
         }
         return noted;
     });
@@ -186,6 +225,7 @@ bool noteCopies(TabData& tab, const std::string& folder, std::vector<Placed> cop
         ShowSystemErrorBox(trouble, Tr(Str::CouldNotExtract));
         return false;
     }
+    if (tab.isSite()) listAgain(tab.path, items, changed, operation);
     tab.openedItems.insert(tab.openedItems.end(), std::move_iterator(items.begin()), std::move_iterator(items.end()));
     return true;
 }
@@ -369,7 +409,7 @@ std::vector<std::string> ExtractForTransfer(TabData& tab, const std::vector<uint
     if (operation.cancel || code == ArcCancelled) return {};
     std::vector<Placed> copies = RunOnWorker(
         [&, archive = tab.path, table = tab.entries] { return placedApart(archive, *table, entries, folder); });
-    if (!noteCopies(tab, folder, std::move(copies), OpenedItem::Lent)) return {};
+    if (!noteCopies(tab, folder, std::move(copies), OpenedItem::Lent, operation)) return {};
     return RunOnWorker([&] {
         std::vector<std::string> files;
         std::error_code ignored;
@@ -409,7 +449,7 @@ std::vector<std::string> OpenedCopies(CKAVORODoc& document, const std::vector<ui
         if (WasCancelled(running) || fs::is_empty(folder, ignored)) RemoveFolderTree(folder, ignored);
         if (WasCancelled(running)) return {};
         const std::vector<Placed> copies = placedAsInArchive(*tab.entries, part, folder);
-        if (!IsThere(folder) || !noteCopies(tab, folder, copies, OpenedItem::Opened)) continue;
+        if (!IsThere(folder) || !noteCopies(tab, folder, copies, OpenedItem::Opened, running)) continue;
         for (const Placed& copy : copies) places[copy.entry] = copy.file;
     }
     for (size_t i = 0; i < entries.size(); ++i) {
@@ -445,7 +485,7 @@ std::string OpenedCopyAmongAll(CKAVORODoc& document, uint32_t entry) {
     const auto top = tab.entries->children(ArcEntryMap::None);
     const size_t before = tab.openedItems.size();
     if (!noteCopies(tab, folder, placedAsInArchive(*tab.entries, {top.begin(), top.end()}, all.front()),
-                    OpenedItem::Beside))
+                    OpenedItem::Beside, running))
         return {};
     const std::string place = placedAsInArchive(*tab.entries, {entry}, all.front()).front().file;
     for (OpenedItem& item : std::span(tab.openedItems).subspan(before)) {

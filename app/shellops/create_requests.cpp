@@ -16,7 +16,6 @@
 #include "common/files/folders.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
-#include "common/look/tell_at_end.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
 
@@ -88,13 +87,18 @@ bool canKeepSecret(const CompressPlan& plan, ArchiveTypeCode type) {
     return false;
 }
 
+// An archive of several items is named after the first one, as the menu says.
+std::string baseNameOf(const fs::path& first) {
+    return isFolder(first) ? first.filename() : first.stem();
+}
+
 ArchiveNaming namingOf(const CompressPlan& plan) {
     const fs::path first = plan.sources.front();
     const bool isFile = !isFolder(first);
     ArchiveNaming naming{.format = *plan.choices.format,
                          .longTar = isOn({"Tar32", "TarExt"}),
                          .folder = plan.folder,
-                         .base = isFile ? first.stem() : first.filename(),
+                         .base = baseNameOf(first),
                          .oneFile = isFile && plan.sources.size() == 1 ? first.filename().string() : std::string()};
     if (plan.oneEach && naming.base.size() < 2) naming.base = first.filename();  // "x.doc.zip" says more than "x.zip"
     if (naming.base.empty()) naming.base = "newarc";
@@ -163,15 +167,8 @@ int compress(CFromExt& job, const CompressPlan& plan, Naming naming) {
     ArcOperation operation;
     const bool adds = plan.existing == CompressPlan::Add && IsThere(plan.archive());
     operation.kind = adds ? OperationKind::Add : OperationKind::Create;
-    CreatedArchives created;
-    const auto create = [&] { created = CreateArchives(nullptr, plan, operation, steps); };
-    if (naming == Naming::ByDialog) {
-        created = CreateByDialog(nullptr, plan, operation, steps);
-    } else if (plan.oneEach) {
-        TellAtEnd(create);
-    } else {
-        create();
-    }
+    const auto create = naming == Naming::ByDialog ? CreateByDialog : CreateArchives;
+    const CreatedArchives created = create(nullptr, plan, operation, steps);
     const bool isSingle = !plan.oneEach && created.made.size() <= 1;
     if (HasDisplay() && isSingle && isOn({"Option", "LogOut"}) && !operation.log.empty())
         ShowLogWindow(nullptr, {.text = operation.log, .counts = operation.counts});
@@ -223,6 +220,7 @@ int CompressFromShell(CFromExt& job) {
         if (!plan->choices.format) return exitWrongCall;
     }
     if (asks && !HasDisplay()) return FailWithoutDisplay("-a /ct");
+    if (asks && isHere) plan->name = baseNameOf(plan->sources.front());
     if (asks) return compress(job, *plan, Naming::ByDialog);
 
     if (!canKeepSecret(*plan, archiveType(*plan->choices.format))) return exitFailed;

@@ -12,6 +12,7 @@
 #include "app/shellops/reports.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/look/tell_at_end.h"
 
 namespace {
 
@@ -34,7 +35,7 @@ public:
     explicit EncryptionChanges(const std::vector<std::string>& names) {
         std::string reason;
         std::vector<ArcFile> others;
-        const std::vector<std::string> sets = OneNameForEachSet(names);
+        const std::vector<std::string> sets = EncryptedLast(OneNameForEachSet(names));
         for (const std::string& given : sets) {
             const std::optional<ArcFile> file = FindRequestedArchive(given, reason);
             if (file && file->type == ArchiveTypeCode::Zip) {
@@ -67,6 +68,16 @@ private:
 
     int changeAll(OperationKind kind, Str closingText) {
         int count = 0;
+        if (m_archives.size() > 1)
+            TellAtEnd([&] { count = changeEach(kind); });
+        else
+            count = changeEach(kind);
+        if (count > 0 && HasDisplay()) AppMessageBox(Tr(closingText, count), Box::Information);
+        return m_exitCode;
+    }
+
+    int changeEach(OperationKind kind) {
+        int count = 0;
         for (const ArcFile& archive : m_archives) {
             ArcOperation operation;
             operation.kind = kind;
@@ -79,15 +90,10 @@ private:
                 continue;
             }
             m_exitCode = exitFailed;
-            if (result == Result::Stop || (result == Result::Failed && !goesOnAfterFailure(archive))) break;
+            if (result == Result::Stop) break;
+            if (result == Result::Failed) AppMessageBox(Tr(Str::EncryptionChangeFailed, archive.path), Box::Warning);
         }
-        if (count > 0 && HasDisplay()) AppMessageBox(Tr(closingText, count), Box::Information);
-        return m_exitCode;
-    }
-
-    static bool goesOnAfterFailure(const ArcFile& archive) {
-        const QString text = Tr(Str::EncryptionChangeFailed, archive.path);
-        return AppMessageBox(text, (HasDisplay() ? Box::OkCancel : Box::OkOnly) | Box::Warning) == Button::Ok;
+        return count;
     }
 
     static Result resultOf(const ArcResult& result) {
@@ -104,9 +110,9 @@ private:
         }
         if (!GetArc().MayChange(archive, operation)) return Result::Skipped;
         if (isEncrypted) {
-            operation.password = m_oldPassword;
+            offerOldPasswords(operation);
             const ArcResult result = ChangeZipPassword(archive, m_wanted->text, m_wanted->method, operation);
-            if (result.code == ArcDone) m_oldPassword = operation.password;
+            if (result.code == ArcDone) keepOldPasswords(operation);
             return resultOf(result);
         }
         operation.password = m_wanted->text;
@@ -120,20 +126,31 @@ private:
             return Result::Skipped;
         }
         if (!GetArc().MayChange(archive, operation)) return Result::Skipped;
-        operation.password = m_oldPassword;
+        offerOldPasswords(operation);
         if (QueryArcPassword(archive, operation).cancelled) {
             FailRequest(archive.path, "パスワードが必要です。");
             return &archive == &m_archives.front() ? Result::Stop : Result::Skipped;
         }
         const ArcResult result = GetArc().Command(GetArc().MakeCommand(operation.kind, archive), operation);
         if (result.code != ArcDone) return resultOf(result);
-        m_oldPassword = operation.password;
+        keepOldPasswords(operation);
         return Result::Done;
+    }
+
+    void offerOldPasswords(ArcOperation& operation) const {
+        operation.password = m_oldPassword;
+        operation.earlierPasswords = m_earlierPasswords;
+    }
+
+    void keepOldPasswords(const ArcOperation& operation) {
+        m_oldPassword = operation.password;
+        m_earlierPasswords = operation.earlierPasswords;
     }
 
     std::vector<ArcFile> m_archives;
     std::optional<NewPassword> m_wanted;
-    std::optional<std::string> m_oldPassword;  // of the archive before: it is tried first
+    std::optional<std::string> m_oldPassword;     // of the archive before: it is tried first
+    std::vector<std::string> m_earlierPasswords;  // of those before that one
     int m_exitCode = exitDone;
 };
 

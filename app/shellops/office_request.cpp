@@ -11,6 +11,7 @@
 #include "common/files/folders.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
+#include "common/look/tell_at_end.h"
 
 int RecompressOffice(CFromExt& job) {
     const std::optional<std::string> given = job.value("/to:");
@@ -29,17 +30,19 @@ int RecompressOffice(CFromExt& job) {
     std::error_code trouble;
     ArcOperation operation;
     std::vector<std::string> made;
-    for (const std::string& name : job.names) {
-        if (!GoesOnWithRemaining(nullptr, operation)) break;
-        const std::string document = FullPath(name);
-        const std::string copy = RecompressDocument(nullptr, document, folder, operation,
-                                                    [&](const std::string& path) { job.placeIcon(path); });
-        if (copy.empty()) continue;
-        made.push_back(copy);
-        TellRequest(copy + ": " + std::to_string(std::filesystem::file_size(document, trouble)) + " → " +
-                    std::to_string(std::filesystem::file_size(copy, trouble)) + " バイト");
-        if (HasDisplay()) QApplication::beep();
-    }
+    TellAtEnd([&] {
+        for (const std::string& name : job.names) {
+            if (!GoesOnWithRemaining(nullptr, operation)) break;
+            const std::string document = FullPath(name);
+            const std::string copy = RecompressDocument(nullptr, document, folder, operation,
+                                                        [&](const std::string& path) { job.placeIcon(path); });
+            if (copy.empty()) continue;
+            made.push_back(copy);
+            TellRequest(copy + ": " + std::to_string(std::filesystem::file_size(document, trouble)) + " → " +
+                        std::to_string(std::filesystem::file_size(copy, trouble)) + " バイト");
+            if (HasDisplay()) QApplication::beep();
+        }
+    });
     if (!made.empty() && HasDisplay()) {
         if (opensFolder) OpenFolderWindow(made.size() == 1 ? made.front() : folder);
         AppMessageBox(Tr(Str::OfficeFilesOptimisedCount, made.size()), Box::Information);

@@ -117,6 +117,11 @@ TEST_F(Requests, NewArchivesAreNamedAfterTheirItems) {
     }
 }
 
+TEST_F(Requests, TheDialogProposesTheNameThatTheMenuHasPromised) {
+    EXPECT_EQ(withWindows({"-a", "/h", "/ct", "/A:2", "out", "notes.txt", "pics"}, {{Button::Ok}}), exitDone);
+    EXPECT_EQ(namesIn("out"), Names{"notes.zip"});
+}
+
 TEST_F(Requests, AListAloneIsPackedWhereTheSettingsSay) {
     WriteProfileInt({"ShellExt", "ShowCompDlg"}, 0);
     WriteProfileInt({"Option", "SaveArcName"}, 0);
@@ -580,6 +585,19 @@ TEST_F(Requests, OnePasswordServesAllAndAChangeNeverLeavesThemOpen) {
     EXPECT_EQ(said, std::vector{Tr(Str::NotEncrypted, (folder / "notes.zip").string())});
 }
 
+TEST_F(Requests, EachOldPasswordIsAskedForOnce) {
+    const Names archives = {"a.zip", "b.zip", "c.zip", "d.zip"};
+    for (const bool encrypts : {true, false}) {
+        for (size_t i = 0; i < archives.size(); ++i) {
+            fs::remove(archives[i]);
+            ASSERT_EQ(tool({"7z", "a", i % 2 ? "-psecond" : "-pfirst", archives[i], "notes.txt"}), 0);
+        }
+        Names arguments = archives;
+        arguments.insert(arguments.begin(), encrypts ? "-E" : "-ED");
+        EXPECT_EQ(asScript(arguments, encrypts ? "new\nfirst\nsecond\n" : "first\nsecond\n"), exitDone) << printed;
+    }
+}
+
 TEST_F(Requests, WhereOneEntryIsDamagedThePasswordStillOpensTheOthers) {
     ASSERT_EQ(tool({"7z", "a", "-psecret", "-mem=AES256", "a.zip", "notes.txt", "README.TXT", "x.doc"}), 0);
     std::string bytes = read("a.zip");
@@ -602,6 +620,30 @@ TEST_F(Requests, ATestReadsTheDataAndGivesEachArchiveALine) {
     EXPECT_EQ(asScript({"-FF", "good.zip"}), exitDone) << printed;
     EXPECT_EQ(asScript({"-FF", "bad.zip"}), exitFailed);
     EXPECT_NE(printed.find("notes.txt: "), printed.npos) << printed;
+}
+
+TEST_F(Requests, NothingInABatchWaitsForAnAnswerThatItCanDoWithout) {
+    for (const char* name : {"a.zip", "b.zip"}) {
+        ASSERT_EQ(tool({"zip", "-q0", name, "notes.txt"}), 0);
+        std::string bytes = read(name);
+        constexpr size_t sumInLocalHeader = 14;
+        bytes[sumInLocalHeader] ^= 1;
+        write(folder / name, bytes);
+    }
+    std::string noise(70'000, '\0');
+    std::ranges::generate(noise, std::minstd_rand());
+    write(folder / "noise", noise);
+    ASSERT_EQ(tool({"zip", "-q", "-s", "64k", "set.zip", "noise"}), 0);
+    fs::remove("set.z01");
+    write(folder / "\xFF\xFF", "in no known code");
+    ASSERT_EQ(tool({"zip", "-q", "strange.zip", "\xFF\xFF"}), 0);
+    EXPECT_EQ(withWindows({"--window", "-t", "set.zip", "a.zip", "strange.zip", "b.zip"}), exitFailed);
+    ASSERT_EQ(said.size(), 2u) << "one box, and the log";
+    EXPECT_TRUE(said[0].contains("'a.zip'") && said[0].contains("'b.zip'")) << said[0].toStdString();
+    EXPECT_EQ(withWindows({"-weh", "out", "set.zip", "a.zip"}), exitFailed);
+    ASSERT_EQ(said.size(), 1u);
+    EXPECT_TRUE(said[0].contains("set.z01")) << said[0].toStdString();
+    EXPECT_TRUE(fs::exists("out/a/notes.txt"));
 }
 
 TEST(RequestForms, SayWhereTheyAnswer) {

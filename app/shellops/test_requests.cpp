@@ -9,6 +9,7 @@
 #include "app/shellops/archive_requests.h"
 #include "app/shellops/reports.h"
 #include "common/look/look.h"
+#include "common/look/tell_at_end.h"
 #include "common/text/texts.h"
 
 namespace {
@@ -24,38 +25,50 @@ std::string programPart(const std::string& log) {
     return end == title ? std::string() : log.substr(title + 2, end - title - 2);
 }
 
+// False: the user wants no more.
+bool test(const std::string& given, ArcOperation& operation, TestReport& report) {
+    std::string reason;
+    const std::optional<ArcFile> file = FindRequestedArchive(given, reason);
+    if (!file) {
+        FailRequest(given, reason);
+        report.addUntestable(given, reason);
+        return true;
+    }
+    const ArcResult result = GetArc().Command(GetArc().MakeCommand(operation.kind, *file), operation);
+    GetArc().ForgetArchive(file->path);  // what was decoded of many packages would fill the disk
+    report.add(given, result);
+    if (const std::string part = programPart(result.log); !part.empty() && !HasDisplay()) TellRequest(part);
+    if (isSound(result)) {
+        const bool lacksEndMark = result.code == ArcEndMarkMissing;
+        TellRequest(given + ": 正常です。" + (lacksEndMark ? GetText(Str::EndMarkMissing) : ""));
+        return true;
+    }
+    for (const ArcFailure& failure : result.failures) FailRequest(failure.path, failure.reason);
+    if (const auto part = FindMissingPart(result)) std::cerr << WordsOf(*part) << "\n";
+    FinishRequest(given, result);
+    const bool mayBeRepaired =
+        file->type == ArchiveTypeCode::Zip && file->container == ArcFile::Plain && !IsSplitArchive(*file);
+    if (mayBeRepaired && !HasDisplay() && GetArc().CheckArchive(*file) == 0)
+        std::cerr << "kavoro -FF で修復できる場合があります。\n";
+    return result.code != ArcCancelled;
+}
+
 }  // namespace
 
 int TestArchivesFromShell(CFromExt& job) {
     ArcOperation operation;  // a password that was typed serves the others, too
     operation.kind = OperationKind::Test;
     TestReport report;
-    for (const std::string& given : EncryptedLast(OneNameForEachSet(job.names))) {
-        std::string reason;
-        const std::optional<ArcFile> file = FindRequestedArchive(given, reason);
-        if (!file) {
-            FailRequest(given, reason);
-            report.addUntestable(given, reason);
-            continue;
+    const std::vector<std::string> archives = EncryptedLast(OneNameForEachSet(job.names));
+    const auto testAll = [&] {
+        for (const std::string& given : archives) {
+            if (!test(given, operation, report)) break;
         }
-        const ArcResult result = GetArc().Command(GetArc().MakeCommand(operation.kind, *file), operation);
-        GetArc().ForgetArchive(file->path);  // what was decoded of many packages would fill the disk
-        report.add(given, result);
-        if (const std::string part = programPart(result.log); !part.empty() && !HasDisplay()) TellRequest(part);
-        if (isSound(result)) {
-            const bool lacksEndMark = result.code == ArcEndMarkMissing;
-            TellRequest(given + ": 正常です。" + (lacksEndMark ? GetText(Str::EndMarkMissing) : ""));
-            continue;
-        }
-        for (const ArcFailure& failure : result.failures) FailRequest(failure.path, failure.reason);
-        if (const auto part = FindMissingPart(result)) std::cerr << WordsOf(*part) << "\n";
-        FinishRequest(given, result);
-        const bool mayBeRepaired =
-            file->type == ArchiveTypeCode::Zip && file->container == ArcFile::Plain && !IsSplitArchive(*file);
-        if (mayBeRepaired && !HasDisplay() && GetArc().CheckArchive(*file) == 0)
-            std::cerr << "kavoro -FF で修復できる場合があります。\n";
-        if (result.code == ArcCancelled) break;
-    }
+    };
+    if (archives.size() > 1)
+        TellAtEnd(testAll);
+    else
+        testAll();
     if (HasDisplay()) report.show(nullptr);
     return report.isGood() ? exitDone : exitFailed;
 }

@@ -1,5 +1,7 @@
 #include "common/archives/ftp.h"
 
+#include <algorithm>
+
 #include "common/archives/failures.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
@@ -34,6 +36,10 @@ std::string FtpFailureText(char letter, const ArcResult& result) {
     const bool isDone = result.code == ArcDone;                      // but not quite as the user may expect
     const std::string heading = concernsSite || isDone ? "" : headingOf(letter, result);
     return (heading.empty() ? "" : heading + "\n\n") + FailureLines(result.failures);
+}
+
+bool WasCutShort(const ArcResult& result) {
+    return std::ranges::any_of(result.failures, [](const ArcFailure& failure) { return failure.path.empty(); });
 }
 
 Overwrite StoredUploadRule() {

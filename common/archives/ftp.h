@@ -93,5 +93,8 @@ constexpr int FtpFolderChosen = 1, FtpNoFolderChosen = 2;
 // What the user is told of a command with that letter; empty when all is as it should be.
 std::string FtpFailureText(char letter, const ArcResult& result);
 
+// Whether the connection has ended the command too early: another try may bring the rest. That is a failure of no item.
+bool WasCutShort(const ArcResult& result);
+
 // What an upload does about files in its way, by the setting FtpSite/OverWriteMsg.
 Overwrite StoredUploadRule();

@@ -37,7 +37,7 @@ struct ZelborHost {  // every callback may be null and must not throw
                      size_t room);
     int (*rename)(void*, const char* path, const char* why, char* newName, size_t room);
     int (*nextVolume)(void*, const char* wanted, char* path, size_t room);
-    int (*codePage)(void*, const char* bytes, size_t length);  // 0: none chosen
+    int (*codePage)(void*, const char* bytes, size_t length);  // 0: none chosen, -1: not asked
     int (*comment)(void*, const char* old, char* answer, size_t room);
     int (*message)(void*, int flags, const char* text, const char* help, const char* yes, const char* no);
 };

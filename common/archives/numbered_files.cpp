@@ -9,6 +9,7 @@
 
 #include "common/archives/carried_archives.h"
 #include "common/archives/rar_volume.h"
+#include "common/archives/split_script.h"
 #include "common/archives/volumes.h"
 #include "common/base/descriptor.h"
 #include "common/files/folders.h"
@@ -217,6 +218,7 @@ std::string MissingPieceOfFile(const std::string& first) {
     const std::set<size_t> numbers = numbersLike(first);
     size_t missing = 1;
     while (numbers.contains(missing)) ++missing;
+    if (missing <= ReadSplitScript(first).pieces) return SplitPiecePath(first, missing);
     const OpenedFile begin(first);
     const auto isPiece = [&](size_t number) {
         const OpenedFile later(SplitPiecePath(first, number));

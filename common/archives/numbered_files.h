@@ -13,6 +13,6 @@ bool IsCutBetween(const std::string& piece, const std::string& next);
 // All pieces of the file that this one was cut from. What is numbered behind them but begins an archive is no piece.
 std::vector<std::string> PiecesOfFile(const std::string& piece);
 
-// The first piece that is missing between this one, the first of all, and a later one that lies beside it. Nothing
-// tells of those behind the last one. Empty when none is missing.
+// The first piece that is missing between this one, the first of all, and a later one that lies beside it. Only the
+// script of a split file tells of those behind the last one. Empty when none is missing.
 std::string MissingPieceOfFile(const std::string& first);

@@ -7,6 +7,7 @@
 
 #include "common/archives/carried_archives.h"
 #include "common/archives/probe_parts.h"
+#include "common/archives/split_script.h"
 #include "common/base/descriptor.h"
 #include "common/files/disk_names.h"
 #include "common/settings/profile.h"
@@ -86,9 +87,18 @@ bool isOnlyInside(const ProbedFile& file, const Finding& found, const Finding& n
     return zip && !zip->endsFile;
 }
 
+// The first piece of a file that comes back as what it was, whatever it looks like: a document in pieces is no archive.
+// One that was cut opens in pieces only as ZIP or 7z.
+bool isOfSplitFile(const std::string& path) {
+    const std::string file = ReadSplitScript(path).file;
+    const Finding named = byExtension(file);
+    return !file.empty() && named.type != ArchiveTypeCode::Zip && named.format != SevenZipFormatId::SevenZip;
+}
+
 // All steps that look into the file; the name decides when they find nothing.
 void probeContent(const ProbedFile& file, ProbeDepth depth, ArcFile& answer) {
     const bool full = depth == ProbeDepth::Full;
+    if (full && isOfSplitFile(answer.path)) return take(answer, byExtension(answer.path));
     if (auto own = ownFamily(file)) {
         take(answer, *own);
         if (own->type == ArchiveTypeCode::Zip && (IsOfficeDocumentExt(answer.path) || hasGrowthHint(file.head())))

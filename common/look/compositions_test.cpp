@@ -9,6 +9,9 @@
 #include <QInputMethodEvent>
 #include <QLineEdit>
 #include <QPointer>
+#include <QSpinBox>
+#include <QValidator>
+#include <QWindow>
 
 #include "common/look/controls.h"
 
@@ -52,6 +55,24 @@ TEST(Compositions, ComeOnceAndNotIntoTheNextField) {
     EXPECT_EQ("はなはな　　", next.text());
 }
 
+TEST(Compositions, StayWhenAnotherWindowTakesTheInputMethod) {
+    KeepCompositionsInPlace();
+    QLineEdit name, other;
+    name.winId();  // makes its window
+    QFocusEvent change(QEvent::FocusAboutToChange);
+    compose(name, "かわ");
+    compose(name, "");  // IBus drops it before the window hears that it loses the keyboard
+    QApplication::sendEvent(name.windowHandle(), &change);
+    EXPECT_EQ("かわ", name.text());
+    commit(name, "かわ");  // it may still send it, late
+    EXPECT_EQ("かわ", name.text());
+
+    compose(other, "かわ");
+    compose(other, "");  // Esc
+    QApplication::sendEvent(&other, &change);
+    EXPECT_EQ("", other.text());
+}
+
 TEST(Compositions, DoNotChangeWhatIsOnlyRead) {
     KeepCompositionsInPlace();
     TextPane question("削除しますか？");
@@ -64,6 +85,21 @@ TEST(Compositions, DoNotChangeWhatIsOnlyRead) {
     EXPECT_EQ("削除しますか？", question.toPlainText());
     EXPECT_EQ("/home", folder.text());
     EXPECT_TRUE(takesCompositions(written));
+}
+
+// They would be digits of full width, which these fields refuse.
+TEST(Compositions, AreOffWhereNumbersAreTyped) {
+    KeepCompositionsInPlace();
+    QSpinBox count;
+    QLineEdit port, name;
+    QComboBox size;
+    size.setEditable(true);
+    port.setValidator(new QIntValidator(1, UINT16_MAX, &port));
+    size.setValidator(port.validator());
+    DropLineBreaks(&name);
+    for (QWidget* field : {static_cast<QWidget*>(&count), static_cast<QWidget*>(&port), static_cast<QWidget*>(&size)})
+        EXPECT_FALSE(takesCompositions(*field));
+    EXPECT_TRUE(takesCompositions(name));
 }
 
 TEST(Compositions, AreNotCompletedFromOtherNames) {

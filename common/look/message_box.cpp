@@ -179,8 +179,7 @@ private:
 QStringList* waitingTexts = nullptr;
 
 int showBox(const QString& text, int flags, QWidget* owner, const BoxExtras& extras) {
-    const bool onlyTells = (flags & buttonMask) == Box::OkOnly && !extras.timeOut;  // that one closes by itself
-    if (waitingTexts && onlyTells && !owner) {
+    if (waitingTexts && (flags & buttonMask) == Box::OkOnly && !owner) {
         waitingTexts->append(text);
         return Button::Ok;
     }
@@ -240,6 +239,10 @@ void TellAtEnd(const std::function<void()>& work) {
     }
     const QString rule = "\n\n" + QString(24, QChar(0x2500)) + "\n\n";
     if (!texts.isEmpty()) AppMessageBox(texts.join(rule), Box::Warning);
+}
+
+bool IsToldAtEnd() {
+    return waitingTexts != nullptr;
 }
 
 void ShowSystemErrorBox(const std::error_code& reason, const QString& text, QWidget* owner) {

@@ -68,6 +68,17 @@ std::string X11ClassOf(uint32_t window) {
     return propertyOf(window, XCB_ATOM_WM_CLASS, XCB_ATOM_STRING);
 }
 
+bool X11IsOfManager(uint32_t window) {
+    const xcb_atom_t check = X11Atom("_NET_SUPPORTING_WM_CHECK");
+    const std::string bytes = propertyOf(desktopOf(X11Connection()), check, XCB_ATOM_WINDOW);
+    uint32_t itsWindow = 0;
+    if (bytes.size() != sizeof itsWindow) return false;
+    std::memcpy(&itsWindow, bytes.data(), sizeof itsWindow);
+    // The upper bits of a window's number are those of the connection that made it.
+    const uint32_t numberInConnection = xcb_get_setup(X11Connection())->resource_id_mask;
+    return (window & ~numberInConnection) == (itsWindow & ~numberInConnection);
+}
+
 bool X11Activate(uint32_t window) {
     if (!X11Connection()) return false;
     const xcb_window_t desktop = desktopOf(X11Connection());

@@ -15,6 +15,8 @@ uint32_t X11Atom(std::string_view name);
 std::vector<uint32_t> X11Windows();
 // What kind of window it is to its program, as "Navigator", and behind a zero byte the program.
 std::string X11ClassOf(uint32_t window);
+// The window manager's own windows are no program's.
+bool X11IsOfManager(uint32_t window);
 
 // Brings the window to the front as a step that the user takes now. Qt gives the time of the last event that it has
 // seen, and some window managers refuse that when he has been elsewhere since. False: there is none that could be

@@ -205,13 +205,15 @@ TEST(Process, StartedProgramsLiveOnTheirOwn) {
     EXPECT_FALSE(StartProgram({}, {}, reason));
 }
 
-TEST(Process, LinesOfInputEndAsOnEitherSystem) {
+TEST(Process, LinesOfInputComeFromEitherSystem) {
     int ends[2];
     ASSERT_EQ(pipe2(ends, O_CLOEXEC), 0);
     const Descriptor before(dup(STDIN_FILENO)), reader(ends[0]);
     Descriptor writer(ends[1]);
     dup2(reader.get(), STDIN_FILENO);
-    const std::string_view text = "from Windows\r\n\r\nfrom here\nlast";
+    const std::string_view text =
+        "\xEF\xBB\xBF"
+        "from Windows\r\n\r\nfrom here\nlast";
     EXPECT_EQ(write(writer.get(), text.data(), text.size()), std::ssize(text));
     writer.reset();
     for (const char* line : {"from Windows", "", "from here", "last"}) EXPECT_EQ(ReadInputLine(), line);

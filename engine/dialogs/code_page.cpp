@@ -54,9 +54,12 @@ constexpr CodePage codePages[] = {
 
 class CodePageDialog : public EngineDialog {
 public:
-    CodePageDialog(QWidget* owner, std::string_view bytes) : EngineDialog(owner, "文字コードの指定") {
+    CodePageDialog(QWidget* owner, std::string_view bytes, const std::string& archive)
+        : EngineDialog(owner, "文字コードの指定") {
         auto* list = Numbered(new QComboBox, CodePageControl::List);
-        auto* label = Numbered(new QLabel("文字コードを指定してください。"), CodePageControl::Prompt);
+        const QString which = archive.empty() ? "" : "'" + ToQString(archive) + "'\n\n";
+        auto* label = Numbered(new QLabel(which + "文字コードを指定してください。"), CodePageControl::Prompt);
+        label->setTextFormat(Qt::PlainText);
         label->setBuddy(list);
         column->addWidget(label);
         AddCodePages(*list);
@@ -89,7 +92,7 @@ void AddCodePages(QComboBox& list) {
     }
 }
 
-int AskCodePage(QWidget* owner, std::string_view bytes) {
-    const Shown<CodePageDialog> dialog(owner, bytes);
+int AskCodePage(QWidget* owner, std::string_view bytes, const std::string& archive) {
+    const Shown<CodePageDialog> dialog(owner, bytes, archive);
     return dialog.ask(cancelButton) == okButton ? dialog->chosen : 0;
 }

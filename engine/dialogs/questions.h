@@ -34,8 +34,8 @@ std::optional<std::string> AskComment(QWidget* owner, const std::string& archive
                                       size_t longest);
 void ShowComment(QWidget* owner, const std::string& archive, const std::string& comment);
 
-// The code page in which these bytes are text, 0 when cancelled.
-int AskCodePage(QWidget* owner, std::string_view bytes);
+// The code page in which these bytes are text, 0 when cancelled. `archive` is named where several may be meant.
+int AskCodePage(QWidget* owner, std::string_view bytes, const std::string& archive = {});
 void AddCodePages(QComboBox& list);  // each item's data is the number of its page
 
 // The file that goes on where the last volume ends; `wanted` is the name that was looked for.

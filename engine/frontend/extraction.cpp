@@ -275,7 +275,7 @@ bool Extraction::isEarlierState(const OutputItem& item, const std::string& path)
 
 // Every file is written without its name, which it gets when it is complete: whatever ends the program, what stands on
 // the disk is whole.
-bool Extraction::open(OutputFile& output, mode_t mode) {
+bool Extraction::open(OutputFile& output) {
     while (!output.m_item.comesAgain && !output.m_replaces && !isOwnFolder(FolderOf(output.m_path))) {
         struct stat there {};
         if (fstatat(output.m_folder->get(), output.m_name.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0) break;
@@ -285,13 +285,13 @@ bool Extraction::open(OutputFile& output, mode_t mode) {
         output.m_replaced = StampOf(there);
     }
     if (m_hasNameless) {
-        output.m_file.reset(openat(output.m_folder->get(), ".", O_TMPFILE | O_RDWR | O_CLOEXEC, mode));
+        output.m_file.reset(openat(output.m_folder->get(), ".", O_TMPFILE | O_RDWR | O_CLOEXEC, output.m_mode));
         if (output.m_file) return true;
     }
     do {  // not every disk has files without a name
         takePartName(output);
         output.m_file.reset(openat(output.m_folder->get(), output.m_partName.c_str(),
-                                   O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, mode));
+                                   O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, output.m_mode));
     } while (!output.m_file && errno == EEXIST);
     if (output.m_file) {
         m_hasNameless = false;
@@ -421,9 +421,9 @@ std::optional<OutputFile> Extraction::make(const OutputItem& item) {
     output.m_item = item;
     output.m_planned = output.m_path = *path;
     output.m_name = LastPart(*path);
-    const mode_t mode =
+    output.m_mode =
         m_plainAttributes ? FileModeOnDisk(0, false) : FileModeOnDisk(item.mode, item.attributes & AttributeReadOnly);
-    if (!open(output, mode)) return std::nullopt;
+    if (!open(output)) return std::nullopt;
     return output;
 }
 

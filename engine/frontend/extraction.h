@@ -78,6 +78,7 @@ private:
     Extraction* m_extraction = nullptr;
     std::shared_ptr<const Descriptor> m_folder;
     Descriptor m_file;
+    mode_t m_mode = 0;                            // as its entry wants it, before the user's mask
     std::unique_ptr<ArcContentsReader> m_reader;  // in place of the file, when the run has a taker
     OutputItem m_item;
     std::string m_planned, m_path;           // place below the destination
@@ -167,7 +168,7 @@ private:
     bool hasArrived(const std::string& path, uint32_t before = UINT32_MAX);
     bool isEarlierState(const OutputItem& item, const std::string& path);
     std::optional<OutputFile> make(const OutputItem& item);
-    bool open(OutputFile& output, mode_t mode);
+    bool open(OutputFile& output);
     bool canNameLater();
     std::string nextPartName();
     void takePartName(OutputFile& output);

@@ -756,6 +756,27 @@ TEST_F(ExtractionTest, WhoMayReadWhatArrives) {
     EXPECT_EQ(modeOf("opened"), S_ISGID | 0755u);
 }
 
+// Who restores a file of a shared folder has a mask, by which the others could no longer write it.
+TEST_F(ExtractionTest, WhatReplacesASharedFileStaysShared) {
+    const mode_t before = umask(027);
+    command.overwrite = Overwrite::All;
+    const struct {
+        mode_t old, entry, after;
+    } cases[] = {{0664, 0664, 0664}, {0664, 0, 0664}, {0664, 0644, 0644}, {0640, 0666, 0640}, {0600, 0755, 0750}};
+    for (const auto& [old, entry, after] : cases) {
+        put("shared", "old");
+        ASSERT_EQ(chmod((folder / "shared").c_str(), old), 0);
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        EXPECT_TRUE(extraction.store({.path = "shared", .mode = entry}, "new"));
+        extraction.finish();
+        struct stat status {};
+        ASSERT_EQ(stat((folder / "shared").c_str(), &status), 0);
+        EXPECT_EQ(status.st_mode & 0777, after) << std::oct << old << " " << entry;
+    }
+    umask(before);
+}
+
 // Root restores single files of a home or a service, whose owner must still be able to read them.
 TEST_F(ExtractionTest, WhatReplacesAFileStaysWithItsOwner) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can make another user's file";

@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -12,14 +13,26 @@
 
 namespace {
 
+// The mask of whoever restores a shared file would shut the others out of it. They keep the rights that its entry has,
+// too. In the mode of a file with an access list, those of its group are not to be seen.
+void leaveToGroup(int file, mode_t wanted, int replaced) {
+    struct stat old {
+    }, now{};
+    if (fstat(replaced, &old) != 0 || fstat(file, &now) != 0 || now.st_gid != old.st_gid) return;
+    const mode_t kept = now.st_mode | (old.st_mode & wanted);
+    if (kept != now.st_mode && fgetxattr(replaced, "system.posix_acl_access", nullptr, 0) <= 0) fchmod(file, kept);
+}
+
 // Else root, who restores single files of a home or a service, would lock their owner out. But in a folder that is open
 // to all, such as /tmp, anybody may have put the older file there, to get at what replaces it.
-void leaveToOwner(const Descriptor& file, const Descriptor& folder, const std::string& replaced) {
+void leaveToOwner(const Descriptor& file, mode_t wanted, const Descriptor& folder, const std::string& replaced) {
     struct stat around {
     }, there{};
     if (fstat(folder.get(), &around) != 0 || around.st_mode & (S_ISVTX | S_IWOTH)) return;
     if (fstatat(folder.get(), replaced.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0 || !S_ISREG(there.st_mode)) return;
     if (fchown(file.get(), there.st_uid, there.st_gid) != 0) errno = 0;  // only root may give files away
+    const Descriptor old(openat(folder.get(), replaced.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    if (old) leaveToGroup(file.get(), wanted, old.get());
 }
 
 }  // namespace
@@ -63,6 +76,6 @@ bool OutputFile::keep(std::error_code& reason) {
     if (!m_item.comment.empty()) PutPassingComment(m_file.get(), m_item.comment);
     // A time that the disk cannot keep is no reason to lose the file.
     if (m_item.writeTime != NoTime) futimens(m_file.get(), WrittenAt(m_item.writeTime).data());
-    if (m_replaces || m_item.comesAgain) leaveToOwner(m_file, *m_folder, m_name);
+    if (m_replaces || m_item.comesAgain) leaveToOwner(m_file, m_mode, *m_folder, m_name);
     return m_extraction->moveIntoPlace(*this, reason);
 }

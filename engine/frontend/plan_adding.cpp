@@ -96,7 +96,8 @@ FileTime lastWritten(const EngineRun& run) {
 bool wasChangedInPlace(const NewItem& coming, const ArcEntry& there, FileTime archiveWritten, EngineRun& run) {
     const bool isTouched = coming.changeTime > archiveWritten;
     if (!isTouched || coming.size == 0 || !coming.linkTarget.empty() || isOther(coming, there)) return false;
-    const bool hasCrc32 = there.crc != 0 && run.file().type == ArchiveTypeCode::Zip;
+    const ArchiveTypeCode type = run.file().type;
+    const bool hasCrc32 = there.crc != 0 && (type == ArchiveTypeCode::Zip || type == ArchiveTypeCode::SevenZip);
     return !hasCrc32 || Crc32Of(coming.source, [&run] { return run.cancelledLately(); }) != there.crc;
 }
 
@@ -333,10 +334,9 @@ private:
             if (m_overwrite == Overwrite::Ask) return answer;
         }
         if (m_overwrite == Overwrite::Newer || m_overwrite == Overwrite::Changed) {
-            const bool replaces =
-                isNewer(item.writeTime, facts, m_run) ||
-                (m_overwrite == Overwrite::Changed &&
-                 (wasPutBack(item, facts) || wasChangedInPlace(item, facts, m_archiveWritten, m_run)));
+            const bool replaces = isNewer(item.writeTime, facts, m_run) ||
+                                  wasChangedInPlace(item, facts, m_archiveWritten, m_run) ||
+                                  (m_overwrite == Overwrite::Changed && wasPutBack(item, facts));
             return replaces ? ZelborYes : ZelborNo;
         }
         return m_overwrite == Overwrite::All ? ZelborYes : m_overwrite == Overwrite::Rename ? ZelborRename : ZelborNo;

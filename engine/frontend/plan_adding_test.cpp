@@ -161,6 +161,20 @@ TEST_F(AddingToCab, StoresNothingAgainWhereTheArchiveTakesItsNewestTime) {
     EXPECT_EQ(run('a', {{"readme.txt"}}, {"-stl"}), ArcNothingToDo);
 }
 
+TEST_F(AddingToZip, StoresWhatChangedAndKeptItsSizeAndTime) {
+    constexpr FileTime hour = 3600 * int64_t{1'000'000'000};
+    command.overwrite = Overwrite::Newer;
+    std::error_code trouble;
+    for (const auto& [text, code] : {std::pair("before", ArcDone), {"before", ArcNothingToDo}, {"behind", ArcDone}}) {
+        put("a", text);
+        EXPECT_TRUE(SetFileTimes(source / "a", FromUnixTime(1'000'000'000), NoTime, trouble));
+        EXPECT_EQ(run('a', {{"a"}}), code) << failures();
+        EXPECT_TRUE(SetFileTimes(archive, fileStamp(archive).writeTime - hour, NoTime, trouble));
+    }
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "a"), "behind");
+}
+
 // Scripts delete the files that they have added.
 TEST_F(AddingToZip, CountsTheFilesThatDifferFromNewerEntries) {
     command.overwrite = Overwrite::Newer;

@@ -315,7 +315,17 @@ private:
         return m_listsItself == true ? SiteError{SiteError::Cut, "このフォルダの内容は読み取れません。"} : SiteError{};
     }
 
+    // Servers refuse now and then what they do a moment later. A line that ends early, but in good order, mostly leaves
+    // half an entry at the end, or nothing; a folder that is empty is so again.
     SiteError readListing(const std::string& command, std::string& text) {
+        const SiteError error = receiveListing(command, text);
+        if (error ? !error.concernsItem() : text.ends_with('\n')) return error;
+        const std::string before = text;
+        const SiteError again = receiveListing(command, text);
+        return !again && !text.ends_with('\n') && text != before ? SiteError{SiteError::Cut} : again;
+    }
+
+    SiteError receiveListing(const std::string& command, std::string& text) {
         text.clear();
         FtpReply ending;
         const auto take = [&](std::string_view bytes) {

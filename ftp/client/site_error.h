@@ -30,6 +30,8 @@ struct SiteError {
     explicit operator bool() const { return code != None; }
     // Whether it concerns one item only, so that the connection lives on and the next item may be tried.
     bool concernsItem() const { return code == Refused || code == Other || code == TransferBroken || code == Cut; }
+    // Whether it is the connection's, so that another try may go well.
+    bool isOfLine() const { return code != None && code != Cancelled && (code == TransferBroken || !concernsItem()); }
 
     std::string line() const;     // for a list of failures
     std::string message() const;  // for a message box, with the number

@@ -194,7 +194,11 @@ SiteError Site::settle(const Remain& remain, bool& isWritten) {
     if (!copy) return LastLocalError();
     Pieces pieces(copy.get());
     isWritten = true;
-    const SiteError error = m_session->upload(remain.path, false, [&] { return pieces.next(); });
+    SiteError error = m_session->upload(remain.path, false, [&] { return pieces.next(); });
+    RemoteItem there{.kind = RemoteItem::Link};  // which may be followed
+    if (!error) error = m_session->readTime(remain.path, there);
+    const int64_t size = static_cast<int64_t>(fileStamp(remain.former).size);
+    if (!error && there.size >= 0 && there.size != size) error = {SiteError::TransferBroken};
     std::error_code ignored;
     if (!error) std::filesystem::remove(remain.former, ignored);
     return error;

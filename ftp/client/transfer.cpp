@@ -47,8 +47,8 @@ SiteError checkSize(Site& site, const std::string& path, int64_t listed, int64_t
     const SiteEntry* now = nullptr;
     if (SiteError error = site.find(path, now)) return error;
     if (now && (now->item.size == received || (listed < received && received < now->item.size))) return {};
-    return {SiteError::Other, "受信したサイズ (" + std::to_string(received) + ") がサーバーの一覧 (" +
-                                  std::to_string(listed) + ") と一致しません。"};
+    return {SiteError::TransferBroken, "受信したサイズ (" + std::to_string(received) + ") がサーバーの一覧 (" +
+                                           std::to_string(listed) + ") と一致しません。"};
 }
 
 SiteError receive(Site& site, const std::string& path, int64_t listed, bool asText, SafeFile& file,

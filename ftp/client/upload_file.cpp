@@ -19,6 +19,14 @@ namespace {
 
 constexpr off_t largestSmallFile = 1 << 20;
 
+// Of the file behind a link, too; -1 where the server does not tell.
+SiteError readSize(Site& site, const std::string& path, int64_t& size) {
+    RemoteItem there{.kind = RemoteItem::Link};
+    const SiteError error = site.readTime(path, there);
+    size = there.size;
+    return error.concernsItem() ? SiteError{} : error;
+}
+
 // Servers and proxies call it a success when the line between them has ended early, but in good order. Others call it
 // one while they still write, so what is too short is looked at again as long as it grows.
 SiteError findLoss(Site& site, const std::string& path, uint64_t sent) {
@@ -87,7 +95,7 @@ public:
         const SiteError writing = sendInto(path);
         if (!isClosed(writing)) {
             if (hasPart) m_site.cleanUp(part, m_sent);
-            return writing ? writing : checkReplaced(path);
+            return writing;
         }
         if (SiteError error = hasPart ? SiteError{} : sendPart(part)) return error;
         // Who could not read the old file must not read the new one, though it may be another's now.
@@ -134,12 +142,15 @@ private:
         const fs::path copy = folder / MakeUniqueName(folder, LastPart(path));
         SiteProgress unseen = m_progress;
         m_hasBegun = false;
-        if (SiteError error = DownloadFile(m_site, path, {}, copy, 0, {{}, unseen})) return error;
+        RemoteItem former;
+        if (SiteError error = readSize(m_site, path, former.size)) return error;
+        if (SiteError error = DownloadFile(m_site, path, former, copy, 0, {{}, unseen})) return error;
         m_copy.reset(open(copy.c_str(), O_RDONLY | O_CLOEXEC));
         struct stat status = {};
         if (m_copy && flock(m_copy.get(), LOCK_EX) == 0 && fstat(m_file, &status) == 0)
             m_site.noteWriting(path, copy, status.st_size);
         SiteError error = send(path);
+        if (!error && !m_asText) error = checkWritten(path, former.size);
         m_site.noteWritten(copy);
         m_copy.reset();
         if (error && m_hasBegun && !m_site.putBack(path, copy, m_sent)) {
@@ -170,13 +181,21 @@ private:
         return error;
     }
 
-    // Some servers put a new file beside the old one, under another name, and call that a success.
-    SiteError checkReplaced(const std::string& path) {
-        std::optional<RemoteItem> there;
-        const SiteError error = m_site.look(path, there);
-        const bool isKnown = !error && !m_asText && there && there->kind == RemoteItem::File && there->size >= 0;
-        if (!isKnown || static_cast<uint64_t>(there->size) == m_sent) return {};
-        return {SiteError::Other, "サーバーは元のファイルを置き換えずに、別の名前で保存しました。"};
+    // Some servers put a new file beside the old one, under another name, and call that a success. They may also do so
+    // when only a part has arrived, or while they still write.
+    SiteError checkWritten(const std::string& path, int64_t former) {
+        for (int64_t before = -1, size = -1;; before = size) {
+            SiteError error = readSize(m_site, path, size);
+            if (error && !m_site.reconnect()) error = readSize(m_site, path, size);
+            if (error) return error;
+            if (size < 0 || static_cast<uint64_t>(size) == m_sent) return {};
+            if (size == former) {
+                m_hasBegun = false;
+                return {SiteError::Other, "サーバーは元のファイルを置き換えずに、別の名前で保存しました。"};
+            }
+            if (size <= before) return {SiteError::TransferBroken, "サーバーに届いたのはファイルの一部だけです。"};
+            std::this_thread::sleep_for(std::chrono::seconds(1));
+        }
     }
 
     // One that has all bytes is no half: it has arrived after all, or somebody has sent it again.

@@ -472,6 +472,25 @@ TEST_F(Sites, WhoPutsAnEditBackIsNotAskedAboutSummerTime) {
     }
 }
 
+// Asked for one file, servers tell the second; a listing tells the minute.
+TEST_F(Sites, WhoPutsAnEditBackIsNotAskedAboutSeconds) {
+    start("pyftpdlib", {"cut"});
+    const auto minute = std::chrono::floor<std::chrono::minutes>(fs::file_time_type::clock::now());
+    for (const char* name : {"first", "page"}) server->put(name, "before");
+    fs::last_write_time(server->folder / "page", minute - std::chrono::seconds(20));
+    write(folder / "page", "mine");
+    ArcCommand command{
+        .letter = 'a', .baseFolder = folder, .outputFolder = server->path(), .overwrite = Overwrite::All};
+    struct stat there = {};
+    stat((server->folder / "page").c_str(), &there);
+    command.names = {{.path = "page", .size = there.st_size, .writeTime = FromUnixTime(there.st_mtime - 40)}};
+    person.agrees = false;
+    ArcResult result;
+    EXPECT_EQ(connect().line(), "");
+    UploadItems(site, command, result);
+    EXPECT_EQ(read(server->folder / "page"), "mine");
+}
+
 TEST_F(Sites, JapaneseNamesAreRightInEveryCoding) {
     start("vsftpd");
     for (const TextCoding coding : {TextCoding::Old, TextCoding::Jis, TextCoding::EucJp, TextCoding::Utf8}) {
@@ -539,14 +558,15 @@ TEST_F(Sites, AFileThatCannotBeReadIsNeitherTheSameNorAnother) {
 }
 
 TEST_F(Sites, ABrokenDownloadEndsInWordsAndKeepsTheOldFile) {
-    for (const char* quirk : {"hang", "drop", "short"}) {
-        start("pyftpdlib", {quirk});
+    for (const Names& quirks : {Names{"hang"}, {"drop"}, {"short"}, {"short", "cut"}}) {  // not even listed
+        start("pyftpdlib", quirks);
+        server->put("a", "");
         server->put("a.bin", "the whole file");
         write(folder / "a.bin", "old");
         ASSERT_FALSE(connect());
-        if (quirk == std::string("hang")) WriteProfileInt({"FtpSite", "TimeOut"}, 6000);
+        if (quirks[0] == "hang") WriteProfileInt({"FtpSite", "TimeOut"}, 6000);
         const ArcResult result = run(DownloadItems, {"a.bin"}, {.overwrite = Overwrite::All});
-        EXPECT_EQ(result.code, ArcFailed) << quirk;
+        EXPECT_EQ(result.code, ArcFailed) << quirks.back();
         EXPECT_NE(result.failures.at(0).reason, "");
         EXPECT_EQ(read(folder / "a.bin"), "old");
     }
@@ -767,6 +787,8 @@ TEST_F(Sites, WhatABrokenLineLeavesOfAReplacedFileIsPutInOrder) {
                  {{"closed", "break", "away"}, false, true},
                  {{"closed", "break", "mute"}, false, false},
                  {{"closed", "unreachable"}, false, false},
+                 {{"closed", "halves-1"}, false, false},
+                 {{"closed", "halves-1", "halves-2"}, false, true},
                  {{"no-chmod", "break", "away"}, false, true}};
     for (const auto& [quirks, isReplaced, waits] : cases) {
         start("pyftpdlib", quirks);
@@ -990,6 +1012,14 @@ TEST_F(Sites, WhatTheServerCutsFromAListingIsMissedAndNeverTakenAsFree) {
         EXPECT_EQ(run(MoveItems, {"e"}, {.targets = {"d/sub"}, .overwrite = Overwrite::All}).code, ArcFailed);
         EXPECT_EQ(read(server->folder / "d/b"), "d/b");
         EXPECT_EQ(run(MoveItems, {"e"}, {.targets = {"d/c"}, .overwrite = Overwrite::Skip}).code, ArcDone);
+    }
+}
+
+TEST_F(Sites, AListingThatABadLineRefusesOrEndsEarlyIsReadAgain) {
+    for (const char* quirk : {"second-refused", "second-halved", "second-empty"}) {
+        start("pyftpdlib", {quirk});
+        for (const char* name : {".hidden", "a", "b"}) server->put(name, name);
+        for (int again = 0; again < 2; ++again) EXPECT_EQ(listed("/"), (Names{".hidden", "a", "b"})) << quirk;
     }
 }
 

@@ -28,6 +28,7 @@ public:
         : m_site(site), m_command(command), m_result(result), m_overwrite(command.overwrite) {}
 
     std::vector<ArcFailure> remarks;  // on files that were fetched all the same
+    bool isCutShort = false;          // by the connection
 
     // Gives the number of items that were not reached.
     size_t run(const std::vector<WalkedItem>& items) {
@@ -42,8 +43,11 @@ public:
         }
         m_foldsCase = m_diskRules == DiskRules::Windows || FoldsCase(m_command.outputFolder);
         m_progress = ProgressFor(items);
-        const size_t notReached =
-            TransferEach(m_site, items, m_progress, m_result, [&](const WalkedItem& one) { return fetch(one); });
+        const size_t notReached = TransferEach(m_site, items, m_progress, m_result, [&](const WalkedItem& one) {
+            const SiteError error = fetch(one);
+            isCutShort |= error.isOfLine();
+            return error;
+        });
         if (m_result.code != ArcCancelled) noteGrowth();
         return notReached;
     }
@@ -182,5 +186,7 @@ void DownloadItems(Site& site, const ArcCommand& command, ArcResult& result) {
     Download download(site, command, result);
     FinishResult(result, walked ? download.run(items) : 0);
     result.failures.insert(result.failures.end(), download.remarks.begin(), download.remarks.end());
+    if (download.isCutShort && result.code != ArcCancelled)
+        result.failures.push_back({{}, "通信が途中で切れました。もう一度実行すると、残りも受信できる場合があります。"});
     if (result.code == ArcCancelled) result.log += "\r\n\r\naborted.\r\n";
 }

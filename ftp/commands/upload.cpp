@@ -39,9 +39,11 @@ std::string codingNote(const std::string& path, TextCoding coding) {
 bool isListedOtherwise(const RemoteItem& now, int64_t size, FileTime time, int zone) {
     constexpr FileTime minute = std::chrono::nanoseconds(std::chrono::minutes(1)).count(), hour = 60 * minute;
     const bool isExact = now.ids || now.kind == RemoteItem::Link || now.time == NoTime || time == NoTime;
-    if (!isExact && now.time % minute == 0) time -= time % minute;
-    const FileTime apart = isExact ? -1 : std::abs(now.time - time);
-    return now.size != size || (now.time != time && apart != hour && apart != std::abs(zone) * hour);
+    const bool isMinute = !isExact && (now.time % minute == 0 || time % minute == 0);
+    const FileTime there = isMinute ? now.time - now.time % minute : now.time;
+    if (isMinute) time -= time % minute;
+    const FileTime apart = isExact ? -1 : std::abs(there - time);
+    return now.size != size || (there != time && apart != hour && apart != std::abs(zone) * hour);
 }
 
 // An edited file's name tells what that was made of.

@@ -26,8 +26,16 @@ public:
             return NoteFailure(m_result, path, LocalError(std::make_error_code(found)));
         }
         m_places = {RemoteParent(path)};
-        return visit(path, entry ? RemoteItem(entry->item)
-                                 : RemoteItem{.kind = mayEnter ? RemoteItem::Folder : RemoteItem::File});
+        RemoteItem item{.kind = mayEnter ? RemoteItem::Folder : RemoteItem::File};
+        if (entry) item = entry->item;
+        // Without a size nobody could tell a part of the file from the whole.
+        if (!entry && !isFolder && m_links == FolderLinks::Follow) {
+            std::optional<RemoteItem> there;
+            const SiteError looking = m_site.look(path, there);
+            if (looking && !looking.concernsItem()) return NoteFailure(m_result, path, looking);
+            if (there && there->kind == RemoteItem::File) item = *there;
+        }
+        return visit(path, std::move(item));
     }
 
 private:

@@ -8,6 +8,7 @@
 #include <QGroupBox>
 #include <QLineEdit>
 #include <QPlainTextEdit>
+#include <QRegularExpressionValidator>
 #include <QTabWidget>
 
 #include "common/look/controls.h"
@@ -70,7 +71,7 @@ public:
             m_boxes.push_back(box);
             ++place;
         }
-        m_octal->setMaxLength(octalDigits);
+        m_octal->setValidator(new QRegularExpressionValidator(QRegularExpression("[0-7]{0,3}"), m_octal));
         m_octal->setMaximumWidth(LetterWidth(fontMetrics()) * 8);
         connect(m_octal, &QLineEdit::textEdited, this, &PermissionBox::readOctal);
         addRow(grid, "&8進数:", m_octal);
@@ -92,10 +93,7 @@ private:
     }
 
     void readOctal(const QString& text) {
-        bool isOctal = false;
-        const uint32_t bits = text.toUInt(&isOctal, 8);
-        if (!isOctal && !text.isEmpty()) return showBits(m_change.bits);
-        if (text.size() == octalDigits) change({bits});
+        if (text.size() == octalDigits) change({text.toUInt(nullptr, 8)});
     }
 
     void toggle(uint32_t bit) {

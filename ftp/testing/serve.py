@@ -28,6 +28,8 @@ SECRET = "$1$kavoro$YP.fEIrvG.K8lp9jubUsT1"  # "secret", as ProFTPD reads it
 def quirky_handler(quirks):
     from pyftpdlib.handlers import DTPHandler, FTPHandler, PassiveDTP
 
+    bad_second = [quirk for quirk in quirks if quirk.startswith("second-")]  # listing
+
     class SlowReader(DTPHandler):
         ac_in_buffer_size = 8192
 
@@ -43,7 +45,8 @@ def quirky_handler(quirks):
     class Handler(FTPHandler):
         auth_failed_timeout = 0
         absences = 0
-        breaks = 1
+        breaks = 2 if bad_second else 1
+        stored = 0
         stores_late = False
         written = {}
 
@@ -56,6 +59,11 @@ def quirky_handler(quirks):
             self.push_dtp_data(text.encode(), cmd="LIST")
 
         def ftp_LIST(self, path):
+            if bad_second and self.breaks_now():
+                if bad_second[0] == "second-refused":
+                    return self.respond("450 Not now.")
+                listing = b"".join(self.fs.format_list(path, self.fs.listdir(path))).decode()
+                return self.answer_with(listing[:-5] if bad_second[0] == "second-halved" else "")
             if "dos" in quirks:
                 return self.answer_with("01-31-24  03:04PM       <DIR>          docs\r\n"
                                         "01-31-24  12:04AM                    5 a b.txt\r\n")
@@ -92,6 +100,8 @@ def quirky_handler(quirks):
             return super().ftp_MKD(path)
 
         def ftp_RETR(self, file):
+            if "leaves" in quirks and file.endswith("last"):
+                return self.leave()
             if "short" in quirks or "hostile" in quirks:
                 return self.answer_with("good")
             if "hang" in quirks:
@@ -121,7 +131,8 @@ def quirky_handler(quirks):
             return super().ftp_STOR(file, mode)
 
         def on_file_received(self, file):
-            if "halves" in quirks:
+            Handler.stored += 1
+            if "halves" in quirks or f"halves-{Handler.stored}" in quirks:
                 os.truncate(file, os.path.getsize(file) // 2)
             if "rewrites" in quirks:
                 Path(file).write_bytes(b"smaller")

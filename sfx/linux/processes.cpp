@@ -207,7 +207,7 @@ std::optional<ProgramEnd> RunAndWait(const ProgramStart& start) {
     const int number = StartChild(child);
     if (number < 0) return std::nullopt;
     const int code = WaitForChild(number);
-    return ProgramEnd{code, isDocument && code == 0};
+    return ProgramEnd{code, isDocument && code == 0, isDocument && code != 0};
 }
 
 void ShowFolder(const std::string& folder) {

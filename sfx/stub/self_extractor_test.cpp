@@ -397,6 +397,19 @@ TEST_F(StubTest, ADocumentStaysUntilTheUserHasFinishedWithIt) {
     EXPECT_EQ(read(openedFile()), "text, edited\n");
 }
 
+TEST_F(StubTest, WhatWasToGoAfterARunStaysWhenNothingCouldStart) {
+    write(in / "letter.odt", "text");
+    makeTool("xdg-open", "exit 3");
+    for (const char* started : {"letter.odt", "missing.sh"}) {
+        build({.folder = "work", .program = started, .asksFolder = false, .opensFolder = false, .cleansUp = true},
+              packedBy("zip -qr ../made ."));
+        emptyOut();
+        const std::string path = "PATH=" + (folder / "tools").string();
+        EXPECT_TRUE(ends(start({"/usr/bin/env", path, program, "-y"}), 1, (out / "work").string())) << started;
+        EXPECT_EQ(treeOf(out / "work"), treeOf(in)) << started;
+    }
+}
+
 TEST_F(StubTest, TheEngineMovesOffsetsWithTheProgram) {
     const auto run = [&](char letter) {
         ArcResult result;

@@ -6,6 +6,17 @@
 #include "sfx/stub/system.h"
 #include "sfx/stub/text.h"
 
+namespace {
+
+// They are all that the user has got, so what was to follow the program's run does not happen.
+ExitCode keepFiles(const std::string& trouble, const std::string& folder, User& user, bool& cleansUp) {
+    user.tellTrouble(trouble + (cleansUp ? "\n解凍したファイルを残しました。\n" + PathAsUsersWriteIt(folder) : ""));
+    cleansUp = false;
+    return ExitFailed;
+}
+
+}  // namespace
+
 int RunExtractedProgram(const std::string& folder, const std::string& command, bool x64Install, User& user,
                         bool& cleansUp) {
     // Its name may hold blanks too: the longest beginning that names a file counts.
@@ -16,9 +27,10 @@ int RunExtractedProgram(const std::string& folder, const std::string& command, b
         if (kind != PathKind::File && kind != PathKind::Link) continue;
         const int64_t writtenAt = WrittenAt(path);
         const auto done = RunAndWait({path, command.substr(std::min(end + 1, command.size())), folder, x64Install});
-        if (!done) user.tellTrouble(command + " を実行できません。\n" + LastSystemError());
+        if (!done) return keepFiles(command + " を実行できません。\n" + LastSystemError(), folder, user, cleansUp);
+        if (done->refused) return keepFiles(*name + " を開けませんでした。", folder, user, cleansUp);
         // Only the user knows when he has finished with a document, and a script has nobody to ask.
-        if (done && done->handedOver && cleansUp) {
+        if (done->handedOver && cleansUp) {
             cleansUp = !user.isScript && user.ask(*name +
                                                   " を開きました。\n使い終わったら [はい] を選んでください。"
                                                   "解凍したファイルを削除します。") == User::Yes;
@@ -28,10 +40,9 @@ int RunExtractedProgram(const std::string& folder, const std::string& command, b
             cleansUp = false;
             user.tellDone(*name + " は変更されたため、解凍したファイルを残しました。\n" + PathAsUsersWriteIt(folder));
         }
-        return done ? done->code : ExitFailed;
+        return done->code;
     }
-    user.tellTrouble(command + " が見つかりません。");
-    return ExitFailed;
+    return keepFiles(command + " が見つかりません。", folder, user, cleansUp);
 }
 
 void CleanUp(Destination& extracted, User& user) {

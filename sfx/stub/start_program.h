@@ -7,8 +7,8 @@
 
 // Runs a program that was extracted into the folder, and waits for it. `command` is its path there, perhaps with
 // arguments behind a blank. The answer is its exit code; when it cannot start, the user has been told. `cleansUp` says
-// that the files are to be removed afterwards. It becomes false when another program may still need them, or the user
-// has changed the one that was started.
+// that the files are to be removed afterwards. It becomes false when nothing has started, another program may still
+// need them, or the user has changed the one that was started.
 int RunExtractedProgram(const std::string& folder, const std::string& command, bool x64Install, User& user,
                         bool& cleansUp);
 

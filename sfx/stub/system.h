@@ -87,6 +87,7 @@ struct ProgramStart {
 struct ProgramEnd {
     int code = 0;
     bool handedOver = false;  // a document, to a program of the user's that may go on working with it
+    bool refused = false;     // a document that no program has opened
 };
 std::optional<ProgramEnd> RunAndWait(const ProgramStart& start);  // nothing when it did not start
 void ShowFolder(const std::string& folder);

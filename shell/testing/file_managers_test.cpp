@@ -139,6 +139,58 @@ Gtk.main()
     EXPECT_TRUE(dragEntryTo("^page", "grep -q inside files/uploaded"));
 }
 
+// Under Wayland, the window manager gets the files for programs that are none of X11's. It first asks for the formats,
+// with a time and from a window that Qt cannot place. So does this, which stands for both.
+TEST_F(FileManagers, AWaylandProgramGetsAnEntryThatIsDragged) {
+    shell("echo inside >packed.txt; zip -qm 'files/a b.zip' packed.txt");
+    std::ofstream(root / "manager.py") << R"(
+import ctypes, gi, shutil
+gi.require_version('Gtk', '3.0')
+gi.require_version('Gdk', '3.0')
+gi.require_version('GdkX11', '3.0')
+from gi.repository import Gdk, GdkX11, GLib, Gtk
+window = Gtk.Window(title='page', default_width=600, default_height=500)
+window.drag_dest_set(0, None, Gdk.DragAction.COPY)
+asking = Gtk.Invisible()
+asking.realize()
+earlier = 1
+dragged, formats, files = [Gdk.Atom.intern(name, False) for name in ('XdndSelection', 'TARGETS', 'text/uri-list')]
+
+x11 = ctypes.CDLL('libX11.so.6')
+x11.XOpenDisplay.restype = ctypes.c_void_p
+display = ctypes.c_void_p(x11.XOpenDisplay(None))
+check, typeOfWindows = x11.XInternAtom(display, b'_NET_SUPPORTING_WM_CHECK', False), 33
+own = ctypes.c_ulong(asking.get_window().get_xid())
+x11.XChangeProperty(display, x11.XDefaultRootWindow(display), check, typeOfWindows, 32, 0, ctypes.byref(own), 1)
+x11.XFlush(display)
+
+def move(widget, drag, x, y, time):
+    Gdk.drag_status(drag, Gdk.DragAction.COPY, time)
+    return True
+
+def drop(widget, drag, x, y, time):
+    window.drag = drag
+    Gtk.selection_convert(asking, dragged, formats, earlier)
+    return True
+
+def receive(widget, data, time):
+    if data.get_target() == formats and files in (data.get_targets()[1] or []):
+        return Gtk.selection_convert(asking, dragged, files, earlier)
+    if data.get_uris():
+        shutil.copy(GLib.filename_from_uri(data.get_uris()[0])[0], 'files/taken')
+    Gtk.drag_finish(window.drag, True, False, earlier)
+
+window.connect('drag-motion', move)
+window.connect('drag-drop', drop)
+asking.connect('selection-received', receive)
+window.show_all()
+Gtk.main()
+)";
+    start("python3 ../manager.py");
+    ASSERT_TRUE(waitFor("xdotool search --onlyvisible --name '^page'"));
+    EXPECT_TRUE(dragEntryTo("^page", "grep -q inside files/taken"));
+}
+
 TEST_F(FileManagers, PcManFmShowsTheMenuAsAPopUp) {
     startBus();
     shell(".local/lib/kavoro/install /commands:0");

@@ -1,6 +1,7 @@
 #include "app/tools/expand/expand_lz.h"
 
 #include <mspack.h>
+#include <sys/mman.h>
 
 #include <filesystem>
 #include <fstream>
@@ -10,6 +11,7 @@
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
+#include "common/files/whole_file.h"
 #include "common/look/message_box.h"
 #include "common/text/coding.h"
 
@@ -84,6 +86,16 @@ private:
     off_t m_length = 0;
 };
 
+// The library opens what it writes by name. On a Windows share that fails while a SafeFile holds its lock, so it gets a
+// nameless file.
+bool expand(PackedFile& file, SafeFile& output, std::error_code& reason) {
+    const Descriptor memory(memfd_create("expanded", MFD_CLOEXEC));
+    const std::string path = "/proc/self/fd/" + std::to_string(memory.get());
+    if (!file.extract(path, reason)) return false;
+    const std::optional<std::string> bytes = ReadWholeFile(path, SIZE_MAX, reason);
+    return bytes && output.write(*bytes, reason);
+}
+
 }  // namespace
 
 ExpandedFiles ExpandLzFile(const std::vector<std::string>& packed, const std::string& folder, bool askOverwrite) {
@@ -120,7 +132,7 @@ ExpandedFiles ExpandLzFile(const std::vector<std::string>& packed, const std::st
         SafeFile output(target, trouble);
         if (trouble)
             fail(SystemErrorText(trouble));
-        else if (!file.extract(output.path(), trouble))
+        else if (!expand(file, output, trouble))
             fail(trouble ? SystemErrorText(trouble) : GetText(Str::ArchiveIsBroken));
         else if (!output.commit(trouble))
             fail(SystemErrorText(trouble));

@@ -1,15 +1,36 @@
 #include "app/tools/expand/expand_lz.h"
 
+#include <dlfcn.h>
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 
+#include <cerrno>
+#include <cstdio>
 #include <filesystem>
 #include <fstream>
 
 #include "app/core/scripted_user.h"
+#include "common/base/descriptor.h"
 #include "common/look/message_box.h"
 #include "common/testing/full_disk.h"
 
 namespace fs = std::filesystem;
+
+static bool isOnShare = false;
+
+// In the place of the system's function, which the library calls. On a Windows share nobody else can write to a locked
+// file.
+extern "C" [[gnu::visibility("default")]] FILE* openOnShare(const char* path, const char* mode) asm("fopen");
+FILE* openOnShare(const char* path, const char* mode) {
+    const Descriptor file(isOnShare && *mode == 'w' ? open(path, O_RDWR | O_CLOEXEC) : -1);
+    if (file && flock(file.get(), LOCK_EX | LOCK_NB) != 0) {
+        errno = EACCES;
+        return nullptr;
+    }
+    static const auto next = reinterpret_cast<decltype(&openOnShare)>(dlsym(RTLD_NEXT, "fopen"));
+    return next(path, mode);
+}
 
 TEST(ExpandLzFile, ExpandsAllAndNamesWhatFails) {
     const fs::path folder = fs::temp_directory_path() / "expanding";
@@ -28,7 +49,9 @@ TEST(ExpandLzFile, ExpandsAllAndNamesWhatFails) {
 
     std::vector<std::string> packed;
     for (const char* name : {"setup.tx_", "short.tx_", "text.tx_", "other.tx_"}) packed.push_back(folder / name);
+    isOnShare = true;
     ExpandedFiles done = ExpandLzFile(packed, folder / "out", true);
+    isOnShare = false;
     ASSERT_EQ(done.files.size(), 2u);
     std::ifstream file(done.files[0]);
     EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), text);

@@ -115,6 +115,7 @@ bool RunSplit(QWidget* owner, SplitPlan plan) {
     QString text = Tr(Str::FilesCopiedCount, plan.count(), (plan.folder / "").native());
     text += Tr(Str::RunToRestore, plan.starter());
     if (!plan.batchFile().empty()) text += "\n(Windows: '" + ToQString(plan.batchFile()) + "')";
+    if (plan.joining == SplitPlan::ByScript) text += "\n(Kavoro: '" + ToQString(plan.pieceName(1)) + "' を解凍)";
     AppMessageBox(text, Box::Information, owner);
     return true;
 }

@@ -9,6 +9,7 @@
 
 #include "app/tools/split/joiners.h"
 #include "common/archives/bytes.h"
+#include "common/archives/split_script.h"
 #include "common/process/process.h"
 #include "common/testing/folder_test.h"
 #include "common/text/coding.h"
@@ -64,6 +65,9 @@ TEST_F(Splits, TheScriptGivesTheFileBackWhateverItsName) {
         const SplitPlan plan = planFor(one.name, one.size);
         ASSERT_EQ(SplitFile(plan, false, watcher).outcome, SplitResult::Done);
         EXPECT_EQ(made(), one.files);
+        const SplitScript script = ReadSplitScript(out / plan.pieceName(1));
+        EXPECT_EQ(script.file, one.name);
+        EXPECT_EQ(script.pieces, plan.count());
         EXPECT_EQ(fs::file_size(out / plan.pieceName(1)), piece);
         EXPECT_EQ(join(plan), 0);
         EXPECT_TRUE(read(out / one.name) == contents);
@@ -166,6 +170,8 @@ TEST_F(Splits, OlderPiecesGoOnlyWhenAllowedAndThenAllOfThem) {
     SplitPlan byProgram = plan;
     byProgram.joining = SplitPlan::ProgramInFirstPiece;  // whose second piece would follow the older first one
     EXPECT_EQ(byProgram.inTheWay(), (std::vector<std::string>{"a.002", "a.001"}));
+    byProgram.joining = SplitPlan::ProgramAlone;
+    EXPECT_EQ(byProgram.inTheWay(), (std::vector<std::string>{"a.001", "a.002", "a.sh"}));
 
     // Here the file to split is a link to what a piece would replace.
     fs::create_symlink(out / "a.002", folder / "a.link");

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/tools/split/joiners.h"
+#include "common/archives/split_script.h"
 #include "common/files/folders.h"
 #include "common/text/coding.h"
 #include "common/text/names.h"
@@ -57,6 +58,8 @@ std::vector<std::string> SplitPlan::inTheWay(uint64_t first) const {
     }
     if (joining == ByScript || (joining == ProgramAlone && first == 1)) look(starter());  // a program comes first
     if (joining == ProgramInFirstPiece && first == 1) look(stem() + ".001");
+    // Its script would tell another name and number for the new pieces.
+    if (joining == ProgramAlone && !ReadSplitScript(folder / (stem() + ".001")).file.empty()) look(stem() + ".sh");
     look(batchFile());
     return names;
 }

@@ -225,6 +225,7 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
 void Archive::take(Ref<InArchive> opened, SevenZipFormatId format) {
     m_archive = std::move(opened);
     m_kind = format;
+    m_split = format == SevenZipFormatId::Split ? ReadSplitScript(m_file.path) : SplitScript();
     m_damaged = m_damaged || HasBrokenHeaders(*m_archive.get());
     m_archive->GetNumberOfItems(&m_items);
     m_cpioLinks.clear();
@@ -401,6 +402,7 @@ std::string Archive::decoded(std::string stored) const {
 }
 
 std::string Archive::path(uint32_t index) const {
+    if (!m_split.file.empty()) return m_split.file;
     const std::string stored = name(index, Path), path = tidied(stored);
     if (!path.empty()) return path;
     if (!stored.empty()) return topFolder;

@@ -21,6 +21,7 @@
 #include <vector>
 
 #include "common/archives/entry.h"
+#include "common/archives/split_script.h"
 #include "engine/bridge/library.h"
 #include "engine/bridge/values.h"
 #include "engine/codecs/coders.h"
@@ -64,6 +65,7 @@ public:
     std::string text(uint32_t index, Property property) const { return value(index, property).asText(); }
     OwnValue value(uint32_t index, Property property) const;
     std::string_view raw(uint32_t index, Property property) const;  // valid as long as the archive
+    const std::string& sha256() const { return m_split.sha256; }    // of the only item, where a script tells it
     // A package of Debian or one whose contents could not be opened: packed files without sums around them.
     bool isPackage() const { return m_kind == SevenZipFormatId::Ar || m_kind == SevenZipFormatId::Rpm; }
     // Reads an item to its end, and unpacks one that is a packed file itself.
@@ -102,6 +104,7 @@ private:
     Ref<InArchive> m_archive;
     SevenZipFormatId m_kind = SevenZipFormatId::None;
     ArcFile m_file;
+    SplitScript m_split;    // whose pieces these are, where their script tells: nobody goes inside
     std::string m_missing;  // the volume that should follow the last one here
     std::optional<std::string> m_password;
     EngineRun* m_asker = nullptr;               // null: nobody is asked about names

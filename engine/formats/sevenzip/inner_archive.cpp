@@ -104,7 +104,8 @@ Ref<InStream> Archive::mainItem(EngineRun& run) {
 }
 
 bool Archive::goInside(const Library& library, EngineRun& run) {
-    const Ref<InStream> item = m_around.size() < mostLayers ? mainItem(run) : Ref<InStream>();
+    const bool mayGo = m_split.file.empty() && m_around.size() < mostLayers;
+    const Ref<InStream> item = mayGo ? mainItem(run) : Ref<InStream>();
     if (!item) return false;
     for (const SevenZipFormatId format : innerFormats) {
         const uint64_t search = 0;

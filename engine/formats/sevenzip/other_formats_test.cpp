@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "common/archives/bytes.h"
+#include "common/archives/split_script.h"
 #include "common/archives/volumes.h"
 #include "common/files/hash.h"
 #include "common/text/texts.h"
@@ -361,6 +362,32 @@ TEST_F(OtherFormats, PiecesInFrontOfAMissingOneAreNotTheWholeFile) {
     EXPECT_EQ(run('x'), ArcFailed);
     EXPECT_NE(failures().find("a.chd.003"), std::string::npos) << failures();
     EXPECT_FALSE(fs::exists(out / "a.chd"));
+}
+
+TEST_F(OtherFormats, ADocumentInPiecesComesBackAsTheFileThatItWas) {
+    const std::string document = "it's.docx", script = "#!/bin/sh\nfile='./it'\\''s.docx'\nwhile [ $# -lt 2 ]; do\n";
+    write(source / "a.txt", std::string(1500, 'a'));
+    make(ArchiveTypeCode::Zip, "a.001", "zip -0 a.zip a.txt && split -b 1000 -a 3 --numeric-suffixes=1 a.zip ${A%001}");
+    EXPECT_EQ(list(), "a.txt=1500") << "by another program";
+    const std::string whole = read(source / "a.zip");
+    CCalcHash hash;
+    hash.Update(whole);
+    write(folder / "a.sh", script + "sha256=" + hash.FinalHex() + "\n");
+    command.type = ArchiveTypeCode::SevenZip;
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / document), whole);
+
+    fs::remove(out / document);
+    write(folder / "a.002", std::string(whole.size() - 1000, 'x'));
+    EXPECT_EQ(run('t'), ArcSomeFailed);
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_FALSE(fs::exists(out / document)) << "as after the script";
+
+    fs::remove(folder / "a.002");
+    EXPECT_EQ(run('x'), ArcFailed) << "only the script tells that there was one";
+    write(folder / "a.sh", "\nfile='./../b'\nwhile [ $# -lt 2 ]; do\n");
+    EXPECT_EQ(ReadSplitScript(folder / "a.001").file, "");
 }
 
 TEST_F(OtherFormats, NumberedBackupsAreArchivesOfTheirOwn) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "common/files/hash.h"
 #include "common/process/parallel.h"
 #include "common/text/texts.h"
 #include "engine/formats/sevenzip/archive.h"
@@ -21,18 +22,38 @@ namespace {
 
 constexpr EntryWords words = {"Extracting  ", "Testing     ", "Skipping    ", "CreateDir   "};
 
-// Takes the contents of one item. A file that cannot take them is no reason to keep the others from theirs.
+// Takes the contents of one item, also for its digest when there is one to compare with. A file that cannot take them
+// is no reason to keep the others from theirs.
 class Destination final : public Served<SequentialOutStream> {
 public:
-    Destination(EntrySink& sink, const OutputItem& item) : file(sink, item) {}
+    Destination(EntrySink& sink, const OutputItem& item, CCalcHash* hash) : file(sink, item), m_hash(hash) {}
     Result Write(const void* data, uint32_t size, uint32_t* processed) override {
         return guarded([&] {
+            const std::string_view bytes(static_cast<const char*>(data), size);
             if (processed) *processed = size;
-            file.write({static_cast<const char*>(data), size});
+            if (m_hash) m_hash->Update(bytes);
+            file.write(bytes);
             return Ok;
         });
     }
     EntrySink::File file;
+
+private:
+    CCalcHash* const m_hash;
+};
+
+// The same for a test.
+class Digesting final : public Served<SequentialOutStream> {
+public:
+    explicit Digesting(CCalcHash& hash) : m_hash(hash) {}
+    Result Write(const void* data, uint32_t size, uint32_t* processed) override {
+        if (processed) *processed = size;
+        m_hash.Update({static_cast<const char*>(data), size});
+        return Ok;
+    }
+
+private:
+    CCalcHash& m_hash;
 };
 
 // What the engine calls while it reads the wanted items; possibly on threads of its own, but for one item at a time.
@@ -76,6 +97,7 @@ public:
             else
                 prepareFor(links->second, index);
             *stream = Ref<SequentialOutStream>(m_destination.get()).release();
+            if (m_wanted && m_sink.isTesting() && hasDigest()) *stream = make<Digesting>(m_hash).release();
             return state();
         });
     }
@@ -158,7 +180,7 @@ private:
     }
 
     void receive() {
-        m_destination = make<Destination>(m_sink, m_item);
+        m_destination = make<Destination>(m_sink, m_item, hasDigest() ? &m_hash : nullptr);
         if (!m_destination->file.begin()) passOver([&] { m_destination = {}; });
     }
 
@@ -168,7 +190,10 @@ private:
         m_wanted = false;
     }
 
+    bool hasDigest() const { return !m_archive.sha256().empty(); }
+
     void finish(int32_t outcome, const Ref<Destination>& written) {
+        if (outcome == Good && hasDigest() && m_hash.FinalHex() != m_archive.sha256()) outcome = SumWrong;
         // Cpio archives have sums of files alone, and the engine expects one of each link.
         if (outcome == SumWrong && m_archive.format() == SevenZipFormatId::Cpio && S_ISLNK(m_item.mode)) outcome = Good;
         if (outcome == Good && m_sink.isTesting() && m_archive.isPackage() &&
@@ -191,6 +216,7 @@ private:
     const LinksAlone& m_linksAlone;
     std::vector<bool> m_comesAgain;
     OutputItem m_item;
+    CCalcHash m_hash;  // of this one
     Ref<Destination> m_destination;
     bool m_wanted = false, m_isFolder = false, m_isEncrypted = false;
     Position m_position{m_run};

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+
+// What the shell script beside the pieces of a split file tells: "film.sh" of "film.001" and so on.
+struct SplitScript {
+    std::string file;   // "film.mp4", which the pieces don't tell; empty when there is no such script
+    size_t pieces = 0;  // how many belong to it
+    std::string sha256;
+};
+SplitScript ReadSplitScript(const std::string& firstPiece);
