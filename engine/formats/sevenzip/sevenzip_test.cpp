@@ -624,8 +624,9 @@ TEST_F(SevenZip, WhatWasPackedFromAPipeIsAFile) {
     const std::string command =
         "cat '" + (source / "readme.txt").string() + "' | 7z a -sireadme.txt '" + archive.string() + "' >/dev/null";
     ASSERT_EQ(std::system(command.c_str()), 0);
-    EXPECT_EQ(run('x'), ArcDone) << failures();
+    ASSERT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / "readme.txt"), "read me");
+    EXPECT_EQ(fs::status(out / "readme.txt").permissions(), fs::status(source / "readme.txt").permissions());
 }
 
 TEST_F(SevenZip, ShowsTheFilesInDiskImagesAndPackages) {
