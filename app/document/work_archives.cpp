@@ -11,6 +11,7 @@
 #include "common/base/places.h"
 #include "common/files/laid_folder.h"
 #include "common/files/lent_file.h"
+#include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
 #include "common/text/texts.h"
 
@@ -54,6 +55,23 @@ std::string BringToOwnPlace(const ArcFile& archive, BringFile* bring) {
     if (!mayChange)
         LaidFolder(folder).note(unread, isSecret ? LaidFolder::Contents::Secret : LaidFolder::Contents::Plain, trouble);
     return folder / fs::path(archive.path).filename();
+}
+
+std::vector<std::string> CopiesToGiveAway(const std::vector<std::string>& files) {
+    std::error_code trouble;
+    const bool isSecret = LaidFolder::around(files.front()).isSecret();
+    const LaidFolder laid(CreateTempWorkFolder("copy", trouble) / "item");
+    if (!trouble) fs::create_directory(laid.path, trouble);
+    std::vector<std::string> copies;
+    LaidFolder::Sums unread;  // the archive may be large
+    for (const std::string& file : files) {
+        copies.push_back(laid.path / fs::path(file).filename());
+        if (trouble || !CopyFile(file, copies.back(), trouble)) return {};
+        unread[copies.back()];
+    }
+    laid.note(unread, isSecret ? LaidFolder::Contents::Secret : LaidFolder::Contents::Plain, trouble);
+    laid.lend();
+    return copies;
 }
 
 std::string FillNewArchiveName(ArchiveTypeCode type, std::error_code& reason) {

@@ -31,6 +31,9 @@ bool HasNoOwnPlace(const std::string& archive);
 using BringFile = bool(const std::string& from, const std::string& to, std::error_code& reason);
 std::string BringToOwnPlace(const ArcFile& archive, BringFile* bring);
 
+// Copies of a work copy and its other volumes, for a program that may move away what it gets. None: that failed.
+std::vector<std::string> CopiesToGiveAway(const std::vector<std::string>& files);
+
 // The path of an archive nobody has saved yet, alone in a work folder of its own.
 std::string FillNewArchiveName(ArchiveTypeCode type, std::error_code& reason);
 

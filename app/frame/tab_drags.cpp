@@ -134,12 +134,12 @@ void TabDrags::dragOut(TabData& tab) {
     CKAVORODoc& document = m_window.document();
     if (AtWork::isHandler() || !MayDrag(m_window, tab)) return;
     auto* data = new QMimeData;
-    data->setData(tabFormat, QByteArray::number(getpid()));
+    data->setData(tabFormat, QByteArray::number(getpid()) + QByteArray::fromStdString(tab.path));
     if (const QList<QUrl> urls = UrlsOfArchive(document, tab); !urls.isEmpty()) data->setUrls(urls);
     const std::weak_ptr<TabData> dragged = m_dragged = tab.weak_from_this();
     const QPixmap picture = DragPicture(m_bar, ArchiveIcon(tab.title), ToQString(tab.title));
     const LeaveWatch watch(m_window);
-    const DragRun::End end = DragRun{&m_bar, data, picture}.run(Qt::CopyAction);
+    const DragRun::End end = DragRun{&m_bar, data, picture, GiveCopies(data, tab.path)}.run(Qt::CopyAction);
     m_dragged.reset();
     const QPoint place = QCursor::pos();
     const bool isOutside =

@@ -16,12 +16,14 @@
 #include <set>
 
 #include "app/core/application.h"
+#include "app/core/file_urls.h"
 #include "app/core/look_up.h"
 #include "app/core/scripted_user.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tab_bar.h"
 #include "app/operations/drag_entries.h"
 #include "app/operations/transfer_data.h"
+#include "common/files/work_folders.h"
 #include "common/instances/instances.h"
 #include "common/look/text.h"
 
@@ -158,6 +160,25 @@ TEST_F(TabDragging, AnArchiveWhoseDiskSleepsIsOfferedForAnotherDrag) {
     disk.set_value();
     EXPECT_TRUE(WaitFor([&] { return !user.said.empty(); }));
     EXPECT_EQ(UrlsOfArchive(window.document(), tab(0)).size(), 1);
+}
+
+TEST_F(TabDragging, AProgramThatMovesAnInnerArchiveAwayGetsACopy) {
+    std::error_code trouble;
+    const fs::path inner = CreateTempWorkFolder("opened", trouble) / "inner.zip";
+    fs::copy_file(tab(0).path, inner);
+    QMimeData data;
+    data.setUrls({FileUrl(inner)});
+    data.setData(tabFormat, "7" + QByteArray::fromStdString(inner));
+    const std::function<bool()> prepare = GiveCopies(&data, inner);
+    ASSERT_TRUE(prepare && prepare());
+    const fs::path taken = LocalPath(data.urls().front());
+    EXPECT_EQ(taken.filename(), inner.filename());
+    EXPECT_TRUE(fs::remove(taken));
+    EXPECT_TRUE(fs::exists(inner));
+    const Transfer ours = ReadTransfer(data);  // in another window, which takes over the tab
+    EXPECT_EQ(ours.files, std::vector<std::string>{inner});
+    EXPECT_EQ(ours.tabOwner, 7);
+    EXPECT_FALSE(GiveCopies(&data, tab(0).path)) << "the user knows where that one is";
 }
 
 TEST_F(TabDragging, ATabTakesAllVolumesOfItsArchiveToAnotherProgram) {

@@ -158,10 +158,26 @@ QList<QUrl> UrlsOfArchive(CKAVORODoc& document, TabData& tab) {
     return urls;
 }
 
+std::function<bool()> GiveCopies(QMimeData* data, const std::string& archive) {
+    if (!IsWorkCopy(archive)) return {};
+    return [data = QPointer(data)] {
+        std::vector<std::string> files;
+        for (const QUrl& url : data->urls()) files.push_back(LocalPath(url));
+        if (files.empty()) return true;
+        const std::vector<std::string> copies = RunOnWorker([&] { return CopiesToGiveAway(files); });
+        if (!data) return false;
+        if (copies.empty()) return true;  // as on a full disk: most programs only read the original
+        QList<QUrl> urls;
+        for (const std::string& copy : copies) urls.push_back(FileUrl(copy));
+        data->setUrls(urls);
+        return true;
+    };
+}
+
 void DragArchiveFile(CKAVORODoc& document, QWidget* source, TabData& tab) {
     const QList<QUrl> urls = UrlsOfArchive(document, tab);
     if (urls.isEmpty()) return;
     auto* data = new QMimeData;
     data->setUrls(urls);
-    DragRun{source, data, pictureOf(tab, {}, *source)}.run(Qt::CopyAction);
+    DragRun{source, data, pictureOf(tab, {}, *source), GiveCopies(data, tab.path)}.run(Qt::CopyAction);
 }

@@ -3,9 +3,12 @@
 #include <QList>
 #include <QUrl>
 #include <cstdint>
+#include <functional>
+#include <string>
 #include <vector>
 
 class CKAVORODoc;
+class QMimeData;
 class QWidget;
 struct TabData;
 
@@ -17,6 +20,10 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
 // The archive's file for another program that may copy it, followed by the other volumes of its set. None for one
 // without a file of its own, or whose disk does not answer at once: when it does, the user is told to drag once more.
 QList<QUrl> UrlsOfArchive(CKAVORODoc& document, TabData& tab);
+
+// For DragRun::prepare, while `data` holds these files. Another program may move away what it gets, and an archive from
+// inside another one has its latest changes nowhere else: of that one it gets a copy. Empty for any other archive.
+std::function<bool()> GiveCopies(QMimeData* data, const std::string& archive);
 
 // The same as a drag.
 void DragArchiveFile(CKAVORODoc& document, QWidget* source, TabData& tab);

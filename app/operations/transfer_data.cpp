@@ -165,7 +165,10 @@ Transfer ReadTransfer(const QMimeData& data) {
         else if (!url.isEmpty())
             transfer.unreached.push_back({FromQString(url.toDisplayString()), unreachedText});
     }
-    transfer.tabOwner = transfer.files.empty() ? 0 : data.data(tabFormat).toLongLong();
+    if (const QByteArray tab = data.data(tabFormat); !tab.isEmpty() && !transfer.files.empty()) {
+        transfer.tabOwner = tab.split('/').front().toLongLong();
+        if (const qsizetype path = tab.indexOf('/'); path > 0) transfer.files.front() = tab.mid(path).toStdString();
+    }
     transfer.move = data.data(kdeCut).startsWith('1') || linesIn(data).startsWith("cut");
     return transfer;
 }

@@ -74,7 +74,8 @@ private:
     mutable bool m_isMaking = false, m_hasPromised = false;
 };
 
-// A tab under the mouse carries the number of its process in this format, beside its file.
+// A tab under the mouse carries the number of its process in this format, followed by the archive's path, beside its
+// file, which may be a copy.
 constexpr auto tabFormat = "application/x-kavoro-tab";
 
 // What was dropped or lies on the clipboard: entries of ours or files of the disk. Neither: nothing for an archive.
