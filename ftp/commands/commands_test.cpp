@@ -696,6 +696,13 @@ TEST_F(Sites, AServerThatPutsTheNewFileBesideTheOldOneHasNotReplacedIt) {
     EXPECT_EQ(read(server->folder / "page.html"), "old");
 }
 
+TEST_F(Sites, APageToWhichVisitorsAddAtOnceHasArrived) {
+    start("pyftpdlib", {"closed", "adds"});
+    server->put("guests", "old");
+    EXPECT_EQ(upload("guests", "the new page").line(), "");
+    EXPECT_EQ(read(server->folder / "guests"), "the new page and a greeting");
+}
+
 TEST_F(Sites, WhatABrokenUploadLeavesHasNoFinalNameAndGoesWithTheNextConnection) {
     start("pyftpdlib", {"drop", "away"});
     server->put("folder/there", "");

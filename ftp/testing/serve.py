@@ -147,6 +147,8 @@ def quirky_handler(quirks):
                 os.truncate(file, os.path.getsize(file) // 2)
             if "rewrites" in quirks:
                 Path(file).write_bytes(b"smaller")
+            if "adds" in quirks:
+                Path(file).write_bytes(Path(file).read_bytes() + b" and a greeting")
             if "lags" in quirks:
                 self.written[file] = Path(file).read_bytes()
                 os.truncate(file, os.path.getsize(file) // 2)
