@@ -238,6 +238,7 @@ TEST_P(ChangesIn, CutEntriesLeaveOnlyWhenTheyArrived) {
 
 // That is only read: the program "rar" would be needed to change it.
 TEST_F(Changes, EntriesOfARarArchiveAreCopiedWhereNoProgramWritesSuchArchives) {
+    const std::string path = getenv("PATH");
     setenv("PATH", "/nowhere", 1);
     const TabData& from = open(write("a.rar", QByteArray::fromBase64(LockedRar).toStdString()));
     TabData& to = open(makeArchive("b", zip));
@@ -245,6 +246,7 @@ TEST_F(Changes, EntriesOfARarArchiveAreCopiedWhereNoProgramWritesSuchArchives) {
     EXPECT_TRUE(paste(from, {"open"}, to, "docs/sub", false));
     EXPECT_EQ(listed(to), "docs|docs/a.txt|docs/sub|docs/sub/c|docs/sub/open|readme|");
     EXPECT_TRUE(user.said.empty());
+    setenv("PATH", path.c_str(), 1);
 }
 
 TEST_F(Changes, AnEntryWhoseNameIsTooLongForADiskIsCopied) {
@@ -311,12 +313,14 @@ TEST_F(Changes, ASourceThatIsSavedWhileOthersAreComparedStays) {
 TEST_F(Changes, WhatOthersPutMeanwhileIntoAMovedFolderOnSshfsStays) {
     const TestServer server("sshd");
     server.put("box/mine", "1");
+    fs::permissions(server.folder / "box", fs::perms(0750));
     const fs::path share = folder / "share";
     fs::create_directory(share);
     const SiteLogin& login = server.login;
-    const std::string mount = "sshfs -o StrictHostKeyChecking=no,UserKnownHostsFile=/dev/null,uid=$(id -u),port=" +
-                              std::to_string(login.port) + ",IdentityFile=" + login.keyFile + " " + login.user + "@" +
-                              login.host + ":" + server.path() + " '" + share.string() + "' 2>/dev/null";
+    const std::string mount =
+        "sshfs -o StrictHostKeyChecking=no,UserKnownHostsFile=/dev/null,umask=000,uid=$(id -u),port=" +
+        std::to_string(login.port) + ",IdentityFile=" + login.keyFile + " " + login.user + "@" + login.host + ":" +
+        server.path() + " '" + share.string() + "' 2>/dev/null";
     if (std::system(mount.c_str()) != 0) GTEST_SKIP() << "nobody can mount a disk here";
     const ArcFile archive{.path = folder / "a.zip", .type = ArchiveTypeCode::Zip};
     ArcOperation operation;
@@ -325,6 +329,7 @@ TEST_F(Changes, WhatOthersPutMeanwhileIntoAMovedFolderOnSshfsStays) {
     const ScriptedUser user;
     EXPECT_FALSE(RemoveStoredSources(nullptr, archive, {share / "box"}, stored, {}, SourcesGo::ToTrash, operation));
     EXPECT_EQ(server.names("box"), std::vector<std::string>{"theirs"});
+    EXPECT_EQ(fs::status(server.folder / "box").permissions(), fs::perms(0750));
     EXPECT_EQ(std::system(("umount -l '" + share.string() + "'").c_str()), 0);
 }
 

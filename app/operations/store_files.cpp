@@ -83,12 +83,14 @@ bool isGone(const ArcFile& archive) {
     return !file && errno == ENOENT;
 }
 
-// SSHFS goes on telling for twenty seconds what it knew of a folder, unless something changes there through itself.
+// SSHFS goes on telling for twenty seconds what it knew of a folder, unless something changes there through itself. To
+// set the folder's time to what it is does for that. Its mode must not be set: some mounts tell another than it has.
 bool isListedAsItIs(const fs::path& folder, const struct stat& status) {
     struct statfs disk = {};
     if (statfs(folder.c_str(), &disk) != 0 || disk.f_type != FUSE_SUPER_MAGIC) return true;
     std::error_code reason;
-    return chmod(folder.c_str(), status.st_mode & ALLPERMS) == 0 || SafeFile(folder / "new", reason);
+    const timespec times[] = {status.st_atim, status.st_mtim};
+    return utimensat(AT_FDCWD, folder.c_str(), times, AT_SYMLINK_NOFOLLOW) == 0 || SafeFile(folder / "new", reason);
 }
 
 // What may go of the given files and folders: as few paths as possible, so that the trash holds them as they were.

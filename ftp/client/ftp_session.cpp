@@ -13,7 +13,7 @@
 namespace {
 
 constexpr size_t pieceSize = 1 << 18;
-constexpr int minutesPerHour = 60, secondsPerMinute = 60, unreachable = 425, unknownCommand = 500;
+constexpr int minutesPerHour = 60, secondsPerMinute = 60, unreachable = 425, unknownCommand = 500, unavailable = 550;
 
 // 257 "/a ""quoted"" name" is the current directory
 std::string quotedPath(const FtpReply& reply) {
@@ -123,11 +123,10 @@ public:
     }
 
     SiteError look(const std::string& path, std::optional<RemoteItem>& item) override {
-        constexpr int missing = 550;
         FtpReply reply;
         if (SiteError error = m_control.ask("MLST " + path, reply)) return error;
         if (reply.isDone()) item = ParseFacts(reply.more);
-        if (reply.isDone() || reply.code == missing) return {};
+        if (reply.isDone() || reply.code == unavailable) return {};
         if (reply.code < unknownCommand) return reply.as(SiteError::Refused);
         // An older server: it tells the size of a file, and a folder can be entered.
         RemoteItem file;
@@ -316,13 +315,17 @@ private:
     }
 
     // Servers refuse now and then what they do a moment later. A line that ends early, but in good order, mostly leaves
-    // half an entry at the end, or nothing; a folder that is empty is so again.
+    // half an entry at the end, or nothing; a folder that is empty is so again. Some servers never end the last entry.
     SiteError readListing(const std::string& command, std::string& text) {
         const SiteError error = receiveListing(command, text);
-        if (error ? !error.concernsItem() : text.ends_with('\n')) return error;
+        const bool isWhole = text.ends_with('\n') || (m_endsListings == false && !text.empty());
+        if (error ? error.code == SiteError::Cut || !error.concernsItem() : isWhole) return error;
         const std::string before = text;
         const SiteError again = receiveListing(command, text);
-        return !again && !text.ends_with('\n') && text != before ? SiteError{SiteError::Cut} : again;
+        if (again || text.empty() || text.ends_with('\n')) return again;
+        if (text != before) return {SiteError::Cut};
+        if (!m_endsListings) m_endsListings = false;
+        return {};
     }
 
     SiteError receiveListing(const std::string& command, std::string& text) {
@@ -334,6 +337,7 @@ private:
             return text.size() <= LongestListing;
         };
         const SiteError error = receive(command, true, take, ending);
+        if (!error && text.ends_with('\n')) m_endsListings = true;
         if (!error) return cutOf(ending);
         // Old servers have this refusal for an empty folder.
         if (error.code == SiteError::Refused && error.detail.find("No files") != error.detail.npos) return {};
@@ -354,12 +358,17 @@ private:
         Descriptor data;
         if (SiteError error = beginTransfer(command, asText, data)) return error;
         SiteError error;
+        bool isEmpty = true;
         for (size_t count = 0; !error;) {
             error = Receive(data.get(), m_piece, count, m_patience, m_patience.deadline());
             if (error || count == 0) break;
+            isEmpty = false;
             if (!sink({m_piece.data(), count})) error = {SiteError::Stopped};
         }
-        return endTransfer(data, error, ending);
+        error = endTransfer(data, error, ending);
+        // Windows' server opens the line before it looks whether it may read the file.
+        const bool isRefused = error.code == SiteError::TransferBroken && isEmpty && ending.code == unavailable;
+        return isRefused ? ending.as(SiteError::Refused) : error;
     }
 
     // The address in the server's answer is not used: it is often wrong, and could send us to any other computer.
@@ -416,7 +425,7 @@ private:
     std::string m_home;
     bool m_extended = false;  // EPSV in place of PASV
     // Learnt as they are needed.
-    std::optional<bool> m_asText, m_hasOwnLineEnds, m_listsHidden, m_listsItself, m_tellsTimes;
+    std::optional<bool> m_asText, m_hasOwnLineEnds, m_listsHidden, m_listsItself, m_endsListings, m_tellsTimes;
     std::vector<char> m_piece = std::vector<char>(pieceSize);
 };
 

@@ -193,6 +193,7 @@ private:
                 m_hasBegun = false;
                 return {SiteError::Other, "サーバーは元のファイルを置き換えずに、別の名前で保存しました。"};
             }
+            if (static_cast<uint64_t>(size) > m_sent) return {};  // as a guest book, to which somebody has added
             if (size <= before) return {SiteError::TransferBroken, "サーバーに届いたのはファイルの一部だけです。"};
             std::this_thread::sleep_for(std::chrono::seconds(1));
         }

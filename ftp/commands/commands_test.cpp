@@ -696,6 +696,13 @@ TEST_F(Sites, AServerThatPutsTheNewFileBesideTheOldOneHasNotReplacedIt) {
     EXPECT_EQ(read(server->folder / "page.html"), "old");
 }
 
+TEST_F(Sites, APageToWhichVisitorsAddAtOnceHasArrived) {
+    start("pyftpdlib", {"closed", "adds"});
+    server->put("guests", "old");
+    EXPECT_EQ(upload("guests", "the new page").line(), "");
+    EXPECT_EQ(read(server->folder / "guests"), "the new page and a greeting");
+}
+
 TEST_F(Sites, WhatABrokenUploadLeavesHasNoFinalNameAndGoesWithTheNextConnection) {
     start("pyftpdlib", {"drop", "away"});
     server->put("folder/there", "");
@@ -983,6 +990,16 @@ TEST_F(Sites, ASilentConnectionStaysKnownToRouters) {
     EXPECT_LT(seconds, 300) << "some forget after five minutes";
 }
 
+// Windows' server says so only after it has opened the line.
+TEST_F(Sites, AFileThatIsInUseThereIsNoLostLine) {
+    start("pyftpdlib");
+    for (const char* name : {"a", "locked", "z"}) server->put(name, name);
+    const ArcResult result = run(DownloadItems, {"a", "locked", "z"});
+    EXPECT_EQ(result.files, 2u);
+    ASSERT_EQ(result.failures.size(), 1u);
+    EXPECT_EQ(result.failures[0].reason, "550 Another program uses it.");
+}
+
 TEST_F(Sites, NothingLeavesTheDownloadFolder) {
     start("pyftpdlib", {"hostile"});
     server->put("in/x", "");
@@ -1020,6 +1037,19 @@ TEST_F(Sites, AListingThatABadLineRefusesOrEndsEarlyIsReadAgain) {
         start("pyftpdlib", {quirk});
         for (const char* name : {".hidden", "a", "b"}) server->put(name, name);
         for (int again = 0; again < 2; ++again) EXPECT_EQ(listed("/"), (Names{".hidden", "a", "b"})) << quirk;
+    }
+}
+
+TEST_F(Sites, AListingIsReadAgainOnlyWhereThatCanHelp) {
+    for (const auto& [quirk, times] : {std::pair{"cut", 1}, {"open-end", 2}}) {
+        start("pyftpdlib", {quirk, "tires"});
+        server->put("a", "");
+        for (int again = 0; again < times; ++again) {
+            const Site::Folder* entries = nullptr;
+            EXPECT_EQ(connect().line(), "");
+            site.list("/", entries);
+            EXPECT_TRUE(entries && entries->contains("a")) << quirk;
+        }
     }
 }
 

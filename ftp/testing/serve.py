@@ -46,7 +46,7 @@ def quirky_handler(quirks):
         auth_failed_timeout = 0
         absences = 0
         breaks = 2 if bad_second else 1
-        stored = 0
+        stored = lists = 0
         stores_late = False
         written = {}
 
@@ -59,6 +59,9 @@ def quirky_handler(quirks):
             self.push_dtp_data(text.encode(), cmd="LIST")
 
         def ftp_LIST(self, path):
+            Handler.lists += 1
+            if "tires" in quirks and Handler.lists > 3:
+                return self.leave()
             if bad_second and self.breaks_now():
                 if bad_second[0] == "second-refused":
                     return self.respond("450 Not now.")
@@ -69,6 +72,8 @@ def quirky_handler(quirks):
                                         "01-31-24  12:04AM                    5 a b.txt\r\n")
             if "cut" in quirks:
                 return self.answer_with(next(self.fs.format_list(path, sorted(self.fs.listdir(path)))).decode())
+            if "open-end" in quirks:
+                return self.answer_with(b"".join(self.fs.format_list(path, self.fs.listdir(path))).decode().rstrip())
             if "hostile" in quirks:
                 names = ["../up.txt", "/abs.txt", "a/../../in.txt", "..", "good.txt"]
                 return self.answer_with("".join(f"-rw-r--r-- 1 u g 4 Jan  1  2020 {name}\r\n" for name in names))
@@ -102,6 +107,12 @@ def quirky_handler(quirks):
         def ftp_RETR(self, file):
             if "leaves" in quirks and file.endswith("last"):
                 return self.leave()
+            if file.endswith("locked"):
+                self.respond("150 Here it comes.")
+                self._shutdown_connecting_dtp()
+                if self.data_channel:
+                    self.data_channel.close()
+                return self.respond("550 Another program uses it.")
             if "short" in quirks or "hostile" in quirks:
                 return self.answer_with("good")
             if "hang" in quirks:
@@ -136,6 +147,8 @@ def quirky_handler(quirks):
                 os.truncate(file, os.path.getsize(file) // 2)
             if "rewrites" in quirks:
                 Path(file).write_bytes(b"smaller")
+            if "adds" in quirks:
+                Path(file).write_bytes(Path(file).read_bytes() + b" and a greeting")
             if "lags" in quirks:
                 self.written[file] = Path(file).read_bytes()
                 os.truncate(file, os.path.getsize(file) // 2)
