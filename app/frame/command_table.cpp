@@ -5,6 +5,7 @@
 #include <QScopedValueRollback>
 #include <algorithm>
 
+#include "app/frame/theme_pictures.h"
 #include "app/views/name_field.h"
 #include "common/settings/profile.h"
 
@@ -35,7 +36,7 @@ CommandTable::CommandTable(QWidget* window) : QObject(window) {
     for (const CommandRow& row : commandRows) {
         const QList<QKeySequence> own = keys(row);
         const QString text = row.menuText;
-        auto* action = new QAction(QIcon::fromTheme(row.icon), own.isEmpty() ? text : text.section('\t', 0, 0), this);
+        auto* action = new QAction(OwnPicture(row), own.isEmpty() ? text : text.section('\t', 0, 0), this);
         action->setObjectName(QString::number(row.number));
         action->setIconText(buttonText(row));
         action->setShortcuts(own);

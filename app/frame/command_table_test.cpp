@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QFile>
 #include <QMainWindow>
 #include <QMenuBar>
@@ -45,6 +46,27 @@ TEST(CommandTable, MenusHaveTextsAndNoKeyMeansTwoCommands) {
             EXPECT_TRUE(keys.insert(key.toString()).second) << key.toString().toStdString();
         }
     }
+}
+
+TEST(CommandTable, NoPictureIsLookedForWithoutAName) {
+    // The file is found only by who asks for a picture without a name.
+    const QTemporaryDir themes;
+    const QDir theme(themes.filePath("nameless"));
+    ASSERT_TRUE(theme.mkpath("16"));
+    QFile index(theme.filePath("index.theme")), nameless(theme.filePath("16/.svg"));
+    ASSERT_TRUE(index.open(QFile::WriteOnly) && nameless.open(QFile::WriteOnly));
+    index.write("[Icon Theme]\nName=nameless\nDirectories=16\n[16]\nSize=16\n");
+    index.close();
+    const QStringList places = QIcon::themeSearchPaths();
+    const QString name = QIcon::themeName();
+    QIcon::setThemeSearchPaths({themes.path()});
+    QIcon::setThemeName("nameless");
+    QMainWindow window;
+    const CommandTable commands(&window);
+    for (const CommandRow& row : commandRows)
+        EXPECT_TRUE(*row.icon || commands.find(row.number)->icon().isNull()) << row.menuText;
+    QIcon::setThemeSearchPaths(places);
+    QIcon::setThemeName(name);
 }
 
 TEST(CommandTable, OnlyBoundCommandsAreEverEnabled) {

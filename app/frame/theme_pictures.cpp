@@ -1,7 +1,6 @@
 #include "app/frame/theme_pictures.h"
 
 #include <QBitmap>
-#include <QIcon>
 #include <filesystem>
 #include <vector>
 
@@ -65,6 +64,11 @@ bool IsSmallDarkTheme() {
     return folder.find("32px", folder.find(darkMark)) != std::string::npos;
 }
 
+QIcon OwnPicture(const CommandRow& row) {
+    // Asked for a picture without a name, Qt searches all folders of the theme, hundreds of them, each time anew.
+    return *row.icon ? QIcon::fromTheme(row.icon) : QIcon();
+}
+
 void TakeOwnPictures(const CommandTable& commands) {
-    for (const CommandRow& row : commandRows) commands.find(row.number)->setIcon(QIcon::fromTheme(row.icon));
+    for (const CommandRow& row : commandRows) commands.find(row.number)->setIcon(OwnPicture(row));
 }

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <QIcon>
 #include <QSize>
 
 class CommandTable;
+struct CommandRow;
 
 constexpr int ToolPicturesSmall = 0, ToolPicturesFromTheme = 2;  // Settings/ToolBarButton; 1 is large
 
@@ -58,4 +60,5 @@ inline constexpr const char* ThemePictureNames[] = {"push.bmp",
 QSize TakeThemePictures(const CommandTable& commands);
 // Whether the theme is one for the dark look with small pictures: where it cannot be used, our small ones stand in.
 bool IsSmallDarkTheme();
+QIcon OwnPicture(const CommandRow& row);  // empty for a command without one
 void TakeOwnPictures(const CommandTable& commands);
