@@ -238,6 +238,7 @@ TEST_P(ChangesIn, CutEntriesLeaveOnlyWhenTheyArrived) {
 
 // That is only read: the program "rar" would be needed to change it.
 TEST_F(Changes, EntriesOfARarArchiveAreCopiedWhereNoProgramWritesSuchArchives) {
+    const std::string path = getenv("PATH");
     setenv("PATH", "/nowhere", 1);
     const TabData& from = open(write("a.rar", QByteArray::fromBase64(LockedRar).toStdString()));
     TabData& to = open(makeArchive("b", zip));
@@ -245,6 +246,7 @@ TEST_F(Changes, EntriesOfARarArchiveAreCopiedWhereNoProgramWritesSuchArchives) {
     EXPECT_TRUE(paste(from, {"open"}, to, "docs/sub", false));
     EXPECT_EQ(listed(to), "docs|docs/a.txt|docs/sub|docs/sub/c|docs/sub/open|readme|");
     EXPECT_TRUE(user.said.empty());
+    setenv("PATH", path.c_str(), 1);
 }
 
 TEST_F(Changes, AnEntryWhoseNameIsTooLongForADiskIsCopied) {

@@ -218,7 +218,7 @@ std::string MissingPieceOfFile(const std::string& first) {
     const std::set<size_t> numbers = numbersLike(first);
     size_t missing = 1;
     while (numbers.contains(missing)) ++missing;
-    if (missing <= ReadSplitScript(first).pieces) return SplitPiecePath(first, missing);
+    if (const size_t told = ReadSplitScript(first).pieces) return missing <= told ? SplitPiecePath(first, missing) : "";
     const OpenedFile begin(first);
     const auto isPiece = [&](size_t number) {
         const OpenedFile later(SplitPiecePath(first, number));

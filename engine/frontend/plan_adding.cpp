@@ -98,7 +98,10 @@ bool wasChangedInPlace(const NewItem& coming, const ArcEntry& there, FileTime ar
     if (!isTouched || coming.size == 0 || !coming.linkTarget.empty() || isOther(coming, there)) return false;
     const ArchiveTypeCode type = run.file().type;
     const bool hasCrc32 = there.crc != 0 && (type == ArchiveTypeCode::Zip || type == ArchiveTypeCode::SevenZip);
-    return !hasCrc32 || Crc32Of(coming.source, [&run] { return run.cancelledLately(); }) != there.crc;
+    if (!hasCrc32) return true;
+    run.start(0, 0);  // reading a large file takes minutes, in which the user must see that and be able to cancel
+    run.item(coming.path);
+    return Crc32Of(coming.source, [&run] { return run.cancelledLately(); }) != there.crc;
 }
 
 bool isEmptyFolder(const NewItem& item) {

@@ -165,10 +165,18 @@ TEST_F(AddingToZip, StoresWhatChangedAndKeptItsSizeAndTime) {
     constexpr FileTime hour = 3600 * int64_t{1'000'000'000};
     command.overwrite = Overwrite::Newer;
     std::error_code trouble;
+    bool isShown = false;
+    host.owner = &isShown;
+    host.started = [](void* owner, char, uint64_t, uint32_t) {
+        *static_cast<bool*>(owner) = true;
+        return 0;
+    };
     for (const auto& [text, code] : {std::pair("before", ArcDone), {"before", ArcNothingToDo}, {"behind", ArcDone}}) {
+        isShown = false;
         put("a", text);
         EXPECT_TRUE(SetFileTimes(source / "a", FromUnixTime(1'000'000'000), NoTime, trouble));
         EXPECT_EQ(run('a', {{"a"}}), code) << failures();
+        EXPECT_TRUE(isShown) << "also while contents are only compared";
         EXPECT_TRUE(SetFileTimes(archive, fileStamp(archive).writeTime - hour, NoTime, trouble));
     }
     EXPECT_EQ(run('x'), ArcDone) << failures();

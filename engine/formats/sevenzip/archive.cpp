@@ -35,7 +35,9 @@ constexpr const char* topFolder = ".";
 // Asks for the password of encrypted names, without a run nobody, and finds the volumes beside the first one.
 class Opening final : public Served<OpenCallback, ReadPassword, VolumeCallback> {
 public:
-    Opening(EngineRun* run, fs::path archive) : m_run(run), m_archive(std::move(archive)) {}
+    Opening(EngineRun* run, fs::path archive) : m_run(run), m_archive(std::move(archive)) {
+        if (const size_t pieces = ReadSplitScript(m_archive).pieces) m_noPiece = SplitPiecePath(m_archive, pieces + 1);
+    }
 
     Result SetTotal(const uint64_t*, const uint64_t*) override { return state(); }
     Result SetCompleted(const uint64_t*, const uint64_t*) override { return state(); }
@@ -68,6 +70,8 @@ public:
             constexpr Result notThere = 1;
             std::error_code reason;
             const fs::path volume = m_archive.parent_path() / fs::path(fromWide(name)).filename();
+            *stream = nullptr;
+            if (volume == m_noPiece) return notThere;
             *stream = Ref<InStream>(FileReader::open(volume, reason).get()).release();
             return *stream ? Ok : notThere;
         });
@@ -82,6 +86,7 @@ private:
     Result state() const { return m_run && m_run->cancelled() ? Aborted : Ok; }
     EngineRun* m_run;
     const fs::path m_archive;
+    fs::path m_noPiece;  // behind the last one that a script counts: it was left by an older, longer split
     std::optional<std::string> m_tried;
 };
 

@@ -377,6 +377,10 @@ TEST_F(OtherFormats, ADocumentInPiecesComesBackAsTheFileThatItWas) {
     EXPECT_EQ(run('t'), ArcDone) << failures();
     EXPECT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / document), whole);
+    for (const char* older : {"a.004", "a.003"}) {
+        write(folder / older, std::string(1000, 'x'));
+        EXPECT_EQ(run('t'), ArcDone) << older << " was left by a longer split\n" << failures();
+    }
 
     fs::remove(out / document);
     write(folder / "a.002", std::string(whole.size() - 1000, 'x'));
