@@ -462,8 +462,8 @@ ArcEntry Archive::facts(uint32_t index) const {
     facts.packedSize = isFolder ? -1 : size(number(PackedSize));
     // Only the first entry of a solid block tells its size.
     if (m_kind == SevenZipFormatId::SevenZip && facts.packedSize == 0 && facts.size > 0) facts.packedSize = -1;
-    // What 7-Zip read from its input has the mode of the pipe, which tells nothing about a file.
-    if (m_kind == SevenZipFormatId::SevenZip && S_ISFIFO(facts.mode) && facts.size > 0) facts.mode = 0;
+    // What 7-Zip read from its input has the mode of the pipe, socket or terminal, which tells nothing about a file.
+    if (m_kind == SevenZipFormatId::SevenZip && IsDeviceOrPipe(facts.mode) && facts.size > 0) facts.mode = 0;
     facts.createTime = value(index, CreateTime).asTime(facts.timeKind);
     facts.writeTime = value(index, WriteTime).asTime(facts.timeKind);
     facts.crc = static_cast<uint32_t>(number(Crc).value_or(0));

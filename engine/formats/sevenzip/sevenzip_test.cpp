@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -620,13 +621,23 @@ TEST_F(SevenZip, ReadsOtherFormatsAndVolumes) {
     }
 }
 
-TEST_F(SevenZip, WhatWasPackedFromAPipeIsAFile) {
-    const std::string command =
-        "cat '" + (source / "readme.txt").string() + "' | 7z a -sireadme.txt '" + archive.string() + "' >/dev/null";
-    ASSERT_EQ(std::system(command.c_str()), 0);
-    ASSERT_EQ(run('x'), ArcDone) << failures();
-    EXPECT_EQ(read(out / "readme.txt"), "read me");
-    EXPECT_EQ(fs::status(out / "readme.txt").permissions(), fs::status(source / "readme.txt").permissions());
+TEST_F(SevenZip, WhatWasPackedFromAPipeOrSocketIsAFile) {
+    const std::string text = "read me";
+    for (const bool isSocket : {false, true}) {
+        SCOPED_TRACE(isSocket);
+        int ends[2];
+        ASSERT_EQ(isSocket ? socketpair(AF_UNIX, SOCK_STREAM, 0, ends) : pipe(ends), 0);
+        ASSERT_EQ(::write(ends[1], text.data(), text.size()), ssize_t(text.size()));
+        ::close(ends[1]);
+        fs::remove(archive);
+        const std::string pack = "7z a -sireadme.txt '" + archive.string() + "' <&" + std::to_string(ends[0]);
+        EXPECT_EQ(std::system(("bash -c \"" + pack + "\" >/dev/null").c_str()), 0);
+        ::close(ends[0]);
+        fs::remove(out / "readme.txt");
+        ASSERT_EQ(run('x'), ArcDone) << failures();
+        EXPECT_EQ(read(out / "readme.txt"), text);
+        EXPECT_EQ(fs::status(out / "readme.txt").permissions(), fs::status(source / "readme.txt").permissions());
+    }
 }
 
 TEST_F(SevenZip, ShowsTheFilesInDiskImagesAndPackages) {
