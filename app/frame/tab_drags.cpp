@@ -138,8 +138,9 @@ void TabDrags::dragOut(TabData& tab) {
     if (const QList<QUrl> urls = UrlsOfArchive(document, tab); !urls.isEmpty()) data->setUrls(urls);
     const std::weak_ptr<TabData> dragged = m_dragged = tab.weak_from_this();
     const QPixmap picture = DragPicture(m_bar, ArchiveIcon(tab.title), ToQString(tab.title));
+    const std::function<bool()> giveCopies = GiveCopies(data, tab.path);
     const LeaveWatch watch(m_window);
-    const DragRun::End end = DragRun{&m_bar, data, picture, GiveCopies(data, tab.path)}.run(Qt::CopyAction);
+    const DragRun::End end = DragRun{&m_bar, data, picture, giveCopies}.run(Qt::CopyAction);
     m_dragged.reset();
     const QPoint place = QCursor::pos();
     const bool isOutside =

@@ -26,6 +26,7 @@
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/look/message_box.h"
+#include "common/look/quiet_wait.h"
 #include "common/look/wayland.h"
 #include "common/look/worker.h"
 
@@ -160,7 +161,7 @@ QList<QUrl> UrlsOfArchive(CKAVORODoc& document, TabData& tab) {
 
 std::function<bool()> GiveCopies(QMimeData* data, const std::string& archive) {
     if (!IsWorkCopy(archive)) return {};
-    return [data = QPointer(data)] {
+    const auto give = [data = QPointer(data)] {
         std::vector<std::string> files;
         for (const QUrl& url : data->urls()) files.push_back(LocalPath(url));
         if (files.empty()) return true;
@@ -172,6 +173,11 @@ std::function<bool()> GiveCopies(QMimeData* data, const std::string& archive) {
         data->setUrls(urls);
         return true;
     };
+    if (!IsWayland()) return give;
+    // There nobody tells when another program is about to get the data.
+    const QuietWait beforeDrag(std::chrono::seconds(1));
+    give();
+    return {};
 }
 
 void DragArchiveFile(CKAVORODoc& document, QWidget* source, TabData& tab) {

@@ -22,7 +22,8 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
 QList<QUrl> UrlsOfArchive(CKAVORODoc& document, TabData& tab);
 
 // For DragRun::prepare, while `data` holds these files. Another program may move away what it gets, and an archive from
-// inside another one has its latest changes nowhere else: of that one it gets a copy. Empty for any other archive.
+// inside another one has its latest changes nowhere else: of that one it gets a copy. Empty for any other archive, and
+// under Wayland, where `data` has the copy at once.
 std::function<bool()> GiveCopies(QMimeData* data, const std::string& archive);
 
 // The same as a drag.

@@ -39,12 +39,12 @@ NameField::NameField(QAbstractItemView& view, std::function<QRect()> place, cons
         setSelection(0, static_cast<int>(dot));
 }
 
-// As wide as the text, within the view.
+// As wide as the text with what is being composed, within the view.
 void NameField::follow() {
     const QRect name = m_place();
     if (name.isEmpty()) return end(false);
     const int room = m_view.viewport()->width() - name.left() - 2;
-    const int wanted = fontMetrics().horizontalAdvance(text()) + 3 * LetterWidth(fontMetrics()) + 8;
+    const int wanted = fontMetrics().horizontalAdvance(text() + m_composed) + 3 * LetterWidth(fontMetrics()) + 8;
     const int height = std::max(name.height(), fontMetrics().height() + 6);
     setGeometry(name.left(), name.center().y() - height / 2 + 1, std::min(room, std::max(name.width(), wanted)),
                 height);
@@ -133,8 +133,10 @@ void NameField::keyPressEvent(QKeyEvent* event) {
 }
 
 void NameField::inputMethodEvent(QInputMethodEvent* event) {
-    m_isComposed |= !event->preeditString().isEmpty();
+    m_composed = event->preeditString();
+    m_isComposed |= !m_composed.isEmpty();
     QLineEdit::inputMethodEvent(event);
+    if (!m_composed.isEmpty()) follow();
 }
 
 void NameField::focusOutEvent(QFocusEvent* event) {

@@ -57,6 +57,7 @@ private:
     const QString m_before;
     const AtWork m_atWork{AtWork::User};  // until the name has been dealt with
     bool m_ended = false, m_taken = false;
+    QString m_composed;         // by an input method, and not part of the text yet
     bool m_isComposed = false;  // with an input method
 };
 

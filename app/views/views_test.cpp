@@ -521,6 +521,21 @@ TEST(EntryList, ABrokenCompositionLeavesNoExtensionAsTheName) {
     EXPECT_EQ(entered, (std::vector<QString>{"b9.txt", ".config", ".txt", ".txt"}));
 }
 
+TEST(FolderTree, TheFieldShowsAllOfWhatIsBeingComposed) {
+    CKAVOROTree tree;
+    tree.resize(900, 600);
+    tree.show();
+    const auto table = sampleTable();
+    tree.showArchive(table, "sample.zip");
+    tree.editName(table->find("docs"));
+    auto* const field = tree.findChild<QLineEdit*>("name");
+    ASSERT_TRUE(field);
+    const QString reading(20, u'か');
+    QInputMethodEvent composing(reading, {});
+    QCoreApplication::sendEvent(field, &composing);
+    EXPECT_GT(field->width(), field->fontMetrics().horizontalAdvance(reading));
+}
+
 // Under Wayland the click that brings a window back arrives before the window has the keyboard.
 TEST(EntryList, ATypedNameCountsWhenTheUserComesBackFromAnotherWindowToAnotherEntry) {
     QWidget window, other;

@@ -103,6 +103,33 @@ bool isHardlyJapanese(std::string_view name) {
     return false;
 }
 
+// Whether one part of a path that is no UTF-8 as a whole was still written in UTF-8: files from an old computer lie in
+// folders of the new one, and new files in old folders. Letters that the page lacks have come about by chance.
+bool isUtf8Part(std::string_view part, int codePage) {
+    if (IsAscii(part) || !IsValidUtf8(part) || Doubt(part).exists) return false;
+    bool lossy = false;
+    EncodeText(part, codePage, &lossy);
+    return !lossy;
+}
+
+// Hands over the parts of a path, each with the slash behind it.
+void eachPart(std::string_view path, const std::function<void(std::string_view part)>& take) {
+    while (!path.empty()) {
+        const size_t slash = path.find('/');
+        const std::string_view part = path.substr(0, slash == path.npos ? slash : slash + 1);
+        take(part);
+        path.remove_prefix(part.size());
+    }
+}
+
+std::string withoutUtf8Parts(std::string_view path, int codePage) {
+    std::string rest;
+    eachPart(path, [&](std::string_view part) {
+        if (!isUtf8Part(part, codePage)) rest += part;
+    });
+    return rest;
+}
+
 int usualPage(const NameCoding& coding) {
     return coding.isEucJp() ? eucJp : OldCodePage();
 }
@@ -115,15 +142,16 @@ bool NameCoding::isSettled() const {
     return m_hasUtf8 || (m_hasOther && (!m_mayBeEucJp || m_hasOtherThanEuc || isEucJp()));
 }
 
-void NameCoding::look(std::string_view name) {
-    if (IsAscii(name)) return;
-    if (IsValidUtf8(name)) {
-        const Doubt doubt(name);
+void NameCoding::look(std::string_view path) {
+    if (IsAscii(path)) return;
+    if (IsValidUtf8(path)) {
+        const Doubt doubt(path);
         m_hasUtf8 |= !doubt.exists;
         m_hasUnusualLetters |= doubt.exists && doubt.isUnusual;
         return;
     }
     m_hasOther = true;
+    const std::string name = withoutUtf8Parts(path, m_page);
     m_hasOtherThanEuc |= !isEucJpText(name, m_eucKana);
     bool lossy = false;
     if (m_strange.empty()) DecodeText(name, m_page, &lossy);
@@ -137,7 +165,10 @@ std::optional<std::string> NameCoding::read(std::string_view name) const {
     const bool isUtf8 = IsValidUtf8(name);
     if (isUtf8 && (!prefersPage() || IsAscii(name) || !Doubt(name).exists)) return std::string(name);
     bool lossy = false;
-    std::string decoded = DecodeText(name, m_page, &lossy);
+    std::string decoded;
+    eachPart(name, [&](std::string_view part) {
+        decoded += !isUtf8 && isUtf8Part(part, m_page) ? std::string(part) : DecodeText(part, m_page, &lossy);
+    });
     if (!lossy) return decoded;
     return isUtf8 ? std::optional(std::string(name)) : std::nullopt;
 }

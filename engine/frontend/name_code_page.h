@@ -18,7 +18,7 @@ class NameCoding {
 public:
     explicit NameCoding(int codePage = OldCodePage());
 
-    void look(std::string_view name);  // at each of them, before the first is read
+    void look(std::string_view path);  // at each of them, before the first is read
     bool isSettled() const;            // the others will change nothing
     // The first that no usual coding explains. Where others are Japanese beyond doubt, one that only looks odd is, too.
     const std::string& unexplained() const { return m_strange.empty() && !m_hasKana ? m_doubted : m_strange; }

@@ -98,3 +98,21 @@ TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
     for (const char* name : {"cプロb.txt", "aドb.txt", "まとめ.txt"}) coding.look(EncodeText(name, japanese));
     EXPECT_EQ(coding.unexplained(), "");
 }
+
+// Files of an old computer lie in folders of the new one, and new files in old folders.
+TEST(NameCoding, ReadsEachPartOfAPathInItsOwnCoding) {
+    constexpr int japanese = 932;
+    const auto old = [](const char* text) { return EncodeText(text, japanese); };
+    const std::pair<std::string, const char*> cases[] = {
+        {"音楽/CD/" + old("写真.jpg"), "音楽/CD/写真.jpg"},  // in the old coding "音楽" is text, too
+        {"画像/" + old("旅行/写真.jpg"), "画像/旅行/写真.jpg"},
+        {old("旅行") + "/画像.jpg", "旅行/画像.jpg"},
+        {old("龜田/写真.jpg"), "龜田/写真.jpg"},  // and "龜田" in UTF-8, by chance
+    };
+    for (const auto& [stored, path] : cases) {
+        NameCoding coding(japanese);
+        coding.look(stored);
+        EXPECT_EQ(coding.unexplained(), "") << path;
+        EXPECT_EQ(coding.text(stored), path);
+    }
+}

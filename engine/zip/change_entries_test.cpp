@@ -167,6 +167,7 @@ TEST_F(ZipChange, ConvertsNames) {
     EXPECT_EQ(seen(), "表.txt=1 é=2 doc.txt=3 doc - copy.txt=4 表 - copy.txt=5");
     EXPECT_EQ(run('U'), ArcNothingToDo);
     EXPECT_TRUE(pleasesOthers());
+    EXPECT_EQ(std::system(("LC_ALL=C.UTF-8 unzip -p '" + command.archive + "' 表.txt | grep -qx 1").c_str()), 0);
 }
 
 TEST_F(ZipChange, CommentsAreInTheCodePageOfTheNames) {

@@ -14,6 +14,7 @@
 #include "common/text/names.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
+#include "engine/codecs/inflate.h"
 #include "engine/zip/header_check.h"
 #include "engine/zip/reader.h"
 #include "engine/zip/zip_handler.h"
@@ -35,6 +36,16 @@ std::string changedExtra(std::string_view extra, const ZipHeaderChange& change, 
     for (const uint16_t times : {ZipField::UnixTime, ZipField::WindowsTimes, ZipField::OldUnix})
         kept = WithoutField(kept, times);
     return isPackage ? WithoutField(kept, ZipField::UnixOwner) : kept;
+}
+
+// unzip heeds the mark for UTF-8 only in headers with an extra field. Without one it reads the names of Windows
+// programs in a code page of DOS, so these headers say the name once more, in the field for that.
+void addUnicodeName(std::string& extra, std::string_view name) {
+    constexpr size_t facts = 5, most = UINT16_MAX - longNumbers - facts - 4;
+    if (!extra.empty() || name.size() > most) return;
+    ByteWriter field;
+    field.u16(ZipField::UnicodeName).u16(static_cast<uint16_t>(facts + name.size())).u8(1).u32(Crc32(0, name));
+    extra = field.text(name).bytes;
 }
 
 // Android maps stored entries straight from the file: numbers stand at multiples of 4 bytes, programs at those of a
@@ -223,14 +234,13 @@ bool NewZip::keep(uint32_t index, const ZipHeaderChange& change) {
     std::string& local = header.fixed;
     uint16_t flags = 0;
     memcpy(&flags, local.data() + flagsAt, sizeof flags);
-    if (change.name) {
-        record.name = *change.name;
-        if (!IsAscii(record.name) && IsValidUtf8(record.name)) {
-            if (!(record.flags & ZipFlagUtf8))
-                record.comment = m_directory.names().text(record.comment).substr(0, UINT16_MAX);
-            record.flags |= ZipFlagUtf8;
-            flags |= ZipFlagUtf8;
-        }
+    if (change.name) record.name = *change.name;
+    const bool isMarked = change.name && !IsAscii(record.name) && IsValidUtf8(record.name);
+    if (isMarked) {
+        if (!(record.flags & ZipFlagUtf8))
+            record.comment = m_directory.names().text(record.comment).substr(0, UINT16_MAX);
+        record.flags |= ZipFlagUtf8;
+        flags |= ZipFlagUtf8;
     }
     if (change.external) record.external = *change.external;
     std::string localExtra = changedExtra(header.extra, change, m_isPackage);
@@ -248,6 +258,10 @@ bool NewZip::keep(uint32_t index, const ZipHeaderChange& change) {
         const bool isKind = record.name == ZipKindEntry;
         if (!m_isPackage && !isKind && localExtra.size() + own.size() <= most) localExtra += own;
         if (!m_isPackage && record.centralExtra.size() + all.size() <= most) record.centralExtra += all;
+    }
+    if (isMarked && !m_isPackage) {
+        addUnicodeName(localExtra, record.name);
+        addUnicodeName(record.centralExtra, record.name);
     }
     if (m_isAligned && record.method == 0)
         localExtra = alignedExtra(localExtra, record.headerAt + ZipLocalSize + record.name.size(), header.dataAt);

@@ -155,11 +155,14 @@ TEST_F(ZipRepair, KeepsTheNamesThatWereShown) {
 
 TEST_F(ZipRepair, OtherProgramsReadNamesThatLostTheirCentralHeaders) {
     const std::string time("UT\5\0\1\0\0\0\0", 9);  // unzip looks at the mark of a name only beside an extra field
-    const std::string zip = makeZip({{.name = "日記.txt", .contents = "text", .extra = time}}).all();
-    EXPECT_EQ(repair(zip.substr(0, zip.rfind("PK\1\2"))), "");
+    const std::string zip = makeZip({{.name = "日記.txt", .contents = "text", .extra = time},
+                                     {.name = "日誌.txt", .contents = "text", .flags = ZipFlagUtf8}})
+                                .all();
+    EXPECT_EQ(repair(zip.substr(0, zip.find("PK\1\2"))), "");
     const std::string unpack = "cd '" + folder.string() + "' && LC_ALL=C.UTF-8 unzip -q a_repaired.zip";
     EXPECT_EQ(std::system(unpack.c_str()), 0);
     EXPECT_TRUE(fs::exists(folder / "日記.txt"));
+    EXPECT_TRUE(fs::exists(folder / "日誌.txt"));
 }
 
 TEST_F(ZipRepair, EncryptedEntriesAreKeptButNotCalledSound) {

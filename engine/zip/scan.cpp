@@ -103,7 +103,9 @@ uint64_t findDataEnd(const ZipVolumes& archive, Window& window, const std::funct
 void fillCentralFields(ZipRecord& record, uint64_t at) {
     constexpr size_t mostLongNumbers = 28;
     record.headerAt = at;
-    record.madeBy = record.neededBy & 0xFF;
+    // Nothing tells the system any more. From DOS unzip takes names in a code page, also when they are marked as UTF-8.
+    constexpr uint16_t windows = 11 << 8;
+    record.madeBy = (record.neededBy & 0xFF) | (record.flags & ZipFlagUtf8 ? windows : 0);
     record.external = record.name.ends_with('/') ? ZipFolderBit : 0;
     record.centralExtra = WithoutField(record.localExtra, ZipField::Zip64);
     if (record.centralExtra.size() > UINT16_MAX - mostLongNumbers) record.centralExtra.clear();

@@ -40,13 +40,13 @@ SiteError toLocalLineEnds(int file) {
     return ftruncate(file, written) == 0 ? SiteError{} : LastLocalError();
 }
 
-// The file may have changed since it was listed; then the server lists it otherwise now.
+// The file may have changed since its size was told; then the server tells another one now.
 SiteError checkSize(Site& site, const std::string& path, int64_t listed, int64_t received) {
     if (listed < 0 || listed == received) return {};
     site.forget(RemoteParent(path));
-    const SiteEntry* now = nullptr;
-    if (SiteError error = site.find(path, now)) return error;
-    if (now && (now->item.size == received || (listed < received && received < now->item.size))) return {};
+    std::optional<RemoteItem> now;
+    if (SiteError error = site.findTaken(path, now)) return error;
+    if (now && (now->size == received || (listed < received && received < now->size))) return {};
     return {SiteError::TransferBroken, "受信したサイズ (" + std::to_string(received) + ") がサーバーの一覧 (" +
                                            std::to_string(listed) + ") と一致しません。"};
 }

@@ -990,6 +990,16 @@ TEST_F(Sites, ASilentConnectionStaysKnownToRouters) {
     EXPECT_LT(seconds, 300) << "some forget after five minutes";
 }
 
+TEST_F(Sites, AGrowingFileComesAlsoWhereTheServerDoesNotListIt) {
+    for (const Names& quirks : {Names{}, {"cut"}}) {
+        start("pyftpdlib", quirks);
+        for (const char* name : {"a", "visits.log"}) server->put(name, "one");
+        EXPECT_EQ(run(DownloadItems, {"visits.log"}, {.overwrite = Overwrite::All}).files, 1u) << quirks.size();
+        EXPECT_EQ(read(folder / "visits.log"), "one and one more");
+        fs::remove(folder / "visits.log");
+    }
+}
+
 // Windows' server says so only after it has opened the line.
 TEST_F(Sites, AFileThatIsInUseThereIsNoLostLine) {
     start("pyftpdlib");

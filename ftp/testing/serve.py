@@ -120,6 +120,8 @@ def quirky_handler(quirks):
             if "drop" in quirks:
                 self.respond("150 Here it comes.")
                 return self.ioloop.call_later(0.05, self.close)
+            if file.endswith(".log"):
+                Path(file).write_bytes(Path(file).read_bytes() + b" and one more")
             return super().ftp_RETR(file)
 
         def ftp_STOR(self, file, mode="w"):

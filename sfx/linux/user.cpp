@@ -115,8 +115,7 @@ int startProgressBox(const std::string& title) {
 
 }  // namespace
 
-User::User(std::string title, bool isScript)
-    : title(std::move(title)), isScript(isScript), m_nextProgress(Clock::now() + progressDelay) {}
+User::User(std::string title, bool isScript) : title(std::move(title)), isScript(isScript) {}
 
 User::~User() {
     endProgress();
@@ -130,10 +129,11 @@ void User::endProgress() {
         close(static_cast<int>(m_progressPlace));
     }
     m_progressPlace = 0;
-    m_nextProgress = Clock::now() + progressDelay;
+    m_nextProgress = {};
 }
 
 bool User::progress(uint64_t done, uint64_t total) {
+    if (m_nextProgress == Clock::time_point()) m_nextProgress = Clock::now() + progressDelay;
     if (!isScript && Clock::now() >= m_nextProgress) {
         m_nextProgress = Clock::now() + progressStep;
         if (m_progressPlace == 0) m_progressPlace = isatty(STDERR_FILENO) ? STDERR_FILENO : startProgressBox(title);

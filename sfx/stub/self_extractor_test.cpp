@@ -397,6 +397,33 @@ TEST_F(StubTest, ADocumentStaysUntilTheUserHasFinishedWithIt) {
     EXPECT_EQ(read(openedFile()), "text, edited\n");
 }
 
+TEST_F(StubTest, NoWindowSaysThatItIsExtractingWhileTheDocumentIsOpen) {
+    write(in / "letter.odt", "text");
+    build({.folder = "work",
+           .program = "letter.odt",
+           .question = "Open the letter?",
+           .confirms = false,
+           .asksFolder = false,
+           .opensFolder = false},
+          packedBy("zip -qr ../made ."));
+    // Longer than the time after which progress is shown, as people take for an answer.
+    makeTool("zenity", R"(cd "${0%/*}/.."
+case "$*" in
+*--progress*) : >shown; while read -r percent; do :; done; : >gone ;;
+*) /bin/sleep 0.7 ;;
+esac)");
+    makeTool("xdg-open", R"(cd "${0%/*}/.."
+/bin/sleep 0.3
+for try in 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 20; do
+    [ -e shown ] && [ ! -e gone ] || exit 0
+    /bin/sleep 0.5
+done
+: >stayed)");
+    EXPECT_TRUE(ends(startOnDesktop(program), 0));
+    EXPECT_FALSE(read(folder / "xdg-open.words").empty());
+    EXPECT_FALSE(fs::exists(folder / "stayed"));
+}
+
 TEST_F(StubTest, WhatWasToGoAfterARunStaysWhenNothingCouldStart) {
     write(in / "letter.odt", "text");
     makeTool("xdg-open", "exit 3");

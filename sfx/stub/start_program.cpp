@@ -26,6 +26,7 @@ int RunExtractedProgram(const std::string& folder, const std::string& command, b
         const PathKind kind = KindOfPath(path);
         if (kind != PathKind::File && kind != PathKind::Link) continue;
         const int64_t writtenAt = WrittenAt(path);
+        user.endProgress();
         const auto done = RunAndWait({path, command.substr(std::min(end + 1, command.size())), folder, x64Install});
         if (!done) return keepFiles(command + " を実行できません。\n" + LastSystemError(), folder, user, cleansUp);
         if (done->refused) return keepFiles(*name + " を開けませんでした。", folder, user, cleansUp);

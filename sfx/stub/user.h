@@ -25,14 +25,14 @@ public:
 
     // May be called very often. False: the user wants it to stop.
     bool progress(uint64_t done, uint64_t total);
+    // Every question does this by itself. So must whoever starts a program: the work may seem to go on until that ends.
+    void endProgress();
 
     const std::string title;
     const bool isScript;
 
 private:
-    void endProgress();
-
-    std::chrono::steady_clock::time_point m_nextProgress;
+    std::chrono::steady_clock::time_point m_nextProgress;  // none yet: the first call after a question sets it
     intptr_t m_progressPlace = 0;  // the system's own note of where progress is shown; 0: nowhere
     bool m_stopWanted = false;
 };

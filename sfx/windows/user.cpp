@@ -42,8 +42,7 @@ int showBox(const std::string& title, const std::string& text, UINT kind) {
 
 }  // namespace
 
-User::User(std::string title, bool isScript)
-    : title(std::move(title)), isScript(isScript), m_nextProgress(now() + progressDelay) {}
+User::User(std::string title, bool isScript) : title(std::move(title)), isScript(isScript) {}
 
 User::~User() {
     endProgress();
@@ -52,10 +51,11 @@ User::~User() {
 void User::endProgress() {
     if (m_progressPlace) DestroyWindow(reinterpret_cast<HWND>(m_progressPlace));
     m_progressPlace = 0;
-    m_nextProgress = now() + progressDelay;
+    m_nextProgress = {};
 }
 
 bool User::progress(uint64_t done, uint64_t total) {
+    if (m_nextProgress == std::chrono::steady_clock::time_point()) m_nextProgress = now() + progressDelay;
     if (isScript || m_stopWanted || now() < m_nextProgress) return !m_stopWanted;
     m_nextProgress = now() + progressStep;
     if (!m_progressPlace) m_progressPlace = reinterpret_cast<intptr_t>(OpenProgressWindow(ToWide(title)));
