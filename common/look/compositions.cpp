@@ -55,6 +55,8 @@ private:
     bool eventFilter(QObject* receiver, QEvent* event) override {
         // Before the click does anything: buttons take no keyboard, so the field would still lack what is shown in it.
         if (event->type() == QEvent::MouseButtonPress && !m_composed.isEmpty()) EndComposition();
+        // Whoever types on has rejected the word, even if that key brings another window.
+        if (event->type() == QEvent::ShortcutOverride || event->type() == QEvent::KeyPress) m_sinceDropped.stop();
         if (event->type() == QEvent::FocusAboutToChange && receiver->isWindowType()) takeDropped();
         const bool isQuestion = event->type() == QEvent::InputMethodQuery;
         if (!isQuestion && event->type() != QEvent::InputMethod) return false;
@@ -70,11 +72,16 @@ private:
         return isOff;
     }
 
-    // Whoever composes the same word again is shown it as a composition first.
+    // Whoever composes the same word again is shown it as a composition first. Qt's side of IBus remembers one that was
+    // deleted while it was composed, and gives it to the field when the keyboard leaves that.
     bool isSecond(const QInputMethodEvent& input) {
         const QString& text = input.commitString();
         const QString composed = std::exchange(m_composed, input.preeditString());
-        if (!m_composed.isEmpty()) m_taken.clear();
+        const bool isRejected = composed.isEmpty() && text == m_dropped && !m_sinceDropped.isActive();
+        if (!m_composed.isEmpty()) {
+            m_taken.clear();
+            m_dropped.clear();
+        }
         if (!m_composed.isEmpty() || !text.isEmpty()) {
             m_sinceDropped.stop();
         } else if (!composed.isEmpty()) {
@@ -82,7 +89,7 @@ private:
             m_sinceDropped.start();
         }
         if (text.isEmpty()) return false;
-        const bool isAgain = text == m_taken;
+        const bool isAgain = text == m_taken || isRejected;
         m_taken = !isAgain && m_composed.isEmpty() && text == composed ? text : QString();
         return isAgain;
     }

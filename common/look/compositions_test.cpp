@@ -7,6 +7,7 @@
 #include <QComboBox>
 #include <QCompleter>
 #include <QInputMethodEvent>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QPointer>
 #include <QSpinBox>
@@ -71,6 +72,17 @@ TEST(Compositions, StayWhenAnotherWindowTakesTheInputMethod) {
     compose(other, "");  // Esc
     QApplication::sendEvent(&other, &change);
     EXPECT_EQ("", other.text());
+
+    compose(name, "やま");
+    compose(name, "");  // Backspace
+    QKeyEvent enter(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier);
+    QApplication::sendEvent(&name, &enter);  // a question opens
+    QApplication::sendEvent(name.windowHandle(), &change);
+    commit(name, "やま");  // Qt still remembers it
+    EXPECT_EQ("かわ", name.text());
+    compose(name, "やま");
+    commit(name, "やま");
+    EXPECT_EQ("かわやま", name.text());
 }
 
 TEST(Compositions, DoNotChangeWhatIsOnlyRead) {
