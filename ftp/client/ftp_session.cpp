@@ -322,9 +322,9 @@ private:
         if (error ? error.code == SiteError::Cut || !error.concernsItem() : isWhole) return error;
         const std::string before = text;
         const SiteError again = receiveListing(command, text);
-        if (again || text.empty() || text.ends_with('\n')) return again;
+        if (again || text.ends_with('\n')) return again;
         if (text != before) return {SiteError::Cut};
-        if (!m_endsListings) m_endsListings = false;
+        if (!m_endsListings && !text.empty()) m_endsListings = false;
         return {};
     }
 

@@ -1050,6 +1050,16 @@ TEST_F(Sites, AListingThatABadLineRefusesOrEndsEarlyIsReadAgain) {
     }
 }
 
+TEST_F(Sites, AFolderWhoseListingBreaksOffTwiceIsNotEmpty) {
+    start("pyftpdlib", {"fades"});
+    server->put("half", "");
+    const Site::Folder* entries = nullptr;
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(site.list("/", entries).line(), "");
+    site.forget("/");
+    EXPECT_EQ(site.list("/", entries).code, SiteError::Cut);
+}
+
 TEST_F(Sites, AListingIsReadAgainOnlyWhereThatCanHelp) {
     for (const auto& [quirk, times] : {std::pair{"cut", 1}, {"open-end", 2}}) {
         start("pyftpdlib", {quirk, "tires"});

@@ -62,6 +62,8 @@ def quirky_handler(quirks):
             Handler.lists += 1
             if "tires" in quirks and Handler.lists > 3:
                 return self.leave()
+            if "fades" in quirks and Handler.lists > 1:
+                return self.answer_with("-rw-r--r-- 1 u g 4 Jan  1  2020 ha" if Handler.lists == 2 else "")
             if bad_second and self.breaks_now():
                 if bad_second[0] == "second-refused":
                     return self.respond("450 Not now.")
