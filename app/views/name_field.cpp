@@ -61,7 +61,7 @@ void NameField::leave() {
 void NameField::end(bool taken) {
     if (std::exchange(m_ended, true)) return;
     m_taken = taken;
-    const bool hadFocus = hasFocus();
+    const bool hadFocus = window()->focusWidget() == this;  // even if another window has the keyboard now
     hide();
     if (hadFocus) m_view.setFocus();
     if (!taken) return handOver();

@@ -536,6 +536,26 @@ TEST(FolderTree, TheFieldShowsAllOfWhatIsBeingComposed) {
     EXPECT_GT(field->width(), field->fontMetrics().horizontalAdvance(reading));
 }
 
+// Under Wayland a key can arrive before the window has the keyboard back, and an archive may be read anew meanwhile.
+TEST(EntryList, GetsTheKeyboardOfANameThatEndsBehindAnotherWindow) {
+    QWidget window, other;
+    QLineEdit address(&window);
+    CKAVOROView view(&window);
+    view.resize(900, 600);
+    window.show();
+    const auto table = sampleTable();
+    view.showFolder(table, ArcEntryMap::None);
+    view.editName(table->find("b9.txt"));
+    QWidget* const field = view.findChild<QLineEdit*>("name");
+    ASSERT_EQ(field, window.focusWidget());
+    other.show();
+    other.activateWindow();
+    ASSERT_TRUE(WaitFor([&] { return QApplication::activeWindow() == &other; }));
+    QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, Qt::NoModifier);
+    QCoreApplication::sendEvent(field, &escape);
+    EXPECT_EQ(view.currentWidget(), window.focusWidget());
+}
+
 // Under Wayland the click that brings a window back arrives before the window has the keyboard.
 TEST(EntryList, ATypedNameCountsWhenTheUserComesBackFromAnotherWindowToAnotherEntry) {
     QWidget window, other;
