@@ -48,7 +48,9 @@ class Compositions : public QObject {
 public:
     explicit Compositions(QObject* parent) : QObject(parent) {
         m_sinceDropped.setSingleShot(true);
-        m_sinceDropped.setInterval(200);  // milliseconds: nobody rejects a word and changes the window in that time
+        // Milliseconds: under X11 Qt lets 100 pass before it tells a window that the keyboard has gone. And nobody
+        // rejects a word and changes the window in 200.
+        m_sinceDropped.setInterval(200);
     }
 
 private:
