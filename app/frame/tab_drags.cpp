@@ -138,10 +138,13 @@ void TabDrags::dragOut(TabData& tab) {
     if (const QList<QUrl> urls = UrlsOfArchive(document, tab); !urls.isEmpty()) data->setUrls(urls);
     const std::weak_ptr<TabData> dragged = m_dragged = tab.weak_from_this();
     const QPixmap picture = DragPicture(m_bar, ArchiveIcon(tab.title), ToQString(tab.title));
-    const std::function<bool()> giveCopies = GiveCopies(data, tab.path);
+    const std::string archive = tab.path;
+    const std::function<bool()> giveCopies = GiveCopies(data, archive);
+    const QList<QUrl> given = data->urls();
     const LeaveWatch watch(m_window);
     const DragRun::End end = DragRun{&m_bar, data, picture, giveCopies}.run(Qt::CopyAction);
     m_dragged.reset();
+    RemoveUntakenCopies(given, archive, end.action);
     const QPoint place = QCursor::pos();
     const bool isOutside =
         IsWayland() ? watch.endedOutside() : end.isReleased && !m_window.frameGeometry().contains(place);

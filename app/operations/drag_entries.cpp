@@ -180,10 +180,22 @@ std::function<bool()> GiveCopies(QMimeData* data, const std::string& archive) {
     return {};
 }
 
+void RemoveUntakenCopies(const QList<QUrl>& given, const std::string& archive, Qt::DropAction taken) {
+    // Under X11 some copy the files and never say that they took them.
+    if (taken != Qt::IgnoreAction || !IsWayland() || !IsWorkCopy(archive) || given.isEmpty()) return;
+    const std::string first = LocalPath(given.front());
+    if (first != archive) LaidFolder::around(first).removeUnused();
+}
+
 void DragArchiveFile(CKAVORODoc& document, QWidget* source, TabData& tab) {
     const QList<QUrl> urls = UrlsOfArchive(document, tab);
     if (urls.isEmpty()) return;
     auto* data = new QMimeData;
     data->setUrls(urls);
-    DragRun{source, data, pictureOf(tab, {}, *source), GiveCopies(data, tab.path)}.run(Qt::CopyAction);
+    const std::string archive = tab.path;
+    const QPixmap picture = pictureOf(tab, {}, *source);
+    const std::function<bool()> giveCopies = GiveCopies(data, archive);
+    const QList<QUrl> given = data->urls();
+    const DragRun::End end = DragRun{source, data, picture, giveCopies}.run(Qt::CopyAction);
+    RemoveUntakenCopies(given, archive, end.action);
 }

@@ -26,5 +26,8 @@ QList<QUrl> UrlsOfArchive(CKAVORODoc& document, TabData& tab);
 // under Wayland, where `data` has the copy at once.
 std::function<bool()> GiveCopies(QMimeData* data, const std::string& archive);
 
+// After the drag: `given` is what `data` held when it began. Copies that nobody took would fill the disk.
+void RemoveUntakenCopies(const QList<QUrl>& given, const std::string& archive, Qt::DropAction taken);
+
 // The same as a drag.
 void DragArchiveFile(CKAVORODoc& document, QWidget* source, TabData& tab);
