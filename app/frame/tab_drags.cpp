@@ -12,6 +12,7 @@
 #include <QTimer>
 #include <QWindow>
 #include <algorithm>
+#include <optional>
 
 #include "app/frame/archive_transfers.h"
 #include "app/frame/lost_archives.h"
@@ -81,15 +82,21 @@ public:
         constexpr int aWhile = 100;  // milliseconds
         return m_sinceLeft.isValid() && m_sinceLeft.hasExpired(aWhile);
     }
+    // Where the mouse was released before the drag could begin, as while a large archive was copied for it: the
+    // compositor starts none any more.
+    std::optional<QPoint> letGoAt() const { return m_letGoAt; }
 
 protected:
     bool eventFilter(QObject*, QEvent* event) override {
         if (event->type() == QEvent::DragEnter || event->type() == QEvent::DragMove) m_sinceLeft.invalidate();
         if (event->type() == QEvent::DragLeave) m_sinceLeft.start();
+        if (event->type() == QEvent::MouseButtonRelease)
+            m_letGoAt = static_cast<const QMouseEvent*>(event)->position().toPoint();
         return false;
     }
 
 private:
+    std::optional<QPoint> m_letGoAt;
     QElapsedTimer m_sinceLeft;
 };
 
@@ -139,15 +146,22 @@ void TabDrags::dragOut(TabData& tab) {
     const std::weak_ptr<TabData> dragged = m_dragged = tab.weak_from_this();
     const QPixmap picture = DragPicture(m_bar, ArchiveIcon(tab.title), ToQString(tab.title));
     const std::string archive = tab.path;
+    const LeaveWatch beforeDrag(m_window);
     const std::function<bool()> giveCopies = GiveCopies(data, archive);
     const QList<QUrl> given = data->urls();
+    const std::optional<QPoint> letGoAt = IsWayland() ? beforeDrag.letGoAt() : std::nullopt;
     const LeaveWatch watch(m_window);
-    const DragRun::End end = DragRun{&m_bar, data, picture, giveCopies}.run(Qt::CopyAction);
+    DragRun::End end;
+    if (letGoAt)
+        delete data;
+    else
+        end = DragRun{&m_bar, data, picture, giveCopies}.run(Qt::CopyAction);
     m_dragged.reset();
     RemoveUntakenCopies(given, archive, end.action);
     const QPoint place = QCursor::pos();
-    const bool isOutside =
-        IsWayland() ? watch.endedOutside() : end.isReleased && !m_window.frameGeometry().contains(place);
+    const bool isOutside = letGoAt       ? !m_window.rect().contains(*letGoAt)
+                           : IsWayland() ? watch.endedOutside()
+                                         : end.isReleased && !m_window.frameGeometry().contains(place);
     if (!NameField::finishTyping()) return;  // the tab may leave with what the name is for
     TabData* const left = document.findTab(dragged);
     if (left && end.action == Qt::IgnoreAction && isOutside) tearOff(*left, place);

@@ -26,7 +26,6 @@
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/look/message_box.h"
-#include "common/look/quiet_wait.h"
 #include "common/look/wayland.h"
 #include "common/look/worker.h"
 
@@ -175,8 +174,10 @@ std::function<bool()> GiveCopies(QMimeData* data, const std::string& archive) {
     };
     if (!IsWayland()) return give;
     // There nobody tells when another program is about to get the data.
-    const QuietWait beforeDrag(std::chrono::seconds(1));
     give();
+    // The user may have let go of the mouse meanwhile.
+    const AtWork waiting(AtWork::Handler);
+    QCoreApplication::processEvents();
     return {};
 }
 
@@ -196,6 +197,10 @@ void DragArchiveFile(CKAVORODoc& document, QWidget* source, TabData& tab) {
     const QPixmap picture = pictureOf(tab, {}, *source);
     const std::function<bool()> giveCopies = GiveCopies(data, archive);
     const QList<QUrl> given = data->urls();
+    if (IsWayland() && QGuiApplication::mouseButtons() == Qt::NoButton) {
+        delete data;
+        return RemoveUntakenCopies(given, archive, Qt::IgnoreAction);
+    }
     const DragRun::End end = DragRun{source, data, picture, giveCopies}.run(Qt::CopyAction);
     RemoveUntakenCopies(given, archive, end.action);
 }
