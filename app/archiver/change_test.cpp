@@ -13,6 +13,7 @@
 #include "common/files/nearby_folder.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/text/coding.h"
 
 namespace fs = std::filesystem;
 
@@ -129,6 +130,27 @@ TEST_F(ArcChange, FindsTheLinksOfA7zArchive) {
     fs::remove(folder / "in/docs/link");
     fs::create_symlink("b.txt", folder / "in/docs/link");
     EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation).code, ArcSomeFailed);
+}
+
+// These formats do not tell how a name is written, and list it as it reads.
+TEST_F(ArcChange, VerifiesFilesWhoseNamesAreOlderThanUtf8) {
+    ScriptedUser user;
+    const std::string old = EncodeText("報告", 932);
+    for (const std::string& path : {"資料/" + old + "/決定.txt", old + ".txt"}) {
+        fs::create_directories((folder / "old" / path).parent_path());
+        std::ofstream(folder / "old" / path) << path;
+    }
+    for (const CompressFormat format : {CompressFormat::Zip, CompressFormat::Tar}) {
+        fs::remove(archive);
+        operation.choices.format = format;
+        const ArcFile empty{.path = archive, .type = archiveType(format)};
+        const ArcSources sources = GetArc().CollectFiles({folder / "old"}, empty, operation);
+        ArcCommand create = GetArc().MakeCommand(OperationKind::Create, {.path = archive}, operation.choices);
+        create.baseFolder = sources.baseFolder;
+        create.names = sources.names;
+        ASSERT_EQ(GetArc().Command(create, operation).code, ArcDone);
+        EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation).code, ArcDone);
+    }
 }
 
 TEST_P(Changing, EncryptsNewArchivesAndStaysWithTheirPassword) {

@@ -15,6 +15,7 @@
 #include "common/files/hash.h"
 #include "common/files/work_folders.h"
 #include "common/look/worker.h"
+#include "common/text/coding.h"
 #include "common/text/names.h"
 #include "common/text/texts.h"
 
@@ -95,7 +96,8 @@ private:
         }
         const size_t first = std::min(name.path.find_first_not_of('/'), name.path.size());
         const std::string path = (m_folder.empty() ? "" : m_folder + "/") + name.path.substr(first);
-        const uint32_t entry = m_entries.find(path);
+        uint32_t entry = m_entries.find(path);
+        if (entry == ArcEntryMap::None && !IsValidUtf8(path)) entry = m_entries.find(NameAsListed(path));
         // Another name of a file that is in the archive already: that one has the contents.
         const bool isOtherName = entry != ArcEntryMap::None && m_entries[entry].kind & EntryHardLink;
         return isOtherName ? m_entries.find(m_entries.linkTarget(entry)) : entry;

@@ -7,6 +7,7 @@
 #include "common/files/folders.h"
 #include "common/files/hash.h"
 #include "common/files/safe_file.h"
+#include "common/text/coding.h"
 
 namespace fs = std::filesystem;
 
@@ -38,6 +39,14 @@ StoredState CompareWithEntry(const fs::path& source, const ArcEntry& entry, std:
     if (entry.size == 0) return StoredState::Stored;
     if (entry.crc == 0 || !hasCrc32) return StoredState::Undecided;
     return stateOf(Crc32Of(source, &cancel) == entry.crc);
+}
+
+std::string NameAsListed(const fs::path& source) {
+    const int codePage = OldCodePage();
+    fs::path listed;
+    for (const fs::path& part : source)
+        listed /= IsValidUtf8(part.native()) ? part.native() : DecodeText(part.native(), codePage);
+    return listed;
 }
 
 bool FlushArchive(const std::string& path, std::error_code& reason) {

@@ -20,6 +20,10 @@ enum class StoredState {
 StoredState CompareWithEntry(const std::filesystem::path& source, const ArcEntry& entry, std::string_view linkTarget,
                              bool hasCrc32, const std::atomic<bool>& cancel);
 
+// What ZIP and tar archives list a name as that is no UTF-8: they do not tell how it is written, so each part is read
+// in the usual page.
+std::string NameAsListed(const std::filesystem::path& source);
+
 // Puts the archive on its disk, with the volumes behind it. Before that nothing may go for its sake: a power cut could
 // take both.
 bool FlushArchive(const std::string& path, std::error_code& reason);

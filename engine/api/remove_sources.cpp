@@ -14,6 +14,7 @@
 #include "common/files/disk_names.h"
 #include "common/files/file_stamp.h"
 #include "common/files/safe_file.h"
+#include "common/text/coding.h"
 #include "common/text/names.h"
 #include "common/text/texts.h"
 #include "engine/api/commands.h"
@@ -158,6 +159,7 @@ private:
             SanitizeExtractPath(isBare ? source.filename().string() : name.path, DiskRules::Unix).value_or("");
         auto entry = m_table.find(path);
         if (entry == m_table.end()) entry = m_table.find(NfdToNfcName(path, true));
+        if (entry == m_table.end() && !IsValidUtf8(path)) entry = m_table.find(NameAsListed(path));
         const std::atomic<bool> cancel = false;
         return entry != m_table.end() && CompareWithEntry(source, entry->second.facts, entry->second.linkTarget, true,
                                                           cancel) == StoredState::Stored;
