@@ -34,6 +34,7 @@
 #include "common/instances/instances.h"
 #include "common/look/message_box.h"
 #include "common/look/wayland.h"
+#include "common/look/worker.h"
 #include "common/modules/modules.h"
 #include "common/process/launch.h"
 
@@ -243,13 +244,16 @@ void TabDrags::awaitWindow(TabData& tab, int64_t process) {
 void TabDrags::handOver(const std::weak_ptr<TabData>& leaving, const std::string& inside,
                         const std::optional<Instance>& window, HandOverMode mode) {
     CKAVORODoc& document = m_window.document();
-    if (TabData* const tab = document.findTab(leaving); tab && window) {
-        const MovedCopies copies = LeaveCopies(*tab);
-        const std::optional<QCborMap> answer = HandOver(*window, tab->path, inside, mode, copies.folder);
+    if (TabData* const leaver = document.findTab(leaving); leaver && window) {
+        const MovedCopies copies = LeaveCopies(*leaver);
+        // The other window may first want something of this one, as what is on the clipboard.
+        const std::optional<QCborMap> answer = RunOnWorker(
+            [&, archive = leaver->path] { return HandOver(*window, archive, inside, mode, copies.folder); });
         const QString taken = answer ? (*answer)[QLatin1String("answer")].toString() : QString();
-        if (taken != "opened" && taken != "waiting")
+        TabData* const tab = document.findTab(leaving);
+        if (tab && taken != "opened" && taken != "waiting")
             TakeOverCopies(*tab, copies.folder);
-        else if (const bool isLast = document.tabs().size() == 1; document.closeTab(*tab) && isLast)
+        else if (const bool isLast = document.tabs().size() == 1; tab && document.closeTab(*tab) && isLast)
             QMetaObject::invokeMethod(this, &TabDrags::closeEmptyWindow, Qt::QueuedConnection);
     }
     std::erase(m_leaving, leaving.lock());

@@ -7,9 +7,13 @@
 
 #include <QCborArray>
 #include <QDrag>
+#include <QLocalServer>
+#include <QLocalSocket>
 #include <QMimeData>
 #include <QMouseEvent>
+#include <QThread>
 #include <QTimer>
+#include <atomic>
 #include <filesystem>
 #include <fstream>
 #include <future>
@@ -23,6 +27,7 @@
 #include "app/frame/tab_bar.h"
 #include "app/operations/drag_entries.h"
 #include "app/operations/transfer_data.h"
+#include "common/base/places.h"
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
 #include "common/look/text.h"
@@ -118,6 +123,33 @@ TEST_F(TabDragging, ATabThatIsDroppedOnAnotherWindowGoesThere) {
     EXPECT_TRUE(window.isVisible());
     EXPECT_EQ(give(tab(0).path), "done");
     EXPECT_TRUE(WaitFor([&] { return !window.isVisible(); })) << "a window without a tab is of no use";
+}
+
+TEST_F(TabDragging, ATabGoesToAWindowThatFirstReadsTheClipboardOfThisOne) {
+    constexpr int64_t process = 1;
+    std::promise<void> listens;
+    std::atomic<bool> ends = false;
+    const std::unique_ptr<QThread> reader(QThread::create([&] {
+        QLocalServer server;
+        server.listen(ToQString(UserFolder(UserPlace::Runtime) / std::to_string(process)));
+        listens.set_value();
+        while (!ends) {
+            if (!server.waitForNewConnection(100)) continue;
+            const std::unique_ptr<QLocalSocket> caller(server.nextPendingConnection());
+            if (!caller->waitForReadyRead(100)) continue;  // which only looks whether somebody is there
+            QMetaObject::invokeMethod(
+                &window, [] {}, Qt::BlockingQueuedConnection);
+            const QByteArray answer = QCborMap{{"answer", "opened"}}.toCborValue().toCbor();
+            caller->write(QByteArray(3, 0) + static_cast<char>(answer.size()) + answer);
+            caller->waitForBytesWritten();
+        }
+    }));
+    reader->start();
+    listens.get_future().wait();
+    EXPECT_TRUE(drags.give(tab(0).path, process));
+    EXPECT_TRUE(WaitFor([&] { return window.document().tabs().size() == 3; }));
+    ends = true;
+    EXPECT_TRUE(WaitFor([&] { return reader->isFinished(); }));
 }
 
 TEST_F(TabDragging, AnArchiveThatWaitsForAWindowThatClosesOpensInAnother) {
