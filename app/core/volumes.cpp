@@ -44,7 +44,7 @@ bool isPlaceIn(const char* table, const fs::path& folder) {
 }
 
 std::string nearestAbove(const std::string& path, const std::vector<std::string>& places) {
-    std::string nearest;
+    std::string nearest = "/";  // is always there, though a container's table of mounts may lack it
     for (const std::string& place : places) {
         const std::string folder = WithoutSlashButRoot(place);
         if (IsBelow(path, folder) && folder.size() > nearest.size()) nearest = folder;
