@@ -2,11 +2,14 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <sys/xattr.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <ctime>
@@ -775,6 +778,31 @@ TEST_F(ExtractionTest, WhatReplacesASharedFileStaysShared) {
         EXPECT_EQ(status.st_mode & 0777, after) << std::oct << old << " " << entry;
     }
     umask(before);
+}
+
+// Nobody whom the access list of a file lets in is shut out by an older version of it, and its group not let in.
+TEST_F(ExtractionTest, WhatReplacesAFileKeepsItsAccessList) {
+    constexpr const char* attribute = "system.posix_acl_access";
+    constexpr posix_acl_xattr_header header = {POSIX_ACL_XATTR_VERSION};
+    constexpr auto nobody = static_cast<__le32>(ACL_UNDEFINED_ID);
+    constexpr posix_acl_xattr_entry entries[] = {{ACL_USER_OBJ, 6, nobody},
+                                                 {ACL_USER, 6, 65534},
+                                                 {ACL_GROUP_OBJ, 0, nobody},
+                                                 {ACL_MASK, 6, nobody},
+                                                 {ACL_OTHER, 0, nobody}};
+    std::string list(reinterpret_cast<const char*>(&header), sizeof header);
+    list.append(reinterpret_cast<const char*>(entries), sizeof entries);
+    put("shared", "old");
+    const std::string shared = folder / "shared";
+    if (setxattr(shared.c_str(), attribute, list.data(), list.size(), 0) != 0) GTEST_SKIP() << "no lists on this disk";
+    command.overwrite = Overwrite::All;
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    EXPECT_TRUE(extraction.store({.path = "shared", .mode = 0660}, "new"));
+    extraction.finish();
+    std::string after(4096, '\0');
+    after.resize(std::max<ssize_t>(getxattr(shared.c_str(), attribute, after.data(), after.size()), 0));
+    EXPECT_EQ(after, list);
 }
 
 // Root restores single files of a home or a service, whose owner must still be able to read them.
