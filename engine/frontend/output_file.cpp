@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -21,6 +22,8 @@ void leaveToOthers(int file, mode_t wanted, int replaced) {
     if (fstat(replaced, &old) != 0 || fstat(file, &now) != 0 || now.st_gid != old.st_gid) return;
     TakeAccessList(replaced, file);
     fchmod(file, now.st_mode | (old.st_mode & wanted));
+    // The list tells only what the new owner may do, and the old one may be in none of its entries.
+    if (fgetxattr(file, "system.posix_acl_access", nullptr, 0) > 0) KeepFormerOwners(file, old);
 }
 
 // Else root, who restores single files of a home or a service, would lock their owner out. But in a folder that is open
