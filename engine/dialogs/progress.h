@@ -31,8 +31,8 @@ enum class ProgressKind {
 };
 
 // Shows how far an operation is: item, bar, counts and time left. Its owner window is blocked while it is shown, unless
-// its maker makes it non-modal, and minimised with it. It belongs to the window thread; only cancelled() may be asked from anywhere. It goes away when it
-// is destroyed.
+// its maker makes it non-modal, and minimised with it. It belongs to the window thread; only cancelled() may be asked
+// from anywhere. It goes away when it is destroyed.
 class ProgressDialog : public QDialog {
     Q_OBJECT
 
