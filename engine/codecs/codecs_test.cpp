@@ -41,6 +41,20 @@ TEST(FilePart, WhatStandsAroundABadSectorIsReadPageByPage) {
     EXPECT_TRUE(bytes == text.substr(1));
 }
 
+TEST(FilePart, AFileWithoutPlacesIsReadFromItsBeginning) {
+    const Descriptor file(memfd_create("part", MFD_CLOEXEC));
+    std::error_code reason;
+    ASSERT_TRUE(WriteAll(file.get(), "0123456789", reason));
+    char bytes[3] = {};
+    RunWithRefusedCall(SYS_pread64, ESPIPE, [&] {
+        for (const auto& [place, there] : {std::pair(0, "012"), {7, "789"}, {2, "234"}}) {
+            EXPECT_TRUE(ReadAt(file.get(), place, bytes, sizeof bytes));
+            EXPECT_EQ(std::string_view(bytes, sizeof bytes), there);
+        }
+        EXPECT_FALSE(ReadAt(file.get(), 8, bytes, sizeof bytes));
+    });
+}
+
 TEST(Inflate, ReadsStreamsInAnyPieces) {
     std::string text;
     for (int i = 0; i < 50'000; ++i) text += std::to_string(i * 7919) + (i % 100 ? "," : std::string(300, '-'));

@@ -6,16 +6,47 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <fstream>
+#include <mutex>
+#include <string>
 
 #include "common/base/descriptor.h"
 #include "common/text/texts.h"
 
 namespace {
 
+// File managers show files of FTP sites as ones that can only be read from their beginning on. Whoever wants an earlier
+// place begins again.
+ptrdiff_t readOnwards(int file, uint64_t at, char* buffer, size_t room) {
+    static std::mutex turn;  // the place is that of all threads
+    const std::lock_guard lock(turn);
+    const std::string number = std::to_string(file);
+    std::string name;
+    uint64_t place = 0;
+    struct stat status {};
+    const bool isFile = fstat(file, &status) == 0 && S_ISREG(status.st_mode);
+    if (!isFile || !(std::ifstream("/proc/self/fdinfo/" + number) >> name >> place) || name != "pos:") {
+        errno = ESPIPE;
+        return -1;
+    }
+    if (at < place) {
+        const Descriptor again(open(("/proc/self/fd/" + number).c_str(), O_RDONLY | O_CLOEXEC));
+        if (!again || dup3(again.get(), file, O_CLOEXEC) < 0) return -1;
+        place = 0;
+    }
+    while (place < at) {
+        const ssize_t passed = read(file, buffer, std::min<uint64_t>(room, at - place));
+        if (passed <= 0) return passed;
+        place += static_cast<uint64_t>(passed);
+    }
+    return read(file, buffer, room);
+}
+
 ptrdiff_t readOnce(int file, uint64_t at, char* buffer, size_t room) {
     ptrdiff_t got = 0;
     do {
         got = pread(file, buffer, std::min<size_t>(room, 1 << 30), static_cast<off_t>(at));
+        if (got < 0 && errno == ESPIPE) got = readOnwards(file, at, buffer, room);
     } while (got < 0 && errno == EINTR);
     return got;
 }
