@@ -9,6 +9,7 @@
 #include <fstream>
 #include <functional>
 #include <memory>
+#include <set>
 #include <string_view>
 
 #include "common/text/path_words.h"
@@ -40,6 +41,15 @@ void forEachMount(const char* table, const std::function<void(const mntent&)>& l
 bool isPlaceIn(const char* table, const fs::path& folder) {
     const std::vector<std::string> places = PlacesOfDisks(table);
     return std::ranges::any_of(places, [&](const std::string& place) { return folder / "" == fs::path(place) / ""; });
+}
+
+std::string nearestAbove(const std::string& path, const std::vector<std::string>& places) {
+    std::string nearest = "/";  // is always there, though a container's table of mounts may lack it
+    for (const std::string& place : places) {
+        const std::string folder = WithoutSlashButRoot(place);
+        if (IsBelow(path, folder) && folder.size() > nearest.size()) nearest = folder;
+    }
+    return nearest;
 }
 
 // "host:/share" and "//host/share" are written alike.
@@ -91,6 +101,22 @@ bool LacksItsDisk(const std::string& folder, const char* table) {
     // These hold disks, and the last two also folders of users with the disks of each.
     const auto isPlace = [](const fs::path& path) { return path == "/media" || path == "/run/media"; };
     return there == "/mnt" || isPlace(missing) || isPlace(there) || isPlace(there.parent_path());
+}
+
+std::string TextOfMissingDisks(const std::vector<std::string>& paths, const char* table) {
+    const std::vector<std::string> wanted = PlacesOfDisks(table), present = PlacesOfDisks(presentMounts);
+    std::set<std::string> missing;
+    for (const std::string& path : paths) {
+        std::error_code ignored;
+        const std::string real = fs::weakly_canonical(path, ignored);
+        const std::string place = nearestAbove(real, wanted);
+        if (place.size() > nearestAbove(real, present).size() && !fs::is_empty(place, ignored)) missing.insert(place);
+    }
+    std::string text;
+    for (const std::string& place : missing) text += (text.empty() ? "" : ", ") + place;
+    if (!text.empty())
+        text += ": /etc/fstab にあるディスクがマウントされていないため、マウント先のフォルダをそのまま使います。";
+    return text;
 }
 
 std::vector<std::string> PlacesOfDisks(const char* table) {

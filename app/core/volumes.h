@@ -25,6 +25,10 @@ bool IsOnRemovable(const std::string& path);
 // So would what is written into an empty one on which the table has a disk mounted.
 bool LacksItsDisk(const std::string& folder, const char* table = "/etc/fstab");
 
+// What to say of these paths where the table's disk is not mounted though its folder has files in it: people keep some
+// there on purpose, but a backup may have missed its disk. Empty: there is none.
+std::string TextOfMissingDisks(const std::vector<std::string>& paths, const char* table = "/etc/fstab");
+
 // Where the table has disks mounted, whether they are there or not.
 std::vector<std::string> PlacesOfDisks(const char* table = "/etc/fstab");
 

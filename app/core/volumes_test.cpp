@@ -18,4 +18,6 @@ TEST_F(Volumes, AnEmptyFolderOfTheTableWaitsForItsDisk) {
     EXPECT_FALSE(LacksItsDisk("/proc", table.c_str()));
     write(disk + "/a", "a");
     EXPECT_FALSE(LacksItsDisk(disk, table.c_str())) << "used without it";
+    EXPECT_TRUE(TextOfMissingDisks({folder, folder / "link/home/today"}, table.c_str()).starts_with(disk + ": "));
+    EXPECT_EQ(TextOfMissingDisks({folder, other, "/proc/self"}, table.c_str()), "");
 }

@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <fstream>
 #include <thread>
+#include <utility>
 
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
@@ -446,6 +447,31 @@ TEST_F(WriteBack, OpenedCopiesGoAlongToAnotherWindow) {
     EXPECT_EQ(texts(), "edited");
     EXPECT_TRUE(other.closeTab(other.current()));
     EXPECT_FALSE(IsThere(copy));
+}
+
+// It lies among the copies of the archive where the entry was.
+TEST_F(WriteBack, TheCopyOfAnEntryThatHasMovedGoesAlongToAnotherWindow) {
+    const std::string archive = makeZip({{"doc", "text"}});
+    CKAVORODoc other{AskBeforeRelease};
+    ASSERT_TRUE(document.openArchive(archive) && other.openArchive(archive));
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    TabData moved;
+    moved.path = archive;
+    moved.openedItems = std::exchange(document.current().openedItems, {});
+    TakeOverCopies(other.current(), LeaveCopies(moved).folder);
+    std::ofstream(copy) << "edited";
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(other, other.current()));
+    EXPECT_EQ(texts(), "edited");
+}
+
+// The user goes on to the tab where he wants to paste, also while a large copy is made.
+TEST_F(WriteBack, TheWindowStaysFreeWhileACopyIsMade) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
+    bool isFree = false;
+    QObject::connect(&document, &CKAVORODoc::operationChanged, [&] { isFree = !document.operation()->blocksWindow; });
+    ASSERT_TRUE(EntriesToClipboard(document, {0}, ClipboardUse::Copy));
+    EXPECT_TRUE(isFree);
 }
 
 TEST_F(WriteBack, ASplitArchiveFromInsideStaysWholeWithoutItsParent) {

@@ -5,6 +5,7 @@
 #include <iostream>
 
 #include "app/archiver/messages.h"
+#include "app/core/volumes.h"
 #include "app/dialogs/log_window.h"
 #include "app/operations/create_archive.h"
 #include "app/operations/zip_encryption.h"
@@ -76,6 +77,9 @@ public:
 
     int start() {
         if (!foldersAreThere()) return ArcFailed;
+        std::vector<std::string> places{m_plan.folder};
+        for (const std::string& entry : m_job.files) places.push_back(m_job.itemPath(entry));
+        m_missingDisks = RunOnWorker([&] { return TextOfMissingDisks(places); });
         m_operation.kind = OperationKind::Create;
         const std::optional<std::string> known = storedPassword();
         m_operation.password = known;
@@ -185,9 +189,11 @@ private:
         if (m_code == ArcDone && log.empty()) log = m_plan.archive() + ": 新しい項目はありません。\n";
         if (m_code == ArcDone && GetProfileInt({"Option", "NewerOnly"}))  // the user may have forgotten it
             log += "\n※ オプションで指定した日時より古いファイルは格納していません。\n";
-        if (!m_notNewer.empty() && HasDisplay()) log += "\n※ " + m_notNewer + "\n";
-        if (!m_notNewer.empty() && !HasDisplay())  // also in a run that prints no log
-            std::cerr << "Kavoro: " << m_plan.archive() << ": " << m_notNewer << '\n';
+        for (const std::string& note : {m_missingDisks, m_notNewer}) {
+            if (!note.empty() && HasDisplay()) log += "\n※ " + note + "\n";
+            if (!note.empty() && !HasDisplay())  // also in a run that prints no log
+                std::cerr << "Kavoro: " << m_plan.archive() << ": " << note << '\n';
+        }
         if (m_code == ArcDone) log += "\n--\nBackup completed successfully.\n";
         if (m_run.showsLog && !log.empty()) ShowOrPrintLog(m_owner, {.text = log, .type = LogWindowType::Output});
         const bool isTold = m_code == ArcSomeFailed;  // each item with its reason
@@ -204,7 +210,7 @@ private:
     const CompressPlan m_plan;
     ArcOperation m_operation;
     std::vector<ArcFailure> m_missing;
-    std::string m_notNewer;  // what to say of such files
+    std::string m_notNewer, m_missingDisks;  // what to say of such files and disks
     bool m_foundNothing = false, m_isUpToDate = false;
     int m_code = ArcFailed;
 };

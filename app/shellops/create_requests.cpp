@@ -7,6 +7,7 @@
 #include <iostream>
 #include <set>
 
+#include "app/core/volumes.h"
 #include "app/dialogs/archive_name.h"
 #include "app/dialogs/archive_name_dialog.h"
 #include "app/dialogs/log_window.h"
@@ -149,10 +150,19 @@ int tellStored(const std::string& archive, const StoredFiles& stored) {
     return exitDone;
 }
 
+// Scripts run at night, when nobody sees on which disk the archive lies.
+void tellMissingDisks(const CompressPlan& plan) {
+    std::vector<std::string> places = plan.sources;
+    places.push_back(plan.folder);
+    if (const std::string missing = TextOfMissingDisks(places); !missing.empty())
+        std::cerr << "Kavoro: " << missing << '\n';
+}
+
 enum class Naming { Given, ByItem, ByDialog };
 
 int compress(CFromExt& job, const CompressPlan& plan, Naming naming) {
     int exitCode = exitDone;
+    if (!HasDisplay()) tellMissingDisks(plan);
     CreationSteps steps;
     steps.settle = [&](CompressPlan& one) {
         if (naming == Naming::ByItem && !nameArchive(job, one)) return false;

@@ -193,6 +193,11 @@ void Program::startLook() {
     }
     ApplyLook();
     QApplication::setWindowIcon(QIcon(ToQString(GetProgramFolder() / "icons/kavoro.svg")));
+    // The next session of the desktop begins without this program, also without a request that still asks or works: the
+    // command with which Qt would have it started names no archives.
+    connect(
+        qApp, &QGuiApplication::commitDataRequest, this,
+        [](QSessionManager& session) { session.setRestartHint(QSessionManager::RestartNever); }, Qt::DirectConnection);
     std::error_code ignored;
     if (!std::filesystem::is_directory(UserFolder(UserPlace::Data), ignored)) {
         AppMessageBox("設定などを保存するフォルダを作成できません。", Box::Warning);
@@ -217,12 +222,10 @@ int Program::runWindow(const StartWishes& wishes) {
         return window.answerInstance(request);
     });
     m_startLock.reset();
-    // The end of the desktop's session: questions only when it allows them, and a refusal holds it. The next one begins
-    // without this program: the command with which Qt would have it started names no archives.
+    // The end of the desktop's session: questions only when it allows them, and a refusal holds it.
     connect(
         qApp, &QGuiApplication::commitDataRequest, &window,
         [&window](QSessionManager& session) {
-            session.setRestartHint(QSessionManager::RestartNever);
             if (!session.allowsInteraction()) return;
             if (window.isVisible()) BringToFront(window);  // its questions would open behind another program's window
             // While the user is still asked by an earlier close, Qt says yes to a second one. Qt passes a refusal on
@@ -240,6 +243,7 @@ int Program::runWindow(const StartWishes& wishes) {
     });
     window.place(wishes.place, otherWindow());
     window.show();
+    QThreadPool::globalInstance()->start([] { SettingsStore::get().beginJournal(); });
     StartUpdateCheck(window);
     // Not for requests and handed over archives: a script must not wait for a message, nor may it get lost.
     QThreadPool::globalInstance()->start([this, shown = QPointer(&window), clipboard = FilesOnClipboard()] {

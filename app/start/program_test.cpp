@@ -322,6 +322,26 @@ TEST_F(ProgramStart, OnlyAWindowThatClosesLetsTheSessionEnd) {
     EXPECT_EQ(toldSession, (std::vector<std::string>{"cancel", "release"}));
 }
 
+// It would be started in vain at the next login.
+TEST_F(ProgramStart, ARequestThatStillAsksIsNotKeptWithTheSession) {
+    auto hint = QSessionManager::RestartIfRunning;
+    QTimer asker;
+    asker.callOnTimeout([&] {
+        QWidget* const dialog = QApplication::activeModalWidget();
+        if (!dialog) return;
+        asker.stop();
+        if (auto* session = qApp->findChild<QSessionManager*>()) {
+            session->setRestartHint(hint);
+            emit qApp->commitDataRequest(*session);
+            hint = session->restartHint();
+        }
+        dialog->close();
+    });
+    asker.start(10);
+    EXPECT_EQ(Program(true).run({"--window", "-e", "sample.zip"}), 1);
+    EXPECT_EQ(hint, QSessionManager::RestartNever);
+}
+
 TEST_F(ProgramStart, EndsWithItsWindowAlsoWhileAnotherOneStaysOpen) {
     struct RunningSearch : QDialog {
         void reject() override {}

@@ -78,8 +78,8 @@ private:
 
 class LzmaSource {
 public:
-    explicit LzmaSource(bool xz)
-        : m_ready((xz ? lzma_stream_decoder(&m_stream, MostMemory, 0) : lzma_alone_decoder(&m_stream, MostMemory)) ==
+    explicit LzmaSource(bool hasMark)  // as .xz and lzip's files have one
+        : m_ready((hasMark ? lzma_auto_decoder(&m_stream, MostMemory, 0) : lzma_alone_decoder(&m_stream, MostMemory)) ==
                   LZMA_OK) {}
     ~LzmaSource() { lzma_end(&m_stream); }
     LzmaSource(const LzmaSource&) = delete;
@@ -221,6 +221,10 @@ std::optional<Finding> compressedStream(const ProbedFile& file) {
                     "7zXZ\0"))
         return look(file, {Kind::Xz, Kind::TarXz}, LzmaSource(true));
     if (isZstd(head)) return look(file, {Kind::Zst, Kind::TarZst}, ZstdSource());
+    if (head.starts("LZIP\1")) {  // of its files ".tlz" means only archives
+        const auto found = look(file, {Kind::NotTar, Kind::TarLzma}, LzmaSource(true));
+        return found && found->tarKind == Kind::TarLzma ? found : std::nullopt;
+    }
     if (isLzma(head)) return look(file, {Kind::Lzma, Kind::TarLzma}, LzmaSource(false));
     return {};
 }

@@ -67,11 +67,18 @@ private:
         const uint64_t mostMemory = std::max(memoryForThreads, MachineMemory() / 2);
         options.memlimit_threading = memoryForThreads;
         options.memlimit_stop = mostMemory;
-        const lzma_ret answer = !m_xz           ? lzma_alone_decoder(&m_stream, mostMemory)
+        const lzma_ret answer = isLzip()        ? lzma_lzip_decoder(&m_stream, mostMemory, LZMA_CONCATENATED)
+                                : !m_xz         ? lzma_alone_decoder(&m_stream, mostMemory)
                                 : m_threads > 1 ? lzma_stream_decoder_mt(&m_stream, &options)
                                                 : lzma_stream_decoder(&m_stream, mostMemory, options.flags);
         if (answer != LZMA_OK) throw std::bad_alloc();
         m_isBetween = false;
+    }
+
+    // What lzip has packed goes by the same names: "a.tlz".
+    bool isLzip() const {
+        constexpr std::string_view mark = "LZIP";
+        return !m_xz && std::string_view(input.data(), m_stream.avail_in).starts_with(mark);
     }
 
     bool more() {

@@ -212,14 +212,32 @@ private:
     }
 
     // Not every format keeps a name that is no UTF-8: then its entry is listed under what it reads. That is a file of
-    // its own where the disk has one of that name, too.
-    std::string asListed(const NewItem& item) const {
+    // its own where the disk or the archive has another one of that name.
+    std::string asListed(const NewItem& item) {
         if (IsValidUtf8(item.path) || m_places.contains(item.path)) return item.path;
         const auto read = [](const std::string& name) {
             return JudgeNames("", nullptr, [&](const auto& look) { look(name); }).text(name);
         };
         std::string listed = read(item.path);
-        return m_places.contains(listed) && !IsThere(read(item.source)) ? listed : item.path;
+        if (!m_places.contains(listed)) return item.path;
+        const bool hasTwin = IsThere(read(item.source));
+        if (hasTwin || m_places.count(listed) > 1) setApart(listed, item.path);
+        return hasTwin || m_places.contains(item.path) ? item.path : listed;
+    }
+
+    // The entries of that path which are stored with these very bytes get them as their path.
+    void setApart(const std::string& listed, const std::string& stored) {
+        std::vector<std::pair<std::string_view, uint32_t>> own;
+        auto [at, last] = m_places.equal_range(listed);
+        while (at != last) {
+            const auto name =
+                std::ranges::lower_bound(m_old.unmarked, at->second, {}, [](const auto& one) { return one.first; });
+            const bool isOwn =
+                name != m_old.unmarked.end() && name->first == at->second && WithoutSlash(name->second) == stored;
+            if (isOwn) own.emplace_back(std::string_view(name->second).substr(0, stored.size()), at->second);
+            at = isOwn ? m_places.erase(at) : std::next(at);
+        }
+        m_places.insert(own.begin(), own.end());
     }
 
     std::string asKnown(const std::string& path) const {

@@ -4,6 +4,7 @@
 #include "common/files/file_stamp.h"
 #include "common/files/times.h"
 #include "common/settings/profile.h"
+#include "common/text/coding.h"
 #include "engine/frontend/archive_test.h"
 
 namespace {
@@ -228,4 +229,24 @@ TEST_F(AddingToZip, KeepsTwoFilesWhoseNamesLookAlike) {
         ASSERT_EQ(run('x'), ArcDone) << failures();
         for (const std::string& name : names) EXPECT_EQ(read(out / name), state + name);
     }
+}
+
+// An old computer's files lie beside their copies, and the archive lists both under one name.
+TEST_F(AddingToZip, KnowsTwoFilesOfOneNameInTwoCodingsAgain) {
+    constexpr int japanese = 932;
+    const std::string fresh = "報告.txt", old = EncodeText(fresh, japanese);
+    command.overwrite = Overwrite::Newer;
+    for (const std::string& name : {fresh, old}) put(name, "first");
+    EXPECT_EQ(run('a', {{fresh}, {old}}), ArcDone) << failures();
+    EXPECT_EQ(run('a', {{fresh}, {old}}), ArcNothingToDo);
+    put(old, "second");
+    EXPECT_EQ(run('a', {{fresh}, {old}}), ArcDone) << failures();
+    EXPECT_EQ(result.files, 1u);
+    std::filesystem::remove(source / fresh);
+    put(old, "third");
+    EXPECT_EQ(run('a', {{old}}), ArcDone) << failures();
+    EXPECT_EQ(list(), fresh + " " + fresh);
+    command.overwrite = Overwrite::Rename;
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / fresh) + " " + read(out / "報告 (1).txt"), "first third");
 }

@@ -10,6 +10,7 @@
 #include "common/text/coding.h"
 #include "common/text/names.h"
 #include "engine/codecs/inflate.h"
+#include "engine/frontend/attributes.h"
 #include "engine/frontend/tidy_path.h"
 #include "engine/frontend/zone_shift.h"
 
@@ -133,7 +134,8 @@ uint32_t ZipEntry::mode() const {
     const uint32_t stored = isUnix(host()) ? external >> 16 : 0;
     if (stored == 0) return isLink() ? S_IFLNK | 0777 : 0;
     if ((stored & S_IFMT) == S_IFLNK) return stored;
-    // Some writers store only the permissions; devices and pipes are never made from an archive.
+    if (IsDeviceOrPipe(stored)) return 0;  // from which the data came, and which tells nothing about a file
+    // Some writers store only the permissions.
     return (stored & 07777) | (isFolder() ? S_IFDIR : S_IFREG);
 }
 

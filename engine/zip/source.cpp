@@ -77,8 +77,7 @@ bool ZipSourceFile::open(const ZipSource& source, bool links, std::error_code& r
 bool ZipSourceFile::read(uint64_t at, char* buffer, size_t room, size_t& got, std::error_code& reason) const {
     got = 0;
     while (m_file && got < room) {
-        const ssize_t count = pread(m_file.get(), buffer + got, room - got, static_cast<off_t>(at + got));
-        if (count < 0 && errno == EINTR) continue;
+        const ptrdiff_t count = ReadSome(m_file.get(), at + got, buffer + got, room - got);
         if (count < 0) {
             reason = lastError();
             return false;

@@ -186,6 +186,7 @@ TEST_F(Zip, ExtractsNamesAsStoredWithModesAndLinks) {
     std::vector<MadeEntry> entries = {{"d/link", "e/f", 0, 0, 3 << 8 | 20, 0120777u << 16}};
     for (const auto& [name, contents] : files) entries.push_back({name, contents, 8});
     entries.push_back({"run.sh", "#!/bin/sh", 0, 0, 3 << 8 | 20, 0100755u << 16});
+    entries.push_back({"piped", "x", 0, 0, 3 << 8 | 20, 0010600u << 16});
     entries.push_back({"../out/../../up", "x"});
     write(makeZip(entries).all());
     run('x');
@@ -194,6 +195,7 @@ TEST_F(Zip, ExtractsNamesAsStoredWithModesAndLinks) {
     struct stat status {};
     ASSERT_EQ(stat((out / "run.sh").c_str(), &status), 0);
     EXPECT_TRUE(status.st_mode & S_IXUSR);
+    EXPECT_EQ(fs::status(out / "piped").permissions(), fs::status(out / "*?").permissions());
     EXPECT_EQ(FromUnixTime(status.st_mtim.tv_sec), FromDosTime(0x58A66800));
     EXPECT_FALSE(fs::exists(folder / "up") || fs::exists(folder.parent_path() / "up"));
 }

@@ -90,6 +90,7 @@ bool DiscImage::read(const std::function<bool()>& stopped, const NameCoding& cod
         return empty;
     };
     const IsoVolumes volumes = FindIsoVolumes(m_file);
+    m_lacksBytes = m_file.size() % SectorSize != 0 && m_file.size() / SectorSize < volumes.sectors;
     m_tree = emptyTree();
     m_names = "";
     // The next kind of names serves when the top folder of a better one is damaged.

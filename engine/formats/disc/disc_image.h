@@ -28,6 +28,9 @@ public:
     const char* method() const { return m_names; }
     const DiscFile& bytes() const { return m_file; }
     bool isSound(const DiscEntry& entry) const;  // all of it lies in the image
+    // Copies of discs may end before the last sectors, which are empty. But where a part of a sector is missing, bytes
+    // were lost on the way, as by a transfer as text, and all files behind them have moved.
+    bool lacksBytes() const { return m_lacksBytes; }
 
 private:
     void joinUnixFacts(const DiscTree& unixTree);
@@ -36,4 +39,5 @@ private:
     DiscTree m_tree{0};
     std::vector<std::string> m_unmarked;
     const char* m_names = "";
+    bool m_lacksBytes = false;
 };

@@ -188,6 +188,9 @@ TEST_F(Disc, FilesInPartsAndZones) {
     EXPECT_EQ(entries.back().facts.writeTime, FromUnixTime(1'767'335'400)) << "12:00 in a zone of 5:30";
     EXPECT_EQ(run('x'), ArcDone);
     EXPECT_EQ(read(out / "RUN.SH"), "#!/bin/sh\nand more");
+    patchRecord("RUN.SH;1", zoneAt, "\xA0");
+    list();
+    EXPECT_EQ(entries.back().facts.writeTime, FromUnixTime(1'767'355'200)) << "there is no zone of -24:00";
 }
 
 TEST_F(Disc, DamageEndsInWords) {
@@ -235,6 +238,18 @@ TEST_F(Disc, DamageEndsInWords) {
 }
 
 // Programs that copy a scratched disc put zeros where they could not read a sector.
+TEST_F(Disc, BytesThatATransferAsTextTookAreMissed) {
+    put("docs/deep/lines.txt", "one\r\ntwo\r\n");
+    make("-J -R");
+    std::string image = read(archive);
+    write(image.substr(0, image.size() - 10 * 2048));
+    EXPECT_EQ(run('t'), ArcDone) << "a copy without its last, empty sectors: " << failures();
+    for (size_t at = 0; (at = image.find("\r\n", at)) != image.npos;) image.erase(at, 1);
+    write(image);
+    EXPECT_EQ(run('t'), ArcDamaged);
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+}
+
 TEST_F(Disc, AFolderWithoutOneOfItsSectorsIsDamaged) {
     for (int number = 100; number < 200; ++number) put("docs/" + std::to_string(number) + ".jpg", "x");
     fs::remove(source / "link");

@@ -190,7 +190,7 @@ private:
 
 IsoVolumes FindIsoVolumes(const DiscFile& file) {
     enum Kind : uint8_t { Boot, Primary, Supplementary, Partition };
-    constexpr size_t blockSize = 128, topFolder = 156, escapes = 88;
+    constexpr size_t sectors = 80, blockSize = 128, topFolder = 156, escapes = 88;
     IsoVolumes found;
     std::string sector;
     for (uint64_t number = 0; file.readDescriptor(number, sector); ++number) {
@@ -206,7 +206,10 @@ IsoVolumes FindIsoVolumes(const DiscFile& file) {
         if (ByteReader(std::string_view(sector).substr(blockSize)).u16() != SectorSize) continue;
         const bool isJoliet = sector[escapes] == '%' && sector[escapes + 1] == '/' &&
                               std::string_view("@CE").find(sector[escapes + 2]) != std::string_view::npos;
-        if (kind == Primary && !found.primary) found.primary = {top.at, top.length};
+        if (kind == Primary && !found.primary) {
+            found.primary = {top.at, top.length};
+            found.sectors = ByteReader(std::string_view(sector).substr(sectors)).u32();
+        }
         if (kind == Supplementary && isJoliet) found.joliet = {top.at, top.length};
     }
     return found;

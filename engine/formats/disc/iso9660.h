@@ -1,9 +1,9 @@
 #pragma once
 
 // The descriptors of ISO 9660 begin in sector 16 of the session. Their first byte tells the kind: 1 the file system, 2
-// a second one, which is Joliet's when "%/@", "%/C" or "%/E" stands at 88; 255 ends them. At 128 is the size of a
-// sector, at 156 the record of the top folder. A folder is a row of records, none of which goes over the end of a
-// sector:
+// a second one, which is Joliet's when "%/@", "%/C" or "%/E" stands at 88; 255 ends them. At 80 is the number of
+// the volume's sectors, at 128 their size, at 156 the record of the top folder. A folder is a row of records, none of
+// which goes over the end of a sector:
 //
 //    0   1  length of the record
 //    1   1  sectors in front of the contents that belong to something else
@@ -28,6 +28,7 @@ struct IsoVolumes {
     };
     std::optional<Folder> primary, joliet;  // the top folder by either kind of names
     bool lacksSome = false;                 // a descriptor was lost, which may have been Joliet's
+    uint64_t sectors = 0;                   // of the whole volume
 };
 
 IsoVolumes FindIsoVolumes(const DiscFile& file);

@@ -42,7 +42,7 @@ public:
             return !m_run.cancelled();
         });
         m_sink.finish();
-        if (!m_contents.damaged) return ArcDone;
+        if (!m_contents.damaged && !m_image.lacksBytes()) return ArcDone;
         m_run.failed(m_run.command.archive, GetText(Str::ArchiveIsBroken));
         return m_run.cancelled() ? m_run.outcome() : m_sink.isTesting() ? ArcDamaged : ArcDone;
     }

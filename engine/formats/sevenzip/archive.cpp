@@ -463,7 +463,8 @@ ArcEntry Archive::facts(uint32_t index) const {
     // Only the first entry of a solid block tells its size.
     if (m_kind == SevenZipFormatId::SevenZip && facts.packedSize == 0 && facts.size > 0) facts.packedSize = -1;
     // What 7-Zip read from its input has the mode of the pipe, socket or terminal, which tells nothing about a file.
-    if (m_kind == SevenZipFormatId::SevenZip && IsDeviceOrPipe(facts.mode) && facts.size > 0) facts.mode = 0;
+    const bool isOwnFormat = m_kind == SevenZipFormatId::SevenZip || m_kind == SevenZipFormatId::Wim;
+    if (isOwnFormat && IsDeviceOrPipe(facts.mode) && facts.size > 0) facts.mode = 0;
     facts.createTime = value(index, CreateTime).asTime(facts.timeKind);
     facts.writeTime = value(index, WriteTime).asTime(facts.timeKind);
     facts.crc = static_cast<uint32_t>(number(Crc).value_or(0));

@@ -107,6 +107,11 @@ TEST_F(OtherFormats, ALaterArjVolumeThatBreaksOffIsNotSound) {
     EXPECT_EQ(read(out / "f8"), std::string(3000, '8')) << "the other volumes are sound";
 }
 
+TEST_F(OtherFormats, AnArjArchiveFilledUpByAModemTransferIsSound) {
+    make(ArchiveTypeCode::Arj, "a.arj", "echo a >a && arj a -y $A a && printf '\\032\\032\\032' >>$A");
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+}
+
 TEST_F(OtherFormats, ArjMadeOnUnixKeepsTimesAndModes) {
     write(source / "run.sh", "#!/bin/sh\n");
     chmod((source / "run.sh").c_str(), 0750);

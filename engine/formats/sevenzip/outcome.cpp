@@ -1,5 +1,7 @@
 #include "engine/formats/sevenzip/outcome.h"
 
+#include <string_view>
+
 #include "common/archives/volumes.h"
 #include "common/text/texts.h"
 #include "engine/bridge/values.h"
@@ -45,7 +47,9 @@ bool IsCutOff(InArchive& archive, FileReader& file) {
     OwnValue size;
     archive.GetArchiveProperty(ArchiveSize, &size);
     const uint64_t end = size.asNumber().value_or(fileSize);
-    return end > fileSize || !file.hasOnlyZerosFrom(end);
+    constexpr std::string_view endMark("\x60\xEA\0\0", 4);
+    if (end > fileSize) return true;
+    return !file.hasOnlyZerosFrom(end) && (end < endMark.size() || file.bytesAt(end - endMark.size(), 4) != endMark);
 }
 
 }  // namespace sz

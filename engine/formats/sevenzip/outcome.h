@@ -23,7 +23,8 @@ std::string OutcomeReason(int32_t outcome, bool isEncrypted);  // for the user
 
 // Whether the engine has noticed that the archive's headers are damaged or break off.
 bool HasBrokenHeaders(InArchive& archive);
-// For formats whose readers take any damaged header for the end: more than zeros follows, or the file is too short.
+// The reader of ARJ archives takes any damaged header for the end. Behind the true one may stand whatever a transfer by
+// modem has filled up its last block with.
 bool IsCutOff(InArchive& archive, FileReader& file);
 
 }  // namespace sz

@@ -623,8 +623,9 @@ TEST_F(SevenZip, ReadsOtherFormatsAndVolumes) {
 
 TEST_F(SevenZip, WhatWasPackedFromAPipeOrSocketIsAFile) {
     const std::string text = "read me";
-    for (const bool isSocket : {false, true}) {
-        SCOPED_TRACE(isSocket);
+    for (const auto& [isSocket, name] : {std::pair(false, "a.7z"), {true, "a.7z"}, {false, "a.wim"}}) {
+        SCOPED_TRACE(name);
+        archive = folder / name;
         int ends[2];
         ASSERT_EQ(isSocket ? socketpair(AF_UNIX, SOCK_STREAM, 0, ends) : pipe(ends), 0);
         ASSERT_EQ(::write(ends[1], text.data(), text.size()), ssize_t(text.size()));

@@ -151,9 +151,7 @@ private:
         m_buffer.resize(pieceSize);
         auto left = static_cast<uint64_t>(source.item.size);
         for (uint64_t at = 0; left;) {
-            const ssize_t got =
-                pread(source.file.get(), m_buffer.data(), std::min<uint64_t>(left, pieceSize), static_cast<off_t>(at));
-            if (got < 0 && errno == EINTR) continue;
+            const ptrdiff_t got = ReadSome(source.file.get(), at, m_buffer.data(), std::min<uint64_t>(left, pieceSize));
             if (got < 0) m_trouble = {errno, std::generic_category()};
             if (got <= 0 || m_run.cancelled() || !take(std::string_view(m_buffer.data(), static_cast<size_t>(got)))) {
                 return false;

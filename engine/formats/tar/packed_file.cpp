@@ -82,6 +82,7 @@ int64_t xzSize(const Descriptor& file, uint64_t fileSize) {
 }
 
 int64_t lzmaSize(const std::string& head) {
+    if (head.starts_with("LZIP")) return -1;  // that format has it behind each part
     ByteReader header(head);
     header.skip(5);
     return header.ok() ? static_cast<int64_t>(header.u64()) : -1;  // all bits set: not known

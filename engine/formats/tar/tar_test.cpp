@@ -9,6 +9,7 @@
 #include <iterator>
 #include <map>
 
+#include "common/archives/bytes.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
 #include "common/testing/no_more_threads.h"
@@ -16,6 +17,7 @@
 #include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/api/commands.h"
+#include "engine/codecs/inflate.h"
 #include "engine/formats/tar/known_tars.h"
 #include "engine/formats/tar/tar_header.h"
 #include "engine/formats/tar/tar_writer.h"
@@ -373,6 +375,25 @@ TEST_F(Tar, TheListThatPixzAppendsIsNoDamage) {
         EXPECT_EQ(run('t', folder / "a.tar.xz"), ArcDone) << length;
         EXPECT_EQ(result.files, 1u) << length;
     }
+}
+
+// Both packers have "a.tlz". A member of lzip's is the same data without its header, between a mark and sums.
+TEST_F(Tar, ReadsWhatLzipHasPacked) {
+    constexpr char largestDictionary = 29;  // as a power of two
+    constexpr size_t headerOfLzma = 13;
+    shell("echo text > source/a && tar -cf a.tar -C source a && split -b 6000 a.tar part && xz -k --format=lzma part*");
+    std::string archive;
+    for (const char* part : {"partaa", "partab"}) {  // as several threads pack it
+        const std::string plain = contentsOf(folder / part);
+        ByteWriter member;
+        member.text("LZIP\1").u8(largestDictionary);
+        member.text(contentsOf(folder / (std::string(part) + ".lzma")).substr(headerOfLzma));
+        member.u32(Crc32(0, plain)).u64(plain.size());
+        archive += member.u64(member.bytes.size() + sizeof(uint64_t)).bytes;
+    }
+    std::ofstream(folder / "a.tlz", std::ios::binary) << archive;
+    EXPECT_EQ(run('x', folder / "a.tlz"), ArcDone);
+    EXPECT_EQ(contentsOf(out / "a"), "text\n");
 }
 
 // A copy of a bad disk has zeros where a sector could not be read.
