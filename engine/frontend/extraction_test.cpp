@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <linux/posix_acl.h>
 #include <linux/posix_acl_xattr.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -137,6 +138,18 @@ TEST_F(ExtractionTest, FoldersWithoutEndAreRefused) {
     for (int depth = 0; depth < 30'000; ++depth) path += "a/";
     EXPECT_EQ(extract({path + "f", "other"}), ArcSomeFailed);
     EXPECT_EQ(contents("other"), "other");
+}
+
+TEST_F(ExtractionTest, MoreFoldersThanAProgramMayHaveFilesOpen) {
+    std::vector<std::string> paths;
+    for (int number = 0; number < 100; ++number) paths.push_back(std::to_string(number) + "/file");
+    rlimit usual{};
+    getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit few = {64, usual.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &few);
+    EXPECT_EQ(extract(paths), ArcDone);
+    setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_EQ(filesBelow(folder), 2 * paths.size());
 }
 
 TEST_F(ExtractionTest, KnowsWhichEntriesHaveOnePlace) {
