@@ -77,6 +77,16 @@ TEST_F(SharedFolders, WhoseFileAnotherUserReplacesKeepsItsUse) {
     EXPECT_FALSE(mayOpen(carl, O_RDONLY));
 }
 
+// In it may be everybody.
+TEST_F(SharedFolders, TheWritersOwnGroupReadsNothingMeanwhile) {
+    EXPECT_TRUE(as(bert, [] {
+        std::error_code reason;
+        const SafeFile file("archive.zip", reason);
+        struct stat status = {};
+        return stat(file.path().c_str(), &status) == 0 && (status.st_mode & 070) == 0;
+    }));
+}
+
 // As in another department's folder, which gives its group to all that is put there.
 TEST_F(SharedFolders, AGuestOfTheGroupCanStillOpenHisFile) {
     constexpr uid_t guest = 1, member = 2;  // users that every system knows, each only in a group of his own

@@ -310,6 +310,9 @@ SafeFile::SafeFile(const fs::path& wanted, std::error_code& reason)
     m_file = makePart(m_part, exists ? (status.st_mode & 0777) | 0600 : 0666, reason);
     const Descriptor old(m_file && exists ? open(m_target.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC) : -1);
     if (old) TakeAccessList(old.get(), m_file.get());
+    struct stat made = {};  // whose group may be another one until the end
+    if (m_file && exists && fstat(m_file.get(), &made) == 0 && made.st_gid != status.st_gid)
+        fchmod(m_file.get(), made.st_mode & 0707);
 }
 
 SafeFile::~SafeFile() {

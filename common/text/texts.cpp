@@ -41,6 +41,8 @@ const ErrorText errorTexts[] = {
     {std::errc::network_unreachable, "ネットワークに接続できません。"},
     {std::errc::host_unreachable, "サーバーに接続できません。"},
     {std::errc::timed_out, "時間切れです。"},
+    {std::errc::invalid_seek,  // as on an FTP site that a file manager shows
+     "先頭からしか読み出せない場所にあります。このコンピューターにコピーしてから使用してください。"},
     {std::errc::operation_canceled, "中止されました。"},
     {std::errc::not_enough_memory, "メモリが足りません。"},
 };
