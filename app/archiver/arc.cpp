@@ -139,14 +139,15 @@ int CArc::ReadArchiveList(ArcFile& file, ArcOperation& operation, std::shared_pt
         &operation.cancel);
     host.finish();
     operation.log += result.log;
+    const bool isExtractedNext = operation.kind == OperationKind::ExtractAll;  // which has its own words for the damage
     if (trouble) {
         TellUnreadable(file.path, trouble);
     } else if (code == ArcDone || code == ArcSomeFailed || (code == ArcDamaged && table->size())) {
         file = now;
         entries = table;
-        if (code == ArcDamaged) TellDamaged(file.path, result.failures);
+        if (code == ArcDamaged && !isExtractedNext) TellDamaged(file.path, result.failures);
     } else if (code != ArcCancelled && code != ArcPasswordWrong) {
-        if (CheckDll(now.type, &operation)) TellUnsupported(file.path, result.failures);
+        if (CheckDll(now.type, &operation) && !isExtractedNext) TellUnsupported(file.path, result.failures);
         code = ArcFailed;
     }
     result.code = code;

@@ -241,7 +241,15 @@ TEST(OperationHost, ProgressBlocksNoBoxThatOpenedMeanwhile) {
     EXPECT_FALSE(box.findChild<ProgressDialog*>());
     box.close();
     EXPECT_TRUE(begin(2));
-    EXPECT_TRUE(window.findChild<ProgressDialog*>());
+    ASSERT_TRUE(window.findChild<ProgressDialog*>());
+    EXPECT_EQ(window.findChild<ProgressDialog*>()->windowModality(), Qt::WindowModal);
+    host.finish();
+
+    operation.blocksWindow = false;
+    OperationHost next(operation, {});
+    next.record()->started(next.record()->owner, 'x', 0, 3);
+    ASSERT_TRUE(WaitFor([&] { return window.findChild<ProgressDialog*>() != nullptr; }));
+    EXPECT_EQ(window.findChild<ProgressDialog*>()->windowModality(), Qt::NonModal);
 }
 
 TEST(OperationHost, WhoLacksAVolumeMayGoOnWithTheOthers) {

@@ -176,7 +176,9 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
         // Whoever tests shows the result, and so does whoever has repaired a part.
         const bool hasOwnWords =
             operation.kind == OperationKind::Test || (wanted.letter == 'F' && result.code == ArcSomeFailed);
-        if (operation.kind != OperationKind::Thumbnails && !hasOwnWords) TellFailures(wanted, result, operation.tab);
+        const bool isTold = operation.kind != OperationKind::Thumbnails && !hasOwnWords &&
+                            TellFailures(wanted, result, operation.tab, host.notice());
+        if (!isTold && result.code != ArcCancelled) host.showNotice();
     }
     // A listing is the answer and no record of work. Logs may be very long, so the operation holds each only once.
     if (wanted.letter != 'l') {

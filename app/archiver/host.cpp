@@ -220,6 +220,7 @@ void OperationHost::openDialog(char letter) {
     const QWidget* modal = QApplication::activeModalWidget();
     if (modal && modal != m_caller) return;  // the next progress tries again
     m_dialog = std::make_unique<CMyAnimate>(FrontWindow(), *kind);
+    if (!m_operation.blocksWindow) m_dialog->leaveWindowFree();
 }
 
 void OperationHost::finish() {
@@ -377,12 +378,26 @@ int OperationHost::comment(const char* old, char* answer, size_t room) {
 int OperationHost::message(int flags, const char* text, const char* help, const char* yes, const char* no) {
     const bool onlyInforms = (flags & 0xF0) == Box::Information;
     if (!HasDisplay() && onlyInforms) return Button::Closed;  // a script does without
+    if (onlyInforms) {
+        m_notice = orEmpty(text);
+        m_noticeHelp = orEmpty(help);
+        return Button::Ok;
+    }
     BoxExtras extras;
     extras.timeOut = true;  // whoever went away finds the operation done
     extras.helpTopic = ToQString(orEmpty(help));
     extras.yes = ToQString(orEmpty(yes));
     extras.no = ToQString(orEmpty(no));
-    std::string words = orEmpty(text);
-    if (!m_operation.tab && words.find(m_archive) == words.npos) words.insert(0, "'" + m_archive + "'\n\n");
-    return AppMessageBox(ToQString(words), flags, nullptr, extras);
+    return AppMessageBox(withArchive(orEmpty(text)), flags, nullptr, extras);
+}
+
+QString OperationHost::withArchive(const std::string& words) const {
+    const bool isKnown = m_operation.tab || words.find(m_archive) != words.npos;
+    return ToQString(isKnown ? words : "'" + m_archive + "'\n\n" + words);
+}
+
+void OperationHost::showNotice() const {
+    if (m_notice.empty()) return;
+    const int flags = Box::Information | (m_noticeHelp.empty() ? 0 : Box::Help);
+    AppMessageBox(withArchive(m_notice), flags, nullptr, {.helpTopic = ToQString(m_noticeHelp)});
 }

@@ -28,6 +28,9 @@ public:
     const ZelborHost* record() const { return &m_callbacks; }
     bool hasAskedPassword() const { return m_asked; }  // the command's own did not do
     void finish();  // what came last reaches the operation; the progress window closes
+    // What the engine had to say on its way, without a question. It waits for the end, where a failure takes it along.
+    const std::string& notice() const { return m_notice; }
+    void showNotice() const;  // when there is no failure
 
 private:
     struct Progress {
@@ -49,6 +52,7 @@ private:
     int nextVolume(const char* wanted, char* path, size_t room);
     int codePage(const char* bytes, size_t length);
     int comment(const char* old, char* answer, size_t room);
+    QString withArchive(const std::string& words) const;
     int message(int flags, const char* text, const char* help, const char* yes, const char* no);
 
     ArcOperation& m_operation;
@@ -61,6 +65,7 @@ private:
     QPointer<QWidget> m_caller;           // the dialog that was open when the command began
     std::unique_ptr<CMyAnimate> m_dialog;
     bool m_finished = false;
+    std::string m_notice, m_noticeHelp;
     std::set<std::string> m_triedPasswords;
     bool m_asked = false;
     bool m_askedOthers = false;  // the other running programs, for its password

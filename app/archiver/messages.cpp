@@ -69,24 +69,28 @@ void TellNothingToAdd(const std::vector<ArcFailure>& left) {
                   Box::Warning);
 }
 
-void TellFailures(const ArcCommand& command, const ArcResult& result, bool isShown) {
-    if (result.code == ArcCancelled || result.code == ArcNothingToDo) return;
+bool TellFailures(const ArcCommand& command, const ArcResult& result, bool isShown, const std::string& notice) {
+    if (result.code == ArcCancelled || result.code == ArcNothingToDo) return false;
+    const std::string beginning = notice.empty() ? "" : notice + "\n\n";
     if (result.failures.empty()) {
         // A sound LZH without end mark is the test's business, and whoever gave no password knows it.
         if (result.code == ArcDone || result.code == ArcEndMarkMissing || result.code == ArcPasswordWrong ||
             result.code == ArcSomeFailed)
-            return;
-        AppMessageBox(ToQString(reasonOf(command, result.code)), Box::Error);
-        return;
+            return false;
+        AppMessageBox(ToQString(beginning + reasonOf(command, result.code)), Box::Error);
+        return true;
     }
     std::string text = FailuresToTell(result.failures);
     if (command.letter == 'x') text = whatIsMissing(result) + "\n\n" + text;
-    const bool isNamed = isShown || !HasDisplay() || result.failures.front().path == command.archive;
+    text.insert(0, beginning);
+    const bool isNamed =
+        isShown || !HasDisplay() || (notice.empty() && result.failures.front().path == command.archive);
     if (command.letter == 'x' && !isNamed) text = "'" + LastPart(command.archive) + "'\n\n" + text;
     if (std::optional<MissingPart> part = FindMissingPart(result)) {
         part->text = text + "\n\n" + part->text;
         CNotDLLMsg::tell(*part);
-        return;
+        return true;
     }
     AppMessageBox(ToQString(text), Box::Warning);
+    return true;
 }

@@ -16,6 +16,7 @@ void TellNothingToAdd(const std::vector<ArcFailure>& left);
 // The failures of one message: as many as a box can show, and without a display all of them.
 std::string FailuresToTell(const std::vector<ArcFailure>& failures);
 
-// One message; nothing after a cancel and when there was nothing to do. Where no tab shows the archive, a failed
-// extraction names it: a batch has several.
-void TellFailures(const ArcCommand& command, const ArcResult& result, bool isShown = true);
+// One message, which begins with `notice`. Where no tab shows the archive, a failed extraction names it: a batch has
+// several. False: there is nothing to tell, as after a cancel or without anything to do.
+bool TellFailures(const ArcCommand& command, const ArcResult& result, bool isShown = true,
+                  const std::string& notice = {});

@@ -83,6 +83,7 @@ struct ArcOperation {  // one operation as the user sees it
     std::string comment;                 // the archive's own, met while it was opened
     bool mayCancel = true;               // false: Esc does not help now
     bool mayOpenWindow = true;           // for the progress; false: the status bar tells enough
+    bool blocksWindow = true;            // while that is shown; false: the user may already go to where he needs it
     std::vector<ArcFailure> left;        // what CollectFiles could not take; the next command names it, too
     std::string missing;                 // the program or library that the user was told to be missing
     ArcResult result;                    // of the last command, without its log

@@ -93,6 +93,10 @@ void CMyAnimate::setCounts(uint64_t number, uint64_t count) {
     m_state->count = count;
 }
 
+void CMyAnimate::leaveWindowFree() {
+    if (m_state->dialog) m_state->dialog->setWindowModality(Qt::NonModal);
+}
+
 std::atomic<bool>& CMyAnimate::cancelFlag() {
     return m_state->cancelled;
 }

@@ -25,6 +25,7 @@ public:
     // What is being done, in place of the words of its kind.
     void setStatus(const std::string& text, bool mayCancel = true);
     void setCounts(uint64_t number, uint64_t count);  // "[ 2 / 5 ]"
+    void leaveWindowFree();                           // at the beginning: its owner can be used meanwhile
     std::atomic<bool>& cancelFlag();                  // set by the user, or by whoever wants the job to stop
     bool cancelled() { return cancelFlag(); }
 

@@ -19,6 +19,7 @@ bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& entri
     if (entries.empty()) return false;
     RunningOperation running(document, OperationKind::ToWorkFolder);
     if (!running) return false;
+    running.blocksWindow = false;  // a click on the tab to paste into must count, or the copy would come into this one
     TabData& tab = *running.tab;
     Transfer transfer;
     transfer.archive = tab.path;

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "app/archiver/arc.h"
+#include "app/archiver/messages.h"
 #include "app/core/desktop.h"
 #include "app/core/file_jobs.h"
 #include "app/dialogs/quick_extract_dialog.h"
@@ -139,6 +140,7 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
     ExtractOutcome outcome;
     outcome.chosen = plan.folder;
     if (!settleFolder(archive, entries, what.isAll(), plan, outcome.folder, operation)) return outcome;
+    const ArcResult listed = operation.result;  // where that had to be looked up for the folder
     std::error_code trouble;
     const bool wasThere = IsThere(outcome.folder);
     if (!MakeFolderTree(outcome.folder, trouble)) {
@@ -152,6 +154,7 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
     const FileStamp before = RunOnWorker([&] { return fileStamp(archive.path); }, &operation.cancel);
     const ArcResult result = GetArc().Command(command, operation);
     outcome.done = result.code == ArcDone;
+    if (outcome.done && listed.code == ArcDamaged) TellDamaged(archive.path, listed.failures);
     if (!outcome.done && !wasThere) std::filesystem::remove(outcome.folder, trouble);  // stays if anything has arrived
     outcome.shown = folderToShow(archive, entries, plan, outcome.folder);
     outcome.whole = outcome.done && result.skipped == 0 &&

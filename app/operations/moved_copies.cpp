@@ -68,11 +68,13 @@ std::string placeAfterMove(const OpenedItem& item, const TabData& from, const st
 }  // namespace
 
 MovedCopies LeaveCopies(TabData& tab) {
-    if (tab.workFolder.empty()) return {};
+    std::error_code trouble;
+    // What came along with entries of other archives lies in the folders of these. The list of it needs one, too.
+    if (tab.workFolder.empty() && !tab.openedItems.empty()) tab.workFolder = CreateTempWorkFolder("opened", trouble);
+    if (tab.workFolder.empty()) return {};  // then they stay, and closing the tab asks about them
     QByteArray bytes;
     QDataStream stream(&bytes, QIODevice::WriteOnly);
     for (OpenedItem& item : tab.openedItems) pass(stream, item);
-    std::error_code trouble;  // then they stay, and closing the tab asks about them
     if (!WriteFileOrFolder(tab.workFolder + listName, bytes.toStdString(), trouble)) return {};
     tab.openedItems.clear();
     Descriptor held = LeaveOpenedFolder(tab.workFolder);

@@ -54,13 +54,19 @@ std::vector<OpenedItem*> toOffer(TabData& tab, WriteBackWhen when) {
     return items;
 }
 
-// The archive as it is now. Null: it is gone or unreadable.
-std::shared_ptr<ArcEntryMap> presentEntries(const TabData& tab, ArcOperation& operation) {
-    if (RunOnWorker([&] { return fileStamp(tab.path); }) == tab.stamp) return tab.entries;
+// The archive as it is now.
+struct Present {
+    std::shared_ptr<ArcEntryMap> entries;  // null: it is gone or unreadable
+    bool isWhole = true;                   // false: there may be more, for somebody may be writing it just now
+};
+
+Present presentEntries(const TabData& tab, ArcOperation& operation) {
+    if (RunOnWorker([&] { return fileStamp(tab.path); }) == tab.stamp) return {tab.entries, tab.listResult == ArcDone};
+    if (!IsThere(tab.path)) return {};
     ArcFile file = tab;
-    std::shared_ptr<ArcEntryMap> entries;
-    if (IsThere(tab.path)) GetArc().ReadArchiveList(file, operation, entries);
-    return entries;
+    Present now;
+    now.isWhole = GetArc().ReadArchiveList(file, operation, now.entries) == ArcDone;
+    return now;
 }
 
 // The size of an entry of which only the next listing tells how it lies in the archive: on a site, and where a program
@@ -83,10 +89,9 @@ bool findAgain(const ArcEntryMap& entries, OpenedItem& item) {
 }
 
 // Why the copy must not go back: somebody else has changed the archive. Empty: nobody has.
-QString changeByOthers(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
-    const std::shared_ptr<ArcEntryMap> entries = presentEntries(tab, operation);
-    if (!entries) return Tr(Str::NamedItemNotFound, tab.path);
-    if (findAgain(*entries, item)) return {};
+QString changeByOthers(const TabData& tab, const Present& now, OpenedItem& item) {
+    if (!now.entries) return Tr(Str::NamedItemNotFound, tab.path);
+    if (findAgain(*now.entries, item)) return {};
     return ToQString("'" + item.entry + "'\n\nこのファイルは、開いた後に書庫の中で変更または削除されています。");
 }
 
@@ -181,13 +186,14 @@ void giveUp(OpenedItem& item) {
 
 // False: not in the archive, and the user knows, unless he has stopped it.
 bool putBack(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
-    const QString change = tab.isSite() ? QString() : changeByOthers(tab, item, operation);
+    const Present now = tab.isSite() ? Present() : presentEntries(tab, operation);
+    const QString change = tab.isSite() ? QString() : changeByOthers(tab, now, item);
     if (WasCancelled(operation)) return false;  // perhaps while the archive was read, which tells nothing of the entry
-    if (!change.isEmpty()) {
+    if (!change.isEmpty() && now.isWhole) {
         OfferToSaveElsewhere(change + "\n\n編集したファイルを別のフォルダに保存しますか？", {&item});
         return false;
     }
-    const int code = store(tab, item, operation);
+    const int code = change.isEmpty() ? store(tab, item, operation) : ArcFailed;
     if (code != ArcDone && !WasCancelled(operation)) {
         tellOfKeptCopies(tab, {&item}, code);
         item.isKnownMissing = true;

@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <fstream>
 #include <thread>
+#include <utility>
 
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
@@ -139,6 +140,22 @@ TEST_F(WriteBack, NothingGoesIntoAnArchiveThatOthersChanged) {
         EXPECT_TRUE(document.closeTab(document.current()));
         EXPECT_EQ(user.said.size(), one.left == "editedx" ? 1u : 2u);
     }
+}
+
+// As from another computer, over a slow network.
+TEST_F(WriteBack, AnArchiveThatIsJustBeingReplacedGetsTheEditWhenItIsWhole) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"x", "x|"}, {"doc", "text"}})));
+    std::ofstream(OpenedCopies(document, {document.current().entries->find("doc")}).at(0)) << "edited";
+    ASSERT_EQ(run("cp a.zip whole && head -c 90 whole > a.zip"), 0);
+    {
+        ScriptedUser user({{Button::Yes}, {Button::Ok}, {Button::Ok}});
+        WriteBackOpenedItems(document, document.current());
+        EXPECT_TRUE(user.said.back().contains("残っています")) << user.said.back().toStdString();
+    }
+    ASSERT_EQ(run("cat whole > a.zip"), 0);
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(document.closeTab(document.current()));
+    EXPECT_EQ(texts(), "x|edited");
 }
 
 // Its entries have no times of their own.
@@ -446,6 +463,31 @@ TEST_F(WriteBack, OpenedCopiesGoAlongToAnotherWindow) {
     EXPECT_EQ(texts(), "edited");
     EXPECT_TRUE(other.closeTab(other.current()));
     EXPECT_FALSE(IsThere(copy));
+}
+
+// It lies among the copies of the archive where the entry was.
+TEST_F(WriteBack, TheCopyOfAnEntryThatHasMovedGoesAlongToAnotherWindow) {
+    const std::string archive = makeZip({{"doc", "text"}});
+    CKAVORODoc other{AskBeforeRelease};
+    ASSERT_TRUE(document.openArchive(archive) && other.openArchive(archive));
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    TabData moved;
+    moved.path = archive;
+    moved.openedItems = std::exchange(document.current().openedItems, {});
+    TakeOverCopies(other.current(), LeaveCopies(moved).folder);
+    std::ofstream(copy) << "edited";
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(other, other.current()));
+    EXPECT_EQ(texts(), "edited");
+}
+
+// The user goes on to the tab where he wants to paste, also while a large copy is made.
+TEST_F(WriteBack, TheWindowStaysFreeWhileACopyIsMade) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
+    bool isFree = false;
+    QObject::connect(&document, &CKAVORODoc::operationChanged, [&] { isFree = !document.operation()->blocksWindow; });
+    ASSERT_TRUE(EntriesToClipboard(document, {0}, ClipboardUse::Copy));
+    EXPECT_TRUE(isFree);
 }
 
 TEST_F(WriteBack, ASplitArchiveFromInsideStaysWholeWithoutItsParent) {

@@ -122,7 +122,7 @@ void ExportPasswords(QWidget* owner, const ExportArchives& archives) {
 }
 
 void ImportPasswords(QWidget* owner, const ExportArchives& archives) {
-    const char* const patterns = "password*.txt password*.txt.zip password*.dat password*.bak";
+    const char* const patterns = "password*.txt *.txt.zip password*.dat password*.bak";
     const auto chosen = ShowFileDialog({.owner = owner,
                                         .title = Tr(Str::ChoosePasswordExportTitle),
                                         .start = UserFolder(UserPlace::Data),

@@ -478,6 +478,16 @@ TEST_F(Requests, WhatFailsInABatchIsNamedWithItsArchive) {
         EXPECT_TRUE(said.front().contains(name)) << said.front().toStdString();
 }
 
+TEST_F(Requests, WhatADamagedArchiveLacksIsToldInOneBox) {
+    ASSERT_EQ(tool({"zip", "-q0", "a.zip", "notes.txt"}), 0);
+    const std::string bytes = read("a.zip");
+    write(folder / "a.zip", bytes.substr(0, bytes.find("PK\1\2") - 1));
+    EXPECT_EQ(withWindows({"-weh", "out", "a.zip"}, {{Button::Ok}}), exitFailed);
+    ASSERT_EQ(said.size(), 1u);
+    EXPECT_TRUE(said.front().contains(Tr(Str::UsingLocalHeaders))) << said.front().toStdString();
+    EXPECT_TRUE(said.front().contains("notes.txt: ")) << said.front().toStdString();
+}
+
 TEST_F(Requests, APasswordIsAskedForOnceAndKeepsNoOtherArchiveWaiting) {
     for (const auto& [name, password] : {std::pair("a.zip", "one"), {"b.zip", "two"}, {"c.zip", "one"}})
         ASSERT_EQ(tool({"zip", "-qP", password, name, "notes.txt"}), 0);

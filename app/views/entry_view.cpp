@@ -64,8 +64,9 @@ CKAVOROView::CKAVOROView(QWidget* parent)
     connect(&m_pictures, &Thumbnails::statusChanged, this, &CKAVOROView::statusTextWanted);
     m_fitLater.setSingleShot(true);
     connect(&m_fitLater, &QTimer::timeout, this, [this] {
+        if (m_autoFit != AutoFit::OnLongPress) return fitColumns();
         // A press that has brought up a dialog gets its release there.
-        if (m_autoFit != AutoFit::OnLongPress || !QApplication::activeModalWidget()) fitColumns();
+        if (!QApplication::activeModalWidget()) fitForNow();
     });
     m_selectLater.setSingleShot(true);
     setFont(StoredListFont());  // for which the columns were made
@@ -185,6 +186,7 @@ QAbstractItemView* CKAVOROView::view() const {
 }
 
 void CKAVOROView::setArchive(const ArcFile& archive) {
+    if (archive.path != m_archive.path) endFit();
     m_archive = archive;
     m_rows.setArchive(archive);
 }

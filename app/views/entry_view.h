@@ -71,7 +71,7 @@ public:
     void showColumnSettings();
     void fitColumns();    // to what is in view
     void readSettings();  // after a change in the options
-    void saveSettings() const;
+    void saveSettings();
 
 signals:
     void entryOpened(uint32_t entry);
@@ -125,6 +125,8 @@ private:
     bool hasColumn(Column column) const { return !m_details->header().isSectionHidden(static_cast<int>(column)); }
     void showColumn(Column column, bool show);
     void placeColumns();
+    void fitForNow();
+    void endFit();
     void placeHint();
     void fitNameColumn();
     void useFont(const QFont& font);
@@ -150,6 +152,11 @@ private:
     bool m_keepsRelease = false;  // a press was taken from the view, which must not get its end either
     bool m_filling = false;       // rows change without the user's doing
     bool m_nameFollowsWindow;     // until the user gives the name column a width
+    struct FittedColumn {
+        int before, now;
+    };
+    std::vector<FittedColumn> m_fitted;  // by a long press; empty: none since another archive came
+    bool m_nameFollowedBefore = false;
     bool m_upOnDoubleClick = false, m_openOnClick = false, m_selectOnPoint = false;
     AutoFit m_autoFit = AutoFit::OnLongPress;
 };

@@ -3,6 +3,7 @@
 #include <QMenu>
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "app/views/column_dialog.h"
 #include "app/views/entry_view.h"
@@ -189,6 +190,34 @@ void CKAVOROView::fitColumns() {
     }
 }
 
+// Whoever holds the mouse for a moment may not even have meant it: the next archive gets the former widths again.
+void CKAVOROView::fitForNow() {
+    endFit();
+    const EntryHeader& header = m_details->header();
+    std::vector<FittedColumn> columns;
+    for (int column = 0; column < columnCount; ++column) columns.push_back({header.sectionSize(column), 0});
+    m_nameFollowedBefore = m_nameFollowsWindow;
+    fitColumns();
+    for (int column = 0; column < columnCount; ++column)
+        columns[static_cast<size_t>(column)].now = header.sectionSize(column);
+    m_fitted = std::move(columns);
+}
+
+// A column to which the user has given another width since then keeps that.
+void CKAVOROView::endFit() {
+    EntryHeader& header = m_details->header();
+    const std::vector<FittedColumn> columns = std::exchange(m_fitted, {});
+    const bool nameFollows = !columns.empty() && m_nameFollowedBefore && columns[0].now == header.sectionSize(0);
+    for (int column = 0; column < static_cast<int>(columns.size()); ++column) {
+        const FittedColumn& fitted = columns[static_cast<size_t>(column)];
+        if (!header.isSectionHidden(column) && header.sectionSize(column) == fitted.now)
+            header.resizeSection(column, fitted.before);
+    }
+    if (!nameFollows) return;
+    m_nameFollowsWindow = true;
+    fitNameColumn();
+}
+
 // Digits are places in the header; the name stands on the first line anyway.
 std::vector<Column> CKAVOROView::tileColumns(const std::function<int(int)>& placeOf, bool alsoHidden) const {
     std::vector<Column> columns;
@@ -302,7 +331,8 @@ void CKAVOROView::fitNameColumn() {
     header.resizeSection(0, std::clamp(m_details->viewport()->width() - others, 28 * character, 70 * character));
 }
 
-void CKAVOROView::saveSettings() const {
+void CKAVOROView::saveSettings() {
+    endFit();
     WriteProfileBinary({"Column", "State"}, m_details->header().saveState().toStdString());
     WriteProfileInt({"Column", "NameFollowsWindow"}, m_nameFollowsWindow);
 

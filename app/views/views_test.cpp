@@ -642,6 +642,8 @@ TEST(EntryList, APressThatBringsUpADialogIsNotALongOne) {
     dialog.hide();
     press();
     EXPECT_TRUE(WaitFor([&] { return width() != before; }));
+    view.setArchive({.path = "/other.zip"});
+    EXPECT_EQ(width(), before) << "for the next archive it would be too narrow";
 }
 
 TEST(EntryList, AfterThePicturesTheFormerViewComesBack) {

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <libdeflate.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 
 #include <atomic>
@@ -41,18 +42,21 @@ TEST(FilePart, WhatStandsAroundABadSectorIsReadPageByPage) {
     EXPECT_TRUE(bytes == text.substr(1));
 }
 
-TEST(FilePart, AFileWithoutPlacesIsReadFromItsBeginning) {
+// As the files of FTP sites are that a file manager shows.
+TEST(FilePart, AFileWithoutPlacesGivesWayToACopy) {
     const Descriptor file(memfd_create("part", MFD_CLOEXEC));
     std::error_code reason;
-    ASSERT_TRUE(WriteAll(file.get(), "0123456789", reason));
-    char bytes[3] = {};
-    RunWithRefusedCall(SYS_pread64, ESPIPE, [&] {
-        for (const auto& [place, there] : {std::pair(0, "012"), {7, "789"}, {2, "234"}}) {
-            EXPECT_TRUE(ReadAt(file.get(), place, bytes, sizeof bytes));
-            EXPECT_EQ(std::string_view(bytes, sizeof bytes), there);
-        }
-        EXPECT_FALSE(ReadAt(file.get(), 8, bytes, sizeof bytes));
-    });
+    ASSERT_TRUE(WriteAll(file.get(), "text", reason));
+    struct stat before {
+    }, now{};
+    ASSERT_EQ(fstat(file.get(), &before), 0);
+    char bytes[4] = {};
+    RunWithRefusedCall(SYS_pread64, ESPIPE, [&] { ReadSome(file.get(), 0, bytes, sizeof bytes); });
+    ASSERT_EQ(fstat(file.get(), &now), 0);
+    EXPECT_NE(now.st_dev, before.st_dev);
+    EXPECT_EQ(WriteTimeOf(now), WriteTimeOf(before)) << "it would count as changed";
+    EXPECT_TRUE(ReadAt(file.get(), 0, bytes, sizeof bytes));
+    EXPECT_EQ(std::string_view(bytes, sizeof bytes), "text");
 }
 
 TEST(Inflate, ReadsStreamsInAnyPieces) {

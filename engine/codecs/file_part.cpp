@@ -6,55 +6,54 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <fstream>
+#include <filesystem>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "common/base/descriptor.h"
+#include "common/files/folders.h"
+#include "common/files/safe_file.h"
+#include "common/files/work_folders.h"
 #include "common/text/texts.h"
 
 namespace {
 
-// File managers show files of FTP sites as ones that can only be read from their beginning on. Whoever wants an earlier
-// place begins again.
-ptrdiff_t readOnwards(int file, uint64_t at, char* buffer, size_t room) {
-    static std::mutex turn;  // the place is that of all threads
+// File managers show files of FTP sites as ones that can only be read from their beginning on. Behind its descriptor a
+// copy without a name takes the place of such a file.
+bool takeCopy(int file) {
+    static std::mutex turn;
     const std::lock_guard lock(turn);
-    const std::string number = std::to_string(file);
-    std::string name;
-    uint64_t place = 0;
+    char first = 0;
+    if (pread(file, &first, 1, 0) >= 0) return true;  // another thread has been here
     struct stat status {};
-    const bool isFile = fstat(file, &status) == 0 && S_ISREG(status.st_mode);
-    if (!isFile || !(std::ifstream("/proc/self/fdinfo/" + number) >> name >> place) || name != "pos:") {
-        errno = ESPIPE;
-        return -1;
+    if (fstat(file, &status) != 0 || !S_ISREG(status.st_mode)) return false;
+    std::error_code reason, ignored;
+    const std::filesystem::path folder = CreateTempWorkFolder("decode", reason);
+    const Descriptor copy(reason ? -1 : open((folder / "copy").c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    if (!reason) RemoveFolderTree(folder, ignored);
+    const Descriptor whole(open(("/proc/self/fd/" + std::to_string(file)).c_str(), O_RDONLY | O_CLOEXEC));
+    std::vector<char> room(1 << 20);
+    ssize_t got = copy && whole ? 1 : -1;
+    while (got > 0) {
+        got = read(whole.get(), room.data(), room.size());
+        if (got > 0 && !WriteAll(copy.get(), {room.data(), static_cast<size_t>(got)}, reason)) errno = reason.value();
+        if (reason) return false;
     }
-    if (at < place) {
-        const Descriptor again(open(("/proc/self/fd/" + number).c_str(), O_RDONLY | O_CLOEXEC));
-        if (!again || dup3(again.get(), file, O_CLOEXEC) < 0) return -1;
-        place = 0;
-    }
-    while (place < at) {
-        const ssize_t passed = read(file, buffer, std::min<uint64_t>(room, at - place));
-        if (passed <= 0) return passed;
-        place += static_cast<uint64_t>(passed);
-    }
-    return read(file, buffer, room);
+    const timespec times[] = {status.st_atim, status.st_mtim};
+    return got == 0 && futimens(copy.get(), times) == 0 && dup3(copy.get(), file, O_CLOEXEC) >= 0;
 }
 
 ptrdiff_t readOnce(int file, uint64_t at, char* buffer, size_t room) {
     ptrdiff_t got = 0;
     do {
         got = pread(file, buffer, std::min<size_t>(room, 1 << 30), static_cast<off_t>(at));
-        if (got < 0 && errno == ESPIPE) got = readOnwards(file, at, buffer, room);
     } while (got < 0 && errno == EINTR);
     return got;
 }
 
-}  // namespace
-
 // Linux may keep a megabyte of a file as one, and then gives nothing of it in large pieces when a single sector is bad.
-ptrdiff_t ReadSome(int file, uint64_t at, char* buffer, size_t room) {
+ptrdiff_t readPages(int file, uint64_t at, char* buffer, size_t room) {
     ptrdiff_t got = readOnce(file, at, buffer, room);
     if (got >= 0 || errno != EIO || room <= DiskPage - at % DiskPage) return got;
     size_t done = 0;
@@ -66,11 +65,20 @@ ptrdiff_t ReadSome(int file, uint64_t at, char* buffer, size_t room) {
     return done ? static_cast<ptrdiff_t>(done) : got;
 }
 
+}  // namespace
+
+ptrdiff_t ReadSome(int file, uint64_t at, char* buffer, size_t room) {
+    const ptrdiff_t got = readPages(file, at, buffer, room);
+    return got < 0 && errno == ESPIPE && takeCopy(file) ? readPages(file, at, buffer, room) : got;
+}
+
 size_t ReadUpTo(int file, uint64_t at, char* buffer, size_t length) {
     if (at > INT64_MAX - length) return 0;
+    // Who opens a large file anew for each piece would have it copied a hundred times.
+    const auto read = at == 0 ? ReadSome : readPages;
     size_t done = 0;
     while (done < length) {
-        const ptrdiff_t got = ReadSome(file, at + done, buffer + done, length - done);
+        const ptrdiff_t got = read(file, at + done, buffer + done, length - done);
         if (got <= 0) break;
         done += got;
     }

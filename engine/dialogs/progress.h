@@ -30,9 +30,9 @@ enum class ProgressKind {
     Split
 };
 
-// Shows how far an operation is: item, bar, counts and time left. Its owner window is blocked while it is shown, and
-// minimised with it. It belongs to the window thread; only cancelled() may be asked from anywhere. It goes away when it
-// is destroyed.
+// Shows how far an operation is: item, bar, counts and time left. Its owner window is blocked while it is shown, unless
+// its maker makes it non-modal, and minimised with it. It belongs to the window thread; only cancelled() may be asked
+// from anywhere. It goes away when it is destroyed.
 class ProgressDialog : public QDialog {
     Q_OBJECT
 

@@ -2,11 +2,14 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <sys/xattr.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <ctime>
@@ -775,6 +778,40 @@ TEST_F(ExtractionTest, WhatReplacesASharedFileStaysShared) {
         EXPECT_EQ(status.st_mode & 0777, after) << std::oct << old << " " << entry;
     }
     umask(before);
+}
+
+// Nobody whom the access list of a file lets in is shut out by an older version of it, and its group not let in.
+TEST_F(ExtractionTest, WhatReplacesAFileKeepsItsAccessList) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can make another user's file";
+    constexpr uid_t owner = 65533, colleague = 65534;
+    constexpr const char* attribute = "system.posix_acl_access";
+    constexpr posix_acl_xattr_header header = {POSIX_ACL_XATTR_VERSION};
+    constexpr auto nobody = static_cast<__le32>(ACL_UNDEFINED_ID);
+    const auto listWith = [&](std::vector<posix_acl_xattr_entry> named) {
+        named.insert(named.begin(), {ACL_USER_OBJ, 6, nobody});
+        named.insert(named.end(), {{ACL_GROUP_OBJ, 0, nobody}, {ACL_MASK, 6, nobody}, {ACL_OTHER, 0, nobody}});
+        return std::string(reinterpret_cast<const char*>(&header), sizeof header)
+            .append(reinterpret_cast<const char*>(named.data()), named.size() * sizeof named[0]);
+    };
+    const std::string shared = folder / "shared", list = listWith({{ACL_USER, 6, colleague}});
+    command.overwrite = Overwrite::All;
+    ASSERT_EQ(chown(folder.c_str(), 0, owner), 0);
+    ASSERT_EQ(chmod(folder.c_str(), S_ISGID | 0755), 0);
+    const auto restore = [&] {
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        EXPECT_TRUE(extraction.store({.path = "shared", .mode = 0660}, "new"));
+        extraction.finish();
+    };
+    for (const bool mayGiveAway : {true, false}) {
+        put("shared", "old");
+        ASSERT_EQ(chown(shared.c_str(), owner, owner), 0);
+        if (setxattr(shared.c_str(), attribute, list.data(), list.size(), 0) != 0) GTEST_SKIP() << "none on this disk";
+        mayGiveAway ? restore() : RunWithRefusedCall(SYS_fchown, EPERM, restore);
+        std::string after(4096, '\0');
+        after.resize(std::max<ssize_t>(getxattr(shared.c_str(), attribute, after.data(), after.size()), 0));
+        EXPECT_EQ(after, mayGiveAway ? list : listWith({{ACL_USER, 6, colleague}, {ACL_USER, 6, owner}}));
+    }
 }
 
 // Root restores single files of a home or a service, whose owner must still be able to read them.

@@ -5,6 +5,7 @@
 
 #include <cerrno>
 
+#include "common/files/access_list.h"
 #include "common/files/safe_file.h"
 #include "common/files/written_at.h"
 #include "engine/frontend/disk_places.h"
@@ -14,13 +15,15 @@
 namespace {
 
 // The mask of whoever restores a shared file would shut the others out of it. They keep the rights that its entry has,
-// too. In the mode of a file with an access list, those of its group are not to be seen.
-void leaveToGroup(int file, mode_t wanted, int replaced) {
+// too, also those who share it by an access list, whose rights the mode limits.
+void leaveToOthers(int file, mode_t wanted, int replaced) {
     struct stat old {
     }, now{};
     if (fstat(replaced, &old) != 0 || fstat(file, &now) != 0 || now.st_gid != old.st_gid) return;
-    const mode_t kept = now.st_mode | (old.st_mode & wanted);
-    if (kept != now.st_mode && fgetxattr(replaced, "system.posix_acl_access", nullptr, 0) <= 0) fchmod(file, kept);
+    TakeAccessList(replaced, file);
+    fchmod(file, now.st_mode | (old.st_mode & wanted));
+    // The list tells only what the new owner may do, and the old one may be in none of its entries.
+    if (fgetxattr(file, "system.posix_acl_access", nullptr, 0) > 0) KeepFormerOwners(file, old);
 }
 
 // Else root, who restores single files of a home or a service, would lock their owner out. But in a folder that is open
@@ -32,7 +35,7 @@ void leaveToOwner(const Descriptor& file, mode_t wanted, const Descriptor& folde
     if (fstatat(folder.get(), replaced.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0 || !S_ISREG(there.st_mode)) return;
     if (fchown(file.get(), there.st_uid, there.st_gid) != 0) errno = 0;  // only root may give files away
     const Descriptor old(openat(folder.get(), replaced.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-    if (old) leaveToGroup(file.get(), wanted, old.get());
+    if (old) leaveToOthers(file.get(), wanted, old.get());
 }
 
 }  // namespace

@@ -159,6 +159,8 @@ TEST_P(EveryServer, FilesTravelWholeBothWays) {
     const ArcResult compared = run(CompareItems, {"top/", "up.bin", "top/.hidden"});
     EXPECT_EQ(compared.failures.size(), 2u) << compared.log;
     EXPECT_TRUE(compared.log.ends_with("3 files was compared.\r\n")) << compared.log;
+    const std::string firstColumn = "top/ -a *\"日本語/deep.bin" + std::string(8, ' ');
+    EXPECT_NE(compared.log.find(firstColumn), std::string::npos) << compared.log;
 }
 
 TEST_P(EveryServer, MovingMergesOnlyWhenAllowedAndNothingGivesWayToANewItem) {

@@ -2,6 +2,7 @@
 #include <fstream>
 
 #include "common/files/private_folder.h"
+#include "common/text/coding.h"
 #include "common/text/path_words.h"
 #include "common/text/sizes.h"
 #include "common/text/texts.h"
@@ -14,7 +15,9 @@ namespace {
 constexpr size_t columnWidth = 32;
 
 std::string logRow(std::string left, const std::string& right) {
-    if (left.size() < columnWidth) left.resize(columnWidth, ' ');
+    constexpr int shiftJis = 932;  // in which a character has as many bytes as columns
+    const size_t width = EncodeText(left, shiftJis).size();
+    if (width < columnWidth) left.append(columnWidth - width, ' ');
     return left + " " + right + "\r\n";
 }
 

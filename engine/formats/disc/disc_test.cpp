@@ -188,6 +188,9 @@ TEST_F(Disc, FilesInPartsAndZones) {
     EXPECT_EQ(entries.back().facts.writeTime, FromUnixTime(1'767'335'400)) << "12:00 in a zone of 5:30";
     EXPECT_EQ(run('x'), ArcDone);
     EXPECT_EQ(read(out / "RUN.SH"), "#!/bin/sh\nand more");
+    patchRecord("RUN.SH;1", zoneAt, "\xA0");
+    list();
+    EXPECT_EQ(entries.back().facts.writeTime, FromUnixTime(1'767'355'200)) << "there is no zone of -24:00";
 }
 
 TEST_F(Disc, DamageEndsInWords) {

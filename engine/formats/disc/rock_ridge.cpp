@@ -14,13 +14,16 @@ int digits(std::string_view text, size_t at, size_t length) {
     return number;
 }
 
-int quarterHours(char zone) {
-    return static_cast<int8_t>(zone) * 15;
+// In minutes. Some writers store nonsense, genisoimage for times from 2038 on.
+int zoneOf(char quarterHours) {
+    constexpr int westmost = -48, eastmost = 56;
+    const int zone = static_cast<int8_t>(quarterHours);
+    return zone < westmost || zone > eastmost ? 0 : zone * 15;
 }
 
 FileTime readLongTime(std::string_view text) {  // "2026010203040500" and the zone
-    return DiscTime{digits(text, 0, 4),  digits(text, 4, 2),  digits(text, 6, 2),    digits(text, 8, 2),
-                    digits(text, 10, 2), digits(text, 12, 2), quarterHours(text[16])}
+    return DiscTime{digits(text, 0, 4),  digits(text, 4, 2),  digits(text, 6, 2), digits(text, 8, 2),
+                    digits(text, 10, 2), digits(text, 12, 2), zoneOf(text[16])}
         .time();
 }
 
@@ -102,7 +105,7 @@ private:
 
 FileTime ReadIsoTime(std::string_view bytes) {
     const auto at = [&](size_t place) { return static_cast<int>(static_cast<uint8_t>(bytes[place])); };
-    return DiscTime{at(0) + 1900, at(1), at(2), at(3), at(4), at(5), quarterHours(bytes[6])}.time();
+    return DiscTime{at(0) + 1900, at(1), at(2), at(3), at(4), at(5), zoneOf(bytes[6])}.time();
 }
 
 size_t RockRidgeBegin(std::string_view field) {
