@@ -41,9 +41,11 @@ std::error_code fetch(EngineRun& run, int file) {
     for (ssize_t got = 1; !reason && got > 0; done += got) {
         got = read(whole.get(), room.data(), room.size());
         if (got < 0) return lastError();
-        if (run.cancelledLately()) return std::make_error_code(std::errc::operation_canceled);
+        run.advance(static_cast<uint64_t>(got));
+        if (run.cancelled()) return std::make_error_code(std::errc::operation_canceled);
         WriteAll(copy.get(), {room.data(), static_cast<size_t>(got)}, reason);
     }
+    run.advance(0 - static_cast<uint64_t>(done));  // whoever packs it counts it again
     if (reason) return reason;
     if (done < status.st_size) return std::make_error_code(std::errc::io_error);  // only the connection has ended
     const timespec times[] = {status.st_atim, status.st_mtim};

@@ -138,10 +138,10 @@ void ZipPacker::makeBatch(const Unit& unit, ZipEntryPacker& packer, Piece& piece
 
 void ZipPacker::makeBlock(const Unit& unit, ZipEntryPacker& packer, Piece& piece) {
     Large& large = *unit.large;
+    if (unit.block == 0) m_run.item(large.source->name);
     large.open(m_packing, &packer);
     piece.reasons.assign(1, large.trouble);
     if (large.trouble) return;
-    if (unit.block == 0) m_run.item(large.source->name);
     const uint64_t at = unit.block * blockSize;
     const bool last = at + blockSize >= large.source->size;
     char* bytes = packer.room(blockSize);
