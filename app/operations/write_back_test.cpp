@@ -476,8 +476,14 @@ TEST_F(WriteBack, TheCopyOfAnEntryThatHasMovedGoesAlongToAnotherWindow) {
     TabData moved;
     moved.path = archive;
     moved.openedItems = std::exchange(document.current().openedItems, {});
+    document.closedCopies().goElsewhere(moved.openedItems);
     TakeOverCopies(other.current(), LeaveCopies(moved).folder);
     std::ofstream(copy) << "edited";
+    {
+        const ScriptedUser user;
+        EXPECT_TRUE(document.closeTab(document.current()));
+        EXPECT_TRUE(user.said.empty()) << "it is no new file that belongs into this archive";
+    }
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     EXPECT_TRUE(WriteBackOpenedItems(other, other.current()));
     EXPECT_EQ(texts(), "edited");
