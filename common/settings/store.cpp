@@ -434,7 +434,7 @@ bool SettingsStore::end(bool keep) {
 
 void SettingsStore::beginJournal() {
     const WriteLock guard = waitToWrite();
-    if (!guard || m_memory) return;
+    if (!guard || !m_sharedHeader) return;  // the journal of network disks begins with every change
     m_beginsJournal = true;
     m_writer.run("PRAGMA user_version=0");  // a change that alters nothing
     m_beginsJournal = false;
