@@ -270,9 +270,10 @@ void SettingsStore::close() {
 
 SettingsStore::WriteLock SettingsStore::waitToWrite() {
     WriteLock guard(m_writing, std::try_to_lock);
-    const auto last = std::chrono::steady_clock::now() + waitForOthers;
+    auto last = std::chrono::steady_clock::now() + waitForOthers;
     while (!guard && std::chrono::steady_clock::now() < last) {
         std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        if (m_beginsJournal) last = std::chrono::steady_clock::now() + waitForOthers;
         guard.try_lock();
     }
     if (guard) followWholeFile();
@@ -433,8 +434,10 @@ bool SettingsStore::end(bool keep) {
 
 void SettingsStore::beginJournal() {
     const WriteLock guard = waitToWrite();
-    if (!guard || m_memory) return;
+    if (!guard || !m_sharedHeader) return;  // the journal of network disks begins with every change
+    m_beginsJournal = true;
     m_writer.run("PRAGMA user_version=0");  // a change that alters nothing
+    m_beginsJournal = false;
     noteChange();
 }
 

@@ -94,6 +94,8 @@ private:
     SettingsConnection m_writer;
     int m_depth = 0;
     std::atomic<std::thread::id> m_owner;  // the thread with an open transaction
+    // A change that comes meanwhile waits for the disk, however long that takes, as it would have done by itself.
+    std::atomic<bool> m_beginsJournal = false;
 
     std::mutex m_reading;
     SettingsConnection m_reader;
