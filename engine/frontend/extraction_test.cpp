@@ -815,16 +815,24 @@ TEST_F(ExtractionTest, WhatReplacesAFileKeepsItsAccessList) {
         EXPECT_TRUE(extraction.store({.path = "shared", .mode = 0660}, "new"));
         extraction.finish();
     };
+    const auto listNow = [&] {
+        std::string now(4096, '\0');
+        now.resize(std::max<ssize_t>(getxattr(shared.c_str(), attribute, now.data(), now.size()), 0));
+        return now;
+    };
     for (const auto& [mayGiveAway, groupOfFolder] : {std::pair(true, S_ISGID), {false, S_ISGID}, {false, 0}}) {
         ASSERT_EQ(chmod(folder.c_str(), groupOfFolder | 0755), 0);
         put("shared", "old");
         ASSERT_EQ(chown(shared.c_str(), owner, owner), 0);
         if (setxattr(shared.c_str(), attribute, list.data(), list.size(), 0) != 0) GTEST_SKIP() << "none on this disk";
         mayGiveAway ? restore() : RunWithRefusedCall(SYS_fchown, EPERM, restore);
-        std::string after(4096, '\0');
-        after.resize(std::max<ssize_t>(getxattr(shared.c_str(), attribute, after.data(), after.size()), 0));
-        EXPECT_EQ(after, mayGiveAway ? list : listWith({{ACL_USER, 6, colleague}, {ACL_USER, 6, owner}}));
+        EXPECT_EQ(listNow(), mayGiveAway ? list : listWith({{ACL_USER, 6, colleague}, {ACL_USER, 6, owner}}));
     }
+    fs::remove(shared);
+    put("shared", "old");
+    ASSERT_EQ(setxattr(folder.c_str(), "system.posix_acl_default", list.data(), list.size(), 0), 0);
+    restore();
+    EXPECT_EQ(listNow(), list) << "the folder's own, which keeps the group out";
 }
 
 // Root restores single files of a home or a service, whose owner must still be able to read them.
