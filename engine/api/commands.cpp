@@ -1,5 +1,6 @@
 #include "engine/api/commands.h"
 
+#include <algorithm>
 #include <exception>
 #include <new>
 #include <utility>
@@ -68,6 +69,18 @@ int change(const ArcHandler& handler, EngineRun& run) {
     return ArcImpossible;
 }
 
+// The 7-Zip engine only makes new ZIP archives, and another run may have made this one while its turn was awaited: then
+// the own writer adds to it, with its own method.
+std::optional<ArcCommand> addingToZip(const ArcCommand& command, const ArcFile& file) {
+    const bool makesZip = command.letter == 'a' && command.type == ArchiveTypeCode::SevenZip &&
+                          std::ranges::count(command.switches, "-tzip") > 0;
+    if (!makesZip || file.type != ArchiveTypeCode::Zip || file.isEmpty) return std::nullopt;
+    ArcCommand adding = command;
+    adding.type = ArchiveTypeCode::Zip;
+    std::erase_if(adding.switches, [](const std::string& word) { return word.starts_with("-mm="); });
+    return adding;
+}
+
 // The beginning of a file that was cut into pieces looks like a damaged archive, and is none.
 void explainPiece(const ArcCommand& command, ArcResult& result) {
     const bool looksDamaged = result.code == ArcDamaged || result.code == ArcCrcErrors || result.code == ArcFailed ||
@@ -107,7 +120,8 @@ int runHandler(const ArcCommand& command, const ZelborHost* host, ArcResult& res
         } else if (!makesArchive(command)) {
             return refuse(result, ArcNoSuchFile, command.archive, FormatText(Str::NamedItemNotFound, command.archive));
         }
-        std::optional<ArcCommand> settled;
+        std::optional<ArcCommand> settled = addingToZip(command, file);
+        if (settled) handler = findHandler(settled->type);
         if (NamesOlderState(command)) {
             settled = command;
             const int code = SettleNames(*handler, file, host, *settled, result);
