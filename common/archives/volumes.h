@@ -31,8 +31,9 @@ std::string FollowingVolume(std::string volume);
 // The first volume of the RAR, ARJ or WIM set that this one belongs to, when it lies beside; else this one itself.
 std::string BeginningOfSet(const std::string& volume);
 
-// The file to open for a part of a split archive: "a.zip" for "a.z01", "a.7z.001" for "a.7z.002". Every other path, an
-// archive of its own that is numbered like a part, and a part whose first file is not beside it come back unchanged.
+// The file to open for a part of a split archive: "a.zip" for "a.z01", "a.7z.001" for "a.7z.002", "a.000" for "a.001".
+// Every other path, an archive of its own that is numbered like a part, and a part whose first file is not beside it
+// come back unchanged.
 std::string archiveOfPart(const std::string& path);
 
 // Whether the archive that begins with this file goes on in others beside it: "a.z01" for "a.zip", "a.7z.002" for
@@ -59,5 +60,6 @@ bool isSplitPiece(const std::string& path);
 // look like.
 bool IsCutIntoPieces(const std::string& path);
 inline constexpr const char* SplitPieceText =
-    "分割されたファイルの一部です。一緒に作成されたスクリプトまたはプログラムで結合してから開いてください。";
+    "分割されたファイルの一部です。一緒に作成されたスクリプトかプログラム、または cat コマンドで結合してから"
+    "開いてください。";
 inline constexpr const char* NextVolumeMissingText = "次のボリュームが見つかりません。";

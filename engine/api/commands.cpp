@@ -14,6 +14,7 @@
 #include "common/settings/store.h"
 #include "common/text/texts.h"
 #include "engine/api/handlers.h"
+#include "engine/codecs/coder_parts.h"
 #include "engine/frontend/handler.h"
 #include "engine/frontend/program_report.h"
 #include "engine/frontend/selection.h"
@@ -81,13 +82,22 @@ std::optional<ArcCommand> addingToZip(const ArcCommand& command, const ArcFile& 
     return adding;
 }
 
-// The beginning of a file that was cut into pieces looks like a damaged archive, and is none.
+bool isDamage(const ArcFailure& failure) {
+    return failure.reason == GetText(Str::ArchiveIsBroken) || failure.reason == GetText(Str::NotRecognisedAsArchive) ||
+           failure.reason == EarlyEndText ||
+           GetText(Str::DataMissingAtEndOrVolume).find(failure.reason) != std::string::npos;
+}
+
+// The beginning of a file that was cut into pieces looks like a damaged archive, and is none. A disc image would name
+// each file behind its end.
 void explainPiece(const ArcCommand& command, ArcResult& result) {
     const bool looksDamaged = result.code == ArcDamaged || result.code == ArcCrcErrors || result.code == ArcFailed ||
                               result.code == ArcSomeFailed;
-    const bool isJoined = command.type == ArchiveTypeCode::SevenZip || command.type == ArchiveTypeCode::Zip;
-    if (looksDamaged && !isJoined && isSplitPiece(command.archive))
-        result.failures.insert(result.failures.begin(), {command.archive, SplitPieceText});
+    const bool isJoined = (command.type == ArchiveTypeCode::SevenZip || command.type == ArchiveTypeCode::Zip) &&
+                          !command.archive.ends_with(".000");
+    if (!looksDamaged || isJoined || !isSplitPiece(command.archive)) return;
+    std::erase_if(result.failures, isDamage);
+    result.failures.insert(result.failures.begin(), {command.archive, SplitPieceText});
 }
 
 // Hosts of the C exports see only the code and the log.
