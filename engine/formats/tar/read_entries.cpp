@@ -60,6 +60,8 @@ public:
             m_sink.finish();
             return m_run.cancelled() ? m_run.outcome() : code;
         }
+        for (const HardLinkAlone& link : m_sink.takeLinksAlone())
+            m_linksAlone[link.file].push_back({link.path, link.index});
         if (!m_linksAlone.empty()) readForLinks();
         m_sink.finish();
         ReportNotFound(m_run, m_selection.notFound());
@@ -148,7 +150,8 @@ private:
         m_last.reset();
     }
 
-    // Links whose file is not wanted itself get its contents: the last state that lies before them.
+    // Links whose file is not wanted itself, or has stayed as it was on the disk, get its contents: the last state that
+    // lies before them.
     void readForLinks() {
         TarArchive again(m_run);
         if (!again.open(false)) return;

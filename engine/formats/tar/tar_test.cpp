@@ -270,6 +270,17 @@ TEST_F(Tar, ALinkAloneGetsTheContents) {
     EXPECT_FALSE(fs::exists(out / "big"));
 }
 
+TEST_F(Tar, ADeletedNameComesBackWhileTheChangedFileStays) {
+    shell("cd source && echo text > a && ln a b && ln a c && ln a d && tar czf ../a.tgz a b c d");
+    shell("mkdir out && tar xzf a.tgz -C out && rm out/b out/c && echo mine > out/new && mv out/new out/a");
+    ArcCommand command{.type = ArchiveTypeCode::Tar, .letter = 'x', .archive = folder / "a.tgz", .outputFolder = out};
+    command.overwrite = Overwrite::Skip;
+    EXPECT_EQ(runCommand(command, nullptr, result), ArcDone);
+    EXPECT_EQ(contentsOf(out / "a"), "mine\n");
+    EXPECT_EQ(contentsOf(out / "b"), "text\n");
+    EXPECT_TRUE(fs::equivalent(out / "b", out / "c"));
+}
+
 TEST_F(Tar, DamageIsToldAndLeavesNoHalfFiles) {
     makeSource();
     shell(
