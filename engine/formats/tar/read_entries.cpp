@@ -53,10 +53,11 @@ public:
         const bool sound = m_archive.finish(m_reader);
         m_isRead = true;
         if (!sound) {
-            const bool othersMayBeWrong = !m_sink.isTesting() && m_archive.givesUnchecked() && m_archive.isMangled();
-            const int code =
-                TarDamaged(m_run, m_archive, m_reader.endsEarly() || m_reader.lacksEnd(),
-                           othersMayBeWrong ? "\n解凍したほかのファイルも破損している可能性があります。" : "");
+            const bool othersMayBeWrong = !m_sink.isTesting() && m_archive.givesUnchecked() && m_archive.isMangled() &&
+                                          !m_archive.isOnlyFollowed(m_reader);
+            const char* consequence =
+                othersMayBeWrong ? "\n解凍したほかのファイルも破損している可能性があります。" : "";
+            const int code = TarDamaged(m_run, m_archive.trouble(&m_reader) + consequence);
             m_sink.finish();
             return m_run.cancelled() ? m_run.outcome() : code;
         }
