@@ -255,6 +255,7 @@ std::string SplitPiecePath(const std::string& first, size_t number) {
 }
 
 bool isSplitPiece(const std::string& path) {
+    if (path.ends_with(FirstLetteredPiece)) return IsThere(path.substr(0, path.size() - 1) + 'b');
     const std::string_view digits = pieceNumber(path);
     if (digits.empty()) return false;
     const size_t number = std::stoul(std::string(digits));
