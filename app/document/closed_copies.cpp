@@ -56,6 +56,17 @@ bool ClosedCopies::has(const std::string& file) const {
            });
 }
 
+std::set<std::string> ClosedCopies::savedSince() const {
+    std::set<std::string> files;
+    for (const Left& left : m_left) {
+        for (const std::string& folder : left.folders()) {
+            for (const fs::path& file : WorkIn(folder))
+                files.insert(file.filename().string() + " (" + fs::path(left.archive).filename().string() + ")");
+        }
+    }
+    return files;
+}
+
 std::vector<std::shared_ptr<TabData>> ClosedCopies::takeAll() {
     std::vector<std::shared_ptr<TabData>> all;
     while (!m_left.empty()) {

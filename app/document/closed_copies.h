@@ -20,6 +20,8 @@ public:
     // Whether the file is the copy of an entry of theirs. It may lie among those of another archive, where the entry
     // was.
     bool has(const std::string& file) const;
+    // The files that were saved there since, as "file (archive)". The next start of the program rescues them.
+    std::set<std::string> savedSince() const;
     // All of it, as tabs that show their archives once more, for another window.
     std::vector<std::shared_ptr<TabData>> takeAll();
 

@@ -358,7 +358,8 @@ TEST_F(Opening, AnArchiveBehindTheListedOneIsToldOnce) {
     EXPECT_NE(find("docs/a.txt"), ArcEntryMap::None);
     EXPECT_TRUE(document.refresh(document.current()));
     ASSERT_EQ(user.said.size(), 1u);
-    EXPECT_TRUE(user.said[0].contains("後ろに続く別の書庫は読み込めません。")) << user.said[0].toStdString();
+    EXPECT_TRUE(user.said[0].contains("後ろに続くデータ (別の書庫など) は読み込めません。"))
+        << user.said[0].toStdString();
 }
 
 TEST_F(Opening, AVolumeComesWithTheOthersOfItsSet) {

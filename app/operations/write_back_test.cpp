@@ -534,6 +534,19 @@ TEST_F(WriteBack, AnEditThatIsSavedAfterItsWindowWasClosedIsOfferedInAnother) {
     }
 }
 
+TEST_F(WriteBack, WhatIsSavedAfterItsArchiveWasClosedIsToldAtTheEnd) {
+    const std::string archive = makeZip({{"doc", "text"}});
+    CKAVORODoc closing{AskBeforeRelease};
+    ASSERT_TRUE(closing.openArchive(archive));
+    const std::string copy = OpenedCopies(closing, {0}).at(0);
+    LaidFolder::around(copy).lend();
+    EXPECT_TRUE(closing.mayClose());
+    EXPECT_EQ(closing.closedCopies().savedSince(), std::set<std::string>());
+    std::ofstream(copy) << "later edit";
+    EXPECT_EQ(closing.closedCopies().savedSince(),
+              std::set<std::string>{"doc (" + fs::path(archive).filename().string() + ")"});
+}
+
 TEST_F(WriteBack, CopiesThatNoOtherWindowTakesAreNoWork) {
     CKAVORODoc document{AskBeforeRelease};
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));

@@ -23,6 +23,8 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <ranges>
+#include <set>
 #include <thread>
 
 #include "app/core/clipboard.h"
@@ -73,12 +75,16 @@ void tellSignal(int number) {
     if (write(signalSockets[0], &byte, 1) != 1) _exit(1);
 }
 
-// Work that a run left behind when it was killed.
-void tellRescued(const std::vector<std::filesystem::path>& files) {
+QString firstNames(const auto& files) {
     constexpr size_t mostNames = 10;
     QString names;
-    for (size_t i = 0; i < std::min(files.size(), mostNames); ++i) names += "\n" + ToQString(files[i]);
-    if (files.size() > mostNames) names += "\n...";
+    for (const auto& file : files | std::views::take(mostNames)) names += "\n" + ToQString(file);
+    return files.size() > mostNames ? names + "\n..." : names;
+}
+
+// Work that a run left behind when it was killed.
+void tellRescued(const std::vector<std::filesystem::path>& files) {
+    QString names = firstNames(files);
     const std::filesystem::path safe = UserFolder(UserPlace::Data) / "rescued";
     const bool areSafe = std::ranges::all_of(files, [&](const auto& file) { return file.parent_path() == safe; });
     if (!areSafe) {
@@ -91,6 +97,16 @@ void tellRescued(const std::vector<std::filesystem::path>& files) {
                           "\n\nフォルダを開きますか？",
                       Box::YesNo | (areSafe ? Box::Information : Box::Warning), nullptr, {.isSeenFirst = true});
     if (answer == Button::Yes) OpenFolderWindow(files.front());
+}
+
+// Nobody was asked about these, since their archives had been closed before.
+void tellSavedSince(const std::set<std::string>& files) {
+    if (files.empty()) return;
+    AppMessageBox(
+        "次のファイルは、書庫を閉じた後に編集されたため、書庫には入っていません。"
+        "編集したファイルは残してあり、次回の起動時に場所をお知らせします。\n" +
+            firstNames(files),
+        Box::Information, nullptr, {.isSeenFirst = true});
 }
 
 // Archives that were open when an update closed the window, each closed by a zero byte. The list is taken away first,
@@ -276,6 +292,7 @@ int Program::runWindow(const StartWishes& wishes) {
     const int exitCode = QApplication::exec();
     m_channel.reset();  // its requests are answered by the window
     if (m_untold && !m_signalled) m_untold();
+    if (!m_signalled) tellSavedSince(window.document().closedCopies().savedSince());
     return isArchiveMissing ? 1 : exitCode;
 }
 

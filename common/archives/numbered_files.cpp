@@ -201,6 +201,12 @@ bool IsCutBetween(const std::string& piece, const std::string& next) {
     return !kind || !holds(kind->isWhole, *file);
 }
 
+std::string FirstPieceOf(const std::string& piece) {
+    const std::string zero = SplitPiecePath(piece, 0), one = SplitPiecePath(piece, 1);
+    const OpenedFile first(zero), second(one);
+    return first && second && mayBePieces(*first, *second) && IsCutBetween(zero, one) ? zero : one;
+}
+
 std::vector<std::string> PiecesOfFile(const std::string& piece) {
     const std::string first = SplitPiecePath(piece, 1);
     std::vector<std::string> pieces;

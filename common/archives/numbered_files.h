@@ -10,6 +10,9 @@
 // of the row and a later one. False when the second one is not there.
 bool IsCutBetween(const std::string& piece, const std::string& next);
 
+// Where the row of this one begins: "a.001", or "a.000", from which "split -d" counts.
+std::string FirstPieceOf(const std::string& piece);
+
 // All pieces of the file that this one was cut from. What is numbered behind them but begins an archive is no piece.
 std::vector<std::string> PiecesOfFile(const std::string& piece);
 

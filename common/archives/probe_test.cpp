@@ -405,6 +405,28 @@ TEST_F(Probe, PartsLeadToTheirArchive) {
     for (const auto& [part, archive] : cases) EXPECT_EQ(archiveOfPart(folder + "/" + part), folder + "/" + archive);
 }
 
+// As "split -d" makes them.
+TEST_F(Probe, PiecesMayBeCountedFromZero) {
+    const std::string begin = gzipped("one") + std::string(1000, '\1'), piece(512, '\2');
+    const struct {
+        const char* what;
+        std::vector<std::string> row;  // what is in home.000 and so on
+        const char* opened;            // the last digit of the file that each of them leads to
+    } cases[] = {
+        {"pieces", {begin.substr(0, 512), piece, piece, "end"}, "0000"},
+        {"archives of their own", {zipArchive(), zipArchive()}, "01"},
+        {"something else before the pieces", {std::string(512, 'a'), sevenZipArchive().substr(0, 32), "x"}, "011"},
+        {"a short file before the pieces", {"note", piece, "end"}, "011"}};
+    for (const auto& [what, row, expected] : cases) {
+        std::string opened;
+        const auto path = [&](size_t number) { return folder + "/home.00" + std::to_string(number); };
+        for (size_t at = 0; at < 4; ++at) std::filesystem::remove(path(at));
+        for (size_t at = 0; at < row.size(); ++at) std::ofstream(path(at), std::ios::binary) << row[at];
+        for (size_t at = 0; at < row.size(); ++at) opened += archiveOfPart(path(at)).back();
+        EXPECT_EQ(opened, expected) << what;
+    }
+}
+
 // "home.001" and "home.002" are pieces of one file, or former backups, each an archive of its own.
 TEST_F(Probe, NumberedFilesTellWhetherTheyBelongTogether) {
     const std::string cpio = "070701" + std::string(104, '0') + "TRAILER!!!" + std::string(400, '\0'),

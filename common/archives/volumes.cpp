@@ -212,8 +212,8 @@ std::string archiveOfPart(const std::string& path) {
     const fs::path file = path;
     const std::string extension = file.extension();
     std::string archive = path.substr(0, path.size() - extension.size());
-    if (!pieceNumber(path).empty())
-        archive += IsCutBetween(archive + ".001", path) ? ".001" : extension;
+    if (const std::string_view number = pieceNumber(path); !number.empty())
+        archive = number != "000" && IsCutBetween(FirstPieceOf(path), path) ? FirstPieceOf(path) : path;
     else if (extension.size() == 4 && (extension[1] == 'z' || extension[1] == 'Z') && isNumber(extension.substr(2)))
         archive += extension[1] == 'z' ? ".zip" : ".ZIP";
     else
@@ -225,7 +225,7 @@ std::string archiveOfPart(const std::string& path) {
 bool hasMoreParts(const std::string& archive) {
     const std::string stem = fs::path(archive).replace_extension();
     const std::string kind = FoldCase(archive.substr(stem.size()));
-    if (kind == ".001") return IsCutBetween(archive, stem + ".002");
+    if (kind == ".000" || kind == ".001") return IsCutBetween(archive, stem + (kind == ".000" ? ".001" : ".002"));
     if (kind == ".zip") return (IsThere(stem + ".z01") || IsThere(stem + ".Z01")) && !isWholeZip(archive);
     return kind == ".rar" && IsThere(FollowingVolume(archive)) && !IsWholeRar(archive);
 }
@@ -255,6 +255,7 @@ std::string SplitPiecePath(const std::string& first, size_t number) {
 }
 
 bool isSplitPiece(const std::string& path) {
+    if (path.ends_with(FirstLetteredPiece)) return IsThere(path.substr(0, path.size() - 1) + 'b');
     const std::string_view digits = pieceNumber(path);
     if (digits.empty()) return false;
     const size_t number = std::stoul(std::string(digits));

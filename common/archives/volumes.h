@@ -31,8 +31,9 @@ std::string FollowingVolume(std::string volume);
 // The first volume of the RAR, ARJ or WIM set that this one belongs to, when it lies beside; else this one itself.
 std::string BeginningOfSet(const std::string& volume);
 
-// The file to open for a part of a split archive: "a.zip" for "a.z01", "a.7z.001" for "a.7z.002". Every other path, an
-// archive of its own that is numbered like a part, and a part whose first file is not beside it come back unchanged.
+// The file to open for a part of a split archive: "a.zip" for "a.z01", "a.7z.001" for "a.7z.002", "a.000" for "a.001".
+// Every other path, an archive of its own that is numbered like a part, and a part whose first file is not beside it
+// come back unchanged.
 std::string archiveOfPart(const std::string& path);
 
 // Whether the archive that begins with this file goes on in others beside it: "a.z01" for "a.zip", "a.7z.002" for
@@ -53,11 +54,13 @@ std::string SplitPiecePath(const std::string& first, size_t number);
 
 // Whether it is one of the numbered pieces of a file that was cut without regard to its contents: "a.001", "a.002" and
 // so on, with the piece before or behind it beside. Former backups that are numbered like this are archives of their
-// own.
+// own. And the first one of "a.aa", "a.ab" and so on, as the program split names them by itself.
 bool isSplitPiece(const std::string& path);
+inline constexpr const char* FirstLetteredPiece = ".aa";
 // Whether an archive that lacks its end is a piece: also where the next number lies beside it, whatever its last bytes
 // look like.
 bool IsCutIntoPieces(const std::string& path);
 inline constexpr const char* SplitPieceText =
-    "分割されたファイルの一部です。一緒に作成されたスクリプトまたはプログラムで結合してから開いてください。";
+    "分割されたファイルの一部です。一緒に作成されたスクリプトかプログラム、または cat コマンドで結合してから"
+    "開いてください。";
 inline constexpr const char* NextVolumeMissingText = "次のボリュームが見つかりません。";

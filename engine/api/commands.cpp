@@ -1,5 +1,6 @@
 #include "engine/api/commands.h"
 
+#include <algorithm>
 #include <exception>
 #include <new>
 #include <utility>
@@ -13,6 +14,7 @@
 #include "common/settings/store.h"
 #include "common/text/texts.h"
 #include "engine/api/handlers.h"
+#include "engine/codecs/coder_parts.h"
 #include "engine/frontend/handler.h"
 #include "engine/frontend/program_report.h"
 #include "engine/frontend/selection.h"
@@ -68,13 +70,34 @@ int change(const ArcHandler& handler, EngineRun& run) {
     return ArcImpossible;
 }
 
-// The beginning of a file that was cut into pieces looks like a damaged archive, and is none.
+// The 7-Zip engine only makes new ZIP archives, and another run may have made this one while its turn was awaited: then
+// the own writer adds to it, with its own method.
+std::optional<ArcCommand> addingToZip(const ArcCommand& command, const ArcFile& file) {
+    const bool makesZip = command.letter == 'a' && command.type == ArchiveTypeCode::SevenZip &&
+                          std::ranges::count(command.switches, "-tzip") > 0;
+    if (!makesZip || file.type != ArchiveTypeCode::Zip || file.isEmpty) return std::nullopt;
+    ArcCommand adding = command;
+    adding.type = ArchiveTypeCode::Zip;
+    std::erase_if(adding.switches, [](const std::string& word) { return word.starts_with("-mm="); });
+    return adding;
+}
+
+bool isDamage(const ArcFailure& failure) {
+    return failure.reason == GetText(Str::ArchiveIsBroken) || failure.reason == GetText(Str::NotRecognisedAsArchive) ||
+           failure.reason == EarlyEndText ||
+           GetText(Str::DataMissingAtEndOrVolume).find(failure.reason) != std::string::npos;
+}
+
+// The beginning of a file that was cut into pieces looks like a damaged archive, and is none. A disc image would name
+// each file behind its end.
 void explainPiece(const ArcCommand& command, ArcResult& result) {
     const bool looksDamaged = result.code == ArcDamaged || result.code == ArcCrcErrors || result.code == ArcFailed ||
                               result.code == ArcSomeFailed;
-    const bool isJoined = command.type == ArchiveTypeCode::SevenZip || command.type == ArchiveTypeCode::Zip;
-    if (looksDamaged && !isJoined && isSplitPiece(command.archive))
-        result.failures.insert(result.failures.begin(), {command.archive, SplitPieceText});
+    const bool isJoined = (command.type == ArchiveTypeCode::SevenZip || command.type == ArchiveTypeCode::Zip) &&
+                          !command.archive.ends_with(".000") && !command.archive.ends_with(FirstLetteredPiece);
+    if (!looksDamaged || isJoined || !isSplitPiece(command.archive)) return;
+    std::erase_if(result.failures, isDamage);
+    result.failures.insert(result.failures.begin(), {command.archive, SplitPieceText});
 }
 
 // Hosts of the C exports see only the code and the log.
@@ -107,7 +130,8 @@ int runHandler(const ArcCommand& command, const ZelborHost* host, ArcResult& res
         } else if (!makesArchive(command)) {
             return refuse(result, ArcNoSuchFile, command.archive, FormatText(Str::NamedItemNotFound, command.archive));
         }
-        std::optional<ArcCommand> settled;
+        std::optional<ArcCommand> settled = addingToZip(command, file);
+        if (settled) handler = findHandler(settled->type);
         if (NamesOlderState(command)) {
             settled = command;
             const int code = SettleNames(*handler, file, host, *settled, result);

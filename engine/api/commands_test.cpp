@@ -7,6 +7,7 @@
 #include "common/archives/bytes.h"
 #include "common/archives/meant_entry.h"
 #include "common/archives/probe.h"
+#include "common/archives/volumes.h"
 #include "common/base/places.h"
 #include "common/files/hash.h"
 #include "common/settings/profile.h"
@@ -256,6 +257,15 @@ TEST_F(Commands, APieceOfASplitFileIsCalledSo) {
     FolderTest::write(folder / "d.002", whole.substr(cut));
     archive = folder / "d.001";
     EXPECT_EQ(perform(ArchiveTypeCode::Lzh, 't', {}), ArcDamaged);
+
+    archive = folder / "e.7z";
+    ASSERT_EQ(perform(ArchiveTypeCode::SevenZip, 'a', {{"noise"}}), ArcDone);
+    shell("split -b 10000 -a 3 -d ../e.7z ../e. && split -b 10000 ../e.7z ../e.");
+    for (const char* first : {"e.000", "e.aa"}) {
+        archive = folder / first;
+        EXPECT_NE(perform(ArchiveTypeCode::SevenZip, 'x', {}), ArcDone);
+        EXPECT_EQ(failures(), archive.string() + ": " + SplitPieceText + "\n");
+    }
 
     shell("split -b 10 -a 3 --numeric-suffixes=1 readme.txt ../text.");
     archive = folder / "text.001";

@@ -99,6 +99,14 @@ void EntrySink::handOver() {
     });
 }
 
+std::vector<HardLinkAlone> EntrySink::takeLinksAlone() {
+    if (m_writers) {
+        handOver();
+        m_writers->wait();
+    }
+    return m_output ? m_output->takeLinksAlone() : std::vector<HardLinkAlone>();
+}
+
 void EntrySink::finish() {
     if (m_writers) {
         handOver();

@@ -76,7 +76,8 @@ public:
         bool m_leftOut = false;
     };
 
-    void finish();  // after the last entry
+    std::vector<HardLinkAlone> takeLinksAlone();  // after the last entry: see Extraction::takeLinksAlone
+    void finish();                                // after all that
 
 private:
     void store(OutputItem item, std::string contents);

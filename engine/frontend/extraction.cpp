@@ -206,7 +206,7 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
         const bool isSameTime = coming != NoTime && !IsLater(old, coming, coming, item.timeKind) &&
                                 !IsLater(coming, old, coming, item.timeKind);
         const std::lock_guard hold(m_lock);
-        if (S_ISREG(there.st_mode) && there.st_size == item.size && isSameTime) m_kept.insert(path);
+        (S_ISREG(there.st_mode) && there.st_size == item.size && isSameTime ? m_kept : m_left).insert(path);
         return Existing::Skip;
     };
     Overwrite rule = m_overwrite;

@@ -48,6 +48,13 @@ struct EntryWords {
     std::string_view folder = extracted;
 };
 
+// A second name of a file that is not extracted itself.
+struct HardLinkAlone {
+    std::string path;
+    uint32_t index;
+    std::string file;  // as the archive lists it
+};
+
 // Whether `first` is later, told as exactly as an archive keeps `stored`, which is one of the two.
 bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind);
 // Whether a file of that time is newer than the entry with the time `stored`, though this may look the same or later:
@@ -124,7 +131,10 @@ public:
     void folder(const OutputItem& item);
     void link(const OutputItem& item, std::string target);          // made last
     void hardLink(const OutputItem& item, std::string otherEntry);  // made last
-    void finish();                                                  // links, then modes and times of folders
+    // When all files have come: takes out the hard links that are missing on the disk, while the file that they are
+    // names of was there and stayed with other contents. Their family can give the first one the archive's.
+    std::vector<HardLinkAlone> takeLinksAlone();
+    void finish();  // links, then modes and times of folders
 
 private:
     friend class OutputFile;
@@ -221,6 +231,7 @@ private:
     std::unordered_map<std::string, std::string> m_otherNames;  // of files that could not have their own
     WrittenFiles m_written;
     std::unordered_set<std::string> m_kept;  // files that were there, as they are in the archive
+    std::unordered_set<std::string> m_left;  // files that were there and stayed, with other contents
     std::vector<Waiting> m_waiting;
     std::vector<Deferred> m_folderEntries, m_links;  // for the end
     bool m_hasHardLinks = false;                     // that are not made yet

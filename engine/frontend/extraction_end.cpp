@@ -18,6 +18,14 @@
 
 // The end of an extraction: what can only be made when everything else has arrived.
 
+namespace {
+
+constexpr const char* FileStayedText =
+    "を上書きしなかったため、同じファイルの別名であるこの項目は解凍できませんでした。この項目だけを選ぶと解凍できます"
+    "。";
+
+}  // namespace
+
 // Work that broke off leaves nothing behind.
 Extraction::~Extraction() {
     if (!m_waiting.empty()) {
@@ -204,7 +212,10 @@ std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
             const bool asksNobody = m_overwrite == Overwrite::Newer || m_overwrite == Overwrite::Skip;
             if (asksNobody && !hasArrived(path) && judge(wanted.item, folder, path, name) == Existing::Skip)
                 return std::nullopt;
-            m_run.failed(wanted.item.path, FormatText(Str::ExtractTargetFirst, wanted.target));
+            const std::optional<std::string> file = diskPath(wanted.target);
+            const bool isLeft = file && m_left.contains(*file);
+            m_run.failed(wanted.item.path, isLeft ? "'" + wanted.target + "' " + FileStayedText
+                                                  : FormatText(Str::ExtractTargetFirst, wanted.target));
             return std::nullopt;
         }
         if (reason != std::errc::file_exists) return refuse(reason);
@@ -249,6 +260,20 @@ void Extraction::replaceNamesOfLinks() {
 
 void Extraction::sortLinks() {
     std::ranges::stable_sort(m_links, {}, [](const Deferred& link) { return link.item.index; });
+}
+
+std::vector<HardLinkAlone> Extraction::takeLinksAlone() {
+    std::vector<HardLinkAlone> alone;
+    const std::lock_guard hold(m_lock);
+    std::erase_if(m_links, [&](const Deferred& link) {
+        const std::optional<std::string> file = diskPath(link.target), path = diskPath(link.item.path);
+        struct stat there {};
+        const bool isAlone = link.kind == Kind::HardLink && file && m_left.contains(*file) &&
+                             fstatat(m_root.get(), path->c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0;
+        if (isAlone) alone.push_back({link.item.path, link.item.index, link.target});
+        return isAlone;
+    });
+    return alone;
 }
 
 // They come before the symbolic ones, so that none of them can become the name of one.

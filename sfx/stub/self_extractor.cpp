@@ -101,6 +101,10 @@ private:
                                " がありません。-o で解凍先を指定してください。");
             return ExitFailed;
         }
+        if (m_user.isScript && m_settings.folder.empty() && !canHoldFolders(*proposed)) {
+            m_user.tellTrouble(PathAsUsersWriteIt(*proposed) + " には書き込めません。-o で解凍先を指定してください。");
+            return ExitFailed;
+        }
         std::optional<std::string> folder = proposed;
         if (m_settings.asksFolder || !proposed) {
             std::string shown = proposed.value_or(AbsolutePath("."));

@@ -239,6 +239,13 @@ TEST_F(StubTest, AFileWhoseNameTheDiskRefusesIsLeftOut) {
     EXPECT_EQ(read(out / "a"), "new");
 }
 
+TEST_F(StubTest, AScriptInAFolderThatTakesNothingHearsOfTheDestination) {
+    build({.format = Zip}, packedBy("zip -qr ../made ."));
+    EXPECT_TRUE(ends(start({"sh", "-c", "cd /proc && exec \"$0\" -y", program}), 1, "-o で解凍先を指定"));
+    EXPECT_TRUE(ends(start({"sh", "-c", "cd /proc && exec \"$0\" -y -o \"$1\"", program, out}), 0));
+    EXPECT_EQ(treeOf(out), treeOf(in));
+}
+
 TEST_F(StubTest, AFailedWriteKeepsTheOldFile) {
     build({}, packedBy("zip -q ../made noise.bin"));
     write(out / "noise.bin", "old");

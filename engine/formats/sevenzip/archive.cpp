@@ -337,7 +337,7 @@ void Archive::tellWhatIsMissing(EngineRun& run) const {
 }
 
 void Archive::tellWhatFollows(EngineRun& run) const {
-    if (m_isFollowed && !m_damaged) run.failed(m_file.path, "後ろに続く別の書庫は読み込めません。");
+    if (m_isFollowed && !m_damaged) run.failed(m_file.path, "後ろに続くデータ (別の書庫など) は読み込めません。");
 }
 
 bool Archive::isDeletion(uint32_t index) const {

@@ -193,7 +193,7 @@ TEST_F(OtherFormats, AnArchiveBehindACpioArchiveIsNotPassedOverInSilence) {
     EXPECT_EQ(list(), "a.txt=5");
     EXPECT_EQ(run('t'), ArcSomeFailed);
     EXPECT_EQ(run('x'), ArcSomeFailed);
-    EXPECT_EQ(failures(), archive.string() + ": 後ろに続く別の書庫は読み込めません。\n");
+    EXPECT_EQ(failures(), archive.string() + ": 後ろに続くデータ (別の書庫など) は読み込めません。\n");
     EXPECT_EQ(read(out / "a.txt"), "first");
     EXPECT_EQ(run('x', {{"a.txt"}}), ArcDone) << failures();
 }

@@ -223,6 +223,14 @@ TEST_F(SevenZip, CreatesWithEverySwitch) {
     }
 }
 
+// As when several runs make one archive at once: its engine cannot add to a ZIP.
+TEST_F(SevenZip, AddsToTheZipArchiveThatAnotherRunHasMade) {
+    for (const char* name : {"readme.txt", "run.sh"})
+        EXPECT_EQ(run('a', {{name}}, {"-tzip", "-mx=5", "-mm=Deflate64"}), ArcDone) << failures();
+    EXPECT_EQ(std::system(("unzip -qq '" + archive.string() + "' -d '" + out.string() + "'").c_str()), 0);
+    for (const char* name : {"readme.txt", "run.sh"}) EXPECT_EQ(read(out / name), read(source / name));
+}
+
 TEST_F(SevenZip, TellsThatItsZipArchivesTakeOnlyPlainPasswords) {
     password = "鍵";
     EXPECT_EQ(create({"-tzip", "-mem=AES256"}), ArcFailed);

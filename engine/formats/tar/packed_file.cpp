@@ -169,9 +169,9 @@ int ReadPackedFile(EngineRun& run, TarArchive& archive) {
     const bool isDamaged = archive.stream().failed();
     if (isDamaged && !archive.isWholeSoFar()) {
         run.told({"Data Error\t", known.name});
-        return TarDamaged(run, archive);
+        return TarDamaged(run, archive.trouble());
     }
     file.keep();
     sink.finish();
-    return isDamaged ? TarDamaged(run, archive) : run.outcome();
+    return isDamaged ? TarDamaged(run, archive.trouble()) : run.outcome();
 }

@@ -53,13 +53,16 @@ public:
         const bool sound = m_archive.finish(m_reader);
         m_isRead = true;
         if (!sound) {
-            const bool othersMayBeWrong = !m_sink.isTesting() && m_archive.givesUnchecked() && m_archive.isMangled();
-            const int code =
-                TarDamaged(m_run, m_archive, m_reader.endsEarly() || m_reader.lacksEnd(),
-                           othersMayBeWrong ? "\n解凍したほかのファイルも破損している可能性があります。" : "");
+            const bool othersMayBeWrong = !m_sink.isTesting() && m_archive.givesUnchecked() && m_archive.isMangled() &&
+                                          !m_archive.isOnlyFollowed(m_reader);
+            const char* consequence =
+                othersMayBeWrong ? "\n解凍したほかのファイルも破損している可能性があります。" : "";
+            const int code = TarDamaged(m_run, m_archive.trouble(&m_reader) + consequence);
             m_sink.finish();
             return m_run.cancelled() ? m_run.outcome() : code;
         }
+        for (const HardLinkAlone& link : m_sink.takeLinksAlone())
+            m_linksAlone[link.file].push_back({link.path, link.index});
         if (!m_linksAlone.empty()) readForLinks();
         m_sink.finish();
         ReportNotFound(m_run, m_selection.notFound());
@@ -148,7 +151,8 @@ private:
         m_last.reset();
     }
 
-    // Links whose file is not wanted itself get its contents: the last state that lies before them.
+    // Links whose file is not wanted itself, or has stayed as it was on the disk, get its contents: the last state that
+    // lies before them.
     void readForLinks() {
         TarArchive again(m_run);
         if (!again.open(false)) return;

@@ -163,7 +163,17 @@ bool TarArchive::finish(const TarReader& reader) {
     return m_what != TarArchiveKind::Tar || !reader.lacksEnd() || !IsCutIntoPieces(m_run.command.archive);
 }
 
-std::string TarArchive::trouble(bool endsEarly) const {
+// The compress format tells nowhere where its data end, so bytes that fill up the file are read as wrong ones.
+bool TarArchive::isOnlyFollowed(const TarReader& reader) const {
+    const bool isFilledUp = StreamCodingOf(m_what) == StreamCoding::Compress && m_packed && m_packed->trouble().empty();
+    return reader.isSoundToEnd() && (!m_bytes->failed() || isFilledUp);
+}
+
+std::string TarArchive::trouble(const TarReader* reader) const {
+    if (reader && isOnlyFollowed(*reader))
+        return "書庫の終わりの後ろに、結合された書庫などのデータが続いています。"
+               "途中が壊れている可能性もあります。";
+    const bool endsEarly = reader && (reader->endsEarly() || reader->lacksEnd());
     const std::string reason = m_decoder ? m_decoder->trouble() : m_bytes->trouble();
     if (!reason.empty()) return reason;
     if (!endsEarly && !m_isLaterVolume) return GetText(Str::ArchiveIsBroken);

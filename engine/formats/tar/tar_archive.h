@@ -36,8 +36,10 @@ public:
     // Reads what follows the last entry, so that the packed data's check is reached. False when something is damaged or
     // missing.
     bool finish(const TarReader& reader);
-    // Why it is damaged. `endsEarly`: something is missing at its end.
-    std::string trouble(bool endsEarly) const;
+    // What is damaged are no entries, but data behind the archive's end.
+    bool isOnlyFollowed(const TarReader& reader) const;
+    // Why it is damaged. One packed file has no reader.
+    std::string trouble(const TarReader* reader = nullptr) const;
     // After a damage: what came before is whole.
     bool isWholeSoFar() const { return m_decoder && m_decoder->isWholeSoFar(); }
 

@@ -76,7 +76,7 @@ int listWith(EngineRun& run, EntryBatch& batch, TarSizes sizes) {
     const bool sound = archive.finish(reader);
     if (run.cancelled()) return ArcCancelled;
     if (sound) return ArcDone;
-    run.failed(run.command.archive, archive.trouble(reader.endsEarly() || reader.lacksEnd()));
+    run.failed(run.command.archive, archive.trouble(&reader));
     return any ? ArcDamaged : ArcFailed;
 }
 
@@ -127,8 +127,8 @@ int check(const ArcFile& file, uint16_t& kind) {
 
 const ArcHandler tarHandler = {list, run, check};
 
-int TarDamaged(EngineRun& run, const TarArchive& archive, bool endsEarly, std::string_view consequence) {
+int TarDamaged(EngineRun& run, const std::string& reason) {
     if (run.cancelled()) return run.outcome();
-    run.failed(run.command.archive, archive.trouble(endsEarly).append(consequence));
+    run.failed(run.command.archive, reason);
     return ArcDamaged;
 }

@@ -23,4 +23,4 @@ PackedFile DescribePackedFile(const std::string& archive, TarArchiveKind kind);
 int ReadPackedFile(EngineRun& run, TarArchive& archive);
 
 // The code of a run whose archive is damaged; the reason is added to the result.
-int TarDamaged(EngineRun& run, const TarArchive& archive, bool endsEarly = false, std::string_view consequence = {});
+int TarDamaged(EngineRun& run, const std::string& reason);

@@ -267,7 +267,7 @@ bool TarReader::next(TarEntry& entry) {
 }
 
 TarReader::Found TarReader::find(TarEntry& entry) {
-    constexpr uint64_t longestRecord = 1 << 20;  // that programs fill up with zeros
+    constexpr uint64_t endMark = 2 * TarBlockSize, longestRecord = 1 << 20;  // that programs fill up with zeros
     if (!skipRest()) return Found::Nothing;
     Known known = m_global;
     bool hasRecords = false, afterExtra = false, isAttribute = false;
@@ -284,6 +284,7 @@ TarReader::Found TarReader::find(TarEntry& entry) {
             m_stream.skip(UINT64_MAX);
             return Found::Nothing;
         }
+        m_isSoundToEnd |= zeros >= endMark && zeros <= longestRecord && !m_broken;
         if (block.size() < TarBlockSize) {
             if (!block.empty() || afterExtra) cut();
             m_lacksEnd = zeros == 0 || zeros > longestRecord;

@@ -58,6 +58,8 @@ public:
     // The file ends right behind an entry, or with more zeros than any end mark has. Some programs leave it so, but
     // others may have been cut off, or be downloads of which the rest has not come.
     bool lacksEnd() const { return m_lacksEnd; }
+    // All was sound up to an end mark, so that what is damaged stands behind it.
+    bool isSoundToEnd() const { return m_isSoundToEnd; }
 
 private:
     // What extended headers say of an entry.
@@ -93,7 +95,8 @@ private:
     std::vector<std::string> m_specialFiles;
     int64_t m_left = 0, m_padding = 0;  // of the entry's data
     uint32_t m_count = 0;
-    bool m_broken = false, m_ended = false, m_isCut = false, m_lacksEnd = false, m_passedDamage = false;
+    bool m_broken = false, m_ended = false, m_isCut = false, m_lacksEnd = false, m_passedDamage = false,
+         m_isSoundToEnd = false;
 };
 
 template <typename Write, typename Hole>

@@ -270,6 +270,17 @@ TEST_F(Tar, ALinkAloneGetsTheContents) {
     EXPECT_FALSE(fs::exists(out / "big"));
 }
 
+TEST_F(Tar, ADeletedNameComesBackWhileTheChangedFileStays) {
+    shell("cd source && echo text > a && ln a b && ln a c && ln a d && tar czf ../a.tgz a b c d");
+    shell("mkdir out && tar xzf a.tgz -C out && rm out/b out/c && echo changed > out/new && mv out/new out/a");
+    ArcCommand command{.type = ArchiveTypeCode::Tar, .letter = 'x', .archive = folder / "a.tgz", .outputFolder = out};
+    command.overwrite = Overwrite::Skip;
+    EXPECT_EQ(runCommand(command, nullptr, result), ArcDone);
+    EXPECT_EQ(contentsOf(out / "a"), "changed\n");
+    EXPECT_EQ(contentsOf(out / "b"), "text\n");
+    EXPECT_TRUE(fs::equivalent(out / "b", out / "c"));
+}
+
 TEST_F(Tar, DamageIsToldAndLeavesNoHalfFiles) {
     makeSource();
     shell(
@@ -419,6 +430,27 @@ TEST_F(Tar, AnEndBehindAnEntryIsToldUnlessItIsProved) {
         std::filesystem::resize_file(folder / "a.tar", size);  // as a download that has come in part
         EXPECT_EQ(run('t', folder / "a.tar"), code) << size;
     }
+}
+
+TEST_F(Tar, WhatFollowsASoundArchiveIsCalledThat) {
+    shell("cd source && echo 1 > a && echo 2 > b && tar cf ../a.tar a && tar cf ../b.tar b");
+    const std::pair<const char*, const char*> cases[] = {
+        {"joined.tar", "cat a.tar b.tar"},
+        {"longer.tar", "cat a.tar; echo more"},
+        {"joined.tar.gz", "cat a.tar b.tar | gzip"},
+        {"filled.tar.Z", "compress -c a.tar; printf '\\032\\032\\032'"}};
+    for (const auto& [name, command] : cases) {
+        shell("(" + std::string(command) + ") > " + name);
+        emptyOut();
+        EXPECT_EQ(run('x', folder / name), ArcDamaged) << name;
+        EXPECT_EQ(contentsOf(out / "a"), "1\n") << name;
+        EXPECT_EQ(contentsOf(out / "b"), std::string_view(name).starts_with("joined") ? "2\n" : "") << name;
+        ASSERT_EQ(result.failures.size(), 1u) << name;
+        EXPECT_NE(result.failures[0].reason.find("終わりの後ろ"), std::string::npos) << result.failures[0].reason;
+    }
+    shell("cat a.tar b.tar | gzip | head -c -20 > cut.tar.gz");
+    EXPECT_EQ(run('t', folder / "cut.tar.gz"), ArcDamaged);
+    EXPECT_EQ(result.failures.back().reason.find("終わりの後ろ"), std::string::npos) << "something is missing";
 }
 
 TEST_F(Tar, AFileThatCannotBeReadHasNotChanged) {
