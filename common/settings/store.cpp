@@ -270,10 +270,9 @@ void SettingsStore::close() {
 
 SettingsStore::WriteLock SettingsStore::waitToWrite() {
     WriteLock guard(m_writing, std::try_to_lock);
-    auto last = std::chrono::steady_clock::now() + waitForOthers;
+    const auto last = std::chrono::steady_clock::now() + waitForOthers;
     while (!guard && std::chrono::steady_clock::now() < last) {
         std::this_thread::sleep_for(std::chrono::milliseconds(2));
-        if (m_beginsJournal) last = std::chrono::steady_clock::now() + waitForOthers;
         guard.try_lock();
     }
     if (guard) followWholeFile();
@@ -430,15 +429,6 @@ bool SettingsStore::end(bool keep) {
     }
     m_writing.unlock();
     return stored;
-}
-
-void SettingsStore::beginJournal() {
-    const WriteLock guard = waitToWrite();
-    if (!guard || !m_sharedHeader) return;  // the journal of network disks begins with every change
-    m_beginsJournal = true;
-    m_writer.run("PRAGMA user_version=0");  // a change that alters nothing
-    m_beginsJournal = false;
-    noteChange();
 }
 
 void SettingsStore::flush() {

@@ -49,9 +49,6 @@ public:
     bool begin();
     bool end(bool keep);
 
-    // The first change of a program waits for the disk. After this it has been made, on a thread that may wait.
-    void beginJournal();
-
     // What is stored survives a kill at once, and a power failure after this.
     void flush();
 
@@ -94,8 +91,6 @@ private:
     SettingsConnection m_writer;
     int m_depth = 0;
     std::atomic<std::thread::id> m_owner;  // the thread with an open transaction
-    // A change that comes meanwhile waits for the disk, however long that takes, as it would have done by itself.
-    std::atomic<bool> m_beginsJournal = false;
 
     std::mutex m_reading;
     SettingsConnection m_reader;
