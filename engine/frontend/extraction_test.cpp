@@ -828,11 +828,17 @@ TEST_F(ExtractionTest, WhatReplacesAFileKeepsItsAccessList) {
         mayGiveAway ? restore() : RunWithRefusedCall(SYS_fchown, EPERM, restore);
         EXPECT_EQ(listNow(), mayGiveAway ? list : listWith({{ACL_USER, 6, colleague}, {ACL_USER, 6, owner}}));
     }
-    fs::remove(shared);
-    put("shared", "old");
+    ASSERT_EQ(chmod(folder.c_str(), S_ISGID | 0755), 0);
     ASSERT_EQ(setxattr(folder.c_str(), "system.posix_acl_default", list.data(), list.size(), 0), 0);
-    restore();
-    EXPECT_EQ(listNow(), list) << "the folder's own, which keeps the group out";
+    for (const bool mayGiveAway : {true, false}) {
+        fs::remove(shared);
+        put("shared", "old");
+        ASSERT_EQ(chown(shared.c_str(), owner, owner), 0);
+        ASSERT_EQ(removexattr(shared.c_str(), attribute), 0);
+        mayGiveAway ? restore() : RunWithRefusedCall(SYS_fchown, EPERM, restore);
+        EXPECT_EQ(listNow(), mayGiveAway ? list : listWith({{ACL_USER, 6, colleague}, {ACL_USER, 6, owner}}))
+            << "the folder's own, which keeps the group out";
+    }
 }
 
 // Root restores single files of a home or a service, whose owner must still be able to read them.

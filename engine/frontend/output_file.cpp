@@ -14,18 +14,23 @@
 
 namespace {
 
+bool isListed(int file) {
+    return fgetxattr(file, "system.posix_acl_access", nullptr, 0) > 0;
+}
+
 // The mask of whoever restores a shared file would shut the others out of it. They keep the rights that its entry has,
 // too, also those who share it by an access list, whose rights the mode limits.
 void leaveToOthers(int file, mode_t wanted, int replaced) {
     struct stat old {
     }, now{};
     if (fstat(replaced, &old) != 0 || fstat(file, &now) != 0) return;
-    const bool hasList = fgetxattr(replaced, "system.posix_acl_access", nullptr, 0) > 0;
+    const bool hasList = isListed(replaced);
     if (!hasList && now.st_gid != old.st_gid) return;
     if (hasList) TakeAccessList(replaced, file);
     fchmod(file, now.st_mode | (old.st_mode & wanted));
-    // The list tells only what the new owner may do, and the old one may be in none of its entries.
-    if (hasList) KeepFormerOwners(file, old);
+    // The list, which may be the folder's, tells only what the new owner may do, and the old one may be in none of its
+    // entries.
+    if (isListed(file)) KeepFormerOwners(file, old);
 }
 
 // Else root, who restores single files of a home or a service, would lock their owner out. But in a folder that is open
