@@ -382,6 +382,25 @@ TEST_F(ChangeCommands, ANameMayBeTypedWhileTheLastOneIsStored) {
     EXPECT_TRUE(user.said.empty());
 }
 
+TEST_F(ChangeCommands, HomeFindsTheNextEntryWhileTheFirstOneGetsItsName) {
+    const uint32_t a = entries()[entries().find("docs/a.txt")].crc, b = entries()[entries().find("docs/b.txt")].crc;
+    window.list().sortBy(0, Qt::AscendingOrder);
+    window.list().selectEntry(entries().find("docs/a.txt"));
+    run(Cmd::RenameEntry);
+    const auto typeBehind = [&] {
+        ASSERT_TRUE(window.document().operation());
+        typeKeys({{Qt::Key_Home, ""}, {Qt::Key_F2, ""}, {Qt::Key_Z, "z"}, {Qt::Key_Return, "\r"}});
+    };
+    QObject::connect(
+        &window.document(), &CKAVORODoc::busyChanged, &window, [&] { QTimer::singleShot(0, &window, typeBehind); },
+        Qt::SingleShotConnection);
+    type(window.list(), "y.txt", Qt::Key_Return);
+    ASSERT_TRUE(WaitFor([&] { return entries().find("docs/z.txt") != ArcEntryMap::None; }));
+    ASSERT_NE(entries().find("docs/y.txt"), ArcEntryMap::None);
+    EXPECT_EQ(entries()[entries().find("docs/y.txt")].crc, a);
+    EXPECT_EQ(entries()[entries().find("docs/z.txt")].crc, b);
+}
+
 TEST_F(ChangeCommands, NamesMayBeTypedWhileTheWindowHasNoTime) {
     const ScriptedUser user;
     const uint32_t a = entries()[entries().find("docs/a.txt")].crc, b = entries()[entries().find("docs/b.txt")].crc;

@@ -1,9 +1,11 @@
 #include "app/frame/lost_archives.h"
 
 #include <QTimer>
+#include <algorithm>
 #include <chrono>
 #include <ctime>
 #include <set>
+#include <span>
 #include <tuple>
 
 #include "app/core/application.h"
@@ -138,8 +140,11 @@ bool MayDrag(CMainFrame& window, TabData& tab, const std::vector<uint32_t>& entr
 void CloseLostArchives(CMainFrame& window) {
     CKAVORODoc& document = window.document();
     const std::vector<std::shared_ptr<TabData>> lost = document.lostTabs();
+    constexpr size_t mostNames = 10;  // what is wrong with them stands behind the last one
     std::string names;
-    for (const auto& tab : lost) names += (names.empty() ? "" : "\n") + ShownPath(document, *tab);
+    for (const auto& tab : std::span(lost).first(std::min(lost.size(), mostNames)))
+        names += (names.empty() ? "" : "\n") + ShownPath(document, *tab);
+    if (lost.size() > mostNames) names += "\n...";
     AppMessageBox(Tr(Str::NamedItemNotFound, names), Box::Error, &window);
     for (const auto& tab : lost) {
         if (!document.findTab(tab)) continue;  // closed by the user while another one was closing

@@ -317,6 +317,17 @@ TEST_F(MainFrame, ALostDiskIsToldOfOnce) {
     EXPECT_EQ(user.said.size(), 3u) << "the user keeps it, and is not asked for ever";
 }
 
+TEST_F(MainFrame, WhatIsWrongWithManyLostArchivesFitsOnTheScreen) {
+    std::vector<std::string> many;
+    for (int i = 0; i < 12; ++i) many.push_back(archive((std::to_string(i) + ".zip").c_str()));
+    window.openArchives(many);
+    fs::remove_all(folder);
+    ScriptedUser user;
+    activate(window);
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(user.said[0].count('\n'), 10) << "ten names and the sentence that ends behind them";
+}
+
 TEST_F(MainFrame, ALostArchiveThatIsBackStaysOpen) {
     const std::string path = archive("a.zip");
     const fs::path away = folder / "away";

@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QKeyEvent>
 #include <QScopedValueRollback>
+#include <algorithm>
 #include <utility>
 
 #include "app/frame/change_commands.h"
@@ -12,6 +13,7 @@
 #include "app/views/entry_view.h"
 #include "app/views/name_field.h"
 #include "common/look/text.h"
+#include "common/text/names.h"
 #include "common/text/path_words.h"
 
 NextName::NextName(CMainFrame& window) : QObject(&window), m_window(window) {
@@ -61,6 +63,8 @@ bool NextName::eventFilter(QObject* watched, QEvent* event) {
     if (isPress && isStoring()) m_quiet.start();
     const QKeySequence keys(static_cast<QKeyEvent*>(event)->keyCombination());
     const CKAVOROView& list = m_window.list();
+    if (isPress && keys == QKeySequence(Qt::Key_Home) && watched == list.currentWidget() && isStoring())
+        return selectFirst();
     if (watched != &m_window || !m_window.commands().action(Cmd::RenameEntry)->shortcuts().contains(keys) ||
         !(isStoring() || NameField::isHandingOver()) || !m_window.document().listFocus() || list.selectedCount() != 1)
         return false;
@@ -71,9 +75,39 @@ bool NextName::eventFilter(QObject* watched, QEvent* event) {
     return true;
 }
 
+const QString* NextName::newName(uint32_t entry) const {
+    const auto isOf = [&](const Name& name) {
+        return name.tab.get() == &m_window.document().current() && name.tab->entries->findNamed(name.entry) == entry;
+    };
+    const auto last = std::find_if(m_names.rbegin(), m_names.rend(), isOf);
+    if (last != m_names.rend()) return &last->typed;
+    return isOf(m_current) ? &m_current.typed : nullptr;
+}
+
+// Sorted by name, the first entry mostly leaves its place with its old name. The user goes on with the one that comes
+// there then, and does not wait until it has.
+bool NextName::selectFirst() {
+    CKAVOROView& list = m_window.list();
+    const EntryListModel& rows = list.rows();
+    const ArcEntryMap& entries = rows.entries();
+    int first = 0;
+    while (first < rows.rowCount() && newName(rows.entry(first))) ++first;
+    if (list.sortColumn() != static_cast<int>(Column::Name) || first == 0 || first == rows.rowCount() ||
+        entries.isFolder(rows.entry(first)) != entries.isFolder(rows.entry(0)))
+        return false;
+    const std::string key = LogicalSortKey(entries.name(rows.entry(first)));
+    for (int row = 0; row < first; ++row) {
+        const bool isBefore = LogicalSortKey(FromQString(*newName(rows.entry(row)))) < key;
+        if (isBefore == (list.sortDirection() == Qt::AscendingOrder)) return false;
+    }
+    list.selectEntry(rows.entry(first));
+    return true;
+}
+
 bool NextName::store(TabData& tab, uint32_t entry, const QString& typed, const QString& about) {
     if (entry >= tab.entries->size()) return true;
     const std::shared_ptr<TabData> kept = tab.shared_from_this();
+    const QScopedValueRollback current(m_current, {kept, SelectedNames(*tab.entries, {entry}).front(), typed});
     const std::string before = tab.entries->path(entry);
     const std::string after = PathIn(FolderOf(before), FromQString(typed.trimmed()));
     const bool isSettled = RenameTyped(m_window, tab, entry, typed, about);

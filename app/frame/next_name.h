@@ -11,7 +11,7 @@ class CMainFrame;
 
 // Who numbers pages types on while the last name is still being written into a large archive. F2 opens the field for
 // the next name also then, and that is stored as soon as the archive is free. The rows stay as they are until the user
-// has ended what he types.
+// has ended what he types; only Home goes where the first row will be.
 class NextName : public QObject {
 public:
     explicit NextName(CMainFrame& window);
@@ -30,12 +30,15 @@ private:
     };
 
     bool eventFilter(QObject* watched, QEvent* event) override;
-    bool isStoring() const;  // a name of the shown archive
+    bool isStoring() const;                        // a name of the shown archive
+    const QString* newName(uint32_t entry) const;  // null: it keeps its name
+    bool selectFirst();                            // false: that is the first row
     void follow();
     void mayShowProgress();
     void storeNext();
 
     CMainFrame& m_window;
+    Name m_current;  // is being stored
     std::deque<Name> m_names;
     QTimer m_quiet;           // since the last key
     bool m_isStored = false;  // the last name, and only the listing waits

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 #include <libdeflate.h>
 #include <sys/mman.h>
-#include <sys/stat.h>
 #include <sys/syscall.h>
 
 #include <atomic>
@@ -40,23 +39,6 @@ TEST(FilePart, WhatStandsAroundABadSectorIsReadPageByPage) {
     RunWithRefusedCall(
         SYS_pread64, EIO, [&] { EXPECT_TRUE(ReadAt(file.get(), 1, bytes.data(), bytes.size())); }, DiskPage + 1);
     EXPECT_TRUE(bytes == text.substr(1));
-}
-
-// As the files of FTP sites are that a file manager shows.
-TEST(FilePart, AFileWithoutPlacesGivesWayToACopy) {
-    const Descriptor file(memfd_create("part", MFD_CLOEXEC));
-    std::error_code reason;
-    ASSERT_TRUE(WriteAll(file.get(), "text", reason));
-    struct stat before {
-    }, now{};
-    ASSERT_EQ(fstat(file.get(), &before), 0);
-    char bytes[4] = {};
-    RunWithRefusedCall(SYS_pread64, ESPIPE, [&] { ReadSome(file.get(), 0, bytes, sizeof bytes); });
-    ASSERT_EQ(fstat(file.get(), &now), 0);
-    EXPECT_NE(now.st_dev, before.st_dev);
-    EXPECT_EQ(WriteTimeOf(now), WriteTimeOf(before)) << "it would count as changed";
-    EXPECT_TRUE(ReadAt(file.get(), 0, bytes, sizeof bytes));
-    EXPECT_EQ(std::string_view(bytes, sizeof bytes), "text");
 }
 
 TEST(Inflate, ReadsStreamsInAnyPieces) {

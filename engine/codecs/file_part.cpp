@@ -6,43 +6,11 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <filesystem>
-#include <mutex>
-#include <string>
-#include <vector>
 
 #include "common/base/descriptor.h"
-#include "common/files/folders.h"
-#include "common/files/safe_file.h"
-#include "common/files/work_folders.h"
 #include "common/text/texts.h"
 
 namespace {
-
-// File managers show files of FTP sites as ones that can only be read from their beginning on. Behind its descriptor a
-// copy without a name takes the place of such a file.
-bool takeCopy(int file) {
-    static std::mutex turn;
-    const std::lock_guard lock(turn);
-    char first = 0;
-    if (pread(file, &first, 1, 0) >= 0) return true;  // another thread has been here
-    struct stat status {};
-    if (fstat(file, &status) != 0 || !S_ISREG(status.st_mode)) return false;
-    std::error_code reason, ignored;
-    const std::filesystem::path folder = CreateTempWorkFolder("decode", reason);
-    const Descriptor copy(reason ? -1 : open((folder / "copy").c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-    if (!reason) RemoveFolderTree(folder, ignored);
-    const Descriptor whole(open(("/proc/self/fd/" + std::to_string(file)).c_str(), O_RDONLY | O_CLOEXEC));
-    std::vector<char> room(1 << 20);
-    ssize_t got = copy && whole ? 1 : -1;
-    while (got > 0) {
-        got = read(whole.get(), room.data(), room.size());
-        if (got > 0 && !WriteAll(copy.get(), {room.data(), static_cast<size_t>(got)}, reason)) errno = reason.value();
-        if (reason) return false;
-    }
-    const timespec times[] = {status.st_atim, status.st_mtim};
-    return got == 0 && futimens(copy.get(), times) == 0 && dup3(copy.get(), file, O_CLOEXEC) >= 0;
-}
 
 ptrdiff_t readOnce(int file, uint64_t at, char* buffer, size_t room) {
     ptrdiff_t got = 0;
@@ -52,8 +20,10 @@ ptrdiff_t readOnce(int file, uint64_t at, char* buffer, size_t room) {
     return got;
 }
 
+}  // namespace
+
 // Linux may keep a megabyte of a file as one, and then gives nothing of it in large pieces when a single sector is bad.
-ptrdiff_t readPages(int file, uint64_t at, char* buffer, size_t room) {
+ptrdiff_t ReadSome(int file, uint64_t at, char* buffer, size_t room) {
     ptrdiff_t got = readOnce(file, at, buffer, room);
     if (got >= 0 || errno != EIO || room <= DiskPage - at % DiskPage) return got;
     size_t done = 0;
@@ -65,20 +35,11 @@ ptrdiff_t readPages(int file, uint64_t at, char* buffer, size_t room) {
     return done ? static_cast<ptrdiff_t>(done) : got;
 }
 
-}  // namespace
-
-ptrdiff_t ReadSome(int file, uint64_t at, char* buffer, size_t room) {
-    const ptrdiff_t got = readPages(file, at, buffer, room);
-    return got < 0 && errno == ESPIPE && takeCopy(file) ? readPages(file, at, buffer, room) : got;
-}
-
 size_t ReadUpTo(int file, uint64_t at, char* buffer, size_t length) {
     if (at > INT64_MAX - length) return 0;
-    // Who opens a large file anew for each piece would have it copied a hundred times.
-    const auto read = at == 0 ? ReadSome : readPages;
     size_t done = 0;
     while (done < length) {
-        const ptrdiff_t got = read(file, at + done, buffer + done, length - done);
+        const ptrdiff_t got = ReadSome(file, at + done, buffer + done, length - done);
         if (got <= 0) break;
         done += got;
     }

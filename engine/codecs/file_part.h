@@ -7,8 +7,7 @@
 #include "engine/codecs/stream.h"
 
 constexpr size_t DiskPage = 4096;  // what the system reads or fails to read at a time
-// Like pread(), but goes up to the very place that the disk cannot read. A file that can only be read from its
-// beginning on is copied first, which takes its time.
+// Like pread(), but goes up to the very place that the disk cannot read.
 ptrdiff_t ReadSome(int file, uint64_t at, char* buffer, size_t room);
 // Reads all of [at, at + length) of a file; false when the file ends before or cannot be read. Several threads may read
 // through one descriptor.

@@ -796,14 +796,14 @@ TEST_F(ExtractionTest, WhatReplacesAFileKeepsItsAccessList) {
     const std::string shared = folder / "shared", list = listWith({{ACL_USER, 6, colleague}});
     command.overwrite = Overwrite::All;
     ASSERT_EQ(chown(folder.c_str(), 0, owner), 0);
-    ASSERT_EQ(chmod(folder.c_str(), S_ISGID | 0755), 0);
     const auto restore = [&] {
         EngineRun run(command, &host, result);
         Extraction extraction(run);
         EXPECT_TRUE(extraction.store({.path = "shared", .mode = 0660}, "new"));
         extraction.finish();
     };
-    for (const bool mayGiveAway : {true, false}) {
+    for (const auto& [mayGiveAway, groupOfFolder] : {std::pair(true, S_ISGID), {false, S_ISGID}, {false, 0}}) {
+        ASSERT_EQ(chmod(folder.c_str(), groupOfFolder | 0755), 0);
         put("shared", "old");
         ASSERT_EQ(chown(shared.c_str(), owner, owner), 0);
         if (setxattr(shared.c_str(), attribute, list.data(), list.size(), 0) != 0) GTEST_SKIP() << "none on this disk";

@@ -19,11 +19,13 @@ namespace {
 void leaveToOthers(int file, mode_t wanted, int replaced) {
     struct stat old {
     }, now{};
-    if (fstat(replaced, &old) != 0 || fstat(file, &now) != 0 || now.st_gid != old.st_gid) return;
-    TakeAccessList(replaced, file);
+    if (fstat(replaced, &old) != 0 || fstat(file, &now) != 0) return;
+    const bool hasList = fgetxattr(replaced, "system.posix_acl_access", nullptr, 0) > 0;
+    if (!hasList && now.st_gid != old.st_gid) return;
+    if (hasList) TakeAccessList(replaced, file);
     fchmod(file, now.st_mode | (old.st_mode & wanted));
     // The list tells only what the new owner may do, and the old one may be in none of its entries.
-    if (fgetxattr(file, "system.posix_acl_access", nullptr, 0) > 0) KeepFormerOwners(file, old);
+    if (hasList) KeepFormerOwners(file, old);
 }
 
 // Else root, who restores single files of a home or a service, would lock their owner out. But in a folder that is open
@@ -33,7 +35,8 @@ void leaveToOwner(const Descriptor& file, mode_t wanted, const Descriptor& folde
     }, there{};
     if (fstat(folder.get(), &around) != 0 || around.st_mode & (S_ISVTX | S_IWOTH)) return;
     if (fstatat(folder.get(), replaced.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0 || !S_ISREG(there.st_mode)) return;
-    if (fchown(file.get(), there.st_uid, there.st_gid) != 0) errno = 0;  // only root may give files away
+    const bool isGiven = fchown(file.get(), there.st_uid, there.st_gid) == 0;  // only root may give files away
+    if (!isGiven && fchown(file.get(), -1, there.st_gid) != 0) errno = 0;      // only members of the group may, too
     const Descriptor old(openat(folder.get(), replaced.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
     if (old) leaveToOthers(file.get(), wanted, old.get());
 }

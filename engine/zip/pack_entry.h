@@ -44,7 +44,8 @@ public:
     ZipEntryPacker(EngineRun& run, const ZipPacking& packing)
         : m_run(run),
           m_packing(packing),
-          m_deflater(packing.level, packing.zopfli, [&run] { return run.cancelledLately(); }) {}
+          m_deflater(packing.level, packing.zopfli, [&run] { return run.cancelledLately(); }),
+          m_file(run) {}
 
     struct Packed {
         ZipRecord record;      // headerAt counts from the beginning of `bytes`

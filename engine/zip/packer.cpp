@@ -18,7 +18,9 @@ constexpr uint64_t samples = 16;  // looks at a large file before its method is 
 }  // namespace
 
 struct ZipPacker::Large {
-    const ZipSource* source = nullptr;
+    Large(EngineRun& run, const ZipSource& from) : source(&from), file(run) {}
+
+    const ZipSource* const source;
     std::once_flag opened;
     ZipSourceFile file;
     std::error_code trouble;
@@ -73,8 +75,7 @@ void ZipPacker::plan(const std::vector<ZipStep>& wanted) {
         // In a batch nobody knows yet where its data will begin.
         const bool isAligned = wanted[i].source != ZipStep::None && m_sources[wanted[i].source].isAligned;
         if (isAligned || size > (inBlocks ? blockSize : longestWhole)) {
-            const auto large = std::make_shared<Large>();
-            large->source = &m_sources[wanted[i].source];
+            const auto large = std::make_shared<Large>(m_run, m_sources[wanted[i].source]);
             const uint64_t blocks = inBlocks ? (size + blockSize - 1) / blockSize : 1;
             for (uint64_t block = 0; block < blocks; ++block) {
                 m_units.push_back(
@@ -137,10 +138,10 @@ void ZipPacker::makeBatch(const Unit& unit, ZipEntryPacker& packer, Piece& piece
 
 void ZipPacker::makeBlock(const Unit& unit, ZipEntryPacker& packer, Piece& piece) {
     Large& large = *unit.large;
+    if (unit.block == 0) m_run.item(large.source->name);
     large.open(m_packing, &packer);
     piece.reasons.assign(1, large.trouble);
     if (large.trouble) return;
-    if (unit.block == 0) m_run.item(large.source->name);
     const uint64_t at = unit.block * blockSize;
     const bool last = at + blockSize >= large.source->size;
     char* bytes = packer.room(blockSize);

@@ -9,6 +9,7 @@
 #include "common/base/last_error.h"
 #include "common/files/open_below.h"
 #include "engine/codecs/file_part.h"
+#include "engine/frontend/read_source.h"
 
 bool ZipSourceFile::takeFacts(int descriptor, const char* path, int flags, std::error_code& reason) {
     struct statx facts {};
@@ -77,7 +78,7 @@ bool ZipSourceFile::open(const ZipSource& source, bool links, std::error_code& r
 bool ZipSourceFile::read(uint64_t at, char* buffer, size_t room, size_t& got, std::error_code& reason) const {
     got = 0;
     while (m_file && got < room) {
-        const ptrdiff_t count = ReadSome(m_file.get(), at + got, buffer + got, room - got);
+        const ptrdiff_t count = ReadSource(m_run, m_file.get(), at + got, buffer + got, room - got);
         if (count < 0) {
             reason = lastError();
             return false;

@@ -9,6 +9,7 @@
 #include "common/archives/command.h"
 #include "common/base/descriptor.h"
 #include "common/files/times.h"
+#include "engine/frontend/run.h"
 
 // One thing that goes into the archive.
 struct ZipSource {
@@ -29,6 +30,8 @@ struct ZipSource {
 // What the disk says of a source, and its contents.
 class ZipSourceFile {
 public:
+    explicit ZipSourceFile(EngineRun& run) : m_run(run) {}
+
     enum Kind { File, Folder, Link };
 
     // With `links`, links are stored as links; otherwise only those that lead nowhere.
@@ -48,6 +51,7 @@ private:
     bool takeFacts(int descriptor, const char* path, int flags, std::error_code& reason);
     bool takeLink(const ZipSource& source, std::error_code& reason);
 
+    EngineRun& m_run;
     Descriptor m_file;
 };
 

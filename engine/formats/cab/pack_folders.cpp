@@ -14,6 +14,7 @@
 #include "engine/codecs/in_order.h"
 #include "engine/formats/cab/blocks.h"
 #include "engine/formats/cab/lzx_encoder.h"
+#include "engine/frontend/read_source.h"
 
 namespace {
 
@@ -66,13 +67,13 @@ struct Place {
 // One for each thread.
 class Worker {
 public:
-    CabPiece make(const CabPlan& plan, const Place& place, uint8_t reserve) {
+    CabPiece make(EngineRun& run, const CabPlan& plan, const Place& place, uint8_t reserve) {
         const CabPlan::Folder& folder = plan.folders[place.folder];
         CabPiece piece;
         piece.folder = place.folder;
         piece.isFirst = place.at == 0;
         m_bytes.assign(place.length, '\0');
-        read(plan, folder, place.at, piece);
+        read(run, plan, folder, place.at, piece);
         const std::vector<std::string> packed =
             pack(folder.type, piece.isFirst, place.at + place.length == folder.length);
         for (size_t at = 0; at < m_bytes.size(); at += CabBlockSize) {
@@ -102,7 +103,7 @@ private:
         return blocks;
     }
 
-    void read(const CabPlan& plan, const CabPlan::Folder& folder, uint64_t from, CabPiece& piece) {
+    void read(EngineRun& run, const CabPlan& plan, const CabPlan::Folder& folder, uint64_t from, CabPiece& piece) {
         const uint64_t to = from + m_bytes.size();
         auto file = std::partition_point(folder.files.begin(), folder.files.end(), [&](uint32_t index) {
             const CabFile& entry = plan.files[index].entry;
@@ -115,6 +116,8 @@ private:
             const uint64_t begin = std::max<uint64_t>(entry.offset, from);
             const uint64_t end = std::min(uint64_t{entry.offset} + entry.size, to);
             const Descriptor opened(open(source.source.c_str(), O_RDONLY | O_CLOEXEC));
+            char first = 0;  // a large file would be fetched anew for each piece
+            if (opened && entry.size <= msZipPiece) ReadSource(run, opened.get(), 0, &first, 1);
             errno = opened ? 0 : errno;
             if (opened && ReadAt(opened.get(), source.sourceAt + begin - entry.offset, m_bytes.data() + (begin - from),
                                  static_cast<size_t>(end - begin))) {
@@ -156,7 +159,7 @@ void PackCabFolders(EngineRun& run, const CabPlan& plan, uint8_t reserve, const 
             CabPiece& piece = pieces[place % pieces.size()];
             piece = {};
             if (run.cancelled()) return;
-            piece = workers[worker].make(plan, places[place], reserve);
+            piece = workers[worker].make(run, plan, places[place], reserve);
             run.advance(places[place].length);
         },
         [&](size_t place) { return !run.cancelled() && take(std::move(pieces[place % pieces.size()])); });

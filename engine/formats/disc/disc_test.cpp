@@ -188,9 +188,9 @@ TEST_F(Disc, FilesInPartsAndZones) {
     EXPECT_EQ(entries.back().facts.writeTime, FromUnixTime(1'767'335'400)) << "12:00 in a zone of 5:30";
     EXPECT_EQ(run('x'), ArcDone);
     EXPECT_EQ(read(out / "RUN.SH"), "#!/bin/sh\nand more");
-    patchRecord("RUN.SH;1", zoneAt, "\xA0");
+    patchRecord("RUN.SH;1", zoneAt, "\xC4");
     list();
-    EXPECT_EQ(entries.back().facts.writeTime, FromUnixTime(1'767'355'200)) << "there is no zone of -24:00";
+    EXPECT_EQ(entries.back().facts.writeTime, FromUnixTime(1'767'322'800)) << "-15:00, by which genisoimage means 9:00";
 }
 
 TEST_F(Disc, DamageEndsInWords) {
@@ -237,7 +237,6 @@ TEST_F(Disc, DamageEndsInWords) {
     EXPECT_EQ(run('t'), ArcDamaged);
 }
 
-// Programs that copy a scratched disc put zeros where they could not read a sector.
 TEST_F(Disc, BytesThatATransferAsTextTookAreMissed) {
     put("docs/deep/lines.txt", "one\r\ntwo\r\n");
     make("-J -R");
@@ -250,6 +249,7 @@ TEST_F(Disc, BytesThatATransferAsTextTookAreMissed) {
     EXPECT_EQ(run('x'), ArcSomeFailed);
 }
 
+// Programs that copy a scratched disc put zeros where they could not read a sector.
 TEST_F(Disc, AFolderWithoutOneOfItsSectorsIsDamaged) {
     for (int number = 100; number < 200; ++number) put("docs/" + std::to_string(number) + ".jpg", "x");
     fs::remove(source / "link");

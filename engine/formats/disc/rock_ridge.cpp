@@ -14,11 +14,11 @@ int digits(std::string_view text, size_t at, size_t length) {
     return number;
 }
 
-// In minutes. Some writers store nonsense, genisoimage for times from 2038 on.
+// In minutes. For times from 2038 on genisoimage goes a day too far west.
 int zoneOf(char quarterHours) {
-    constexpr int westmost = -48, eastmost = 56;
+    constexpr int westmost = -48, day = 96;
     const int zone = static_cast<int8_t>(quarterHours);
-    return zone < westmost || zone > eastmost ? 0 : zone * 15;
+    return (zone < westmost ? zone + day : zone) * 15;
 }
 
 FileTime readLongTime(std::string_view text) {  // "2026010203040500" and the zone

@@ -12,6 +12,7 @@
 #include "engine/codecs/file_part.h"
 #include "engine/codecs/in_order.h"
 #include "engine/formats/lzh/encoder.h"
+#include "engine/frontend/read_source.h"
 
 namespace {
 
@@ -26,7 +27,7 @@ struct Place {
 // One for each thread.
 class Worker {
 public:
-    LzhPiece make(const LzhSource& source, const Place& place) {
+    LzhPiece make(EngineRun& run, const LzhSource& source, const Place& place) {
         LzhPiece piece;
         piece.source = place.source;
         piece.isFirst = place.at == 0;
@@ -35,6 +36,8 @@ public:
         const uint64_t before = source.method == LzhMethod::Stored ? 0 : std::min<uint64_t>(place.at, 1 << 16);
         std::string bytes(before + piece.length, '\0');
         const Descriptor file(open(source.path.c_str(), O_RDONLY | O_CLOEXEC));
+        char first = 0;  // a large file would be fetched anew for each piece
+        if (file && source.size <= pieceSize) ReadSource(run, file.get(), 0, &first, 1);
         errno = 0;
         if (!file || !ReadAt(file.get(), place.at - before, bytes.data(), bytes.size())) {
             piece.trouble = {errno ? errno : EIO, std::generic_category()};  // EIO: it has become shorter
@@ -78,7 +81,7 @@ void PackLzhFiles(EngineRun& run, const std::vector<LzhSource>& sources, const s
             LzhPiece& piece = pieces[place % pieces.size()];
             piece = {};
             if (run.cancelled()) return;
-            piece = workers[worker].make(sources[places[place].source], places[place]);
+            piece = workers[worker].make(run, sources[places[place].source], places[place]);
             run.advance(piece.length);
         },
         [&](size_t place) { return !run.cancelled() && take(std::move(pieces[place % pieces.size()])); });

@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "common/base/last_error.h"
 #include "common/files/open_below.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
 #include "engine/formats/sevenzip/position.h"
+#include "engine/frontend/read_source.h"
 
 namespace sz {
 
@@ -56,15 +58,15 @@ public:
                 std::error_code& reason = m_sources[index].trouble;
                 lookForChange();
                 Descriptor file = OpenFoundFile(item.source, item.followed, reason);
-                m_reading = file ? FileReader::of(std::move(file), reason) : Ref<FileReader>();
                 // What Windows has encrypted on its disks opens, and only then refuses to be read.
-                if (m_reading && m_reading->bytesAt(0, 1).empty()) reason = m_reading->trouble();
+                char first = 0;
+                if (file && ReadSource(m_run, file.get(), 0, &first, 1) < 0) reason = lastError();
+                m_reading = reason ? Ref<FileReader>() : FileReader::of(std::move(file), reason);
                 if (reason) {
                     m_reading = {};
                     m_left.insert(index);
                     return Left;
                 }
-                m_reading->Seek(0, SEEK_SET, nullptr);
                 m_current = index;
                 m_reading->noteIn(m_sources[index]);
                 source = Ref<SequentialInStream>(m_reading.get());

@@ -11,6 +11,7 @@
 #include "engine/formats/tar/tar_header.h"
 #include "engine/formats/tar/tar_sources.h"
 #include "engine/frontend/new_archive_file.h"
+#include "engine/frontend/read_source.h"
 
 namespace {
 
@@ -151,7 +152,8 @@ private:
         m_buffer.resize(pieceSize);
         auto left = static_cast<uint64_t>(source.item.size);
         for (uint64_t at = 0; left;) {
-            const ptrdiff_t got = ReadSome(source.file.get(), at, m_buffer.data(), std::min<uint64_t>(left, pieceSize));
+            const ptrdiff_t got =
+                ReadSource(m_run, source.file.get(), at, m_buffer.data(), std::min<uint64_t>(left, pieceSize));
             if (got < 0) m_trouble = {errno, std::generic_category()};
             if (got <= 0 || m_run.cancelled() || !take(std::string_view(m_buffer.data(), static_cast<size_t>(got)))) {
                 return false;
