@@ -252,6 +252,17 @@ TEST(OperationHost, ProgressBlocksNoBoxThatOpenedMeanwhile) {
     EXPECT_EQ(window.findChild<ProgressDialog*>()->windowModality(), Qt::NonModal);
 }
 
+// A damaged entry is told that way, and the mark of another computer. Only what asks nothing may wait for the end.
+TEST(OperationHost, AQuestionMarkedAsInformationIsAsked) {
+    ArcOperation operation;
+    OperationHost host(operation, {});
+    const ZelborHost& record = *host.record();
+    ScriptedUser user({ScriptedUser::Answer{Button::No}});
+    EXPECT_EQ(record.message(record.owner, Box::Information | Box::YesNo, "go on?", nullptr, nullptr, nullptr),
+              Button::No);
+    EXPECT_EQ(host.notice(), "");
+}
+
 TEST(OperationHost, WhoLacksAVolumeMayGoOnWithTheOthers) {
     ArcOperation operation;
     OperationHost host(operation, {});

@@ -378,7 +378,8 @@ int OperationHost::comment(const char* old, char* answer, size_t room) {
 int OperationHost::message(int flags, const char* text, const char* help, const char* yes, const char* no) {
     const bool onlyInforms = (flags & 0xF0) == Box::Information;
     if (!HasDisplay() && onlyInforms) return Button::Closed;  // a script does without
-    if (onlyInforms) {
+    const bool asks = (flags & 0x0F) != Box::OkOnly;
+    if (onlyInforms && !asks) {
         m_notice = orEmpty(text);
         m_noticeHelp = orEmpty(help);
         return Button::Ok;
@@ -399,5 +400,5 @@ QString OperationHost::withArchive(const std::string& words) const {
 void OperationHost::showNotice() const {
     if (m_notice.empty()) return;
     const int flags = Box::Information | (m_noticeHelp.empty() ? 0 : Box::Help);
-    AppMessageBox(withArchive(m_notice), flags, nullptr, {.helpTopic = ToQString(m_noticeHelp)});
+    AppMessageBox(withArchive(m_notice), flags, nullptr, {.helpTopic = ToQString(m_noticeHelp), .timeOut = true});
 }

@@ -46,10 +46,14 @@ void ClosedCopies::takeBack(TabData& tab) {
     tab.openedItems = std::move(left.items);
 }
 
+void ClosedCopies::goElsewhere(const std::vector<OpenedItem>& items) {
+    for (const OpenedItem& item : items) m_elsewhere.insert(item.file);
+}
+
 bool ClosedCopies::has(const std::string& file) const {
-    return std::ranges::any_of(m_left, [&](const Left& left) {
-        return std::ranges::find(left.items, file, &OpenedItem::file) != left.items.end();
-    });
+    return m_elsewhere.contains(file) || std::ranges::any_of(m_left, [&](const Left& left) {
+               return std::ranges::find(left.items, file, &OpenedItem::file) != left.items.end();
+           });
 }
 
 std::set<std::string> ClosedCopies::savedSince() const {

@@ -15,6 +15,8 @@ public:
     void leave(TabData& tab);
     // The tab shows another archive now, which may have been closed before.
     void takeBack(TabData& tab);
+    // Another window goes on with the tab's archive, and offers what is edited in these copies.
+    void goElsewhere(const std::vector<OpenedItem>& items);
     // Whether the file is the copy of an entry of theirs. It may lie among those of another archive, where the entry
     // was.
     bool has(const std::string& file) const;
@@ -30,4 +32,5 @@ private:
         std::set<std::string> folders() const;  // of all of them
     };
     std::vector<Left> m_left;
+    std::set<std::string> m_elsewhere;  // files
 };

@@ -65,7 +65,8 @@ Present presentEntries(const TabData& tab, ArcOperation& operation) {
     if (!IsThere(tab.path)) return {};
     ArcFile file = tab;
     Present now;
-    now.isWhole = GetArc().ReadArchiveList(file, operation, now.entries) == ArcDone;
+    const int code = GetArc().ReadArchiveList(file, operation, now.entries);
+    now.isWhole = code == ArcDone && file.stamp.size > 0;  // copying a file onto another one empties that first
     return now;
 }
 

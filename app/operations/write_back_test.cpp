@@ -144,18 +144,20 @@ TEST_F(WriteBack, NothingGoesIntoAnArchiveThatOthersChanged) {
 
 // As from another computer, over a slow network.
 TEST_F(WriteBack, AnArchiveThatIsJustBeingReplacedGetsTheEditWhenItIsWhole) {
-    ASSERT_TRUE(document.openArchive(makeZip({{"x", "x|"}, {"doc", "text"}})));
-    std::ofstream(OpenedCopies(document, {document.current().entries->find("doc")}).at(0)) << "edited";
-    ASSERT_EQ(run("cp a.zip whole && head -c 90 whole > a.zip"), 0);
-    {
-        ScriptedUser user({{Button::Yes}, {Button::Ok}, {Button::Ok}});
-        WriteBackOpenedItems(document, document.current());
-        EXPECT_TRUE(user.said.back().contains("残っています")) << user.said.back().toStdString();
+    for (const char* const bytesThere : {"90", "0"}) {
+        ASSERT_TRUE(document.openArchive(makeZip({{"x", "x|"}, {"doc", "text"}})));
+        std::ofstream(OpenedCopies(document, {document.current().entries->find("doc")}).at(0)) << "edited";
+        ASSERT_EQ(run("cp a.zip whole && head -c " + std::string(bytesThere) + " whole > a.zip"), 0);
+        {
+            ScriptedUser user({{Button::Yes}, {Button::Ok}, {Button::Ok}});
+            WriteBackOpenedItems(document, document.current());
+            EXPECT_TRUE(user.said.back().contains("残っています")) << user.said.back().toStdString();
+        }
+        ASSERT_EQ(run("cat whole > a.zip"), 0);
+        ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(document.closeTab(document.current()));
+        EXPECT_EQ(texts(), "x|edited");
     }
-    ASSERT_EQ(run("cat whole > a.zip"), 0);
-    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
-    EXPECT_TRUE(document.closeTab(document.current()));
-    EXPECT_EQ(texts(), "x|edited");
 }
 
 // Its entries have no times of their own.
@@ -474,8 +476,14 @@ TEST_F(WriteBack, TheCopyOfAnEntryThatHasMovedGoesAlongToAnotherWindow) {
     TabData moved;
     moved.path = archive;
     moved.openedItems = std::exchange(document.current().openedItems, {});
+    document.closedCopies().goElsewhere(moved.openedItems);
     TakeOverCopies(other.current(), LeaveCopies(moved).folder);
     std::ofstream(copy) << "edited";
+    {
+        const ScriptedUser user;
+        EXPECT_TRUE(document.closeTab(document.current()));
+        EXPECT_TRUE(user.said.empty()) << "it is no new file that belongs into this archive";
+    }
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     EXPECT_TRUE(WriteBackOpenedItems(other, other.current()));
     EXPECT_EQ(texts(), "edited");

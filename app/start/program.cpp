@@ -259,7 +259,6 @@ int Program::runWindow(const StartWishes& wishes) {
     });
     window.place(wishes.place, otherWindow());
     window.show();
-    QThreadPool::globalInstance()->start([] { SettingsStore::get().beginJournal(); });
     StartUpdateCheck(window);
     // Not for requests and handed over archives: a script must not wait for a message, nor may it get lost.
     QThreadPool::globalInstance()->start([this, shown = QPointer(&window), clipboard = FilesOnClipboard()] {

@@ -149,6 +149,15 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
     EXPECT_FALSE(fs::exists(folder / "large.zip"));
 }
 
+TEST_F(ProgramStart, FindsItsLibrariesWhereProcIsNotMounted) {
+    std::error_code trouble;
+    if (RunConsoleTool({"unshare", "-rm", "true"}, {}, trouble).exitCode != 0) GTEST_SKIP() << "no mounts of our own";
+    const std::string line =
+        "mount -t tmpfs none /proc && '" + (GetProgramFolder() / "kavoro").string() + "' -t sample.zip";
+    const ConsoleResult result = RunConsoleTool({"unshare", "-rm", "sh", "-c", line}, {.folder = folder}, trouble);
+    EXPECT_EQ(result.exitCode, 0) << result.output;
+}
+
 TEST_F(ProgramStart, ScriptsMeetNoWindowWhereThereIsADisplay) {
     std::error_code trouble;
     ConsoleOptions options{.folder = folder};

@@ -173,6 +173,7 @@ bool CKAVOROView::zoom(int direction) {
 
 void CKAVOROView::scaleColumns(int letterBefore) {
     if (m_autoFit == AutoFit::Always) return fitColumns();
+    endFit();  // it would not know its widths again
     EntryHeader& header = m_details->header();
     const double by = static_cast<double>(LetterWidth(fontMetrics())) / letterBefore;
     for (int column = 0; column < columnCount; ++column) {

@@ -644,6 +644,12 @@ TEST(EntryList, APressThatBringsUpADialogIsNotALongOne) {
     EXPECT_TRUE(WaitFor([&] { return width() != before; }));
     view.setArchive({.path = "/other.zip"});
     EXPECT_EQ(width(), before) << "for the next archive it would be too narrow";
+    press();
+    EXPECT_TRUE(WaitFor([&] { return width() != before; }));
+    EXPECT_TRUE(view.zoom(1) && view.zoom(-1));
+    view.setArchive({.path = "/third.zip"});
+    EXPECT_NEAR(width(), before, 10) << "also after another size of letters";
+    DeleteProfileSection("Fonts");
 }
 
 TEST(EntryList, AfterThePicturesTheFormerViewComesBack) {

@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <pwd.h>
+#include <sys/auxv.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -121,7 +122,9 @@ fs::path UserFolder(UserPlace which) {
 fs::path GetProgramFolder() {
     static const fs::path folder = [] {
         std::error_code ignored;
-        const fs::path program = fs::read_symlink("/proc/self/exe", ignored);
+        fs::path program = fs::read_symlink("/proc/self/exe", ignored);
+        if (program.empty())  // /proc is not mounted, as in many a chroot
+            program = fs::canonical(reinterpret_cast<const char*>(getauxval(AT_EXECFN)), ignored);
         const fs::path own = fileOf(reinterpret_cast<const void*>(&GetProgramFolder));
         return (own.extension() == ".so" ? fs::absolute(own, ignored) : program).parent_path();
     }();

@@ -44,17 +44,6 @@ bool succeeded(pid_t program) {
 
 }  // namespace
 
-// SQLite waits for the disk when it begins a journal, and not again while that grows.
-TEST(Settings, TheJournalBeginsBeforeTheFirstChange) {
-    const std::string path = freshFile("journal");
-    SettingsStore(path).write("Option", "MaxTab", 2);
-    SettingsStore store(path);
-    ASSERT_EQ(fs::file_size(path + "-wal"), 0);
-    store.beginJournal();
-    EXPECT_GT(fs::file_size(path + "-wal"), 0);
-    EXPECT_EQ(store.read("Option", "MaxTab"), StoredValue(2));
-}
-
 TEST(Settings, ValuesOfEveryKind) {
     const std::string odd("a\0'\"\n\xff", 6);
     EXPECT_TRUE(WriteProfileString({"Editor", "ScanProgram"}, odd));

@@ -431,13 +431,6 @@ bool SettingsStore::end(bool keep) {
     return stored;
 }
 
-void SettingsStore::beginJournal() {
-    const WriteLock guard = waitToWrite();
-    if (!guard || m_memory) return;
-    m_writer.run("PRAGMA user_version=0");  // a change that alters nothing
-    noteChange();
-}
-
 void SettingsStore::flush() {
     const WriteLock guard = waitToWrite();
     if (!guard) return;

@@ -49,9 +49,6 @@ public:
     bool begin();
     bool end(bool keep);
 
-    // The first change of a program waits for the disk. After this it has been made, on a thread that may wait.
-    void beginJournal();
-
     // What is stored survives a kill at once, and a power failure after this.
     void flush();
 

@@ -75,7 +75,6 @@ TEST(Parallel, DoesEachItemOnceAndPassesTroubleOn) {
 }
 
 TEST(WriteBehind, KeepsOrderAndStopsWhenNothingMoreIsWanted) {
-    std::string all;
     const auto send = [](WriteBehind& output) {
         for (int i = 0; i < 100; ++i) {
             char* room = output.room();
@@ -85,16 +84,21 @@ TEST(WriteBehind, KeepsOrderAndStopsWhenNothingMoreIsWanted) {
         }
         return output.finish();
     };
-    WriteBehind good([&](std::string_view bytes) { return all += bytes, true; });
-    EXPECT_TRUE(send(good));
-    ASSERT_EQ(all.size(), 100u);
-    for (int i = 0; i < 100; ++i) EXPECT_EQ(all[i], i);
-    WriteBehind full([&](std::string_view bytes) { return bytes[0] < 10; });
-    EXPECT_FALSE(send(full));
-    WriteBehind broken([](std::string_view) -> bool { throw std::runtime_error("x"); });
-    while (char* room = broken.room()) {
-        *room = 0;
-        broken.put(1);
-    }
-    EXPECT_THROW(broken.finish(), std::runtime_error);
+    const auto check = [&] {
+        std::string all;
+        WriteBehind good([&](std::string_view bytes) { return all += bytes, true; });
+        EXPECT_TRUE(send(good));
+        ASSERT_EQ(all.size(), 100u);
+        for (int i = 0; i < 100; ++i) EXPECT_EQ(all[i], i);
+        WriteBehind full([&](std::string_view bytes) { return bytes[0] < 10; });
+        EXPECT_FALSE(send(full));
+        WriteBehind broken([](std::string_view) -> bool { throw std::runtime_error("x"); });
+        while (char* room = broken.room()) {
+            *room = 0;
+            broken.put(1);
+        }
+        EXPECT_THROW(broken.finish(), std::runtime_error);
+    };
+    check();
+    RunWithRefusedCall(SYS_clone3, EAGAIN, check);  // where no more threads can be made
 }

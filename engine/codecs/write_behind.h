@@ -23,6 +23,7 @@ public:
 
 private:
     void run();
+    bool writePiece();  // the next one; false: nothing more is wanted
 
     static constexpr size_t pieces = 3;
     Write m_write;

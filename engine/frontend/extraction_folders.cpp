@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -16,7 +17,13 @@
 
 namespace {
 
-constexpr size_t openFolders = 200;  // kept open at a time
+// How many are kept open at a time: of the files that the program may have open, most are left for the rest.
+size_t openFolders() {
+    rlimit limit{};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    return std::clamp<rlim_t>(limit.rlim_cur / 5, 1, 200);
+}
+
 // More than any other program could open. Each folder on the way takes memory for its path and room on the stack.
 constexpr size_t longestPath = 4 * PATH_MAX;
 constexpr mode_t permissions = 0777, special = 07000;
@@ -92,7 +99,7 @@ Extraction::Folder Extraction::openFolder(const std::string& path, std::error_co
     }
     const std::lock_guard hold(m_lock);
     if (isNew) m_ownFolders.insert(path);
-    if (m_folders.size() >= openFolders) m_folders.clear();
+    if (m_folders.size() >= openFolders()) m_folders.clear();
     return m_folders[path] = std::make_shared<const Descriptor>(std::move(opened));
 }
 

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <linux/posix_acl.h>
 #include <linux/posix_acl_xattr.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -137,6 +138,18 @@ TEST_F(ExtractionTest, FoldersWithoutEndAreRefused) {
     for (int depth = 0; depth < 30'000; ++depth) path += "a/";
     EXPECT_EQ(extract({path + "f", "other"}), ArcSomeFailed);
     EXPECT_EQ(contents("other"), "other");
+}
+
+TEST_F(ExtractionTest, MoreFoldersThanAProgramMayHaveFilesOpen) {
+    std::vector<std::string> paths;
+    for (int number = 0; number < 100; ++number) paths.push_back(std::to_string(number) + "/file");
+    rlimit usual{};
+    getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit few = {64, usual.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &few);
+    EXPECT_EQ(extract(paths), ArcDone);
+    setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_EQ(filesBelow(folder), 2 * paths.size());
 }
 
 TEST_F(ExtractionTest, KnowsWhichEntriesHaveOnePlace) {
@@ -802,16 +815,24 @@ TEST_F(ExtractionTest, WhatReplacesAFileKeepsItsAccessList) {
         EXPECT_TRUE(extraction.store({.path = "shared", .mode = 0660}, "new"));
         extraction.finish();
     };
+    const auto listNow = [&] {
+        std::string now(4096, '\0');
+        now.resize(std::max<ssize_t>(getxattr(shared.c_str(), attribute, now.data(), now.size()), 0));
+        return now;
+    };
     for (const auto& [mayGiveAway, groupOfFolder] : {std::pair(true, S_ISGID), {false, S_ISGID}, {false, 0}}) {
         ASSERT_EQ(chmod(folder.c_str(), groupOfFolder | 0755), 0);
         put("shared", "old");
         ASSERT_EQ(chown(shared.c_str(), owner, owner), 0);
         if (setxattr(shared.c_str(), attribute, list.data(), list.size(), 0) != 0) GTEST_SKIP() << "none on this disk";
         mayGiveAway ? restore() : RunWithRefusedCall(SYS_fchown, EPERM, restore);
-        std::string after(4096, '\0');
-        after.resize(std::max<ssize_t>(getxattr(shared.c_str(), attribute, after.data(), after.size()), 0));
-        EXPECT_EQ(after, mayGiveAway ? list : listWith({{ACL_USER, 6, colleague}, {ACL_USER, 6, owner}}));
+        EXPECT_EQ(listNow(), mayGiveAway ? list : listWith({{ACL_USER, 6, colleague}, {ACL_USER, 6, owner}}));
     }
+    fs::remove(shared);
+    put("shared", "old");
+    ASSERT_EQ(setxattr(folder.c_str(), "system.posix_acl_default", list.data(), list.size(), 0), 0);
+    restore();
+    EXPECT_EQ(listNow(), list) << "the folder's own, which keeps the group out";
 }
 
 // Root restores single files of a home or a service, whose owner must still be able to read them.

@@ -34,9 +34,10 @@ struct ZipPacker::Large {
     bool broken = false;
     std::string room;
 
-    void open(const ZipPacking& packing, ZipEntryPacker* packer) {
+    void open(EngineRun& run, const ZipPacking& packing, ZipEntryPacker* packer) {
         std::call_once(opened, [&] {
             if (!file.open(*source, packing.links, trouble)) return;
+            run.item(source->name);  // the first look at its contents may take minutes
             method = ZipMethodFor(packing, *source, file);
             if (method == ZipMethodDeflate && !packing.zopfli && packer && !isWorthIt(*packer))
                 method = ZipMethodStored;
@@ -138,8 +139,7 @@ void ZipPacker::makeBatch(const Unit& unit, ZipEntryPacker& packer, Piece& piece
 
 void ZipPacker::makeBlock(const Unit& unit, ZipEntryPacker& packer, Piece& piece) {
     Large& large = *unit.large;
-    if (unit.block == 0) m_run.item(large.source->name);
-    large.open(m_packing, &packer);
+    large.open(m_run, m_packing, &packer);
     piece.reasons.assign(1, large.trouble);
     if (large.trouble) return;
     const uint64_t at = unit.block * blockSize;
@@ -279,8 +279,7 @@ bool ZipPacker::takeStream(const Unit& unit) {
         Large& m_large;
     };
     Large& large = *unit.large;
-    m_run.item(large.source->name);
-    large.open(m_packing, nullptr);
+    large.open(m_run, m_packing, nullptr);
     if (large.trouble) return refuse(*large.source, large.trouble);
     if (!begin(large)) return false;
     Sink sink(*this, large);

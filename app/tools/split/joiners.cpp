@@ -78,8 +78,11 @@ std::string JoinBatchFile(const SplitPlan& plan) {
             std::to_string(plan.sourceSize) + "\" (del " + file +
             "& echo 分割ファイルが壊れているか、ディスクの空き容量が不足しています。& " + stop;
     bool lossy = false;
-    const std::string old = EncodeText(text, TextCoding::Old, &lossy);
-    return lossy ? "chcp 65001 >nul\r\n" + text : old;
+    constexpr int utf8 = 65001;
+    const int page = OldCodePage();
+    const std::string old = EncodeText(text, page, &lossy);
+    // Windows reads each line in the code page of the console, which is another one abroad.
+    return "@chcp " + std::to_string(lossy ? utf8 : page) + " >nul\r\n" + (lossy ? text : old);
 }
 
 std::string SplitJoinHeader(const SplitPlan& plan, const struct stat& source, uint32_t crc) {

@@ -109,17 +109,23 @@ TEST_F(Splits, TheScriptLeavesNoWrongFileAndReplacesNone) {
 }
 
 TEST(SplitBatchFile, NamesAreNeverCommands) {
-    const std::pair<const char*, const char*> cases[] = {
-        {"a.zip", "copy /B a.001 + a.002 a.zip\r\ncopy /B a.zip + a.003 a.zip\r\n"},
-        {"a b.c", "copy /B \"a b.001\" + \"a b.002\" \"a b.c\"\r\ncopy /B \"a b.c\" + \"a b.003\" \"a b.c\"\r\n"},
-        {"&%.c", "copy /B \"&%%.001\" + \"&%%.002\" \"&%%.c\"\r\ncopy /B \"&%%.c\" + \"&%%.003\" \"&%%.c\"\r\n"},
-        {"あ", "copy /B \x82\xA0.001 + \x82\xA0.002 \x82\xA0\r\ncopy /B \x82\xA0 + \x82\xA0.003 \x82\xA0\r\n"},
-        {"한", "chcp 65001 >nul\r\ncopy /B 한.001 + 한.002 한\r\ncopy /B 한 + 한.003 한\r\n"},
+    struct Case {
+        std::string name, page, text;
+    };
+    const Case cases[] = {
+        {"a.zip", "932", "copy /B a.001 + a.002 a.zip\r\ncopy /B a.zip + a.003 a.zip\r\n"},
+        {"a b.c", "932",
+         "copy /B \"a b.001\" + \"a b.002\" \"a b.c\"\r\ncopy /B \"a b.c\" + \"a b.003\" \"a b.c\"\r\n"},
+        {"&%.c", "932", "copy /B \"&%%.001\" + \"&%%.002\" \"&%%.c\"\r\ncopy /B \"&%%.c\" + \"&%%.003\" \"&%%.c\"\r\n"},
+        {"あ", "932", "copy /B \x82\xA0.001 + \x82\xA0.002 \x82\xA0\r\ncopy /B \x82\xA0 + \x82\xA0.003 \x82\xA0\r\n"},
+        {"한", "65001", "copy /B 한.001 + 한.002 한\r\ncopy /B 한 + 한.003 한\r\n"},
     };
     const std::regex looks("@(if|for) [^\n]*\n");
-    for (const auto& [name, text] : cases)
-        EXPECT_EQ(std::regex_replace(JoinBatchFile({name, {}, 3 * piece, piece}), looks, ""), text);
+    for (const auto& [name, page, text] : cases)
+        EXPECT_EQ(std::regex_replace(JoinBatchFile({name, {}, 3 * piece, piece}), looks, ""),
+                  "@chcp " + page + " >nul\r\n" + text);
     EXPECT_EQ(DecodeText(JoinBatchFile({"a b.c", {}, 2 * piece, piece}), TextCoding::Old),
+              "@chcp 932 >nul\r\n"
               "@if exist \"a b.c\" (echo \"a b.c\" は既に存在します。& pause & exit /b 1)\r\n"
               "@if not exist \"a b.001\" (echo \"a b.001\" が見つかりません。& pause & exit /b 1)\r\n"
               "@if not exist \"a b.002\" (echo \"a b.002\" が見つかりません。& pause & exit /b 1)\r\n"

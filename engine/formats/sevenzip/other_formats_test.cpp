@@ -1,5 +1,6 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 
 #include <cstdlib>
 
@@ -7,6 +8,7 @@
 #include "common/archives/split_script.h"
 #include "common/archives/volumes.h"
 #include "common/files/hash.h"
+#include "common/testing/refused_call.h"
 #include "common/text/texts.h"
 #include "engine/codecs/inflate.h"
 #include "engine/formats/sevenzip/nsis_sum.h"
@@ -429,4 +431,13 @@ TEST_F(OtherFormats, ASetMayHaveMoreVolumesThanAProgramMayHaveFilesOpen) {
     setrlimit(RLIMIT_NOFILE, &usual);
     EXPECT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / "a.txt"), text);
+}
+
+// As in a container with few processes. The filter for programs has four coders.
+TEST_F(OtherFormats, A7zIsReadWhereNoMoreThreadsCanBeMade) {
+    write(source / "a.txt", "text");
+    make(ArchiveTypeCode::SevenZip, "a.7z",
+         "7z a -m0=BCJ2 -m1=LZMA -m2=LZMA -m3=LZMA -mb0:1 -mb0s1:2 -mb0s2:3 $A a.txt");
+    RunWithRefusedCall(SYS_clone3, EAGAIN, [&] { EXPECT_EQ(run('x'), ArcDone) << failures(); });
+    EXPECT_EQ(read(out / "a.txt"), "text");
 }

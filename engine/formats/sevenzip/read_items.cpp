@@ -10,6 +10,7 @@
 #include "engine/formats/sevenzip/handler.h"
 #include "engine/formats/sevenzip/outcome.h"
 #include "engine/formats/sevenzip/position.h"
+#include "engine/formats/sevenzip/settings.h"
 #include "engine/frontend/attributes.h"
 #include "engine/frontend/entry_sink.h"
 #include "engine/frontend/links_alone.h"
@@ -246,6 +247,9 @@ int readItems(EngineRun& run) {
     Archive archive;
     const int code = archive.open(run);
     if (code != ArcDone) return code;
+    if (archive.format() == SevenZipFormatId::SevenZip) {
+        if (const auto settings = archive.as<Settings>()) readingSettings(run).apply(*settings.get());
+    }
     run.log("Processing archive: " + run.command.archive + "\n");
     if (const std::string note = LeadingDataNote(run.file()); run.command.letter == 't' && !note.empty()) run.log(note);
     LinksAlone linksAlone;

@@ -83,4 +83,12 @@ WriteSettings zipSettings(const EngineRun& run, bool encrypt) {
     return settings;
 }
 
+WriteSettings readingSettings(const EngineRun& run) {
+    WriteSettings settings;
+    const uint32_t threads = threadsOf(run);
+    settings.add("mt", threads);
+    settings.add("mtf", threads > 1);  // a thread for each filter in front of a method
+    return settings;
+}
+
 }  // namespace sz

@@ -9,7 +9,8 @@
 
 namespace sz {
 
-// What the engine is told before it writes. All goes over in one call, because each call begins with the defaults.
+// What the engine is told before it writes or reads. All goes over in one call, because each call begins with the
+// defaults.
 class WriteSettings {
 public:
     template <typename... Type>
@@ -26,5 +27,6 @@ private:
 
 WriteSettings sevenZipSettings(const EngineRun& run, bool encryptNames, bool createTimes);
 WriteSettings zipSettings(const EngineRun& run, bool encrypt);
+WriteSettings readingSettings(const EngineRun& run);  // of a 7z archive
 
 }  // namespace sz
