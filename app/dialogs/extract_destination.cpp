@@ -41,7 +41,7 @@ std::string composed(const std::string& folder) {
 std::optional<uint64_t> freeSpace(const std::string& folder) {
     std::error_code trouble;
     const fs::space_info space = fs::space(FolderThatIsThere(folder), trouble);
-    if (trouble) return std::nullopt;
+    if (trouble || space.capacity == 0) return std::nullopt;  // not every disk tells
     return space.available;
 }
 

@@ -23,7 +23,6 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
-#include <ranges>
 #include <set>
 #include <thread>
 
@@ -78,8 +77,12 @@ void tellSignal(int number) {
 QString firstNames(const auto& files) {
     constexpr size_t mostNames = 10;
     QString names;
-    for (const auto& file : files | std::views::take(mostNames)) names += "\n" + ToQString(file);
-    return files.size() > mostNames ? names + "\n..." : names;
+    size_t count = 0;
+    for (const auto& file : files) {
+        if (++count > mostNames) return names + "\n...";
+        names += "\n" + ToQString(file);
+    }
+    return names;
 }
 
 // Work that a run left behind when it was killed.

@@ -191,11 +191,13 @@ int readContents(const ArcCommand& command, const ZelborHost* host, ArcContentsT
 }
 
 int listEntries(const ArcCommand& command, const ZelborHost* host, void* owner, ArcListSink sink, ArcResult& result) {
-    return runHandler(command, host, result, [&](const ArcHandler& handler, EngineRun& run) -> int {
+    runHandler(command, host, result, [&](const ArcHandler& handler, EngineRun& run) -> int {
         if (run.file().isEmpty) return ArcDone;
         EntryBatch batch(run, owner, sink);
         const int code = handler.list(run, batch);
         batch.flush();  // also what was read before a damaged place
         return code;
     });
+    if (command.layout == ArcCommandLayout) explainPiece(command, result);
+    return result.code;
 }

@@ -238,6 +238,12 @@ TEST_F(Commands, APieceOfASplitFileIsCalledSo) {
     EXPECT_NE(perform(ArchiveTypeCode::Lzh, 't', {}), ArcDone);
     EXPECT_NE(result.failures.at(0).reason.find("分割"), std::string::npos);
 
+    shell("tar czf ../packed.tgz noise && split -b 10000 -a 3 -d ../packed.tgz ../packed.");
+    const ArcCommand listing{.type = ArchiveTypeCode::Tar, .archive = folder / "packed.000"};
+    const auto ignore = [](void*, const ArcListItem*, uint32_t) { return 0; };
+    EXPECT_EQ(listEntries(listing, nullptr, nullptr, ignore, result), ArcDamaged);
+    EXPECT_EQ(failures(), listing.archive + ": " + SplitPieceText + "\n");
+
     shell("tar -b 1 -cf ../b.tar readme.txt run.sh && split -b 1024 -a 3 --numeric-suffixes=1 ../b.tar ../b.");
     archive = folder / "b.001";
     EXPECT_EQ(perform(ArchiveTypeCode::Tar, 'x', {}), ArcDamaged) << "cut between two entries";

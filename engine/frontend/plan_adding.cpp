@@ -91,11 +91,20 @@ FileTime lastWritten(const EngineRun& run) {
     return FromUnixTime(status.st_ctim.tv_sec, status.st_ctim.tv_nsec);
 }
 
+// As a script after "chmod +x". That one cannot be run any more tells nothing: some disks keep no permissions.
+bool canBeRunNow(const NewItem& coming, const ArcEntry& there) {
+    constexpr uint32_t modeAt = 16;  // in the attributes
+    const uint32_t mode = coming.attributes >> modeAt;
+    return S_ISREG(mode) && S_ISREG(there.mode) && mode & ~there.mode & S_IXUSR;
+}
+
 // Encrypted containers and tag editors can leave a file its size and its time when they change it. Where something has
 // touched the file since the archive was written, its contents tell.
 bool wasChangedInPlace(const NewItem& coming, const ArcEntry& there, FileTime archiveWritten, EngineRun& run) {
     const bool isTouched = coming.changeTime > archiveWritten;
-    if (!isTouched || coming.size == 0 || !coming.linkTarget.empty() || isOther(coming, there)) return false;
+    if (!isTouched || !coming.linkTarget.empty() || isOther(coming, there)) return false;
+    if (canBeRunNow(coming, there)) return true;
+    if (coming.size == 0) return false;
     const ArchiveTypeCode type = run.file().type;
     const bool hasCrc32 = there.crc != 0 && (type == ArchiveTypeCode::Zip || type == ArchiveTypeCode::SevenZip);
     if (!hasCrc32) return true;

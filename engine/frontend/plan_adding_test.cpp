@@ -184,6 +184,20 @@ TEST_F(AddingToZip, StoresWhatChangedAndKeptItsSizeAndTime) {
     EXPECT_EQ(read(out / "a"), "behind");
 }
 
+TEST_F(AddingToZip, StoresAScriptAgainThatCanBeRunNow) {
+    namespace fs = std::filesystem;
+    command.overwrite = Overwrite::Newer;
+    put("a.sh", "text");
+    ASSERT_EQ(run('a', {{"a.sh"}}), ArcDone) << failures();
+    std::error_code trouble;
+    EXPECT_TRUE(SetFileTimes(archive, FromUnixTime(1'000'000'000), NoTime, trouble));
+    fs::permissions(source / "a.sh", fs::perms::owner_exec, fs::perm_options::add);
+    EXPECT_EQ(run('a', {{"a.sh"}}), ArcDone) << failures();
+    EXPECT_EQ(run('a', {{"a.sh"}}), ArcNothingToDo);
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_NE(fs::status(out / "a.sh").permissions() & fs::perms::owner_exec, fs::perms::none);
+}
+
 // Scripts delete the files that they have added.
 TEST_F(AddingToZip, CountsTheFilesThatDifferFromNewerEntries) {
     command.overwrite = Overwrite::Newer;

@@ -18,10 +18,11 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// A folder on a WebDAV or FTP site that the desktop mounted says that it has no size at all.
 bool hasRoom(const fs::path& folder, uint64_t bytes, bool whenUnknown) {
     std::error_code trouble;
     const fs::space_info space = fs::space(folder, trouble);
-    return trouble ? whenUnknown : space.available >= bytes;
+    return trouble || space.capacity == 0 ? whenUnknown : space.available >= bytes;
 }
 
 // An older split goes before the first piece is written, so it must be known that all pieces find room.

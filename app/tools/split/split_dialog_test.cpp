@@ -104,6 +104,16 @@ TEST_F(SplitDialog, AnOlderSplitStaysWhereTheNewOneFindsNoRoom) {
     EXPECT_EQ(read(folder / "a.001"), "older");
 }
 
+TEST_F(SplitDialog, ADiskThatDoesNotTellItsSizeIsNotTakenForAFullOne) {
+    const fs::path sizeless = "/proc";
+    ASSERT_EQ(fs::space(sizeless).capacity, 0);
+    write(file, std::string(2 * MB, 'x'));
+    const ScriptedUser user;
+    EXPECT_FALSE(RunSplit(nullptr, {.source = file, .folder = sizeless, .sourceSize = 2 * MB, .pieceSize = MB}));
+    ASSERT_EQ(user.said.size(), 1);
+    EXPECT_TRUE(user.said.front().startsWith(Tr(Str::CannotOpenForWriting))) << user.said.front().toStdString();
+}
+
 TEST_F(SplitDialog, TakesOneDroppedFileOrFolderAndNeverMovesIt) {
     const auto drop = [&](const QList<QUrl>& urls) {
         QMimeData data;
