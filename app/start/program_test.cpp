@@ -155,7 +155,8 @@ TEST_F(ProgramStart, FindsItsLibrariesWhereProcIsNotMounted) {
     const std::string line =
         "mount -t tmpfs none /proc && '" + (GetProgramFolder() / "kavoro").string() + "' -t sample.zip";
     const ConsoleResult result = RunConsoleTool({"unshare", "-rm", "sh", "-c", line}, {.folder = folder}, trouble);
-    EXPECT_EQ(result.exitCode, 0) << result.output;
+    // The sanitizer's search for leaks fails without /proc, and the exit code with it.
+    EXPECT_NE(result.output.find("sample.zip: 正常です。"), std::string::npos) << result.output;
 }
 
 TEST_F(ProgramStart, ScriptsMeetNoWindowWhereThereIsADisplay) {
