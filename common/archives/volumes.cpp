@@ -212,12 +212,14 @@ std::string archiveOfPart(const std::string& path) {
     const fs::path file = path;
     const std::string extension = file.extension();
     std::string archive = path.substr(0, path.size() - extension.size());
-    if (const std::string_view number = pieceNumber(path); !number.empty())
-        archive = number != "000" && IsCutBetween(FirstPieceOf(path), path) ? FirstPieceOf(path) : path;
-    else if (extension.size() == 4 && (extension[1] == 'z' || extension[1] == 'Z') && isNumber(extension.substr(2)))
+    if (const std::string_view number = pieceNumber(path); !number.empty()) {
+        const std::string first = FirstPieceOf(path);
+        archive = number != "000" && IsCutBetween(first, path) ? first : path;
+    } else if (extension.size() == 4 && (extension[1] == 'z' || extension[1] == 'Z') && isNumber(extension.substr(2))) {
         archive += extension[1] == 'z' ? ".zip" : ".ZIP";
-    else
+    } else {
         return path;
+    }
     std::error_code ignored;
     return fs::is_regular_file(archive, ignored) ? archive : path;
 }
