@@ -11,12 +11,14 @@
 #include "common/files/file_stamp.h"
 #include "common/files/folders.h"
 #include "common/files/hash.h"
+#include "common/files/open_below.h"
 #include "common/process/parallel.h"
 #include "common/settings/profile.h"
 #include "common/text/coding.h"
 #include "common/text/path_words.h"
 #include "common/text/spellings.h"
 #include "common/text/texts.h"
+#include "engine/codecs/file_part.h"
 #include "engine/frontend/change_plan.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/extraction.h"
@@ -116,6 +118,14 @@ bool wasChangedInPlace(const NewItem& coming, const ArcEntry& there, FileTime ar
 bool isEmptyFolder(const NewItem& item) {
     std::error_code unknown;
     return item.isFolder && (std::filesystem::is_empty(item.source, unknown) || unknown);
+}
+
+bool isSqliteDatabase(const NewItem& item) {
+    constexpr std::string_view mark("SQLite format 3\0", 16);
+    std::error_code unknown;
+    std::string beginning(mark.size(), '\0');
+    const Descriptor file = OpenFoundFile(item.source, item.followed, unknown);
+    return file && ReadAt(file.get(), 0, beginning.data(), beginning.size()) && beginning == mark;
 }
 
 // What the entry that goes had, when it had any. A file that takes a link's place is none, and the other way round.
@@ -396,10 +406,25 @@ private:
             }
             at->second = place;
         }
+        dropJournals(item);
         if (m_run.has("-g"))
             item.attributes = joinedAttributes(m_old.facts(place), !item.linkTarget.empty(), item.attributes);
         item.replaces = true;
         m_plan.items[place] = {.fresh = take(item), .replaced = place};
+    }
+
+    // A database that was in use when it was stored has its last changes in a file beside it. SQLite would put those
+    // into the newer one, too, which would be the old one again or damaged.
+    void dropJournals(NewItem& item) {
+        for (const char* ending : {"-wal", "-shm", "-journal"}) {
+            const auto at = m_places.find(item.path + ending);
+            if (at == m_places.end() || IsThere(item.source + ending) || !isSqliteDatabase(item)) continue;
+            ChangePlan::Item& journal = m_plan.items[at->second];
+            if (journal.old == None) continue;
+            item.namesakes.push_back(journal.old);
+            journal = {};
+            m_places.erase(at);
+        }
     }
 
     std::string freeName(const std::string& path) {

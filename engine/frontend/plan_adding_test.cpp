@@ -198,6 +198,20 @@ TEST_F(AddingToZip, StoresAScriptAgainThatCanBeRunNow) {
     EXPECT_NE(fs::status(out / "a.sh").permissions() & fs::perms::owner_exec, fs::perms::none);
 }
 
+TEST_F(AddingToZip, ANewerDatabaseLosesTheJournalOfTheOlderOne) {
+    const std::string mark("SQLite format 3\0", 16);
+    for (const char* name : {"a.db-wal", "note", "note-wal"}) put(name, "old");
+    put("a.db", mark + "old");
+    ASSERT_EQ(run('a', {{"a.db"}, {"a.db-wal"}, {"note"}, {"note-wal"}}), ArcDone) << failures();
+    put("a.db", mark + "newer");
+    EXPECT_EQ(run('a', {{"a.db"}}), ArcDone) << failures();
+    EXPECT_EQ(list(), "a.db a.db-wal note note-wal") << "it is in use";
+    for (const char* name : {"a.db-wal", "note-wal"}) std::filesystem::remove(source / name);
+    for (const char* name : {"a.db", "note"}) put(name, mark.substr(0, name[0] == 'a' ? mark.size() : 0) + "newest");
+    EXPECT_EQ(run('a', {{"a.db"}, {"note"}}), ArcDone) << failures();
+    EXPECT_EQ(list(), "a.db note note-wal");
+}
+
 // Scripts delete the files that they have added.
 TEST_F(AddingToZip, CountsTheFilesThatDifferFromNewerEntries) {
     command.overwrite = Overwrite::Newer;
