@@ -256,7 +256,14 @@ bool ZipDirectory::placeEntries() {
     const bool countsFromFile =
         hasEntries && !hasMark(first.headerAt + m_shift, ZipLocalMark) && hasMark(first.headerAt, ZipLocalMark);
     if (countsFromFile) m_shift = 0;
-    return m_shift == 0 || !hasMark(0, ZipLocalMark) || (hasEntries && isArchiveEnd(m_shift));
+    return m_shift == 0 || !hasMark(0, ZipLocalMark) || (hasEntries && (isArchiveEnd(m_shift) || beginsAnew()));
+}
+
+bool ZipDirectory::beginsAnew() const {
+    std::string before(std::min<uint64_t>(m_shift, 4096), 0), again(before.size(), 0);
+    const uint64_t at = m_shift - before.size();
+    return readAt(at, before.data(), before.size()) && readAt(at + m_shift, again.data(), again.size()) &&
+           before == again;
 }
 
 bool ZipDirectory::next(std::string_view& rest, ZipEntry& entry) const {

@@ -79,6 +79,7 @@ private:
     bool hasMark(uint64_t at, uint32_t mark) const;
     bool load(uint64_t at, uint64_t size);
     bool placeEntries();
+    bool beginsAnew() const;  // whether a download that broke off was appended again from its beginning
     bool restoreNumbers();
 
     ZipVolumes m_archive;

@@ -127,6 +127,10 @@ std::string ScanLocalHeaders(const ZipVolumes& archive, const std::function<bool
         uint64_t next = header.dataAt + header.record.packedSize;
         if (header.record.flags & ZipFlagDescriptor && header.record.packedSize == 0) {
             next = findDataEnd(archive, window, cancelled, header);
+        } else if (header.record.flags & ZipFlagDescriptor && header.record.crc == 0) {
+            // Web servers that send stored files know their sizes before, but not their check.
+            ByteReader behind(window.at(next, 8));
+            if (behind.u32() == ZipDescriptorMark) header.record.crc = behind.u32();
         }
         const bool cut = next > archive.size() || next < header.dataAt;
         if (cut && header.record.packedSize == 0) {

@@ -268,12 +268,18 @@ TEST_F(Zip, FindsTheDirectoryWhereverItStands) {
         {"a", "1"}, {"b", std::string(5000, 'x'), 8, 0, 20, 0, 0x58A66800, {}, {}, {}, {}, true}, {"c/", ""}};
     const MadeZip plain = makeZip(entries);
     const std::string stub = "MZ" + std::string(200'000, 's');
+    const MadeEntry sent = {.name = "b", .contents = std::string(5000, 'x'), .flags = ZipFlagDescriptor, .crc = 0};
+    ByteWriter check;
+    check.u32(ZipDescriptorMark).u32(Crc32(0, sent.contents)).u32(5000).u32(5000);
+    const std::string checkedLater = makeZip({{"a", "1"}, sent}).local + check.bytes + makeZip({{"c/", ""}}).local;
     const struct {
         const char* what;
         std::string bytes;
         int code;
     } cases[] = {
         {"plain", plain.all(), ArcDone},
+        {"a download that began anew", plain.local.substr(0, plain.local.size() - 9) + plain.all(), ArcDone},
+        {"no directory, checks behind the data", checkedLater, ArcDamaged},
         {"comment with a mark", makeZip(entries, "see PK\5\6 there, and something behind it").all(), ArcDone},
         {"behind a program", stub + plain.all(), ArcDone},
         {"behind a program it counts", makeZip(entries, {}, stub).all(), ArcDone},
