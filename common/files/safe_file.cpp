@@ -169,8 +169,8 @@ bool renameWithoutReplacing(const fs::path& from, const fs::path& to, std::error
 }
 
 // Some shares send a file to their server only when that gets another name, and a server that is full or takes no large
-// files refuses it then. An old file that somebody has open would be lost: it is put aside before such a
-// rename, and goes when it is closed, whatever has become of the new one. So that one is sent under a free name.
+// files refuses it then. An old file that somebody has open would be lost: it is put aside before such a rename, and
+// goes when it is closed, whatever has become of the new one. So that one is sent under a free name.
 bool sendToShare(const fs::path& part, std::error_code& reason) {
     const fs::path sent = PartPath(part);
     const UnfinishedNote note(sent);  // sending may take minutes, in which the program can be killed

@@ -31,7 +31,9 @@ struct Gio {
     decltype(&g_file_copy) const copy = find<decltype(&g_file_copy)>("g_file_copy");
     decltype(&g_object_unref) const release = find<decltype(&g_object_unref)>("g_object_unref");
     decltype(&g_error_free) const freeError = find<decltype(&g_error_free)>("g_error_free");
-    bool isComplete() const { return fileOf && setName && copy && release && freeError; }
+    decltype(&g_file_query_info) const ask = find<decltype(&g_file_query_info)>("g_file_query_info");
+    decltype(&g_file_info_get_size) const sizeIn = find<decltype(&g_file_info_get_size)>("g_file_info_get_size");
+    bool isComplete() const { return fileOf && setName && copy && release && freeError && ask && sizeIn; }
 };
 
 const Gio& gio() {
@@ -63,9 +65,20 @@ fs::path mountedPath(const fs::path& path) {
     return ignored ? path : folder / path.filename();
 }
 
-// The kernel keeps for a second what it knew of a name, and learns nothing of what goes past it.
-bool isOnServer(const fs::path& path, struct statx& status) {
-    return statx(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW | AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &status) == 0;
+// While a file is open, the mount itself tells the size that it had before.
+bool isEmptyOnServer(const fs::path& path) {
+    if (!gio().isComplete()) return true;
+    GFile* const file = gio().fileOf(mountedPath(path).c_str());
+    GFileInfo* const told = gio().ask(file, G_FILE_ATTRIBUTE_STANDARD_SIZE, G_FILE_QUERY_INFO_NONE, nullptr, nullptr);
+    const bool isEmpty = told && gio().sizeIn(told) == 0;
+    if (told) gio().release(told);
+    gio().release(file);
+    return isEmpty;
+}
+
+bool areOnOneMount(const fs::path& folder, const fs::path& other) {
+    struct stat first = {}, second = {};
+    return stat(folder.c_str(), &first) == 0 && stat(other.c_str(), &second) == 0 && first.st_dev == second.st_dev;
 }
 
 }  // namespace
@@ -84,11 +97,12 @@ bool IsWebDavFolder(const fs::path& folder) {
 bool SendToWebDav(int file, const fs::path& path, std::error_code& reason) {
     struct stat written = {};
     char byte = 0;
+    errno = 0;
     const bool isKnown = fstat(file, &written) == 0;
     const bool isEmpty = written.st_size == 0;
     const bool isSent = isKnown && (!isEmpty || pwrite(file, &byte, 1, 0) == 1) &&
                         fcntl(file, F_SETFL, fcntl(file, F_GETFL) | O_DIRECT) == 0 && pread(file, &byte, 1, 0) == 1 &&
-                        (!isEmpty || truncate(path.c_str(), 0) == 0);
+                        (!isEmpty || (truncate(path.c_str(), 0) == 0 && isEmptyOnServer(path)));
     if (isSent) return true;
     reason = lastError();
     // The server has no such file: it did not take it.
@@ -99,6 +113,10 @@ bool SendToWebDav(int file, const fs::path& path, std::error_code& reason) {
 int RenameInWebDav(const fs::path& from, const fs::path& to) {
     if (!gio().isComplete()) return renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE);
     const fs::path source = mountedPath(from), target = mountedPath(to);
+    if (!areOnOneMount(source.parent_path(), target.parent_path())) {
+        errno = EXDEV;
+        return -1;
+    }
     const bool staysInFolder = source.parent_path() == target.parent_path();
     GError* trouble = nullptr;
     GFile* const file = gio().fileOf(source.c_str());
@@ -114,8 +132,9 @@ int RenameInWebDav(const fs::path& from, const fs::path& to) {
     const int error = trouble ? errnoOf(trouble->code) : 0;
     if (trouble) gio().freeError(trouble);
     if (error == EISDIR) return rename(from.c_str(), to.c_str());  // the server copies no folders for GIO
+    // The kernel keeps for a second what it knew of a name, and learns of this change only when it asks.
     struct statx now = {};
-    isOnServer(to, now);
+    statx(AT_FDCWD, to.c_str(), AT_SYMLINK_NOFOLLOW | AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &now);
     errno = error;
     if (error != 0) return -1;
     return staysInFolder ? 0 : unlink(from.c_str());
