@@ -27,6 +27,7 @@
 #include "common/files/hash.h"
 #include "common/files/links.h"
 #include "common/files/rename_over.h"
+#include "common/files/webdav_folder.h"
 #include "common/text/path_words.h"
 
 namespace fs = std::filesystem;
@@ -142,6 +143,7 @@ bool copyContents(int from, int to, const CopyWatcher& watcher, std::error_code&
 // moment after it was closed, in place of what has come there. What cannot make files so leaves a small gap, and so
 // does what cannot replace them.
 bool renameWithoutReplacing(const fs::path& from, const fs::path& to, std::error_code& reason) {
+    if (IsWebDavFolder(from.parent_path())) return RenameInWebDav(from, to) == 0 || fail(reason);
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
     if (errno != EINVAL && errno != ENOSYS) return fail(reason);
     struct stat status = {};
@@ -166,9 +168,9 @@ bool renameWithoutReplacing(const fs::path& from, const fs::path& to, std::error
     return true;
 }
 
-// A file manager sends a file to its WebDAV server only when that gets another name, and a server that is full or takes
-// no large files refuses it then. An old file that somebody has open would be lost: it is put aside before such a
-// rename, and goes when it is closed, whatever has become of the new one. So that one is sent under a free name.
+// Some shares send a file to their server only when that gets another name, and a server that is full or takes no large
+// files refuses it then. An old file that somebody has open would be lost: it is put aside before such a rename, and
+// goes when it is closed, whatever has become of the new one. So that one is sent under a free name.
 bool sendToShare(const fs::path& part, std::error_code& reason) {
     const fs::path sent = PartPath(part);
     const UnfinishedNote note(sent);  // sending may take minutes, in which the program can be killed
@@ -341,7 +343,10 @@ bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush, con
         reason = whyLost(m_file.get(), m_part);
         return false;
     }
-    if (existing == Replace && isOutsideKernel(m_target) && !sendToShare(m_part, reason)) return false;
+    const bool isSent = IsWebDavFolder(m_part.parent_path())               ? SendToWebDav(m_file.get(), m_part, reason)
+                        : existing == Replace && isOutsideKernel(m_target) ? sendToShare(m_part, reason)
+                                                                           : true;
+    if (!isSent) return false;
     if (lastLook) waitForRenames(m_part);
     if (lastLook && !lastLook()) {
         reason = std::make_error_code(std::errc::operation_canceled);

@@ -14,6 +14,7 @@
 #include "common/files/folded_names.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
+#include "common/files/webdav_folder.h"
 #include "common/modules/version_info.h"
 #include "common/process/signature.h"
 #include "common/settings/profile.h"
@@ -91,6 +92,7 @@ Extraction::Extraction(EngineRun& run, const EntryWords& words, SamePath meaning
     }
     if (m_root) {
         m_rules = DiskRulesOf(destination);
+        m_isInWebDav = IsWebDavFolder(destination);
         m_hasNameless = canNameLater();
         if (m_rules == DiskRules::Windows || FoldsCase(destination)) m_written.ignoreCase();
     } else {
@@ -329,6 +331,9 @@ bool Extraction::moveIntoPlace(OutputFile& output, std::error_code& reason) {
     const bool isFree = !item.comesAgain && !output.m_replaces && output.m_partName.empty() &&
                         NameOpenFile(output.m_file, *output.m_folder, output.m_name);
     const bool hasName = isFree || givePartName(output);
+    if (m_isInWebDav && hasName &&
+        !SendToWebDav(output.m_file.get(), pathOf(*output.m_folder) + "/" + output.m_partName, reason))
+        return false;
     if (!hasName || (::close(output.m_file.release()) != 0 && errno != EINTR)) {
         reason = lastError();  // some disks tell only now that they are full
         if (isFree) unlinkat(output.m_folder->get(), output.m_name.c_str(), 0);

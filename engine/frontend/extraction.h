@@ -190,6 +190,7 @@ private:
     std::string otherPath(const std::string& planned);
     bool mayReplace(const OutputItem& item, const std::string& path);
     int renameOver(const Folder& folder, const std::string& from, const std::string& to) const;
+    int renameToFreeName(const Folder& folder, const std::string& from, const std::string& to) const;
     bool place(const OutputItem& item, const std::string& partName, const Folder& folder, std::string& path,
                bool replaces, std::error_code& reason);
     void arrived(const OutputItem& item, const std::string& planned, const std::string& path, uint64_t bytes);
@@ -212,6 +213,7 @@ private:
     const OriginMark m_origin;
     Descriptor m_root;
     DiskRules m_rules = DiskRules::Unix;
+    bool m_isInWebDav = false;
     const bool m_withoutFolders, m_plainAttributes;
     const std::vector<std::string> m_guardedPrograms;
     const std::vector<FileId> m_archive;      // its files, and a link that leads to it

@@ -8,6 +8,7 @@
 #include "common/files/links.h"
 #include "common/files/rename_over.h"
 #include "common/files/safe_file.h"
+#include "common/files/webdav_folder.h"
 #include "common/files/written_at.h"
 #include "common/process/parallel.h"
 #include "common/text/path_words.h"
@@ -112,21 +113,25 @@ std::string Extraction::otherPath(const std::string& planned) {
     return other == m_otherNames.end() ? planned : PathIn(FolderOf(planned), other->second);
 }
 
-// Many files may be replaced, so only Windows disks are looked at each time.
+// Many files may be replaced, so only such disks are looked at each time.
 int Extraction::renameOver(const Folder& folder, const std::string& from, const std::string& to) const {
-    if (m_rules != DiskRules::Windows) return renameat(folder->get(), from.c_str(), folder->get(), to.c_str());
+    if (m_rules != DiskRules::Windows && !m_isInWebDav)
+        return renameat(folder->get(), from.c_str(), folder->get(), to.c_str());
     return RenameOver(pathOf(*folder) + "/" + from, pathOf(*folder) + "/" + to);
+}
+
+int Extraction::renameToFreeName(const Folder& folder, const std::string& from, const std::string& to) const {
+    if (!m_isInWebDav) return RenameToFreeName(folder->get(), from.c_str(), to.c_str());
+    return RenameInWebDav(pathOf(*folder) + "/" + from, pathOf(*folder) + "/" + to);
 }
 
 // Gives a complete file its name. What has that already is judged: somebody may have made it meanwhile.
 bool Extraction::place(const OutputItem& item, const std::string& partName, const Folder& folder, std::string& path,
                        bool replaces, std::error_code& reason) {
-    const char* const from = partName.c_str();
     std::string name = LastPart(path);
     while (true) {
         if (replaces && !mayReplace(item, path)) return false;
-        if ((replaces ? renameOver(folder, partName, name) : RenameToFreeName(folder->get(), from, name.c_str())) == 0)
-            break;
+        if ((replaces ? renameOver(folder, partName, name) : renameToFreeName(folder, partName, name)) == 0) break;
         if (replaces || errno != EEXIST) {
             reason = lastError();
             // What was written into a folder that is still there has gone: the server of a share did not take it.
