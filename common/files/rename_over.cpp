@@ -14,8 +14,7 @@ namespace fs = std::filesystem;
 
 int RenameOver(const fs::path& from, const fs::path& to, fs::path* stayed) {
     const fs::path folder = to.has_parent_path() ? to.parent_path() : ".";
-    const bool isOnWindows = IsOnWindowsShare(folder);  // first, since each such question is one to its server
-    const bool isInWebDav = !isOnWindows && IsWebDavFolder(from.parent_path());
+    const bool isInWebDav = IsWebDavFolder(from.parent_path());
     const auto rename = [&](const fs::path& now, const fs::path& later) {
         return isInWebDav ? RenameInWebDav(now, later) : std::rename(now.c_str(), later.c_str());
     };
@@ -24,7 +23,8 @@ int RenameOver(const fs::path& from, const fs::path& to, fs::path* stayed) {
                           lstat(to.c_str(), &old) == 0 && !S_ISDIR(old.st_mode);
     // A name that differs in case only is the file itself.
     const bool isAnother = source.st_dev == old.st_dev && source.st_ino != old.st_ino;
-    const bool stepsAside = replaces && isAnother && (isOnWindows || isInWebDav || IsOnDesktopShare(folder));
+    const bool stepsAside =
+        replaces && isAnother && (isInWebDav || IsOnWindowsShare(folder) || IsOnDesktopShare(folder));
     if (!stepsAside) return rename(from, to);
 
     const fs::path aside = folder / MakeUniqueName(folder, NameWithEnding(to.filename(), ".old"));

@@ -85,13 +85,13 @@ bool areOnOneMount(const fs::path& folder, const fs::path& other) {
 
 }  // namespace
 
+// Asked for each file that is replaced. The path is known here, while a disk in a network would ask its server.
 bool IsWebDavFolder(const fs::path& folder) {
-    const fs::path path = folder.empty() ? "." : folder;
+    std::error_code unknown;
+    const std::string place = fs::canonical(folder.empty() ? "." : folder, unknown);
+    const bool isNamedSo = place.find("/dav:host=") != place.npos || place.find("/dav+sd:host=") != place.npos;
     struct statfs disk = {};
-    if (statfs(path.c_str(), &disk) != 0 || disk.f_type != FUSE_SUPER_MAGIC) return false;
-    std::error_code ignored;
-    const std::string place = fs::weakly_canonical(path, ignored);
-    return place.find("/dav:host=") != std::string::npos || place.find("/dav+sd:host=") != std::string::npos;
+    return isNamedSo && statfs(place.c_str(), &disk) == 0 && disk.f_type == FUSE_SUPER_MAGIC;
 }
 
 // A file is sent, too, before it is read, and reading tells whether the server has it. Only a direct read gets that
