@@ -8,6 +8,7 @@
 #include "app/operations/test_report.h"
 #include "app/shellops/archive_requests.h"
 #include "app/shellops/reports.h"
+#include "common/archives/volumes.h"
 #include "common/look/look.h"
 #include "common/look/tell_at_end.h"
 #include "common/text/texts.h"
@@ -46,8 +47,8 @@ bool test(const std::string& given, ArcOperation& operation, TestReport& report)
     for (const ArcFailure& failure : result.failures) FailRequest(failure.path, failure.reason);
     if (const auto part = FindMissingPart(result)) std::cerr << WordsOf(*part) << "\n";
     FinishRequest(given, result);
-    const bool mayBeRepaired =
-        file->type == ArchiveTypeCode::Zip && file->container == ArcFile::Plain && !IsSplitArchive(*file);
+    const bool mayBeRepaired = file->type == ArchiveTypeCode::Zip && file->container == ArcFile::Plain &&
+                               !IsSplitArchive(*file) && !isSplitPiece(file->path);
     if (mayBeRepaired && !HasDisplay() && GetArc().CheckArchive(*file) == 0)
         std::cerr << "kavoro -FF で修復できる場合があります。\n";
     return result.code != ArcCancelled;

@@ -256,8 +256,18 @@ std::string SplitPiecePath(const std::string& first, size_t number) {
     return first.substr(0, first.size() - 3) + threeDigits(number);
 }
 
+bool IsNamedBySplit(const std::string& path) {
+    return path.ends_with(".aa") || path.ends_with(".00");
+}
+
 bool isSplitPiece(const std::string& path) {
-    if (path.ends_with(FirstLetteredPiece)) return IsThere(path.substr(0, path.size() - 1) + 'b');
+    if (IsNamedBySplit(path)) {
+        std::string next = path;
+        ++next.back();
+        std::error_code trouble;  // none of the later pieces is larger, as a former backup may be
+        const uintmax_t size = fs::file_size(next, trouble);
+        return !trouble && size <= fs::file_size(path, trouble);
+    }
     const std::string_view digits = pieceNumber(path);
     if (digits.empty()) return false;
     const size_t number = std::stoul(std::string(digits));

@@ -54,9 +54,9 @@ std::string SplitPiecePath(const std::string& first, size_t number);
 
 // Whether it is one of the numbered pieces of a file that was cut without regard to its contents: "a.001", "a.002" and
 // so on, with the piece before or behind it beside. Former backups that are numbered like this are archives of their
-// own. And the first one of "a.aa", "a.ab" and so on, as the program split names them by itself.
+// own. And the first one of "a.aa", "a.ab" and so on, or of "a.00", "a.01", as the program split names them by itself.
 bool isSplitPiece(const std::string& path);
-inline constexpr const char* FirstLetteredPiece = ".aa";
+bool IsNamedBySplit(const std::string& path);  // like such a first one
 // Whether an archive that lacks its end is a piece: also where the next number lies beside it, whatever its last bytes
 // look like.
 bool IsCutIntoPieces(const std::string& path);

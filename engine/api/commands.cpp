@@ -94,7 +94,7 @@ void explainPiece(const ArcCommand& command, ArcResult& result) {
     const bool looksDamaged = result.code == ArcDamaged || result.code == ArcCrcErrors || result.code == ArcFailed ||
                               result.code == ArcSomeFailed;
     const bool isJoined = (command.type == ArchiveTypeCode::SevenZip || command.type == ArchiveTypeCode::Zip) &&
-                          !command.archive.ends_with(".000") && !command.archive.ends_with(FirstLetteredPiece);
+                          !command.archive.ends_with(".000") && !IsNamedBySplit(command.archive);
     if (!looksDamaged || isJoined || !isSplitPiece(command.archive)) return;
     std::erase_if(result.failures, isDamage);
     result.failures.insert(result.failures.begin(), {command.archive, SplitPieceText});

@@ -266,8 +266,8 @@ TEST_F(Commands, APieceOfASplitFileIsCalledSo) {
 
     archive = folder / "e.7z";
     ASSERT_EQ(perform(ArchiveTypeCode::SevenZip, 'a', {{"noise"}}), ArcDone);
-    shell("split -b 10000 -a 3 -d ../e.7z ../e. && split -b 10000 ../e.7z ../e.");
-    for (const char* first : {"e.000", "e.aa"}) {
+    shell("split -b 10000 -a 3 -d ../e.7z ../e. && split -b 10000 ../e.7z ../e. && split -d -b 10000 ../e.7z ../e.");
+    for (const char* first : {"e.000", "e.aa", "e.00"}) {
         archive = folder / first;
         EXPECT_NE(perform(ArchiveTypeCode::SevenZip, 'x', {}), ArcDone);
         EXPECT_EQ(failures(), archive.string() + ": " + SplitPieceText + "\n");

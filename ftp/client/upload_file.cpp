@@ -59,6 +59,10 @@ public:
         SiteError error = send(path);
         if (!error && isChecked && !m_asText) error = findLoss(m_site, path, m_sent);
         if (error && m_hasBegun) m_site.cleanUp(path, mostOfHalf());
+        if (isClosed(error) && isEmpty(path)) {
+            m_hasBegun = true;
+            m_site.removeFile(path);
+        }
         return error;
     }
 
@@ -150,6 +154,7 @@ private:
         if (m_copy && flock(m_copy.get(), LOCK_EX) == 0 && fstat(m_file, &status) == 0)
             m_site.noteWriting(path, copy, status.st_size);
         SiteError error = send(path);
+        if (isClosed(error) && former.size > 0) m_hasBegun = isEmpty(path);
         if (!error && !m_asText) error = checkWritten(path, former.size);
         m_site.noteWritten(copy);
         m_copy.reset();
@@ -159,6 +164,12 @@ private:
         }
         fs::remove(copy, reason);
         return error;
+    }
+
+    // Pure-FTPd makes or empties the file before it refuses it because the quota is exceeded.
+    bool isEmpty(const std::string& path) {
+        int64_t size = -1;
+        return !readSize(m_site, path, size) && size == 0;
     }
 
     SiteError lookAt(const std::string& path, std::optional<RemoteItem>& item) {

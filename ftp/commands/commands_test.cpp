@@ -575,7 +575,7 @@ TEST_F(Sites, ABrokenDownloadEndsInWordsAndKeepsTheOldFile) {
 }
 
 TEST_F(Sites, AnUploadReplacesOnlyByAWholeFileAndKeepsThePermissions) {
-    for (const char* quirk : {"drop", "halves"}) {
+    for (const char* quirk : {"drop", "halves", "full"}) {
         start("pyftpdlib", {quirk});
         server->put("run.cgi", "old");
         EXPECT_TRUE(upload("run.cgi", "new")) << quirk;
@@ -796,6 +796,7 @@ TEST_F(Sites, WhatABrokenLineLeavesOfAReplacedFileIsPutInOrder) {
                  {{"closed", "break", "away"}, false, true},
                  {{"closed", "break", "mute"}, false, false},
                  {{"closed", "unreachable"}, false, false},
+                 {{"closed", "full-once"}, false, false},
                  {{"closed", "halves-1"}, false, false},
                  {{"closed", "halves-1", "halves-2"}, false, true},
                  {{"no-chmod", "break", "away"}, false, true}};

@@ -138,6 +138,9 @@ def quirky_handler(quirks):
             if "unreachable" in quirks and exists and self.breaks_now():
                 Path(file).write_bytes(b"")
                 return self.respond("425 Can't open data connection.")
+            if "full" in quirks or ("full-once" in quirks and self.breaks_now()):
+                Path(file).write_bytes(b"")
+                return self.respond("552 Quota exceeded.")
             if "drop" in quirks or ("break" in quirks and exists and self.breaks_now()):
                 Path(file).write_bytes(b"" if "mute" in quirks else b"half")
                 if "mute" not in quirks:

@@ -1,6 +1,8 @@
 #include "engine/formats/tar/tar_sources.h"
 
 #include <fcntl.h>
+#include <grp.h>
+#include <pwd.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -16,6 +18,19 @@ constexpr size_t ahead = 128;
 
 FileTime timeOf(const statx_timestamp& time) {
     return FromUnixTime(time.tv_sec, time.tv_nsec);
+}
+
+// Empty when this machine knows no name for the number. Each is asked for once: the answer may come from a server.
+template <typename Entry, typename Find>
+const std::string& nameOf(uint32_t number, Find find, char* Entry::*name, std::map<uint32_t, std::string>& known) {
+    const auto [place, isNew] = known.try_emplace(number);
+    if (!isNew) return place->second;
+    std::vector<char> room(16 * 1024);
+    Entry entry{}, *found = nullptr;
+    while (find(number, &entry, room.data(), room.size(), &found) == ERANGE)
+        room.resize(room.size() * 2);  // a group comes with all its members
+    if (found) place->second = found->*name;
+    return place->second;
 }
 
 }  // namespace
@@ -72,5 +87,7 @@ std::optional<TarSource> TarSources::next() {
     if (m_waiting.empty()) return std::nullopt;
     TarSource source = m_waiting.front().get();
     m_waiting.pop_front();
+    source.item.userName = nameOf(source.item.user, getpwuid_r, &passwd::pw_name, m_userNames);
+    source.item.groupName = nameOf(source.item.group, getgrgid_r, &group::gr_name, m_groupNames);
     return source;
 }

@@ -2,6 +2,7 @@
 
 #include <deque>
 #include <future>
+#include <map>
 #include <optional>
 #include <string>
 #include <system_error>
@@ -33,6 +34,7 @@ private:
 
     const std::vector<NewItem>& m_items;
     const bool m_plainModes;
+    std::map<uint32_t, std::string> m_userNames, m_groupNames;  // by their numbers, as far as met
     size_t m_begun = 0;
     std::deque<std::future<TarSource>> m_waiting;
     TaskQueue m_tasks;  // last: they use all of the above

@@ -171,6 +171,7 @@ TEST_F(Tar, OthersReadWhatIsWritten) {
         const std::string archive = kind == TarArchiveKind::TarLzma ? "b.tlz" : "b.tar";  // it has no signature
         fs::remove(folder / archive);
         ASSERT_EQ(run('a', folder / archive, everything(), kind), ArcDone) << archive << static_cast<int>(kind);
+        shell("tar -tvf " + archive + " big | grep -q \" $(id -un)/$(id -gn) \"");  // numbers differ between machines
         for (const char* tool : {"tar", "bsdtar"}) {
             emptyOut();
             shell(std::string(tool) + " -C out -xpf " + archive);

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr size_t nameWidth = 100, bufferSize = 512 * 1024;
+constexpr size_t nameWidth = 100, ownerWidth = 32, bufferSize = 512 * 1024;
 
 int64_t secondsOf(FileTime time) {
     return time == NoTime ? 0 : ToTimespec(time).tv_sec;
@@ -103,6 +103,9 @@ bool TarWriter::put(const TarItem& item, bool splitName) {
     WriteTarNumber(header, 136, 12, secondsOf(item.writeTime));
     header[156] = item.type;
     putText(header, 157, nameWidth, item.target);
+    // A name that was cut could be another user's.
+    if (item.userName.size() < ownerWidth) putText(header, 265, ownerWidth, item.userName);
+    if (item.groupName.size() < ownerWidth) putText(header, 297, ownerWidth, item.groupName);
     if (m_isPosix) {
         putText(header, 257, 8, std::string_view("ustar\00000", 8));
         if (item.type != 'x') {

@@ -13,6 +13,7 @@ struct TarItem {
     std::string target;
     char type = '0';  // '1' hard link, '2' symbolic link, '5' folder
     uint32_t mode = 0644, user = 0, group = 0;
+    std::string userName, groupName;  // by which other machines find the owner among their own numbers
     int64_t size = 0;
     FileTime readTime = NoTime, writeTime = NoTime, createTime = NoTime;
 };
