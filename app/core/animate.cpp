@@ -94,7 +94,9 @@ void CMyAnimate::setCounts(uint64_t number, uint64_t count) {
 }
 
 void CMyAnimate::leaveWindowFree() {
-    if (m_state->dialog) m_state->dialog->setWindowModality(Qt::NonModal);
+    if (!m_state->dialog) return;
+    m_state->dialog->setWindowModality(Qt::NonModal);
+    m_state->dialog->setAttribute(Qt::WA_ShowWithoutActivating);  // the next keys are meant for the owner
 }
 
 std::atomic<bool>& CMyAnimate::cancelFlag() {

@@ -19,6 +19,7 @@
 
 #include "app/core/application.h"
 #include "app/core/scripted_user.h"
+#include "app/document/running.h"
 #include "app/frame/address_bar.h"
 #include "app/frame/extract_commands.h"
 #include "app/frame/lost_archives.h"
@@ -382,23 +383,46 @@ TEST_F(ChangeCommands, ANameMayBeTypedWhileTheLastOneIsStored) {
     EXPECT_TRUE(user.said.empty());
 }
 
-TEST_F(ChangeCommands, HomeFindsTheNextEntryWhileTheFirstOneGetsItsName) {
-    const uint32_t a = entries()[entries().find("docs/a.txt")].crc, b = entries()[entries().find("docs/b.txt")].crc;
+TEST_F(ChangeCommands, HomeAndEndFindTheNextEntryWhileTheOutermostOneGetsItsName) {
+    const struct {
+        Qt::Key way;
+        const char *outermost, *next, *name;
+        std::pair<int, const char*> nextName;
+    } cases[] = {{Qt::Key_Home, "docs/a.txt", "docs/b.txt", "y.txt", {Qt::Key_Z, "z"}},
+                 {Qt::Key_End, "docs/z.txt", "docs/y.txt", "0.txt", {Qt::Key_1, "1"}}};
     window.list().sortBy(0, Qt::AscendingOrder);
-    window.list().selectEntry(entries().find("docs/a.txt"));
-    run(Cmd::RenameEntry);
-    const auto typeBehind = [&] {
-        ASSERT_TRUE(window.document().operation());
-        typeKeys({{Qt::Key_Home, ""}, {Qt::Key_F2, ""}, {Qt::Key_Z, "z"}, {Qt::Key_Return, "\r"}});
-    };
-    QObject::connect(
-        &window.document(), &CKAVORODoc::busyChanged, &window, [&] { QTimer::singleShot(0, &window, typeBehind); },
-        Qt::SingleShotConnection);
-    type(window.list(), "y.txt", Qt::Key_Return);
-    ASSERT_TRUE(WaitFor([&] { return entries().find("docs/z.txt") != ArcEntryMap::None; }));
-    ASSERT_NE(entries().find("docs/y.txt"), ArcEntryMap::None);
-    EXPECT_EQ(entries()[entries().find("docs/y.txt")].crc, a);
-    EXPECT_EQ(entries()[entries().find("docs/z.txt")].crc, b);
+    for (const auto& one : cases) {
+        const uint32_t first = entries()[entries().find(one.outermost)].crc;
+        const uint32_t second = entries()[entries().find(one.next)].crc;
+        window.list().selectEntry(entries().find(one.outermost));
+        run(Cmd::RenameEntry);
+        const auto typeBehind = [&] {
+            ASSERT_TRUE(window.document().operation());
+            typeKeys({{one.way, ""}, {Qt::Key_F2, ""}, one.nextName, {Qt::Key_Return, "\r"}});
+        };
+        QObject::connect(
+            &window.document(), &CKAVORODoc::busyChanged, &window, [&] { QTimer::singleShot(0, &window, typeBehind); },
+            Qt::SingleShotConnection);
+        type(window.list(), one.name, Qt::Key_Return);
+        const std::string nextName = std::string("docs/") + one.nextName.second + ".txt";
+        ASSERT_TRUE(WaitFor([&] { return entries().find(nextName) != ArcEntryMap::None; })) << nextName;
+        ASSERT_NE(entries().find(std::string("docs/") + one.name), ArcEntryMap::None) << one.name;
+        EXPECT_EQ(entries()[entries().find(std::string("docs/") + one.name)].crc, first);
+        EXPECT_EQ(entries()[entries().find(nextName)].crc, second);
+    }
+}
+
+// The list would take what is typed behind it for the first letters of an entry, and open that with Enter.
+TEST_F(ChangeCommands, AKeyThatComesDuringOtherWorkSaysSo) {
+    window.list().selectEntry(entries().find("docs/b.txt"));
+    for (const int key : {Qt::Key_F2, Qt::Key_Delete}) {
+        const ScriptedUser user;
+        {
+            const RunningOperation copying(window.document(), OperationKind::ToWorkFolder);
+            typeKeys({{key, ""}});
+        }
+        EXPECT_EQ(user.said, std::vector{Tr(Str::ArchiverBusy)});
+    }
 }
 
 TEST_F(ChangeCommands, NamesMayBeTypedWhileTheWindowHasNoTime) {

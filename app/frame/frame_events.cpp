@@ -43,16 +43,23 @@ std::string keptArchive(const std::string& archive) {
         [](const auto& from, const auto& to, std::error_code& reason) { return CopyFile(from, to, reason); });
 }
 
-// The keys of a disabled command arrive as ordinary keys. Where the archive is the reason, the user should hear it.
-void explainRefusedChange(CMainFrame& window, const QKeyEvent& key) {
+// The keys of a disabled command arrive as ordinary keys. Where the archive is the reason, the user should hear it. The
+// same while work is under way: the list would take a name that is typed behind them for the first letters of an entry,
+// and open that with Enter.
+void explainRefusedKey(CMainFrame& window, const QKeyEvent& key) {
     const auto isRefused = [&](Cmd command) {
         const QAction* action = window.commands().action(command);
         return !action->isEnabled() && action->shortcuts().contains(QKeySequence(key.keyCombination()));
     };
-    if (window.document().operation() || key.isAutoRepeat()) return;
+    if (key.isAutoRepeat()) return;
     constexpr Cmd changes[] = {Cmd::DeleteEntries, Cmd::RenameEntry, Cmd::CutEntries, Cmd::PasteFiles};
-    if (std::ranges::none_of(changes, isRefused)) return;
-    TellRefusedChange(window);
+    constexpr Cmd others[] = {Cmd::CopyEntries, Cmd::NewFolder, Cmd::NewFile};
+    const bool isChange = std::ranges::any_of(changes, isRefused);
+    if (!window.document().operation()) {
+        if (isChange) TellRefusedChange(window);
+    } else if (isChange || std::ranges::any_of(others, isRefused)) {
+        AppMessageBox(Str::ArchiverBusy, Box::Warning, &window);
+    }
 }
 
 // The current one first.
@@ -106,7 +113,7 @@ bool CMainFrame::event(QEvent* event) {
             this, [this] { CheckShownArchive(*this); }, Qt::QueuedConnection);
     }
     if (event->type() == QEvent::PaletteChange) m_toolBar->takePictures();
-    if (event->type() == QEvent::KeyPress) explainRefusedChange(*this, *static_cast<QKeyEvent*>(event));
+    if (event->type() == QEvent::KeyPress) explainRefusedKey(*this, *static_cast<QKeyEvent*>(event));
     return QMainWindow::event(event);
 }
 

@@ -63,8 +63,9 @@ bool NextName::eventFilter(QObject* watched, QEvent* event) {
     if (isPress && isStoring()) m_quiet.start();
     const QKeySequence keys(static_cast<QKeyEvent*>(event)->keyCombination());
     const CKAVOROView& list = m_window.list();
-    if (isPress && keys == QKeySequence(Qt::Key_Home) && watched == list.currentWidget() && isStoring())
-        return selectFirst();
+    const bool isEnd = keys == QKeySequence(Qt::Key_End);
+    if (isPress && (isEnd || keys == QKeySequence(Qt::Key_Home)) && watched == list.currentWidget() && isStoring())
+        return selectOutermost(isEnd);
     if (watched != &m_window || !m_window.commands().action(Cmd::RenameEntry)->shortcuts().contains(keys) ||
         !(isStoring() || NameField::isHandingOver()) || !m_window.document().listFocus() || list.selectedCount() != 1)
         return false;
@@ -84,23 +85,25 @@ const QString* NextName::newName(uint32_t entry) const {
     return isOf(m_current) ? &m_current.typed : nullptr;
 }
 
-// Sorted by name, the first entry mostly leaves its place with its old name. The user goes on with the one that comes
-// there then, and does not wait until it has.
-bool NextName::selectFirst() {
+// Sorted by name, the first entry mostly leaves its place with its old name, and so does the last. The user goes on
+// with the one that comes there then, and does not wait until it has.
+bool NextName::selectOutermost(bool isLast) {
     CKAVOROView& list = m_window.list();
     const EntryListModel& rows = list.rows();
     const ArcEntryMap& entries = rows.entries();
-    int first = 0;
-    while (first < rows.rowCount() && newName(rows.entry(first))) ++first;
-    if (list.sortColumn() != static_cast<int>(Column::Name) || first == 0 || first == rows.rowCount() ||
-        entries.isFolder(rows.entry(first)) != entries.isFolder(rows.entry(0)))
+    const int count = rows.rowCount();
+    const auto entryAt = [&](int place) { return rows.entry(isLast ? count - 1 - place : place); };
+    int renamed = 0;
+    while (renamed < count && newName(entryAt(renamed))) ++renamed;
+    if (list.sortColumn() != static_cast<int>(Column::Name) || renamed == 0 || renamed == count ||
+        entries.isFolder(entryAt(renamed)) != entries.isFolder(entryAt(0)))
         return false;
-    const std::string key = LogicalSortKey(entries.name(rows.entry(first)));
-    for (int row = 0; row < first; ++row) {
-        const bool isBefore = LogicalSortKey(FromQString(*newName(rows.entry(row)))) < key;
-        if (isBefore == (list.sortDirection() == Qt::AscendingOrder)) return false;
+    const std::string key = LogicalSortKey(entries.name(entryAt(renamed)));
+    for (int place = 0; place < renamed; ++place) {
+        const bool isBefore = LogicalSortKey(FromQString(*newName(entryAt(place)))) < key;
+        if (isBefore == ((list.sortDirection() == Qt::AscendingOrder) != isLast)) return false;
     }
-    list.selectEntry(rows.entry(first));
+    list.selectEntry(entryAt(renamed));
     return true;
 }
 

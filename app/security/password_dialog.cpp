@@ -290,15 +290,19 @@ private:
     // Whether other programs will manage it, or the user does without them.
     bool mayBeUnusual() {
         const NewPassword typed = answer();
+        // Copied along into both fields it would stay unseen, and nobody would type it later.
+        if (m_field->text() != m_field->text().trimmed() && !accepts("パスワードの前か後ろに空白が付いています。"))
+            return false;
+        const QString closed = "パスワードの ZIP 書庫は、%1のプログラムでは開けません。";
         if (typed.method.starts_with("AES") && typed.text.size() > longestUsual)
-            return accepts(QString("%1 バイトを超える").arg(longestUsual), "7-Zip など");
+            return accepts(QString("%1 バイトを超える").arg(longestUsual) + closed.arg("7-Zip など"));
         // Others turn these into the bytes of the system's code page.
-        return !m_isZip || IsAscii(typed.text) || accepts("日本語やアクセント付きの文字を含む", "Windows の多く");
+        return !m_isZip || IsAscii(typed.text) ||
+               accepts("日本語やアクセント付きの文字を含む" + closed.arg("Windows の多く"));
     }
 
-    bool accepts(const QString& kind, const QString& others) {
-        const QString question = kind + "パスワードの ZIP 書庫は、" + others +
-                                 "のプログラムでは開けません。\n\nこのパスワードを使いますか？";
+    bool accepts(const QString& warning) {
+        const QString question = warning + "\n\nこのパスワードを使いますか？";
         if (AppMessageBox(question, Box::YesNo | Box::Warning | Box::SecondDefault, this) == Button::Yes) return true;
         m_field->setFocus();
         return false;

@@ -56,6 +56,9 @@ TEST(NewPassword, IsTypedTwiceAndFitsTheMethod) {
         field->setText(QString(100, 'x'));
         confirm->setText(field->text());
         EXPECT_TRUE(saidAfter(dialog, 1, Button::No).contains("99")) << "others could not open the archive";
+        field->setText("x ");
+        confirm->setText("x ");
+        EXPECT_TRUE(saidAfter(dialog, 1, Button::No).contains("空白")) << "copied along, and typed by nobody";
         press(dialog, 1690);
         field->setText("é");
         confirm->clear();

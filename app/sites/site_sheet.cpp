@@ -6,7 +6,9 @@
 #include <QGroupBox>
 #include <QIntValidator>
 #include <QLineEdit>
+#include <QRegularExpression>
 #include <QTabWidget>
+#include <QUrl>
 #include <algorithm>
 
 #include "app/core/file_dialogs.h"
@@ -150,6 +152,28 @@ private:
         return std::nullopt;
     }
 
+    // Providers send it all in one address. Left in the host's field, its password would be shown and stored readably.
+    // "host@2222" is a host with its port.
+    void spreadAddress() {
+        static const QRegularExpression address(
+            R"(^(s?)ftp://(?:([^:/[]*)(?::(.*))?@)?(\[[^]]+\]|(?!\d+/?$)[^:/@]+)(?::(\d+))?(/.*)?$)",
+            QRegularExpression::CaseInsensitiveOption);
+        const QRegularExpressionMatch parts = address.match(m_host->text().trimmed());
+        const bool sftp = !parts.captured(1).isEmpty();
+        if (!m_host->isModified() || !parts.hasMatch() || (sftp && !m_sftp->isEnabled())) return;
+        if (sftp) m_sftp->setChecked(true);  // sets the port, too
+        const auto fill = [&](QLineEdit* field, int part) {
+            QUrl decoded;
+            decoded.setPath(parts.captured(part), QUrl::TolerantMode);
+            if (!decoded.path().isEmpty()) field->setText(decoded.path(QUrl::FullyDecoded));
+        };
+        fill(m_user, 2);
+        fill(m_password, 3);
+        fill(m_host, 4);
+        fill(m_port, 5);
+        if (parts.captured(6) != "/") fill(m_uploadDir, 6);
+    }
+
     void showUsualPort() { m_port->setText(QString::number(m_sftp->isChecked() ? CMyFtp::SftpPort : CMyFtp::FtpPort)); }
 
     QWidget* hostPage() {
@@ -175,6 +199,7 @@ private:
         auto* form = new QFormLayout(page);
         addRow(form, "接続の設定名(&N):", {m_name});
         addRow(form, "FTPホスト名(&T):\n(ftpアドレス指定)", {m_host});
+        connect(m_host, &QLineEdit::editingFinished, this, &CProppageFtpConfig::spreadAddress);
         addRow(form, "ユーザ名(&U):", {m_user, anonymous});
         addRow(form, "パスワード(&W):", {m_password, mail});
         addRow(form, "タイムゾーン(&Z):", {m_zone}, true);

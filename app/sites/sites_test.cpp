@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <QCheckBox>
 #include <QLineEdit>
 #include <map>
 
@@ -208,6 +209,39 @@ TEST(SiteSheet, RefusesWhatCannotBeStoredAndKeepsUntouchedCodings) {
     typeIntoNext({});
     EXPECT_TRUE(EditFtpSite(nullptr, {}, site, {}));
     EXPECT_TRUE(site.nameEncode == good.nameEncode && site.hostNameEncode == good.hostNameEncode);
+}
+
+TEST(SiteSheet, AnAddressWithALoginIsSpreadOverTheFields) {
+    struct Case {
+        const char* typed;
+        std::vector<std::string> fields;  // host, user, password, port, folder
+        bool sftp;
+    };
+    const std::vector<Case> cases = {
+        {"sftp://me@x.jp:hush/#1@100%@web.jp:2222/home/%E6%AD%8C",
+         {"web.jp", "me@x.jp", "hush/#1@100%", "2222", "/home/歌"},
+         true},
+        {" SFTP://web.jp ", {"web.jp", "u", "p", "22", "/old"}, true},
+        {"ftp://me@127.0.0.1/", {"127.0.0.1", "me", "p", "21", "/old"}, false},
+        {"ftp://[::1]:2121/a@b", {"[::1]", "u", "p", "2121", "/a@b"}, false},
+        {"sftp://web.jp@2222", {"sftp://web.jp@2222", "u", "p", "21", "/old"}, false},
+        {"web.jp", {"web.jp", "u", "p", "21", "/old"}, false},
+    };
+    for (const Case& tried : cases) {
+        CMyFtp site{.name = "s", .user = "u", .password = "p", .port = 21, .uploadDir = "/old"};
+        WhenDialogOpens([&](QWidget* sheet) {
+            auto* host = Control<QLineEdit>(sheet, SiteControl::Host);
+            host->insert(tried.typed);
+            emit host->editingFinished();
+            const auto text = [&](int number) { return FromQString(Control<QLineEdit>(sheet, number)->text()); };
+            EXPECT_EQ((std::vector{text(SiteControl::Host), text(SiteControl::User), text(SiteControl::Password),
+                                   text(SiteControl::Port), text(SiteControl::UploadDir)}),
+                      tried.fields);
+            EXPECT_EQ(Control<QCheckBox>(sheet, SiteControl::Sftp)->isChecked(), tried.sftp);
+            Press(sheet, Button::Cancel);
+        });
+        EXPECT_FALSE(EditFtpSite(nullptr, {}, site, {}));
+    }
 }
 
 TEST(SiteRecord, NamesCopiesAndMapsPaths) {

@@ -48,11 +48,13 @@
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
+#include "common/look/controls.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
 #include "common/settings/store.h"
+#include "engine/dialogs/progress.h"
 
 namespace {
 
@@ -162,6 +164,18 @@ void tellOfDamagedSettings() {
     AppMessageBox(text + ToQString(aside), Box::Warning);
 }
 
+// The end of the desktop's session would end a request's work in its middle, and nobody would hear of it.
+void holdSessionForWork(QSessionManager& session) {
+    ProgressDialog* progress = nullptr;  // is there from the work's first moment, though not always to be seen
+    for (QWidget* window : QApplication::topLevelWidgets()) {
+        if (auto* dialog = qobject_cast<ProgressDialog*>(window)) progress = dialog;
+    }
+    if (!progress || !session.allowsInteraction()) return;
+    session.cancel();
+    progress->setUsualPhase("ログアウトは、この処理が終わってからもう一度行ってください。");
+    if (QWidget* const front = FrontWindow()) BringToFront(*front);
+}
+
 }  // namespace
 
 void EndLikeInterrupted() {
@@ -186,7 +200,11 @@ int Program::run(const std::vector<std::string>& arguments) {
     rememberProgramFolder();
     std::vector<std::string> asked(arguments.size());
     std::ranges::transform(arguments, asked.begin(), PathOutsideSandbox);
+    const QMetaObject::Connection holding = m_hasDisplay ? connect(qApp, &QGuiApplication::commitDataRequest, this,
+                                                                   holdSessionForWork, Qt::DirectConnection)
+                                                         : QMetaObject::Connection();
     RequestAnswer answer = RunRequests(asked);
+    disconnect(holding);  // the window has its own way
     int exitCode = answer.exitCode;
     if (!answer.ends && m_hasDisplay && !SortGivenPaths(answer.start))
         answer = {.ends = true, .exitCode = exitCode = 1};
@@ -212,11 +230,7 @@ void Program::startLook() {
     }
     ApplyLook();
     QApplication::setWindowIcon(QIcon(ToQString(GetProgramFolder() / "icons/kavoro.svg")));
-    // The next session of the desktop begins without this program, also without a request that still asks or works: the
-    // command with which Qt would have it started names no archives.
-    connect(
-        qApp, &QGuiApplication::commitDataRequest, this,
-        [](QSessionManager& session) { session.setRestartHint(QSessionManager::RestartNever); }, Qt::DirectConnection);
+    StayOutOfSavedSessions();
     std::error_code ignored;
     if (!std::filesystem::is_directory(UserFolder(UserPlace::Data), ignored)) {
         AppMessageBox("設定などを保存するフォルダを作成できません。", Box::Warning);

@@ -332,24 +332,34 @@ TEST_F(ProgramStart, OnlyAWindowThatClosesLetsTheSessionEnd) {
     EXPECT_EQ(toldSession, (std::vector<std::string>{"cancel", "release"}));
 }
 
-// It would be started in vain at the next login.
-TEST_F(ProgramStart, ARequestThatStillAsksIsNotKeptWithTheSession) {
-    auto hint = QSessionManager::RestartIfRunning;
-    QTimer asker;
-    asker.callOnTimeout([&] {
-        QWidget* const dialog = QApplication::activeModalWidget();
-        if (!dialog) return;
-        asker.stop();
-        if (auto* session = qApp->findChild<QSessionManager*>()) {
-            session->setRestartHint(hint);
-            emit qApp->commitDataRequest(*session);
-            hint = session->restartHint();
-        }
-        dialog->close();
-    });
-    asker.start(10);
-    EXPECT_EQ(Program(true).run({"--window", "-e", "sample.zip"}), 1);
-    EXPECT_EQ(hint, QSessionManager::RestartNever);
+// It would be started in vain at the next login. What it has begun is finished first.
+TEST_F(ProgramStart, ARequestHoldsTheSessionForItsWorkAndIsNotKeptWithIt) {
+    fs::create_directories(folder / "out");
+    std::ofstream(folder / "out/top.txt") << "there already";
+    const struct {
+        std::vector<std::string> arguments;  // which lead to a question
+        std::vector<std::string> told;
+    } cases[] = {{{"--window", "-e", "sample.zip"}, {}}, {{"--window", "-e", "out", "sample.zip"}, {"cancel"}}};
+    for (const auto& one : cases) {
+        toldSession.clear();
+        auto hint = QSessionManager::RestartIfRunning;
+        QTimer asker;
+        asker.callOnTimeout([&] {
+            QWidget* const dialog = QApplication::activeModalWidget();
+            if (!dialog) return;
+            asker.stop();
+            if (auto* session = qApp->findChild<QSessionManager*>()) {
+                session->setRestartHint(hint);
+                emit qApp->commitDataRequest(*session);
+                hint = session->restartHint();
+            }
+            dialog->close();
+        });
+        asker.start(10);
+        EXPECT_EQ(Program(true).run(one.arguments), 1);
+        EXPECT_EQ(hint, QSessionManager::RestartNever);
+        EXPECT_EQ(toldSession, one.told);
+    }
 }
 
 TEST_F(ProgramStart, EndsWithItsWindowAlsoWhileAnotherOneStaysOpen) {

@@ -274,9 +274,12 @@ bool isSplitPiece(const std::string& path) {
     if (IsNamedBySplit(path)) {
         std::string next = path;
         ++next.back();
-        std::error_code trouble;  // none of the later pieces is larger, as a former backup may be
+        std::error_code trouble;  // none of the later pieces is larger or begins alike, as a former backup may
         const uintmax_t size = fs::file_size(next, trouble);
-        return !trouble && size <= fs::file_size(path, trouble);
+        constexpr size_t mark = 4;
+        const bool isBackup =
+            path.ends_with('0') && beginningOf(path).compare(0, mark, beginningOf(next), 0, mark) == 0;
+        return !trouble && size <= fs::file_size(path, trouble) && !isBackup;
     }
     const std::string_view digits = pieceNumber(path);
     if (digits.empty()) return false;

@@ -33,7 +33,8 @@ struct Gio {
     decltype(&g_error_free) const freeError = find<decltype(&g_error_free)>("g_error_free");
     decltype(&g_file_query_info) const ask = find<decltype(&g_file_query_info)>("g_file_query_info");
     decltype(&g_file_info_get_size) const sizeIn = find<decltype(&g_file_info_get_size)>("g_file_info_get_size");
-    bool isComplete() const { return fileOf && setName && copy && release && freeError && ask && sizeIn; }
+    decltype(&g_file_is_native) const isNative = find<decltype(&g_file_is_native)>("g_file_is_native");
+    bool isComplete() const { return fileOf && setName && copy && release && freeError && ask && sizeIn && isNative; }
 };
 
 const Gio& gio() {
@@ -65,12 +66,13 @@ fs::path mountedPath(const fs::path& path) {
     return ignored ? path : folder / path.filename();
 }
 
-// While a file is open, the mount itself tells the size that it had before.
+// While a file is open, the mount itself tells the size that it had before. Without a session bus, as in a job of cron,
+// GIO knows only the mount, too.
 bool isEmptyOnServer(const fs::path& path) {
     if (!gio().isComplete()) return true;
     GFile* const file = gio().fileOf(mountedPath(path).c_str());
     GFileInfo* const told = gio().ask(file, G_FILE_ATTRIBUTE_STANDARD_SIZE, G_FILE_QUERY_INFO_NONE, nullptr, nullptr);
-    const bool isEmpty = told && gio().sizeIn(told) == 0;
+    const bool isEmpty = gio().isNative(file) || (told && gio().sizeIn(told) == 0);
     if (told) gio().release(told);
     gio().release(file);
     return isEmpty;
@@ -83,13 +85,13 @@ bool areOnOneMount(const fs::path& folder, const fs::path& other) {
 
 }  // namespace
 
+// Asked for each file that is replaced. The path is known here, while a disk in a network would ask its server.
 bool IsWebDavFolder(const fs::path& folder) {
-    const fs::path path = folder.empty() ? "." : folder;
+    std::error_code unknown;
+    const std::string place = fs::canonical(folder.empty() ? "." : folder, unknown);
+    const bool isNamedSo = place.find("/dav:host=") != place.npos || place.find("/dav+sd:host=") != place.npos;
     struct statfs disk = {};
-    if (statfs(path.c_str(), &disk) != 0 || disk.f_type != FUSE_SUPER_MAGIC) return false;
-    std::error_code ignored;
-    const std::string place = fs::weakly_canonical(path, ignored);
-    return place.find("/dav:host=") != std::string::npos || place.find("/dav+sd:host=") != std::string::npos;
+    return isNamedSo && statfs(place.c_str(), &disk) == 0 && disk.f_type == FUSE_SUPER_MAGIC;
 }
 
 // A file is sent, too, before it is read, and reading tells whether the server has it. Only a direct read gets that

@@ -17,6 +17,7 @@
 #include <QPalette>
 #include <QProxyStyle>
 #include <QRadioButton>
+#include <QSessionManager>
 #include <QStyleOption>
 #include <QThread>
 #include <QWindow>
@@ -347,6 +348,12 @@ bool IsDarkMode() {
     if (always == 0 || always == 1) return always == 1;
     const uint wish = DesktopWish::instance().scheme;
     return wish == DesktopWish::NoWish ? desktopPaletteIsDark() : wish == DesktopWish::Dark;
+}
+
+void StayOutOfSavedSessions() {
+    QObject::connect(
+        qApp, &QGuiApplication::commitDataRequest, qApp,
+        [](QSessionManager& session) { session.setRestartHint(QSessionManager::RestartNever); }, Qt::DirectConnection);
 }
 
 void ApplyLook() {

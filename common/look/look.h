@@ -19,6 +19,10 @@ bool IsDarkMode();
 // when the desktop reports a change it happens by itself.
 void ApplyLook();
 
+// The next session of the desktop begins without this program, also when it still asks or works as this one ends: the
+// command with which Qt would have it started names no archives. Once, at start.
+void StayOutOfSavedSessions();
+
 // What a letter of running text takes. QFontMetrics::averageCharWidth tells the full width of fonts with kanji.
 int LetterWidth(const QFontMetrics& font);
 

@@ -272,6 +272,9 @@ TEST_F(Commands, APieceOfASplitFileIsCalledSo) {
         EXPECT_NE(perform(ArchiveTypeCode::SevenZip, 'x', {}), ArcDone);
         EXPECT_EQ(failures(), archive.string() + ": " + SplitPieceText + "\n");
     }
+    shell("cp ../e.00 ../e.01");
+    EXPECT_NE(perform(ArchiveTypeCode::SevenZip, 'x', {}), ArcDone);
+    EXPECT_EQ(failures().find(SplitPieceText), std::string::npos) << "two backups, of which one is damaged";
 
     shell("split -b 10 -a 3 --numeric-suffixes=1 readme.txt ../text.");
     archive = folder / "text.001";

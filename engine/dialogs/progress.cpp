@@ -170,6 +170,11 @@ void ProgressDialog::setStatus(const std::string& text, bool may) {
     updateCancel();
 }
 
+void ProgressDialog::setUsualPhase(const QString& text) {
+    m_usualPhase = text;
+    if (!m_cancelWanted) m_phase->setText(text);
+}
+
 void ProgressDialog::updateCancel() {
     m_cancel->setEnabled(m_mayCancel && !m_cancelWanted);
 }

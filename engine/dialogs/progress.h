@@ -44,7 +44,8 @@ public:
     void setPosition(uint64_t bytes);
     void setItem(const std::string& path);
     void setCounts(int64_t done, int64_t total);
-    void setStatus(const std::string& text, bool mayCancel);  // without a text the kind's own is shown
+    void setStatus(const std::string& text, bool mayCancel);  // without a text the usual phase is shown
+    void setUsualPhase(const QString& text);                  // in place of the kind's own
     bool cancelled() const { return m_cancelWanted; }
 
     void reject() override;  // Esc, the title bar and the button: asks to cancel, the dialog stays

@@ -206,7 +206,11 @@ TEST_F(AddingToZip, ANewerDatabaseLosesTheJournalOfTheOlderOne) {
     put("a.db", mark + "newer");
     EXPECT_EQ(run('a', {{"a.db"}}), ArcDone) << failures();
     EXPECT_EQ(list(), "a.db a.db-wal note note-wal") << "it is in use";
-    for (const char* name : {"a.db-wal", "note-wal"}) std::filesystem::remove(source / name);
+    ASSERT_EQ(run('a', {{"a.db-wal"}}), ArcDone) << failures();
+    std::filesystem::remove(source / "a.db-wal");
+    EXPECT_EQ(run('a', {{"a.db"}}), ArcDone) << failures();
+    EXPECT_EQ(list(), "a.db a.db-wal note note-wal") << "each was moved by a call of its own";
+    std::filesystem::remove(source / "note-wal");
     for (const char* name : {"a.db", "note"}) put(name, mark.substr(0, name[0] == 'a' ? mark.size() : 0) + "newest");
     EXPECT_EQ(run('a', {{"a.db"}, {"note"}}), ArcDone) << failures();
     EXPECT_EQ(list(), "a.db note note-wal");

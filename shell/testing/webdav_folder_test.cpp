@@ -54,6 +54,8 @@ TEST_F(WebDavFolder, ManyFilesAndChangesOfAnArchiveFindTheirPlace) {
     const std::string kavoro = "DISPLAY= .local/lib/kavoro/kavoro ";
     ASSERT_TRUE(runsToItsEnd(kavoro + "-x first.zip mounted/out"));
     EXPECT_EQ(shell("grep -L first ../site/dav/out/in/*").output, "../site/dav/out/in/空\n");
+    ASSERT_TRUE(runsToItsEnd("env -u DBUS_SESSION_BUS_ADDRESS " + kavoro + "-x first.zip mounted/cron in/空"));
+    EXPECT_EQ(shell("ls ../site/dav/cron/in; rm -r ../site/dav/cron").output, "空\n") << "without a session";
     ASSERT_TRUE(runsToItsEnd(kavoro + "-x second.zip mounted/out /O:all"));
     EXPECT_EQ(shell("diff -r in ../site/dav/out/in").output, "");
     ASSERT_TRUE(runsToItsEnd("for i in {1..10}; do " + kavoro + "-a mounted/a.zip in/$i; done"));

@@ -31,6 +31,7 @@ std::unique_ptr<QCoreApplication> StartSideProgram(const QString& title, bool wi
         if (texts->load("qtbase_ja", QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
             QCoreApplication::installTranslator(texts);
     }
+    StayOutOfSavedSessions();
     ApplyLook();
     QApplication::setWindowIcon(ProgramIcon());
     return application;
