@@ -720,6 +720,17 @@ TEST_F(ForeignZip, ReadsVolumesWithoutTheLastOne) {
     }
 }
 
+TEST_F(ForeignZip, ADamagedArchiveDoesNotGoOnInVolumesOfAnOlderOne) {
+    make("zip -q -0 -s 1m a.zip in/50 in/4500000");
+    fs::remove(archive);
+    std::ofstream(folder / "in/50") << "new";
+    make("zip -q -0 a.zip in/0 in/50 in/4500000");
+    const std::string bytes = read(archive);
+    write("junk" + bytes.substr(0, bytes.size() - 1000));
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_EQ(read(out / "in/50"), "new");
+}
+
 TEST_F(ForeignZip, ReadsPieces) {
     make("7z a -tzip -mx=0 -v1m a.zip");
     archive = folder / "a.zip.001";
