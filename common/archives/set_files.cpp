@@ -55,6 +55,18 @@ Paths spannedZip(const std::string& opened) {
     return paths;
 }
 
+// "a.swm", "a2.swm" and so on
+Paths splitWim(const std::string& opened) {
+    const fs::path path = opened;
+    const std::string stem = fs::path(path).replace_extension(), extension = path.extension();
+    Paths paths = {opened};
+    for (size_t number = 2;; ++number) {
+        const std::string next = stem + std::to_string(number) + extension;
+        if (BeginningOfSet(next) != opened) return paths;
+        paths.push_back(next);
+    }
+}
+
 Paths rar(const std::string& opened) {
     Paths paths;
     for (std::string volume = BeginningOfSet(opened); IsThere(volume); volume = FollowingVolume(volume))
@@ -79,6 +91,8 @@ std::vector<std::string> FilesOfSet(const ArcFile& archive) {
         paths = counted(0, [first = BeginningOfSet(opened)](size_t number) { return ArjVolumePath(first, number); });
     else if (archive.type == ArchiveTypeCode::Zip && hasMoreParts(opened))
         paths = spannedZip(opened);
+    else if (EqualNoCase(fs::path(opened).extension().string(), ".swm"))
+        paths = splitWim(opened);
     // Names that count otherwise must not leave out the archive itself.
     return std::ranges::find(paths, opened) == paths.end() ? Paths{opened} : paths;
 }

@@ -238,7 +238,7 @@ bool hasMoreParts(const std::string& archive) {
     if (kind == ".zip") return (IsThere(stem + ".z01") || IsThere(stem + ".Z01")) && !isWholeZip(archive);
     if (kind == ".z01") return IsThere(stem + ".z02") || IsThere(stem + ".Z02");
     if (kind == ".arj") return goesOnBehindArj(archive) && IsThere(ArjVolumePath(archive, 1));
-    if (kind == ".swm") return IsThere(stem + "2" + archive.substr(stem.size()));
+    if (kind == ".swm") return BeginningOfSet(stem + "2" + archive.substr(stem.size())) == archive;
     return kind == ".rar" && IsThere(FollowingVolume(archive)) && !IsWholeRar(archive);
 }
 

@@ -66,6 +66,12 @@ TEST(Volumes, ASetIsAllItsFiles) {
             EXPECT_EQ(FilesOfSet({.path = archive, .type = Rar}), std::vector{archive});
         EXPECT_FALSE(hasMoreParts(first));
     }
+    // Each part of a split WIM image has the set's identifier and its own number.
+    const std::pair<const char*, std::string> parts[] = {{"f.swm", "A\1"}, {"f2.swm", "A\2"}, {"f3.swm", "B\3"}};
+    for (const auto& [name, facts] : parts)
+        std::ofstream(folder / name) << "MSWIM\0\0\0"s + std::string(16, 0) + std::string(16, facts[0]) + facts[1];
+    const std::vector<std::string> image = {folder / "f.swm", folder / "f2.swm"};
+    EXPECT_EQ(FilesOfSet({.path = image[0], .type = SevenZip}), image);
     fs::remove_all(folder);
 }
 
