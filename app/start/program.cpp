@@ -168,10 +168,11 @@ void tellOfDamagedSettings() {
 void holdSessionForWork(QSessionManager& session) {
     ProgressDialog* progress = nullptr;  // is there from the work's first moment, though not always to be seen
     for (QWidget* window : QApplication::topLevelWidgets()) {
-        if (auto* dialog = qobject_cast<ProgressDialog*>(window)) progress = dialog;
+        auto* const dialog = qobject_cast<ProgressDialog*>(window);
+        // Work on a share that no longer answers never ends. Who has cancelled it may go.
+        if (dialog && !dialog->cancelled()) progress = dialog;
     }
-    // Work on a share that no longer answers never ends. Who has cancelled it may go.
-    if (!progress || progress->cancelled() || !session.allowsInteraction()) return;
+    if (!progress || !session.allowsInteraction()) return;
     session.cancel();
     progress->setUsualPhase("ログアウトは、この処理が終わってからもう一度行ってください。");
     if (QWidget* const front = FrontWindow()) BringToFront(*front);
