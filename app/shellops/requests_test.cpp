@@ -273,6 +273,13 @@ TEST_F(Requests, ScriptsSayWhatHappensToThingsThatAreThere) {
     EXPECT_EQ(read(extracted), "changed");
     EXPECT_EQ(asScript({"-x", "/O:other", "a.zip", "out"}), exitWrongCall);
     EXPECT_EQ(asScript({"-m", "a.zip", "a.txt", ""}), exitWrongCall) << "a variable without a value";
+
+    write(extracted, "newer");
+    write(folder / "empty", "\xff\xfe");
+    EXPECT_EQ(asScript({"-x", "/O:all", "a.zip", "out", "?empty"}), exitWrongCall);
+    EXPECT_EQ(read(extracted), "newer") << "an empty list does not mean every entry";
+    EXPECT_EQ(asScript({"-x", "/O:all", "a.zip", "out", "./notes.txt"}), exitDone) << printed;
+    EXPECT_EQ(read(extracted), "changed");
 }
 
 TEST_F(Requests, SourcesAreFoundWholeInEveryFormat) {
