@@ -217,6 +217,11 @@ TEST_F(Requests, SourcesGoOnlyWithTheUsersConsent) {
     write(folder / "runs/1/log", "log");
     EXPECT_EQ(asScript({"-m", "out/runs.zip", "runs", "runs/1", "runs/1/log"}), exitDone) << "as find names them";
     EXPECT_FALSE(fs::exists("runs"));
+    write(folder / "out/log", "next night");
+    EXPECT_EQ(asScript({"-m", "out/runs.zip", "out/log", "out/runs.zip"}), exitDone)
+        << "as \"out/*\" names them" << printed;
+    EXPECT_FALSE(fs::exists("out/log"));
+    EXPECT_TRUE(fs::exists("out/runs.zip"));
 }
 
 TEST_F(Requests, ASignalEndsTheWaitForAPassword) {
