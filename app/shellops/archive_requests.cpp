@@ -24,7 +24,7 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::vecto
     if (wanted.empty()) return true;
     ArcOperation listing;
     std::shared_ptr<ArcEntryMap> entries;
-    if (GetArc().ReadArchiveList(file, listing, entries) != ArcDone || !entries) {
+    if (GetArc().ReadArchiveList(file, listing, entries); !entries) {  // of a damaged one there is a part
         FailRequest(file.path, "書庫の一覧を読み取れません。");
         return false;
     }

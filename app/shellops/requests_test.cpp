@@ -343,6 +343,21 @@ TEST_F(Requests, AFileMovesIntoAPackedFileOfAnotherName) {
     }
 }
 
+TEST_F(Requests, ANamedEntryComesOutOfADamagedArchive) {
+    std::string noise(100'000, '\0');
+    std::ranges::generate(noise, std::minstd_rand());
+    write(folder / "in/a", "sound");
+    write(folder / "in/b", noise);
+    for (const char* archive : {"a.tar", "a.tar.gz", "a.zip", "a.lzh"}) {
+        ASSERT_EQ(asScript({"-a", archive, "in/a", "in/b"}), exitDone) << printed;
+        const std::string bytes = read(archive);
+        write(folder / archive, bytes.substr(0, bytes.size() / 2));
+        EXPECT_EQ(asScript({"-x", archive, "out", "a"}), exitFailed) << archive;
+        EXPECT_EQ(namesIn("out"), Names{"a"}) << archive << printed;
+        fs::remove_all(folder / "out");
+    }
+}
+
 // Its checksums are right whatever has become of the data.
 TEST_F(Requests, WhatADamagedArchiveHadIsNotRemoved) {
     std::string noise(10'000, '\0');
