@@ -188,7 +188,7 @@ bool areGone(QWidget* owner, const ArcFile& archive, const std::vector<std::stri
     bool areAllGone = true;
     for (const std::string& file : files) {
         const fs::path path = plainPath(file);
-        if (isLeftOut(path, base, filter)) continue;
+        if (path == archive.path || isLeftOut(path, base, filter)) continue;  // "*" may name the archive, too
         areAllGone = false;
         if (std::any_of(known.begin(), known.end(), [&](const auto& one) { return IsBelow(one, path); })) continue;
         const bool holdsArchive = archive.path.starts_with((path / "").string());

@@ -1,10 +1,12 @@
 #include "app/operations/write_back.h"
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <functional>
 #include <set>
 #include <span>
+#include <thread>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/may_change.h"
@@ -116,9 +118,23 @@ fs::path namedLikeEntry(const OpenedItem& item, const PrivateFolder& stage, std:
     return named;
 }
 
+// An export of a large file goes on for a while. The archive would get a part of it in place of the whole entry, and
+// keep that when the export is stopped. Who has only saved once more since the question waits for a moment.
+bool isBeingWritten(const OpenedItem& item) {
+    constexpr std::chrono::seconds betweenWrites(1);
+    const FileTime last = ChangeTimeOf(item.file);
+    if (last == item.offered) return false;
+    RunOnWorker([&] { std::this_thread::sleep_for(betweenWrites); });
+    return ChangeTimeOf(item.file) != last;
+}
+
 // ArcResult::code.
 int store(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
     if (!GetArc().MayChange(tab, operation)) return ArcFailed;
+    if (isBeingWritten(item)) {
+        AppMessageBox(ToQString(item.entry) + ": 他のプログラムが、このファイルをまだ保存しています。", Box::Warning);
+        return ArcFailed;
+    }
     const LaidState now = RunOnWorker([&] { return StateNow(item.file); });
     const PrivateFolder stage("stage");
     std::error_code reason;

@@ -188,6 +188,7 @@ TEST_F(WriteBack, AFileThatWasStillBeingWrittenGoesBackOnceMoreWhenItIsWhole) {
     {
         ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
         WriteBackOpenedItems(document, tab);
+        EXPECT_EQ(texts(), "packed") << "the export may be stopped, which brings the old file back";
     }
     isWhole = true;
     program.join();
