@@ -57,6 +57,12 @@ bool holdsUnsavedWork(TabData& tab) {
            (!tab.workFolder.empty() && !WorkIn(tab.workFolder).empty());
 }
 
+// Whether a site has got the command, so that it may have changed although nothing came back but a failure. One that
+// could not be reached would keep the user waiting again.
+bool wasReached(const ArcResult& result) {
+    return result.code != ArcFailed || (!result.failures.empty() && !result.failures.front().path.empty());
+}
+
 // Another program may still have an entry and save it later, when nobody could offer it to the archive any more.
 bool mayBeSavedLater(const TabData& tab) {
     return std::ranges::any_of(tab.openedItems, [](const OpenedItem& item) {
@@ -411,10 +417,7 @@ FileStamp CKAVORODoc::lookAtFile(TabData& tab) {
 void CKAVORODoc::RefreshAfterChange(TabData& tab, ArcOperation& running) {
     if (tab.path.empty()) return;
     if (tab.isSite() || IsThere(tab.path)) {
-        // A server that did nothing of what it was asked may not answer at all.
-        const ArcResult& last = running.result;
-        if (tab.isSite() ? last.code == ArcFailed && last.files + last.folders == 0 : fileStamp(tab.path) == tab.stamp)
-            return;
+        if (tab.isSite() ? !wasReached(running.result) : fileStamp(tab.path) == tab.stamp) return;
         running.cancel = false;  // Esc stopped the change; the list has to show what came of it
         refresh(tab, running);
         return;

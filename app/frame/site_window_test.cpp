@@ -388,6 +388,16 @@ TEST_P(SiteWindow, AfterALostLineNoFolderIsShownAsItWasBeforeAChange) {
     enter("docs", "docs/moved.bin");
 }
 
+TEST_P(SiteWindow, WhatStoodInAChangesWayIsShown) {
+    connect();
+    enter("docs", "docs/a.bin");
+    server.put("docs/taken.bin", "somebody's work");
+    answers.left = {Button::Ok};
+    EXPECT_FALSE(RenameEntry(window.document(), tab(), {inner("docs/a.bin")}, "taken.bin"));
+    EXPECT_EQ(read(server.folder / "docs/taken.bin"), "somebody's work");
+    EXPECT_NE(entry("docs/taken.bin"), ArcEntryMap::None);
+}
+
 TEST_P(SiteWindow, EntriesTravelUnchangedBetweenSiteAndArchive) {
     server.put("docs/dos.txt", "line\r\n");
     write(folder / "first", "");
