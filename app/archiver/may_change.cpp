@@ -42,7 +42,8 @@ std::optional<std::string> ReasonAgainstChange(const TabData& tab) {
 }
 
 bool IsSplitArchive(const ArcFile& file) {
-    return IsCabinetVolume(file) || hasMoreParts(file.path);
+    const bool isSetup = file.type == ArchiveTypeCode::InstallShield && FilesOfSet(file).size() > 1;
+    return IsCabinetVolume(file) || isSetup || hasMoreParts(file.path);
 }
 
 bool CArc::MayChange(const ArcFile& file, ArcOperation& operation) {

@@ -75,9 +75,10 @@ protected:
         settle();
     }
     // Wherever the keyboard is by then, and all at once.
-    void typeKeys(std::initializer_list<std::pair<int, const char*>> keys) {
-        for (const auto& [key, text] : keys) {
-            QKeyEvent press(QEvent::KeyPress, key, Qt::NoModifier, text);
+    void typeKeys(std::initializer_list<std::pair<int, const char*>> typed) {
+        for (const auto& [key, text] : typed) {
+            const auto keys = QKeyCombination::fromCombined(key);
+            QKeyEvent press(QEvent::KeyPress, keys.key(), keys.keyboardModifiers(), text);
             QApplication::sendEvent(window.focusWidget(), &press);
         }
     }
@@ -415,7 +416,8 @@ TEST_F(ChangeCommands, HomeAndEndFindTheNextEntryWhileTheOutermostOneGetsItsName
 // The list would take what is typed behind it for the first letters of an entry, and open that with Enter.
 TEST_F(ChangeCommands, AKeyThatComesDuringOtherWorkSaysSo) {
     window.list().selectEntry(entries().find("docs/b.txt"));
-    for (const int key : {Qt::Key_F2, Qt::Key_Delete}) {
+    constexpr int keys[] = {Qt::Key_F2, Qt::Key_Delete, (Qt::CTRL | Qt::Key_C).toCombined()};
+    for (const int key : keys) {
         const ScriptedUser user;
         {
             const RunningOperation copying(window.document(), OperationKind::ToWorkFolder);

@@ -57,6 +57,8 @@ void explainRefusedKey(CMainFrame& window, const QKeyEvent& key) {
     const bool isChange = std::ranges::any_of(changes, isRefused);
     if (!window.document().operation()) {
         if (isChange) TellRefusedChange(window);
+    } else if (!window.document().operation()->blocksWindow && isRefused(Cmd::CopyEntries)) {
+        return;  // it copies already, and many press the key twice
     } else if (isChange || std::ranges::any_of(others, isRefused)) {
         AppMessageBox(Str::ArchiverBusy, Box::Warning, &window);
     }

@@ -50,6 +50,8 @@ void NextName::follow() {
 }
 
 void NextName::mayShowProgress() {
+    // Who reads a message goes on typing after it.
+    if (QApplication::activeModalWidget()) return;
     if (ArcOperation* const operation = m_window.document().operation())
         operation->mayOpenWindow = !NameField::isOpen();
 }

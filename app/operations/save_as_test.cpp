@@ -302,6 +302,22 @@ TEST_F(SavingAs, ASplitArchiveBecomesAWholeOne) {
     }
 }
 
+// Their first volume alone would lack most files.
+TEST_F(SavingAs, VolumesThatAreOnlyReadBecomeAWholeArchive) {
+    ASSERT_TRUE(
+        run("mkdir in && for i in 1 2 3; do head -c 100000 /dev/urandom > in/$i; done && "
+            "arj a -y -v120k a.arj in/1 in/2 in/3 >/dev/null && "
+            "wimcapture in b.wim >/dev/null && wimsplit b.wim b.swm 0.1 >/dev/null && rm b.wim"));
+    for (const auto& [archive, saved] : {std::pair("a.arj", "a.zip"), {"b.swm", "b.7z"}}) {
+        ASSERT_TRUE(document.openArchive(folder / archive));
+        saveAs("現在の形式");
+        EXPECT_EQ(tab().title, saved);
+        EXPECT_TRUE(run("rm -rf out && mkdir out && 7z x -oout '" + tab().title +
+                        "' >/dev/null && for i in 1 2 3; do cmp in/$i $(find out -name $i) || exit 1; done"))
+            << archive;
+    }
+}
+
 // Whoever changes the copy must neither change the original nor find it read-only.
 TEST_F(SavingAs, ALinkedArchiveIsSavedAsAFileOfItsOwn) {
     ASSERT_TRUE(

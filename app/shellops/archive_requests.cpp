@@ -24,7 +24,7 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::vecto
     if (wanted.empty()) return true;
     ArcOperation listing;
     std::shared_ptr<ArcEntryMap> entries;
-    if (GetArc().ReadArchiveList(file, listing, entries) != ArcDone || !entries) {
+    if (GetArc().ReadArchiveList(file, listing, entries); !entries) {  // of a damaged one there is a part
         FailRequest(file.path, "書庫の一覧を読み取れません。");
         return false;
     }
@@ -33,7 +33,7 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::vecto
         const uint32_t entry = entries->find(name);
         if (entry != ArcEntryMap::None) {
             const bool isFolder = (*entries)[entry].kind & EntryFolder;
-            names.push_back({name, isFolder ? ArcName::Tree : ArcName::Entry});
+            names.push_back({entries->path(entry), isFolder ? ArcName::Tree : ArcName::Entry});  // given as "./a", too
         } else if (name.find_first_of("*?") != std::string::npos) {
             names.push_back({name, ArcName::Pattern});
         } else {
@@ -50,6 +50,10 @@ int ExtractToFolderFromShell(CFromExt& job) {
     const std::vector<std::string>& arguments = job.names;
     ExtractPlan plan;
     if (!ReadOverwriteRule(job, plan.choices.overwrite)) return exitWrongCall;
+    if (job.hasList() && arguments.size() == 2) {  // it asks for nothing, and least of all for every entry
+        RefuseRequest(arguments[0], "一覧に項目がないため、解凍しませんでした。");
+        return exitWrongCall;
+    }
     std::optional<ArcFile> file = OpenRequestedArchive(arguments[0]);
     if (!file) return exitFailed;
     std::vector<ArcName> names;

@@ -278,6 +278,13 @@ TEST_F(Requests, ScriptsSayWhatHappensToThingsThatAreThere) {
     EXPECT_EQ(read(extracted), "changed");
     EXPECT_EQ(asScript({"-x", "/O:other", "a.zip", "out"}), exitWrongCall);
     EXPECT_EQ(asScript({"-m", "a.zip", "a.txt", ""}), exitWrongCall) << "a variable without a value";
+
+    write(extracted, "newer");
+    write(folder / "empty", "\xff\xfe");
+    EXPECT_EQ(asScript({"-x", "/O:all", "a.zip", "out", "?empty"}), exitWrongCall);
+    EXPECT_EQ(read(extracted), "newer") << "an empty list does not mean every entry";
+    EXPECT_EQ(asScript({"-x", "/O:all", "a.zip", "out", "./notes.txt"}), exitDone) << printed;
+    EXPECT_EQ(read(extracted), "changed");
 }
 
 TEST_F(Requests, SourcesAreFoundWholeInEveryFormat) {
@@ -333,6 +340,21 @@ TEST_F(Requests, AFileMovesIntoAPackedFileOfAnotherName) {
             EXPECT_FALSE(fs::exists(folder / name)) << archive;
             fs::remove(folder / archive);
         }
+    }
+}
+
+TEST_F(Requests, ANamedEntryComesOutOfADamagedArchive) {
+    std::string noise(100'000, '\0');
+    std::ranges::generate(noise, std::minstd_rand());
+    write(folder / "in/a", "sound");
+    write(folder / "in/b", noise);
+    for (const char* archive : {"a.tar", "a.tar.gz", "a.zip", "a.lzh"}) {
+        ASSERT_EQ(asScript({"-a", archive, "in/a", "in/b"}), exitDone) << printed;
+        const std::string bytes = read(archive);
+        write(folder / archive, bytes.substr(0, bytes.size() / 2));
+        EXPECT_EQ(asScript({"-x", archive, "out", "a"}), exitFailed) << archive;
+        EXPECT_EQ(namesIn("out"), Names{"a"}) << archive << printed;
+        fs::remove_all(folder / "out");
     }
 }
 

@@ -170,7 +170,8 @@ void holdSessionForWork(QSessionManager& session) {
     for (QWidget* window : QApplication::topLevelWidgets()) {
         if (auto* dialog = qobject_cast<ProgressDialog*>(window)) progress = dialog;
     }
-    if (!progress || !session.allowsInteraction()) return;
+    // Work on a share that no longer answers never ends. Who has cancelled it may go.
+    if (!progress || progress->cancelled() || !session.allowsInteraction()) return;
     session.cancel();
     progress->setUsualPhase("ログアウトは、この処理が終わってからもう一度行ってください。");
     if (QWidget* const front = FrontWindow()) BringToFront(*front);

@@ -339,7 +339,10 @@ TEST_F(ProgramStart, ARequestHoldsTheSessionForItsWorkAndIsNotKeptWithIt) {
     const struct {
         std::vector<std::string> arguments;  // which lead to a question
         std::vector<std::string> told;
-    } cases[] = {{{"--window", "-e", "sample.zip"}, {}}, {{"--window", "-e", "out", "sample.zip"}, {"cancel"}}};
+        bool isCancelled = false;  // and does not end all the same
+    } cases[] = {{{"--window", "-e", "sample.zip"}, {}},
+                 {{"--window", "-e", "out", "sample.zip"}, {"cancel"}},
+                 {{"--window", "-e", "out", "sample.zip"}, {}, true}};
     for (const auto& one : cases) {
         toldSession.clear();
         auto hint = QSessionManager::RestartIfRunning;
@@ -348,6 +351,9 @@ TEST_F(ProgramStart, ARequestHoldsTheSessionForItsWorkAndIsNotKeptWithIt) {
             QWidget* const dialog = QApplication::activeModalWidget();
             if (!dialog) return;
             asker.stop();
+            for (QWidget* window : QApplication::topLevelWidgets()) {
+                if (one.isCancelled && window->inherits("ProgressDialog")) static_cast<QDialog*>(window)->reject();
+            }
             if (auto* session = qApp->findChild<QSessionManager*>()) {
                 session->setRestartHint(hint);
                 emit qApp->commitDataRequest(*session);

@@ -102,13 +102,14 @@ void GridPainter::paint(QPainter* painter, const QStyleOptionViewItem& given, co
 }
 
 void GridPainter::paintIcon(QPainter* painter, const QRect& place, const QStyleOptionViewItem& option, int row) const {
+    // Pictures are made for the screen's own pixels, and the window may have come to another screen.
+    const double scale = option.widget ? option.widget->devicePixelRatioF() : 1;
+    if (m_look.pictures) m_look.pictures->setSize(static_cast<int>(m_look.icon * scale));
     const QPixmap picture = m_look.pictures ? m_look.pictures->picture(m_rows.entry(row)) : QPixmap();
     if (picture.isNull()) {
         m_rows.icon(row, m_look.icon >= 32).paint(painter, place);
         return;
     }
-    // It was made for the screen's own pixels.
-    const double scale = option.widget ? option.widget->devicePixelRatioF() : 1;
     QRect frame(QPoint(), (QSizeF(picture.size()) / scale).toSize().boundedTo(place.size()));
     frame.moveCenter(place.center());
     if (m_look.form == GridLook::IconAbove) frame.moveBottom(place.bottom());  // near the name

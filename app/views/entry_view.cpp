@@ -294,7 +294,10 @@ bool CKAVOROView::eventFilter(QObject* watched, QEvent* event) {
         case QEvent::KeyRelease: {
             const auto& key = *static_cast<QKeyEvent*>(event);
             const bool isHeld = m_key.isRepeated(key);
-            if (event->type() == QEvent::KeyPress && takeKey(key, isHeld)) return true;
+            if (event->type() == QEvent::KeyPress && takeKey(key, isHeld)) {
+                event->setAccepted(!key.matches(QKeySequence::Copy));  // the window may have to tell why
+                return true;
+            }
             break;
         }
         case QEvent::Leave:

@@ -257,7 +257,7 @@ void CKAVOROTree::tellTotals() {
 }
 
 void CKAVOROTree::keyPressEvent(QKeyEvent* event) {
-    if (event->matches(QKeySequence::Copy)) return;  // no command took it, and the view would copy the name as text
+    if (event->matches(QKeySequence::Copy)) return event->ignore();  // the view would copy the name as text
     m_running = isArrow(*event);
     QTreeView::keyPressEvent(event);
 }

@@ -2,11 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <QPainter>
 #include <cstdlib>
 #include <filesystem>
 
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
+#include "app/views/entry_grid.h"
+#include "app/views/entry_list_model.h"
 #include "common/base/places.h"
 #include "common/look/message_box.h"
 #include "common/testing/folder_test.h"
@@ -117,4 +120,20 @@ TEST_F(ThumbnailsOfZip, StopUntilTheNextListing) {
     EXPECT_EQ(status, Tr(Str::ThumbnailsStopped));
     list();
     EXPECT_TRUE(comes("絵/a.png"));
+}
+
+TEST_F(ThumbnailsOfZip, AreMadeAnewForAScreenWithOtherPixels) {
+    EntryListModel rows;
+    rows.show(entries, ArcEntryMap::None);
+    GridPainter grid(rows, nullptr);
+    grid.setLook({.form = GridLook::IconAbove, .icon = 50, .pictures = &thumbnails});
+    ASSERT_TRUE(comes("b.webp"));
+
+    QPixmap screen(100, 100);
+    QPainter painter(&screen);
+    QStyleOptionViewItem cell;
+    cell.rect = screen.rect();
+    grid.paint(&painter, cell, rows.index(rows.rowOf(entries->find("b.webp")), 0));
+    ASSERT_TRUE(comes("b.webp"));
+    EXPECT_EQ(picture("b.webp").size(), QSize(50, 25));
 }

@@ -503,11 +503,15 @@ TEST_F(Probe, NumberedFilesTellWhetherTheyBelongTogether) {
 }
 
 TEST_F(Probe, ArchivesGoOnInTheirParts) {
-    for (const char* name : {"a.z01", "b.7z.002", "c.part02.rar", "d.r00", "e2.rar"})
+    for (const char* name :
+         {"a.z01", "b.7z.002", "c.part02.rar", "d.r00", "e2.rar", "f.z01", "f.z02", "g.a01", "h.a01"})
         std::ofstream(folder + "/" + name);
+    std::ofstream(folder + "/g.arj") << "\x60\xEA      \x14";
+    std::ofstream(folder + "/h.arj") << "\x60\xEA      \x10";  // of an older set
     const std::pair<const char*, bool> cases[] = {{"a.zip", true}, {"b.7z.001", true}, {"c.part01.rar", true},
                                                   {"d.rar", true}, {"e1.rar", false},  {"other.zip", false},
-                                                  {"z01", false}};
+                                                  {"z01", false},  {"a.z01", false},   {"f.z01", true},
+                                                  {"g.arj", true}, {"h.arj", false}};
     for (const auto& [archive, goesOn] : cases) EXPECT_EQ(hasMoreParts(folder + "/" + archive), goesOn) << archive;
 
     // "a.z01" is left of an older one: the new archive ends where it began.

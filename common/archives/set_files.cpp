@@ -51,7 +51,7 @@ Paths spannedZip(const std::string& opened) {
     const std::string letter = IsThere(stem + ".Z01") ? ".Z" : ".z";
     Paths paths =
         counted(1, [&](size_t number) { return stem + letter + (number < 10 ? "0" : "") + std::to_string(number); });
-    paths.push_back(opened);
+    if (std::ranges::find(paths, opened) == paths.end()) paths.push_back(opened);  // "a.z01" without "a.zip"
     return paths;
 }
 

@@ -89,6 +89,13 @@ bool isWholeZip(const std::string& archive) {
     return end.compare(large, 4, "PK\6\7") == 0 && end.compare(large + 16, 4, "\1\0\0\0", 4) == 0;
 }
 
+bool goesOnBehindArj(const std::string& volume) {
+    constexpr size_t flagsAt = 8;
+    constexpr char goesOn = 4;
+    const std::string bytes = beginningOf(volume);
+    return bytes.size() > flagsAt && bytes[flagsAt] & goesOn;
+}
+
 std::string beginningOfArjSet(const std::string& volume, const std::string& stem) {
     const std::string kind = FoldCase(volume.substr(std::min(stem.size() + 1, volume.size())));
     const bool isNumbered = kind.size() == 3 && isNumber(kind.substr(1)) && (kind[0] == 'a' || isNumber(kind));
@@ -229,6 +236,9 @@ bool hasMoreParts(const std::string& archive) {
     const std::string kind = FoldCase(archive.substr(stem.size()));
     if (kind == ".000" || kind == ".001") return IsCutBetween(archive, stem + (kind == ".000" ? ".001" : ".002"));
     if (kind == ".zip") return (IsThere(stem + ".z01") || IsThere(stem + ".Z01")) && !isWholeZip(archive);
+    if (kind == ".z01") return IsThere(stem + ".z02") || IsThere(stem + ".Z02");
+    if (kind == ".arj") return goesOnBehindArj(archive) && IsThere(ArjVolumePath(archive, 1));
+    if (kind == ".swm") return IsThere(stem + "2" + archive.substr(stem.size()));
     return kind == ".rar" && IsThere(FollowingVolume(archive)) && !IsWholeRar(archive);
 }
 

@@ -37,7 +37,8 @@ std::string BeginningOfSet(const std::string& volume);
 std::string archiveOfPart(const std::string& path);
 
 // Whether the archive that begins with this file goes on in others beside it: "a.z01" for "a.zip", "a.7z.002" for
-// "a.7z.001", "a.part2.rar" for "a.part1.rar", "a.r00" for "a.rar". One that says itself that it is whole does not.
+// "a.7z.001", "a.part2.rar" for "a.part1.rar", "a.r00" for "a.rar", "a.a01" for "a.arj", "a2.swm" for "a.swm". One that
+// says itself that it is whole does not.
 bool hasMoreParts(const std::string& archive);
 // "trip.part1.rar" may be no volume but a name that somebody gave.
 bool IsWholeRar(const std::string& archive);

@@ -40,6 +40,7 @@ TEST(Volumes, ASetIsAllItsFiles) {
         std::vector<const char*> files;  // those of the set, in their order
     } cases[] = {{"a.7z.001", SevenZip, {"a.7z.001", "a.7z.002", "a.7z.003"}},
                  {"b.zip", Zip, {"b.z01", "b.z02", "b.zip"}},
+                 {"c.z01", Zip, {"c.z01", "c.z02"}},  // that lost its last one
                  {"c.part1.rar", Rar, {"c.part1.rar", "c.part2.rar"}},
                  {"d.rar", Rar, {"d.rar", "d.r00", "d.r01"}},
                  {"e.arj", Arj, {"e.arj", "e.a01"}},

@@ -49,6 +49,8 @@ bool ZipDirectory::read(const Cancelled& cancelled) {
     if (m_lastDisk && openVolumes(nullptr, cancelled)) return true;
     if (findWithoutEnd(cancelled)) return true;
     if (cancelled()) return false;
+    // The last volume of a split archive begins within an entry or the directory, and the first one with a mark.
+    if (!m_joined && !hasMark(0, ZipLocalMark)) m_archive.openFound();
     m_memory = ScanLocalHeaders(m_archive, cancelled);
     if (m_memory.empty() || cancelled()) return false;
     m_whole = false;

@@ -9,6 +9,8 @@
 #include <utility>
 
 #include "common/archives/volumes.h"
+#include "common/files/folders.h"
+#include "common/text/names.h"
 #include "engine/codecs/file_part.h"
 
 namespace {
@@ -91,6 +93,22 @@ bool ZipVolumes::openOthers(uint32_t count, const Ask& ask) {
     m_files = std::move(opened);
     m_ends = std::move(sizes);
     return true;
+}
+
+void ZipVolumes::openFound() {
+    const std::string stem = std::filesystem::path(m_path).replace_extension(), kind = m_path.substr(stem.size());
+    const bool lacksLast = kind == ".z01" || kind == ".Z01";
+    if (!lacksLast && !EqualNoCase(kind, ".zip")) return;
+    const auto pathOf = [&](uint32_t volume) {
+        const std::string number = (volume < 10 ? "0" : "") + std::to_string(volume);
+        return IsThere(stem + ".Z" + number) ? stem + ".Z" + number : stem + ".z" + number;
+    };
+    uint32_t others = 0;
+    while (IsThere(pathOf(others + 1))) ++others;
+    if (others == 0) return;
+    std::error_code ignored;
+    if (lacksLast && open(pathOf(others--), ignored)) m_missingPiece = stem + (kind[1] == 'z' ? ".zip" : ".ZIP");
+    openOthers(others, nullptr);
 }
 
 bool ZipVolumes::readAt(uint64_t at, char* buffer, size_t length) const {

@@ -22,10 +22,13 @@ public:
     // Opens the volumes in front of it, "name.z01" and so on. False: one is missing. Whoever can ask for it goes on
     // with what the others hold, and reading from a missing one fails.
     bool openOthers(uint32_t count, const Ask& ask);
+    // Of a split archive that has lost its last volume or the end of it: those that lie beside it, since nobody knows
+    // their number. The archive is "name.zip", or "name.z01" without that.
+    void openFound();
     const std::string& missingVolume() const { return m_missingVolume; }  // the first one
 
     size_t count() const { return m_files.size(); }
-    // The one behind the last piece that is there; empty when the archive is no such set.
+    // The one behind the last piece or volume that is there; empty when the archive is no such set.
     const std::string& nextPiece() const { return m_missingPiece; }
     int file() const { return m_files.back().get(); }
     uint64_t size() const { return m_ends.back(); }

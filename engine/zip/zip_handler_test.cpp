@@ -700,6 +700,26 @@ TEST_F(ForeignZip, ReadsVolumes) {
     expectWhole("found volume");
 }
 
+// The last volume holds the directory.
+TEST_F(ForeignZip, ReadsVolumesWithoutTheLastOne) {
+    make("zip -q -0 -s 1m a.zip in/0 in/50 in/100000 in/4500000");
+    for (const bool isLost : {false, true}) {
+        if (isLost) {
+            fs::remove(archive);
+            archive = folder / "a.z01";
+        } else {
+            fs::resize_file(archive, 1000);
+        }
+        fs::remove_all(out);
+        EXPECT_EQ(run('x'), ArcSomeFailed) << isLost;
+        ASSERT_EQ(result.failures.size(), isLost ? 2u : 1u);
+        EXPECT_EQ(result.failures[0].path, isLost ? (folder / "a.zip").string() : "in/4500000");
+        EXPECT_EQ(result.failures.back().path, "in/4500000");
+        EXPECT_EQ(read(out / "in/50"), read(folder / "in/50"));
+        EXPECT_EQ(read(out / "in/100000"), read(folder / "in/100000"));
+    }
+}
+
 TEST_F(ForeignZip, ReadsPieces) {
     make("7z a -tzip -mx=0 -v1m a.zip");
     archive = folder / "a.zip.001";
