@@ -276,9 +276,10 @@ bool isSplitPiece(const std::string& path) {
         ++next.back();
         std::error_code trouble;  // none of the later pieces is larger or begins alike, as a former backup may
         const uintmax_t size = fs::file_size(next, trouble);
-        constexpr size_t mark = 4;
-        const bool isBackup =
-            path.ends_with('0') && beginningOf(path).compare(0, mark, beginningOf(next), 0, mark) == 0;
+        const std::string mark = beginningOf(path).substr(0, 4);
+        const bool isMarked =
+            mark.find_first_not_of('\0') != mark.npos;  // disc images begin with zeros, as any piece may
+        const bool isBackup = path.ends_with('0') && isMarked && beginningOf(next).starts_with(mark);
         return !trouble && size <= fs::file_size(path, trouble) && !isBackup;
     }
     const std::string_view digits = pieceNumber(path);

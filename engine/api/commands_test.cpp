@@ -275,6 +275,9 @@ TEST_F(Commands, APieceOfASplitFileIsCalledSo) {
     shell("cp ../e.00 ../e.01");
     EXPECT_NE(perform(ArchiveTypeCode::SevenZip, 'x', {}), ArcDone);
     EXPECT_EQ(failures().find(SplitPieceText), std::string::npos) << "two backups, of which one is damaged";
+    shell("head -c 99 /dev/zero | tee ../e.00 > ../e.01");
+    EXPECT_NE(perform(ArchiveTypeCode::SevenZip, 'x', {}), ArcDone);
+    EXPECT_NE(failures().find(SplitPieceText), std::string::npos) << "as a disc image may begin, and each piece of it";
 
     shell("split -b 10 -a 3 --numeric-suffixes=1 readme.txt ../text.");
     archive = folder / "text.001";

@@ -415,14 +415,16 @@ private:
 
     // A database that was in use when it was stored has its last changes in a file beside it. SQLite would put those
     // into the newer one, too, which would be the old one again or damaged. They are this one's own where they have
-    // come by a call of their own, as when each file is moved: then the database has not changed since.
+    // come by a call of their own, as when each file is moved: then they are no older, and it was left alone since.
     void dropJournals(NewItem& item) {
-        if (item.writeTime < m_archiveWritten) return;
         for (const char* ending : {"-wal", "-shm", "-journal"}) {
             const auto at = m_places.find(item.path + ending);
             if (at == m_places.end() || IsThere(item.source + ending) || !isSqliteDatabase(item)) continue;
             ChangePlan::Item& journal = m_plan.items[at->second];
             if (sourceOf(at->second) || isFolder(journal)) continue;
+            const ArcEntry there = m_old.facts(journal.old);
+            const bool isOlder = IsLater(item.writeTime, there.writeTime, there.writeTime, there.timeKind);
+            if (!isOlder && item.changeTime <= m_archiveWritten) continue;
             item.namesakes.push_back(journal.old);
             journal = {};
             m_places.erase(at);

@@ -206,14 +206,17 @@ TEST_F(AddingToZip, ANewerDatabaseLosesTheJournalOfTheOlderOne) {
     put("a.db", mark + "newer");
     EXPECT_EQ(run('a', {{"a.db"}}), ArcDone) << failures();
     EXPECT_EQ(list(), "a.db a.db-wal note note-wal") << "it is in use";
+    std::error_code trouble;
+    for (const char* name : {"a.db", "a.db-wal"})
+        EXPECT_TRUE(SetFileTimes(source / name, FromUnixTime(1'000'000'000), NoTime, trouble));
     ASSERT_EQ(run('a', {{"a.db-wal"}}), ArcDone) << failures();
     std::filesystem::remove(source / "a.db-wal");
     EXPECT_EQ(run('a', {{"a.db"}}), ArcDone) << failures();
     EXPECT_EQ(list(), "a.db a.db-wal note note-wal") << "each was moved by a call of its own";
     std::filesystem::remove(source / "note-wal");
-    for (const char* name : {"a.db", "note"}) put(name, mark.substr(0, name[0] == 'a' ? mark.size() : 0) + "newest");
-    EXPECT_EQ(run('a', {{"a.db"}, {"note"}}), ArcDone) << failures();
-    EXPECT_EQ(list(), "a.db note note-wal");
+    put("a.db", mark + "newest");
+    for (const char* name : {"note", "a.db"}) EXPECT_EQ(run('a', {{name}}), ArcDone) << failures();
+    EXPECT_EQ(list(), "a.db note note-wal") << "the archive has changed since the database has";
 }
 
 // Scripts delete the files that they have added.
