@@ -16,6 +16,13 @@ void tellGone(QWidget* owner, const std::vector<std::string>& gone) {
     AppMessageBox(text, Box::Warning, owner);
 }
 
+// What was written before the names were listed has been another entry then, and was given the name since.
+bool isNewerVersion(const ArcName& name, const ArcEntry& entry) {
+    constexpr FileTime mostRounding = 2'000'000'000;  // a DOS time has steps of two seconds
+    const FileTime listed = name.listed.writeTime;
+    return entry.writeTime == NoTime || listed == NoTime || entry.writeTime >= listed - mostRounding;
+}
+
 }  // namespace
 
 bool FindEntriesAgain(QWidget* owner, const ArcEntryMap& entries, NamedFor use, std::vector<ArcName>& names) {
@@ -25,7 +32,7 @@ bool FindEntriesAgain(QWidget* owner, const ArcEntryMap& entries, NamedFor use, 
             uint32_t entry = entries.findNamed(name);
             const uint32_t first = entry == ArcEntryMap::None ? entries.find(name.path) : ArcEntryMap::None;
             const bool isOnly = first != ArcEntryMap::None && entries.findNext(first) == ArcEntryMap::None;
-            if (use == NamedFor::Reading && isOnly) entry = first;
+            if (use == NamedFor::Reading && isOnly && isNewerVersion(name, entries[first])) entry = first;
             if (entry == ArcEntryMap::None)
                 gone.push_back(name.path);
             else

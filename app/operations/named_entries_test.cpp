@@ -146,6 +146,28 @@ TEST_F(NamedEntries, WhatCameIntoTheirPlaceDoesNotGo) {
     EXPECT_TRUE(sizes(tab, "sub/late").empty());
 }
 
+// A cut picture gets another name before it is pasted, and the next one gets the name that is free now.
+TEST_F(NamedEntries, AnOlderOneThatWasGivenTheNameStaysButANewVersionGoes) {
+    shell(
+        "echo cut > 1 && echo other > 2 && touch -d 2020-01-01 1 2 && rm a.zip && zip -q a.zip 1 2 && zip -q b.zip 2");
+    TabData& tab = document.current();
+    ASSERT_TRUE(document.refreshIfChanged(tab) && other.openArchive(folder / "b.zip"));
+    Transfer cut = transfer(named(tab, "1", 4), true);
+    cut.target = {Transfer::Target::InArchive, &other.current(), ""};
+    ScriptedUser user;
+    shell("mv 1 3 && mv 2 1 && rm a.zip && zip -q a.zip 1 3");
+    EXPECT_FALSE(TakeTransfer(other, nullptr, cut));
+    EXPECT_EQ(user.said.size(), 1u) << "which one has changed";
+    document.refreshIfChanged(tab);
+    EXPECT_EQ(sizes(tab, "1"), std::vector<int64_t>{6});
+
+    shell("echo edited > 1 && zip -q a.zip 1");
+    EXPECT_TRUE(TakeTransfer(other, nullptr, cut));
+    EXPECT_EQ(sizes(other.current(), "1"), std::vector<int64_t>{7});
+    document.refreshIfChanged(tab);
+    EXPECT_TRUE(sizes(tab, "1").empty());
+}
+
 TEST_F(NamedEntries, AMoveOntoItselfLosesNothing) {
     shell("ln -s a.zip link.zip");
     ASSERT_TRUE(other.openArchive(folder / "link.zip"));
