@@ -163,7 +163,7 @@ private:
         if (!m_host->isModified() || !parts.hasMatch() || (sftp && !m_sftp->isEnabled())) return;
         if (sftp) m_sftp->setChecked(true);  // sets the port, too
         const auto fill = [&](QLineEdit* field, int part) {
-            QUrl decoded;
+            QUrl decoded;  // leaves a percent sign that begins no code, as passwords have it
             decoded.setPath(parts.captured(part), QUrl::TolerantMode);
             if (!decoded.path().isEmpty()) field->setText(decoded.path(QUrl::FullyDecoded));
         };
