@@ -209,7 +209,9 @@ std::string TextOfNotNewer(const ArcResult& result) {
 
 StoredFiles StoreFiles(const ArcFile& archive, const std::vector<std::string>& files, const std::string& folder,
                        ArcOperation& operation) {
-    return StoreSources(archive, GetArc().CollectFiles(files, archive, operation), folder, operation);
+    ArcSources sources = GetArc().CollectFiles(files, archive, operation);
+    if (sources.isAllFiltered() && !sources.names.empty() && !MayAddOnlyFolders()) sources = {};
+    return StoreSources(archive, std::move(sources), folder, operation);
 }
 
 StoredFiles StoreSources(const ArcFile& archive, ArcSources sources, const std::string& folder,
