@@ -19,6 +19,7 @@ struct ArcSources {
     uint64_t bytes = 0;
     uint32_t files = 0;
     uint32_t filtered = 0;  // files and whole folders that only the filters keep out
+    uint32_t tooOld = 0;    // of these: files from before the set time
     bool isAllFiltered() const { return files == 0 && filtered > 0; }
 };
 

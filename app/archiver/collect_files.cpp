@@ -84,7 +84,7 @@ struct Folder;
 // A file or folder that was given or found.
 struct Item {
     std::string name;  // in the archive
-    bool isTaken = false, isFiltered = false;
+    bool isTaken = false, isFiltered = false, isTooOld = false;
     uint64_t size = 0;
     std::unique_ptr<std::string> trouble = {};  // why it, or a part of it, cannot go in
     std::unique_ptr<Folder> inside = {};
@@ -239,8 +239,8 @@ private:
             return file.inode == status.st_ino && file.device == status.st_dev;
         };
         if (std::any_of(m_archives.begin(), m_archives.end(), isThis)) return;
-        item.isFiltered = m_filter.isTooOld(WriteTimeOf(status));
-        if (item.isFiltered) return;
+        item.isFiltered = item.isTooOld = m_filter.isTooOld(WriteTimeOf(status));
+        if (item.isTooOld) return;
         if (!isLink && !isReadable(path, status)) return item.leave(SystemErrorText(lastError()));
         item.isTaken = true;
         item.size = static_cast<uint64_t>(status.st_size);
@@ -294,6 +294,7 @@ private:
             if (item.isTaken) m_sources.names.push_back({.path = std::move(item.name)});
             if (item.isTaken && !item.inside) ++m_sources.files;
             if (item.isFiltered) ++m_sources.filtered;
+            if (item.isTooOld) ++m_sources.tooOld;
             m_sources.bytes += item.size;
             if (item.inside) takeAll(*item.inside);
         }

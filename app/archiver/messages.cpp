@@ -70,13 +70,13 @@ std::string FailuresToTell(const std::vector<ArcFailure>& failures) {
 
 void TellNothingToAdd(const std::vector<ArcFailure>& left, bool isAllFiltered) {
     std::string text = GetText(Str::NothingToCompress);
-    if (isAllFiltered) text += std::string("\n\n") + allFiltered;
+    if (isAllFiltered) text += std::string("\n\n") + allFiltered + "\n" + WhereFiltersAreSet;
     if (!left.empty()) text += "\n\n" + FailuresToTell(left);
     AppMessageBox(ToQString(text), Box::Warning);
 }
 
 bool MayAddOnlyFolders() {
-    const QString text = QString(allFiltered) + "\n書庫には、フォルダだけが入ります。";
+    const QString text = QString(allFiltered) + "\n書庫には、フォルダだけが入ります。\n" + WhereFiltersAreSet;
     if (HasDisplay() && !IsToldAtEnd())
         return AppMessageBox(text + "\n\n続けますか？", Box::OkCancel | Box::Warning | Box::SecondDefault) ==
                Button::Ok;

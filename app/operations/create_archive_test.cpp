@@ -108,10 +108,16 @@ TEST_F(Creations, AnArchiveOfWhichAFilterLeavesOnlyFoldersIsAskedAbout) {
     SetHasDisplay(false);  // a script is only told
     EXPECT_TRUE(create(CompressFormat::Zip, "script.zip").done);
     SetHasDisplay(true);
-    plan.choices.filter.newerSlot = 0;
+    // A part of them may be missed as much.
+    WriteProfileInt({"Option", "NewerTime"}, 1'000'000'000);
     ScriptedUser user;
     EXPECT_TRUE(create(CompressFormat::Zip, "all.zip").done);
     EXPECT_TRUE(user.said.empty());
+    constexpr std::chrono::hours longAgo(400'000);
+    fs::last_write_time(path("in/note.txt"), fs::last_write_time(path("in/note.txt")) - longAgo);
+    EXPECT_TRUE(create(CompressFormat::Zip, "part.zip").done);
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said[0].startsWith("1 個のファイルは、除外フィルタ")) << user.said[0].toStdString();
     DeleteProfileValue({"Option", "NewerTime"});
 }
 
