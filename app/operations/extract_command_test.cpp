@@ -227,14 +227,14 @@ TEST_F(Extract, TheArchiveGoesAwayOnlyWhenAllOfItIsThere) {
     fs::remove_all(out);
     {
         ScriptedUser user;
-        plan.archiveGoesTo = "/media/stick/done";  // chosen weeks ago
+        plan.archiveGoesTo = "/media/kavoro-stick/done";  // chosen weeks ago
         extract();
-        EXPECT_EQ(user.said, std::vector{"/media/stick/done\n\n" + Tr(Str::DeviceNotReady)});
-        EXPECT_TRUE(fs::exists(archive.path));
-        plan.folder = "/media/stick/new";
+        EXPECT_EQ(user.said, std::vector{"/media/kavoro-stick/done\n\n" + Tr(Str::DeviceNotReady)});
+        ASSERT_TRUE(fs::exists(archive.path));
+        plan.folder = "/media/kavoro-stick/new";
         extract();
-        EXPECT_EQ(user.said.back(), "/media/stick/new\n\n" + Tr(Str::DeviceNotReady));
-        EXPECT_FALSE(fs::exists("/media/stick"));
+        EXPECT_EQ(user.said.back(), "/media/kavoro-stick/new\n\n" + Tr(Str::DeviceNotReady));
+        EXPECT_FALSE(fs::exists("/media/kavoro-stick"));
         plan.folder = out;
         plan.archiveGoesTo = folder / "done";
     }
