@@ -172,6 +172,7 @@ void ProgressDialog::setStatus(const std::string& text, bool may) {
 
 void ProgressDialog::setUsualPhase(const QString& text) {
     m_usualPhase = text;
+    m_isUnseen = false;
     if (!m_cancelWanted) m_phase->setText(text);
 }
 
