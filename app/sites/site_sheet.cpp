@@ -156,7 +156,7 @@ private:
     // "host@2222" is a host with its port.
     void spreadAddress() {
         static const QRegularExpression address(
-            R"(^(s?)ftp://(?:([^:/[]*)(?::([^/]*|.*))?@)?(\[[^]]+\]|(?!\d+/?$)[^:/@]+)(?::(\d+))?(/.*)?$)",
+            R"(^(s?)ftp://(?:([^:/[]*)(?::(.*?))?@)?(\[[^]]+\]|(?!\d+/?$)[^:/@]+)(?::(\d+))?(/.*)?$)",
             QRegularExpression::CaseInsensitiveOption);
         const QRegularExpressionMatch parts = address.match(m_host->text().trimmed());
         const bool sftp = !parts.captured(1).isEmpty();

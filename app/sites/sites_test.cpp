@@ -221,7 +221,7 @@ TEST(SiteSheet, AnAddressWithALoginIsSpreadOverTheFields) {
         {"sftp://me@x.jp:hush/#1@100%@web.jp:2222/home/%E6%AD%8C",
          {"web.jp", "me@x.jp", "hush/#1@100%", "2222", "/home/歌"},
          true},
-        {"ftp://me:a@b@web.jp/home/me@x.jp", {"web.jp", "me", "a@b", "21", "/home/me@x.jp"}, false},
+        {"ftp://me:a/b@c@web.jp/home/me@x.jp", {"web.jp", "me", "a/b@c", "21", "/home/me@x.jp"}, false},
         {" SFTP://web.jp ", {"web.jp", "u", "p", "22", "/old"}, true},
         {"ftp://me@127.0.0.1/", {"127.0.0.1", "me", "p", "21", "/old"}, false},
         {"ftp://[::1]:2121/a@b", {"[::1]", "u", "p", "2121", "/a@b"}, false},

@@ -419,9 +419,11 @@ private:
     void dropJournals(NewItem& item) {
         for (const char* ending : {"-wal", "-shm", "-journal"}) {
             const auto at = m_places.find(item.path + ending);
-            if (at == m_places.end() || IsThere(item.source + ending) || !isSqliteDatabase(item)) continue;
+            if (at == m_places.end() || sourceOf(at->second) || !isSqliteDatabase(item)) continue;
             ChangePlan::Item& journal = m_plan.items[at->second];
-            if (sourceOf(at->second) || isFolder(journal)) continue;
+            const auto last = std::to_address(m_plan.fresh.end());
+            const bool isComing = std::ranges::find(&item, last, at->first, &NewItem::path) != last;
+            if (isComing || isFolder(journal)) continue;
             const ArcEntry there = m_old.facts(journal.old);
             const bool isOlder = IsLater(item.writeTime, there.writeTime, there.writeTime, there.timeKind);
             if (!isOlder && item.changeTime <= m_archiveWritten) continue;

@@ -204,15 +204,18 @@ TEST_F(AddingToZip, ANewerDatabaseLosesTheJournalOfTheOlderOne) {
     put("a.db", mark + "old");
     ASSERT_EQ(run('a', {{"a.db"}, {"a.db-wal"}, {"note"}, {"note-wal"}}), ArcDone) << failures();
     put("a.db", mark + "newer");
+    EXPECT_EQ(run('a', {{"a.db"}, {"a.db-wal"}}), ArcDone) << failures();
+    EXPECT_EQ(list(), "a.db a.db-wal note note-wal") << "both come";
+    put("a.db", mark + "in use");
     EXPECT_EQ(run('a', {{"a.db"}}), ArcDone) << failures();
-    EXPECT_EQ(list(), "a.db a.db-wal note note-wal") << "it is in use";
+    EXPECT_EQ(list(), "a.db note note-wal") << "the newer journal stays on the disk";
     std::error_code trouble;
     for (const char* name : {"a.db", "a.db-wal"})
         EXPECT_TRUE(SetFileTimes(source / name, FromUnixTime(1'000'000'000), NoTime, trouble));
     ASSERT_EQ(run('a', {{"a.db-wal"}}), ArcDone) << failures();
     std::filesystem::remove(source / "a.db-wal");
     EXPECT_EQ(run('a', {{"a.db"}}), ArcDone) << failures();
-    EXPECT_EQ(list(), "a.db a.db-wal note note-wal") << "each was moved by a call of its own";
+    EXPECT_EQ(list(), "a.db note note-wal a.db-wal") << "each was moved by a call of its own";
     std::filesystem::remove(source / "note-wal");
     put("a.db", mark + "newest");
     for (const char* name : {"note", "a.db"}) EXPECT_EQ(run('a', {{name}}), ArcDone) << failures();
