@@ -179,7 +179,7 @@ void FinishExtraction(QWidget* owner, const ArcFile& archive, const ExtractPlan&
     const bool isDrive = std::filesystem::is_block_file(archive.path, ignored);
     const bool isTrash = plan.archiveGoesTo == ToTrash;
     const bool goesAway = outcome.whole && !plan.archiveGoesTo.empty() && !isDrive;
-    if (goesAway && !isTrash && LacksItsDisk(plan.archiveGoesTo)) {
+    if (goesAway && !isTrash && RunOnWorker([&] { return LacksItsDisk(plan.archiveGoesTo); })) {
         AppMessageBox(ToQString(plan.archiveGoesTo) + "\n\n" + Tr(Str::DeviceNotReady), Box::Error, owner);
     } else if (goesAway) {
         const std::vector<std::string> files = FilesOfSet(archive);
