@@ -47,6 +47,7 @@ public:
             const StoredState state = stateOf(name);
             if (state == StoredState::Undecided) m_undecided.push_back(name);
             if (state == StoredState::Missing) missing.push_back(notStored(name));
+            if (state == StoredState::InUse) missing.push_back({name.path, InUseText});
             if (state == StoredState::Stored && !m_isNew && m_entries[entryOf(name)].size > 0) m_equal.push_back(name);
         }
     }

@@ -14,6 +14,7 @@
 #include <fstream>
 #include <iostream>
 #include <span>
+#include <string_view>
 
 #include "app/core/application.h"
 #include "app/shellops/archive_requests.h"
@@ -316,11 +317,19 @@ bool hasTimeLimit() {
     return leader == "timeout";
 }
 
+// `ssh -X` lends its display to what a script runs there, and waits for all that a window may start, like a message
+// bus. A desktop that was started through ssh has a display of its own.
+bool hasLentDisplay() {
+    const char* const display = getenv("DISPLAY");
+    return display && getenv("SSH_CONNECTION") && std::string_view(display).starts_with("localhost:");
+}
+
 // Desktops start programs with nothing to read from. So does a timer of systemd, which knows the display of the user's
 // session though nobody may be there to answer.
 bool isScript() {
     struct stat input;
-    return getenv("TRIGGER_UNIT") || hasTimeLimit() || (isatty(STDIN_FILENO) && isSeen(STDIN_FILENO)) ||
+    return getenv("TRIGGER_UNIT") || hasLentDisplay() || hasTimeLimit() ||
+           (isatty(STDIN_FILENO) && isSeen(STDIN_FILENO)) ||
            (fstat(STDIN_FILENO, &input) == 0 && !S_ISCHR(input.st_mode)) || isStartedInTerminal();
 }
 

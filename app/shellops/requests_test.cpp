@@ -6,12 +6,14 @@
 
 #include <QComboBox>
 #include <algorithm>
+#include <fstream>
 #include <random>
 
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
 #include "app/dialogs/archive_name.h"
 #include "app/widgets/long_text.h"
+#include "common/archives/stored_source.h"
 #include "common/base/places.h"
 #include "common/files/list_file.h"
 #include "common/files/work_folders.h"
@@ -301,6 +303,21 @@ TEST_F(Requests, SourcesAreFoundWholeInEveryFormat) {
     write(folder / "in/tree/.leaf.swp", "left out by the user's rule");
     EXPECT_EQ(asScript({"-m", "tree.zip", "in/tree"}), exitDone) << printed;
     EXPECT_EQ(namesIn("in/tree"), Names{".leaf.swp"});
+}
+
+// It writes on into the file that it has opened, also when that is no longer in its folder.
+TEST_F(Requests, AFileStaysWhileAProgramWritesIt) {
+    for (const char* archive : {"log.zip", "log.lzh", "log.tar"}) {
+        write(folder / "in/done", "done");
+        std::ofstream instrument(folder / "in/log");
+        instrument << "first" << std::flush;
+        EXPECT_EQ(asScript({"-m", archive, "in/log", "in/done"}), exitFailed) << archive;
+        EXPECT_NE(printed.find(InUseText), printed.npos) << printed;
+        EXPECT_EQ(namesIn("in"), Names{"log"}) << archive;
+        instrument.close();
+        EXPECT_EQ(asScript({"-m", archive, "in/log"}), exitDone) << archive << printed;
+        EXPECT_EQ(namesIn("in"), Names()) << archive;
+    }
 }
 
 // It is packed as it is, so that its archive lists what is in the tar.

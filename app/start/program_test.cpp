@@ -170,6 +170,10 @@ TEST_F(ProgramStart, ScriptsMeetNoWindowWhereThereIsADisplay) {
     const std::string byTimer =
         "QT_QPA_PLATFORM=xcb TRIGGER_UNIT=backup.timer '" + program + "' -a nightly.zip in < /dev/null";
     EXPECT_EQ(RunConsoleTool({"sh", "-c", byTimer}, options, trouble).exitCode, 0);
+    const std::string bySsh =
+        "export QT_QPA_PLATFORM=xcb DISPLAY=localhost:99.0 SSH_CONNECTION=there; echo in | xargs '" + program +
+        "' -a sent.zip";
+    EXPECT_EQ(RunConsoleTool({"sh", "-c", bySsh}, options, trouble).exitCode, 0);
     ConsoleOptions inTerminal = options;
     inTerminal.answers = [](std::string_view) { return std::string(); };
     const std::string typed = "'" + program + "' -a typed.zip in < /dev/null > typed.log 2>&1";
@@ -340,11 +344,14 @@ TEST_F(ProgramStart, ARequestHoldsTheSessionForItsWorkAndIsNotKeptWithIt) {
         std::vector<std::string> arguments;  // which lead to a question
         std::vector<std::string> told;
         bool isCancelled = false;  // and does not end all the same
+        int showsProgress = 1;
     } cases[] = {{{"--window", "-e", "sample.zip"}, {}},
                  {{"--window", "-e", "out", "sample.zip"}, {"cancel"}},
+                 {{"--window", "-e", "out", "sample.zip"}, {"cancel"}, false, 0},
                  {{"--window", "-e", "out", "sample.zip"}, {}, true}};
     for (const auto& one : cases) {
         toldSession.clear();
+        WriteProfileInt({"Option", "ArcDlgBox"}, one.showsProgress);
         auto hint = QSessionManager::RestartIfRunning;
         QTimer asker;
         asker.callOnTimeout([&] {

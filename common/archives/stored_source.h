@@ -14,6 +14,7 @@
 enum class StoredState {
     Stored,
     Missing,    // or different
+    InUse,      // a program still writes: what follows would be lost with the file
     Undecided,  // the archive keeps no checksum that helps, so the entry's contents have to be compared
 };
 // `linkTarget` is that of the entry. Without `hasCrc32` the entry's checksum is of another kind.
@@ -29,3 +30,4 @@ std::string NameAsListed(const std::filesystem::path& source);
 bool FlushArchive(const std::string& path, std::error_code& reason);
 
 inline constexpr const char* NotStoredText = "書庫の中に確認できなかったため、元のファイルを残しました。";
+inline constexpr const char* InUseText = "ほかの処理が書き込み中のため、元のファイルを残しました。";
