@@ -18,6 +18,9 @@ struct ArcSources {
     std::vector<ArcRenamed> renamed;  // known once they are stored
     uint64_t bytes = 0;
     uint32_t files = 0;
+    uint32_t filtered = 0;  // files and whole folders that only the filters keep out
+    uint32_t tooOld = 0;    // of these: files from before the set time
+    bool isAllFiltered() const { return files == 0 && filtered > 0; }
 };
 
 // The only place that talks to archiver libraries. What takes an operation runs on a worker while the window lives, and
@@ -51,7 +54,7 @@ public:
     // Letter and switches from the settings and a dialog's choices. The caller adds folders and names.
     ArcCommand MakeCommand(OperationKind kind, const ArcFile& file, const ArcChoices& choices = {});
     // The complete list of what goes into the archive. Folders are walked, links followed where the archive keeps none;
-    // the settings' filters leave files out. No names: cancelled, or nothing was found and the user was told.
+    // the filters leave files out. No names: cancelled, or nothing was found and the user was told.
     ArcSources CollectFiles(const std::vector<std::string>& paths, const ArcFile& target, ArcOperation& operation);
     // The only way to the engine. Questions and failures have been shown when it returns.
     ArcResult Command(const ArcCommand& command, ArcOperation& operation);

@@ -84,7 +84,7 @@ struct Folder;
 // A file or folder that was given or found.
 struct Item {
     std::string name;  // in the archive
-    bool isTaken = false;
+    bool isTaken = false, isFiltered = false, isTooOld = false;
     uint64_t size = 0;
     std::unique_ptr<std::string> trouble = {};  // why it, or a part of it, cannot go in
     std::unique_ptr<Folder> inside = {};
@@ -216,7 +216,9 @@ private:
         }
         if (m_guarded && leadsOut(path)) return item.leave("リンク先が書庫の外を指しているため、格納できません。");
         const bool isFolder = S_ISDIR(status.st_mode), isLink = S_ISLNK(status.st_mode);
-        if (m_filter.leavesOut(item.name, isFolder) || IsPartFile(path) || (isFolder && holdsNotes(path))) return;
+        if (IsPartFile(path) || (isFolder && holdsNotes(path))) return;
+        item.isFiltered = m_filter.leavesOut(item.name, isFolder);
+        if (item.isFiltered) return;
         if (isLink && StandsForUnreadable(path))
             return item.leave("Windows でしか読めないため、格納できません (OneDrive のファイルなど)。");
         if (isFolder) {
@@ -237,7 +239,8 @@ private:
             return file.inode == status.st_ino && file.device == status.st_dev;
         };
         if (std::any_of(m_archives.begin(), m_archives.end(), isThis)) return;
-        if (m_filter.isTooOld(WriteTimeOf(status))) return;
+        item.isFiltered = item.isTooOld = m_filter.isTooOld(WriteTimeOf(status));
+        if (item.isTooOld) return;
         if (!isLink && !isReadable(path, status)) return item.leave(SystemErrorText(lastError()));
         item.isTaken = true;
         item.size = static_cast<uint64_t>(status.st_size);
@@ -290,6 +293,8 @@ private:
             if (item.trouble) m_sources.left.push_back({m_before + item.name, std::move(*item.trouble)});
             if (item.isTaken) m_sources.names.push_back({.path = std::move(item.name)});
             if (item.isTaken && !item.inside) ++m_sources.files;
+            if (item.isFiltered) ++m_sources.filtered;
+            if (item.isTooOld) ++m_sources.tooOld;
             m_sources.bytes += item.size;
             if (item.inside) takeAll(*item.inside);
         }
@@ -312,6 +317,6 @@ ArcSources CArc::CollectFiles(const std::vector<std::string>& paths, const ArcFi
         [&] { return Collector(target, operation.choices, operation.cancel).collect(paths); }, &operation.cancel);
     if (operation.cancel) return {};
     operation.left = sources.left;
-    if (sources.names.empty()) TellNothingToAdd(sources.left);
+    if (sources.names.empty()) TellNothingToAdd(sources.left, sources.isAllFiltered());
     return sources;
 }

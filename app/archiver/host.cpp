@@ -215,12 +215,13 @@ void OperationHost::show() {
 
 void OperationHost::openDialog(char letter) {
     const std::optional<ProgressKind> kind = dialogKind(m_operation.kind, letter);
-    if (!kind || !m_operation.mayOpenWindow || !HasDisplay() || !GetProfileInt({"Option", "ArcDlgBox"})) return;
+    if (!kind || !m_operation.mayOpenWindow || !HasDisplay()) return;
     // What opened since then is no owner: it would be blocked, and the operation could not end before it is answered.
     const QWidget* modal = QApplication::activeModalWidget();
     if (modal && modal != m_caller) return;  // the next progress tries again
     m_dialog = std::make_unique<CMyAnimate>(FrontWindow(), *kind);
     if (!m_operation.blocksWindow) m_dialog->leaveWindowFree();
+    if (!GetProfileInt({"Option", "ArcDlgBox"})) m_dialog->keepUnseen();
 }
 
 void OperationHost::finish() {

@@ -5,6 +5,7 @@
 #include "common/archives/volumes.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/look/tell_at_end.h"
 #include "common/text/path_words.h"
 
 namespace {
@@ -41,6 +42,9 @@ std::string whatIsMissing(const ArcResult& result) {
                                     : "解凍できなかった項目があります。";
 }
 
+constexpr const char* allFiltered =
+    "除外フィルタ (除外ファイルまたは指定日時) により、選択した項目のファイルはすべて対象外になりました。";
+
 }  // namespace
 
 void TellUnreadable(const std::string& archive, const std::error_code& reason) {
@@ -64,9 +68,20 @@ std::string FailuresToTell(const std::vector<ArcFailure>& failures) {
     return FailureLines(failures, HasDisplay() ? MostFailuresInBox : failures.size());
 }
 
-void TellNothingToAdd(const std::vector<ArcFailure>& left) {
-    AppMessageBox(ToQString(GetText(Str::NothingToCompress) + (left.empty() ? "" : "\n\n" + FailuresToTell(left))),
-                  Box::Warning);
+void TellNothingToAdd(const std::vector<ArcFailure>& left, bool isAllFiltered) {
+    std::string text = GetText(Str::NothingToCompress);
+    if (isAllFiltered) text += std::string("\n\n") + allFiltered + "\n" + WhereFiltersAreSet;
+    if (!left.empty()) text += "\n\n" + FailuresToTell(left);
+    AppMessageBox(ToQString(text), Box::Warning);
+}
+
+bool MayAddOnlyFolders() {
+    const QString text = QString(allFiltered) + "\n書庫には、フォルダだけが入ります。\n" + WhereFiltersAreSet;
+    if (HasDisplay() && !IsToldAtEnd())
+        return AppMessageBox(text + "\n\n続けますか？", Box::OkCancel | Box::Warning | Box::SecondDefault) ==
+               Button::Ok;
+    AppMessageBox(text, Box::Warning);
+    return true;
 }
 
 bool TellFailures(const ArcCommand& command, const ArcResult& result, bool isShown, const std::string& notice) {

@@ -40,7 +40,7 @@ CMyAnimate::CMyAnimate(QWidget* owner, ProgressKind texts) : m_state(std::make_u
         if (!state.dialog) return;
         if (!isFree(state.dialog->parentWidget()))
             state.sinceQuestion.start();  // between two questions it would only flash up
-        else if (!state.dialog->isVisible() && state.sinceQuestion.hasExpired(showDelay))
+        else if (!state.dialog->isVisible() && !state.dialog->isUnseen() && state.sinceQuestion.hasExpired(showDelay))
             state.dialog->show();
         if (const uint64_t total = state.total; total != shownTotal) state.dialog->setTotal(shownTotal = total);
         state.dialog->setPosition(state.done);
@@ -97,6 +97,10 @@ void CMyAnimate::leaveWindowFree() {
     if (!m_state->dialog) return;
     m_state->dialog->setWindowModality(Qt::NonModal);
     m_state->dialog->setAttribute(Qt::WA_ShowWithoutActivating);  // the next keys are meant for the owner
+}
+
+void CMyAnimate::keepUnseen() {
+    if (m_state->dialog) m_state->dialog->keepUnseen();
 }
 
 std::atomic<bool>& CMyAnimate::cancelFlag() {

@@ -26,6 +26,7 @@ public:
     void setStatus(const std::string& text, bool mayCancel = true);
     void setCounts(uint64_t number, uint64_t count);  // "[ 2 / 5 ]"
     void leaveWindowFree();                           // at the beginning: its owner can be used meanwhile
+    void keepUnseen();                                // at the beginning: until the end of the session waits for it
     std::atomic<bool>& cancelFlag();                  // set by the user, or by whoever wants the job to stop
     bool cancelled() { return cancelFlag(); }
 

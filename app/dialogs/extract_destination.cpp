@@ -111,6 +111,10 @@ void CMeltDlg::ShowFolderFreeSpace(const std::string& folder) {
 // False when the user has to choose again.
 bool CMeltDlg::makeDestination(const std::string& folder) {
     std::error_code trouble;
+    if (LacksItsDisk(folder)) {
+        AppMessageBox(ToQString(folder) + "\n\n" + Tr(Str::DeviceNotReady), Box::Error, this);
+        return false;
+    }
     if (access(FolderThatIsThere(folder).c_str(), W_OK) != 0) {
         ShowSystemErrorBox({errno, std::generic_category()}, ToQString(folder), this);
         return false;

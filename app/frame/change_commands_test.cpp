@@ -390,7 +390,8 @@ TEST_F(ChangeCommands, HomeAndEndFindTheNextEntryWhileTheOutermostOneGetsItsName
         const char *outermost, *next, *name;
         std::pair<int, const char*> nextName;
     } cases[] = {{Qt::Key_Home, "docs/a.txt", "docs/b.txt", "y.txt", {Qt::Key_Z, "z"}},
-                 {Qt::Key_End, "docs/z.txt", "docs/y.txt", "0.txt", {Qt::Key_1, "1"}}};
+                 {Qt::Key_End, "docs/z.txt", "docs/y.txt", "0.txt", {Qt::Key_1, "1"}},
+                 {Qt::Key_PageDown, "docs/c.txt", "docs/1.txt", "0a.txt", {Qt::Key_3, "3"}}};
     window.list().sortBy(0, Qt::AscendingOrder);
     for (const auto& one : cases) {
         const uint32_t first = entries()[entries().find(one.outermost)].crc;

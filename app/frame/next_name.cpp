@@ -65,9 +65,10 @@ bool NextName::eventFilter(QObject* watched, QEvent* event) {
     if (isPress && isStoring()) m_quiet.start();
     const QKeySequence keys(static_cast<QKeyEvent*>(event)->keyCombination());
     const CKAVOROView& list = m_window.list();
-    const bool isEnd = keys == QKeySequence(Qt::Key_End);
-    if (isPress && (isEnd || keys == QKeySequence(Qt::Key_Home)) && watched == list.currentWidget() && isStoring())
-        return selectOutermost(isEnd);
+    const bool isPage = keys == QKeySequence(Qt::Key_PageDown) || keys == QKeySequence(Qt::Key_PageUp);
+    const bool isLast = keys == QKeySequence(Qt::Key_End) || keys == QKeySequence(Qt::Key_PageDown);
+    const bool isWay = isLast || isPage || keys == QKeySequence(Qt::Key_Home);
+    if (isPress && isWay && watched == list.currentWidget() && isStoring()) return selectOutermost(isLast, isPage);
     if (watched != &m_window || !m_window.commands().action(Cmd::RenameEntry)->shortcuts().contains(keys) ||
         !(isStoring() || NameField::isHandingOver()) || !m_window.document().listFocus() || list.selectedCount() != 1)
         return false;
@@ -89,15 +90,17 @@ const QString* NextName::newName(uint32_t entry) const {
 
 // Sorted by name, the first entry mostly leaves its place with its old name, and so does the last. The user goes on
 // with the one that comes there then, and does not wait until it has.
-bool NextName::selectOutermost(bool isLast) {
+bool NextName::selectOutermost(bool isLast, bool isPage) {
     CKAVOROView& list = m_window.list();
     const EntryListModel& rows = list.rows();
     const ArcEntryMap& entries = rows.entries();
     const int count = rows.rowCount();
     const auto entryAt = [&](int place) { return rows.entry(isLast ? count - 1 - place : place); };
     int renamed = 0;
-    while (renamed < count && newName(entryAt(renamed))) ++renamed;
-    if (list.sortColumn() != static_cast<int>(Column::Name) || renamed == 0 || renamed == count ||
+    bool goesThere = !isPage;  // from elsewhere a page leads to a row in between
+    for (; renamed < count && newName(entryAt(renamed)); ++renamed)
+        goesThere = goesThere || entryAt(renamed) == list.currentEntry();
+    if (!goesThere || list.sortColumn() != static_cast<int>(Column::Name) || renamed == 0 || renamed == count ||
         entries.isFolder(entryAt(renamed)) != entries.isFolder(entryAt(0)))
         return false;
     const std::string key = LogicalSortKey(entries.name(entryAt(renamed)));

@@ -11,7 +11,8 @@ class CMainFrame;
 
 // Who numbers pages types on while the last name is still being written into a large archive. F2 opens the field for
 // the next name also then, and that is stored as soon as the archive is free. The rows stay as they are until the user
-// has ended what he types; only Home and End go where the first and the last row will be.
+// has ended what he types; only Home and End, and a page beyond
+// these, go where the first and the last row will be.
 class NextName : public QObject {
 public:
     explicit NextName(CMainFrame& window);
@@ -32,7 +33,8 @@ private:
     bool eventFilter(QObject* watched, QEvent* event) override;
     bool isStoring() const;                        // a name of the shown archive
     const QString* newName(uint32_t entry) const;  // null: it keeps its name
-    bool selectOutermost(bool isLast);             // false: the row that stands there now
+    // Also for a page from there. False: the list knows the way itself.
+    bool selectOutermost(bool isLast, bool isPage);
     void follow();
     void mayShowProgress();
     void storeNext();

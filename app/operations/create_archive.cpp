@@ -82,7 +82,9 @@ public:
         // An archive that did not reach its place is no success, whatever the engine said.
         if (!isMade && stored.done()) stored.result.code = ArcFailed;
         if (m_batch.steps.stored) m_batch.steps.stored(archive.path, stored);
-        return isMade && finish(archive, m_plan.sources, stored);
+        const bool isFinished = isMade && finish(archive, m_plan.sources, stored);
+        if (!m_batch.steps.collect) TellStayedOut(m_owner, stored);
+        return isFinished;
     }
 
 private:

@@ -17,6 +17,7 @@
 #include "common/files/change_lock.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
+#include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 #include "common/testing/window_tests.h"
@@ -91,6 +92,33 @@ TEST_F(Creations, VolumesNeverReplaceOthers) {
     EXPECT_EQ(create(CompressFormat::CabVolumes, "made.cab").made, std::vector{path("made (2)001.CAB")})
         << "what is left of the set is in the way";
     DeleteProfileValue({"Cab32", "VolumeSize"});
+}
+
+// The filter may have been set weeks ago.
+TEST_F(Creations, AnArchiveOfWhichAFilterLeavesOnlyFoldersIsAskedAbout) {
+    WriteProfileInt({"Option", "NewerTime"}, 4'000'000'000);
+    plan.choices.filter.newerSlot = 1;
+    for (const bool isWanted : {false, true}) {
+        ScriptedUser user({ScriptedUser::Answer{isWanted ? Button::Ok : Button::Cancel}});
+        EXPECT_EQ(create(CompressFormat::Zip, "made.zip").done, isWanted);
+        ASSERT_EQ(user.said.size(), 1u);
+        EXPECT_TRUE(user.said[0].contains("除外フィルタ")) << user.said[0].toStdString();
+        EXPECT_EQ(IsThere(path("made.zip")), isWanted);
+    }
+    SetHasDisplay(false);  // a script is only told
+    EXPECT_TRUE(create(CompressFormat::Zip, "script.zip").done);
+    SetHasDisplay(true);
+    // A part of them may be missed as much.
+    WriteProfileInt({"Option", "NewerTime"}, 1'000'000'000);
+    ScriptedUser user;
+    EXPECT_TRUE(create(CompressFormat::Zip, "all.zip").done);
+    EXPECT_TRUE(user.said.empty());
+    constexpr std::chrono::hours longAgo(400'000);
+    fs::last_write_time(path("in/note.txt"), fs::last_write_time(path("in/note.txt")) - longAgo);
+    EXPECT_TRUE(create(CompressFormat::Zip, "part.zip").done);
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said[0].startsWith("1 個のファイルは、除外フィルタ")) << user.said[0].toStdString();
+    DeleteProfileValue({"Option", "NewerTime"});
 }
 
 TEST_F(Creations, ASetReplacesNoArchiveOfItsOwnKind) {

@@ -8,6 +8,7 @@
 #include "app/archiver/messages.h"
 #include "app/core/desktop.h"
 #include "app/core/file_jobs.h"
+#include "app/core/volumes.h"
 #include "app/dialogs/quick_extract_dialog.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
@@ -140,6 +141,11 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
     ExtractOutcome outcome;
     outcome.chosen = plan.folder;
     if (!settleFolder(archive, entries, what.isAll(), plan, outcome.folder, operation)) return outcome;
+    // Windows remember folders. A script names its own, and may want just that one.
+    if (HasDisplay() && RunOnWorker([&] { return LacksItsDisk(outcome.folder); })) {
+        AppMessageBox(ToQString(outcome.folder) + "\n\n" + Tr(Str::DeviceNotReady), Box::Error, owner);
+        return outcome;
+    }
     const ArcResult listed = operation.result;  // where that had to be looked up for the folder
     std::error_code trouble;
     const bool wasThere = IsThere(outcome.folder);
@@ -171,8 +177,11 @@ void FinishExtraction(QWidget* owner, const ArcFile& archive, const ExtractPlan&
     if (!outcome.done) return;
     std::error_code ignored;
     const bool isDrive = std::filesystem::is_block_file(archive.path, ignored);
-    if (outcome.whole && !plan.archiveGoesTo.empty() && !isDrive) {
-        const bool isTrash = plan.archiveGoesTo == ToTrash;
+    const bool isTrash = plan.archiveGoesTo == ToTrash;
+    const bool goesAway = outcome.whole && !plan.archiveGoesTo.empty() && !isDrive;
+    if (goesAway && !isTrash && LacksItsDisk(plan.archiveGoesTo)) {
+        AppMessageBox(ToQString(plan.archiveGoesTo) + "\n\n" + Tr(Str::DeviceNotReady), Box::Error, owner);
+    } else if (goesAway) {
         const std::vector<std::string> files = FilesOfSet(archive);
         std::map<std::string, FileStamp> before;
         for (const std::string& file : files) before[file] = fileStamp(file);

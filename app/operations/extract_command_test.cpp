@@ -225,6 +225,20 @@ TEST_F(Extract, TheArchiveGoesAwayOnlyWhenAllOfItIsThere) {
         fs::resize_file(archive.path, archive.size);
     }
     fs::remove_all(out);
+    {
+        ScriptedUser user;
+        plan.archiveGoesTo = "/media/kavoro-stick/done";  // chosen weeks ago
+        extract();
+        EXPECT_EQ(user.said, std::vector{"/media/kavoro-stick/done\n\n" + Tr(Str::DeviceNotReady)});
+        ASSERT_TRUE(fs::exists(archive.path));
+        plan.folder = "/media/kavoro-stick/new";
+        extract();
+        EXPECT_EQ(user.said.back(), "/media/kavoro-stick/new\n\n" + Tr(Str::DeviceNotReady));
+        EXPECT_FALSE(fs::exists("/media/kavoro-stick"));
+        plan.folder = out;
+        plan.archiveGoesTo = folder / "done";
+    }
+    fs::remove_all(out);
     extract();
     EXPECT_FALSE(fs::exists(archive.path));
     EXPECT_TRUE(fs::exists(folder / "done/data.zip"));

@@ -7,6 +7,7 @@
 #include <QGuiApplication>
 #include <QMimeData>
 #include <QThreadPool>
+#include <QTimer>
 #include <filesystem>
 #include <fstream>
 #include <optional>
@@ -397,7 +398,10 @@ TEST_F(Opening, DecryptedCopiesGoWithTheLastWindowUnlessTheyAreNeeded) {
     }();
     EXPECT_TRUE(IsThere(unused)) << "other windows may follow";
     ScriptedUser user({{Button::No}, {Button::Yes}});
+    bool isAlive = false;
+    QTimer::singleShot(0, [&] { isAlive = true; });
     RemoveSecretCopies(nullptr);
+    EXPECT_TRUE(isAlive) << "some desktops end a window that seems to hang";
     EXPECT_FALSE(IsThere(unused));
     EXPECT_TRUE(IsThere(plain));
 

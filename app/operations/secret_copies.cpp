@@ -12,6 +12,7 @@
 #include "common/instances/instances.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 #include "common/look/x11.h"
 
 namespace fs = std::filesystem;
@@ -53,8 +54,13 @@ Needed removeUnused(Runs runs, const std::optional<std::vector<std::string>>& cl
 }  // namespace
 
 void RemoveSecretCopies(QWidget* owner) {
-    if (!OtherInstances().empty()) return;
-    const Needed needed = removeUnused(Runs::DeadAndOwn, FilesOnClipboard());
+    if (!OtherInstances().empty() || SecretFolders(Runs::DeadAndOwn).empty()) return;
+    // Large copies take a while. Some desktops end a window that gives no sign of life when it is closed, and the
+    // copies would stay. Nothing new may begin in it.
+    if (owner) owner->setEnabled(false);
+    const Needed needed =
+        RunOnWorker([clipboard = FilesOnClipboard()] { return removeUnused(Runs::DeadAndOwn, clipboard); });
+    if (owner) owner->setEnabled(true);
     if (needed.folders.empty()) return;
     QString names;
     for (const std::string& user : needed.users) names += "\n" + ToQString(user);
@@ -63,8 +69,10 @@ void RemoveSecretCopies(QWidget* owner) {
         Box::YesNo | Box::Warning | Box::SecondDefault, owner,
         {.yes = "削除する(&D)", .no = "残す(&K)", .isSeenFirst = true});
     if (answer != Button::Yes) return;
-    for (const fs::path& folder : needed.folders)
-        LaidFolder(folder).removeUnused();  // a program may have saved one during the question
+    if (owner) owner->setEnabled(false);
+    RunOnWorker([&] {  // a program may have saved one during the question
+        for (const fs::path& folder : needed.folders) LaidFolder(folder).removeUnused();
+    });
 }
 
 void RemoveSecretCopies(Runs runs, const std::optional<std::vector<std::string>>& clipboard,

@@ -20,8 +20,10 @@
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/files/times.h"
+#include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
+#include "common/settings/profile.h"
 
 namespace fs = std::filesystem;
 
@@ -207,9 +209,27 @@ std::string TextOfNotNewer(const ArcResult& result) {
            " 個のファイルは、書庫のものと日時かサイズが違いますが、新しくないため格納していません。";
 }
 
+std::string TextOfTooOld(const ArcSources& sources) {
+    if (sources.tooOld == 0 || sources.files == 0) return {};  // that nothing was left has been told
+    return std::to_string(sources.tooOld) + " 個のファイルは、除外フィルタの指定日時より古いため格納していません。";
+}
+
+void TellStayedOut(QWidget* owner, const StoredFiles& stored) {
+    if (!HasDisplay() || (!stored.done() && !stored.isNothingNew())) return;
+    std::string text = TextOfTooOld(stored.sources);
+    if (!text.empty()) text += std::string("\n") + WhereFiltersAreSet;
+    constexpr int onlyNewer = 1;  // else the user was asked about each
+    const bool isByRule = GetProfileInt({"Option", "Update"}) == onlyNewer;
+    const std::string notNewer = isByRule ? TextOfNotNewer(stored.result) : std::string();
+    if (!notNewer.empty()) text += (text.empty() ? "" : "\n") + notNewer;
+    if (!text.empty()) AppMessageBox(ToQString(text), Box::Information, owner);
+}
+
 StoredFiles StoreFiles(const ArcFile& archive, const std::vector<std::string>& files, const std::string& folder,
                        ArcOperation& operation) {
-    return StoreSources(archive, GetArc().CollectFiles(files, archive, operation), folder, operation);
+    ArcSources sources = GetArc().CollectFiles(files, archive, operation);
+    if (sources.isAllFiltered() && !sources.names.empty() && !MayAddOnlyFolders()) sources = {};
+    return StoreSources(archive, std::move(sources), folder, operation);
 }
 
 StoredFiles StoreSources(const ArcFile& archive, ArcSources sources, const std::string& folder,

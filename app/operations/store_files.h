@@ -18,6 +18,10 @@ struct StoredFiles {
 };
 // What to say of files that stayed out because they are not newer than their entries. Empty: there were none.
 std::string TextOfNotNewer(const ArcResult& result);
+// The same of files from before the filter's time.
+std::string TextOfTooOld(const ArcSources& sources);
+// Both, in windows and once all is done: who has forgotten such a setting may delete the files next.
+void TellStayedOut(QWidget* owner, const StoredFiles& stored);
 
 // Into `folder` of the archive; empty: the top. Makes the archive when it is not there or empty. What lies in the
 // folder already is treated as the operation's choices and the settings say.

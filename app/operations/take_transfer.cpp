@@ -125,7 +125,8 @@ std::vector<ArcName> namesOfArrived(const std::vector<std::string>& places, cons
 }
 
 // The failures name only what could not be stored, and the rest has been copied.
-void tellAllStays(const Transfer& transfer, const StoredFiles& stored) {
+void tellWhatStays(const Transfer& transfer, const StoredFiles& stored) {
+    TellStayedOut(nullptr, stored);
     if (transfer.move && stored.result.code == ArcSomeFailed && stored.result.files > 0)
         AppMessageBox("格納できなかった項目があるため、元の項目は一つも削除していません。", Box::Information);
 }
@@ -156,7 +157,7 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     if (stored.done() && transfer.move && SaveBeforeSourcesGo(document, owner, tab, running)) {
         RemoveStoredSources(owner, tab, transfer.files, stored, folder, SourcesGo::ToTrash, running);
     }
-    tellAllStays(transfer, stored);
+    tellWhatStays(transfer, stored);
     if (stored.result.files + stored.result.folders > 0) {
         const std::vector<ArcName> arrived =
             RunOnWorker([&] { return namesOfArrived(placesOf(transfer.files, stored, folder), stored, *before); });
@@ -201,7 +202,7 @@ public:
             SaveBeforeSourcesGo(m_document, QApplication::activeWindow(), m_target, m_running)) {
             removeOriginals(stored);
         }
-        tellAllStays(m_transfer, stored);
+        tellWhatStays(m_transfer, stored);
         if (stored.result.files + stored.result.folders > 0) {
             const std::string& folder = m_transfer.target.folder;
             const std::vector<ArcName> arrived = RunOnWorker([&] {

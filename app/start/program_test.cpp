@@ -344,11 +344,14 @@ TEST_F(ProgramStart, ARequestHoldsTheSessionForItsWorkAndIsNotKeptWithIt) {
         std::vector<std::string> arguments;  // which lead to a question
         std::vector<std::string> told;
         bool isCancelled = false;  // and does not end all the same
+        int showsProgress = 1;
     } cases[] = {{{"--window", "-e", "sample.zip"}, {}},
                  {{"--window", "-e", "out", "sample.zip"}, {"cancel"}},
+                 {{"--window", "-e", "out", "sample.zip"}, {"cancel"}, false, 0},
                  {{"--window", "-e", "out", "sample.zip"}, {}, true}};
     for (const auto& one : cases) {
         toldSession.clear();
+        WriteProfileInt({"Option", "ArcDlgBox"}, one.showsProgress);
         auto hint = QSessionManager::RestartIfRunning;
         QTimer asker;
         asker.callOnTimeout([&] {

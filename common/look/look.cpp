@@ -17,6 +17,7 @@
 #include <QPalette>
 #include <QProxyStyle>
 #include <QRadioButton>
+#include <QScrollArea>
 #include <QSessionManager>
 #include <QStyleOption>
 #include <QThread>
@@ -90,6 +91,14 @@ bool isDark(const QPalette& palette) {
     return palette.color(QPalette::Window).lightness() < palette.color(QPalette::WindowText).lightness();
 }
 
+// Tab scrolls by itself, and a click must not move what is under the mouse.
+void showReached(QWidget* box, const QFocusEvent& event) {
+    if (event.reason() != Qt::ShortcutFocusReason && event.reason() != Qt::OtherFocusReason) return;
+    for (QWidget* around = box; around; around = around->parentWidget()) {
+        if (auto* area = qobject_cast<QScrollArea*>(around)) area->ensureWidgetVisible(box);
+    }
+}
+
 bool desktopPaletteIsDark() {
     static const bool dark = isDark(QGuiApplication::palette());  // asked before ApplyLook sets ours
     return dark;
@@ -118,7 +127,10 @@ public:
     // instead of pressing the dialog's default button. A group also takes other keys from the fields inside it. A list
     // with a field hands Enter to it.
     // The wheel scrolls what lies around a list. It would choose another folder, or an option, for who only passes by.
+    // Alt and a letter also reach a box that is scrolled away, and nobody would see what they changed.
     bool eventFilter(QObject* box, QEvent* event) override {
+        if (event->type() == QEvent::FocusIn)
+            showReached(qobject_cast<QWidget*>(box), *static_cast<QFocusEvent*>(event));
         const auto* list = qobject_cast<QComboBox*>(box);
         if (list && event->type() == QEvent::Wheel) {
             event->ignore();

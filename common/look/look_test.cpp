@@ -23,6 +23,7 @@
 #include <QPushButton>
 #include <QRadioButton>
 #include <QScreen>
+#include <QScrollArea>
 #include <QTextBrowser>
 #include <QThread>
 #include <QTreeView>
@@ -267,6 +268,25 @@ TEST(DialogPlace, EveryButtonOfADialogStaysInReachOnALowScreen) {
         PressKey(&last, Qt::Key_Return);
     });
     EXPECT_EQ(RunDialog(&dialog), QDialog::Accepted);
+}
+
+TEST(Look, ABoxThatIsReachedByItsLetterScrollsIntoView) {
+    ApplyLook();
+    QScrollArea area;
+    auto* page = new QWidget;
+    auto* column = new QVBoxLayout(page);
+    auto* first = new QLineEdit;
+    auto* box = new QCheckBox("&Delete");
+    column->addWidget(first);
+    column->addSpacing(2000);
+    column->addWidget(box);
+    area.setWidget(page);
+    area.resize(300, 200);
+    area.show();
+    first->setFocus();
+    QApplication::setActiveWindow(&area);
+    box->animateClick();  // as its letter does
+    EXPECT_EQ(box->visibleRegion().boundingRect(), box->rect());
 }
 
 TEST(Help, OpensALocalPage) {

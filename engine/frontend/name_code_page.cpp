@@ -103,10 +103,26 @@ bool isHardlyJapanese(std::string_view name) {
     return false;
 }
 
+// Whether a name was written in UTF-8 and only its last letter is not whole: some programs cut long names to a number
+// of bytes and put the extension behind. So many whole letters before it are no chance.
+bool isCutUtf8(std::string_view name) {
+    constexpr auto isLead = [](char byte) { return static_cast<uint8_t>(byte) >= 0xE0; };
+    constexpr int fewestLetters = 4;
+    size_t cut = name.size();
+    while (cut > 0 && !isLead(name[cut - 1])) --cut;
+    if (cut == 0) return false;
+    size_t end = cut;
+    while (end < name.size() && (name[end] & 0xC0) == 0x80) ++end;
+    const std::string_view before = name.substr(0, cut - 1);
+    return end - cut < 3 && IsAscii(name.substr(end)) && IsValidUtf8(before) &&
+           std::ranges::count_if(before, isLead) >= fewestLetters;
+}
+
 // Whether one part of a path that is no UTF-8 as a whole was still written in UTF-8: files from an old computer lie in
 // folders of the new one, and new files in old folders. Letters that the page lacks have come about by chance.
 bool isUtf8Part(std::string_view part, int codePage) {
-    if (IsAscii(part) || !IsValidUtf8(part) || Doubt(part).exists) return false;
+    if (!IsValidUtf8(part)) return isCutUtf8(part);
+    if (IsAscii(part) || Doubt(part).exists) return false;
     bool lossy = false;
     EncodeText(part, codePage, &lossy);
     return !lossy;

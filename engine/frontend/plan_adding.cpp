@@ -414,8 +414,9 @@ private:
     }
 
     // A database that was in use when it was stored has its last changes in a file beside it. SQLite would put those
-    // into the newer one, too, which would be the old one again or damaged. They are this one's own where they have
-    // come by a call of their own, as when each file is moved: then they are no older, and it was left alone since.
+    // into the newer one, too, which would be the old one again or damaged. They are this one's own where they still
+    // lie beside it, or have come by a call of their own, as when each file is moved: then they are no older, and it
+    // was left alone since.
     void dropJournals(NewItem& item) {
         for (const char* ending : {"-wal", "-shm", "-journal"}) {
             const auto at = m_places.find(item.path + ending);
@@ -425,8 +426,12 @@ private:
             const bool isComing = std::ranges::find(&item, last, at->first, &NewItem::path) != last;
             if (isComing || isFolder(journal)) continue;
             const ArcEntry there = m_old.facts(journal.old);
-            const bool isOlder = IsLater(item.writeTime, there.writeTime, there.writeTime, there.timeKind);
-            if (!isOlder && item.changeTime <= m_archiveWritten) continue;
+            const auto isLater = [&](FileTime time) {
+                return IsLater(time, there.writeTime, there.writeTime, there.timeKind);
+            };
+            const FileStamp beside = fileStamp(item.source + ending);
+            const bool isSame = beside != FileStamp{} && !isLater(beside.writeTime);
+            if (isSame || (!isLater(item.writeTime) && item.changeTime <= m_archiveWritten)) continue;
             item.namesakes.push_back(journal.old);
             journal = {};
             m_places.erase(at);

@@ -206,7 +206,10 @@ TEST_F(AddingToZip, ANewerDatabaseLosesTheJournalOfTheOlderOne) {
     put("a.db", mark + "newer");
     EXPECT_EQ(run('a', {{"a.db"}, {"a.db-wal"}}), ArcDone) << failures();
     EXPECT_EQ(list(), "a.db a.db-wal note note-wal") << "both come";
-    put("a.db", mark + "in use");
+    put("a.db", mark + "read by others while it changes");
+    EXPECT_EQ(run('a', {{"a.db"}}), ArcDone) << failures();
+    EXPECT_EQ(list(), "a.db a.db-wal note note-wal") << "the journal is the one beside it";
+    for (const char* name : {"a.db", "a.db-wal"}) put(name, mark + "in use");
     EXPECT_EQ(run('a', {{"a.db"}}), ArcDone) << failures();
     EXPECT_EQ(list(), "a.db note note-wal") << "the newer journal stays on the disk";
     std::error_code trouble;

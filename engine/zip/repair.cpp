@@ -101,8 +101,10 @@ int RepairZip(EngineRun& run) {
     run.log("Repairing archive : " + path + "\n");
     run.status(GetText(Str::RepairingZip), true);
     run.start(2 * old.fileSize(), 0);  // checked, then copied
-    std::vector<SalvagedEntry> entries = SalvageZipEntries(run, old);
+    SalvagedZip salvaged = SalvageZipEntries(run, old);
     if (run.cancelled()) return run.outcome();
-    if (!old.hasDirectory()) run.log("書庫の末尾が欠けています。そこにあった項目は、名前もわかりません。\n");
-    return Rebuilding(run, old).all(std::move(entries));
+    if (!salvaged.isEndKnown)
+        run.log("書庫の末尾が欠けています。そこに他の項目があったとしても、名前もわかりません。\n");
+    const int code = Rebuilding(run, old).all(std::move(salvaged.entries));
+    return code == ArcDone && !salvaged.isEndKnown ? ArcSomeFailed : code;
 }

@@ -23,16 +23,16 @@ protected:
         for (MadeEntry& entry : entries) entry.sizesFollow = sizesFollow;
         return makeZip(entries, "about it");
     }
-    // The names that are lost. The archive is the repaired one afterwards.
+    // The names that are lost, or "?" when there may have been more. The archive is the repaired one afterwards.
     std::string repair(const std::string& damaged) {
         archive = folder / name;
         write(damaged);
         const fs::path repaired = folder / "a_repaired.zip";
         fs::remove(repaired);
         const int code = run('F');
-        EXPECT_EQ(code, result.failures.empty() ? ArcDone : ArcSomeFailed) << failures();
+        EXPECT_TRUE(code == ArcSomeFailed || (code == ArcDone && result.failures.empty())) << code << failures();
         EXPECT_TRUE(read(archive) == damaged);
-        std::string lost;
+        std::string lost = code == ArcSomeFailed && result.failures.empty() ? "?" : "";
         for (const ArcFailure& failure : result.failures) {
             lost += failure.path;
             EXPECT_NE(result.log.find("Lost       " + failure.path), std::string::npos);
@@ -56,6 +56,9 @@ TEST_F(ZipRepair, SavesWhatPassesItsCheckAndNamesTheRest) {
         {"no end record", all, "", cutEnd},
         {"cut in the directory", all, "", [](Bytes zip) { zip.resize(zip.rfind("nested.zip")); }},
         {"cut in the data", "run.sh text link nested.zip", "last", [](Bytes zip) { zip.resize(zip.find("last one")); }},
+        {"cut between two entries", "run.sh text link nested.zip", "?",
+         [&](Bytes zip) { zip.resize(headerOf(zip, "last")); }},
+        {"cut before an archive", "run.sh text link", "?", [&](Bytes zip) { zip.resize(headerOf(zip, "nested.zip")); }},
         {"cut in a header", "run.sh text link nested.zip", "la...",
          [&](Bytes zip) { zip.resize(headerOf(zip, "last") + ZipLocalSize + 2); }},
         {"cut in an archive", "run.sh text link", "nested.zip", [](Bytes zip) { zip.resize(zip.find("tail") + 70); }},
@@ -111,11 +114,11 @@ TEST_F(ZipRepair, ReadsLongSizesBehindTheData) {
         entry.u32(ZipDescriptorMark).u32(Crc32(0, text)).u64(text.size()).u64(text.size());
         zip += entry.bytes;
     }
-    EXPECT_EQ(repair(zip), "");
+    EXPECT_EQ(repair(zip), "?");
     EXPECT_EQ(list(), "first last");
     expectSound("unzip -t");
     zip[zip.find("last") - ZipLocalSize] = 0;  // now nothing tells where the record in front of it ends
-    EXPECT_EQ(repair(zip), "");
+    EXPECT_EQ(repair(zip), "?");
     EXPECT_EQ(list(), "first");
 }
 
@@ -158,7 +161,7 @@ TEST_F(ZipRepair, OtherProgramsReadNamesThatLostTheirCentralHeaders) {
     const std::string zip = makeZip({{.name = "日記.txt", .contents = "text", .extra = time},
                                      {.name = "日誌.txt", .contents = "text", .flags = ZipFlagUtf8}})
                                 .all();
-    EXPECT_EQ(repair(zip.substr(0, zip.find("PK\1\2"))), "");
+    EXPECT_EQ(repair(zip.substr(0, zip.find("PK\1\2"))), "?");
     const std::string unpack = "cd '" + folder.string() + "' && LC_ALL=C.UTF-8 unzip -q a_repaired.zip";
     EXPECT_EQ(std::system(unpack.c_str()), 0);
     EXPECT_TRUE(fs::exists(folder / "日記.txt"));
@@ -172,7 +175,7 @@ TEST_F(ZipRepair, EncryptedEntriesAreKeptButNotCalledSound) {
         std::string zip = read(folder / name);
         // AES has a method of its own, which its field in the header proves.
         if (const size_t header = zip.find("PK\3\4\x33"); header != zip.npos) zip[header + 8] = 0;
-        EXPECT_EQ(repair(zip.substr(0, zip.find("PK\1\2"))), "") << maker;
+        EXPECT_EQ(repair(zip.substr(0, zip.find("PK\1\2"))), "?") << maker;
         EXPECT_NE(result.log.find("Unchecked  run.sh"), std::string::npos) << result.log;
         expectSound("7z t -ppass");
     }
@@ -203,7 +206,7 @@ TEST_F(ZipRepair, OtherHostsAndHopelessFiles) {
     EXPECT_EQ(run('t'), ArcDamaged);
     EXPECT_NE(result.log.find("修復"), std::string::npos) << result.log;
     for (const char* made : {"a_repaired.zip", "a_repaired (1).zip"}) {
-        EXPECT_EQ(FixZip(archive.c_str()), ArcDone);
+        EXPECT_EQ(FixZip(archive.c_str()), ArcSomeFailed) << "nobody knows whether these are all";
         EXPECT_TRUE(fs::exists(folder / made));
     }
 }

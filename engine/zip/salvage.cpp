@@ -66,6 +66,10 @@ public:
         for (auto& [at, entry] : m_found) entries.push_back(std::move(entry));
         return entries;
     }
+    // Afterwards. Archives among the entries have directories of their own.
+    bool hasDirectoryRest() const {
+        return std::ranges::any_of(m_marks.centrals, [this](uint64_t at) { return !isInsideEntry(at); });
+    }
 
 private:
     // Only the lost headers told the system, by which other programs judge a name that is not marked as UTF-8.
@@ -461,8 +465,11 @@ private:
 
 }  // namespace
 
-std::vector<SalvagedEntry> SalvageZipEntries(EngineRun& run, const ZipDirectory& archive) {
-    return Salvage(run, archive).all();
+SalvagedZip SalvageZipEntries(EngineRun& run, const ZipDirectory& archive) {
+    Salvage salvage(run, archive);
+    SalvagedZip zip{.entries = salvage.all()};
+    zip.isEndKnown = archive.hasDirectory() || salvage.hasDirectoryRest();
+    return zip;
 }
 
 ZipEntry ZipEntryOf(const ZipRecord& record, std::string& room) {

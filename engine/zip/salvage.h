@@ -20,9 +20,15 @@ struct SalvagedEntry {
     uint64_t dataAt = 0;
 };
 
+struct SalvagedZip {
+    std::vector<SalvagedEntry> entries;  // in the order of the data
+    // False: nothing is left of the directory, so there may have been more, of which not even the names are known.
+    bool isEndKnown = false;
+};
+
 // Searches the whole file, which need only be open. Local headers, data descriptors and central headers stand in for
-// each other: whichever of them describes data that passes its check is right. In the order of the data.
-std::vector<SalvagedEntry> SalvageZipEntries(EngineRun& run, const ZipDirectory& archive);
+// each other: whichever of them describes data that passes its check is right.
+SalvagedZip SalvageZipEntries(EngineRun& run, const ZipDirectory& archive);
 
 // What readers will see of the record. The texts lie in `room`.
 ZipEntry ZipEntryOf(const ZipRecord& record, std::string& room);
