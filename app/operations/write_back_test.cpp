@@ -6,7 +6,9 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QPushButton>
 #include <QWindow>
+#include <algorithm>
 #include <atomic>
 #include <filesystem>
 #include <fstream>
@@ -305,6 +307,24 @@ TEST_F(WriteBack, ALetterTypedForTheListRefusesNoEdit) {
     });
     EXPECT_FALSE(WriteBackOpenedItems(document, document.current()));
     QApplication::setDoubleClickInterval(usual);
+}
+
+TEST_F(WriteBack, AFileThatAFullDiskLeftEmptyReplacesNoTextUnseen) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
+    TabData& tab = document.current();
+    const std::string copy = OpenedCopies(document, {tab.entries->find("doc")}).at(0);
+    const auto takeProposal = [](QWidget* question) {
+        const auto buttons = question->findChildren<QPushButton*>();
+        (*std::ranges::find_if(buttons, &QPushButton::isDefault))->click();
+    };
+    std::ofstream(copy).close();
+    WhenDialogOpens(takeProposal);
+    EXPECT_FALSE(WriteBackOpenedItems(document, tab));
+    EXPECT_EQ(texts(), "text");
+    std::ofstream(copy) << "edited";  // there is room again
+    WhenDialogOpens(takeProposal);
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab));
+    EXPECT_EQ(texts(), "edited");
 }
 
 TEST_F(WriteBack, AnEditThatWasRefusedIsNotShownAgain) {
