@@ -436,6 +436,22 @@ TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsNotDeletedUnseen) {
     EXPECT_TRUE(CleanTempWorkFolders().empty()) << "given up";
 }
 
+TEST_F(WriteBack, WhatWasSavedBesideAnEntryReplacesItselfWhenItIsSavedAgain) {
+    const std::string archive = makeZip({{"doc", "text|"}});
+    ASSERT_TRUE(document.openArchive(archive));
+    const std::string made = OpenedCopies(document, {0}).at(0) + "ument";
+    LaidFolder::around(made).lend();
+    ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    write(made, "saved under another name");
+    EXPECT_TRUE(document.closeTab(document.current()));
+    write(made, "and edited there");
+    ASSERT_TRUE(document.openArchive(archive));
+    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    EXPECT_TRUE(document.closeTab(document.current()));
+    EXPECT_EQ(texts(), "text|and edited there");
+    EXPECT_EQ(user.said.size(), 2u);
+}
+
 TEST_F(WriteBack, WhatIsSavedBesideSeveralEntriesJoinsThemInTheirFolder) {
     ASSERT_EQ(run("mkdir docs && echo 1 > docs/one && echo 2 > docs/two && zip -qrD a.zip docs"), 0);
     ASSERT_TRUE(document.openArchive(folder / "a.zip"));
