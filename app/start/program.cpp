@@ -174,7 +174,7 @@ void holdSessionForWork(QSessionManager& session) {
     }
     if (!progress || !session.allowsInteraction()) return;
     session.cancel();
-    progress->setUsualPhase("ログアウトは、この処理が終わってからもう一度行ってください。");
+    progress->tell("ログアウトは、この処理が終わってからもう一度行ってください。");
     if (QWidget* const front = FrontWindow()) BringToFront(*front);
 }
 

@@ -172,13 +172,14 @@ void ProgressDialog::setCounts(int64_t itemsDone, int64_t itemsTotal) {
 
 void ProgressDialog::setStatus(const std::string& text, bool may) {
     const QString status = ToQString(text);
-    if (!m_cancelWanted) m_phase->setText(status.isEmpty() || status == windowTitle() ? m_usualPhase : status);
+    const QString& phase = status.isEmpty() || status == windowTitle() ? m_usualPhase : status;
+    if (!m_cancelWanted) m_phase->setText(m_told.isEmpty() ? phase : m_told);
     m_mayCancel = may;
     updateCancel();
 }
 
-void ProgressDialog::setUsualPhase(const QString& text) {
-    m_usualPhase = text;
+void ProgressDialog::tell(const QString& text) {
+    m_told = text;
     m_isUnseen = false;
     if (!m_cancelWanted) m_phase->setText(text);
 }

@@ -48,8 +48,8 @@ public:
     void setItem(const std::string& path);
     void setCounts(int64_t done, int64_t total);
     void setStatus(const std::string& text, bool mayCancel);  // without a text the usual phase is shown
-    void setUsualPhase(const QString& text);                  // in place of the kind's own
-    // The user wants to see none, unless there is something to tell in it: a text in place of the kind's own.
+    void tell(const QString& text);                           // in place of any phase, from now on
+    // The user wants to see none, unless there is something to tell in it.
     void keepUnseen() { m_isUnseen = true; }
     bool isUnseen() const { return m_isUnseen; }
     bool cancelled() const { return m_cancelWanted; }
@@ -72,7 +72,7 @@ private:
     QLabel* m_timeLeft;
     QPushButton* m_cancel;
     QTimer* m_everySecond;
-    QString m_usualPhase, m_itemPath;
+    QString m_usualPhase, m_told, m_itemPath;
     QElapsedTimer m_running, m_itemShown;
     std::optional<LogoutHold> m_logoutHold;
     uint64_t m_total = 0, m_done = 0;

@@ -172,6 +172,15 @@ TEST(EngineDialogs, CodePageShowsHowTheNameReads) {
     EXPECT_EQ(AskCodePage(nullptr, "\x93\xFA\x96\x7B"), 65001);
 }
 
+TEST(EngineDialogs, ProgressKeepsWhatWasToldInItWhateverTheWorkSays) {
+    ProgressDialog dialog(nullptr, ProgressKind::Create);
+    dialog.tell("after this work");
+    dialog.setStatus("working", true);
+    const auto* phase = qobject_cast<QLabel*>(Control(&dialog, ProgressControl::Phase));
+    ASSERT_TRUE(phase);
+    EXPECT_EQ(phase->text(), "after this work");
+}
+
 TEST(EngineDialogs, ProgressCancelsOnlyWhileItMay) {
     ProgressDialog dialog(nullptr, ProgressKind::Extract);
     dialog.setTotal(uint64_t{1} << 50);
