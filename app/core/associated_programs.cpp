@@ -115,6 +115,22 @@ Owned<GDesktopAppInfo> inAnyTerminal(GDesktopAppInfo* program) {
     return Owned<GDesktopAppInfo>(g_desktop_app_info_new_from_keyfile(entry.get()));
 }
 
+// What is started meanwhile begins in the home folder, as from the desktop. In this program's own, "/", users may write
+// nothing: there Emacs ends when it has something to compile first.
+class InHomeFolder {
+public:
+    InHomeFolder() : m_before(std::filesystem::current_path(m_ignored)) {
+        std::filesystem::current_path(UserFolder(UserPlace::Home), m_ignored);
+    }
+    ~InHomeFolder() { std::filesystem::current_path(m_before, m_ignored); }
+    InHomeFolder(const InHomeFolder&) = delete;
+    InHomeFolder& operator=(const InHomeFolder&) = delete;
+
+private:
+    std::error_code m_ignored;
+    const std::filesystem::path m_before;
+};
+
 }  // namespace
 
 std::vector<AssociatedProgram> FindAssociatedProgram(const std::string& nameOrType) {
@@ -182,6 +198,7 @@ bool AssociatedProgram::open(const std::vector<std::string>& files, std::error_c
     GList* list = nullptr;
     for (const std::string& file : files) list = g_list_append(list, g_file_new_for_path(file.c_str()));
     GError* trouble = nullptr;
+    const InHomeFolder inHomeFolder;
     bool started = g_app_info_launch(G_APP_INFO(program.get()), list, nullptr, &trouble);
     const Owned<GDesktopAppInfo> second = started ? nullptr : inAnyTerminal(program.get());
     if (second) started = g_app_info_launch(G_APP_INFO(second.get()), list, nullptr, nullptr);

@@ -48,6 +48,19 @@ TEST(Desktop, ProgramsForAFileTypeOpenFilesOfAnyName) {
     EXPECT_TRUE(eventually([&] { return fs::exists(folder / "opened"); }));
 }
 
+TEST(Desktop, ProgramsBeginInTheHomeFolder) {
+    const fs::path applications = UserFolder(UserPlace::Data).parent_path() / "applications";
+    fs::create_directories(applications);
+    std::ofstream(applications / "toucher.desktop")
+        << "[Desktop Entry]\nType=Application\nName=Toucher\nMimeType=text/x-kavoro;\nExec=/bin/touch began\n";
+    std::ofstream(applications / "mimeinfo.cache") << "[MIME Cache]\ntext/x-kavoro=toucher.desktop;\n";
+    const fs::path own = fs::current_path();
+    std::error_code reason;
+    EXPECT_TRUE(FindAssociatedProgram("text/x-kavoro").at(0).open({}, reason));
+    EXPECT_TRUE(eventually([&] { return fs::exists(UserFolder(UserPlace::Home) / "began"); }));
+    EXPECT_EQ(fs::current_path(), own);
+}
+
 TEST(Desktop, KdePrefersItsEditorUntilTheUserChoosesAProgram) {
     const fs::path applications = UserFolder(UserPlace::Data).parent_path() / "applications";
     fs::create_directories(applications);

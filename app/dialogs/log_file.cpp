@@ -4,6 +4,7 @@
 
 #include "app/core/desktop.h"
 #include "app/core/file_dialogs.h"
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/files/whole_file.h"
@@ -45,7 +46,7 @@ void OpenTextFile(QWidget* owner, const std::string& path) {
     std::error_code trouble;
     std::vector<std::string> editor = ChosenTextEditor();
     editor.push_back(path);
-    if (editor.size() > 1 && StartProgram(editor, {}, trouble)) return;
+    if (editor.size() > 1 && StartProgram(editor, UserFolder(UserPlace::Home), trouble)) return;
     const std::vector<AssociatedProgram> programs = FindAssociatedProgram("text/plain");
     if (!programs.empty() && programs.front().open({path}, trouble)) return;
     AppMessageBox("テキストエディタが見つかりません。", Box::Warning, owner);

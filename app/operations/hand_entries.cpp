@@ -13,6 +13,7 @@
 #include "app/operations/save_as.h"
 #include "app/tools/send_to/send_to.h"
 #include "common/archives/volumes.h"
+#include "common/base/places.h"
 #include "common/look/message_box.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
@@ -36,7 +37,7 @@ void showEach(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>&
     showEach(document, owner, entries, [&](const std::string& file, std::error_code& reason) {
         std::vector<std::string> arguments = program;
         arguments.push_back(file);
-        return StartProgram(arguments, {}, reason);
+        return StartProgram(arguments, UserFolder(UserPlace::Home), reason);
     });
 }
 
