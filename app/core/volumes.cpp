@@ -21,8 +21,8 @@ namespace {
 constexpr const char* presentMounts = "/proc/self/mounts";
 
 // Where desktops and people mount what comes and goes.
-bool isUsersPlace(std::string_view root) {
-    return root.starts_with("/media/") || root.starts_with("/run/media/") || root.starts_with("/mnt/");
+bool isUsersPlace(const std::string& root) {
+    return IsBelow(root, "/media") || IsBelow(root, "/run/media") || IsBelow(root, "/mnt");
 }
 
 bool isNetworkType(std::string_view type) {
@@ -97,10 +97,10 @@ bool LacksItsDisk(const std::string& folder, const char* table) {
     // One with files in it may be what somebody uses in place of the disk.
     const fs::path real = fs::canonical(there, ignored);
     if (isPlaceIn(table, real) && !isPlaceIn(presentMounts, real) && fs::is_empty(real, ignored)) return true;
-    if (missing.empty() || VolumeOf(MountedVolumes(), there).root != "/") return false;
+    if (missing.empty() || VolumeOf(MountedVolumes(), real).root != "/") return false;
     // These hold disks, and the last two also folders of users with the disks of each.
     const auto isPlace = [](const fs::path& path) { return path == "/media" || path == "/run/media"; };
-    return there == "/mnt" || isPlace(missing) || isPlace(there) || isPlace(there.parent_path());
+    return real == "/mnt" || isPlace(missing) || isPlace(real) || isPlace(real.parent_path());
 }
 
 std::string TextOfMissingDisks(const std::vector<std::string>& paths, const char* table) {

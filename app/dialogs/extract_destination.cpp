@@ -111,7 +111,7 @@ void CMeltDlg::ShowFolderFreeSpace(const std::string& folder) {
 // False when the user has to choose again.
 bool CMeltDlg::makeDestination(const std::string& folder) {
     std::error_code trouble;
-    if (LacksItsDisk(folder)) {
+    if (LacksItsDisk(m_makeFolder->isChecked() ? fs::path(folder).parent_path().string() : folder)) {
         AppMessageBox(ToQString(folder) + "\n\n" + Tr(Str::DeviceNotReady), Box::Error, this);
         return false;
     }

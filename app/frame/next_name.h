@@ -11,8 +11,7 @@ class CMainFrame;
 
 // Who numbers pages types on while the last name is still being written into a large archive. F2 opens the field for
 // the next name also then, and that is stored as soon as the archive is free. The rows stay as they are until the user
-// has ended what he types; only Home and End, and a page beyond
-// these, go where the first and the last row will be.
+// has ended what he types; only Home and End, and a page beyond these, go where the first and the last row will be.
 class NextName : public QObject {
 public:
     explicit NextName(CMainFrame& window);

@@ -52,6 +52,15 @@ struct Batch {
     CreatedArchives created = {};
     TestReport tests = {};
     std::optional<bool> mayRemove = {};  // the user's answer about the sources
+    StoredFiles all = {};                // only the sums of what stayed out, told once: a message would stop the rest
+
+    void noteStayedOut(const StoredFiles& stored) {
+        if (!stored.done() && !stored.isNothingNew()) return;
+        all.result.code = ArcDone;
+        all.result.notNewer += stored.result.notNewer;
+        all.sources.files += stored.sources.files;
+        if (stored.sources.files > 0) all.sources.tooOld += stored.sources.tooOld;
+    }
 };
 
 // One archive.
@@ -82,9 +91,8 @@ public:
         // An archive that did not reach its place is no success, whatever the engine said.
         if (!isMade && stored.done()) stored.result.code = ArcFailed;
         if (m_batch.steps.stored) m_batch.steps.stored(archive.path, stored);
-        const bool isFinished = isMade && finish(archive, m_plan.sources, stored);
-        if (!m_batch.steps.collect) TellStayedOut(m_owner, stored);
-        return isFinished;
+        m_batch.noteStayedOut(stored);
+        return isMade && finish(archive, m_plan.sources, stored);
     }
 
 private:
@@ -377,6 +385,7 @@ CreatedArchives CreateArchives(QWidget* owner, const CompressPlan& plan, ArcOper
         batch.created.done = Creation(owner, one, operation, batch).make();
     }
     if (!batch.tests.isEmpty() && !operation.cancel) batch.tests.show(owner);
+    if (!steps.collect) TellStayedOut(owner, batch.all);
     return batch.created;
 }
 

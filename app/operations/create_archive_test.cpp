@@ -118,6 +118,17 @@ TEST_F(Creations, AnArchiveOfWhichAFilterLeavesOnlyFoldersIsAskedAbout) {
     EXPECT_TRUE(create(CompressFormat::Zip, "part.zip").done);
     ASSERT_EQ(user.said.size(), 1u);
     EXPECT_TRUE(user.said[0].startsWith("1 個のファイルは、除外フィルタ")) << user.said[0].toStdString();
+    // One message for all archives: the others would wait for its answer.
+    write("in2/new.txt", 1);
+    write("in2/old.txt", 1);
+    fs::last_write_time(path("in2/old.txt"), fs::last_write_time(path("in/note.txt")));
+    plan.sources.push_back(path("in2"));
+    plan.oneEach = true;
+    QWidget window;
+    ArcOperation operation;
+    EXPECT_TRUE(CreateArchives(&window, plan, operation).done);
+    ASSERT_EQ(user.said.size(), 2u);
+    EXPECT_TRUE(user.said[1].startsWith("2 個のファイルは、除外フィルタ")) << user.said[1].toStdString();
     DeleteProfileValue({"Option", "NewerTime"});
 }
 

@@ -140,12 +140,12 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
     operation.choices.folderPerArchive = plan.folderPerArchive;
     ExtractOutcome outcome;
     outcome.chosen = plan.folder;
-    if (!settleFolder(archive, entries, what.isAll(), plan, outcome.folder, operation)) return outcome;
     // Windows remember folders. A script names its own, and may want just that one.
-    if (HasDisplay() && RunOnWorker([&] { return LacksItsDisk(outcome.folder); })) {
-        AppMessageBox(ToQString(outcome.folder) + "\n\n" + Tr(Str::DeviceNotReady), Box::Error, owner);
+    if (HasDisplay() && RunOnWorker([&] { return LacksItsDisk(plan.folder); })) {
+        AppMessageBox(ToQString(plan.folder) + "\n\n" + Tr(Str::DeviceNotReady), Box::Error, owner);
         return outcome;
     }
+    if (!settleFolder(archive, entries, what.isAll(), plan, outcome.folder, operation)) return outcome;
     const ArcResult listed = operation.result;  // where that had to be looked up for the folder
     std::error_code trouble;
     const bool wasThere = IsThere(outcome.folder);
@@ -179,7 +179,7 @@ void FinishExtraction(QWidget* owner, const ArcFile& archive, const ExtractPlan&
     const bool isDrive = std::filesystem::is_block_file(archive.path, ignored);
     const bool isTrash = plan.archiveGoesTo == ToTrash;
     const bool goesAway = outcome.whole && !plan.archiveGoesTo.empty() && !isDrive;
-    if (goesAway && !isTrash && LacksItsDisk(plan.archiveGoesTo)) {
+    if (goesAway && !isTrash && RunOnWorker([&] { return LacksItsDisk(plan.archiveGoesTo); })) {
         AppMessageBox(ToQString(plan.archiveGoesTo) + "\n\n" + Tr(Str::DeviceNotReady), Box::Error, owner);
     } else if (goesAway) {
         const std::vector<std::string> files = FilesOfSet(archive);

@@ -235,6 +235,16 @@ TEST_F(Extract, TheArchiveGoesAwayOnlyWhenAllOfItIsThere) {
         extract();
         EXPECT_EQ(user.said.back(), "/media/kavoro-stick/new\n\n" + Tr(Str::DeviceNotReady));
         EXPECT_FALSE(fs::exists("/media/kavoro-stick"));
+        // In a folder that is there, the archive's own is new. Only root may make it, and it goes again.
+        plan.folder = "/media";
+        plan.choices.withoutFolders = plan.folderPerArchive = true;
+        ArcOperation stopped;
+        stopped.kind = OperationKind::ExtractAll;
+        stopped.cancel = true;
+        const size_t told = user.said.size();
+        ExtractByPlan(nullptr, archive, nullptr, {}, plan, stopped);
+        EXPECT_TRUE(user.said.size() == told || !user.said.back().contains(Tr(Str::DeviceNotReady)));
+        plan.choices.withoutFolders = plan.folderPerArchive = false;
         plan.folder = out;
         plan.archiveGoesTo = folder / "done";
     }

@@ -144,7 +144,7 @@ RepairedArchive RepairAndTell(const ArcFile& file, ArcOperation& operation, QWid
                                                   "' に保存しました。元の書庫は変更していません。";
     if (!result.failures.empty())
         verdict += QString("\n%1 個の項目は復元できませんでした。").arg(result.failures.size());
-    else if (result.code == ArcSomeFailed)
+    else if (result.code == ArcSomeFailed && file.type == ArchiveTypeCode::Zip)
         verdict += "\n書庫の末尾が欠けているため、他にも項目があった可能性があります。";
     std::string text = result.log;
     for (const ArcFailure& failure : result.failures) text += failure.path + ": " + failure.reason + "\n";

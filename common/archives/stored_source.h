@@ -30,4 +30,4 @@ std::string NameAsListed(const std::filesystem::path& source);
 bool FlushArchive(const std::string& path, std::error_code& reason);
 
 inline constexpr const char* NotStoredText = "書庫の中に確認できなかったため、元のファイルを残しました。";
-inline constexpr const char* InUseText = "ほかの処理が書き込み中のため、元のファイルを残しました。";
+inline constexpr const char* InUseText = "ほかのプログラムが編集用に開いているため、元のファイルを残しました。";

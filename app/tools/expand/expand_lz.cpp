@@ -71,6 +71,9 @@ public:
         if (errno == ENOSPC || errno == EDQUOT || errno == EFBIG || errno == EIO) reason = lastError();
         if (reason) return false;
         std::error_code ignored;
+        // It also goes on with what stands behind the packed data, as in recovered files, which end with a cluster.
+        if (m_szddHeader && fs::file_size(target, ignored) > static_cast<uintmax_t>(m_length))
+            fs::resize_file(target, static_cast<uintmax_t>(m_length), ignored);
         const bool isWhole =
             (m_kwajHeader && m_length == 0) || fs::file_size(target, ignored) == static_cast<uintmax_t>(m_length);
         return trouble == MSPACK_ERR_OK && isWhole;

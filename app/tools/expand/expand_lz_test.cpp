@@ -46,6 +46,8 @@ TEST(ExpandLzFile, ExpandsAllAndNamesWhatFails) {
     fs::copy_file(folder / "other.tx_", folder / "short.tx_");
     fs::resize_file(folder / "short.tx_", 40);
     std::ofstream(folder / "text.tx_") << "not packed";
+    // Recovered files end where their last cluster does.
+    std::ofstream(folder / "other.tx_", std::ios::app) << std::string(3000, '\0');
 
     std::vector<std::string> packed;
     for (const char* name : {"setup.tx_", "short.tx_", "text.tx_", "other.tx_"}) packed.push_back(folder / name);
@@ -53,8 +55,10 @@ TEST(ExpandLzFile, ExpandsAllAndNamesWhatFails) {
     ExpandedFiles done = ExpandLzFile(packed, folder / "out", true);
     isOnShare = false;
     ASSERT_EQ(done.files.size(), 2u);
-    std::ifstream file(done.files[0]);
-    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), text);
+    for (const std::string& path : done.files) {
+        std::ifstream file(path);
+        EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), text) << path;
+    }
     ASSERT_EQ(done.failures.size(), 2u);
     EXPECT_EQ(done.failures[0].path, "short.tx_");
     EXPECT_EQ(done.failures[1].path, "text.tx_");

@@ -114,6 +114,14 @@ TEST_F(OtherFormats, AnArjArchiveFilledUpByAModemTransferIsSound) {
     EXPECT_EQ(run('t'), ArcDone) << failures();
 }
 
+TEST_F(OtherFormats, WhatFillsTheLastClusterOfAPackedSetupFileIsNoDamage) {
+    write(source / "setup.txt", "old installation disks");
+    make(ArchiveTypeCode::SevenZip, "setup.tx_", "mscompress setup.txt && mv setup.txt_ $A && truncate -s 4096 $A");
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+    fs::resize_file(archive, 20);
+    EXPECT_NE(run('t'), ArcDone);
+}
+
 TEST_F(OtherFormats, ArjMadeOnUnixKeepsTimesAndModes) {
     write(source / "run.sh", "#!/bin/sh\n");
     chmod((source / "run.sh").c_str(), 0750);

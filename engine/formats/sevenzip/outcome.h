@@ -15,6 +15,7 @@ enum Outcome : int32_t {
     DataDamaged = 2,
     SumWrong = 3,
     DataUnavailable = 4,
+    DataFollow = 6,
     WrongKey = 9
 };
 

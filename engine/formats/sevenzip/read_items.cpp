@@ -197,6 +197,8 @@ private:
         if (outcome == Good && hasDigest() && m_hash.FinalHex() != m_archive.sha256()) outcome = SumWrong;
         // Cpio archives have sums of files alone, and the engine expects one of each link.
         if (outcome == SumWrong && m_archive.format() == SevenZipFormatId::Cpio && S_ISLNK(m_item.mode)) outcome = Good;
+        // Recovered setup files are filled up to the end of their last cluster, behind the length that they name.
+        if (outcome == DataFollow && m_archive.format() == SevenZipFormatId::MsLz) outcome = Good;
         if (outcome == Good && m_sink.isTesting() && m_archive.isPackage() &&
             !m_archive.isReadable(m_run, m_item.index))
             outcome = DataDamaged;

@@ -84,7 +84,14 @@ private:
     // Behind damaged data most decoders go on with nonsense. A file that ends there has its right length, and what
     // follows it is no header.
     void settleLast(bool isEntryNext) {
+        const bool isBeforeEnd = !m_hasEnded && m_reader.isSoundToEnd();
+        m_hasEnded = m_reader.isSoundToEnd();
         if (!m_last) return;
+        // The compress format has no end of its own, so whatever follows it in the file is decoded, too.
+        if (isBeforeEnd && StreamCodingOf(m_archive.kind()) == StreamCoding::Compress) {
+            m_last->keep();
+            return m_last.reset();
+        }
         // Of a damaged block zstd gives nothing.
         const bool gaveNonsense = m_archive.isMangled() && StreamCodingOf(m_archive.kind()) != StreamCoding::Zstd;
         const bool breaksOff = !isEntryNext && m_reader.lacksEnd() && gaveNonsense;
@@ -191,6 +198,7 @@ private:
     std::atomic<bool> m_isRead = false;
     std::optional<bool> m_isIntact;                                   // what isSound() has told, which may take long
     bool m_isFile = false;                                            // the entry that the selection is asked about
+    bool m_hasEnded = false;                                          // an end mark was read
     std::unordered_set<std::string> m_files;                          // extracted, when not everything is
     std::unordered_map<std::string, std::vector<Link>> m_linksAlone;  // by the file that they are names of
     EntrySink m_sink;

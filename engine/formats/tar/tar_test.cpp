@@ -438,7 +438,8 @@ TEST_F(Tar, WhatFollowsASoundArchiveIsCalledThat) {
         {"joined.tar", "cat a.tar b.tar"},
         {"longer.tar", "cat a.tar; echo more"},
         {"joined.tar.gz", "cat a.tar b.tar | gzip"},
-        {"filled.tar.Z", "compress -c a.tar; printf '\\032\\032\\032'"}};
+        {"filled.tar.Z", "compress -c a.tar; printf '\\032\\032\\032'"},
+        {"longer.tar.Z", "compress -c a.tar; seq 2000"}};
     for (const auto& [name, command] : cases) {
         shell("(" + std::string(command) + ") > " + name);
         emptyOut();
