@@ -109,16 +109,17 @@ bool askAboutMade(TabData& tab, std::vector<OpenedItem>& made, ArcOperation& ope
 }
 
 // What other programs have edited or made, and is not in the archive yet.
-bool askAboutTheRest(TabData& tab, std::vector<OpenedItem>& made) {
+bool askAboutTheRest(const CKAVORODoc& document, TabData& tab, std::vector<OpenedItem>& made) {
     std::vector<OpenedItem*> left = EditedItems(tab.openedItems);
     std::ranges::move(EditedItems(made), std::back_inserter(left));
-    return left.empty() || OfferRefusedEdits(tab, left, WriteBackWhen::Closing);
+    return left.empty() || OfferRefusedEdits(document, tab, left, WriteBackWhen::Closing);
 }
 
 }  // namespace
 
 bool AskBeforeRelease(const CKAVORODoc& document, TabData& tab, ArcOperation& operation) {
-    if (!WriteBackOpenedItems(tab, WriteBackWhen::Closing, operation)) return false;
+    if (!WriteBackOpenedItems(document, tab, WriteBackWhen::Closing, operation)) return false;
     std::vector<OpenedItem> made = madeBeside(document, tab);
-    return askAboutMade(tab, made, operation) && askAboutTheRest(tab, made) && askSaveNewArchive(tab, operation);
+    return askAboutMade(tab, made, operation) && askAboutTheRest(document, tab, made) &&
+           askSaveNewArchive(tab, operation);
 }

@@ -273,7 +273,8 @@ TEST_F(WriteBack, AnEditDeepInsideReachesTheOuterArchiveBeforeThatIsUsedOrClosed
     edit('2');
     EXPECT_TRUE(document.closeTab(outer));
     EXPECT_EQ(stored(), "edit 2");
-    EXPECT_EQ(user.said.size(), 6u);
+    ASSERT_EQ(user.said.size(), 6u);
+    EXPECT_TRUE(user.said[0].endsWith("書庫: a.zip/middle.zip/deep.zip")) << "other archives may hold such a one, too";
 }
 
 TEST_F(WriteBack, AnArchiveWithAnEditInsideWaitsForWorkThereAndGivesItsTabToAnother) {
@@ -407,7 +408,7 @@ TEST_F(WriteBack, ATarFromInsideAnotherArchiveIsNotNamedByItsWorkFolder) {
     const ScriptedUser user({ScriptedUser::Answer{Button::No}});
     EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
     ASSERT_EQ(user.said.size(), 1u);
-    EXPECT_TRUE(user.said.front().startsWith("'a.tar.gz'")) << user.said.front().toStdString();
+    EXPECT_TRUE(user.said.front().startsWith("'a.zip/a.tar.gz'")) << user.said.front().toStdString();
 }
 
 TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsNotDeletedUnseen) {
