@@ -314,6 +314,15 @@ TEST_F(OtherFormats, AnInstallerWithADamagedCabinetIsNotSound) {
     EXPECT_EQ(run('t'), ArcDone) << "nobody can unpack a cabinet of a set alone";
 }
 
+TEST_F(OtherFormats, AnInstallerWithoutFilesIsSound) {
+    write(source / "a.wxs",
+          "<Wix xmlns='http://schemas.microsoft.com/wix/2006/wi'><Product Id='*' Name='a' Version='1' Language='0' "
+          "Manufacturer='a' UpgradeCode='*'><Package/><Media Id='1' Cabinet='a.cab' EmbedCab='yes'/></Product></Wix>");
+    make(ArchiveTypeCode::SevenZip, "a.msi", "wixl -o $A a.wxs");
+    ASSERT_NE(read(archive).find("MSCF"), std::string::npos) << "an empty cabinet";
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+}
+
 TEST_F(OtherFormats, ATestReadsWhatHasNoSum) {
     write(source / "a.txt", std::string(300'000, 'a'));
     make(ArchiveTypeCode::SevenZip, "a.a", "ar rc $A a.txt");
