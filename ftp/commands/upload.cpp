@@ -169,7 +169,9 @@ private:
         return {};
     }
 
-    // Of a file from another site, which a move would take its date for good. The first refusal stands for all.
+    // Of a new file from another site, which a move would take its date for good. One that was replaced may be the
+    // original itself, seen through another tab: by its new time the move knows that it must stay. The first refusal
+    // stands for all.
     SiteError keepTime(const Source& source, const std::string& path) {
         if (!m_keepsTimes) return {};
         const SiteError error = m_site.changeTime(path, WriteTimeOf(source.status));
@@ -296,7 +298,8 @@ private:
         ++m_result.files;
         m_result.bytes += source.bytes();
         m_result.log += "ok." + codingNote(LastPart(path), m_site.names().codingOfNewNames()) + "\r\n";
-        if (SiteError error = old ? SiteError{} : keepMode(source, path)) return error;
+        if (old) return {};
+        if (SiteError error = keepMode(source, path)) return error;
         return keepTime(source, path);
     }
 
