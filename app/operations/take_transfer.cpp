@@ -25,6 +25,7 @@
 #include "app/operations/save_as.h"
 #include "app/operations/selection_stays.h"
 #include "app/operations/store_files.h"
+#include "app/operations/transfer_data.h"
 #include "app/security/arc_passwords.h"
 #include "app/views/entry_names.h"
 #include "common/archives/ftp.h"
@@ -267,9 +268,13 @@ private:
     }
 
     // Many sites have a file that nobody may read, or a link that leads nowhere. The user has been told which, and gets
-    // the others, as from a folder on the disk; but not the chance part that came before the connection was lost.
+    // the others, as from a folder on the disk; but not the chance part that came before the connection was lost or the
+    // disk was full.
     bool mayGoWithoutRest() {
-        if (!isSite() || m_running.result.code != ArcSomeFailed || WasCutShort(m_running.result)) return false;
+        const ArcResult& result = m_running.result;
+        if (!isSite() || result.code != ArcSomeFailed || WasCutShort(result) ||
+            HasFailedFor(std::errc::no_space_on_device, result))
+            return false;
         RunOnWorker([&] {
             size_t kept = 0;
             for (size_t at = 0; at < m_files.size(); ++at) {

@@ -73,12 +73,12 @@ std::vector<std::string> earlyNames(std::vector<std::string> files, const std::s
     return files;
 }
 
-bool hasFailedFor(std::errc reason, const ArcResult& result) {
+}  // namespace
+
+bool HasFailedFor(std::errc reason, const ArcResult& result) {
     const std::string text = SystemErrorText(std::make_error_code(reason));
     return std::ranges::any_of(result.failures, [&](const ArcFailure& failure) { return failure.reason == text; });
 }
-
-}  // namespace
 
 TransferFolder::TransferFolder(TabData& tab, std::error_code& reason) : path(NewLaidFolder(tab, reason)) {}
 
@@ -95,7 +95,7 @@ void TransferFolder::judge(const ArcResult& result, bool isSite) {
     // The user makes room, or plugs the card in again. What a scratched disc has lost doesn't come the second time
     // either, and then the rest is all there is.
     const bool mayPass =
-        hasFailedFor(std::errc::no_space_on_device, result) || (!isRetry && hasFailedFor(std::errc::io_error, result));
+        HasFailedFor(std::errc::no_space_on_device, result) || (!isRetry && HasFailedFor(std::errc::io_error, result));
     isCutShort = mayPass || (isSite && WasCutShort(result));
 }
 
