@@ -167,30 +167,43 @@ void tellOfKeptCopies(const TabData& tab, const std::vector<OpenedItem*>& items,
 
 constexpr size_t mostQuestions = 5;  // beyond it there is one for all
 
+// Most editors empty a file before they fill it again. On a full disk that stays empty or ends early, and the archive
+// has the only whole one.
+bool mayBeCut(const OpenedItem& item) {
+    constexpr uintmax_t hardlyAny = 1 << 20;
+    std::error_code unknown;  // then it counts as whole
+    const fs::space_info disk = fs::space(item.file, unknown);
+    const bool isFull = disk.capacity > 0 && disk.available < hardlyAny;
+    return isFull || (item.packed.size != 0 && fs::file_size(item.file, unknown) == 0);
+}
+
 int ask(const QString& question, const std::vector<OpenedItem*>& items, const QString& names = {}) {
-    const QString loss = "\n※ [いいえ]を選択すると、変更は書庫に保存されません。\n";
+    QString notes = "\n※ [いいえ]を選択すると、変更は書庫に保存されません。\n";
+    std::vector<OpenedItem*> cut = items;
+    std::erase_if(cut, [](const OpenedItem* item) { return !mayBeCut(*item); });
+    if (!cut.empty())
+        notes +=
+            "\n※ 次のファイルは空か、ディスクの空き容量が足りずに途中までしか保存されていない可能性があります。"
+            "編集したプログラムで確認してください。" +
+            EntryLines(cut) + "\n";
     for (OpenedItem* item : items) {
         item->offered = ChangeTimeOf(item->file);
         item->isKnownMissing = false;
     }
     // A letter that was typed for the list may be the one of a button.
-    return AppMessageBox(question + loss + names, Box::YesNoCancel | Box::Question, nullptr, {.isSeenFirst = true});
-}
-
-// Never a work folder.
-QString shownName(const TabData& tab) {
-    return ToQString(IsWorkCopy(tab.path) ? tab.title : tab.path);
+    const int flags = Box::YesNoCancel | (cut.empty() ? Box::Question : Box::Warning | Box::ThirdDefault);
+    return AppMessageBox(question + notes + names, flags, nullptr, {.isSeenFirst = true});
 }
 
 // Many archives hold entries of the same names, and the question may lie over the window with another one.
-QString archiveLine(const TabData& tab) {
-    return "\n書庫: " + shownName(tab);
+QString archiveLine(const CKAVORODoc& document, const TabData& tab) {
+    return "\n書庫: " + ToQString(ShownPath(document, tab));
 }
 
-int askAboutAll(const TabData& tab, const std::vector<OpenedItem*>& items) {
+int askAboutAll(const CKAVORODoc& document, const TabData& tab, const std::vector<OpenedItem*>& items) {
     const QString count = QString::number(items.size());
     return ask("書庫内の " + count + " 個のファイルは変更されています。\n書庫を更新しますか？\n", items,
-               EntryLines(items) + "\n" + archiveLine(tab));
+               EntryLines(items) + "\n" + archiveLine(document, tab));
 }
 
 // What was saved during the question is offered again.
@@ -271,11 +284,11 @@ QString EntryLines(const std::vector<OpenedItem*>& items) {
     return items.size() > mostNames ? lines + "\n..." : lines;
 }
 
-bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operation) {
+bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation) {
     if (!TakesBack(tab)) {
         const bool comesLater = when == WriteBackWhen::Closing;  // then there is one question about all that is left
         const std::vector<OpenedItem*> edited = comesLater ? std::vector<OpenedItem*>() : toOffer(tab, when);
-        return edited.empty() || OfferRefusedEdits(tab, edited, when);
+        return edited.empty() || OfferRefusedEdits(document, tab, edited, when);
     }
     const bool isOfferedAgain = when == WriteBackWhen::Closing || when == WriteBackWhen::GivingAway;
     const auto reason =
@@ -287,14 +300,14 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
     }
     std::vector<OpenedItem*> offered = toOffer(tab, when);
     std::optional<int> answerForAll;
-    if (offered.size() > mostQuestions) answerForAll = askAboutAll(tab, offered);
+    if (offered.size() > mostQuestions) answerForAll = askAboutAll(document, tab, offered);
     for (size_t at = 0; at < offered.size(); ++at) {
         OpenedItem* const item = offered[at];
         // The click that brought the user back may have selected another entry.
         const SelectionStays selectionStays(tab, tab.entries->find(item->entry));
-        const int answer = answerForAll
-                               ? *answerForAll
-                               : ask(Tr(Str::OpenedFileChangedUpdateQuestion, item->entry), {item}, archiveLine(tab));
+        const int answer = answerForAll ? *answerForAll
+                                        : ask(Tr(Str::OpenedFileChangedUpdateQuestion, item->entry), {item},
+                                              archiveLine(document, tab));
         if (answer == Button::No) {
             giveUp(*item);
         } else if (answer != Button::Yes) {  // no more questions for now: neither about the others
@@ -351,7 +364,7 @@ bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when
     if (toOffer(tab, when).empty()) return true;
     RunningOperation running(document, OperationKind::WriteBack);
     running.tab = &tab;
-    const bool goesOn = WriteBackOpenedItems(tab, when, running);
+    const bool goesOn = WriteBackOpenedItems(document, tab, when, running);
     running.finish();
     for (OpenedItem& item : tab.openedItems) {
         if (tab.isSite())
@@ -377,10 +390,13 @@ bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*
     return true;
 }
 
-bool OfferRefusedEdits(const TabData& tab, const std::vector<OpenedItem*>& items, WriteBackWhen when) {
+bool OfferRefusedEdits(const CKAVORODoc& document, const TabData& tab, const std::vector<OpenedItem*>& items,
+                       WriteBackWhen when) {
     // While its disk is asked, which may answer late, the window lives on.
     const std::optional<std::string> reason = RunOnWorker([&] { return ReasonAgainstChange(tab); });
-    const QString why = reason ? ToQString(*reason).replace(ToQString(tab.path), shownName(tab)) + "\n\n" : QString();
+    const QString why =
+        reason ? ToQString(*reason).replace(ToQString(tab.path), ToQString(ShownPath(document, tab))) + "\n\n"
+               : QString();
     return OfferToSaveElsewhere(
         why + "書庫から開いたファイルが編集されています。別のフォルダに保存しますか？\n" + EntryLines(items), items,
         when);

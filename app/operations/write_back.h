@@ -15,7 +15,7 @@ struct ArcOperation;
 // to be closed. So is what the user has put off, also before somebody else gets the archive, who would miss it. False:
 // the user cancelled, and what was to follow is off.
 enum class WriteBackWhen { Returning, Working, GivingAway, Closing };
-bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operation);
+bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation);
 
 // The same for the user who comes back to the window, refreshes it or leaves the tab; the list shows what came of it,
 // unless he is working with what is selected there. Archives that are open from inside this one come first, since their
@@ -42,4 +42,5 @@ QString EntryLines(const std::vector<OpenedItem*>& items);
 bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*>& items,
                           WriteBackWhen when = WriteBackWhen::Closing);
 // The question about those that the tab's archive does not take.
-bool OfferRefusedEdits(const TabData& tab, const std::vector<OpenedItem*>& items, WriteBackWhen when);
+bool OfferRefusedEdits(const CKAVORODoc& document, const TabData& tab, const std::vector<OpenedItem*>& items,
+                       WriteBackWhen when);
