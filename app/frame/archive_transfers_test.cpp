@@ -299,6 +299,20 @@ TEST_F(Transfers, CopiedEntriesAreFilesForOtherPrograms) {
         EXPECT_TRUE(data.data(format).startsWith("copy\nfile:///")) << format;
 }
 
+TEST_F(Transfers, WhatWasCopiedBeforeCannotBePastedWhileNewFilesAreMade) {
+    QClipboard& clipboard = *QGuiApplication::clipboard();
+    auto* old = new QMimeData;
+    setFiles(*old, {write("out/old", "old")});
+    clipboard.setMimeData(old);
+    std::vector<qsizetype> offered;
+    const QObject watching;
+    QObject::connect(&clipboard, &QClipboard::dataChanged, &watching,
+                     [&] { offered.push_back(clipboard.mimeData()->urls().size()); });
+    window.list().selectPaths({"readme"});
+    trigger(Cmd::CopyEntries);
+    EXPECT_EQ(offered, (std::vector<qsizetype>{0, 1}));
+}
+
 TEST_F(Transfers, CutEntriesMoveOnceWhenPasted) {
     window.list().selectPaths({"readme"});
     trigger(Cmd::CutEntries);

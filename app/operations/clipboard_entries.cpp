@@ -13,7 +13,20 @@
 #include "app/views/entry_names.h"
 #include "common/archives/ftp.h"
 #include "common/look/message_box.h"
+#include "common/look/wayland.h"
 #include "common/look/worker.h"
+
+namespace {
+
+// Who pastes in another program before the files are made there gets nothing, and not what was copied before. With an
+// empty clipboard KDE's clipboard history would bring that back.
+void offerNothing() {
+    auto* const nothing = new QMimeData;
+    nothing->setData("application/x-kavoro-unfinished", {});
+    QGuiApplication::clipboard()->setMimeData(nothing);
+}
+
+}  // namespace
 
 bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& entries, ClipboardUse use) {
     if (entries.empty()) return false;
@@ -31,6 +44,8 @@ bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& entri
         ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder));
         return false;
     }
+    // What a site's connection cuts short leaves the clipboard alone. Wayland takes one content for each key.
+    if (!tab.isSite() && !IsWayland()) offerNothing();
     folder->files = ExtractForTransfer(tab, entries, folder->path, running);
     // Whoever pastes later would take a part for all that he has copied.
     if (tab.isSite() && WasCutShort(running.result) && !folder->files.empty()) {

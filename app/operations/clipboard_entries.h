@@ -7,7 +7,7 @@ class CKAVORODoc;
 class QWidget;
 
 // Entries of the shown archive, which lie side by side in it, onto the clipboard: as entries for this window and as
-// files for other programs. False: the clipboard is as it was, and the user has been told.
+// files for other programs. False: nothing new is there to paste, and the user has been told.
 enum class ClipboardUse { Copy, Cut };
 bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& entries, ClipboardUse use);
 

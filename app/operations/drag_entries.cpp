@@ -21,7 +21,6 @@
 #include "app/operations/work_copies.h"
 #include "app/views/entry_names.h"
 #include "app/widgets/file_types.h"
-#include "common/archives/ftp.h"
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
@@ -110,8 +109,7 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
             RunOnWorker([&] { LaidFolder(folder->path).remove(); });
         else if (data)  // else a question has ended the drag
             data->setFiles(folder->files);
-        folder->isWhole = running.result.code == ArcDone;
-        folder->isCutShort = source->isSite() && WasCutShort(running.result);
+        folder->judge(running.result, source->isSite());
         return folder->lend();
     };
     DragRun drag{source, data, pictureOf(tab, entries, *source), takeOut, [&document] { document.cancelOperation(); }};

@@ -32,6 +32,7 @@
 #include "common/look/message_box.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
+#include "common/text/texts.h"
 
 namespace fs = std::filesystem;
 
@@ -192,9 +193,20 @@ TEST_F(Opening, TheNextDragOfTheSameEntriesFindsItsFilesUnlessSomebodyUsedThem) 
     std::ofstream(half) << "#!/bin/sh";
     part->files = {half};
     LaidFolder(part->path).note({}, LaidFolder::Contents::Plain, trouble);
-    part->isCutShort = true;
+    const auto resultOf = [](std::errc reason) {
+        return ArcResult{.code = ArcSomeFailed,
+                         .failures = {{"run.sh", SystemErrorText(std::make_error_code(reason))}}};
+    };
+    part->judge(resultOf(std::errc::io_error), false);
     KeepForNextDrag(source, part, Outcome::Interrupted);
-    EXPECT_NE(next("run.sh"), part) << "the rest of a site's folder is still to come";
+    const auto retry = next("run.sh");
+    EXPECT_NE(retry, part) << "the card may be back";
+    retry->judge(resultOf(std::errc::no_space_on_device), false);
+    EXPECT_TRUE(retry->isCutShort) << "the user makes room as often as it takes";
+    retry->judge(resultOf(std::errc::io_error), false);
+    EXPECT_FALSE(retry->isCutShort) << "a scratched disc: the user gets what could be read";
+    retry->judge({.code = ArcSomeFailed, .failures = {{"", "the line is lost"}}}, true);
+    EXPECT_TRUE(retry->isCutShort) << "the rest of a site's folder is still to come";
 }
 
 TEST_F(Opening, WhatSomebodyHasSavedAmongTheFilesOfADragOutlastsIt) {

@@ -65,9 +65,21 @@ std::vector<OpenedItem> madeBeside(const CKAVORODoc& document, const TabData& ta
     return made;
 }
 
+// It is an entry like the others now, and its program may save it once more. One that gave way to a namesake has
+// another name there.
+void takeAsOpened(TabData& tab, OpenedItem item, const LaidState& stored) {
+    const bool gaveWay = tab.entries->find(item.entry) != ArcEntryMap::None ||
+                         std::ranges::find(tab.openedItems, item.entry, &OpenedItem::entry) != tab.openedItems.end();
+    if (gaveWay || item.isEdited()) return;
+    item.packed.size = static_cast<int64_t>(stored.size);
+    item.packed.writeTime = stored.writeTime;
+    item.packed.crc = stored.crc.value_or(0);
+    tab.openedItems.push_back(std::move(item));
+}
+
 // Beside the entries that are there; one that has the name stays. The copies of one folder's entries may lie in several
 // folders, and what is stored together keeps the way from there in its name.
-void addToArchive(const TabData& tab, const std::vector<OpenedItem*>& items, ArcOperation& operation) {
+void addToArchive(TabData& tab, const std::vector<OpenedItem*>& items, ArcOperation& operation) {
     std::map<std::pair<std::string, fs::path>, std::vector<OpenedItem*>> places;
     for (OpenedItem* item : items) places[{FolderOf(item->entry), fs::path(item->file).parent_path()}].push_back(item);
     operation.choices.overwrite = Overwrite::Rename;
@@ -80,12 +92,15 @@ void addToArchive(const TabData& tab, const std::vector<OpenedItem*>& items, Arc
             states.push_back(RunOnWorker([&] { return StateNow(item->file); }));
         }
         if (!StoreFiles(tab, files, place.first, operation).done()) continue;
-        for (size_t at = 0; at < made.size(); ++at) made[at]->settle(states[at]);
+        for (size_t at = 0; at < made.size(); ++at) {
+            made[at]->settle(states[at]);
+            takeAsOpened(tab, *made[at], states[at]);
+        }
     }
 }
 
 // False: the user wants to keep the archive open.
-bool askAboutMade(const TabData& tab, std::vector<OpenedItem>& made, ArcOperation& operation) {
+bool askAboutMade(TabData& tab, std::vector<OpenedItem>& made, ArcOperation& operation) {
     const std::vector<OpenedItem*> items = EditedItems(made);
     if (items.empty() || !TakesBack(tab) || RunOnWorker([&] { return ReasonAgainstChange(tab); })) return true;
     const QString question =

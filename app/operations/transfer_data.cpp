@@ -13,11 +13,13 @@
 #include "app/core/file_urls.h"
 #include "app/operations/transfer_bytes.h"
 #include "app/operations/work_copies.h"
+#include "common/archives/ftp.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/look/text.h"
 #include "common/look/wayland.h"
 #include "common/text/names.h"
+#include "common/text/texts.h"
 
 namespace {
 
@@ -32,6 +34,7 @@ constexpr auto unreachedText =
 
 constexpr auto readyLink = "/.kavoro-ready";  // in a TransferFolder, leads to the folder itself
 constexpr auto keptFolder = "keptFolder";     // a widget's property
+constexpr auto cutShort = "cutShort";         // another: the entries of the drag that was
 
 const char* lineFormatOf(const QMimeData& data) {
     const auto* format = std::ranges::find_if(lineFormats, [&](const char* one) { return data.hasFormat(one); });
@@ -70,6 +73,11 @@ std::vector<std::string> earlyNames(std::vector<std::string> files, const std::s
     return files;
 }
 
+bool hasFailedFor(std::errc reason, const ArcResult& result) {
+    const std::string text = SystemErrorText(std::make_error_code(reason));
+    return std::ranges::any_of(result.failures, [&](const ArcFailure& failure) { return failure.reason == text; });
+}
+
 }  // namespace
 
 TransferFolder::TransferFolder(TabData& tab, std::error_code& reason) : path(NewLaidFolder(tab, reason)) {}
@@ -80,6 +88,15 @@ TransferFolder::~TransferFolder() {
     // Thousands of files take seconds to remove. What is left goes with the tab's folder. Somebody may know the files
     // all the same, from an earlier drag.
     QThreadPool::globalInstance()->start([folder = path] { LaidFolder(folder).removeUnused(); });
+}
+
+void TransferFolder::judge(const ArcResult& result, bool isSite) {
+    isWhole = result.code == ArcDone;
+    // The user makes room, or plugs the card in again. What a scratched disc has lost doesn't come the second time
+    // either, and then the rest is all there is.
+    const bool mayPass =
+        hasFailedFor(std::errc::no_space_on_device, result) || (!isRetry && hasFailedFor(std::errc::io_error, result));
+    isCutShort = mayPass || (isSite && WasCutShort(result));
 }
 
 bool TransferFolder::lend() {
@@ -101,6 +118,7 @@ std::shared_ptr<TransferFolder> FolderForDrag(QObject& source, TabData& tab, con
         return kept;
     }
     const auto folder = std::make_shared<TransferFolder>(tab, reason);
+    folder->isRetry = source.property(cutShort).toString() == ToQString(text);
     folder->entries = std::move(text);
     return folder;
 }
@@ -110,6 +128,7 @@ void KeepForNextDrag(QObject& source, const std::shared_ptr<TransferFolder>& fol
     const bool mayBeInUse = outcome == Outcome::Interrupted && IsWayland();
     if (!mayBeInUse) folder->isLent = folder->wasLent;
     if (!folder->isCutShort) source.setProperty(keptFolder, QVariant::fromValue(folder));
+    source.setProperty(cutShort, folder->isCutShort ? ToQString(folder->entries) : QString());
 }
 
 TransferData::TransferData(Transfer transfer, std::vector<std::string> files,

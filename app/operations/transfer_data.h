@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "app/operations/transfer.h"
+#include "common/archives/command.h"
 
 struct TabData;
 
@@ -26,11 +27,13 @@ public:
     std::string entries;             // which ones a drag takes out here
     std::vector<std::string> files;  // what could be taken out and is here
     bool isWhole = false;            // and that was everything
-    bool isCutShort = false;         // by a site's connection: another try may bring the rest
+    bool isCutShort = false;         // another try may bring the rest
+    bool isRetry = false;            // the drag just before this one was cut short
     bool isLent = false;             // another program got the files
     bool wasLent = false;            // in an earlier drag
 
-    bool lend();  // false: there are none
+    void judge(const ArcResult& result, bool isSite);  // sets isWhole and isCutShort
+    bool lend();                                       // false: there are none
 };
 
 // For a drag that begins at `source`. The next drag of the same entries finds the files there, if they are still as

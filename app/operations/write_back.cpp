@@ -167,14 +167,32 @@ void tellOfKeptCopies(const TabData& tab, const std::vector<OpenedItem*>& items,
 
 constexpr size_t mostQuestions = 5;  // beyond it there is one for all
 
+// Most editors empty a file before they fill it again. On a full disk that stays empty or ends early, and the archive
+// has the only whole one.
+bool mayBeCut(const OpenedItem& item) {
+    constexpr uintmax_t hardlyAny = 1 << 20;
+    std::error_code unknown;  // then it counts as whole
+    const fs::space_info disk = fs::space(item.file, unknown);
+    const bool isFull = disk.capacity > 0 && disk.available < hardlyAny;
+    return isFull || (item.packed.size != 0 && fs::file_size(item.file, unknown) == 0);
+}
+
 int ask(const QString& question, const std::vector<OpenedItem*>& items, const QString& names = {}) {
-    const QString loss = "\n※ [いいえ]を選択すると、変更は書庫に保存されません。\n";
+    QString notes = "\n※ [いいえ]を選択すると、変更は書庫に保存されません。\n";
+    std::vector<OpenedItem*> cut = items;
+    std::erase_if(cut, [](const OpenedItem* item) { return !mayBeCut(*item); });
+    if (!cut.empty())
+        notes +=
+            "\n※ 次のファイルは空か、ディスクの空き容量が足りずに途中までしか保存されていない可能性があります。"
+            "編集したプログラムで確認してください。" +
+            EntryLines(cut) + "\n";
     for (OpenedItem* item : items) {
         item->offered = ChangeTimeOf(item->file);
         item->isKnownMissing = false;
     }
     // A letter that was typed for the list may be the one of a button.
-    return AppMessageBox(question + loss + names, Box::YesNoCancel | Box::Question, nullptr, {.isSeenFirst = true});
+    const int flags = Box::YesNoCancel | (cut.empty() ? Box::Question : Box::Warning | Box::ThirdDefault);
+    return AppMessageBox(question + notes + names, flags, nullptr, {.isSeenFirst = true});
 }
 
 // Never a work folder.

@@ -6,7 +6,9 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QPushButton>
 #include <QWindow>
+#include <algorithm>
 #include <atomic>
 #include <filesystem>
 #include <fstream>
@@ -307,6 +309,24 @@ TEST_F(WriteBack, ALetterTypedForTheListRefusesNoEdit) {
     QApplication::setDoubleClickInterval(usual);
 }
 
+TEST_F(WriteBack, AFileThatAFullDiskLeftEmptyReplacesNoTextUnseen) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
+    TabData& tab = document.current();
+    const std::string copy = OpenedCopies(document, {tab.entries->find("doc")}).at(0);
+    const auto takeProposal = [](QWidget* question) {
+        const auto buttons = question->findChildren<QPushButton*>();
+        (*std::ranges::find_if(buttons, &QPushButton::isDefault))->click();
+    };
+    std::ofstream(copy).close();
+    WhenDialogOpens(takeProposal);
+    EXPECT_FALSE(WriteBackOpenedItems(document, tab));
+    EXPECT_EQ(texts(), "text");
+    std::ofstream(copy) << "edited";  // there is room again
+    WhenDialogOpens(takeProposal);
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab));
+    EXPECT_EQ(texts(), "edited");
+}
+
 TEST_F(WriteBack, AnEditThatWasRefusedIsNotShownAgain) {
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
     TabData& tab = document.current();
@@ -414,6 +434,22 @@ TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsNotDeletedUnseen) {
     EXPECT_TRUE(document.closeTab(document.current()));
     EXPECT_EQ(user.said.size(), 4u);
     EXPECT_TRUE(CleanTempWorkFolders().empty()) << "given up";
+}
+
+TEST_F(WriteBack, WhatWasSavedBesideAnEntryReplacesItselfWhenItIsSavedAgain) {
+    const std::string archive = makeZip({{"doc", "text|"}});
+    ASSERT_TRUE(document.openArchive(archive));
+    const std::string made = OpenedCopies(document, {0}).at(0) + "ument";
+    LaidFolder::around(made).lend();
+    ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    write(made, "saved under another name");
+    EXPECT_TRUE(document.closeTab(document.current()));
+    write(made, "and edited there");
+    ASSERT_TRUE(document.openArchive(archive));
+    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    EXPECT_TRUE(document.closeTab(document.current()));
+    EXPECT_EQ(texts(), "text|and edited there");
+    EXPECT_EQ(user.said.size(), 2u);
 }
 
 TEST_F(WriteBack, WhatIsSavedBesideSeveralEntriesJoinsThemInTheirFolder) {

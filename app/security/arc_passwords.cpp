@@ -110,7 +110,10 @@ StoreResult CMemArcPassData::synchronize() {
     PasswordFile file;
     PasswordRecords stored;
     StoreResult result = file.read(m_masterKey, stored);
-    if (result.code == StoreResult::WrongKey || result.code == StoreResult::Damaged) Cleanse(m_masterKey);
+    if (result.code == StoreResult::WrongKey || result.code == StoreResult::Damaged) {
+        Cleanse(m_masterKey);
+        m_hasLostKey = true;
+    }
     if (!result) return result;
     takeFollowed(stored, file.changes());
     if (!m_changed.empty()) {
@@ -272,7 +275,9 @@ StoreResult CMemArcPassData::addRecords(const PasswordRecords& added) {
 
 StoreResult CMemArcPassData::SavePasswordFile() {
     const std::lock_guard guard(m_lock);
-    return m_changed.empty() ? StoreResult() : synchronize();
+    if (m_changed.empty()) return {};
+    if (m_masterKey.empty() && m_hasLostKey) return {StoreResult::WrongKey};
+    return synchronize();
 }
 
 std::vector<std::string> CMemArcPassData::archives(bool alsoMissing) {

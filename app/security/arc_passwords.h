@@ -85,6 +85,7 @@ private:
     PasswordRecords m_known;
     std::set<std::string> m_changed;  // paths whose record, or lack of one, the file does not have yet
     std::string m_masterKey;
+    bool m_hasLostKey = false;         // another computer has changed it since, and the user may count on what waits
     std::optional<FileStamp> m_stamp;  // of the file that m_known mirrors
 };
 CMemArcPassData& ArcPasswords();

@@ -61,6 +61,7 @@ void SaveWaitingPasswords() {
     const QString warning = "保存できていないパスワードがあります。このまま終了すると失われます。";
     while (!TellStoreResult(ArcPasswords().SavePasswordFile())) {
         if (AppMessageBox(warning, Box::RetryCancel | Box::Warning) != Button::Retry) return;
+        LoadMasterKey(nullptr);
     }
 }
 

@@ -182,7 +182,9 @@ TEST_F(PasswordStore, TenThousandRecordsSurviveANewKeySetByAProgramThatNeverList
     // The first one has missed the change. It must not write with its old key, nor lose what it learns.
     passwords.RememberArcPassword("/later", "later");
     EXPECT_FALSE(passwords.HasMasterKey());
+    EXPECT_FALSE(passwords.SavePasswordFile()) << "the user was promised that it is kept";
     ASSERT_TRUE(passwords.unlock("new"));
+    EXPECT_TRUE(passwords.SavePasswordFile());
     EXPECT_EQ(other.FindArcPassword("/later"), "later");
 }
 

@@ -138,6 +138,7 @@ fs::path StartFolder() {
 
 void LeaveStartFolder() {
     leftFolder = StartFolder();
-    std::error_code ignored;
-    fs::current_path("/", ignored);
+    std::error_code missing, ignored;
+    fs::current_path(UserFolder(UserPlace::Home), missing);
+    if (missing) fs::current_path("/", ignored);
 }

@@ -11,5 +11,6 @@ std::filesystem::path GetProgramFolder();
 
 // Where the program was started: what a path means that somebody types without a folder.
 std::filesystem::path StartFolder();
-// Goes to "/", so that a window that stays open for days keeps no disk busy. StartFolder() stays what it was.
+// Goes home, so that a window that stays open for days keeps no other disk busy. What it starts begins there, too, as
+// from the desktop: some programs write where they begin. StartFolder() stays what it was.
 void LeaveStartFolder();

@@ -75,7 +75,7 @@ TEST(Folders, TypedPathsBecomeWhole) {
     EXPECT_EQ(FullPath("x.zip"), "x.zip");
     fs::current_path(top);
     LeaveStartFolder();
-    EXPECT_EQ(fs::current_path(), "/");
+    EXPECT_EQ(fs::current_path(), fs::canonical(UserFolder(UserPlace::Home)));
     EXPECT_EQ(FullPath("x.zip"), top / "x.zip");
     fs::current_path(before);
 }

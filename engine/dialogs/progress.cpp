@@ -9,6 +9,7 @@
 
 #include "common/look/dock_progress.h"
 #include "common/look/message_box.h"
+#include "common/look/wayland.h"
 #include "engine/dialogs/control_numbers.h"
 #include "engine/dialogs/dialog.h"
 
@@ -119,6 +120,12 @@ ProgressDialog::ProgressDialog(QWidget* owner, ProgressKind kind)
     connect(m_cancel, &QPushButton::clicked, this, &ProgressDialog::reject);
     connect(m_everySecond, &QTimer::timeout, this, &ProgressDialog::showTimeLeft);
     m_everySecond->start(1000);
+    // On X11 the session asks the program itself.
+    if (IsWayland()) {
+        QTimer::singleShot(1000, this, [this] {
+            if (!m_cancelWanted) m_logoutHold.emplace(windowTitle());
+        });
+    }
     setTotal(0);
 }
 
@@ -184,6 +191,7 @@ void ProgressDialog::updateCancel() {
 void ProgressDialog::reject() {
     if (!m_mayCancel || m_cancelWanted) return;
     m_cancelWanted = true;
+    m_logoutHold.reset();
     updateCancel();
     const QString stopping = "処理を中断しています...";
     setWindowTitle(stopping);

@@ -4,7 +4,10 @@
 #include <QElapsedTimer>
 #include <atomic>
 #include <cstdint>
+#include <optional>
 #include <string>
+
+#include "common/look/logout_hold.h"
 
 class QLabel;
 class QProgressBar;
@@ -71,6 +74,7 @@ private:
     QTimer* m_everySecond;
     QString m_usualPhase, m_told, m_itemPath;
     QElapsedTimer m_running, m_itemShown;
+    std::optional<LogoutHold> m_logoutHold;
     uint64_t m_total = 0, m_done = 0;
     bool m_mayCancel = true, m_isUnseen = false;
     std::atomic<bool> m_cancelWanted = false;

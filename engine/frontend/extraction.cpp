@@ -27,8 +27,8 @@
 
 namespace {
 
-constexpr const char* RoomByReplacingQuestion =
-    "\n\n展開先にある同じファイルを置き換えるだけなら、収まることがあります。続けますか？";
+constexpr const char* FilesAreThereQuestion =
+    "\n\n同じファイルが展開先にもうあれば、収まることがあります。続けますか？";
 
 Overwrite ruleFor(Overwrite wanted) {
     const bool neverAsks = wanted == Overwrite::Ask && GetProfileInt({"Zelbor\\Settings", "AutoRename"}) != 0;
@@ -115,9 +115,10 @@ bool Extraction::hasRoom(uint64_t bytes) {
     const std::string& destination = m_run.command.outputFolder;
     const std::string reason = GetText(Str::NotEnoughFreeSpace);
     std::error_code ignored;
-    const bool mayReplace = m_overwrite != Overwrite::Skip && m_overwrite != Overwrite::Rename &&
-                            !std::filesystem::is_empty(destination, ignored) && !ignored;
-    if (mayReplace && m_run.confirm(reason + RoomByReplacingQuestion, EngineRun::StandsOn::No)) return true;
+    // Files that are replaced or stay need little more, as when an extraction that was stopped begins again.
+    const bool mayNeedLess =
+        m_overwrite != Overwrite::Rename && !std::filesystem::is_empty(destination, ignored) && !ignored;
+    if (mayNeedLess && m_run.confirm(reason + FilesAreThereQuestion, EngineRun::StandsOn::No)) return true;
     m_run.abort(destination, reason);
     return false;
 }

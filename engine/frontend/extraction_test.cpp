@@ -219,7 +219,7 @@ TEST_F(ExtractionTest, AShareThatDoesNotTakeAFileIsNoMissingOne) {
     EXPECT_EQ(filesBelow(folder), 0u);
 }
 
-TEST_F(ExtractionTest, ReplacingMayNeedNoFurtherRoom) {
+TEST_F(ExtractionTest, FilesThatAreThereMayNeedNoFurtherRoom) {
     constexpr uint64_t tooMuch = UINT64_MAX;
     constexpr int yes = 6, no = 7;
     command.overwrite = Overwrite::All;
@@ -237,6 +237,8 @@ TEST_F(ExtractionTest, ReplacingMayNeedNoFurtherRoom) {
     EXPECT_TRUE(hasRoom(yes));
     EXPECT_FALSE(hasRoom(no));
     command.overwrite = Overwrite::Skip;
+    EXPECT_TRUE(hasRoom(yes)) << "an extraction that was stopped begins again";
+    command.overwrite = Overwrite::Rename;
     EXPECT_FALSE(hasRoom(yes));
 }
 

@@ -19,6 +19,7 @@
 #include "common/text/spellings.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
+#include "engine/codecs/inflate.h"
 #include "engine/frontend/change_plan.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/extraction.h"
@@ -38,15 +39,18 @@ FileTime earliestTimeOf(const ArcEntry& entry) {
     return isFromSecond ? entry.writeTime - hour : entry.writeTime;
 }
 
+bool isSameTime(FileTime first, FileTime second) {
+    constexpr FileTime finestStep = 100;  // of what archives keep
+    return first / finestStep == second / finestStep;
+}
+
 bool isNewer(FileTime coming, const ArcEntry& there, const EngineRun& run) {
     const FileTime known = earliestTimeOf(there);
     if (known == NoTime || IsLater(coming, known, known, there.timeKind)) return true;
     const bool looksOlder = IsLater(there.writeTime, coming, coming, there.timeKind);
-    constexpr FileTime finestStep = 100;  // of what archives keep
-    const bool isSame = coming / finestStep == there.writeTime / finestStep;
     // An archive that takes its newest entry's time takes the rounded one, too: that entry's file is always later.
     const bool mayTell = looksOlder ? there.timeKind == TimeDos : !run.has("-stl");
-    return !isSame && mayTell && IsSinceArchive(coming, run.file(), there.writeTime);
+    return !isSameTime(coming, there.writeTime) && mayTell && IsSinceArchive(coming, run.file(), there.writeTime);
 }
 
 // Whether what has this name came there after that time: a copy keeps an older time of its contents. An entry from days
@@ -66,12 +70,15 @@ bool hasOtherSize(const NewItem& coming, const ArcEntry& there) {
     return coming.linkTarget.empty() && there.size >= 0 && coming.size != uint64_t(there.size);
 }
 
+bool isOlder(const NewItem& coming, const ArcEntry& there) {
+    // Times that DOS cannot tell are all the same to it.
+    return IsLater(earliestTimeOf(there), coming.writeTime, coming.writeTime, there.timeKind) &&
+           (there.timeKind != TimeDos || ToDosTime(coming.writeTime) != ToDosTime(there.writeTime));
+}
+
 // Also an older file is another state of its entry.
 bool isOther(const NewItem& coming, const ArcEntry& there) {
-    // Times that DOS cannot tell are all the same to it.
-    const bool isOlder = IsLater(earliestTimeOf(there), coming.writeTime, coming.writeTime, there.timeKind) &&
-                         (there.timeKind != TimeDos || ToDosTime(coming.writeTime) != ToDosTime(there.writeTime));
-    return hasOtherSize(coming, there) || isOlder;
+    return hasOtherSize(coming, there) || isOlder(coming, there);
 }
 
 // Summer time or another zone makes all files on a FAT disk older than their entries, or than DOS times of these.
@@ -100,15 +107,18 @@ bool canBeRunNow(const NewItem& coming, const ArcEntry& there) {
     return S_ISREG(mode) && S_ISREG(there.mode) && mode & ~there.mode & S_IXUSR;
 }
 
-// Encrypted containers and tag editors can leave a file its size and its time when they change it. Where something has
-// touched the file since the archive was written, its contents tell.
+// Encrypted containers and tag editors can leave a file its size and its time when they change it, and packages as
+// those of npm give the files of all versions one time. Where something has touched the file since the archive was
+// written, its contents tell.
 bool wasChangedInPlace(const NewItem& coming, const ArcEntry& there, FileTime archiveWritten, EngineRun& run) {
     const bool isTouched = coming.changeTime > archiveWritten;
-    if (!isTouched || !coming.linkTarget.empty() || isOther(coming, there)) return false;
+    if (!isTouched || isOlder(coming, there)) return false;
+    if (hasOtherSize(coming, there)) return isSameTime(coming.writeTime, there.writeTime);
     if (canBeRunNow(coming, there)) return true;
     if (coming.size == 0) return false;
     const ArchiveTypeCode type = run.file().type;
     const bool hasCrc32 = there.crc != 0 && (type == ArchiveTypeCode::Zip || type == ArchiveTypeCode::SevenZip);
+    if (!coming.linkTarget.empty()) return hasCrc32 && Crc32(0, coming.linkTarget) != there.crc;
     if (!hasCrc32) return true;
     run.start(0, 0);  // reading a large file takes minutes, in which the user must see that and be able to cancel
     run.item(coming.path);

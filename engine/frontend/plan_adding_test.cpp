@@ -184,6 +184,23 @@ TEST_F(AddingToZip, StoresWhatChangedAndKeptItsSizeAndTime) {
     EXPECT_EQ(read(out / "a"), "behind");
 }
 
+// All versions of a package from npm give their files the same time.
+TEST_F(AddingToZip, StoresTheNextVersionWithTheSameTimes) {
+    command.overwrite = Overwrite::Newer;
+    std::error_code trouble;
+    for (const char* version : {"1.9", "1.10"}) {
+        put("file", version);
+        std::filesystem::remove(source / "link");
+        std::filesystem::create_symlink(version, source / "link");
+        for (const char* name : {"file", "link"})
+            EXPECT_TRUE(SetFileTimes(source / name, FromUnixTime(499'162'500), NoTime, trouble));
+        EXPECT_EQ(run('a', {{"file"}, {"link"}}), ArcDone) << failures();
+        EXPECT_EQ(result.files, 2u);
+        EXPECT_TRUE(SetFileTimes(archive, FromUnixTime(1'000'000'000), NoTime, trouble));
+        EXPECT_EQ(run('a', {{"file"}, {"link"}}), ArcNothingToDo);
+    }
+}
+
 TEST_F(AddingToZip, StoresAScriptAgainThatCanBeRunNow) {
     namespace fs = std::filesystem;
     command.overwrite = Overwrite::Newer;

@@ -105,7 +105,7 @@ std::optional<WrittenTime> readIsoTime(const std::string_view* words, const tm& 
 }
 
 // "drwxr-xr-x 2 owner group 4096 Jan  1 12:00 name". Some servers leave out the group, and a device has two numbers for
-// a size, so the columns are counted from the month.
+// a size, so the columns are counted from the month. NetWare writes "d [RWCEAFMS] owner 512 Jan  1 12:00  name".
 std::optional<RemoteItem> parseUnixLine(std::string_view line, const ListingClock& clock) {
     constexpr size_t usualMonth = 5, firstMonth = 3, lastMonth = 7;
     std::array<std::string_view, lastMonth + 3> words;
@@ -114,7 +114,9 @@ std::optional<RemoteItem> parseUnixLine(std::string_view line, const ListingCloc
     gmtime_r(&seconds, &now);
     std::string_view rest = line;
     for (std::string_view& word : words) word = takeWord(rest);
-    if (words[0].size() < permissionLetters || std::string_view("-dlbcps").find(words[0][0]) == line.npos)
+    const bool isNetWare = words[0].size() == 1 && words[1].starts_with('[');
+    if ((words[0].size() < permissionLetters && !isNetWare) ||
+        std::string_view("-dlbcps").find(words[0][0]) == line.npos)
         return std::nullopt;
     size_t month = firstMonth;
     std::optional<WrittenTime> written;
@@ -133,6 +135,7 @@ std::optional<RemoteItem> parseUnixLine(std::string_view line, const ListingCloc
     // A year is narrower than a time. Where it was not padded in front, the padding is no part of the name.
     const bool isYear = last.size() == 4 && numberOf(last) && line[start - 2] != ' ';
     if ((isYear || written->words == 1) && name.starts_with(' ')) name.remove_prefix(1);
+    if (isNetWare) name.remove_prefix(std::min(name.find_first_not_of(' '), name.size()));
 
     RemoteItem item;
     item.permissions = words[0].substr(0, permissionLetters);

@@ -48,6 +48,8 @@ TEST(SiteListing, ReadsTheLinesOfManyServers) {
         {"lrwxrwxrwx 1 me staff 3 2024-01-31 15:04 link -> x", "l|link|3|2024-01-31 15:04|me|x"},
         {"01-31-24  03:04PM       <DIR>          my docs", "d|my docs|-1|2024-01-31 15:04||"},
         {"01-31-2024  12:04AM       5 a.txt", "f|a.txt|5|2024-01-31 00:04||"},
+        {"d [R----F--] admin            512       Feb  3 18:53    my docs", "d|my docs|512|2024-02-03 18:53|admin|"},
+        {"- [RWCEAFMS] admin         214059 Feb  3  2001 a.txt\r", "f|a.txt|214059|2001-02-03 00:00|admin|"},
         {"total 12", ""},
         {"/pub:", ""},
         {"drwxr-xr-x 2 me staff 4096 Jul  1 00:00 ..", ""},

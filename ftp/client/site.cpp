@@ -219,11 +219,12 @@ bool Site::Listed::isOld() const {
     return std::chrono::steady_clock::now() - seen > std::max<decltype(took)>(usualAge, timesToList * took);
 }
 
-bool Site::Listed::hasNamesake(const std::string& name) {
+std::optional<FileTime> Site::Listed::timeOfNamesake(const std::string& name) {
     if (likeNames.empty()) {
-        for (const auto& [other, entry] : entries) likeNames.insert(NameWithoutCase(other));
+        for (const auto& [other, entry] : entries) likeNames.emplace(NameWithoutCase(other), entry.item.time);
     }
-    return likeNames.contains(NameWithoutCase(name));
+    const auto found = likeNames.find(NameWithoutCase(name));
+    return found == likeNames.end() ? std::nullopt : std::optional(found->second);
 }
 
 SiteError Site::findTaken(const std::string& path, std::optional<RemoteItem>& there) {
@@ -233,8 +234,13 @@ SiteError Site::findTaken(const std::string& path, std::optional<RemoteItem>& th
     const SiteEntry* entry = nullptr;
     const SiteError error = find(path, entry);
     if (entry) there = entry->item;
-    const bool isFree = !error && !name.starts_with('.') && !m_listed.at(folder).hasNamesake(name);
-    return entry || isFree || (error && !error.concernsItem()) ? error : look(path, there);
+    if (entry || (error && !error.concernsItem())) return error;
+    const std::optional<FileTime> listed = m_listed.at(folder).timeOfNamesake(name);
+    const bool isFree = !error && !name.starts_with('.') && !listed;
+    const SiteError looking = isFree ? SiteError{} : look(path, there);
+    // Old servers tell no time of a single file, and without one any other file would count as newer.
+    if (there && there->time == NoTime && listed) there->time = *listed;
+    return looking;
 }
 
 SiteError Site::look(const std::string& path, std::optional<RemoteItem>& there) {
@@ -337,7 +343,8 @@ void Site::noteAdded(const std::string& path, const std::string& bytes, RemoteIt
     const auto folder = m_listed.find(RemoteParent(path));
     if (folder == m_listed.end()) return;
     item.name = LastPart(bytes);
-    if (!folder->second.likeNames.empty()) folder->second.likeNames.insert(NameWithoutCase(LastPart(path)));
+    if (!folder->second.likeNames.empty())
+        folder->second.likeNames.insert_or_assign(NameWithoutCase(LastPart(path)), item.time);
     folder->second.entries[LastPart(path)] = {LastPart(path), m_names.codingOfNewNames(), std::move(item)};
 }
 

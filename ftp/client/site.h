@@ -124,10 +124,10 @@ private:
         SiteError trouble;  // Cut, or why there are no entries
         std::chrono::steady_clock::time_point seen = std::chrono::steady_clock::now();
         std::chrono::steady_clock::duration took = {};
-        std::set<std::string> likeNames = {};  // the names as NameWithoutCase; made when they are needed
+        std::map<std::string, FileTime> likeNames = {};  // times by NameWithoutCase; made when they are needed
 
         bool isOld() const;
-        bool hasNamesake(const std::string& name);
+        std::optional<FileTime> timeOfNamesake(const std::string& name);
     };
 
     std::map<std::string, Listed> m_listed;

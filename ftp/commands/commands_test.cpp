@@ -1128,6 +1128,17 @@ TEST_F(Sites, WhereLettersHaveNoCaseANameInAnotherCaseIsTaken) {
     }
 }
 
+TEST_F(Sites, ANewerFileStaysUnderANameInAnotherCaseWhereTheListingAloneTellsTimes) {
+    start("pyftpdlib", {"folds", "old", "timeless"});
+    server->put("INDEX.HTM", "newer");
+    for (const char* name : {"index.htm", "other"}) write(folder / name, "older");
+    fs::last_write_time(folder / "index.htm", fs::file_time_type::clock::now() - std::chrono::hours(48));
+    EXPECT_EQ(uploadItems({"index.htm", "other"}, Overwrite::Newer).skipped, 1u);
+    EXPECT_EQ(read(server->folder / "INDEX.HTM"), "newer");
+    fs::last_write_time(folder / "index.htm", fs::file_time_type::clock::now() + std::chrono::hours(48));
+    EXPECT_EQ(uploadItems({"index.htm"}, Overwrite::Newer).files, 1u);
+}
+
 TEST_F(Sites, NewerOnlyIsAskedOnce) {
     start("pyftpdlib");
     for (const char* name : {"older", "newer"}) {

@@ -197,6 +197,9 @@ def quirky_handler(quirks):
                 written, contents = self.written.popitem()
                 Path(written).write_bytes(contents)
 
+        def ftp_MDTM(self, path):
+            return self.respond("500 What?") if "timeless" in quirks else super().ftp_MDTM(path)
+
         def ftp_SYST(self, line):
             return self.respond("215 Windows_NT") if "windows" in quirks else super().ftp_SYST(line)
 
