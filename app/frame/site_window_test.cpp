@@ -185,7 +185,7 @@ TEST_P(SiteWindow, AFolderThatIsNamedAsSeenAfterTheLoginOpens) {
     EXPECT_EQ(shown(), Names{"page.html"});
 }
 
-TEST_P(SiteWindow, WhatALostLineHasCutShortIsNotOnTheClipboard) {
+TEST_P(SiteWindow, WhatALostLineHasCutShortIsNeitherOnTheClipboardNorInAnArchive) {
     const TestServer host("pyftpdlib", {"leaves"});
     for (const char* name : {"first", "last"}) host.put(name, name);
     SaveFtpSite({.name = "a site",
@@ -199,6 +199,21 @@ TEST_P(SiteWindow, WhatALostLineHasCutShortIsNotOnTheClipboard) {
     run(Cmd::SelectAll);
     run(Cmd::CopyEntries, {Button::Ok, Button::Ok});
     EXPECT_EQ(QApplication::clipboard()->text(), "before");
+
+    write(folder / "there", "");
+    ArcOperation operation;
+    const ArcFile archive{.path = folder / "a.zip", .type = ArchiveTypeCode::Zip};
+    ASSERT_TRUE(StoreFiles(archive, {folder / "there"}, {}, operation).done());
+    WriteProfileInt({"Option", "CompressMsg"}, 1);
+    Transfer transfer;
+    transfer.archive = tab().path;
+    transfer.entries = {{"first"}, {"last"}};
+    window.openArchives({archive.path});
+    transfer.target = {Transfer::Target::InArchive, &tab(), {}};
+    answers.left = {Button::Ok, Button::Ok};
+    EXPECT_FALSE(TakeTransfer(window.document(), &window, transfer));
+    EXPECT_TRUE(answers.left.empty());
+    EXPECT_EQ(shown(), Names{"there"});
 }
 
 TEST_P(SiteWindow, AMoveAsksAboutWhatOthersHavePutThereSinceTheFolderWasShown) {
@@ -425,6 +440,35 @@ TEST_P(SiteWindow, EntriesTravelUnchangedBetweenSiteAndArchive) {
     EXPECT_TRUE(TakeTransfer(window.document(), &window, transfer));
     EXPECT_EQ(read(server.folder / "docs/dos.txt"), "line\r\n");
     EXPECT_EQ(tab().entries->find("docs"), ArcEntryMap::None);
+}
+
+TEST_P(SiteWindow, WhatNobodyCanReadKeepsNothingElseOutOfAnArchive) {
+    for (const char* name : {"dead", "docs/dead"}) fs::create_symlink("nowhere", server.folder / name);
+    write(folder / "first", "");
+    ArcOperation operation;
+    const ArcFile archive{.path = folder / "a.zip", .type = ArchiveTypeCode::Zip};
+    ASSERT_TRUE(StoreFiles(archive, {folder / "first"}, {}, operation).done());
+    WriteProfileInt({"Option", "CompressMsg"}, 1);
+    connect();
+    Transfer transfer;
+    transfer.archive = tab().path;
+    transfer.entries = {{inner("dead")}, {inner("docs"), ArcName::Tree}};
+    window.openArchives({archive.path});
+    QStringList told;
+    answers.fill = [&](QWidget* dialog) { told << dialog->accessibleDescription(); };
+    for (const bool isMove : {false, true}) {
+        transfer.move = isMove;
+        transfer.target = {Transfer::Target::InArchive, &tab(), isMove ? "moved" : "copied"};
+        answers.left.assign(isMove ? 2 : 1, Button::Ok);
+        EXPECT_FALSE(TakeTransfer(window.document(), &window, transfer)) << "nobody may take it for complete";
+        EXPECT_TRUE(answers.left.empty());
+        for (const char* name : {"/docs/a.bin", "/docs/inner/b.bin"})
+            EXPECT_NE(tab().entries->find(transfer.target.folder + name), ArcEntryMap::None) << name;
+    }
+    ASSERT_EQ(told.size(), 3);
+    for (const char* name : {"dead", "docs/dead"}) EXPECT_TRUE(told[0].contains(ToQString(server.path(name)))) << name;
+    EXPECT_TRUE(told[2].contains("一つも削除していません"));
+    EXPECT_EQ(server.names("docs"), (Names{"a.bin", "dead", "inner"}));
 }
 
 TEST_P(SiteWindow, ASiteThatIsClosedDuringTheListingBehindAMoveGoesAfterIt) {

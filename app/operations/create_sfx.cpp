@@ -101,7 +101,7 @@ void CreateSfxOfArchive(CKAVORODoc& document, QWidget* owner) {
     }
     if (!CanBecomeSfx(owner, tab, *tab.entries) || !acceptsEmptyLinks(tab, owner)) return;
     // What was edited belongs into the program, too.
-    if (!WriteBackOpenedItems(tab, WriteBackWhen::GivingAway, running)) return;
+    if (!WriteBackOpenedItems(document, tab, WriteBackWhen::GivingAway, running)) return;
     if (const std::optional<Wish> wish = askNameAndKind(owner, tab, *usual)) {
         std::error_code trouble;
         const ArcFile archive = GetArc().GetArcType(tab.path, trouble);

@@ -71,9 +71,7 @@ void takeAsOpened(TabData& tab, OpenedItem item, const LaidState& stored) {
     const bool gaveWay = tab.entries->find(item.entry) != ArcEntryMap::None ||
                          std::ranges::find(tab.openedItems, item.entry, &OpenedItem::entry) != tab.openedItems.end();
     if (gaveWay || item.isEdited()) return;
-    item.packed.size = static_cast<int64_t>(stored.size);
-    item.packed.writeTime = stored.writeTime;
-    item.packed.crc = stored.crc.value_or(0);
+    NotePacked(tab, item, stored);
     tab.openedItems.push_back(std::move(item));
 }
 
@@ -111,16 +109,17 @@ bool askAboutMade(TabData& tab, std::vector<OpenedItem>& made, ArcOperation& ope
 }
 
 // What other programs have edited or made, and is not in the archive yet.
-bool askAboutTheRest(TabData& tab, std::vector<OpenedItem>& made) {
+bool askAboutTheRest(const CKAVORODoc& document, TabData& tab, std::vector<OpenedItem>& made) {
     std::vector<OpenedItem*> left = EditedItems(tab.openedItems);
     std::ranges::move(EditedItems(made), std::back_inserter(left));
-    return left.empty() || OfferRefusedEdits(tab, left, WriteBackWhen::Closing);
+    return left.empty() || OfferRefusedEdits(document, tab, left, WriteBackWhen::Closing);
 }
 
 }  // namespace
 
 bool AskBeforeRelease(const CKAVORODoc& document, TabData& tab, ArcOperation& operation) {
-    if (!WriteBackOpenedItems(tab, WriteBackWhen::Closing, operation)) return false;
+    if (!WriteBackOpenedItems(document, tab, WriteBackWhen::Closing, operation)) return false;
     std::vector<OpenedItem> made = madeBeside(document, tab);
-    return askAboutMade(tab, made, operation) && askAboutTheRest(tab, made) && askSaveNewArchive(tab, operation);
+    return askAboutMade(tab, made, operation) && askAboutTheRest(document, tab, made) &&
+           askSaveNewArchive(tab, operation);
 }

@@ -424,7 +424,7 @@ void SaveArchiveAs(CKAVORODoc& document, QWidget* owner) {
     if (!running || !running.awaitDisk()) return;
     TabData& tab = *running.tab;
     // What was edited belongs into the copy, too.
-    if (!WriteBackOpenedItems(tab, WriteBackWhen::Returning, running)) return;
+    if (!WriteBackOpenedItems(document, tab, WriteBackWhen::Returning, running)) return;
     saveAndShow(document, owner, tab, running);
     running.changesArchive = true;
     running.finish();

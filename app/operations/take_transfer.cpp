@@ -189,15 +189,17 @@ public:
         RunOnWorker([&] { m_names = m_transfer.entries; });  // there may be hundreds of thousands
         if (!isSite() && !FindEntriesAgain(nullptr, m_entries, NamedFor::Reading, m_names)) return false;
         if (!settleEncryption()) return false;
-        // Only everything or nothing: one damaged entry stops it before the target has changed.
-        if (!extract()) {
+        // Of an archive everything or nothing: one damaged entry stops it before the target has changed.
+        const bool isWhole = extract();
+        if (!isWhole && !mayGoWithoutRest()) {
             if (!WasCancelled(m_running))
                 AppMessageBox("解凍できない項目があるため、何も追加していません。", Box::Warning);
             return false;
         }
         if (isBesideOriginals() && !renameFolders()) return false;
         const std::shared_ptr<const ArcEntryMap> before = m_target.entries;
-        const StoredFiles stored = store();
+        StoredFiles stored = store();
+        if (stored.done() && !isWhole) stored.result.code = ArcSomeFailed;
         if (stored.done() && m_transfer.move && !m_running.cancel &&
             SaveBeforeSourcesGo(m_document, QApplication::activeWindow(), m_target, m_running)) {
             removeOriginals(stored);
@@ -262,6 +264,23 @@ private:
             left = std::move(others);
         }
         return RunOnWorker([&] { return std::ranges::all_of(m_files, IsThere); });
+    }
+
+    // Many sites have a file that nobody may read, or a link that leads nowhere. The user has been told which, and gets
+    // the others, as from a folder on the disk; but not the chance part that came before the connection was lost.
+    bool mayGoWithoutRest() {
+        if (!isSite() || m_running.result.code != ArcSomeFailed || WasCutShort(m_running.result)) return false;
+        RunOnWorker([&] {
+            size_t kept = 0;
+            for (size_t at = 0; at < m_files.size(); ++at) {
+                if (!IsThere(m_files[at])) continue;
+                std::swap(m_names[kept], m_names[at]);
+                std::swap(m_files[kept++], m_files[at]);
+            }
+            m_names.resize(kept);
+            m_files.resize(kept);
+        });
+        return !m_files.empty();
     }
 
     bool extract(const std::vector<size_t>& part, const fs::path& folder) {

@@ -153,9 +153,8 @@ int store(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
     if (code != ArcDone) return code;
     item.settle(now);  // saved again meanwhile: offered again
     item.isRefused = false;
-    item.packed.size = tab.isSite() || !isStable ? notListed : static_cast<int64_t>(now.size);
-    item.packed.writeTime = tab.container == ArcFile::Office ? NoTime : now.writeTime;  // such documents keep none
-    item.packed.crc = 0;
+    NotePacked(tab, item, now);
+    if (!isStable) item.packed.size = notListed;
     return ArcDone;
 }
 
@@ -195,20 +194,15 @@ int ask(const QString& question, const std::vector<OpenedItem*>& items, const QS
     return AppMessageBox(question + notes + names, flags, nullptr, {.isSeenFirst = true});
 }
 
-// Never a work folder.
-QString shownName(const TabData& tab) {
-    return ToQString(IsWorkCopy(tab.path) ? tab.title : tab.path);
-}
-
 // Many archives hold entries of the same names, and the question may lie over the window with another one.
-QString archiveLine(const TabData& tab) {
-    return "\n書庫: " + shownName(tab);
+QString archiveLine(const CKAVORODoc& document, const TabData& tab) {
+    return "\n書庫: " + ToQString(ShownPath(document, tab));
 }
 
-int askAboutAll(const TabData& tab, const std::vector<OpenedItem*>& items) {
+int askAboutAll(const CKAVORODoc& document, const TabData& tab, const std::vector<OpenedItem*>& items) {
     const QString count = QString::number(items.size());
     return ask("書庫内の " + count + " 個のファイルは変更されています。\n書庫を更新しますか？\n", items,
-               EntryLines(items) + "\n" + archiveLine(tab));
+               EntryLines(items) + "\n" + archiveLine(document, tab));
 }
 
 // What was saved during the question is offered again.
@@ -281,6 +275,12 @@ bool TakesBack(const TabData& tab) {
     return isWritable(tab) && tab.type != ArchiveTypeCode::Cab && tab.type != ArchiveTypeCode::CabSfx;
 }
 
+void NotePacked(const TabData& tab, OpenedItem& item, const LaidState& stored) {
+    item.packed.size = tab.isSite() ? notListed : static_cast<int64_t>(stored.size);
+    item.packed.writeTime = tab.container == ArcFile::Office ? NoTime : stored.writeTime;  // such documents keep none
+    item.packed.crc = 0;  // that of a format may be another sum
+}
+
 QString EntryLines(const std::vector<OpenedItem*>& items) {
     constexpr size_t mostNames = 10;
     QString lines;
@@ -289,11 +289,11 @@ QString EntryLines(const std::vector<OpenedItem*>& items) {
     return items.size() > mostNames ? lines + "\n..." : lines;
 }
 
-bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operation) {
+bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation) {
     if (!TakesBack(tab)) {
         const bool comesLater = when == WriteBackWhen::Closing;  // then there is one question about all that is left
         const std::vector<OpenedItem*> edited = comesLater ? std::vector<OpenedItem*>() : toOffer(tab, when);
-        return edited.empty() || OfferRefusedEdits(tab, edited, when);
+        return edited.empty() || OfferRefusedEdits(document, tab, edited, when);
     }
     const bool isOfferedAgain = when == WriteBackWhen::Closing || when == WriteBackWhen::GivingAway;
     const auto reason =
@@ -305,14 +305,14 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
     }
     std::vector<OpenedItem*> offered = toOffer(tab, when);
     std::optional<int> answerForAll;
-    if (offered.size() > mostQuestions) answerForAll = askAboutAll(tab, offered);
+    if (offered.size() > mostQuestions) answerForAll = askAboutAll(document, tab, offered);
     for (size_t at = 0; at < offered.size(); ++at) {
         OpenedItem* const item = offered[at];
         // The click that brought the user back may have selected another entry.
         const SelectionStays selectionStays(tab, tab.entries->find(item->entry));
-        const int answer = answerForAll
-                               ? *answerForAll
-                               : ask(Tr(Str::OpenedFileChangedUpdateQuestion, item->entry), {item}, archiveLine(tab));
+        const int answer = answerForAll ? *answerForAll
+                                        : ask(Tr(Str::OpenedFileChangedUpdateQuestion, item->entry), {item},
+                                              archiveLine(document, tab));
         if (answer == Button::No) {
             giveUp(*item);
         } else if (answer != Button::Yes) {  // no more questions for now: neither about the others
@@ -369,7 +369,7 @@ bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when
     if (toOffer(tab, when).empty()) return true;
     RunningOperation running(document, OperationKind::WriteBack);
     running.tab = &tab;
-    const bool goesOn = WriteBackOpenedItems(tab, when, running);
+    const bool goesOn = WriteBackOpenedItems(document, tab, when, running);
     running.finish();
     for (OpenedItem& item : tab.openedItems) {
         if (tab.isSite())
@@ -395,10 +395,13 @@ bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*
     return true;
 }
 
-bool OfferRefusedEdits(const TabData& tab, const std::vector<OpenedItem*>& items, WriteBackWhen when) {
+bool OfferRefusedEdits(const CKAVORODoc& document, const TabData& tab, const std::vector<OpenedItem*>& items,
+                       WriteBackWhen when) {
     // While its disk is asked, which may answer late, the window lives on.
     const std::optional<std::string> reason = RunOnWorker([&] { return ReasonAgainstChange(tab); });
-    const QString why = reason ? ToQString(*reason).replace(ToQString(tab.path), shownName(tab)) + "\n\n" : QString();
+    const QString why =
+        reason ? ToQString(*reason).replace(ToQString(tab.path), ToQString(ShownPath(document, tab))) + "\n\n"
+               : QString();
     return OfferToSaveElsewhere(
         why + "書庫から開いたファイルが編集されています。別のフォルダに保存しますか？\n" + EntryLines(items), items,
         when);

@@ -15,7 +15,7 @@ struct ArcOperation;
 // to be closed. So is what the user has put off, also before somebody else gets the archive, who would miss it. False:
 // the user cancelled, and what was to follow is off.
 enum class WriteBackWhen { Returning, Working, GivingAway, Closing };
-bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operation);
+bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation);
 
 // The same for the user who comes back to the window, refreshes it or leaves the tab; the list shows what came of it,
 // unless he is working with what is selected there. Archives that are open from inside this one come first, since their
@@ -33,6 +33,9 @@ void OfferPutOffEdits(const CKAVORODoc& document, TabData& tab, const std::vecto
 // one that has his edits.
 bool TakesBack(const TabData& tab);
 
+// The archive has got that state of the item's copy: its entry will be known again by this.
+void NotePacked(const TabData& tab, OpenedItem& item, const LaidState& stored);
+
 // The items' paths in the archive for a message, each on a line of its own; only the first of many.
 QString EntryLines(const std::vector<OpenedItem*>& items);
 
@@ -42,4 +45,5 @@ QString EntryLines(const std::vector<OpenedItem*>& items);
 bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*>& items,
                           WriteBackWhen when = WriteBackWhen::Closing);
 // The question about those that the tab's archive does not take.
-bool OfferRefusedEdits(const TabData& tab, const std::vector<OpenedItem*>& items, WriteBackWhen when);
+bool OfferRefusedEdits(const CKAVORODoc& document, const TabData& tab, const std::vector<OpenedItem*>& items,
+                       WriteBackWhen when);

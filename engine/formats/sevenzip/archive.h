@@ -66,9 +66,12 @@ public:
     OwnValue value(uint32_t index, Property property) const;
     std::string_view raw(uint32_t index, Property property) const;  // valid as long as the archive
     const std::string& sha256() const { return m_split.sha256; }    // of the only item, where a script tells it
-    // A package of Debian or one whose contents could not be opened: packed files without sums around them.
-    bool isPackage() const { return m_kind == SevenZipFormatId::Ar || m_kind == SevenZipFormatId::Rpm; }
-    // Reads an item to its end, and unpacks one that is a packed file itself.
+    // A package of Debian or Windows, or one whose contents could not be opened: packed files without sums around them.
+    bool isPackage() const {
+        using enum SevenZipFormatId;
+        return m_kind == Ar || m_kind == Rpm || m_kind == Compound;
+    }
+    // Reads an item to its end, and unpacks one that is a packed file itself. Of a package of Windows: its cabinets.
     bool isReadable(EngineRun& run, uint32_t index) const;
 
     FileReader& file() const { return *m_stream.get(); }  // the outermost archive's

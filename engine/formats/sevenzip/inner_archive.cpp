@@ -1,6 +1,7 @@
 #include "common/archives/probe.h"
 #include "common/process/parallel.h"
 #include "engine/formats/sevenzip/archive.h"
+#include "engine/formats/sevenzip/trial.h"
 #include "engine/formats/tar/known_tars.h"
 #include "engine/formats/tar/tar_archive.h"
 
@@ -45,6 +46,28 @@ std::optional<StreamCoding> codingOf(const Ref<SequentialInStream>& contents, st
     return StreamCodingOf(byExtension(name).tarKind);
 }
 
+// A cabinet of a set is left out: a file that goes on in the next one cannot be unpacked without that.
+bool isCabinetAlone(InStream& item) {
+    constexpr size_t flagsAt = 30;
+    constexpr char hasPrevious = 1, hasNext = 2;
+    char start[flagsAt + 1] = {};
+    uint32_t got = 0;
+    const bool isRead = item.Read(start, sizeof start, &got) == Ok && item.Seek(0, SEEK_SET, nullptr) == Ok;
+    return isRead && std::string_view(start, got).starts_with("MSCF") && !(start[flagsAt] & (hasPrevious | hasNext));
+}
+
+bool isSoundCabinet(EngineRun& run, InStream& item) {
+    const auto cabinet = Library::find().object<InArchive>(SevenZipFormatId::Cab);
+    if (!cabinet) return true;
+    constexpr uint32_t allItems = UINT32_MAX;
+    const uint64_t search = 0;
+    const auto trial = make<Trial>(run);
+    const bool isSound = cabinet->Open(&item, &search, nullptr) == Ok &&
+                         cabinet->Extract(nullptr, allItems, 1, trial.get()) == Ok && trial->fits();
+    cabinet->Close();
+    return isSound || run.cancelled();
+}
+
 }  // namespace
 
 Ref<SequentialInStream> Archive::contents(uint32_t index) const {
@@ -76,10 +99,14 @@ Ref<InStream> Archive::unpacked(EngineRun& run, const Ref<SequentialInStream>& p
     return Ref<InStream>(FileReader::open("/proc/self/fd/" + std::to_string(known.decoded->get()), reason).get());
 }
 
-// The engine does not look at contents without a sum when it tests an ar archive.
+// The engine does not look at contents without a sum when it tests an ar archive, nor at an installer's cabinets.
 bool Archive::isReadable(EngineRun& run, uint32_t index) const {
     const Ref<SequentialInStream> item = contents(index);
     if (!item) return true;
+    if (m_kind == SevenZipFormatId::Compound) {
+        const auto stream = item.as<InStream>();
+        return !stream || !isCabinetAlone(*stream.get()) || isSoundCabinet(run, *stream.get());
+    }
     ItemBytes bytes(run, item);
     const auto coding = codingOf(item, path(index));
     const auto decoder = coding ? MakeDecoder(*coding, bytes, WorkerCount()) : nullptr;

@@ -291,6 +291,29 @@ TEST_F(OtherFormats, ADamagedPackageIsNotSound) {
     EXPECT_EQ(read(out / "a.txt"), "first") << "what stands before the damage is saved";
 }
 
+TEST_F(OtherFormats, AnInstallerWithADamagedCabinetIsNotSound) {
+    write(source / "a.wxs",
+          "<Wix xmlns='http://schemas.microsoft.com/wix/2006/wi'><Product Id='*' Name='a' Version='1' Language='0' "
+          "Manufacturer='a' UpgradeCode='*'><Package/><Media Id='1' Cabinet='a.cab' EmbedCab='yes'/>"
+          "<Directory Id='TARGETDIR' Name='a'><Component Id='a' Guid='*'><File Id='a' Source='a.wxs'/></Component>"
+          "</Directory><Feature Id='a' Level='1'><ComponentRef Id='a'/></Feature></Product></Wix>");
+    make(ArchiveTypeCode::SevenZip, "a.msi", "wixl -o $A a.wxs");
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+    const std::string bytes = read(archive);
+    const size_t cabinet = bytes.find("MSCF");
+    ASSERT_NE(cabinet, bytes.npos);
+    std::string other = bytes;
+    other[cabinet + 200] ^= 4;
+    FolderTest::write(archive, other);
+    EXPECT_EQ(run('t'), ArcSomeFailed);
+    EXPECT_TRUE(failures().starts_with("a.cab: ")) << failures();
+    constexpr size_t flagsAt = 30;
+    constexpr char hasNext = 2;
+    other[cabinet + flagsAt] |= hasNext;
+    FolderTest::write(archive, other);
+    EXPECT_EQ(run('t'), ArcDone) << "nobody can unpack a cabinet of a set alone";
+}
+
 TEST_F(OtherFormats, ATestReadsWhatHasNoSum) {
     write(source / "a.txt", std::string(300'000, 'a'));
     make(ArchiveTypeCode::SevenZip, "a.a", "ar rc $A a.txt");

@@ -3,40 +3,11 @@
 #include <tuple>
 #include <unordered_map>
 
+#include "engine/formats/sevenzip/trial.h"
+
 namespace sz {
 
 namespace {
-
-// Decodes one item to nowhere.
-class Trial final : public Served<ExtractCallback, ReadPassword> {
-public:
-    Trial(const EngineRun& run, std::string password) : m_run(run), m_password(std::move(password)) {}
-    Result SetTotal(uint64_t) override { return state(); }
-    Result SetCompleted(const uint64_t*) override { return state(); }
-    Result GetStream(uint32_t, SequentialOutStream** stream, int32_t) override {
-        *stream = nullptr;
-        return state();
-    }
-    Result PrepareOperation(int32_t) override { return state(); }
-    Result SetOperationResult(int32_t outcome) override {
-        m_isGood &= outcome == 0;
-        m_wasRead = true;
-        return state();
-    }
-    Result CryptoGetTextPassword(Text* text) override {
-        return guarded([&] {
-            *text = newText(m_password);
-            return Ok;
-        });
-    }
-    bool fits() const { return m_wasRead && m_isGood; }
-
-private:
-    Result state() const { return m_run.cancelled() ? Aborted : Ok; }
-    const EngineRun& m_run;
-    const std::string m_password;
-    bool m_isGood = true, m_wasRead = false;
-};
 
 struct Blocks {
     // The encrypted entry that is reached with the least decoding. Each block may have a password of its own, so it is
