@@ -71,9 +71,7 @@ void takeAsOpened(TabData& tab, OpenedItem item, const LaidState& stored) {
     const bool gaveWay = tab.entries->find(item.entry) != ArcEntryMap::None ||
                          std::ranges::find(tab.openedItems, item.entry, &OpenedItem::entry) != tab.openedItems.end();
     if (gaveWay || item.isEdited()) return;
-    item.packed.size = static_cast<int64_t>(stored.size);
-    item.packed.writeTime = stored.writeTime;
-    item.packed.crc = stored.crc.value_or(0);
+    NotePacked(tab, item, stored);
     tab.openedItems.push_back(std::move(item));
 }
 

@@ -153,9 +153,8 @@ int store(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
     if (code != ArcDone) return code;
     item.settle(now);  // saved again meanwhile: offered again
     item.isRefused = false;
-    item.packed.size = tab.isSite() || !isStable ? notListed : static_cast<int64_t>(now.size);
-    item.packed.writeTime = tab.container == ArcFile::Office ? NoTime : now.writeTime;  // such documents keep none
-    item.packed.crc = 0;
+    NotePacked(tab, item, now);
+    if (!isStable) item.packed.size = notListed;
     return ArcDone;
 }
 
@@ -274,6 +273,12 @@ bool copyTo(const std::string& folder, const std::vector<OpenedItem*>& items) {
 
 bool TakesBack(const TabData& tab) {
     return isWritable(tab) && tab.type != ArchiveTypeCode::Cab && tab.type != ArchiveTypeCode::CabSfx;
+}
+
+void NotePacked(const TabData& tab, OpenedItem& item, const LaidState& stored) {
+    item.packed.size = tab.isSite() ? notListed : static_cast<int64_t>(stored.size);
+    item.packed.writeTime = tab.container == ArcFile::Office ? NoTime : stored.writeTime;  // such documents keep none
+    item.packed.crc = 0;  // that of a format may be another sum
 }
 
 QString EntryLines(const std::vector<OpenedItem*>& items) {

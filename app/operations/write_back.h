@@ -33,6 +33,9 @@ void OfferPutOffEdits(const CKAVORODoc& document, TabData& tab, const std::vecto
 // one that has his edits.
 bool TakesBack(const TabData& tab);
 
+// The archive has got that state of the item's copy: its entry will be known again by this.
+void NotePacked(const TabData& tab, OpenedItem& item, const LaidState& stored);
+
 // The items' paths in the archive for a message, each on a line of its own; only the first of many.
 QString EntryLines(const std::vector<OpenedItem*>& items);
 

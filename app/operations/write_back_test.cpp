@@ -23,6 +23,7 @@
 #include "app/operations/move_entries.h"
 #include "app/operations/moved_copies.h"
 #include "app/operations/release_tab.h"
+#include "app/operations/store_files.h"
 #include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
 #include "common/files/folders.h"
@@ -438,19 +439,29 @@ TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsNotDeletedUnseen) {
 }
 
 TEST_F(WriteBack, WhatWasSavedBesideAnEntryReplacesItselfWhenItIsSavedAgain) {
-    const std::string archive = makeZip({{"doc", "text|"}});
-    ASSERT_TRUE(document.openArchive(archive));
-    const std::string made = OpenedCopies(document, {0}).at(0) + "ument";
-    LaidFolder::around(made).lend();
-    ScriptedUser user({{Button::Yes}, {Button::Yes}});
-    write(made, "saved under another name");
-    EXPECT_TRUE(document.closeTab(document.current()));
-    write(made, "and edited there");
-    ASSERT_TRUE(document.openArchive(archive));
-    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
-    EXPECT_TRUE(document.closeTab(document.current()));
-    EXPECT_EQ(texts(), "text|and edited there");
-    EXPECT_EQ(user.said.size(), 2u);
+    const struct {
+        ArchiveTypeCode type;
+        std::string name, print;
+    } cases[] = {{ArchiveTypeCode::Zip, "a.zip", "unzip -p"}, {ArchiveTypeCode::Lzh, "a.lzh", "lhasa pq"}};
+    write(folder / "doc", "text|");
+    for (const auto& [type, name, print] : cases) {
+        const std::string archive = folder / name;
+        ArcOperation making;
+        ASSERT_TRUE(StoreFiles({.path = archive, .type = type}, {folder / "doc"}, {}, making).done());
+        ASSERT_TRUE(document.openArchive(archive));
+        const std::string made = OpenedCopies(document, {0}).at(0) + "ument";
+        LaidFolder::around(made).lend();
+        ScriptedUser user({{Button::Yes}, {Button::Yes}});
+        write(made, "saved under another name");
+        EXPECT_TRUE(document.closeTab(document.current()));
+        write(made, "and edited there");
+        ASSERT_TRUE(document.openArchive(archive));
+        EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+        EXPECT_TRUE(document.closeTab(document.current()));
+        EXPECT_EQ(run(print + " " + name + " > texts"), 0);
+        EXPECT_EQ(read(folder / "texts"), "text|and edited there") << name;
+        EXPECT_EQ(user.said.size(), 2u);
+    }
 }
 
 TEST_F(WriteBack, WhatIsSavedBesideSeveralEntriesJoinsThemInTheirFolder) {

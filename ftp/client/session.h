@@ -53,6 +53,8 @@ public:
     // Whether a file in the way is replaced is up to the server.
     virtual SiteError rename(const std::string& path, const std::string& target) = 0;
     virtual SiteError changeMode(const std::string& path, uint32_t mode) = 0;
+    // By FTP a file keeps the time of its arrival: servers have too many ways for another.
+    virtual SiteError changeTime(const std::string&, FileTime) { return {}; }
     virtual SiteError changeOwner(const std::string& path, const RemoteItem& model) = 0;  // and the group
 };
 

@@ -330,6 +330,10 @@ SiteError Site::changeMode(const std::string& path, uint32_t mode) {
     return call(path, [&](const std::string& bytes) { return m_session->changeMode(bytes, mode); });
 }
 
+SiteError Site::changeTime(const std::string& path, FileTime time) {
+    return call(path, [&](const std::string& bytes) { return m_session->changeTime(bytes, time); });
+}
+
 SiteError Site::readTime(const std::string& path, RemoteItem& item) {
     return call(path, [&](const std::string& bytes) { return m_session->readTime(bytes, item); });
 }

@@ -62,6 +62,7 @@ public:
     bool mayRename(const std::string& path);  // as far as the server tells before it is tried
     SiteError rename(const std::string& path, const std::string& target);
     SiteError changeMode(const std::string& path, uint32_t mode);
+    SiteError changeTime(const std::string& path, FileTime time);  // only by SFTP
     // Makes the item's time exact. A link gets time and size of its file. Unchanged where the server does not tell.
     SiteError readTime(const std::string& path, RemoteItem& item);
 

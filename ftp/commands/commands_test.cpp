@@ -227,7 +227,7 @@ TEST_P(EveryServer, WhatOthersPutInThePlaceOfADeletedItemStays) {
     EXPECT_EQ(server->names("was-a-file"), Names{"theirs"});
 }
 
-TEST_P(EveryServer, PermissionsGoAlongToAnotherSite) {
+TEST_P(EveryServer, PermissionsAndTimesGoAlongToAnotherSite) {
     const std::pair<const char*, fs::perms> items[] = {{"run.cgi", fs::perms(0755)},
                                                        {"page", fs::perms(0644)},
                                                        {"secret/page", fs::perms(0604)},
@@ -237,6 +237,8 @@ TEST_P(EveryServer, PermissionsGoAlongToAnotherSite) {
         if (!fs::exists(server->folder / source)) server->put(source, "1");
         fs::permissions(server->folder / source, mode);
     }
+    const fs::file_time_type lastYear = fs::last_write_time(server->folder / "from/page") - std::chrono::years(1);
+    fs::last_write_time(server->folder / "from/page", lastYear);
     const ArcCommand keeping{.switches = {std::string(FtpModesSwitch)}};
     const mode_t usual = umask(077);
     EXPECT_EQ(run(DownloadItems, {"from/"}, keeping).code, ArcDone);
@@ -253,6 +255,8 @@ TEST_P(EveryServer, PermissionsGoAlongToAnotherSite) {
     EXPECT_EQ(result.failures.size(), isRefused ? 3u : 0u) << "what was not kept is told";
     for (const auto& [name, mode] : items)
         EXPECT_TRUE(isRefused || fs::status(server->folder / "to" / name).permissions() == mode) << name;
+    const bool keepsTime = fs::last_write_time(server->folder / "to/page") - lastYear < std::chrono::seconds(1);
+    EXPECT_EQ(keepsTime, GetParam() == "sshd");
 }
 
 TEST_P(EveryServer, AMoveOffTheSiteLeavesWhatOthersAddOrChangeMeanwhile) {

@@ -169,6 +169,16 @@ private:
         return {};
     }
 
+    // Of a file from another site, which a move would take its date for good. The first refusal stands for all.
+    SiteError keepTime(const Source& source, const std::string& path) {
+        if (!m_keepsTimes) return {};
+        const SiteError error = m_site.changeTime(path, WriteTimeOf(source.status));
+        if (!error.concernsItem()) return error;
+        m_keepsTimes = false;
+        remarks.push_back({path, "元の更新日時を引き継げませんでした。"});
+        return {};
+    }
+
     SiteError findFreeName(std::string& path, std::optional<RemoteItem>& old) {
         const fs::path taken = path;
         for (int number = 1; old; ++number) {
@@ -286,13 +296,15 @@ private:
         ++m_result.files;
         m_result.bytes += source.bytes();
         m_result.log += "ok." + codingNote(LastPart(path), m_site.names().codingOfNewNames()) + "\r\n";
-        return old ? SiteError{} : keepMode(source, path);
+        if (SiteError error = old ? SiteError{} : keepMode(source, path)) return error;
+        return keepTime(source, path);
     }
 
     Site& m_site;
     const ArcCommand& m_command;
     ArcResult& m_result;
     OverwriteRule m_overwrite;
+    bool m_keepsTimes = std::ranges::count(m_command.switches, FtpModesSwitch) > 0;
     const TransferRules m_rules = TransferRules::stored(m_command);
     std::deque<Unchecked> m_unchecked;            // new files in the folder that is being filled
     size_t m_rewritten = 0;                       // of them, by the server

@@ -161,6 +161,10 @@ public:
     SiteError changeMode(const std::string& path, uint32_t mode) override {
         return m_channel.run(SftpType::SetStat, PacketWriter().text(path).u32(hasMode).u32(mode & 07777));
     }
+    SiteError changeTime(const std::string& path, FileTime time) override {
+        const auto seconds = static_cast<uint32_t>(std::clamp<int64_t>(ToTimespec(time).tv_sec, 0, UINT32_MAX));
+        return m_channel.run(SftpType::SetStat, PacketWriter().text(path).u32(hasTimes).u32(seconds).u32(seconds));
+    }
     SiteError changeOwner(const std::string& path, const RemoteItem& model) override {
         if (!model.ids) return {SiteError::Refused};
         const auto [owner, group] = *model.ids;
