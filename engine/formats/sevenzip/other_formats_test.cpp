@@ -312,6 +312,11 @@ TEST_F(OtherFormats, AnInstallerWithADamagedCabinetIsNotSound) {
     other[cabinet + flagsAt] |= hasNext;
     FolderTest::write(archive, other);
     EXPECT_EQ(run('t'), ArcDone) << "nobody can unpack a cabinet of a set alone";
+    constexpr size_t filesAt = 28;
+    other = bytes;
+    other[cabinet + filesAt] = 0;
+    FolderTest::write(archive, other);
+    EXPECT_EQ(run('t'), ArcDone) << "installers that only change settings may have an empty cabinet";
 }
 
 TEST_F(OtherFormats, ATestReadsWhatHasNoSum) {
