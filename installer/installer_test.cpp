@@ -203,6 +203,15 @@ TEST_F(InstallerRun, RemovalBringsUnsavedWorkToSafety) {
     EXPECT_FALSE(fs::exists(home / ".config/kavoro"));
 }
 
+TEST_F(InstallerRun, AFullHomeCanBeRidOfTheProgram) {
+    if (shell("unshare -rm true").exitCode != 0) GTEST_SKIP() << "no disk can be mounted here";
+    write(home / "../full.sh", "mount -t tmpfs -o size=20m none ~ && cd ~ && " + std::string(install) +
+                                   " && ! cat /dev/zero >full 2>&1; " + uninstall + "; ls .local/lib");
+    const std::string output = shell("unshare -rm bash ../full.sh").output;
+    EXPECT_NE(output.find("アンインストールしました"), output.npos) << output;
+    EXPECT_EQ(output.find("\nkavoro\n"), output.npos) << output;
+}
+
 TEST_F(InstallerRun, OnlyAnUpdatePackageReplacesAnInstallation) {
     fs::create_directory(home / "Desktop");
     ASSERT_TRUE(says(install, "完了"));

@@ -156,3 +156,11 @@ TEST(LogView, IsReadByKeysWhateverItsLength) {
     press(Qt::Key_Home, Qt::ControlModifier);
     EXPECT_EQ(view.positionAt(view.caretRect(3).center()), 3);
 }
+
+TEST(LogView, ShowsNamesInTheOrderOfTheirLettersAndCopiesThemAsTheyAre) {
+    const QString name = "photo\u202Egpj.exe";  // would read as "photoexe.jpg"
+    LogView view(name, {}, nullptr);
+    EXPECT_LT(view.caretRect(6).x(), view.caretRect(name.size()).x());
+    view.selectAll();
+    EXPECT_EQ(view.selectedText(), name);
+}

@@ -8,6 +8,7 @@
 #include <algorithm>
 
 #include "app/widgets/long_text_reader.h"
+#include "common/look/text.h"
 
 namespace {
 
@@ -44,7 +45,7 @@ LongText::Line LongText::lineAt(qsizetype position) const {
 }
 
 std::unique_ptr<QTextLayout> LongText::layOut(const Line& line) const {
-    QString shown = line.text;
+    QString shown = WithoutTurns(line.text);
     for (const QChar breaking : {QChar(QChar::LineSeparator), QChar(QChar::ParagraphSeparator), QChar('\r')}) {
         shown.replace(breaking, ' ');
     }

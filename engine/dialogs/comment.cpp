@@ -54,8 +54,11 @@ std::optional<std::string> AskComment(QWidget* owner, const std::string& archive
                                       size_t longest) {
     const QString title = archive.empty() ? Tr(Str::AddOrEditComment) : Tr(Str::AddEditCommentOf, archive);
     const Shown<CommentDialog> dialog(owner, title, old, longest, true);
+    // The text field changes line ends and some blanks: who has only read the comment gives it back as it was.
+    const std::string shown = dialog->comment();
     if (dialog.ask(cancelButton) != okButton) return std::nullopt;
-    return dialog->comment();
+    const std::string left = dialog->comment();
+    return left == shown ? old : left;
 }
 
 void ShowComment(QWidget* owner, const std::string& archive, const std::string& comment) {

@@ -160,6 +160,12 @@ TEST(EngineDialogs, CommentIsCutBetweenLettersAndBlankOnesAreEmpty) {
     }
 }
 
+TEST(EngineDialogs, ACommentThatWasOnlyReadStaysAsItWas) {
+    const std::string old = "first\r\nsecond\u00A0line";
+    WhenDialogOpens([](QWidget* dialog) { Press(dialog, Button::Ok); });
+    EXPECT_EQ(AskComment(nullptr, "a.zip", old, 100), old);
+}
+
 TEST(EngineDialogs, CodePageShowsHowTheNameReads) {
     WhenDialogOpens([](QWidget* dialog) {
         auto* list = Control<QComboBox>(dialog, CodePageControl::List);

@@ -5,6 +5,7 @@
 #include <sys/statvfs.h>
 
 #include <algorithm>
+#include <cerrno>
 
 #include "common/desktop/desktop_places.h"
 #include "common/desktop/launchers.h"
@@ -171,6 +172,17 @@ Outcome rescueWork() {
     return std::nullopt;
 }
 
+// A full disk has no room for the record that removal renews before each step, and who removes the program may just
+// need room. All but the installer goes first then: the user may have to try again.
+void makeRoomForRecord(const InstallRecord& record) {
+    const Outcome trouble = SaveRecord(record);
+    const int reason = trouble ? trouble->reason.value() : 0;
+    if (reason != ENOSPC && reason != EDQUOT) return;
+    for (const fs::path& file : record.productFiles) {
+        if (file.filename() != "install") RemoveInstalledFile(file);
+    }
+}
+
 // On some disks, as in a network, a file that we still have open keeps a hidden name until this program ends.
 bool holdsOnlyOpenFiles(const fs::path& folder) {
     const auto isOpen = [](const fs::directory_entry& entry) {
@@ -271,6 +283,7 @@ Outcome Installation::UninstallProduct(bool withUserData) {
     InstallRecord record = currentRecord();
     record.folder.clear();
     record.kinds.clear();
+    makeRoomForRecord(record);
     Outcome first = setDefaultPrograms(std::set<std::string>(), mainLauncher, true, record);
     keepFirst(first, syncFilesAndDatabases({}, record));
     if (first) return first;  // the installer stays, so that the user can try again

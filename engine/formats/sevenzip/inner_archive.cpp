@@ -63,7 +63,7 @@ bool isSoundCabinet(EngineRun& run, InStream& item) {
     const uint64_t search = 0;
     const auto trial = make<Trial>(run);
     const bool isSound = cabinet->Open(&item, &search, nullptr) == Ok &&
-                         cabinet->Extract(nullptr, allItems, 1, trial.get()) == Ok && trial->isGood();
+                         cabinet->Extract(nullptr, allItems, 1, trial.get()) == Ok && trial->isSound();
     cabinet->Close();
     return isSound || run.cancelled();
 }

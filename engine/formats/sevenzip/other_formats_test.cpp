@@ -312,15 +312,11 @@ TEST_F(OtherFormats, AnInstallerWithADamagedCabinetIsNotSound) {
     other[cabinet + flagsAt] |= hasNext;
     FolderTest::write(archive, other);
     EXPECT_EQ(run('t'), ArcDone) << "nobody can unpack a cabinet of a set alone";
-}
-
-TEST_F(OtherFormats, AnInstallerWithoutFilesIsSound) {
-    write(source / "a.wxs",
-          "<Wix xmlns='http://schemas.microsoft.com/wix/2006/wi'><Product Id='*' Name='a' Version='1' Language='0' "
-          "Manufacturer='a' UpgradeCode='*'><Package/><Media Id='1' Cabinet='a.cab' EmbedCab='yes'/></Product></Wix>");
-    make(ArchiveTypeCode::SevenZip, "a.msi", "wixl -o $A a.wxs");
-    ASSERT_NE(read(archive).find("MSCF"), std::string::npos) << "an empty cabinet";
-    EXPECT_EQ(run('t'), ArcDone) << failures();
+    constexpr size_t filesAt = 28;
+    other = bytes;
+    other[cabinet + filesAt] = 0;
+    FolderTest::write(archive, other);
+    EXPECT_EQ(run('t'), ArcDone) << "installers that only change settings may have an empty cabinet";
 }
 
 TEST_F(OtherFormats, ATestReadsWhatHasNoSum) {

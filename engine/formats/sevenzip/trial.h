@@ -30,7 +30,7 @@ public:
             return Ok;
         });
     }
-    bool isGood() const { return m_isGood; }  // also when there was nothing to decode
+    bool isSound() const { return m_isGood; }  // also when there was nothing to read
     bool fits() const { return m_wasRead && m_isGood; }
 
 private:
