@@ -96,6 +96,7 @@ Extraction::Extraction(EngineRun& run, const EntryWords& words, SamePath meaning
         m_hasNameless = canNameLater();
         if (m_rules == DiskRules::Windows || FoldsCase(destination)) m_written.ignoreCase();
     } else {
+        if (isDiskFull(reason)) run.lacksRoom();
         run.abort(destination, SystemErrorText(reason));
     }
 }
@@ -119,17 +120,20 @@ bool Extraction::hasRoom(uint64_t bytes) {
     const bool mayNeedLess =
         m_overwrite != Overwrite::Rename && !std::filesystem::is_empty(destination, ignored) && !ignored;
     if (mayNeedLess && m_run.confirm(reason + FilesAreThereQuestion, EngineRun::StandsOn::No)) return true;
+    m_run.lacksRoom();
     m_run.abort(destination, reason);
     return false;
 }
 
 void Extraction::report(const std::string& path, const std::error_code& reason) {
-    if (isDiskFull(reason))
+    if (isDiskFull(reason)) {
+        m_run.lacksRoom();
         m_run.abort(path, SystemErrorText(reason));
-    else if (reason == std::errc::too_many_symbolic_link_levels)
+    } else if (reason == std::errc::too_many_symbolic_link_levels) {
         m_run.failed(path, "途中のフォルダがリンクです。リンク先のフォルダを展開先に指定してください。");
-    else
+    } else {
         m_run.failed(path, SystemErrorText(reason));
+    }
 }
 
 std::optional<std::string> Extraction::diskPath(std::string_view entryPath) const {
