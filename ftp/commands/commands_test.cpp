@@ -261,28 +261,6 @@ TEST_P(EveryServer, PermissionsAndTimesGoAlongToAnotherSite) {
     EXPECT_EQ(keepsTime, GetParam() == "sshd");
 }
 
-TEST_P(EveryServer, AFileFromAnotherSiteKeepsItsTimeInPlaceOfAnotherButNotInItsOwn) {
-    write(folder / "page", "new");
-    const fs::file_time_type lastYear = fs::last_write_time(folder / "page") - std::chrono::years(1);
-    fs::last_write_time(folder / "page", lastYear);
-    ArcCommand command{.letter = 'a', .switches = {std::string(FtpModesSwitch)}, .baseFolder = folder};
-    command.outputFolder = server->path();
-    command.overwrite = Overwrite::All;
-    command.names = {{"page"}};
-    const std::pair<std::chrono::days, bool> cases[] = {{std::chrono::days(30), true}, {std::chrono::days(0), false}};
-    for (const auto& [older, isOther] : cases) {
-        server->put("page", "old");
-        fs::last_write_time(server->folder / "page", lastYear - older);
-        ArcResult result;
-        EXPECT_EQ(connect().line(), "");
-        UploadItems(site, command, result);
-        EXPECT_EQ(result.code, ArcDone) << result.log;
-        EXPECT_EQ(read(server->folder / "page"), "new");
-        const bool keepsTime = fs::last_write_time(server->folder / "page") - lastYear < std::chrono::seconds(1);
-        EXPECT_EQ(keepsTime, isOther && GetParam() == "sshd");
-    }
-}
-
 TEST_P(EveryServer, AMoveOffTheSiteLeavesWhatOthersAddOrChangeMeanwhile) {
     const ArcCommand move{.switches = {std::string(FtpMoveSwitch)}};
     server->put("top/gone/a", "1");

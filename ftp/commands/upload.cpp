@@ -1,5 +1,3 @@
-#include <chrono>
-#include <ctime>
 #include <deque>
 #include <map>
 #include <set>
@@ -46,14 +44,6 @@ bool isListedOtherwise(const RemoteItem& now, int64_t size, FileTime time, int z
     if (isMinute) time -= time % minute;
     const FileTime apart = isExact ? -1 : std::abs(there - time);
     return now.size != size || (there != time && apart != hour && apart != std::abs(zone) * hour);
-}
-
-// What was replaced may be the original itself, seen through another tab, and somebody may just have changed it. By its
-// new time the move then knows that it must stay. Some sites tell an original's time only by the day.
-bool mayBeOriginal(const RemoteItem& replaced, const Source& source) {
-    constexpr FileTime twoDays = std::chrono::nanoseconds(std::chrono::hours(48)).count();
-    const auto isNear = [&](FileTime time) { return std::abs(replaced.time - time) < twoDays; };
-    return replaced.time == NoTime || isNear(WriteTimeOf(source.status)) || isNear(FromUnixTime(std::time(nullptr)));
 }
 
 // An edited file's name tells what that was made of.
@@ -179,13 +169,13 @@ private:
         return {};
     }
 
-    // Of a file from another site, which a move would take its date for good. The first refusal stands for all, but not
-    // that of a file which was there and is somebody else's.
-    SiteError keepTime(const Source& source, const std::string& path, const std::optional<RemoteItem>& replaced) {
-        if (!m_keepsTimes || (replaced && mayBeOriginal(*replaced, source))) return {};
+    // Of a new file from another site, which a move would take its date for good. One that was replaced may be the
+    // original itself, seen through another tab: by its new time the move knows that it must stay. The first refusal
+    // stands for all.
+    SiteError keepTime(const Source& source, const std::string& path) {
+        if (!m_keepsTimes) return {};
         const SiteError error = m_site.changeTime(path, WriteTimeOf(source.status));
         if (!error.concernsItem()) return error;
-        if (replaced) return {};
         m_keepsTimes = false;
         remarks.push_back({path, "元の更新日時を引き継げませんでした。"});
         return {};
@@ -308,8 +298,9 @@ private:
         ++m_result.files;
         m_result.bytes += source.bytes();
         m_result.log += "ok." + codingNote(LastPart(path), m_site.names().codingOfNewNames()) + "\r\n";
-        if (SiteError error = old ? SiteError{} : keepMode(source, path)) return error;
-        return keepTime(source, path, old);
+        if (old) return {};
+        if (SiteError error = keepMode(source, path)) return error;
+        return keepTime(source, path);
     }
 
     Site& m_site;
