@@ -49,6 +49,13 @@ bool hasOwnTime(const struct stat& file) {
     return std::abs(file.st_ctim.tv_sec - file.st_mtim.tv_sec) <= 1;
 }
 
+// What a program has changed in its SQLite database lies beside it for long, and the file itself seems older.
+bool isUsedSince(const OutputItem& item, const Descriptor& folder, const std::string& name) {
+    struct stat journal {};
+    return fstatat(folder.get(), (name + "-wal").c_str(), &journal, AT_SYMLINK_NOFOLLOW) == 0 && journal.st_size > 0 &&
+           IsLater(WriteTimeOf(journal), item.writeTime, item.writeTime, item.timeKind);
+}
+
 ArcContentsItem contentsItem(const OutputItem& item) {
     return {item.path, item.index, item.size, item.writeTime};
 }
@@ -255,7 +262,8 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
         const FileTime old = WriteTimeOf(there);
         const bool isOlder =
             IsLater(item.writeTime, old, item.writeTime, item.timeKind) &&
-            !(item.timeKind == TimeDos && hasOwnTime(there) && IsSinceArchive(old, m_run.file(), item.writeTime));
+            !(item.timeKind == TimeDos && hasOwnTime(there) && IsSinceArchive(old, m_run.file(), item.writeTime)) &&
+            !isUsedSince(item, *folder, name);
         return isOlder ? Existing::Replace : skip();
     }
     if (rule == Overwrite::Rename) return rename(name);
