@@ -234,6 +234,11 @@ private:
         }
         // They hold nothing that an archive could keep. Only one that was given by its name is told.
         if (folder.above && (S_ISSOCK(status.st_mode) || S_ISFIFO(status.st_mode))) return;
+        // The serial ports of a Wine prefix are links to devices, which are kept like links that lead nowhere.
+        if (m_keepsStrays && (S_ISCHR(status.st_mode) || S_ISBLK(status.st_mode)) && fs::is_symlink(path)) {
+            item.isTaken = true;
+            return;
+        }
         if (!isLink && !S_ISREG(status.st_mode)) return item.leave("通常のファイルではないため、格納できません。");
         const auto isThis = [&](const FileStamp& file) {
             return file.inode == status.st_ino && file.device == status.st_dev;
