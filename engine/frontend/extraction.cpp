@@ -329,7 +329,8 @@ bool Extraction::givePartName(OutputFile& output) {
 // A complete file goes straight to its name when that is free. Else it has a hidden one until its place is settled.
 bool Extraction::moveIntoPlace(OutputFile& output, std::error_code& reason) {
     const OutputItem& item = output.m_item;
-    const bool isFree = !item.comesAgain && !output.m_replaces && output.m_partName.empty() &&
+    const bool waits = item.comesAgain || output.m_isJournal;
+    const bool isFree = !waits && !output.m_replaces && output.m_partName.empty() &&
                         NameOpenFile(output.m_file, *output.m_folder, output.m_name);
     const bool hasName = isFree || givePartName(output);
     if (m_isInWebDav && hasName &&
@@ -340,7 +341,7 @@ bool Extraction::moveIntoPlace(OutputFile& output, std::error_code& reason) {
         if (isFree) unlinkat(output.m_folder->get(), output.m_name.c_str(), 0);
         return false;
     }
-    if (item.comesAgain || (output.m_replaces && m_proof && !m_isProved)) {
+    if (waits || (output.m_replaces && m_proof && !m_isProved)) {
         wait(output);
         return true;
     }
@@ -429,6 +430,7 @@ std::optional<OutputFile> Extraction::make(const OutputItem& item) {
     output.m_name = LastPart(*path);
     output.m_mode =
         m_plainAttributes ? FileModeOnDisk(0, false) : FileModeOnDisk(item.mode, item.attributes & AttributeReadOnly);
+    output.m_isJournal = !databaseBeside(output.m_folder, *path).empty();
     if (!open(output)) return std::nullopt;
     return output;
 }
