@@ -213,6 +213,8 @@ private:
             // A link that leads nowhere has no contents; those who write ZIP and 7z keep it as it is.
             if (lstat(path.c_str(), &status) != 0 || !(m_keepsStrays || StandsForUnreadable(path)))
                 return item.leave(SystemErrorText(reason));
+        } else if (m_keepsStrays && (S_ISCHR(status.st_mode) || S_ISBLK(status.st_mode))) {
+            lstat(path.c_str(), &status);  // nor has one that leads to a device
         }
         if (m_guarded && leadsOut(path)) return item.leave("リンク先が書庫の外を指しているため、格納できません。");
         const bool isFolder = S_ISDIR(status.st_mode), isLink = S_ISLNK(status.st_mode);
@@ -234,11 +236,6 @@ private:
         }
         // They hold nothing that an archive could keep. Only one that was given by its name is told.
         if (folder.above && (S_ISSOCK(status.st_mode) || S_ISFIFO(status.st_mode))) return;
-        // The serial ports of a Wine prefix are links to devices, which are kept like links that lead nowhere.
-        if (m_keepsStrays && (S_ISCHR(status.st_mode) || S_ISBLK(status.st_mode)) && fs::is_symlink(path)) {
-            item.isTaken = true;
-            return;
-        }
         if (!isLink && !S_ISREG(status.st_mode)) return item.leave("通常のファイルではないため、格納できません。");
         const auto isThis = [&](const FileStamp& file) {
             return file.inode == status.st_ino && file.device == status.st_dev;

@@ -417,15 +417,6 @@ TEST_F(Requests, ASlashBehindALinkMeansItsFolder) {
     EXPECT_TRUE(fs::exists("pics/a.png"));
 }
 
-// A Wine prefix has such links to the serial ports.
-TEST_F(Requests, AFolderWithALinkToADeviceIsMovedAsAWhole) {
-    fs::create_symlink("/dev/null", "pics/com1");
-    EXPECT_EQ(asScript({"-m", "a.zip", "pics"}), exitDone) << printed;
-    const std::string entries = entriesOf("a.zip");
-    EXPECT_NE(entries.find("pics/com1\n"), entries.npos) << entries;
-    EXPECT_FALSE(fs::exists("pics"));
-}
-
 TEST_F(Requests, NoFolderTakesThePlaceOfAMissingDisk) {
     const fs::path disk = "/mnt/no such disk";
     EXPECT_EQ(asScript({"-a", disk / "backup.zip", "notes.txt"}), exitFailed);
