@@ -96,6 +96,7 @@ Extraction::Extraction(EngineRun& run, const EntryWords& words, SamePath meaning
         m_hasNameless = canNameLater();
         if (m_rules == DiskRules::Windows || FoldsCase(destination)) m_written.ignoreCase();
     } else {
+        if (isDiskFull(reason)) run.lacksRoom();
         run.abort(destination, SystemErrorText(reason));
     }
 }
@@ -119,17 +120,20 @@ bool Extraction::hasRoom(uint64_t bytes) {
     const bool mayNeedLess =
         m_overwrite != Overwrite::Rename && !std::filesystem::is_empty(destination, ignored) && !ignored;
     if (mayNeedLess && m_run.confirm(reason + FilesAreThereQuestion, EngineRun::StandsOn::No)) return true;
+    m_run.lacksRoom();
     m_run.abort(destination, reason);
     return false;
 }
 
 void Extraction::report(const std::string& path, const std::error_code& reason) {
-    if (isDiskFull(reason))
+    if (isDiskFull(reason)) {
+        m_run.lacksRoom();
         m_run.abort(path, SystemErrorText(reason));
-    else if (reason == std::errc::too_many_symbolic_link_levels)
+    } else if (reason == std::errc::too_many_symbolic_link_levels) {
         m_run.failed(path, "途中のフォルダがリンクです。リンク先のフォルダを展開先に指定してください。");
-    else
+    } else {
         m_run.failed(path, SystemErrorText(reason));
+    }
 }
 
 std::optional<std::string> Extraction::diskPath(std::string_view entryPath) const {
@@ -329,7 +333,8 @@ bool Extraction::givePartName(OutputFile& output) {
 // A complete file goes straight to its name when that is free. Else it has a hidden one until its place is settled.
 bool Extraction::moveIntoPlace(OutputFile& output, std::error_code& reason) {
     const OutputItem& item = output.m_item;
-    const bool isFree = !item.comesAgain && !output.m_replaces && output.m_partName.empty() &&
+    const bool waits = item.comesAgain || output.m_isJournal;
+    const bool isFree = !waits && !output.m_replaces && output.m_partName.empty() &&
                         NameOpenFile(output.m_file, *output.m_folder, output.m_name);
     const bool hasName = isFree || givePartName(output);
     if (m_isInWebDav && hasName &&
@@ -340,7 +345,7 @@ bool Extraction::moveIntoPlace(OutputFile& output, std::error_code& reason) {
         if (isFree) unlinkat(output.m_folder->get(), output.m_name.c_str(), 0);
         return false;
     }
-    if (item.comesAgain || (output.m_replaces && m_proof && !m_isProved)) {
+    if (waits || (output.m_replaces && m_proof && !m_isProved)) {
         wait(output);
         return true;
     }
@@ -429,6 +434,7 @@ std::optional<OutputFile> Extraction::make(const OutputItem& item) {
     output.m_name = LastPart(*path);
     output.m_mode =
         m_plainAttributes ? FileModeOnDisk(0, false) : FileModeOnDisk(item.mode, item.attributes & AttributeReadOnly);
+    output.m_isJournal = !databaseBeside(output.m_folder, *path).empty();
     if (!open(output)) return std::nullopt;
     return output;
 }

@@ -36,6 +36,7 @@ struct OutputItem {
     uint8_t timeKind = TimeUnix;  // how exact writeTime is
     bool comesAgain = false;      // an earlier entry goes to the same place: see Extraction::expect
     bool isCopy = false;          // where it would be a hard link: a file of its own with the other's contents
+    bool isDatabase = false;      // of SQLite, as its contents tell while they are written
     const char* remark = "";      // for the log, behind the path
     std::string comment = {};     // set only when it shall go on into another archive
 
@@ -93,6 +94,7 @@ private:
     std::string m_partName;                  // hidden name until then; most need none, and go when the program dies
     std::unique_ptr<UnfinishedNote> m_note;  // of partName
     bool m_replaces = false;                 // an older file, with the user's consent
+    bool m_isJournal = false;                // of a database that is there already: waits until its fate is known
     FileStamp m_replaced;                    // its state then
     uint64_t m_written = 0;
 };
@@ -149,7 +151,7 @@ private:
     struct Waiting {
         OutputItem item;
         std::string planned, path, partName;
-        bool replaces;
+        bool replaces, isJournal;
         FileStamp replaced;
         uint64_t written;
         std::unique_ptr<UnfinishedNote> note;
@@ -187,6 +189,9 @@ private:
     void nowThere(const OutputItem& item, const std::string& path);
     void wait(OutputFile& output);
     void placeNow(const Waiting& file);
+    std::string databaseBeside(const Folder& folder, const std::string& path);
+    void removeOldJournals(const Descriptor& folder, const std::string& database);
+    bool followDatabase(const Folder& folder, const std::string& planned, std::string& path);
     std::string otherPath(const std::string& planned);
     bool mayReplace(const OutputItem& item, const std::string& path);
     int renameOver(const Folder& folder, const std::string& from, const std::string& to) const;

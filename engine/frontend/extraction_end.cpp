@@ -16,6 +16,7 @@
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/extraction.h"
 #include "engine/frontend/link_targets.h"
+#include "engine/frontend/sqlite_files.h"
 
 // The end of an extraction: what can only be made when everything else has arrived.
 
@@ -41,7 +42,8 @@ void Extraction::wait(OutputFile& output) {
     {
         const std::lock_guard hold(m_lock);
         m_waiting.push_back({output.m_item, output.m_planned, output.m_path, std::exchange(output.m_partName, {}),
-                             output.m_replaces, output.m_replaced, output.m_written, std::move(output.m_note)});
+                             output.m_replaces, output.m_isJournal, output.m_replaced, output.m_written,
+                             std::move(output.m_note)});
     }
     if (output.m_item.comesAgain && m_meaning == SamePath::NewerState) placeWaiting();
 }
@@ -73,7 +75,7 @@ bool Extraction::mayReplace(const OutputItem& item, const std::string& path) {
 // need not wait: a disk may take a millisecond for each, but for several at once.
 void Extraction::placeWaiting() {
     std::ranges::stable_sort(m_waiting, {}, [](const Waiting& file) { return file.item.index; });
-    const auto isAlone = [](const Waiting& file) { return file.replaces && !file.item.comesAgain; };
+    const auto isAlone = [](const Waiting& file) { return file.replaces && !file.item.comesAgain && !file.isJournal; };
     const auto inOrder = std::stable_partition(m_waiting.begin(), m_waiting.end(), isAlone);
     RunInPortions(static_cast<size_t>(inOrder - m_waiting.begin()), [this](size_t from, size_t to) {
         while (from < to) placeNow(m_waiting[from++]);
@@ -93,7 +95,8 @@ void Extraction::placeNow(const Waiting& file) {
     const bool replaces = file.replaces && folder &&
                           fstatat(folder->get(), LastPart(path).c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0 &&
                           StampOf(now).hasContentsOf(file.replaced);
-    if (folder && !m_run.cancelledLately() && place(file.item, file.partName, folder, path, replaces, reason)) {
+    const bool belongsHere = folder && followDatabase(folder, file.planned, path);
+    if (belongsHere && !m_run.cancelledLately() && place(file.item, file.partName, folder, path, replaces, reason)) {
         if (!file.item.comesAgain && path != file.planned) {
             const std::lock_guard hold(m_lock);
             m_otherNames[file.planned] = LastPart(path);
@@ -104,6 +107,43 @@ void Extraction::placeNow(const Waiting& file) {
     if (m_run.cancelled()) return;
     if (reason) report(file.item.path, reason);
     m_run.told({m_words.skipped, file.item.path, "", file.item.index});
+}
+
+// The path of an SQLite database that was there before and whose journal would have the path `journal`; else nothing.
+std::string Extraction::databaseBeside(const Folder& folder, const std::string& journal) {
+    for (const std::string_view ending : SqliteJournalEndings) {
+        if (!journal.ends_with(ending)) continue;
+        const std::string database = journal.substr(0, journal.size() - ending.size());
+        const Descriptor file(
+            openat(folder->get(), LastPart(database).c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+        if (file && IsSqliteDatabase(file.get()) && !hasArrived(database)) return database;
+    }
+    return {};
+}
+
+// Those of the replaced database, which a killed program has left. The archive's own, if it has any, are still to come.
+void Extraction::removeOldJournals(const Descriptor& folder, const std::string& database) {
+    for (const std::string_view ending : SqliteJournalEndings) {
+        const std::string journal = std::string(database).append(ending);
+        if (hasArrived(journal)) continue;
+        const std::lock_guard hold(m_lock);
+        if (!m_kept.contains(journal) && !m_left.contains(journal))
+            unlinkat(folder.get(), LastPart(journal).c_str(), 0);
+    }
+}
+
+// A journal goes where the archive's database has gone. False: the older database has stayed, which it would damage.
+bool Extraction::followDatabase(const Folder& folder, const std::string& planned, std::string& path) {
+    const std::string database = databaseBeside(folder, planned);
+    if (database.empty()) return true;
+    const std::string other = otherPath(database);
+    if (other != database) path = other + planned.substr(database.size());
+    const bool hasStayed = [&] {
+        const std::lock_guard hold(m_lock);
+        return m_left.contains(database);
+    }();
+    if (hasStayed) m_run.skipped();
+    return !hasStayed;
 }
 
 // Where a file went whose place was taken.
@@ -145,6 +185,7 @@ bool Extraction::place(const OutputItem& item, const std::string& partName, cons
         if (existing == Existing::Skip) return false;
         replaces = existing == Existing::Replace;
     }
+    if (replaces && item.isDatabase) removeOldJournals(*folder, path);
     nowThere(item, path);
     return true;
 }

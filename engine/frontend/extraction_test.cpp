@@ -18,6 +18,7 @@
 #include <fstream>
 #include <functional>
 #include <iterator>
+#include <set>
 #include <thread>
 
 #include "common/files/work_folders.h"
@@ -64,13 +65,13 @@ protected:
         fs::remove_all(world, ignored);
     }
 
-    // Extracts entries with their paths as contents.
-    int extract(const std::vector<std::string>& paths) {
+    // Extracts entries with their paths as contents, behind `mark`.
+    int extract(const std::vector<std::string>& paths, const std::string& mark = "") {
         result = {};
         EngineRun run(command, &host, result);
         Extraction extraction(run);
         uint32_t index = 0;
-        for (const std::string& path : paths) extraction.store({.path = path, .index = index++}, path);
+        for (const std::string& path : paths) extraction.store({.path = path, .index = index++}, mark + path);
         extraction.finish();
         return run.outcome();
     }
@@ -591,6 +592,37 @@ TEST_F(ExtractionTest, OverwriteRules) {
         EXPECT_TRUE(!c.extra || fs::exists(folder / c.extra));
     }
     DeleteProfileValue({"Zelbor\\Settings", "AutoRename"});
+}
+
+// SQLite would put the changes of an older database into the one that is there.
+TEST_F(ExtractionTest, AJournalFollowsItsDatabase) {
+    const std::string mark("SQLite format 3\0", 16);
+    const struct {
+        Overwrite rule;
+        std::string_view isThere;
+    } cases[] = {{Overwrite::Skip, "a.db a.db-journal note note-wal"},
+                 {Overwrite::All, "a.db a.db-wal note note-wal"},
+                 {Overwrite::Rename, "a (1).db a (1).db-wal a.db a.db-journal note note (1) note-wal"}};
+    for (const auto& [rule, isThere] : cases) {
+        for (const bool comesFirst : {false, true}) {
+            fs::remove_all(folder);
+            fs::create_directories(folder);
+            put("a.db", mark + "newer");
+            put("a.db-journal", "left by a killed program");
+            put("note", "no database");
+            command.overwrite = rule;
+            std::vector<std::string> paths = {"a.db", "a.db-wal", "note", "note-wal"};
+            if (comesFirst) std::ranges::reverse(paths);
+            EXPECT_EQ(extract(paths, mark), ArcDone);
+            std::set<std::string> names;
+            for (const auto& file : fs::directory_iterator(folder)) names.insert(file.path().filename());
+            std::string list;
+            for (const std::string& name : names) list += (list.empty() ? "" : " ") + name;
+            EXPECT_EQ(list, isThere) << comesFirst;
+            EXPECT_EQ(result.skipped, rule == Overwrite::Skip ? 3u : 0u);
+            EXPECT_EQ(contents("a.db"), mark + (rule == Overwrite::All ? "a.db" : "newer"));
+        }
+    }
 }
 
 TEST_F(ExtractionTest, NewerComparesAsExactlyAsTheCoarserTime) {

@@ -11,6 +11,7 @@
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/extraction.h"
 #include "engine/frontend/passing_comment.h"
+#include "engine/frontend/sqlite_files.h"
 
 namespace {
 
@@ -60,6 +61,7 @@ bool OutputFile::write(std::string_view bytes, std::error_code& reason) {
         if (isDiskFull(reason)) m_extraction->report(m_path, reason);
         return false;
     }
+    if (m_written == 0) m_item.isDatabase = bytes.starts_with(SqliteBeginning);
     m_written += bytes.size();
     return true;
 }

@@ -26,6 +26,7 @@
 #include "engine/frontend/name_code_page.h"
 #include "engine/frontend/new_items.h"
 #include "engine/frontend/source_names.h"
+#include "engine/frontend/sqlite_files.h"
 #include "engine/frontend/zone_shift.h"
 
 namespace {
@@ -131,11 +132,9 @@ bool isEmptyFolder(const NewItem& item) {
 }
 
 bool isSqliteDatabase(const NewItem& item) {
-    constexpr std::string_view mark("SQLite format 3\0", 16);
     std::error_code unknown;
-    std::string beginning(mark.size(), '\0');
     const Descriptor file = OpenFoundFile(item.source, item.followed, unknown);
-    return file && ReadAt(file.get(), 0, beginning.data(), beginning.size()) && beginning == mark;
+    return file && IsSqliteDatabase(file.get());
 }
 
 // What the entry that goes had, when it had any. A file that takes a link's place is none, and the other way round.
@@ -423,13 +422,12 @@ private:
         m_plan.items[place] = {.fresh = take(item), .replaced = place};
     }
 
-    // A database that was in use when it was stored has its last changes in a file beside it. SQLite would put those
-    // into the newer one, too, which would be the old one again or damaged. They are this one's own where they still
-    // lie beside it, or have come by a call of their own, as when each file is moved: then they are no older, and it
-    // was left alone since.
+    // Those of the older database must not come out beside the newer one. They are this one's own where they still lie
+    // beside it, or have come by a call of their own, as when each file is moved: then they are no older, and it was
+    // left alone since.
     void dropJournals(NewItem& item) {
-        for (const char* ending : {"-wal", "-shm", "-journal"}) {
-            const auto at = m_places.find(item.path + ending);
+        for (const std::string_view ending : SqliteJournalEndings) {
+            const auto at = m_places.find(std::string(item.path).append(ending));
             if (at == m_places.end() || sourceOf(at->second) || !isSqliteDatabase(item)) continue;
             ChangePlan::Item& journal = m_plan.items[at->second];
             const auto last = std::to_address(m_plan.fresh.end());
@@ -439,7 +437,7 @@ private:
             const auto isLater = [&](FileTime time) {
                 return IsLater(time, there.writeTime, there.writeTime, there.timeKind);
             };
-            const FileStamp beside = fileStamp(item.source + ending);
+            const FileStamp beside = fileStamp(std::string(item.source).append(ending));
             const bool isSame = beside != FileStamp{} && !isLater(beside.writeTime);
             if (isSame || (!isLater(item.writeTime) && item.changeTime <= m_archiveWritten)) continue;
             item.namesakes.push_back(journal.old);
