@@ -242,6 +242,21 @@ TEST_F(SfxBuilder, OnWindowsADocumentStaysWhenTheUserHasChangedIt) {
     EXPECT_TRUE(read(out / "work/note.bat").ends_with("rem edited\r\n"));
 }
 
+TEST_F(SfxBuilder, OnWindowsTheSecondOfTwoDoubleClicksLeavesTheFirstItsFiles) {
+    const fs::path program = folder / "a.exe";
+    write(in / "setup.bat",
+          "@cd ..\r\n@if exist second exit 9\r\n@echo begun> second\r\n"
+          "@start /wait ..\\a.exe -y\r\n@echo %errorlevel% > second\r\n@exit 0\r\n");
+    saveOptions({.block = {.folder = "work", .program = "setup.bat", .cleansUp = true}, .autoInstall = true});
+    {
+        const Steps steps({Steps::box("自動インストール", Button::Yes)});
+        ASSERT_EQ(create(ZipSfx, "budzip64w.exe", program), ArcDone);
+    }
+    EXPECT_TRUE(ends(wine({program, "-y"}), 0));
+    EXPECT_EQ(read(out / "second"), "1 \r\n");
+    EXPECT_FALSE(fs::exists(out / "work"));
+}
+
 TEST_F(SfxBuilder, OnWindowsTwoFilesArriveWhoseNamesDifferOnlyInCase) {
     const fs::path program = folder / "a.exe";
     const std::set<std::string> names = {"photo.JPG", "photo.jpg", "Ｅ.txt", "ｅ.txt"};

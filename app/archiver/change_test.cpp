@@ -132,6 +132,21 @@ TEST_F(ArcChange, FindsTheLinksOfA7zArchive) {
     EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation).code, ArcSomeFailed);
 }
 
+// Switched off services, histories that nobody wants and the ports of Wine are such links in many home folders.
+TEST_F(ArcChange, AZipKeepsALinkToADevice) {
+    fs::create_symlink("/dev/null", folder / "in/docs/off.service");
+    operation.choices.format = CompressFormat::Zip;
+    const ArcFile empty{.path = archive, .type = ArchiveTypeCode::Zip};
+    const ArcSources sources = GetArc().CollectFiles({folder / "in/docs"}, empty, operation);
+    EXPECT_TRUE(sources.left.empty());
+    ArcCommand create = GetArc().MakeCommand(OperationKind::Create, {.path = archive}, operation.choices);
+    create.baseFolder = sources.baseFolder;
+    create.names = sources.names;
+    ASSERT_EQ(GetArc().Command(create, operation).code, ArcDone);
+    EXPECT_EQ(listed(), "docs|docs/a.txt|docs/b [1].txt|docs/off.service|docs/sub|docs/sub/c|");
+    EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation).code, ArcDone);
+}
+
 // These formats do not tell how a name is written, and list it as it reads.
 TEST_F(ArcChange, VerifiesFilesWhoseNamesAreOlderThanUtf8) {
     ScriptedUser user;

@@ -26,6 +26,12 @@ void offerNothing() {
     QGuiApplication::clipboard()->setMimeData(nothing);
 }
 
+constexpr auto cutShortText =
+    "一部しか受信できなかったため、クリップボードにコピーしませんでした。もう一度コピーしてください。";
+constexpr auto diskFullText =
+    "一部しか取り出せなかったため、クリップボードにコピーしませんでした。"
+    "空き容量を増やしてから、もう一度コピーしてください。";
+
 }  // namespace
 
 bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& entries, ClipboardUse use) {
@@ -48,10 +54,9 @@ bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& entri
     if (!tab.isSite() && !IsWayland()) offerNothing();
     folder->files = ExtractForTransfer(tab, entries, folder->path, running);
     // Whoever pastes later would take a part for all that he has copied.
-    if (tab.isSite() && WasCutShort(running.result) && !folder->files.empty()) {
-        AppMessageBox(
-            "一部しか受信できなかったため、クリップボードにコピーしませんでした。もう一度コピーしてください。",
-            Box::Warning);
+    const bool isDiskFull = running.result.diskFull;
+    if ((isDiskFull || (tab.isSite() && WasCutShort(running.result))) && !folder->files.empty()) {
+        AppMessageBox(isDiskFull ? diskFullText : cutShortText, Box::Warning);
         return false;
     }
     if (!folder->lend()) return false;

@@ -220,12 +220,34 @@ TEST_F(Opening, TheNextDragOfTheSameEntriesFindsItsFilesUnlessSomebodyUsedThem) 
     KeepForNextDrag(source, part, Outcome::Interrupted);
     const auto retry = next("run.sh");
     EXPECT_NE(retry, part) << "the card may be back";
-    retry->judge(resultOf(std::errc::no_space_on_device), false);
+    retry->judge({.code = ArcFailed, .failures = {{"run.sh", "in any words"}}, .diskFull = true}, false);
     EXPECT_TRUE(retry->isCutShort) << "the user makes room as often as it takes";
     retry->judge(resultOf(std::errc::io_error), false);
     EXPECT_FALSE(retry->isCutShort) << "a scratched disc: the user gets what could be read";
     retry->judge({.code = ArcSomeFailed, .failures = {{"", "the line is lost"}}}, true);
     EXPECT_TRUE(retry->isCutShort) << "the rest of a site's folder is still to come";
+}
+
+TEST_F(Opening, OfAFolderThatTheFullDiskHasCutShortNothingIsPasted) {
+    const std::string make = "mkdir -p '" + (folder / "many").string() + "' && cd '" + folder.string() +
+                             "' && for n in 1 2 3 4 5 6 7 8; do echo $n > many/$n; done"
+                             " && head -c 240k /dev/zero > many/large && zip -q0 many.zip many/? many/large";
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    ASSERT_TRUE(document.openArchive(folder / "many.zip"));
+    std::error_code trouble;
+    NewLaidFolder(document.current(), trouble);
+    const std::string disk = "'" + document.current().workFolder + "'";
+    // Room for all bytes, but each small file takes a whole page.
+    if (std::system(("mount -t tmpfs -o size=256k,mode=700 none " + disk).c_str()) != 0)
+        GTEST_SKIP() << "only root can mount a disk";
+    {
+        ScriptedUser user({{Button::Ok}, {Button::Ok}});
+        EXPECT_FALSE(EntriesToClipboard(document, {find("many")}, ClipboardUse::Copy));
+        EXPECT_EQ(user.said.size(), 2u) << "what is missing, and that nothing was copied";
+        EXPECT_FALSE(HoldsTransfer(QGuiApplication::clipboard()->mimeData()));
+    }
+    QThreadPool::globalInstance()->waitForDone();
+    EXPECT_EQ(std::system(("umount " + disk).c_str()), 0);
 }
 
 TEST_F(Opening, WhatSomebodyHasSavedAmongTheFilesOfADragOutlastsIt) {

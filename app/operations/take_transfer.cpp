@@ -272,9 +272,7 @@ private:
     // disk was full.
     bool mayGoWithoutRest() {
         const ArcResult& result = m_running.result;
-        if (!isSite() || result.code != ArcSomeFailed || WasCutShort(result) ||
-            HasFailedFor(std::errc::no_space_on_device, result))
-            return false;
+        if (!isSite() || result.code != ArcSomeFailed || WasCutShort(result) || result.diskFull) return false;
         RunOnWorker([&] {
             size_t kept = 0;
             for (size_t at = 0; at < m_files.size(); ++at) {

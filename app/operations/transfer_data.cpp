@@ -73,12 +73,13 @@ std::vector<std::string> earlyNames(std::vector<std::string> files, const std::s
     return files;
 }
 
-}  // namespace
-
-bool HasFailedFor(std::errc reason, const ArcResult& result) {
-    const std::string text = SystemErrorText(std::make_error_code(reason));
+// The readers of archives tell it by its text alone.
+bool hasReadError(const ArcResult& result) {
+    const std::string text = SystemErrorText(std::make_error_code(std::errc::io_error));
     return std::ranges::any_of(result.failures, [&](const ArcFailure& failure) { return failure.reason == text; });
 }
+
+}  // namespace
 
 TransferFolder::TransferFolder(TabData& tab, std::error_code& reason) : path(NewLaidFolder(tab, reason)) {}
 
@@ -94,8 +95,7 @@ void TransferFolder::judge(const ArcResult& result, bool isSite) {
     isWhole = result.code == ArcDone;
     // The user makes room, or plugs the card in again. What a scratched disc has lost doesn't come the second time
     // either, and then the rest is all there is.
-    const bool mayPass =
-        HasFailedFor(std::errc::no_space_on_device, result) || (!isRetry && HasFailedFor(std::errc::io_error, result));
+    const bool mayPass = result.diskFull || (!isRetry && hasReadError(result));
     isCutShort = mayPass || (isSite && WasCutShort(result));
 }
 

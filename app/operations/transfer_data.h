@@ -36,9 +36,6 @@ public:
     bool lend();                                       // false: there are none
 };
 
-// Whether one of the items failed for that reason of the system.
-bool HasFailedFor(std::errc reason, const ArcResult& result);
-
 // For a drag that begins at `source`. The next drag of the same entries finds the files there, if they are still as
 // they were made: after a question, or when the other program had stopped waiting for them, the user drags once more.
 // Files that somebody took are not kept for it. A letter may hold their names, and a file manager would move them away.

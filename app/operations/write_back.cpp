@@ -17,6 +17,7 @@
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
 #include "app/operations/batch.h"
+#include "app/operations/may_be_cut.h"
 #include "app/operations/selection_stays.h"
 #include "common/archives/meant_entry.h"
 #include "common/files/disk_names.h"
@@ -166,20 +167,10 @@ void tellOfKeptCopies(const TabData& tab, const std::vector<OpenedItem*>& items,
 
 constexpr size_t mostQuestions = 5;  // beyond it there is one for all
 
-// Most editors empty a file before they fill it again. On a full disk that stays empty or ends early, and the archive
-// has the only whole one.
-bool mayBeCut(const OpenedItem& item) {
-    constexpr uintmax_t hardlyAny = 1 << 20;
-    std::error_code unknown;  // then it counts as whole
-    const fs::space_info disk = fs::space(item.file, unknown);
-    const bool isFull = disk.capacity > 0 && disk.available < hardlyAny;
-    return isFull || (item.packed.size != 0 && fs::file_size(item.file, unknown) == 0);
-}
-
 int ask(const QString& question, const std::vector<OpenedItem*>& items, const QString& names = {}) {
     QString notes = "\n※ [いいえ]を選択すると、変更は書庫に保存されません。\n";
     std::vector<OpenedItem*> cut = items;
-    std::erase_if(cut, [](const OpenedItem* item) { return !mayBeCut(*item); });
+    std::erase_if(cut, [](const OpenedItem* item) { return !MayBeCut(*item); });
     if (!cut.empty())
         notes +=
             "\n※ 次のファイルは空か、ディスクの空き容量が足りずに途中までしか保存されていない可能性があります。"

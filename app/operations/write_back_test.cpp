@@ -329,6 +329,24 @@ TEST_F(WriteBack, AFileThatAFullDiskLeftEmptyReplacesNoTextUnseen) {
     EXPECT_EQ(texts(), "edited");
 }
 
+TEST_F(WriteBack, OfAnOfficeDocumentTheQuestionTellsThatItsEndIsMissing) {
+    ASSERT_EQ(run("seq 9999 > content.xml && zip -q letter.odt content.xml && zip -q a.zip letter.odt"), 0);
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    TabData& tab = document.current();
+    const std::string copy = OpenedCopies(document, {tab.entries->find("letter.odt")}).at(0);
+    const std::pair<std::string, bool> edits[] = {
+        {"truncate -s -99 '" + copy + "'", true},
+        {"cp letter.odt '" + copy + "' && zip -q '" + copy + "' a.zip", false},
+    };
+    for (const auto& [edit, isCut] : edits) {
+        ASSERT_EQ(run(edit), 0);
+        ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
+        EXPECT_FALSE(WriteBackOpenedItems(document, tab));
+        ASSERT_EQ(user.said.size(), 1u);
+        EXPECT_EQ(user.said[0].contains("途中までしか保存されていない"), isCut) << edit;
+    }
+}
+
 TEST_F(WriteBack, AnEditThatWasRefusedIsNotShownAgain) {
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
     TabData& tab = document.current();

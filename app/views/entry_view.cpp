@@ -195,6 +195,7 @@ void CKAVOROView::showFolder(std::shared_ptr<ArcEntryMap> entries, uint32_t fold
     storeSelection();
     m_pictures.stop();
     m_selectLater.stop();
+    if (folder != m_rows.folder()) endFit();  // its names may be longer
     QToolTip::hideText();
     m_entries = std::move(entries);
     m_pictures.setArchive(m_archive, m_entries);

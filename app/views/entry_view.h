@@ -155,7 +155,7 @@ private:
     struct FittedColumn {
         int before, now;
     };
-    std::vector<FittedColumn> m_fitted;  // by a long press; empty: none since another archive came
+    std::vector<FittedColumn> m_fitted;  // by a long press; empty: none in this folder
     bool m_nameFollowedBefore = false;
     bool m_upOnDoubleClick = false, m_openOnClick = false, m_selectOnPoint = false;
     AutoFit m_autoFit = AutoFit::OnLongPress;

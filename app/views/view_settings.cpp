@@ -191,7 +191,7 @@ void CKAVOROView::fitColumns() {
     }
 }
 
-// Whoever holds the mouse for a moment may not even have meant it: the next archive gets the former widths again.
+// Whoever holds the mouse for a moment may not even have meant it: the next folder gets the former widths again.
 void CKAVOROView::fitForNow() {
     endFit();
     const EntryHeader& header = m_details->header();

@@ -621,7 +621,8 @@ TEST(EntryList, APressThatBringsUpADialogIsNotALongOne) {
     view.setViewMode(ViewMode::Details);
     view.resize(900, 600);
     view.show();
-    view.showFolder(sampleTable(), ArcEntryMap::None);
+    const std::shared_ptr<ArcEntryMap> table = sampleTable();
+    view.showFolder(table, ArcEntryMap::None);
     auto* list = static_cast<QTreeView*>(view.currentWidget());
     const auto width = [&] { return list->header()->sectionSize(int(Column::Name)); };
     const int before = width();
@@ -644,6 +645,13 @@ TEST(EntryList, APressThatBringsUpADialogIsNotALongOne) {
     EXPECT_TRUE(WaitFor([&] { return width() != before; }));
     view.setArchive({.path = "/other.zip"});
     EXPECT_EQ(width(), before) << "for the next archive it would be too narrow";
+    press();
+    EXPECT_TRUE(WaitFor([&] { return width() != before; }));
+    view.showFolder(table, ArcEntryMap::None);
+    EXPECT_NE(width(), before) << "the same folder, read again";
+    view.showFolder(table, table->find("docs"));
+    EXPECT_EQ(width(), before) << "for the next folder, too";
+    view.showFolder(table, ArcEntryMap::None);
     press();
     EXPECT_TRUE(WaitFor([&] { return width() != before; }));
     EXPECT_TRUE(view.zoom(1) && view.zoom(-1));

@@ -35,7 +35,7 @@ struct EntryChange {                     // command A; what is not set stays
 // "Newer" and "Changed" look at the times. Where files are added, "Changed" also replaces an entry by an older file.
 enum class Overwrite : uint8_t { Ask, All, Newer, Skip, Rename, Changed };
 
-constexpr uint32_t ArcCommandLayout = 5;  // raise it when a field changes
+constexpr uint32_t ArcCommandLayout = 6;  // raise it when a field changes
 
 struct ArcCommand {
     uint32_t layout = ArcCommandLayout;
@@ -71,6 +71,7 @@ struct ArcResult {
     uint64_t bytes = 0;
     bool archiveGone = false;       // the last entry was deleted and the file with it
     bool severalPasswords = false;  // no single one has opened all encrypted items
+    bool diskFull = false;          // something is missing for want of room; another try may bring it
     std::string missing;            // a library that some items needed, by its logical name
 };
 

@@ -8,13 +8,10 @@
 #include <string>
 
 #include "common/base/descriptor.h"
+#include "common/base/disk_full.h"
 #include "common/base/last_error.h"
 
 // Small helpers of the files that write below an open folder.
-
-inline bool isDiskFull(const std::error_code& reason) {
-    return reason == std::errc::no_space_on_device || reason == std::error_code(EDQUOT, std::generic_category());
-}
 
 // A path by which functions that want one reach an open folder.
 inline std::string pathOf(const Descriptor& folder) {

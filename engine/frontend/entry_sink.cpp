@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "common/base/disk_full.h"
 #include "common/text/texts.h"
 
 namespace {
@@ -128,6 +129,7 @@ void EntrySink::File::damaged(std::string_view reason, std::string_view before) 
 
 void EntrySink::File::fail(const std::error_code& reason) {
     m_leftOut = true;
+    if (isDiskFull(reason)) m_sink.m_run.lacksRoom();
     if (!m_sink.m_run.cancelled()) m_sink.damaged(m_item, SystemErrorText(reason), m_sink.m_words.skipped);
     m_file.reset();
 }

@@ -49,6 +49,13 @@ bool hasOwnTime(const struct stat& file) {
     return std::abs(file.st_ctim.tv_sec - file.st_mtim.tv_sec) <= 1;
 }
 
+// What a program has changed in its SQLite database lies beside it for long, and the file itself seems older.
+bool isUsedSince(const OutputItem& item, const Descriptor& folder, const std::string& name) {
+    struct stat journal {};
+    return fstatat(folder.get(), (name + "-wal").c_str(), &journal, AT_SYMLINK_NOFOLLOW) == 0 && journal.st_size > 0 &&
+           IsLater(WriteTimeOf(journal), item.writeTime, item.writeTime, item.timeKind);
+}
+
 ArcContentsItem contentsItem(const OutputItem& item) {
     return {item.path, item.index, item.size, item.writeTime};
 }
@@ -96,6 +103,7 @@ Extraction::Extraction(EngineRun& run, const EntryWords& words, SamePath meaning
         m_hasNameless = canNameLater();
         if (m_rules == DiskRules::Windows || FoldsCase(destination)) m_written.ignoreCase();
     } else {
+        if (isDiskFull(reason)) run.lacksRoom();
         run.abort(destination, SystemErrorText(reason));
     }
 }
@@ -119,17 +127,20 @@ bool Extraction::hasRoom(uint64_t bytes) {
     const bool mayNeedLess =
         m_overwrite != Overwrite::Rename && !std::filesystem::is_empty(destination, ignored) && !ignored;
     if (mayNeedLess && m_run.confirm(reason + FilesAreThereQuestion, EngineRun::StandsOn::No)) return true;
+    m_run.lacksRoom();
     m_run.abort(destination, reason);
     return false;
 }
 
 void Extraction::report(const std::string& path, const std::error_code& reason) {
-    if (isDiskFull(reason))
+    if (isDiskFull(reason)) {
+        m_run.lacksRoom();
         m_run.abort(path, SystemErrorText(reason));
-    else if (reason == std::errc::too_many_symbolic_link_levels)
+    } else if (reason == std::errc::too_many_symbolic_link_levels) {
         m_run.failed(path, "途中のフォルダがリンクです。リンク先のフォルダを展開先に指定してください。");
-    else
+    } else {
         m_run.failed(path, SystemErrorText(reason));
+    }
 }
 
 std::optional<std::string> Extraction::diskPath(std::string_view entryPath) const {
@@ -251,7 +262,8 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
         const FileTime old = WriteTimeOf(there);
         const bool isOlder =
             IsLater(item.writeTime, old, item.writeTime, item.timeKind) &&
-            !(item.timeKind == TimeDos && hasOwnTime(there) && IsSinceArchive(old, m_run.file(), item.writeTime));
+            !(item.timeKind == TimeDos && hasOwnTime(there) && IsSinceArchive(old, m_run.file(), item.writeTime)) &&
+            !isUsedSince(item, *folder, name);
         return isOlder ? Existing::Replace : skip();
     }
     if (rule == Overwrite::Rename) return rename(name);

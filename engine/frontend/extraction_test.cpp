@@ -643,6 +643,20 @@ TEST_F(ExtractionTest, NewerComparesAsExactlyAsTheCoarserTime) {
     }
 }
 
+TEST_F(ExtractionTest, NewerSparesADatabaseThatAProgramHasChangedSince) {
+    constexpr FileTime second = 1'000'000'000, stored = 1'600'000'000 * second;
+    command.overwrite = Overwrite::Newer;
+    for (const bool isInUse : {false, true}) {
+        put("notes.db", "older");
+        put("notes.db-wal", isInUse ? "today's" : "");
+        std::error_code reason;
+        SetFileTimes(folder / "notes.db", stored - second, NoTime, reason);
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        EXPECT_EQ(extraction.store({.path = "notes.db", .writeTime = stored}, "stored"), !isInUse);
+    }
+}
+
 TEST_F(ExtractionTest, NewerSparesWhatWasEditedAfterAFlightToTheWest) {
     constexpr FileTime hour = 3600 * int64_t{1'000'000'000};
     command.overwrite = Overwrite::Newer;

@@ -57,8 +57,9 @@ std::optional<NewItem> findSource(const EngineRun& run, const ArcName& name, Lin
     const auto isFound = [&](int flags) {
         return statx(AT_FDCWD, source, flags, STATX_BASIC_STATS | STATX_BTIME, &status) == 0;
     };
-    const bool hasContents = links != LinksAs::Links && isFound(0) &&
-                             (links == LinksAs::Contents || !S_ISDIR(status.stx_mode) || !LeadsUp(item.source));
+    const bool hasContents =
+        links != LinksAs::Links && isFound(0) &&
+        (links == LinksAs::Contents || S_ISREG(status.stx_mode) || (S_ISDIR(status.stx_mode) && !LeadsUp(item.source)));
     if (!hasContents && (links == LinksAs::Contents || !isFound(AT_SYMLINK_NOFOLLOW))) return refuse(lastError());
     const FileStamp& archive = run.file().stamp;
     const dev_t device = makedev(status.stx_dev_major, status.stx_dev_minor);

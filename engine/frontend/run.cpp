@@ -215,6 +215,11 @@ void EngineRun::lacks(std::string_view library) {
     m_result.missing = library;
 }
 
+void EngineRun::lacksRoom() {
+    const std::lock_guard hold(m_resultLock);
+    m_result.diskFull = true;
+}
+
 EngineRun::Answer EngineRun::password(std::string_view item, const std::optional<std::string>& tried,
                                       std::string& password) {
     const std::lock_guard hold(m_askLock);

@@ -77,6 +77,7 @@ public:
     void renamed(const std::string& source, const std::string& path);  // a file got another path than its own
     void archiveGone();                    // the last entry was deleted and the file with it
     void lacks(std::string_view library);  // an item needed it; by its logical name
+    void lacksRoom();                      // on the disk
 
     // Questions to the host, one at a time. Nobody listening gives the harmless answer.
     enum class Answer { Given, Skip, Cancel };

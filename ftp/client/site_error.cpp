@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/base/disk_full.h"
 #include "common/text/texts.h"
 #include "ftp/client/name_coding.h"
 
@@ -58,7 +59,7 @@ std::string SiteError::message() const {
 }
 
 SiteError LocalError(const std::error_code& reason) {
-    return {SiteError::Other, SystemErrorText(reason)};
+    return {SiteError::Other, SystemErrorText(reason), isDiskFull(reason)};
 }
 
 std::string ServerWords(const std::string& bytes) {

@@ -26,6 +26,7 @@ struct SiteError {
     };
     Code code = None;
     std::string detail = {};  // the server's or the system's own words
+    bool isDiskFull = false;  // of this computer
 
     explicit operator bool() const { return code != None; }
     // Whether it concerns one item only, so that the connection lives on and the next item may be tried.

@@ -150,6 +150,7 @@ bool NoteFailure(ArcResult& result, const std::string& path, const SiteError& er
         result.code = ArcCancelled;
     else
         result.failures.push_back({path, error.line()});
+    result.diskFull |= error.isDiskFull;
     return error.concernsItem();
 }
 

@@ -4,6 +4,7 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/file.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <csignal>
 #include "common/archives/ftp.h"
@@ -12,6 +13,7 @@
 #include "common/process/process.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
+#include "common/testing/refused_call.h"
 #include "ftp/client/site_request.h"
 #include "ftp/client/transfer.h"
 #include "ftp/testing/test_server.h"
@@ -274,6 +276,17 @@ TEST_P(EveryServer, AMoveOffTheSiteLeavesWhatOthersAddOrChangeMeanwhile) {
     EXPECT_EQ(deleted.failures.size(), 2u) << "the files, not their folders: " << deleted.log;
     EXPECT_EQ(server->names("top"), (Names{"new", "sub"}));
     EXPECT_EQ(read(server->folder / "top/sub/b") + read(server->folder / "top/new/c"), "behind2");
+}
+
+TEST_P(EveryServer, ADownloadThatFindsNoRoomSaysSoApartFromItsWords) {
+    server->put("small", "1");
+    server->put("top/large", noise(100'000));
+    EXPECT_FALSE(run(DownloadItems, {"small"}).diskFull);
+    ArcResult result;
+    RunWithRefusedCall(
+        SYS_write, EDQUOT, [&] { result = run(DownloadItems, {"top/"}); }, 1024);
+    EXPECT_EQ(result.code, ArcSomeFailed) << result.log;
+    EXPECT_TRUE(result.diskFull) << "the user has used up his share";
 }
 
 TEST_P(EveryServer, CancellingLeavesTheOldFilesAndTheNextCommandConnectsAgain) {

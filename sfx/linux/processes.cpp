@@ -2,7 +2,9 @@
 
 #include <fcntl.h>
 #include <langinfo.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/un.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -10,6 +12,7 @@
 #include <cerrno>
 #include <clocale>
 #include <csignal>
+#include <cstddef>
 #include <cstdlib>
 #include <cstring>
 
@@ -208,6 +211,16 @@ std::optional<ProgramEnd> RunAndWait(const ProgramStart& start) {
     if (number < 0) return std::nullopt;
     const int code = WaitForChild(number);
     return ProgramEnd{code, isDocument && code == 0, isDocument && code != 0};
+}
+
+// A socket's name that begins with a zero byte is no file, and goes with its program however that ends.
+bool ClaimName(const std::string& name) {
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    const size_t length = name.copy(address.sun_path + 1, sizeof address.sun_path - 1);
+    static Descriptor claimed;
+    claimed.reset(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const auto size = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + 1 + length);
+    return bind(claimed.get(), reinterpret_cast<const sockaddr*>(&address), size) == 0 || errno != EADDRINUSE;
 }
 
 void ShowFolder(const std::string& folder) {

@@ -122,7 +122,19 @@ private:
                    : open(*folder);
     }
 
+    // Whoever ends first would delete what the other one still needs. Two double clicks start two.
+    bool isOnlyOneIn(const std::string& folder) const {
+        if (m_settings.program.empty() || !m_settings.cleansUp) return true;
+        return ClaimName("sfx-" + std::to_string(Crc32(0, OwnProgramPath() + "\n" + folder)));
+    }
+
     ExitCode open(const std::string& folder) {
+        if (!isOnlyOneIn(folder)) {
+            m_user.tellTrouble(PathAsUsersWriteIt(folder) +
+                               "\nこのフォルダでは、同じプログラムがすでに実行中です。"
+                               "終了してから、もう一度実行してください。");
+            return ExitFailed;
+        }
         if (m_destination.open(folder)) return ExitDone;
         m_user.tellTrouble(PathAsUsersWriteIt(folder) + "\n" + m_destination.trouble());
         return ExitFailed;

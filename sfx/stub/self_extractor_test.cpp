@@ -431,6 +431,18 @@ done
     EXPECT_FALSE(fs::exists(folder / "stayed"));
 }
 
+TEST_F(StubTest, TheSecondOfTwoDoubleClicksLeavesTheFirstItsFiles) {
+    write(in / "setup.sh",
+          "#!/bin/sh\ncd ..; [ -e second ] && exit\n"
+          "'" +
+              program.string() + "' -y >second 2>&1; echo $? >>second\nls work/noise.bin\n");
+    build({.folder = "work", .program = "setup.sh", .asksFolder = false, .cleansUp = true},
+          packedBy("zip -qr ../made ."));
+    EXPECT_TRUE(ends(extract(), 0, "noise.bin"));
+    EXPECT_TRUE(read(out / "second").ends_with("もう一度実行してください。\n1\n")) << read(out / "second");
+    EXPECT_FALSE(fs::exists(out / "work"));
+}
+
 TEST_F(StubTest, WhatWasToGoAfterARunStaysWhenNothingCouldStart) {
     write(in / "letter.odt", "text");
     makeTool("xdg-open", "exit 3");

@@ -75,6 +75,8 @@ void RemoveEntry(const std::string& path);  // a file, a link or an empty folder
 // --- places and programs
 
 std::string OwnProgramPath();
+// Holds the name, of at most 100 bytes, until this program ends. False: another running one has it.
+bool ClaimName(const std::string& name);
 std::string AbsolutePath(const std::string& path);
 // "desktop", "mydocuments", "programfiles", "systemdir" or "windir". Nothing where the system has no such folder.
 std::optional<std::string> SpecialFolder(std::string_view name);

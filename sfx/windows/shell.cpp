@@ -28,6 +28,10 @@ std::optional<std::string> CreatePrivateFolder() {
     return CreateFolder(path) ? std::optional(path) : std::nullopt;
 }
 
+bool ClaimName(const std::string& name) {
+    return !CreateMutexW(nullptr, false, ToWide(name).c_str()) || GetLastError() != ERROR_ALREADY_EXISTS;
+}
+
 std::optional<ProgramEnd> RunAndWait(const ProgramStart& start) {
     std::wstring file = WidePath(start.path), arguments = ToWide(start.arguments);
     if (LowerAscii(start.path).ends_with(".inf")) {
