@@ -241,6 +241,7 @@ private:
     std::unordered_set<std::string> m_kept;  // files that were there, as they are in the archive
     std::unordered_set<std::string> m_left;  // files that were there and stayed, with other contents
     std::vector<Waiting> m_waiting;
+    bool m_hasAll = false;                           // no further file comes
     std::vector<Deferred> m_folderEntries, m_links;  // for the end
     bool m_hasHardLinks = false;                     // that are not made yet
     std::optional<bool> m_linksOutside;              // the user's answer

@@ -142,8 +142,8 @@ bool Extraction::followDatabase(const Folder& folder, const std::string& planned
         return true;
     }
     const std::lock_guard hold(m_lock);
-    const bool isWanted = m_written.find(database) != nullptr;  // but was skipped, or is damaged in the archive
-    if (!m_left.contains(database) && (!isWanted || m_kept.contains(database))) return true;
+    const bool isDamaged = m_hasAll && m_written.find(database) && !m_kept.contains(database);  // in the archive
+    if (!isDamaged && !m_left.contains(database)) return true;
     m_run.skipped();
     return false;
 }
@@ -386,6 +386,7 @@ void Extraction::makeSymbolicLinks() {
 
 void Extraction::finish() {
     const bool mayTakeLong = m_proof && !m_waiting.empty();  // when all has been read, so that no progress shows it
+    m_hasAll = true;
     if (mayTakeLong) m_run.status("元のファイルを置き換えています...", true);
     placeWaiting();
     if (mayTakeLong) m_run.status("", true);
