@@ -138,6 +138,17 @@ std::string missingPiece(const std::string& path) {
     return isWhole ? "" : next;
 }
 
+// The piece whose download broke off, say: all but the last have one size.
+std::string shortPiece(const std::string& first) {
+    std::vector<std::string> pieces = PiecesOfFile(first);
+    if (pieces.size() < 2) return {};
+    pieces.pop_back();
+    std::error_code ignored;
+    const auto size = [&](const std::string& piece) { return fs::file_size(piece, ignored); };
+    const auto [least, most] = std::ranges::minmax_element(pieces, {}, size);
+    return size(*least) < size(*most) ? *least : "";
+}
+
 // The volume that the engine has looked for in vain. Where the last file in front of it is whole, nothing else tells
 // that the set is not.
 std::string missingVolume(InArchive& archive, const fs::path& first) {
@@ -316,8 +327,11 @@ int Archive::open(EngineRun& run) {
         if (reason) break;
     }
     m_missing = reason ? "" : missingPiece(run.file().path);
+    const std::string cut = m_missing.empty() ? "" : shortPiece(run.file().path);
     if (m_missing.empty())
         run.failed(run.command.archive, reason ? SystemErrorText(reason) : GetText(Str::NotRecognisedAsArchive));
+    else if (!cut.empty())
+        run.failed(cut, "このボリュームはほかのボリュームより小さく、途中までしかありません。");
     else
         run.failed(m_missing, NextVolumeMissingText);
     return ArcFailed;
