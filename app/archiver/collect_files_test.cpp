@@ -133,8 +133,10 @@ TEST_F(CollectFiles, TheNotesThatGrowWhileItPacksStayOut) {
 
 TEST_F(CollectFiles, LeavesOutWhatTheSetsInForceName) {
     WriteProfileInt({"Option", "UseExcept"}, 2);
-    WriteProfileString({"Option", "ExceptFile2"}, "-jx*.swp -jxb c.* -jxsub\\cache\\* ");
-    EXPECT_EQ(collect({"docs/sub", "pictures"}), "docs/sub|docs/sub/up|pictures|");
+    for (const std::string cache : {"sub\\cache\\*", "sub\\cache", "sub/cache/"}) {
+        WriteProfileString({"Option", "ExceptFile2"}, "-jx*.swp -jxb c.* -jx" + cache + " ");
+        EXPECT_EQ(collect({"docs/sub", "pictures"}), "docs/sub|docs/sub/up|pictures|") << cache;
+    }
     operation.choices.filter.exclusionSet = 0;
     EXPECT_EQ(collect({"pictures"}), "pictures|pictures/b c.jpg|");
 
