@@ -95,6 +95,15 @@ TEST_F(CollectFiles, WalksFoldersOnceAndNamesWhatCannotGoIn) {
     EXPECT_EQ(sources.baseFolder, "");
 }
 
+TEST_F(CollectFiles, WhatAShellHandsOverInPlaceOfAFileIsNoLinkToKeep) {
+    const std::string kept = (folder / "docs/lost").relative_path().string() + "|";
+    for (const char* stream : {"/dev/stdin", "/dev/fd/0"}) {
+        EXPECT_EQ(collect({"docs/lost", stream}, ArchiveTypeCode::SevenZip), kept);
+        ASSERT_EQ(sources.left.size(), 1u);
+        EXPECT_EQ(sources.left[0].path, stream);
+    }
+}
+
 TEST_F(CollectFiles, WhatOnlyWindowsCanReadIsNamed) {
     fs::create_symlink("unsupported reparse tag 0x9000601a", folder / "pictures/OneDrive");
     for (const ArchiveTypeCode type : {ArchiveTypeCode::Zip, ArchiveTypeCode::SevenZip, ArchiveTypeCode::Lzh}) {
