@@ -90,7 +90,7 @@ struct Folder;
 // A file or folder that was given or found.
 struct Item {
     std::string name;  // in the archive
-    bool isTaken = false, isFiltered = false, isTooOld = false;
+    bool isTaken = false, isLink = false, isFiltered = false, isTooOld = false;
     uint64_t size = 0;
     std::unique_ptr<std::string> trouble = {};  // why it, or a part of it, cannot go in
     std::unique_ptr<Folder> inside = {};
@@ -160,6 +160,7 @@ public:
         size_t count = 0;
         for (std::vector<Folder*> level = {&top}; !level.empty() && !m_cancel;) level = goDown(level, count);
         m_sources.names.reserve(count);
+        if (!m_whole) noteBareLinks(top, paths);
         takeAll(top);
         return std::move(m_sources);
     }
@@ -252,6 +253,7 @@ private:
         if (item.isTooOld) return;
         if (!isLink && !isReadable(path, status)) return item.leave(SystemErrorText(lastError()));
         item.isTaken = true;
+        item.isLink = isLink;
         item.size = static_cast<uint64_t>(status.st_size);
     }
 
@@ -306,6 +308,17 @@ private:
             if (item.isTooOld) ++m_sources.tooOld;
             m_sources.bytes += item.size;
             if (item.inside) takeAll(*item.inside);
+        }
+    }
+
+    void noteBareLinks(const Folder& top, const std::vector<fs::path>& given) {
+        for (const Item& item : top.items) {
+            if (!item.isLink) continue;
+            std::error_code leadsNowhere;
+            const fs::path target = fs::canonical(m_before + item.name, leadsNowhere);
+            const auto holdsTarget = [&](const fs::path& path) { return path == target || isBelow(target, path); };
+            if (!leadsNowhere && std::ranges::none_of(given, holdsTarget))
+                m_sources.links.push_back(m_before + item.name);
         }
     }
 

@@ -104,6 +104,20 @@ TEST_F(CollectFiles, WhatAShellHandsOverInPlaceOfAFileIsNoLinkToKeep) {
     }
 }
 
+TEST_F(CollectFiles, NotesGivenLinksToWhatDoesNotGoIn) {
+    fs::create_directory_symlink("docs/sub", folder / "current");
+    const auto noted = [&](const std::vector<std::string>& names, ArchiveTypeCode type = ArchiveTypeCode::SevenZip) {
+        collect(names, type);
+        return sources.links;
+    };
+    const std::vector<std::string> link = {folder / "current"}, none;
+    EXPECT_EQ(noted({"current", "pictures", "docs/lost"}), link);
+    EXPECT_EQ(noted({"current", "docs"}), none) << "it leads to what goes in";
+    EXPECT_EQ(noted({"docs"}), none) << "a link in a folder is part of it";
+    EXPECT_EQ(noted({"current"}, ArchiveTypeCode::Zip), none) << "has the contents";
+    fs::remove(folder / "current");
+}
+
 TEST_F(CollectFiles, WhatOnlyWindowsCanReadIsNamed) {
     fs::create_symlink("unsupported reparse tag 0x9000601a", folder / "pictures/OneDrive");
     for (const ArchiveTypeCode type : {ArchiveTypeCode::Zip, ArchiveTypeCode::SevenZip, ArchiveTypeCode::Lzh}) {
