@@ -401,6 +401,19 @@ TEST_F(Requests, OfSeveralItemsTheMissingOneIsNamed) {
     EXPECT_FALSE(fs::exists("b.zip"));
 }
 
+TEST_F(Requests, AFileThatGoesInAboveItsFolderIsTold) {
+    ASSERT_EQ(asScript({"-a", "a.zip", "pics"}), exitDone) << printed;
+    EXPECT_EQ(asScript({"-a", "a.zip", "notes.txt"}), exitDone);
+    EXPECT_EQ(printed.find("元のまま"), printed.npos) << printed;
+    EXPECT_EQ(asScript({"-a", "a.zip", "pics/a.png"}), exitDone);
+    EXPECT_NE(printed.find("「pics/a.png」は元のまま"), printed.npos) << printed;
+    write(folder / "pics/a.png", "corrected");
+    EXPECT_EQ(asScript({"-a", "a.zip", "pics"}), exitDone);
+    EXPECT_EQ(printed.find("元のまま"), printed.npos) << printed;
+    EXPECT_EQ(tool({"unzip", "-p", "a.zip", "pics/a.png"}), 0);
+    EXPECT_EQ(printed, "corrected") << "what the words advise";
+}
+
 TEST_F(Requests, ASlashBehindALinkMeansItsFolder) {
     fs::create_symlink("pics", "album");
     for (const char* archive : {"a.7z", "a.tar.gz", "a.zip"}) {
