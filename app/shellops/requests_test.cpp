@@ -401,6 +401,18 @@ TEST_F(Requests, OfSeveralItemsTheMissingOneIsNamed) {
     EXPECT_FALSE(fs::exists("b.zip"));
 }
 
+TEST_F(Requests, NoOpenArchiveIsMadeForAPasswordOfAnotherForm) {
+    for (const char* word : {"-psecret", "-P", "--password=secret", "/p", "/P:secret", "/Psecret"}) {
+        EXPECT_EQ(asScript({"-a", "a.zip", word, "notes.txt"}), exitWrongCall) << word;
+        EXPECT_EQ(printed.find("secret"), printed.npos) << printed;
+        EXPECT_FALSE(fs::exists("a.zip")) << word;
+    }
+    write(folder / "-plan.txt", "a file");
+    EXPECT_EQ(asScript({"-a", "a.zip", "-plan.txt", "notes.txt"}), exitDone) << printed;
+    EXPECT_EQ(asScript({"-a", "b.zip", "--", "-past.txt", "notes.txt"}), exitFailed);
+    EXPECT_TRUE(fs::exists("b.zip")) << "behind -- it is a missing file";
+}
+
 TEST_F(Requests, AFileThatGoesInAboveItsFolderIsTold) {
     ASSERT_EQ(asScript({"-a", "a.zip", "pics"}), exitDone) << printed;
     EXPECT_EQ(asScript({"-a", "a.zip", "notes.txt"}), exitDone);
