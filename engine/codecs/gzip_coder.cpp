@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "common/archives/bytes.h"
+#include "common/text/texts.h"
 #include "engine/codecs/block_packer.h"
 #include "engine/codecs/coder_parts.h"
 #include "engine/codecs/deflate.h"
@@ -106,7 +107,8 @@ private:
         while (m_begun && first == 0) first = byte();
         const int second = first == 0x1F ? byte() : -1;
         if (second != 0x8B && second != 0x9E) {  // the earliest versions wrote the other mark
-            return m_begun ? endBehindMember(first) : fail(first < 0 ? EarlyEndText : DamagedDataText);
+            if (m_begun) return endBehindMember(first);
+            return fail(first < 0 ? EarlyEndText : GetText(Str::NotRecognisedAsArchive));
         }
         const int method = byte(), flags = byte();
         if (method >= 0 && method != 8) return m_begun ? endBehindMember(method) : fail(DamagedDataText);

@@ -138,6 +138,17 @@ std::string missingPiece(const std::string& path) {
     return isWhole ? "" : next;
 }
 
+// Of an archive that is not whole, the piece whose download broke off, say: behind the first smaller one nothing
+// follows.
+std::string shortPiece(const std::string& first) {
+    const std::vector<std::string> pieces = PiecesOfFile(first);
+    std::error_code ignored;
+    const auto size = [&](const std::string& piece) { return fs::file_size(piece, ignored); };
+    const auto most = std::ranges::max_element(pieces, {}, size);
+    const auto cut = std::ranges::find_if(pieces, [&](const std::string& piece) { return size(piece) < size(*most); });
+    return cut == pieces.end() ? "" : *cut;
+}
+
 // The volume that the engine has looked for in vain. Where the last file in front of it is whole, nothing else tells
 // that the set is not.
 std::string missingVolume(InArchive& archive, const fs::path& first) {
@@ -316,8 +327,11 @@ int Archive::open(EngineRun& run) {
         if (reason) break;
     }
     m_missing = reason ? "" : missingPiece(run.file().path);
+    const std::string cut = m_missing.empty() ? "" : shortPiece(run.file().path);
     if (m_missing.empty())
         run.failed(run.command.archive, reason ? SystemErrorText(reason) : GetText(Str::NotRecognisedAsArchive));
+    else if (!cut.empty())
+        run.failed(cut, "このボリュームはほかのボリュームより小さく、途中までしかありません。");
     else
         run.failed(m_missing, NextVolumeMissingText);
     return ArcFailed;

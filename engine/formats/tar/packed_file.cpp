@@ -126,7 +126,8 @@ PackedFile DescribePackedFile(const std::string& archive, TarArchiveKind kind) {
     switch (StreamCodingOf(kind).value_or(StreamCoding::Pack)) {
         case StreamCoding::Gzip:
             known.method = "GZ";
-            ReadGzipMember(file, size, known);
+            known.isOnlyNamedSo = head.size() > 1 && !head.starts_with("\x1F\x8B") && !head.starts_with("\x1F\x9E");
+            if (!known.isOnlyNamedSo) ReadGzipMember(file, size, known);
             break;
         case StreamCoding::Bzip2:
             known.method = "BZIP2";

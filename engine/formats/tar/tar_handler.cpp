@@ -4,6 +4,7 @@
 
 #include "common/settings/profile.h"
 #include "common/text/coding.h"
+#include "common/text/texts.h"
 #include "engine/formats/tar/tar_names.h"
 #include "engine/formats/tar/tar_reader.h"
 #include "engine/frontend/list_text.h"
@@ -42,6 +43,10 @@ std::string_view methodOf(const TarEntry& entry) {
 
 int listPackedFile(EngineRun& run, const TarArchive& archive, EntryBatch& batch) {
     const PackedFile file = DescribePackedFile(run.command.archive, archive.kind());
+    if (file.isOnlyNamedSo) {
+        run.failed(run.command.archive, GetText(Str::NotRecognisedAsArchive));
+        return ArcFailed;
+    }
     ArcEntry facts = emptyFacts();
     facts.size = file.size;
     facts.packedSize = file.packedSize;

@@ -18,6 +18,9 @@ struct PackedFile {
     int64_t size = -1, packedSize = 0;
     FileTime writeTime = NoTime;
     uint32_t crc = 0;
+    // Browsers unpack some downloads and leave them the name of the packed file; others are pages that tell of an
+    // error.
+    bool isOnlyNamedSo = false;
 };
 PackedFile DescribePackedFile(const std::string& archive, TarArchiveKind kind);
 int ReadPackedFile(EngineRun& run, TarArchive& archive);

@@ -667,6 +667,17 @@ TEST_F(Tar, SinglePackedFiles) {
     EXPECT_TRUE(list(folder / "logs.tgz").contains("logs.tar"));
 }
 
+TEST_F(Tar, TextThatIsOnlyNamedGzipIsNoArchive) {
+    // Taken for a header, the text has a name.
+    for (const char* name : {"a.csv.gz", "a.tar.gz"}) {
+        std::ofstream(folder / name) << "KEY_CODE,NAME\n" << std::string(300, '1') << '\n';
+        EXPECT_TRUE(list(folder / name, ArcFailed).empty()) << name;
+        EXPECT_NE(run('x', folder / name), ArcDone) << name;
+        ASSERT_FALSE(result.failures.empty()) << name;
+        EXPECT_TRUE(result.failures[0].reason.starts_with(GetText(Str::NotRecognisedAsArchive))) << name;
+    }
+}
+
 TEST_F(Tar, WhatCannotBeReadIsNamed) {
     makeSource();
     shell("mkfifo source/pipe");
