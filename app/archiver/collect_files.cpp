@@ -79,12 +79,18 @@ std::vector<FileStamp> stampsOf(const ArcFile& archive, const std::vector<std::s
     return stamps;
 }
 
+// What a shell hands over in place of a file, as <(command) or /dev/stdin. An archive that keeps links would keep one
+// that leads nowhere once the command has ended.
+bool isNameOfStream(const std::string& path) {
+    return path.starts_with("/dev/fd/") || path.starts_with("/dev/std") || path.starts_with("/proc/self/fd/");
+}
+
 struct Folder;
 
 // A file or folder that was given or found.
 struct Item {
     std::string name;  // in the archive
-    bool isTaken = false, isFiltered = false, isTooOld = false;
+    bool isTaken = false, isLink = false, isFiltered = false, isTooOld = false;
     uint64_t size = 0;
     std::unique_ptr<std::string> trouble = {};  // why it, or a part of it, cannot go in
     std::unique_ptr<Folder> inside = {};
@@ -154,6 +160,7 @@ public:
         size_t count = 0;
         for (std::vector<Folder*> level = {&top}; !level.empty() && !m_cancel;) level = goDown(level, count);
         m_sources.names.reserve(count);
+        if (!m_whole) noteBareLinks(top, paths);
         takeAll(top);
         return std::move(m_sources);
     }
@@ -213,8 +220,8 @@ private:
             // A link that leads nowhere has no contents; those who write ZIP and 7z keep it as it is.
             if (lstat(path.c_str(), &status) != 0 || !(m_keepsStrays || StandsForUnreadable(path)))
                 return item.leave(SystemErrorText(reason));
-        } else if (m_keepsStrays && (S_ISCHR(status.st_mode) || S_ISBLK(status.st_mode))) {
-            lstat(path.c_str(), &status);  // nor has one that leads to a device
+        } else if (m_keepsStrays && !S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode)) {
+            lstat(path.c_str(), &status);  // nor has one that leads to a device or a socket
         }
         if (m_guarded && leadsOut(path)) return item.leave("リンク先が書庫の外を指しているため、格納できません。");
         const bool isFolder = S_ISDIR(status.st_mode), isLink = S_ISLNK(status.st_mode);
@@ -236,7 +243,8 @@ private:
         }
         // They hold nothing that an archive could keep. Only one that was given by its name is told.
         if (folder.above && (S_ISSOCK(status.st_mode) || S_ISFIFO(status.st_mode))) return;
-        if (!isLink && !S_ISREG(status.st_mode)) return item.leave("通常のファイルではないため、格納できません。");
+        if (isLink ? !folder.above && isNameOfStream(path) : !S_ISREG(status.st_mode))
+            return item.leave("通常のファイルではないため、格納できません。");
         const auto isThis = [&](const FileStamp& file) {
             return file.inode == status.st_ino && file.device == status.st_dev;
         };
@@ -245,6 +253,7 @@ private:
         if (item.isTooOld) return;
         if (!isLink && !isReadable(path, status)) return item.leave(SystemErrorText(lastError()));
         item.isTaken = true;
+        item.isLink = isLink;
         item.size = static_cast<uint64_t>(status.st_size);
     }
 
@@ -299,6 +308,17 @@ private:
             if (item.isTooOld) ++m_sources.tooOld;
             m_sources.bytes += item.size;
             if (item.inside) takeAll(*item.inside);
+        }
+    }
+
+    void noteBareLinks(const Folder& top, const std::vector<fs::path>& given) {
+        for (const Item& item : top.items) {
+            if (!item.isLink) continue;
+            std::error_code leadsNowhere;
+            const fs::path target = fs::canonical(m_before + item.name, leadsNowhere);
+            const auto holdsTarget = [&](const fs::path& path) { return path == target || isBelow(target, path); };
+            if (!leadsNowhere && std::ranges::none_of(given, holdsTarget))
+                m_sources.links.push_back(m_before + item.name);
         }
     }
 

@@ -18,6 +18,7 @@ public:
 
     // `path` is relative; patterns without "/" are compared with its last part, others with the end of the path.
     bool leavesOut(std::string_view path, bool isFolder) const;
+    bool hasPatterns() const { return !m_patterns.empty(); }
     bool isTooOld(FileTime written) const { return m_newer != NoTime && written < m_newer; }
 
 private:

@@ -483,6 +483,23 @@ TEST_F(Transfers, AnArchiveThatIsMovedAwayDuringTheQuestionIsNotMadeAnew) {
     EXPECT_GT(user->said.size(), 1u) << "the question, and why nothing was added";
 }
 
+TEST_F(Transfers, TheQuestionTellsOfAnExclusionFilter) {
+    WriteProfileInt({"Option", "CompressMsg"}, 0);
+    WriteProfileString({"Option", "ExceptFile"}, "-jx*.png ");
+    for (const int set : {0, 1}) {
+        WriteProfileInt({"Option", "UseExcept"}, set);
+        auto* data = new QMimeData;
+        setFiles(*data, {write("out/text", "text")});
+        QGuiApplication::clipboard()->setMimeData(data);
+        user.emplace(std::deque<ScriptedUser::Answer>{{Button::Cancel}});
+        trigger(Cmd::PasteFiles);
+        ASSERT_EQ(user->said.size(), 1u);
+        EXPECT_EQ(user->said[0].contains("除外フィルタ"), set == 1) << user->said[0].toStdString();
+    }
+    DeleteProfileValue({"Option", "UseExcept"});
+    DeleteProfileValue({"Option", "ExceptFile"});
+}
+
 TEST_F(Transfers, FilesPastedWithoutAnArchiveBecomeANewOne) {
     trigger(Cmd::CloseArchive);
     auto* data = new QMimeData;

@@ -121,6 +121,25 @@ TEST_F(Opening, CopiesLiveAloneAndPrivateUntilTheArchiveIsClosed) {
     EXPECT_FALSE(fs::exists(copy));
 }
 
+TEST_F(Opening, AFileIsOpenedAsOthersHaveReplacedItUnlessItWasEdited) {
+    const auto open = [&](const char* path) { return OpenedCopies(document, {find(path)}).at(0); };
+    const std::string old = open("docs/a.txt"), same = open("docs/sub/b \"1\".txt"), edited = open("run.sh");
+    std::ofstream(edited) << "edited";
+    const auto replace = [&](const std::string& change) {
+        const std::string make = "cd '" + (folder / "in").string() + "' && " + change +
+                                 " && zip -qry ../new.zip docs run.sh && mv ../new.zip ../a.zip";
+        ASSERT_EQ(std::system(make.c_str()), 0);
+    };
+    replace("echo newer > docs/a.txt && echo first > docs/0.txt && echo newer > run.sh");
+    EXPECT_EQ(contents(open("docs/a.txt")), "newer\n") << "the list still has the older one";
+    EXPECT_NE(find("docs/0.txt"), ArcEntryMap::None);
+    EXPECT_EQ(open("docs/sub/b \"1\".txt"), same) << "its window may still be open";
+    EXPECT_EQ(open("run.sh"), edited);
+    EXPECT_EQ(contents(old), "text") << "a program may still show it";
+    replace("rm docs/a.txt");
+    EXPECT_TRUE(OpenedCopies(document, {find("docs/a.txt")}).empty());
+}
+
 TEST_F(Opening, WhatAnotherProgramSavesAfterTheEndIsFoundAtTheNextStart) {
     const std::string lent = TakeOutForOpening(document, nullptr, {find("docs/a.txt")}, OpenFor::Showing).at(0);
     const std::string own = OpenedCopies(document, {find("docs/sub/b \"1\".txt")}).at(0);

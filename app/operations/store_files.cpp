@@ -214,6 +214,14 @@ std::string TextOfTooOld(const ArcSources& sources) {
     return std::to_string(sources.tooOld) + " 個のファイルは、除外フィルタの指定日時より古いため格納していません。";
 }
 
+std::string TextOfBareLinks(const ArcSources& sources) {
+    if (sources.links.empty()) return {};
+    const size_t others = sources.links.size() - 1;
+    return sources.links.front() + (others > 0 ? " ほか " + std::to_string(others) + " 個は" : " は") +
+           "リンクのまま格納したため、リンク先の内容は書庫にありません。"
+           "フォルダの内容は、名前の末尾に / を付けると格納できます。";
+}
+
 void TellStayedOut(QWidget* owner, const StoredFiles& stored) {
     if (!HasDisplay() || (!stored.done() && !stored.isNothingNew())) return;
     std::string text = TextOfTooOld(stored.sources);

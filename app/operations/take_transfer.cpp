@@ -9,6 +9,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "app/archiver/file_filter.h"
 #include "app/archiver/messages.h"
 #include "app/core/look_up.h"
 #include "app/core/stage_folder.h"
@@ -40,6 +41,8 @@
 namespace fs = std::filesystem;
 
 namespace {
+
+constexpr auto filteredNote = "\n\n※ 除外フィルタに当てはまるファイルは格納しません。";
 
 // A copy into a new archive only asks for its format.
 bool mayAsk(const Transfer& transfer) {
@@ -73,8 +76,10 @@ bool confirmFiles(const CKAVORODoc& document, QWidget* owner, const Transfer& tr
                                                                    : Str::AddFilesQuestion;
     const TabData& tab = *transfer.target.tab;
     const bool mayStayPlain = !transfer.move && joinsEncrypted(tab);
-    const QString text = NamedQuestion(question, transfer.files, document, tab, transfer.target.folder) +
-                         (mayStayPlain ? Tr(Str::NoteAddedFilesEncrypted) : QString());
+    QString text = NamedQuestion(question, transfer.files, document, tab, transfer.target.folder);
+    if (mayStayPlain) text += Tr(Str::NoteAddedFilesEncrypted);
+    // Who has forgotten the filter would delete the files next.
+    if (FileFilter(running.choices.filter).hasPatterns()) text += filteredNote;
     const int buttons = mayStayPlain ? Box::YesNoCancel : Box::OkCancel;
     const int answer = AppMessageBox(text, buttons | Box::Question, owner);
     if (answer == Button::No) running.password = "";

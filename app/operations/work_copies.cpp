@@ -385,6 +385,24 @@ void giveUpOutdated(TabData& tab, const std::vector<std::string>& copies, ArcOpe
     }
 }
 
+// Others may have replaced the archive while the user stayed in the window. What they have brought is opened then, not
+// the copy of what was there before: the list is read again, and `entries` become those of the same paths in it. False:
+// the user has gone to another tab meanwhile.
+bool followReplaced(CKAVORODoc& document, std::vector<uint32_t>& entries) {
+    TabData& tab = document.current();
+    const FileStamp now = document.lookAtFile(tab);
+    if (&tab != &document.current()) return false;
+    const std::shared_ptr<const ArcEntryMap> before = tab.entries;
+    if (now == FileStamp{} || !document.refreshIfChanged(tab, now)) return true;
+    if (&tab != &document.current()) return false;
+    for (uint32_t& entry : entries) {
+        const uint32_t same = tab.entries->findNamed(before->nameOf(entry));
+        entry = same == ArcEntryMap::None ? tab.entries->find(before->path(entry)) : same;
+    }
+    std::erase(entries, ArcEntryMap::None);
+    return true;
+}
+
 }  // namespace
 
 std::vector<std::string> PlacesInTemp(const TabData& tab, const std::vector<uint32_t>& entries,
@@ -419,7 +437,9 @@ std::vector<std::string> ExtractForTransfer(TabData& tab, const std::vector<uint
     });
 }
 
-std::vector<std::string> OpenedCopies(CKAVORODoc& document, const std::vector<uint32_t>& entries) {
+std::vector<std::string> OpenedCopies(CKAVORODoc& document, std::vector<uint32_t> entries) {
+    const bool isAnyKnown = !std::ranges::all_of(knownCopies(document.current(), entries), &std::string::empty);
+    if (isAnyKnown && !followReplaced(document, entries)) return {};
     std::vector<uint32_t> missing, wanted = entries;
     std::ranges::copy(otherVolumes(*document.current().entries, entries), std::back_inserter(wanted));
     std::vector<std::string> copies = knownCopies(document.current(), wanted);

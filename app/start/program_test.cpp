@@ -149,6 +149,25 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
     EXPECT_FALSE(fs::exists(folder / "large.zip"));
 }
 
+// They may be what keeps private files out of the archive.
+TEST_F(ProgramStart, AScriptDoesNothingWithoutTheSettingsThatItHasChosen) {
+    std::vector<std::string> call = {GetProgramFolder() / "kavoro", "-a", "copy.zip", "in"};
+    const std::string anyUser[] = {"setpriv", "--bounding-set=-all"};  // root may read everything
+    if (geteuid() == 0) call.insert(call.begin(), std::begin(anyUser), std::end(anyUser));
+    const ConsoleOptions options{.folder = folder, .environment = {{"XDG_CONFIG_HOME", folder / "choices"}}};
+    const fs::path settings = folder / "choices/kavoro";
+    fs::create_directories(settings);
+    std::ofstream(settings / "settings.sqlite") << "";
+    fs::permissions(settings, fs::perms::none);
+    std::error_code trouble;
+    const ConsoleResult closed = RunConsoleTool(call, options, trouble);
+    EXPECT_EQ(closed.exitCode, 1);
+    EXPECT_NE(closed.output.find(settings), std::string::npos) << closed.output;
+    EXPECT_FALSE(fs::exists(folder / "copy.zip"));
+    fs::permissions(settings, fs::perms::owner_all);
+    EXPECT_EQ(RunConsoleTool(call, options, trouble).exitCode, 0);
+}
+
 TEST_F(ProgramStart, FindsItsLibrariesWhereProcIsNotMounted) {
     std::error_code trouble;
     if (RunConsoleTool({"unshare", "-rm", "true"}, {}, trouble).exitCode != 0) GTEST_SKIP() << "no mounts of our own";

@@ -291,7 +291,7 @@ bool Extraction::isEarlierState(const OutputItem& item, const std::string& path)
 // Every file is written without its name, which it gets when it is complete: whatever ends the program, what stands on
 // the disk is whole.
 bool Extraction::open(OutputFile& output) {
-    while (!output.m_item.comesAgain && !output.m_replaces && !isOwnFolder(FolderOf(output.m_path))) {
+    while (!hasToWait(output) && !output.m_replaces && !isOwnFolder(FolderOf(output.m_path))) {
         struct stat there {};
         if (fstatat(output.m_folder->get(), output.m_name.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0) break;
         const Existing existing = judge(output.m_item, output.m_folder, output.m_path, output.m_name);
@@ -341,7 +341,7 @@ bool Extraction::givePartName(OutputFile& output) {
 // A complete file goes straight to its name when that is free. Else it has a hidden one until its place is settled.
 bool Extraction::moveIntoPlace(OutputFile& output, std::error_code& reason) {
     const OutputItem& item = output.m_item;
-    const bool waits = item.comesAgain || output.m_isJournal;
+    const bool waits = hasToWait(output);
     const bool isFree = !waits && !output.m_replaces && output.m_partName.empty() &&
                         NameOpenFile(output.m_file, *output.m_folder, output.m_name);
     const bool hasName = isFree || givePartName(output);
@@ -442,7 +442,7 @@ std::optional<OutputFile> Extraction::make(const OutputItem& item) {
     output.m_name = LastPart(*path);
     output.m_mode =
         m_plainAttributes ? FileModeOnDisk(0, false) : FileModeOnDisk(item.mode, item.attributes & AttributeReadOnly);
-    output.m_isJournal = !databaseBeside(output.m_folder, *path).empty();
+    output.m_database = databaseBeside(output.m_folder, *path);
     if (!open(output)) return std::nullopt;
     return output;
 }

@@ -94,7 +94,7 @@ private:
     std::string m_partName;                  // hidden name until then; most need none, and go when the program dies
     std::unique_ptr<UnfinishedNote> m_note;  // of partName
     bool m_replaces = false;                 // an older file, with the user's consent
-    bool m_isJournal = false;                // of a database that is there already: waits until its fate is known
+    std::string m_database;                  // of SQLite, whose journal this is, when that is there
     FileStamp m_replaced;                    // its state then
     uint64_t m_written = 0;
 };
@@ -151,7 +151,7 @@ private:
     struct Waiting {
         OutputItem item;
         std::string planned, path, partName;
-        bool replaces, isJournal;
+        bool replaces;
         FileStamp replaced;
         uint64_t written;
         std::unique_ptr<UnfinishedNote> note;
@@ -187,6 +187,7 @@ private:
     bool givePartName(OutputFile& output);
     bool moveIntoPlace(OutputFile& output, std::error_code& reason);
     void nowThere(const OutputItem& item, const std::string& path);
+    bool hasToWait(const OutputFile& output);
     void wait(OutputFile& output);
     void placeNow(const Waiting& file);
     std::string databaseBeside(const Folder& folder, const std::string& path);
@@ -240,6 +241,7 @@ private:
     std::unordered_set<std::string> m_kept;  // files that were there, as they are in the archive
     std::unordered_set<std::string> m_left;  // files that were there and stayed, with other contents
     std::vector<Waiting> m_waiting;
+    bool m_hasAll = false;                           // no further file comes
     std::vector<Deferred> m_folderEntries, m_links;  // for the end
     bool m_hasHardLinks = false;                     // that are not made yet
     std::optional<bool> m_linksOutside;              // the user's answer

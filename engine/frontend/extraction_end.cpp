@@ -37,13 +37,17 @@ Extraction::~Extraction() {
     if (m_run.cancelled()) removeEmptyFolders();
 }
 
+// For an earlier entry of its place, or for the fate of the older database whose journal it would be.
+bool Extraction::hasToWait(const OutputFile& output) {
+    return output.m_item.comesAgain || (!output.m_database.empty() && !hasArrived(output.m_database));
+}
+
 // A complete file whose place another entry has, or will have, or an older file until the archive has proved sound.
 void Extraction::wait(OutputFile& output) {
     {
         const std::lock_guard hold(m_lock);
         m_waiting.push_back({output.m_item, output.m_planned, output.m_path, std::exchange(output.m_partName, {}),
-                             output.m_replaces, output.m_isJournal, output.m_replaced, output.m_written,
-                             std::move(output.m_note)});
+                             output.m_replaces, output.m_replaced, output.m_written, std::move(output.m_note)});
     }
     if (output.m_item.comesAgain && m_meaning == SamePath::NewerState) placeWaiting();
 }
@@ -75,7 +79,7 @@ bool Extraction::mayReplace(const OutputItem& item, const std::string& path) {
 // need not wait: a disk may take a millisecond for each, but for several at once.
 void Extraction::placeWaiting() {
     std::ranges::stable_sort(m_waiting, {}, [](const Waiting& file) { return file.item.index; });
-    const auto isAlone = [](const Waiting& file) { return file.replaces && !file.item.comesAgain && !file.isJournal; };
+    const auto isAlone = [](const Waiting& file) { return file.replaces && !file.item.comesAgain; };
     const auto inOrder = std::stable_partition(m_waiting.begin(), m_waiting.end(), isAlone);
     RunInPortions(static_cast<size_t>(inOrder - m_waiting.begin()), [this](size_t from, size_t to) {
         while (from < to) placeNow(m_waiting[from++]);
@@ -109,14 +113,14 @@ void Extraction::placeNow(const Waiting& file) {
     m_run.told({m_words.skipped, file.item.path, "", file.item.index});
 }
 
-// The path of an SQLite database that was there before and whose journal would have the path `journal`; else nothing.
+// The path of the SQLite database that is there and whose journal would have the path `journal`; else nothing.
 std::string Extraction::databaseBeside(const Folder& folder, const std::string& journal) {
     for (const std::string_view ending : SqliteJournalEndings) {
         if (!journal.ends_with(ending)) continue;
         const std::string database = journal.substr(0, journal.size() - ending.size());
         const Descriptor file(
             openat(folder->get(), LastPart(database).c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-        if (file && IsSqliteDatabase(file.get()) && !hasArrived(database)) return database;
+        if (file && IsSqliteDatabase(file.get())) return database;
     }
     return {};
 }
@@ -125,25 +129,23 @@ std::string Extraction::databaseBeside(const Folder& folder, const std::string& 
 void Extraction::removeOldJournals(const Descriptor& folder, const std::string& database) {
     for (const std::string_view ending : SqliteJournalEndings) {
         const std::string journal = std::string(database).append(ending);
-        if (hasArrived(journal)) continue;
-        const std::lock_guard hold(m_lock);
-        if (!m_kept.contains(journal) && !m_left.contains(journal))
-            unlinkat(folder.get(), LastPart(journal).c_str(), 0);
+        if (!hasArrived(journal)) unlinkat(folder.get(), LastPart(journal).c_str(), 0);
     }
 }
 
-// A journal goes where the archive's database has gone. False: the older database has stayed, which it would damage.
+// A journal goes where the archive's database has gone. False: that has not come, and the older one would be damaged.
 bool Extraction::followDatabase(const Folder& folder, const std::string& planned, std::string& path) {
     const std::string database = databaseBeside(folder, planned);
-    if (database.empty()) return true;
-    const std::string other = otherPath(database);
-    if (other != database) path = other + planned.substr(database.size());
-    const bool hasStayed = [&] {
-        const std::lock_guard hold(m_lock);
-        return m_left.contains(database);
-    }();
-    if (hasStayed) m_run.skipped();
-    return !hasStayed;
+    if (database.empty() || hasArrived(database)) return true;
+    if (const std::string other = otherPath(database); other != database) {
+        path = other + planned.substr(database.size());
+        return true;
+    }
+    const std::lock_guard hold(m_lock);
+    const bool isDamaged = m_hasAll && m_written.find(database) && !m_kept.contains(database);  // in the archive
+    if (!isDamaged && !m_left.contains(database)) return true;
+    m_run.skipped();
+    return false;
 }
 
 // Where a file went whose place was taken.
@@ -384,6 +386,7 @@ void Extraction::makeSymbolicLinks() {
 
 void Extraction::finish() {
     const bool mayTakeLong = m_proof && !m_waiting.empty();  // when all has been read, so that no progress shows it
+    m_hasAll = true;
     if (mayTakeLong) m_run.status("元のファイルを置き換えています...", true);
     placeWaiting();
     if (mayTakeLong) m_run.status("", true);

@@ -625,6 +625,21 @@ TEST_F(ExtractionTest, AJournalFollowsItsDatabase) {
     }
 }
 
+TEST_F(ExtractionTest, AJournalStaysOutWhenItsDatabaseIsDamagedInTheArchive) {
+    const std::string mark("SQLite format 3\0", 16);
+    command.overwrite = Overwrite::All;
+    for (const bool isDatabaseWanted : {true, false}) {
+        put("a.db", mark + "older");
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        if (isDatabaseWanted) extraction.expect("a.db");
+        extraction.expect("a.db-wal");
+        extraction.store({.path = "a.db-wal"}, "of the archive's database");
+        extraction.finish();
+        EXPECT_NE(fs::exists(folder / "a.db-wal"), isDatabaseWanted);
+    }
+}
+
 TEST_F(ExtractionTest, NewerComparesAsExactlyAsTheCoarserTime) {
     constexpr FileTime second = 1'000'000'000, stored = 1'600'000'000 * second;
     command.overwrite = Overwrite::Newer;
@@ -905,9 +920,11 @@ TEST_F(ExtractionTest, WhatReplacesAFileStaysWithItsOwner) {
             EXPECT_EQ(status.st_uid, owner) << "where all may write, anybody may have put it there";
             EXPECT_EQ(status.st_gid, owner);
         };
-        EXPECT_EQ(extract({"old", "new"}), ArcDone);
-        EXPECT_EQ(contents("old"), "old");
+        const std::string database("SQLite format 3\0", 16);
+        EXPECT_EQ(extract({"old", "old-wal", "new"}, database), ArcDone);
+        EXPECT_EQ(contents("old"), database + "old");
         look("old", openness ? 0 : user);
+        look("old-wal", openness ? 0 : user);
         look("new", 0);
         EngineRun run(command, &host, result);
         Extraction appended(run, {}, SamePath::NewerState);

@@ -8,6 +8,7 @@
 #include "common/files/access_list.h"
 #include "common/files/safe_file.h"
 #include "common/files/written_at.h"
+#include "common/text/path_words.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/extraction.h"
 #include "engine/frontend/passing_comment.h"
@@ -89,6 +90,8 @@ bool OutputFile::keep(std::error_code& reason) {
     if (!m_item.comment.empty()) PutPassingComment(m_file.get(), m_item.comment);
     // A time that the disk cannot keep is no reason to lose the file.
     if (m_item.writeTime != NoTime) futimens(m_file.get(), WrittenAt(m_item.writeTime).data());
-    if (m_replaces || m_item.comesAgain) leaveToOwner(m_file, m_mode, *m_folder, m_name);
+    // Whoever uses a database needs its journal, too.
+    if (m_replaces || m_item.comesAgain || !m_database.empty())
+        leaveToOwner(m_file, m_mode, *m_folder, m_database.empty() ? m_name : LastPart(m_database));
     return m_extraction->moveIntoPlace(*this, reason);
 }

@@ -138,15 +138,15 @@ std::string missingPiece(const std::string& path) {
     return isWhole ? "" : next;
 }
 
-// The piece whose download broke off, say: all but the last have one size.
+// Of an archive that is not whole, the piece whose download broke off, say: behind the first smaller one nothing
+// follows.
 std::string shortPiece(const std::string& first) {
-    std::vector<std::string> pieces = PiecesOfFile(first);
-    if (pieces.size() < 2) return {};
-    pieces.pop_back();
+    const std::vector<std::string> pieces = PiecesOfFile(first);
     std::error_code ignored;
     const auto size = [&](const std::string& piece) { return fs::file_size(piece, ignored); };
-    const auto [least, most] = std::ranges::minmax_element(pieces, {}, size);
-    return size(*least) < size(*most) ? *least : "";
+    const auto most = std::ranges::max_element(pieces, {}, size);
+    const auto cut = std::ranges::find_if(pieces, [&](const std::string& piece) { return size(piece) < size(*most); });
+    return cut == pieces.end() ? "" : *cut;
 }
 
 // The volume that the engine has looked for in vain. Where the last file in front of it is whole, nothing else tells

@@ -378,10 +378,13 @@ TEST_F(OtherFormats, AnyPartOfASplitWimOpensTheSet) {
 TEST_F(OtherFormats, MissingPieceOfA7zIsNamed) {
     write(source / "a.txt", std::string(3000, 'a'));
     make(ArchiveTypeCode::SevenZip, "a.7z.001", "7z a -mx=0 -v1000b ${A%.001} a.txt");
-    fs::resize_file(folder / "a.7z.002", 500);
-    EXPECT_EQ(run('x'), ArcFailed);
-    EXPECT_TRUE(failures().starts_with((folder / "a.7z.002").string() + ": ")) << failures();
-    fs::resize_file(folder / "a.7z.002", 1000);
+    for (const char* cut : {"a.7z.002", "a.7z.004"}) {
+        const auto size = fs::file_size(folder / cut);
+        fs::resize_file(folder / cut, size / 2);
+        EXPECT_EQ(run('x'), ArcFailed);
+        EXPECT_TRUE(failures().starts_with((folder / cut).string() + ": ")) << failures();
+        fs::resize_file(folder / cut, size);
+    }
     fs::remove(folder / "a.7z.003");
     EXPECT_EQ(run('x'), ArcFailed);
     EXPECT_EQ(failures(), (folder / "a.7z.003").string() + ": " + NextVolumeMissingText + "\n");
