@@ -650,6 +650,8 @@ TEST_F(Requests, OnePasswordServesAllAndAChangeNeverLeavesThemOpen) {
         return tool({"7z", "t", std::string("-p") + password, archive}) == 0;
     };
     ASSERT_EQ(asScript({"-c-", "/A:2", "/P", ".", "notes.txt", "pics"}, "o\"ld\n"), exitDone) << printed;
+    EXPECT_EQ(asScript({"-E", "notes.zip"}, "new\n"), exitFailed);
+    EXPECT_NE(printed.find("今のパスワード"), printed.npos) << printed;
     EXPECT_EQ(asScript({"-E", "notes.zip"}, "new\nwrong\n"), exitFailed);
     EXPECT_NE(printed.find(GetText(Str::WrongPassword)), printed.npos) << printed;
     EXPECT_TRUE(opensWith("notes.zip", "o\"ld"));
