@@ -79,12 +79,6 @@ std::vector<FileStamp> stampsOf(const ArcFile& archive, const std::vector<std::s
     return stamps;
 }
 
-// What a shell hands over in place of a file, as <(command) or /dev/stdin. An archive that keeps links would keep one
-// that leads nowhere once the command has ended.
-bool isNameOfStream(const std::string& path) {
-    return path.starts_with("/dev/fd/") || path.starts_with("/dev/std") || path.starts_with("/proc/self/fd/");
-}
-
 struct Folder;
 
 // A file or folder that was given or found.
@@ -243,7 +237,8 @@ private:
         }
         // They hold nothing that an archive could keep. Only one that was given by its name is told.
         if (folder.above && (S_ISSOCK(status.st_mode) || S_ISFIFO(status.st_mode))) return;
-        if (isLink ? !folder.above && isNameOfStream(path) : !S_ISREG(status.st_mode))
+        // What a shell hands over in place of a file would be kept as a link to nothing.
+        if (isLink ? !folder.above && IsNameOfStream(path) : !S_ISREG(status.st_mode))
             return item.leave("通常のファイルではないため、格納できません。");
         const auto isThis = [&](const FileStamp& file) {
             return file.inode == status.st_ino && file.device == status.st_dev;
