@@ -154,7 +154,7 @@ public:
         size_t count = 0;
         for (std::vector<Folder*> level = {&top}; !level.empty() && !m_cancel;) level = goDown(level, count);
         m_sources.names.reserve(count);
-        if (!m_whole) noteBareLinks(top, paths);
+        if (!m_whole) noteBareLinks(top);
         takeAll(top);
         return std::move(m_sources);
     }
@@ -306,14 +306,21 @@ private:
         }
     }
 
-    void noteBareLinks(const Folder& top, const std::vector<fs::path>& given) {
+    void noteBareLinks(const Folder& top) {
+        if (std::ranges::none_of(top.items, &Item::isLink)) return;
+        std::set<fs::path> given;  // by their real names, as the links' targets are
+        fs::path folder, realFolder;
+        std::error_code isGone, leadsNowhere;
+        for (const Item& item : top.items) {
+            const fs::path path = m_before + item.name;
+            if (folder != path.parent_path()) realFolder = fs::canonical(folder = path.parent_path(), isGone);
+            if (!item.isLink) given.insert(realFolder / path.filename());
+        }
         for (const Item& item : top.items) {
             if (!item.isLink) continue;
-            std::error_code leadsNowhere;
-            const fs::path target = fs::canonical(m_before + item.name, leadsNowhere);
-            const auto holdsTarget = [&](const fs::path& path) { return path == target || isBelow(target, path); };
-            if (!leadsNowhere && std::ranges::none_of(given, holdsTarget))
-                m_sources.links.push_back(m_before + item.name);
+            fs::path target = fs::canonical(m_before + item.name, leadsNowhere);
+            while (target.has_relative_path() && !given.contains(target)) target = target.parent_path();
+            if (!leadsNowhere && !target.has_relative_path()) m_sources.links.push_back(m_before + item.name);
         }
     }
 
