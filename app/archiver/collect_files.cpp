@@ -214,8 +214,8 @@ private:
             // A link that leads nowhere has no contents; those who write ZIP and 7z keep it as it is.
             if (lstat(path.c_str(), &status) != 0 || !(m_keepsStrays || StandsForUnreadable(path)))
                 return item.leave(SystemErrorText(reason));
-        } else if (m_keepsStrays && !S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode)) {
-            lstat(path.c_str(), &status);  // nor has one that leads to a device or a socket
+        } else if (m_keepsStrays && (S_ISCHR(status.st_mode) || S_ISBLK(status.st_mode))) {
+            lstat(path.c_str(), &status);  // nor has one that leads to a device
         }
         if (m_guarded && leadsOut(path)) return item.leave("リンク先が書庫の外を指しているため、格納できません。");
         const bool isFolder = S_ISDIR(status.st_mode), isLink = S_ISLNK(status.st_mode);
