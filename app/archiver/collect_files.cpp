@@ -314,7 +314,7 @@ private:
         for (const Item& item : top.items) {
             const fs::path path = m_before + item.name;
             if (folder != path.parent_path()) realFolder = fs::canonical(folder = path.parent_path(), isGone);
-            if (!item.isLink) given.insert(realFolder / path.filename());
+            if (!item.isLink) given.insert(item.inside ? fs::canonical(path, isGone) : realFolder / path.filename());
         }
         for (const Item& item : top.items) {
             if (!item.isLink) continue;
