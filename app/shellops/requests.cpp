@@ -342,9 +342,7 @@ bool isScript() {
 // Other programs take a password as "-pSECRET". As a missing item it would leave an archive that anybody can open.
 bool isForeignPassword(const std::string& argument) {
     const bool isOfOthers = argument.starts_with("-p") || argument.starts_with("-P") || argument.starts_with("--p");
-    const bool isLikeOurs =
-        argument == "/p" || argument.starts_with("/p:") ||
-        (argument.starts_with("/P") && argument.size() > 2 && argument.find('/', 1) == argument.npos);
+    const bool isLikeOurs = argument == "/p" || argument.starts_with("/p:") || argument.starts_with("/P:");
     return (isOfOthers || isLikeOurs) && !IsThere(argument);
 }
 
