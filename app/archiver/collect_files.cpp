@@ -84,7 +84,7 @@ struct Folder;
 // A file or folder that was given or found.
 struct Item {
     std::string name;  // in the archive
-    bool isTaken = false, isFiltered = false, isTooOld = false;
+    bool isTaken = false, isLink = false, isFiltered = false, isTooOld = false;
     uint64_t size = 0;
     std::unique_ptr<std::string> trouble = {};  // why it, or a part of it, cannot go in
     std::unique_ptr<Folder> inside = {};
@@ -154,6 +154,7 @@ public:
         size_t count = 0;
         for (std::vector<Folder*> level = {&top}; !level.empty() && !m_cancel;) level = goDown(level, count);
         m_sources.names.reserve(count);
+        if (!m_whole) noteBareLinks(top);
         takeAll(top);
         return std::move(m_sources);
     }
@@ -213,8 +214,8 @@ private:
             // A link that leads nowhere has no contents; those who write ZIP and 7z keep it as it is.
             if (lstat(path.c_str(), &status) != 0 || !(m_keepsStrays || StandsForUnreadable(path)))
                 return item.leave(SystemErrorText(reason));
-        } else if (m_keepsStrays && !S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode)) {
-            lstat(path.c_str(), &status);  // nor has one that leads to a device or a socket
+        } else if (m_keepsStrays && (S_ISCHR(status.st_mode) || S_ISBLK(status.st_mode))) {
+            lstat(path.c_str(), &status);  // nor has one that leads to a device
         }
         if (m_guarded && leadsOut(path)) return item.leave("リンク先が書庫の外を指しているため、格納できません。");
         const bool isFolder = S_ISDIR(status.st_mode), isLink = S_ISLNK(status.st_mode);
@@ -236,7 +237,9 @@ private:
         }
         // They hold nothing that an archive could keep. Only one that was given by its name is told.
         if (folder.above && (S_ISSOCK(status.st_mode) || S_ISFIFO(status.st_mode))) return;
-        if (!isLink && !S_ISREG(status.st_mode)) return item.leave("通常のファイルではないため、格納できません。");
+        // What a shell hands over in place of a file would be kept as a link to nothing.
+        if (isLink ? !folder.above && IsNameOfStream(path) : !S_ISREG(status.st_mode))
+            return item.leave("通常のファイルではないため、格納できません。");
         const auto isThis = [&](const FileStamp& file) {
             return file.inode == status.st_ino && file.device == status.st_dev;
         };
@@ -245,6 +248,7 @@ private:
         if (item.isTooOld) return;
         if (!isLink && !isReadable(path, status)) return item.leave(SystemErrorText(lastError()));
         item.isTaken = true;
+        item.isLink = isLink;
         item.size = static_cast<uint64_t>(status.st_size);
     }
 
@@ -299,6 +303,24 @@ private:
             if (item.isTooOld) ++m_sources.tooOld;
             m_sources.bytes += item.size;
             if (item.inside) takeAll(*item.inside);
+        }
+    }
+
+    void noteBareLinks(const Folder& top) {
+        if (std::ranges::none_of(top.items, &Item::isLink)) return;
+        std::set<fs::path> given;  // by their real names, as the links' targets are
+        fs::path folder, realFolder;
+        std::error_code isGone, leadsNowhere;
+        for (const Item& item : top.items) {
+            const fs::path path = m_before + item.name;
+            if (folder != path.parent_path()) realFolder = fs::canonical(folder = path.parent_path(), isGone);
+            if (!item.isLink) given.insert(item.inside ? fs::canonical(path, isGone) : realFolder / path.filename());
+        }
+        for (const Item& item : top.items) {
+            if (!item.isLink) continue;
+            fs::path target = fs::canonical(m_before + item.name, leadsNowhere);
+            while (target.has_relative_path() && !given.contains(target)) target = target.parent_path();
+            if (!leadsNowhere && !target.has_relative_path()) m_sources.links.push_back(m_before + item.name);
         }
     }
 

@@ -95,6 +95,31 @@ TEST_F(CollectFiles, WalksFoldersOnceAndNamesWhatCannotGoIn) {
     EXPECT_EQ(sources.baseFolder, "");
 }
 
+TEST_F(CollectFiles, WhatAShellHandsOverInPlaceOfAFileIsNoLinkToKeep) {
+    const std::string kept = (folder / "docs/lost").relative_path().string() + "|";
+    for (const char* stream : {"/dev/stdin", "/dev/fd/0"}) {
+        EXPECT_EQ(collect({"docs/lost", stream}, ArchiveTypeCode::SevenZip), kept);
+        ASSERT_EQ(sources.left.size(), 1u);
+        EXPECT_EQ(sources.left[0].path, stream);
+    }
+}
+
+TEST_F(CollectFiles, NotesGivenLinksToWhatDoesNotGoIn) {
+    fs::create_directory_symlink("docs/sub", folder / "current");
+    const auto noted = [&](const std::vector<std::string>& names, ArchiveTypeCode type = ArchiveTypeCode::SevenZip) {
+        collect(names, type);
+        return sources.links;
+    };
+    const std::vector<std::string> link = {folder / "current"}, none;
+    EXPECT_EQ(noted({"current", "pictures", "docs/lost"}), link);
+    EXPECT_EQ(noted({"current", "docs"}), none) << "it leads to what goes in";
+    EXPECT_EQ(noted({"docs"}), none) << "a link in a folder is part of it";
+    fs::create_directory_symlink(folder, folder / "home");
+    EXPECT_EQ(noted({"home/current", "home/docs"}), none) << "real names tell what goes in";
+    EXPECT_EQ(noted({"current"}, ArchiveTypeCode::Zip), none) << "has the contents";
+    for (const char* made : {"current", "home"}) fs::remove(folder / made);
+}
+
 TEST_F(CollectFiles, WhatOnlyWindowsCanReadIsNamed) {
     fs::create_symlink("unsupported reparse tag 0x9000601a", folder / "pictures/OneDrive");
     for (const ArchiveTypeCode type : {ArchiveTypeCode::Zip, ArchiveTypeCode::SevenZip, ArchiveTypeCode::Lzh}) {
@@ -133,8 +158,10 @@ TEST_F(CollectFiles, TheNotesThatGrowWhileItPacksStayOut) {
 
 TEST_F(CollectFiles, LeavesOutWhatTheSetsInForceName) {
     WriteProfileInt({"Option", "UseExcept"}, 2);
-    WriteProfileString({"Option", "ExceptFile2"}, "-jx*.swp -jxb c.* -jxsub\\cache\\* ");
-    EXPECT_EQ(collect({"docs/sub", "pictures"}), "docs/sub|docs/sub/up|pictures|");
+    for (const std::string cache : {"sub\\cache\\*", "sub\\cache", "sub/cache/"}) {
+        WriteProfileString({"Option", "ExceptFile2"}, "-jx*.swp -jxb c.* -jx" + cache + " ");
+        EXPECT_EQ(collect({"docs/sub", "pictures"}), "docs/sub|docs/sub/up|pictures|") << cache;
+    }
     operation.choices.filter.exclusionSet = 0;
     EXPECT_EQ(collect({"pictures"}), "pictures|pictures/b c.jpg|");
 

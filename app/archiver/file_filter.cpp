@@ -42,11 +42,12 @@ FileFilter::FileFilter(const ArcFilter& sets) {
 bool FileFilter::leavesOut(std::string_view path, bool isFolder) const {
     if (m_patterns.empty()) return false;
     const std::string_view name = LastPart(path);
-    const std::string whole = std::string(path) + (isFolder ? "/" : "");  // "cache/*" means the folder too
+    const std::string whole = std::string(path) + (isFolder ? "/" : "");  // "src/cache/*" means the folder, too
     return std::any_of(m_patterns.begin(), m_patterns.end(), [&](const std::string& pattern) {
         if (pattern.find('/') == pattern.npos) return WildcardMatch(name, pattern);
         for (size_t at = 0; at < path.size(); at = path.find('/', at) + 1) {
-            if (WildcardMatch(std::string_view(whole).substr(at), pattern)) return true;
+            if (WildcardMatch(path.substr(at), pattern)) return true;
+            if (isFolder && WildcardMatch(std::string_view(whole).substr(at), pattern)) return true;
             if (path.find('/', at) == path.npos) break;
         }
         return false;

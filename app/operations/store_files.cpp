@@ -18,6 +18,7 @@
 #include "app/operations/create_sfx.h"
 #include "common/base/descriptor.h"
 #include "common/files/folders.h"
+#include "common/files/links.h"
 #include "common/files/safe_file.h"
 #include "common/files/times.h"
 #include "common/look/look.h"
@@ -114,7 +115,7 @@ public:
     // Whether everything on disk below the path is stored; what is goes into `paths`.
     bool collect(const fs::path& path, std::vector<std::string>& paths) const {
         struct stat status {};
-        if (lstat(path.c_str(), &status) != 0) return false;
+        if (lstat(path.c_str(), &status) != 0 || IsNameOfStream(path)) return false;
         if (!S_ISDIR(status.st_mode)) {
             const auto stored = m_stored.lower_bound(path);
             if (stored == m_stored.end()) return false;
@@ -195,7 +196,8 @@ bool areGone(QWidget* owner, const ArcFile& archive, const std::vector<std::stri
         if (std::any_of(known.begin(), known.end(), [&](const auto& one) { return IsBelow(one, path); })) continue;
         const bool holdsArchive = archive.path.starts_with((path / "").string());
         staying.push_back({path, holdsArchive ? "書庫がこの中にあるため、削除していません。"
-                                              : "書庫に格納していないため、削除していません。"});
+                                 : IsNameOfStream(path) ? "標準入力などの名前のため、削除していません。"
+                                                        : "書庫に格納していないため、削除していません。"});
     }
     if (!staying.empty()) AppMessageBox(ToQString(FailuresToTell(staying)), Box::Warning, owner);
     return areAllGone;
@@ -212,6 +214,14 @@ std::string TextOfNotNewer(const ArcResult& result) {
 std::string TextOfTooOld(const ArcSources& sources) {
     if (sources.tooOld == 0 || sources.files == 0) return {};  // that nothing was left has been told
     return std::to_string(sources.tooOld) + " 個のファイルは、除外フィルタの指定日時より古いため格納していません。";
+}
+
+std::string TextOfBareLinks(const ArcSources& sources) {
+    if (sources.links.empty()) return {};
+    const size_t others = sources.links.size() - 1;
+    return sources.links.front() + (others > 0 ? " ほか " + std::to_string(others) + " 個は" : " は") +
+           "リンクのまま格納したため、リンク先の内容は書庫にありません。"
+           "フォルダの内容は、名前の末尾に / を付けると格納できます。";
 }
 
 void TellStayedOut(QWidget* owner, const StoredFiles& stored) {

@@ -20,7 +20,9 @@ struct StoredFiles {
 std::string TextOfNotNewer(const ArcResult& result);
 // The same of files from before the filter's time.
 std::string TextOfTooOld(const ArcSources& sources);
-// Both, in windows and once all is done: who has forgotten such a setting may delete the files next.
+// The same of links whose archive has nothing of what they lead to.
+std::string TextOfBareLinks(const ArcSources& sources);
+// The first two, in windows and once all is done: who has forgotten such a setting may delete the files next.
 void TellStayedOut(QWidget* owner, const StoredFiles& stored);
 
 // Into `folder` of the archive; empty: the top. Makes the archive when it is not there or empty. What lies in the

@@ -5,6 +5,7 @@
 #include <QCompleter>
 #include <QGridLayout>
 #include <QGroupBox>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <filesystem>
 
@@ -94,7 +95,10 @@ SearchForm::SearchForm(const std::string& folder)
     m_patterns->lineEdit()->setPlaceholderText("*.txt;*.doc");
     m_text->setCurrentIndex(-1);
     m_text->lineEdit()->setMaxLength(longestText);
-    for (const QComboBox* field : {m_patterns, m_text}) DropLineBreaks(field->lineEdit());
+    for (QComboBox* field : {m_patterns, m_text}) {
+        DropLineBreaks(field->lineEdit());
+        field->installEventFilter(this);
+    }
     m_folder->setEditText(ToQString(std::filesystem::path(folder) / ""));
     m_folder->setCompleter(nullptr);
     new CMyIncSerchListBox(m_folder->lineEdit());
@@ -128,6 +132,16 @@ QComboBox* SearchForm::addField(QGridLayout& grid, int number, const char* label
     grid.addWidget(title, row, 0);
     grid.addWidget(field, row, 1);
     return field;
+}
+
+// While the end that the history added is selected, Enter would only accept it, and the hits of the last search stay.
+bool SearchForm::eventFilter(QObject* watched, QEvent* event) {
+    auto* field = qobject_cast<QComboBox*>(watched);
+    if (field && event->type() == QEvent::KeyPress) {
+        const int key = static_cast<QKeyEvent*>(event)->key();
+        if (key == Qt::Key_Return || key == Qt::Key_Enter) field->lineEdit()->deselect();
+    }
+    return QWidget::eventFilter(watched, event);
 }
 
 QWidget* SearchForm::makeFormats() {

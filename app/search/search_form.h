@@ -25,6 +25,9 @@ public:
     std::optional<SearchRequest> takeRequest();  // nothing when something is missing; the user has been told
     void saveSettings() const;
 
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
 private:
     QComboBox* addField(QGridLayout& grid, int number, const char* label);
     QWidget* makeFormats();

@@ -3,6 +3,7 @@
 #include <QComboBox>
 #include <QHeaderView>
 #include <QKeyEvent>
+#include <QLineEdit>
 #include <QListWidget>
 #include <QScreen>
 #include <QScrollBar>
@@ -174,6 +175,23 @@ TEST_F(Search, APlainWordIsFoundInEveryFolderOfAnArchive) {
     CLzhFind window(request.folder, nullptr, {});
     for (const char* typed : {"b", "b.doc", "docs/*", "b.doc\n"})  // a copied line brings its end along
         EXPECT_EQ(searchIn(window, typed).results().rowCount(), 1) << typed;
+}
+
+TEST_F(Search, EnterSearchesAtOnceForATextThatTheHistoryHasCompleted) {
+    run("zip -q ../all/x.zip a.txt c.txt");
+    CLzhFind window(request.folder, nullptr, {});
+    searchIn(window, "a.txt");
+    CMyListCtrl& list = searchIn(window, "*.txt");
+    ASSERT_EQ(list.results().rowCount(), 2);
+    auto* patterns = Control<QComboBox>(&window, Patterns);
+    window.activateWindow();
+    patterns->setFocus();
+    patterns->clearEditText();
+    QKeyEvent typed(QEvent::KeyPress, Qt::Key_A, Qt::NoModifier, "a");
+    QApplication::sendEvent(patterns, &typed);
+    ASSERT_EQ(patterns->lineEdit()->selectedText(), ".txt");
+    PressKey(patterns, Qt::Key_Return);
+    EXPECT_TRUE(WaitFor([&] { return !window.isSearching() && list.results().rowCount() == 1; }));
 }
 
 TEST_F(Search, ItsHistoriesGoWithTheOthers) {

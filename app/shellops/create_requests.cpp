@@ -145,8 +145,9 @@ int tellStored(const std::string& archive, const StoredFiles& stored) {
     if (result.skipped > 0)
         TellRequest(std::to_string(result.skipped) + " 個の項目は、書庫にあるものをそのまま残しました。");
     // Scripts go on and delete the sources.
-    for (const std::string& older : {TextOfNotNewer(result), TextOfTooOld(stored.sources)}) {
-        if (!older.empty()) std::cerr << "Kavoro: " << archive << ": " << older << '\n';
+    for (const std::string& missing :
+         {TextOfNotNewer(result), TextOfTooOld(stored.sources), TextOfBareLinks(stored.sources)}) {
+        if (!missing.empty()) std::cerr << "Kavoro: " << archive << ": " << missing << '\n';
     }
     return exitDone;
 }

@@ -259,6 +259,11 @@ private:
             const std::string hints = ZipRepairHints(m_run.file(), m_directory, m_found, m_isCut);
             if (!hints.empty()) m_run.log("\n" + hints);
         }
+        // Nobody knows what else there was. Without this only the entries that failed would seem to be lost.
+        if (outcome == ArcSomeFailed && !m_directory.hasDirectory() && m_run.command.names.empty() &&
+            m_directory.bytes().nextPiece().empty())
+            m_run.failed(m_run.command.archive,
+                         "書庫の目次が失われているため、ほかにも失われた項目があるかもしれません。");
         if (outcome == ArcSomeFailed && m_crcErrors) {
             const std::string text = FormatText(Str::CrcErrorsFoundCount, "", m_crcErrors.load());
             if (m_testing) m_run.log(text.substr(text.find_first_not_of("\r\n")));

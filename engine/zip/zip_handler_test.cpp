@@ -327,6 +327,8 @@ TEST_F(Zip, CutFilesGiveWhatIsThere) {
             write(whole.substr(0, length));
             const int code = run('x');
             EXPECT_NE(code, ArcDone) << length;
+            ASSERT_FALSE(result.failures.empty()) << length;
+            EXPECT_EQ(result.failures.back().path, archive) << "more may be lost than the entry that was cut";
             for (const auto& file : fs::recursive_directory_iterator(out)) EXPECT_EQ(read(file), text);
         }
     }
@@ -712,9 +714,9 @@ TEST_F(ForeignZip, ReadsVolumesWithoutTheLastOne) {
         }
         fs::remove_all(out);
         EXPECT_EQ(run('x'), ArcSomeFailed) << isLost;
-        ASSERT_EQ(result.failures.size(), isLost ? 2u : 1u);
-        EXPECT_EQ(result.failures[0].path, isLost ? (folder / "a.zip").string() : "in/4500000");
-        EXPECT_EQ(result.failures.back().path, "in/4500000");
+        ASSERT_EQ(result.failures.size(), 2u) << "the entry, and what lacks the directory";
+        EXPECT_EQ(result.failures[isLost ? 0 : 1].path, folder / "a.zip");
+        EXPECT_EQ(result.failures[isLost ? 1 : 0].path, "in/4500000");
         EXPECT_EQ(read(out / "in/50"), read(folder / "in/50"));
         EXPECT_EQ(read(out / "in/100000"), read(folder / "in/100000"));
     }

@@ -90,6 +90,7 @@ void Site::disconnect() {
     m_session.reset();
     m_listed.clear();
     m_folderBytes.clear();
+    m_seconds.clear();
     m_names = {};
 }
 
@@ -336,6 +337,15 @@ SiteError Site::changeTime(const std::string& path, FileTime time) {
 
 SiteError Site::readTime(const std::string& path, RemoteItem& item) {
     return call(path, [&](const std::string& bytes) { return m_session->readTime(bytes, item); });
+}
+
+void Site::noteSecond(const std::string& path, FileTime exact) {
+    if (!m_login.sftp && exact != NoTime) m_seconds[path] = exact;
+}
+
+std::optional<FileTime> Site::secondOf(const std::string& path) const {
+    const auto known = m_seconds.find(path);
+    return known == m_seconds.end() ? std::nullopt : std::optional(known->second);
 }
 
 void Site::forget(const std::string& folder) {

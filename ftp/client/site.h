@@ -65,6 +65,10 @@ public:
     SiteError changeTime(const std::string& path, FileTime time);  // only by SFTP
     // Makes the item's time exact. A link gets time and size of its file. Unchanged where the server does not tell.
     SiteError readTime(const std::string& path, RemoteItem& item);
+    // FTP listings tell the minute of a change alone. The second, of files that were lately opened or put back here, is
+    // kept between commands.
+    void noteSecond(const std::string& path, FileTime exact);
+    std::optional<FileTime> secondOf(const std::string& path) const;
 
     void forget(const std::string& folder);  // its next listing comes from the server
 
@@ -135,6 +139,7 @@ private:
     std::map<std::string, RemoteItem> m_newFiles;  // by folder: owner, group and permissions that a new file has there
     std::set<std::string> m_notAdopted;            // owners, groups and permissions that new files cannot get
     std::map<std::string, std::string> m_folderBytes;  // of folders' names that are not ASCII; kept between commands
+    std::map<std::string, FileTime> m_seconds;
 };
 
 // The same for all names that are one to Windows' and Macs' disks.

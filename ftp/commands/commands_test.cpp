@@ -510,6 +510,47 @@ TEST_F(Sites, WhoPutsAnEditBackIsNotAskedAboutSeconds) {
     EXPECT_EQ(read(server->folder / "page"), "mine");
 }
 
+// Corrected prices are as long as the old ones, and a listing tells the minute.
+TEST_F(Sites, WhoPutsAnEditBackIsAskedAboutChangesInTheSameMinute) {
+    start("pyftpdlib");
+    const auto minute = std::chrono::floor<std::chrono::minutes>(fs::file_time_type::clock::now());
+    const auto change = [&](const char* bytes, int second) {
+        server->put("page", bytes);
+        fs::last_write_time(server->folder / "page", minute + std::chrono::seconds(second));
+    };
+    const auto putBack = [&](const char* bytes) {
+        write(folder / "page", bytes);
+        std::vector<ListedEntry> entries;
+        EXPECT_EQ(connect().line(), "");
+        EXPECT_EQ(ListRemoteFolder(site, server->path(), entries).line(), "");
+        const RemoteItem listed = entries.at(0).item;
+        const ArcCommand command{.letter = 'a',
+                                 .baseFolder = folder,
+                                 .outputFolder = server->path(),
+                                 .names = {{.path = "page", .size = listed.size, .writeTime = listed.time}},
+                                 .overwrite = Overwrite::All};
+        ArcResult result;
+        EXPECT_EQ(connect().line(), "");
+        UploadItems(site, command, result);
+        return read(server->folder / "page");
+    };
+    person.agrees = false;
+    change("980", 10);
+    run(DownloadItems, {"page"});
+    change("970", 40);
+    EXPECT_EQ(putBack("950"), "970");
+
+    run(DownloadItems, {"page"}, {.overwrite = Overwrite::All});
+    EXPECT_EQ(putBack("950"), "950");
+    EXPECT_EQ(putBack("940"), "940");
+    const auto written = fs::last_write_time(server->folder / "page");
+    const auto inMinute = written - std::chrono::floor<std::chrono::minutes>(written);
+    const bool isEarly = inMinute < std::chrono::seconds(30);
+    server->put("page", "930");
+    fs::last_write_time(server->folder / "page", written + std::chrono::seconds(isEarly ? 20 : -20));
+    EXPECT_EQ(putBack("920"), "930");
+}
+
 TEST_F(Sites, JapaneseNamesAreRightInEveryCoding) {
     start("vsftpd");
     for (const TextCoding coding : {TextCoding::Old, TextCoding::Jis, TextCoding::EucJp, TextCoding::Utf8}) {

@@ -243,6 +243,19 @@ private:
                                                          " 個のファイルがすべて届いたか、確認できませんでした。"});
     }
 
+    // A corrected price leaves the size as it was, and the listing tells the minute alone. What differs by more than
+    // that was seen in the listing, or is the server's idea of its time zone.
+    SiteError findChangeInMinute(const std::string& path, bool& hasChanged) {
+        constexpr FileTime slack = std::chrono::nanoseconds(std::chrono::seconds(2)).count(), minute = 30 * slack;
+        const std::optional<FileTime> known = m_site.secondOf(path);
+        RemoteItem now;
+        const SiteError error = known ? m_site.readTime(path, now) : SiteError{};
+        if (error && !error.concernsItem()) return error;
+        const FileTime apart = known && now.time != NoTime ? std::abs(now.time - *known) : 0;
+        hasChanged = apart > slack && apart < minute;
+        return {};
+    }
+
     SiteError transfer(const Source& source) {
         const int zone = m_site.login().timeZone;
         std::string path = source.path;
@@ -258,7 +271,10 @@ private:
         // Of a link that tells nothing of what has become of the file.
         const bool isLink = old && old->kind == RemoteItem::Link;
         if (SiteError error = isLink ? m_site.readTime(path, *old) : SiteError{}) return error;
-        if (old && hasChangedSince(source.name, *old, zone)) {
+        bool hasChanged = old && hasChangedSince(source.name, *old, zone);
+        const bool isEdit = old && old->kind == RemoteItem::File && source.name.size >= 0;
+        if (SiteError error = isEdit && !hasChanged ? findChangeInMinute(path, hasChanged) : SiteError{}) return error;
+        if (hasChanged) {
             const std::string question =
                 "'" + path + "' は、開いた後にほかの人またはプログラムが変更しています。\n\n上書きしますか？";
             if (!m_site.user().confirm(question)) return {SiteError::Cancelled};
@@ -292,6 +308,7 @@ private:
         const FileStamp sent = fileStamp(source.file);
         if (SiteError error = UploadFile(m_site, source.file, path, old, {m_rules, m_progress}, notes)) return error;
         m_owners.try_emplace(key, path);
+        if (RemoteItem sent; isEdit && !m_site.readTime(path, sent)) m_site.noteSecond(path, sent.time);
         if (notes.unchecked) m_unchecked.push_back({source, path, *notes.unchecked});
         if (!notes.notKept.empty()) remarks.push_back({path, notes.notKept});
         if (sent != fileStamp(source.file)) remarks.push_back({path, "読み込み中にファイルが変更されました。"});
