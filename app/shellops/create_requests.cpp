@@ -162,8 +162,7 @@ void tellEntryBelow(const std::string& archive, const ArcSources& sources) {
     for (const std::string& entry : GetArc().FindSetupEntry(GetArc().GetArcType(archive, trouble), LastPart(name))) {
         if (entry.size() <= name.size() || !file.ends_with("/" + entry)) continue;
         std::cerr << "Kavoro: " << archive << ": 「" << name << "」として格納しました。「" << entry
-                  << "」は元のままです。置き換えるには、フォルダ「" << fs::path(entry).begin()->string()
-                  << "」を指定してください。\n";
+                  << "」は元のままです。置き換えるには、書庫を作ったときと同じ項目を指定してください。\n";
         return;
     }
 }
