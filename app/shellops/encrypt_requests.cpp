@@ -113,7 +113,8 @@ private:
             offerOldPasswords(operation);
             const ArcResult result = ChangeZipPassword(archive, m_wanted->text, m_wanted->method, operation);
             if (result.code == ArcDone) keepOldPasswords(operation);
-            if (result.code != ArcCancelled || HasDisplay()) return resultOf(result);
+            const bool isStopped = operation.cancel;  // as by Ctrl+C
+            if (result.code != ArcCancelled || isStopped || HasDisplay()) return resultOf(result);
             FailRequest(archive.path, "暗号化済みのため、新しいパスワードの次に今のパスワードが必要です。");
             return Result::Skipped;
         }
