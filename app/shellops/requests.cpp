@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -28,10 +29,14 @@
 #include "app/tools/sign/sign_file.h"
 #include "app/tools/update/update_check.h"
 #include "common/base/descriptor.h"
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
 #include "common/process/process.h"
+#include "common/settings/profile.h"
 #include "common/text/names.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -333,6 +338,20 @@ bool isScript() {
            (fstat(STDIN_FILENO, &input) == 0 && !S_ISCHR(input.st_mode)) || isStartedInTerminal();
 }
 
+// Where the settings lie that a script has chosen for its archives, when it runs as a user who may not read them. They
+// may be what keeps private files out. Empty: there is no such folder. After "su" in a session of LXQt the variable
+// only tells where the other user has his own.
+fs::path closedSettingsOf(const Request& request) {
+    constexpr std::string_view packing[] = {"-a", "-m", "-c-", "-r"};
+    const fs::path folder = UserFolder(UserPlace::Config);
+    const bool isChosen = getenv("XDG_CONFIG_HOME") && folder.parent_path().filename() != ".config";
+    std::error_code unknown;
+    const bool isClosed = std::ranges::count(packing, request.form) && isChosen && !HasDisplay() &&
+                          !ProfileIsStored() && fs::exists(folder, unknown) &&
+                          access((folder / "settings.sqlite").c_str(), R_OK) != 0 && errno == EACCES;
+    return isClosed ? folder : fs::path();
+}
+
 RequestAnswer runRequest(const Call& call) {
     if (call.form == "--help" || call.form == "-h") return done(showHelp());
     if (call.form == "--version") return done(showVersion());
@@ -346,6 +365,8 @@ RequestAnswer runRequest(const Call& call) {
         return done(refuse("空の名前は指定できません: " + call.form, request));
     if (job.names.size() < request->least || job.names.size() > request->most)
         return done(refuse("引数の数が正しくありません: " + call.form, request));
+    if (const fs::path closed = closedSettingsOf(*request); !closed.empty())
+        return done(FailRequest(closed, "このユーザーには、ここの設定を読む権限がありません。"));
     RequestAnswer answer = done(request->run(job));
     if (HasDisplay() && !job.toOpen.empty()) {
         answer.ends = false;
