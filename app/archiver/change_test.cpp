@@ -133,10 +133,8 @@ TEST_F(ArcChange, FindsTheLinksOfA7zArchive) {
 }
 
 // Switched off services, histories that nobody wants and the ports of Wine are such links in many home folders.
-TEST_F(ArcChange, AZipKeepsALinkToADeviceOrAPipe) {
+TEST_F(ArcChange, AZipKeepsALinkToADevice) {
     fs::create_symlink("/dev/null", folder / "in/docs/off.service");
-    ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
-    fs::create_symlink(folder / "pipe", folder / "in/docs/pipe");
     operation.choices.format = CompressFormat::Zip;
     const ArcFile empty{.path = archive, .type = ArchiveTypeCode::Zip};
     const ArcSources sources = GetArc().CollectFiles({folder / "in/docs"}, empty, operation);
@@ -145,7 +143,7 @@ TEST_F(ArcChange, AZipKeepsALinkToADeviceOrAPipe) {
     create.baseFolder = sources.baseFolder;
     create.names = sources.names;
     ASSERT_EQ(GetArc().Command(create, operation).code, ArcDone);
-    EXPECT_EQ(listed(), "docs|docs/a.txt|docs/b [1].txt|docs/off.service|docs/pipe|docs/sub|docs/sub/c|");
+    EXPECT_EQ(listed(), "docs|docs/a.txt|docs/b [1].txt|docs/off.service|docs/sub|docs/sub/c|");
     EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation).code, ArcDone);
 }
 

@@ -79,12 +79,6 @@ std::vector<FileStamp> stampsOf(const ArcFile& archive, const std::vector<std::s
     return stamps;
 }
 
-// What a shell hands over in place of a file, as <(command) or /dev/stdin. An archive that keeps links would keep one
-// that leads nowhere once the command has ended.
-bool isNameOfStream(const std::string& path) {
-    return path.starts_with("/dev/fd/") || path.starts_with("/dev/std") || path.starts_with("/proc/self/fd/");
-}
-
 struct Folder;
 
 // A file or folder that was given or found.
@@ -160,7 +154,7 @@ public:
         size_t count = 0;
         for (std::vector<Folder*> level = {&top}; !level.empty() && !m_cancel;) level = goDown(level, count);
         m_sources.names.reserve(count);
-        if (!m_whole) noteBareLinks(top, paths);
+        if (!m_whole) noteBareLinks(top);
         takeAll(top);
         return std::move(m_sources);
     }
@@ -220,8 +214,8 @@ private:
             // A link that leads nowhere has no contents; those who write ZIP and 7z keep it as it is.
             if (lstat(path.c_str(), &status) != 0 || !(m_keepsStrays || StandsForUnreadable(path)))
                 return item.leave(SystemErrorText(reason));
-        } else if (m_keepsStrays && !S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode)) {
-            lstat(path.c_str(), &status);  // nor has one that leads to a device or a socket
+        } else if (m_keepsStrays && (S_ISCHR(status.st_mode) || S_ISBLK(status.st_mode))) {
+            lstat(path.c_str(), &status);  // nor has one that leads to a device
         }
         if (m_guarded && leadsOut(path)) return item.leave("リンク先が書庫の外を指しているため、格納できません。");
         const bool isFolder = S_ISDIR(status.st_mode), isLink = S_ISLNK(status.st_mode);
@@ -243,7 +237,8 @@ private:
         }
         // They hold nothing that an archive could keep. Only one that was given by its name is told.
         if (folder.above && (S_ISSOCK(status.st_mode) || S_ISFIFO(status.st_mode))) return;
-        if (isLink ? !folder.above && isNameOfStream(path) : !S_ISREG(status.st_mode))
+        // What a shell hands over in place of a file would be kept as a link to nothing.
+        if (isLink ? !folder.above && IsNameOfStream(path) : !S_ISREG(status.st_mode))
             return item.leave("通常のファイルではないため、格納できません。");
         const auto isThis = [&](const FileStamp& file) {
             return file.inode == status.st_ino && file.device == status.st_dev;
@@ -311,14 +306,21 @@ private:
         }
     }
 
-    void noteBareLinks(const Folder& top, const std::vector<fs::path>& given) {
+    void noteBareLinks(const Folder& top) {
+        if (std::ranges::none_of(top.items, &Item::isLink)) return;
+        std::set<fs::path> given;  // by their real names, as the links' targets are
+        fs::path folder, realFolder;
+        std::error_code isGone, leadsNowhere;
+        for (const Item& item : top.items) {
+            const fs::path path = m_before + item.name;
+            if (folder != path.parent_path()) realFolder = fs::canonical(folder = path.parent_path(), isGone);
+            if (!item.isLink) given.insert(item.inside ? fs::canonical(path, isGone) : realFolder / path.filename());
+        }
         for (const Item& item : top.items) {
             if (!item.isLink) continue;
-            std::error_code leadsNowhere;
-            const fs::path target = fs::canonical(m_before + item.name, leadsNowhere);
-            const auto holdsTarget = [&](const fs::path& path) { return path == target || isBelow(target, path); };
-            if (!leadsNowhere && std::ranges::none_of(given, holdsTarget))
-                m_sources.links.push_back(m_before + item.name);
+            fs::path target = fs::canonical(m_before + item.name, leadsNowhere);
+            while (target.has_relative_path() && !given.contains(target)) target = target.parent_path();
+            if (!leadsNowhere && !target.has_relative_path()) m_sources.links.push_back(m_before + item.name);
         }
     }
 

@@ -114,8 +114,10 @@ TEST_F(CollectFiles, NotesGivenLinksToWhatDoesNotGoIn) {
     EXPECT_EQ(noted({"current", "pictures", "docs/lost"}), link);
     EXPECT_EQ(noted({"current", "docs"}), none) << "it leads to what goes in";
     EXPECT_EQ(noted({"docs"}), none) << "a link in a folder is part of it";
+    fs::create_directory_symlink(folder, folder / "home");
+    EXPECT_EQ(noted({"home/current", "home/docs"}), none) << "real names tell what goes in";
     EXPECT_EQ(noted({"current"}, ArchiveTypeCode::Zip), none) << "has the contents";
-    fs::remove(folder / "current");
+    for (const char* made : {"current", "home"}) fs::remove(folder / made);
 }
 
 TEST_F(CollectFiles, WhatOnlyWindowsCanReadIsNamed) {

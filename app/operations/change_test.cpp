@@ -1,5 +1,6 @@
 // What users must never lose while entries go into archives, through them and out of them again.
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -28,6 +29,7 @@
 #include "app/security/arc_passwords.h"
 #include "app/views/columns.h"
 #include "app/views/entry_names.h"
+#include "common/base/descriptor.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/files/whole_file.h"
@@ -308,6 +310,20 @@ TEST_F(Changes, ASourceThatIsSavedWhileOthersAreComparedStays) {
     EXPECT_EQ(ReadWhatIsThere(tagged), "behind");
     EXPECT_FALSE(IsThere(late));
     EXPECT_EQ(user.said.size(), 1u);
+}
+
+// Without its /dev/stdin many a script of the machine fails. Root could remove that; this one nobody can.
+TEST_F(Changes, TheNameOfAnOpenFileIsNotRemoved) {
+    const Descriptor dump(::open(write("out/dump", "data").c_str(), O_RDONLY | O_CLOEXEC));
+    const std::string stream = "/proc/self/fd/" + std::to_string(dump.get());
+    const ArcFile archive{.path = folder / "a.zip", .type = ArchiveTypeCode::Zip};
+    ArcOperation operation;
+    const StoredFiles stored = StoreFiles(archive, {stream}, {}, operation);
+    ASSERT_TRUE(stored.done());
+    const ScriptedUser user;
+    EXPECT_FALSE(RemoveStoredSources(nullptr, archive, {stream}, stored, {}, SourcesGo::Deleted, operation));
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said[0].contains("標準入力")) << user.said[0].toStdString();
 }
 
 TEST_F(Changes, WhatOthersPutMeanwhileIntoAMovedFolderOnSshfsStays) {

@@ -136,6 +136,12 @@ TEST_F(Opening, AFileIsOpenedAsOthersHaveReplacedItUnlessItWasEdited) {
     EXPECT_EQ(open("docs/sub/b \"1\".txt"), same) << "its window may still be open";
     EXPECT_EQ(open("run.sh"), edited);
     EXPECT_EQ(contents(old), "text") << "a program may still show it";
+    {
+        const ScriptedUser user;
+        fs::resize_file(folder / "a.zip", 100);  // as one that others are copying there
+        EXPECT_EQ(open("docs/sub/b \"1\".txt"), same);
+        EXPECT_TRUE(user.said.empty());
+    }
     replace("rm docs/a.txt");
     EXPECT_TRUE(OpenedCopies(document, {find("docs/a.txt")}).empty());
 }

@@ -18,6 +18,7 @@
 #include "app/operations/create_sfx.h"
 #include "common/base/descriptor.h"
 #include "common/files/folders.h"
+#include "common/files/links.h"
 #include "common/files/safe_file.h"
 #include "common/files/times.h"
 #include "common/look/look.h"
@@ -114,7 +115,7 @@ public:
     // Whether everything on disk below the path is stored; what is goes into `paths`.
     bool collect(const fs::path& path, std::vector<std::string>& paths) const {
         struct stat status {};
-        if (lstat(path.c_str(), &status) != 0) return false;
+        if (lstat(path.c_str(), &status) != 0 || IsNameOfStream(path)) return false;
         if (!S_ISDIR(status.st_mode)) {
             const auto stored = m_stored.lower_bound(path);
             if (stored == m_stored.end()) return false;
@@ -195,7 +196,8 @@ bool areGone(QWidget* owner, const ArcFile& archive, const std::vector<std::stri
         if (std::any_of(known.begin(), known.end(), [&](const auto& one) { return IsBelow(one, path); })) continue;
         const bool holdsArchive = archive.path.starts_with((path / "").string());
         staying.push_back({path, holdsArchive ? "書庫がこの中にあるため、削除していません。"
-                                              : "書庫に格納していないため、削除していません。"});
+                                 : IsNameOfStream(path) ? "標準入力などの名前のため、削除していません。"
+                                                        : "書庫に格納していないため、削除していません。"});
     }
     if (!staying.empty()) AppMessageBox(ToQString(FailuresToTell(staying)), Box::Warning, owner);
     return areAllGone;

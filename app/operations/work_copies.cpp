@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <ctime>
 #include <filesystem>
 #include <iterator>
 #include <map>
@@ -11,6 +12,7 @@
 #include "app/archiver/arc.h"
 #include "app/archiver/site_commands.h"
 #include "app/archiver/switches.h"
+#include "app/core/look_up.h"
 #include "app/document/document.h"
 #include "app/document/extract_place.h"
 #include "app/document/running.h"
@@ -20,6 +22,7 @@
 #include "common/archives/volumes.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
+#include "common/files/fresh_stamp.h"
 #include "common/files/hash.h"
 #include "common/files/laid_folder.h"
 #include "common/files/whole_file.h"
@@ -385,15 +388,23 @@ void giveUpOutdated(TabData& tab, const std::vector<std::string>& copies, ArcOpe
     }
 }
 
+// A file that takes the place of another one is whole; one that is written to may not be.
+bool isBeingWritten(const FileStamp& now, const FileStamp& before) {
+    constexpr int64_t longestPause = 3;  // seconds between two writes
+    return now.inode == before.inode && now.writeTime > FromUnixTime(std::time(nullptr) - longestPause);
+}
+
 // Others may have replaced the archive while the user stayed in the window. What they have brought is opened then, not
-// the copy of what was there before: the list is read again, and `entries` become those of the same paths in it. False:
-// the user has gone to another tab meanwhile.
+// the copy of what was there before: the list is read again, and `entries` become those of the same paths in it. Where
+// the disk does not answer at once, the copies are all that there is. False: the user has gone to another tab
+// meanwhile.
 bool followReplaced(CKAVORODoc& document, std::vector<uint32_t>& entries) {
     TabData& tab = document.current();
-    const FileStamp now = document.lookAtFile(tab);
-    if (&tab != &document.current()) return false;
+    if (document.operation() || tab.isSite()) return true;
+    const std::optional<FileStamp> now = LookUpAtOnce([path = tab.path] { return FreshFileStamp(path); });
+    if (!now || now == FileStamp{} || isBeingWritten(*now, tab.stamp)) return true;
     const std::shared_ptr<const ArcEntryMap> before = tab.entries;
-    if (now == FileStamp{} || !document.refreshIfChanged(tab, now)) return true;
+    if (!document.refreshIfChanged(tab, *now)) return true;
     if (&tab != &document.current()) return false;
     for (uint32_t& entry : entries) {
         const uint32_t same = tab.entries->findNamed(before->nameOf(entry));

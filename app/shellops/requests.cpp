@@ -7,12 +7,14 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <ranges>
 #include <span>
 #include <string_view>
 
@@ -28,10 +30,14 @@
 #include "app/tools/sign/sign_file.h"
 #include "app/tools/update/update_check.h"
 #include "common/base/descriptor.h"
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
 #include "common/process/process.h"
+#include "common/settings/profile.h"
 #include "common/text/names.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -333,6 +339,33 @@ bool isScript() {
            (fstat(STDIN_FILENO, &input) == 0 && !S_ISCHR(input.st_mode)) || isStartedInTerminal();
 }
 
+// Other programs take a password as "-pSECRET". As a missing item it would leave an archive that anybody can open.
+bool isForeignPassword(const std::string& argument) {
+    const bool isOfOthers = argument.starts_with("-p") || argument.starts_with("-P") || argument.starts_with("--p");
+    const bool isLikeOurs = argument == "/p" || argument.starts_with("/p:") || argument.starts_with("/P:");
+    return (isOfOthers || isLikeOurs) && !IsThere(argument);
+}
+
+// Programs and careful scripts send "--", and mean names.
+bool hasForeignPassword(const Call& call, const Request& request, const CFromExt& job) {
+    if (request.switches.find("/P") == std::string_view::npos || std::ranges::count(call.arguments, "--")) return false;
+    return std::ranges::any_of(job.names | std::views::drop(request.places), isForeignPassword);
+}
+
+// Where the settings lie that a script has chosen for its archives, when it runs as a user who may not read them. They
+// may be what keeps private files out. Empty: there is no such folder. After "su" in a session of LXQt the variable
+// only tells where the other user has his own.
+fs::path closedSettingsOf(const Request& request) {
+    constexpr std::string_view packing[] = {"-a", "-m", "-c-", "-r"};
+    const fs::path folder = UserFolder(UserPlace::Config);
+    const bool isChosen = getenv("XDG_CONFIG_HOME") && folder.parent_path().filename() != ".config";
+    std::error_code unknown;
+    const bool isClosed = std::ranges::count(packing, request.form) && isChosen && !HasDisplay() &&
+                          !ProfileIsStored() && fs::exists(folder, unknown) &&
+                          access((folder / "settings.sqlite").c_str(), R_OK) != 0 && errno == EACCES;
+    return isClosed ? folder : fs::path();
+}
+
 RequestAnswer runRequest(const Call& call) {
     if (call.form == "--help" || call.form == "-h") return done(showHelp());
     if (call.form == "--version") return done(showVersion());
@@ -340,12 +373,16 @@ RequestAnswer runRequest(const Call& call) {
     if (!request) return done(refuse("不明な指定です: " + call.form));
     if (call.wantsHelp) return done(showHelpOf(call.form));
     CFromExt job(call.form, call.arguments, request->switches);
+    if (hasForeignPassword(call, *request, job))
+        return done(refuse("パスワードは引数にできません。/P を付けて、端末か標準入力で渡してください。", request));
     if (!job.LoadFileList(request->places)) return done(exitFailed);
     // What a script's variable without a value leaves. It means no file, and least of all the current folder.
     if (request->answers != Answers::ByWords && std::ranges::count(job.names, ""))
         return done(refuse("空の名前は指定できません: " + call.form, request));
     if (job.names.size() < request->least || job.names.size() > request->most)
         return done(refuse("引数の数が正しくありません: " + call.form, request));
+    if (const fs::path closed = closedSettingsOf(*request); !closed.empty())
+        return done(FailRequest(closed, "このユーザーには、ここの設定を読む権限がありません。"));
     RequestAnswer answer = done(request->run(job));
     if (HasDisplay() && !job.toOpen.empty()) {
         answer.ends = false;

@@ -17,7 +17,6 @@
 #include <QTimer>
 #include <QTranslator>
 #include <algorithm>
-#include <cerrno>
 #include <chrono>
 #include <csignal>
 #include <cstdio>
@@ -165,16 +164,6 @@ void tellOfDamagedSettings() {
     AppMessageBox(text + ToQString(aside), Box::Warning);
 }
 
-// Where the settings lie that a script has chosen for itself, when it runs as a user who may not read them. They may be
-// what keeps private files out of its archive. Empty: there is no such folder.
-std::filesystem::path closedSettingsOfScript() {
-    const std::filesystem::path folder = UserFolder(UserPlace::Config);
-    std::error_code unknown;
-    const bool isClosed = getenv("XDG_CONFIG_HOME") && !ProfileIsStored() && std::filesystem::exists(folder, unknown) &&
-                          access((folder / "settings.sqlite").c_str(), R_OK) != 0 && errno == EACCES;
-    return isClosed ? folder : std::filesystem::path();
-}
-
 // The end of the desktop's session would end a request's work in its middle, and nobody would hear of it.
 void holdSessionForWork(QSessionManager& session) {
     ProgressDialog* progress = nullptr;  // is there from the work's first moment, though not always to be seen
@@ -207,10 +196,6 @@ Program::~Program() = default;
 
 int Program::run(const std::vector<std::string>& arguments) {
     startLook();
-    if (const std::filesystem::path closed = closedSettingsOfScript(); !m_hasDisplay && !closed.empty()) {
-        std::cerr << "Kavoro: " << closed.string() << ": このユーザーには、ここの設定を読む権限がありません。\n";
-        return 1;
-    }
     if (m_hasDisplay || isatty(STDERR_FILENO)) tellOfDamagedSettings();
     HideMemory();
     watchSignals();

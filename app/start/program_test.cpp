@@ -150,22 +150,29 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
 }
 
 // They may be what keeps private files out of the archive.
-TEST_F(ProgramStart, AScriptDoesNothingWithoutTheSettingsThatItHasChosen) {
-    std::vector<std::string> call = {GetProgramFolder() / "kavoro", "-a", "copy.zip", "in"};
-    const std::string anyUser[] = {"setpriv", "--bounding-set=-all"};  // root may read everything
-    if (geteuid() == 0) call.insert(call.begin(), std::begin(anyUser), std::end(anyUser));
-    const ConsoleOptions options{.folder = folder, .environment = {{"XDG_CONFIG_HOME", folder / "choices"}}};
-    const fs::path settings = folder / "choices/kavoro";
-    fs::create_directories(settings);
-    std::ofstream(settings / "settings.sqlite") << "";
-    fs::permissions(settings, fs::perms::none);
-    std::error_code trouble;
-    const ConsoleResult closed = RunConsoleTool(call, options, trouble);
+TEST_F(ProgramStart, AScriptPacksNothingWithoutTheSettingsThatItHasChosen) {
+    const std::string kavoro = GetProgramFolder() / "kavoro";
+    const auto run = [&](const fs::path& settings, std::vector<std::string> call) {
+        const std::string anyUser[] = {"setpriv", "--bounding-set=-all"};  // root may read everything
+        if (geteuid() == 0) call.insert(call.begin(), std::begin(anyUser), std::end(anyUser));
+        std::error_code trouble;
+        return RunConsoleTool(call, {.folder = folder, .environment = {{"XDG_CONFIG_HOME", settings}}}, trouble);
+    };
+    const fs::path chosen = folder / "choices", ofOther = folder / "other/.config";
+    for (const fs::path& settings : {chosen, ofOther}) {
+        fs::create_directories(settings / "kavoro");
+        std::ofstream(settings / "kavoro/settings.sqlite") << "";
+        fs::permissions(settings / "kavoro", fs::perms::none);
+    }
+    const ConsoleResult closed = run(chosen, {kavoro, "-a", "copy.zip", "in"});
     EXPECT_EQ(closed.exitCode, 1);
-    EXPECT_NE(closed.output.find(settings), std::string::npos) << closed.output;
+    EXPECT_NE(closed.output.find(chosen), std::string::npos) << closed.output;
     EXPECT_FALSE(fs::exists(folder / "copy.zip"));
-    fs::permissions(settings, fs::perms::owner_all);
-    EXPECT_EQ(RunConsoleTool(call, options, trouble).exitCode, 0);
+    EXPECT_EQ(run(chosen, {kavoro, "-t", "sample.zip"}).exitCode, 0);
+    EXPECT_EQ(run(ofOther, {kavoro, "-a", "copy.zip", "in"}).exitCode, 0) << "some sessions set it, and su keeps it";
+    fs::permissions(chosen / "kavoro", fs::perms::owner_all);
+    EXPECT_EQ(run(chosen, {kavoro, "-a", "copy.zip", "in"}).exitCode, 0);
+    fs::permissions(ofOther / "kavoro", fs::perms::owner_all);
 }
 
 TEST_F(ProgramStart, FindsItsLibrariesWhereProcIsNotMounted) {

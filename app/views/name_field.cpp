@@ -164,15 +164,16 @@ SlowClick::SlowClick(QAbstractItemView& view, std::function<QRect(const QModelIn
 }
 
 bool SlowClick::isSecond(const QMouseEvent& click) const {
-    // The click has given the view its keyboard by now, or the desktop has, shortly before.
-    const bool hadKeyboard =
-        m_view.hasFocus() && m_sinceFocus.isValid() && m_sinceFocus.hasExpired(QApplication::doubleClickInterval());
+    // The click has given the view its keyboard by now, or the desktop has, shortly before. Or it is the third of a
+    // quick hand, whose second one has opened the entry.
+    const bool wasQuiet =
+        m_view.hasFocus() && m_sinceStir.isValid() && m_sinceStir.hasExpired(QApplication::doubleClickInterval());
     const QModelIndex index = m_view.indexAt(click.pos());
     const QItemSelection selection = m_view.selectionModel()->selection();
     const auto isThatRow = [&](const QItemSelectionRange& range) {
         return range.top() == index.row() && range.height() == 1;
     };
-    return click.button() == Qt::LeftButton && click.modifiers() == Qt::NoModifier && hadKeyboard && index.isValid() &&
+    return click.button() == Qt::LeftButton && click.modifiers() == Qt::NoModifier && wasQuiet && index.isValid() &&
            m_label(index).contains(click.pos()) && index == m_view.currentIndex().siblingAtColumn(0) &&
            !selection.isEmpty() && std::ranges::all_of(selection, isThatRow);
 }
@@ -202,9 +203,11 @@ bool SlowClick::eventFilter(QObject* watched, QEvent* event) {
             if (static_cast<QMouseEvent*>(event)->buttons()) m_armed = false;
             break;
         case QEvent::FocusIn:
-            if (isHere) m_sinceFocus.start();
+            if (isHere) m_sinceStir.start();
             break;
         case QEvent::MouseButtonDblClick:
+            if (isHere) m_sinceStir.start();
+            [[fallthrough]];
         case QEvent::ShortcutOverride:
         case QEvent::KeyPress:
         case QEvent::FocusOut:

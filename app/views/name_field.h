@@ -62,7 +62,8 @@ private:
 };
 
 // A second click on the one selected name, too slow for a double click, means to change it. One that brings the
-// keyboard to the view, or the window to the front, is no second click. Whatever the user does next ends the waiting.
+// keyboard to the view, or the window to the front, is no second click, nor is the third of three quick ones. Whatever
+// the user does next ends the waiting.
 class SlowClick : public QObject {
     Q_OBJECT
 
@@ -84,6 +85,6 @@ private:
     const QObject* const m_viewport;  // sends events until the view is gone, which then can't be asked any more
     std::function<QRect(const QModelIndex&)> m_label;
     QTimer m_timer;
-    QElapsedTimer m_sinceFocus;
+    QElapsedTimer m_sinceStir;  // since the view got the keyboard, or a double click
     bool m_armed = false;
 };

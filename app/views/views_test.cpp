@@ -466,6 +466,43 @@ TEST(EntryList, ANameIsTypedInSightWhereverTheListWasScrolled) {
     EXPECT_GE(view.findChild<QLineEdit*>("name")->x(), 0);
 }
 
+// A quick hand clicks three times to open an entry: what is typed next is not meant as its name.
+TEST(EntryList, OnlyASlowSecondClickBeginsANewName) {
+    CKAVOROView view;
+    view.resize(900, 600);
+    view.show();
+    view.activateWindow();
+    const auto table = sampleTable();
+    view.showFolder(table, ArcEntryMap::None);
+    view.selectEntry(table->find("b9.txt"));
+    auto* const list = static_cast<QAbstractItemView*>(view.currentWidget());
+    list->setFocus();
+    ASSERT_TRUE(WaitFor([&] { return list->hasFocus(); }));
+    const QRect row = list->visualRect(list->currentIndex().siblingAtColumn(0));
+    const QPointF name(row.left() + 40, row.center().y());
+    const auto click = [&](QEvent::Type press) {
+        for (const QEvent::Type type : {press, QEvent::MouseButtonRelease}) {
+            QMouseEvent event(type, name, list->viewport()->mapToGlobal(name), Qt::LeftButton,
+                              type == press ? Qt::LeftButton : Qt::NoButton, Qt::NoModifier);
+            QCoreApplication::sendEvent(list->viewport(), &event);
+        }
+    };
+    const auto rest = [] {
+        QElapsedTimer since;
+        since.start();
+        return WaitFor([&] { return since.hasExpired(2 * QApplication::doubleClickInterval()); });
+    };
+    int begun = 0;
+    QObject::connect(&view, &CKAVOROView::renameWanted, &view, [&] { ++begun; });
+    ASSERT_TRUE(rest());
+    for (const QEvent::Type press : {QEvent::MouseButtonPress, QEvent::MouseButtonDblClick, QEvent::MouseButtonPress})
+        click(press);
+    ASSERT_TRUE(rest());
+    EXPECT_EQ(begun, 0);
+    click(QEvent::MouseButtonPress);
+    EXPECT_TRUE(WaitFor([&] { return begun == 1; }));
+}
+
 TEST(EntryList, OnlyOneNameIsTypedAtATime) {
     CKAVOROView view;  // not in front, as after a refused name
     view.showFolder(sampleTable(), ArcEntryMap::None);

@@ -21,6 +21,11 @@ bool StandsForUnreadable(const fs::path& path) {
     return fs::read_symlink(path, ignored).native().starts_with("unsupported reparse ");
 }
 
+bool IsNameOfStream(const fs::path& path) {
+    const std::string& name = path.native();
+    return name.starts_with("/dev/fd/") || name.starts_with("/dev/std") || name.starts_with("/proc/self/fd/");
+}
+
 bool MakeLinkAt(int folder, const std::string& name, const std::string& target, std::error_code& reason) {
     reason.clear();
     if (symlinkat(target.c_str(), folder, name.c_str()) == 0) return true;

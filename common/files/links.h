@@ -12,5 +12,9 @@ bool LeadsUp(const std::filesystem::path& path);
 // Windows.
 bool StandsForUnreadable(const std::filesystem::path& path);
 
+// Whether it is a name of something open, which a shell hands over in place of a file, as /dev/stdin or <(command). It
+// may lead to a file, but must never be removed like one.
+bool IsNameOfStream(const std::filesystem::path& path);
+
 // Makes a symbolic link below that folder (or AT_FDCWD), under a name that must be free.
 bool MakeLinkAt(int folder, const std::string& name, const std::string& target, std::error_code& reason);

@@ -43,8 +43,8 @@ struct ChangePlan {
     bool changes = false;
 };
 
-// How a symbolic link goes in: as itself, as what it leads to, or as itself only when it leads nowhere, to what has
-// no contents, such as a device, or to a folder that it lies in.
+// How a symbolic link goes in: as itself, as what it leads to, or as itself only when it leads nowhere, to a device or
+// to a folder that it lies in.
 enum class LinksAs { Links, Contents, ContentsOrLinks };
 
 // The entries that an archive has already, in its order. Paths of folders have no "/" at their end.
