@@ -218,7 +218,8 @@ Transfer ArchiveTransfers::transferOf(QDropEvent& event, const Transfer::Target&
     Transfer transfer = ReadTransfer(*event.mimeData());
     // Search hits, whole archives and what comes from a site are copies that were made for this drag.
     const bool areCopies = !transfer.files.empty() && HasNoOwnPlace(transfer.files.front());
-    transfer.move = event.dropAction() == Qt::MoveAction && !areCopies;
+    const bool isMove = event.dropAction() == Qt::MoveAction || (transfer.move && !transfer.entries.empty());
+    transfer.move = isMove && !areCopies;
     transfer.gesture = m_isRightDrag ? Transfer::RightDrag : Transfer::Drag;
     transfer.target = target;
     if (event.modifiers() & Qt::ControlModifier)

@@ -207,6 +207,21 @@ TEST_F(Transfers, WhatIsMadeForADragIsCopiedAlsoWithShift) {
     }
 }
 
+// Another window hears of the drop once the files are ready, when nobody holds a key any more.
+TEST_F(Transfers, ShiftAtTheReleaseMovesEntriesToAnotherWindowAlsoWhenTheDropComesLate) {
+    for (const bool heldShift : {false, true}) {
+        const auto ours = carried({heldShift ? "docs/a.txt" : "readme"});
+        ours->setMove(heldShift);
+        QMimeData theirs;
+        for (const QString& format : ours->formats()) theirs.setData(format, ours->data(format));
+        window.openArchives({make(heldShift ? "two.zip" : "three.zip", ArchiveTypeCode::Zip)});
+        drop(*listView().viewport(), placeInList("other"), theirs);
+        EXPECT_TRUE(has(heldShift ? "other/a.txt" : "other/readme"));
+        window.openArchives({archive});
+        EXPECT_EQ(has(heldShift ? "docs/a.txt" : "readme"), !heldShift);
+    }
+}
+
 // While the files are made for the first who asks, others may ask, and a question may end the drag. They keep the names
 // that they got, which must not lead to files that are half there.
 TEST_F(Transfers, FilesThatAreBeingMadeForADragAreFoundByNobody) {

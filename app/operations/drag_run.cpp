@@ -64,6 +64,8 @@ protected:
         m_end.isReleased = true;
         const Qt::KeyboardModifiers keys = static_cast<QMouseEvent*>(event)->modifiers();
         m_end.wantsMove = keys & Qt::ShiftModifier && !(keys & Qt::ControlModifier);
+        // Another of our windows hears of the drop once the files are ready. By then Shift has been let go.
+        if (auto* data = qobject_cast<TransferData*>(m_run.data)) data->setMove(m_end.wantsMove);
         const bool takesEntries = m_drag->target() && !m_run.preparesForOwnWindows;
         if (!m_run.prepare || m_action == Qt::IgnoreAction || takesEntries) return false;
         m_isPreparing = true;

@@ -54,7 +54,8 @@ public:
     TransferData(Transfer transfer, std::vector<std::string> files, std::shared_ptr<const TransferFolder> folder);
 
     const Transfer& transfer() const { return m_transfer; }
-    void setFiles(std::vector<std::string> files);  // what other programs see
+    void setMove(bool move) { m_transfer.move = move; }  // a drag knows it at its end
+    void setFiles(std::vector<std::string> files);       // what other programs see
     // Where nothing tells when the mouse is released, the files are made when somebody first asks for them.
     void makeWhenRead(std::function<void()> make) { m_make = std::move(make); }
     // The last one who asked got names of files that were still being made.
@@ -70,7 +71,7 @@ protected:
     QVariant retrieveData(const QString& type, QMetaType preferred) const override;
 
 private:
-    const Transfer m_transfer;
+    Transfer m_transfer;
     std::vector<std::string> m_files;
     const std::shared_ptr<const TransferFolder> m_folder;
     mutable std::function<void()> m_make;
