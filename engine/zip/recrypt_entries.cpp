@@ -155,8 +155,12 @@ private:
         ZipReader::Data data{local.dataAt, entry.packedSize};
         if (entry.encrypted()) {
             const ZipState state = open(index, worker, entry, path, record.crc);
-            // The user left it out. With a new password, that would leave an archive that has two.
-            if (state == ZipState::Stopped && !m_run.cancelled() && !m_encrypts) return Fate::Kept;
+            if (state == ZipState::Stopped && !m_run.cancelled()) {  // the user left it out
+                if (!m_encrypts) return Fate::Kept;
+                // A new password for the others would leave an archive that has two.
+                m_run.abort(path, "この項目を開けないため、書庫のパスワードは変更していません。");
+                return Fate::Damaged;
+            }
             if (state != ZipState::Good) return damaged(path, state, entry);
             record.size = worker.reader.sizeRead();
             if (worker.reader.locate(entry, entry.headerAt + m_zip.oldLength(index), data) != ZipState::Good)

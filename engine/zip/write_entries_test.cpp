@@ -575,6 +575,10 @@ TEST_F(ZipWriting, Encrypts) {
         ArcCommand whole = command('E', {});
         whole.password = "again";
         EXPECT_EQ(run(whole), ArcFailed);  // it is already
+        whole.newPassword = "new";
+        EXPECT_EQ(run(whole), ArcFailed);  // nor is its present password known
+        EXPECT_NE(result.failures.back().reason.find("変更していません"), std::string::npos);
+        whole.newPassword.reset();
         whole.letter = 'D';
         EXPECT_EQ(run(whole), ArcPasswordWrong);
         whole.password = "パス";
