@@ -99,10 +99,12 @@ std::optional<PasswordRecords> ParsePasswordData(std::string_view text) {
     return records;
 }
 
-std::string FormatPasswordExport(const PasswordRecords& records) {
+std::string FormatPasswordExport(const PasswordRecords& records, const std::string& master) {
     std::string text;
-    for (const auto& [path, record] : records)
+    for (const auto& [path, record] : records) {
+        if (path.ends_with(".txt.zip") && record.password == master) continue;
         text += linesOf(path, {record.password, {}, record.kind}, "\r\n") + "\r\n";
+    }
     const std::u16string wide = Utf8ToUtf16(text);
     return std::string(utf16Mark).append(reinterpret_cast<const char*>(wide.data()), wide.size() * sizeof(char16_t));
 }

@@ -24,8 +24,9 @@ std::string FormatPasswordData(const PasswordRecords& records);
 // A record begins at a line that is an absolute path, here or on Windows. Nothing when the text is no UTF-8.
 std::optional<PasswordRecords> ParsePasswordData(std::string_view text);
 
-// The text of an export: UTF-16 with its mark, CR LF, no digests, and an empty line after each record.
-std::string FormatPasswordExport(const PasswordRecords& records);
+// The text of an export: UTF-16 with its mark, CR LF, no digests, and an empty line after each record. Earlier exports,
+// which the master password opens, are left out: who gets a part of the text must not find that in it.
+std::string FormatPasswordExport(const PasswordRecords& records, const std::string& master);
 std::optional<PasswordRecords> ParsePasswordExport(std::string_view bytes);  // nothing without the mark
 
 // Before records are stored: gives a digest to those without, and drops those whose archive is gone and whose contents

@@ -55,13 +55,14 @@ protected:
 TEST(PasswordRecords, HaveTheirStoredFormsAndAnyNameSurvivesThem) {
     const PasswordRecords plain = {{"/書庫.zip", {"/pass", "0123456789abcdef", 1}}};
     EXPECT_EQ(FormatPasswordData(plain), "/書庫.zip\n10123456789abcdef\n/pass\n");
-    EXPECT_EQ(FormatPasswordExport({{"/a", {"p", "0123456789abcdef"}}}), std::string("\xFF\xFE/\0a\0\r\0\n\0"
-                                                                                     "0\0\r\0\n\0p\0\r\0\n\0\r\0\n\0",
-                                                                                     26));
+    EXPECT_EQ(FormatPasswordExport({{"/a", {"p", "0123456789abcdef"}}, {"/password.txt.zip", {"master"}}}, "master"),
+              std::string("\xFF\xFE/\0a\0\r\0\n\0"
+                          "0\0\r\0\n\0p\0\r\0\n\0\r\0\n\0",
+                          26));
 
     const PasswordRecords odd = {{"/line\nbreak\r", {"100%"}}, {"/\xFF%41", {"\x83\x65\n%41"}}, {"C:\\a.zip", {" "}}};
     EXPECT_EQ(ParsePasswordData(FormatPasswordData(odd)), odd);
-    EXPECT_EQ(ParsePasswordExport(FormatPasswordExport(odd)), odd);
+    EXPECT_EQ(ParsePasswordExport(FormatPasswordExport(odd, "master")), odd);
 
     EXPECT_EQ(ParsePasswordData("x\n\n/a\n0short\np\n/w/$NEWARCHIVE$.TMP\n0\nq\n/b\n2\nr\n/c\n0\ns\n"),
               (PasswordRecords{{"/a", {"p"}}}));

@@ -115,7 +115,7 @@ void ExportPasswords(QWidget* owner, const ExportArchives& archives) {
         if (!typed) return;
         password = *typed;
     }
-    if (!packText(owner, FormatPasswordExport(records), place, password, archives)) return;
+    if (!packText(owner, FormatPasswordExport(records, password), place, password, archives)) return;
     ArcPasswords().RememberArcPassword(archive, password);
     AppMessageBox(Tr(Str::PasswordsExported, archive), Box::Information, owner);
     keepCopy(owner, records, password);

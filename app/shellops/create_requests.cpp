@@ -19,6 +19,7 @@
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 
 namespace fs = std::filesystem;
 
@@ -152,6 +153,21 @@ int tellStored(const std::string& archive, const StoredFiles& stored) {
     return exitDone;
 }
 
+// Who names a file of a folder that the archive has means its entry there, but it goes in above that folder.
+void tellEntryBelow(const std::string& archive, const ArcSources& sources) {
+    if (sources.names.empty()) return;
+    const std::string& name = sources.names.back().path;  // as good as the others: all come from one folder
+    const std::string file = fs::path(sources.baseFolder) / name;
+    std::error_code trouble;
+    for (const std::string& entry : GetArc().FindSetupEntry(GetArc().GetArcType(archive, trouble), LastPart(name))) {
+        if (entry.size() <= name.size() || !file.ends_with("/" + entry)) continue;
+        std::cerr << "Kavoro: " << archive << ": 「" << name << "」として格納しました。「" << entry
+                  << "」は元のままです。置き換えるには、フォルダ「" << fs::path(entry).begin()->string()
+                  << "」を指定してください。\n";
+        return;
+    }
+}
+
 // Scripts run at night, when nobody sees on which disk the archive lies.
 void tellMissingDisks(const CompressPlan& plan) {
     std::vector<std::string> places = plan.sources;
@@ -164,6 +180,7 @@ enum class Naming { Given, ByItem, ByDialog };
 
 int compress(CFromExt& job, const CompressPlan& plan, Naming naming) {
     int exitCode = exitDone;
+    const bool adds = plan.existing == CompressPlan::Add && IsThere(plan.archive());
     if (!HasDisplay()) tellMissingDisks(plan);
     CreationSteps steps;
     steps.settle = [&](CompressPlan& one) {
@@ -174,10 +191,11 @@ int compress(CFromExt& job, const CompressPlan& plan, Naming naming) {
     steps.begins = [&](const std::string& archive) { job.placeIcon(archive); };
     steps.stored = [&](const std::string& archive, const StoredFiles& stored) {
         const int told = tellStored(archive, stored);
+        const bool isAddedByScript = adds && stored.done() && !HasDisplay();
+        if (isAddedByScript && plan.sourcesGo == CompressPlan::Keep) tellEntryBelow(archive, stored.sources);
         if (naming != Naming::ByDialog) exitCode = std::max(exitCode, told);  // the dialog may be a second try
     };
     ArcOperation operation;
-    const bool adds = plan.existing == CompressPlan::Add && IsThere(plan.archive());
     operation.kind = adds ? OperationKind::Add : OperationKind::Create;
     const auto create = naming == Naming::ByDialog ? CreateByDialog : CreateArchives;
     const CreatedArchives created = create(nullptr, plan, operation, steps);

@@ -113,7 +113,9 @@ private:
             offerOldPasswords(operation);
             const ArcResult result = ChangeZipPassword(archive, m_wanted->text, m_wanted->method, operation);
             if (result.code == ArcDone) keepOldPasswords(operation);
-            return resultOf(result);
+            if (result.code != ArcCancelled || HasDisplay()) return resultOf(result);
+            FailRequest(archive.path, "暗号化済みのため、新しいパスワードの次に今のパスワードが必要です。");
+            return Result::Skipped;
         }
         operation.password = m_wanted->text;
         operation.choices.encryptionMethod = m_wanted->method;

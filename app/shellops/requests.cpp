@@ -14,6 +14,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <ranges>
 #include <span>
 #include <string_view>
 
@@ -338,6 +339,19 @@ bool isScript() {
            (fstat(STDIN_FILENO, &input) == 0 && !S_ISCHR(input.st_mode)) || isStartedInTerminal();
 }
 
+// Other programs take a password as "-pSECRET". As a missing item it would leave an archive that anybody can open.
+bool isForeignPassword(const std::string& argument) {
+    const bool isOfOthers = argument.starts_with("-p") || argument.starts_with("-P") || argument.starts_with("--p");
+    const bool isLikeOurs = argument == "/p" || argument.starts_with("/p:") || argument.starts_with("/P:");
+    return (isOfOthers || isLikeOurs) && !IsThere(argument);
+}
+
+// Programs and careful scripts send "--", and mean names.
+bool hasForeignPassword(const Call& call, const Request& request, const CFromExt& job) {
+    if (request.switches.find("/P") == std::string_view::npos || std::ranges::count(call.arguments, "--")) return false;
+    return std::ranges::any_of(job.names | std::views::drop(request.places), isForeignPassword);
+}
+
 // Where the settings lie that a script has chosen for its archives, when it runs as a user who may not read them. They
 // may be what keeps private files out. Empty: there are none, or he may read them. After "su" in a session of LXQt the
 // variable only tells where the other user has his own.
@@ -358,6 +372,8 @@ RequestAnswer runRequest(const Call& call) {
     if (!request) return done(refuse("不明な指定です: " + call.form));
     if (call.wantsHelp) return done(showHelpOf(call.form));
     CFromExt job(call.form, call.arguments, request->switches);
+    if (hasForeignPassword(call, *request, job))
+        return done(refuse("パスワードは引数にできません。/P を付けて、端末か標準入力で渡してください。", request));
     if (!job.LoadFileList(request->places)) return done(exitFailed);
     // What a script's variable without a value leaves. It means no file, and least of all the current folder.
     if (request->answers != Answers::ByWords && std::ranges::count(job.names, ""))

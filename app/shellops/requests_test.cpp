@@ -401,6 +401,31 @@ TEST_F(Requests, OfSeveralItemsTheMissingOneIsNamed) {
     EXPECT_FALSE(fs::exists("b.zip"));
 }
 
+TEST_F(Requests, NoOpenArchiveIsMadeForAPasswordOfAnotherForm) {
+    for (const char* word : {"-psecret", "-P", "--password=secret", "/p", "/P:secret"}) {
+        EXPECT_EQ(asScript({"-a", "a.zip", word, "notes.txt"}), exitWrongCall) << word;
+        EXPECT_EQ(printed.find("secret"), printed.npos) << printed;
+        EXPECT_FALSE(fs::exists("a.zip")) << word;
+    }
+    write(folder / "-plan.txt", "a file");
+    EXPECT_EQ(asScript({"-a", "a.zip", "-plan.txt", "notes.txt"}), exitDone) << printed;
+    EXPECT_EQ(asScript({"-a", "b.zip", "--", "-past.txt", "notes.txt"}), exitFailed);
+    EXPECT_TRUE(fs::exists("b.zip")) << "behind -- it is a missing file";
+}
+
+TEST_F(Requests, AFileThatGoesInAboveItsFolderIsTold) {
+    ASSERT_EQ(asScript({"-a", "a.zip", "pics"}), exitDone) << printed;
+    EXPECT_EQ(asScript({"-a", "a.zip", "notes.txt"}), exitDone);
+    EXPECT_EQ(printed.find("元のまま"), printed.npos) << printed;
+    EXPECT_EQ(asScript({"-a", "a.zip", "pics/a.png"}), exitDone);
+    EXPECT_NE(printed.find("「pics/a.png」は元のまま"), printed.npos) << printed;
+    write(folder / "pics/a.png", "corrected");
+    EXPECT_EQ(asScript({"-a", "a.zip", "pics"}), exitDone);
+    EXPECT_EQ(printed.find("元のまま"), printed.npos) << printed;
+    EXPECT_EQ(tool({"unzip", "-p", "a.zip", "pics/a.png"}), 0);
+    EXPECT_EQ(printed, "corrected") << "what the words advise";
+}
+
 TEST_F(Requests, ASlashBehindALinkMeansItsFolder) {
     fs::create_symlink("pics", "album");
     for (const char* archive : {"a.7z", "a.tar.gz", "a.zip"}) {
@@ -625,6 +650,8 @@ TEST_F(Requests, OnePasswordServesAllAndAChangeNeverLeavesThemOpen) {
         return tool({"7z", "t", std::string("-p") + password, archive}) == 0;
     };
     ASSERT_EQ(asScript({"-c-", "/A:2", "/P", ".", "notes.txt", "pics"}, "o\"ld\n"), exitDone) << printed;
+    EXPECT_EQ(asScript({"-E", "notes.zip"}, "new\n"), exitFailed);
+    EXPECT_NE(printed.find("今のパスワード"), printed.npos) << printed;
     EXPECT_EQ(asScript({"-E", "notes.zip"}, "new\nwrong\n"), exitFailed);
     EXPECT_NE(printed.find(GetText(Str::WrongPassword)), printed.npos) << printed;
     EXPECT_TRUE(opensWith("notes.zip", "o\"ld"));
