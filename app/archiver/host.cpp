@@ -52,17 +52,6 @@ bool canLeaveOutOne(OperationKind kind, const std::string& archive) {
            probeArchive(archive, ProbeDepth::Quick, ignored).type == ArchiveTypeCode::Zip;
 }
 
-// Of several entries with one name all give way to the file that takes it. Empty: there is only one.
-std::string warningAboutNamesakes(const ArcOperation& operation, const std::string& path) {
-    if (!operation.tab || !operation.tab->entries) return {};
-    const ArcEntryMap& entries = *operation.tab->entries;
-    int count = 0;
-    for (uint32_t entry = entries.find(path); entry != ArcEntryMap::None; entry = entries.findNext(entry)) ++count;
-    if (count < 2) return {};
-    return FormatText(Str::CompressTargetExists, path) + "\n\nこの名前の項目は " + std::to_string(count) +
-           " 個あります。上書きすると、すべて置き換わります。";
-}
-
 // By the command's letter, because one operation may extract, pack and test in turn.
 std::optional<ProgressKind> dialogKind(OperationKind kind, char letter) {
     using enum OperationKind;
@@ -311,10 +300,7 @@ int OperationHost::overwrite(const ZelborItem& there, const ZelborItem& coming, 
     }
     std::string name;
     int answer = ZelborCancel;
-    RunInWindow([&] {
-        const std::string question = newName ? std::string() : warningAboutNamesakes(m_operation, orEmpty(there.path));
-        answer = AskOverwrite(FrontWindow(), there, coming, newName ? &name : nullptr, question);
-    });
+    RunInWindow([&] { answer = AskOverwrite(FrontWindow(), there, coming, newName ? &name : nullptr); });
     if (answer == ZelborRename && !give(name, newName, room)) return ZelborNo;
     if (answer == ZelborAll || answer == ZelborNewer || answer == ZelborRenameAll) m_operation.overwriteAnswer = answer;
     return answer;

@@ -125,9 +125,9 @@ TEST_F(Opening, AFileIsOpenedAsOthersHaveReplacedItUnlessItWasEdited) {
     const auto open = [&](const char* path) { return OpenedCopies(document, {find(path)}).at(0); };
     const std::string old = open("docs/a.txt"), same = open("docs/sub/b \"1\".txt"), edited = open("run.sh");
     std::ofstream(edited) << "edited";
-    const auto replace = [&](const std::string& change) {
-        const std::string make = "cd '" + (folder / "in").string() + "' && " + change +
-                                 " && zip -qry ../new.zip docs run.sh && mv ../new.zip ../a.zip";
+    const auto replace = [&](const std::string& change, const std::string& put = "mv ../new.zip ../a.zip") {
+        const std::string make =
+            "cd '" + (folder / "in").string() + "' && " + change + " && zip -qry ../new.zip docs run.sh && " + put;
         ASSERT_EQ(std::system(make.c_str()), 0);
     };
     replace("echo newer > docs/a.txt && echo first > docs/0.txt && echo newer > run.sh");
@@ -142,7 +142,7 @@ TEST_F(Opening, AFileIsOpenedAsOthersHaveReplacedItUnlessItWasEdited) {
         EXPECT_EQ(open("docs/sub/b \"1\".txt"), same);
         EXPECT_TRUE(user.said.empty());
     }
-    replace("rm docs/a.txt");
+    replace("rm docs/a.txt", "cat ../new.zip > ../a.zip && touch -d '1 hour' ../a.zip");  // of another zone's clock
     EXPECT_TRUE(OpenedCopies(document, {find("docs/a.txt")}).empty());
 }
 

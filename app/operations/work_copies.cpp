@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdlib>
 #include <ctime>
 #include <filesystem>
 #include <iterator>
@@ -388,10 +389,11 @@ void giveUpOutdated(TabData& tab, const std::vector<std::string>& copies, ArcOpe
     }
 }
 
-// A file that takes the place of another one is whole; one that is written to may not be.
+// A file that takes the place of another one is whole; one that is written to may not be. A time far ahead is that of
+// another clock or zone, and tells nothing.
 bool isBeingWritten(const FileStamp& now, const FileStamp& before) {
-    constexpr int64_t longestPause = 3;  // seconds between two writes
-    return now.inode == before.inode && now.writeTime > FromUnixTime(std::time(nullptr) - longestPause);
+    constexpr FileTime longestPause = std::chrono::nanoseconds(std::chrono::seconds(3)).count();
+    return now.inode == before.inode && std::abs(FromUnixTime(std::time(nullptr)) - now.writeTime) < longestPause;
 }
 
 // Others may have replaced the archive while the user stayed in the window. What they have brought is opened then, not

@@ -353,16 +353,15 @@ bool hasForeignPassword(const Call& call, const Request& request, const CFromExt
 }
 
 // Where the settings lie that a script has chosen for its archives, when it runs as a user who may not read them. They
-// may be what keeps private files out. Empty: there is no such folder. After "su" in a session of LXQt the variable
-// only tells where the other user has his own.
+// may be what keeps private files out. Empty: there are none, or he may read them. After "su" in a session of LXQt the
+// variable only tells where the other user has his own.
 fs::path closedSettingsOf(const Request& request) {
     constexpr std::string_view packing[] = {"-a", "-m", "-c-", "-r"};
     const fs::path folder = UserFolder(UserPlace::Config);
     const bool isChosen = getenv("XDG_CONFIG_HOME") && folder.parent_path().filename() != ".config";
-    std::error_code unknown;
     const bool isClosed = std::ranges::count(packing, request.form) && isChosen && !HasDisplay() &&
-                          !ProfileIsStored() && fs::exists(folder, unknown) &&
-                          access((folder / "settings.sqlite").c_str(), R_OK) != 0 && errno == EACCES;
+                          !ProfileIsStored() && access((folder / "settings.sqlite").c_str(), R_OK) != 0 &&
+                          errno == EACCES;
     return isClosed ? folder : fs::path();
 }
 

@@ -164,10 +164,14 @@ TEST_F(ProgramStart, AScriptPacksNothingWithoutTheSettingsThatItHasChosen) {
         std::ofstream(settings / "kavoro/settings.sqlite") << "";
         fs::permissions(settings / "kavoro", fs::perms::none);
     }
-    const ConsoleResult closed = run(chosen, {kavoro, "-a", "copy.zip", "in"});
-    EXPECT_EQ(closed.exitCode, 1);
-    EXPECT_NE(closed.output.find(chosen), std::string::npos) << closed.output;
-    EXPECT_FALSE(fs::exists(folder / "copy.zip"));
+    for (const bool isWithinClosed : {false, true}) {
+        if (isWithinClosed) fs::permissions(chosen, fs::perms::none);
+        const ConsoleResult closed = run(chosen, {kavoro, "-a", "copy.zip", "in"});
+        EXPECT_EQ(closed.exitCode, 1);
+        EXPECT_NE(closed.output.find(chosen), std::string::npos) << closed.output;
+        EXPECT_FALSE(fs::exists(folder / "copy.zip"));
+    }
+    fs::permissions(chosen, fs::perms::owner_all);
     EXPECT_EQ(run(chosen, {kavoro, "-t", "sample.zip"}).exitCode, 0);
     EXPECT_EQ(run(ofOther, {kavoro, "-a", "copy.zip", "in"}).exitCode, 0) << "some sessions set it, and su keeps it";
     fs::permissions(chosen / "kavoro", fs::perms::owner_all);

@@ -197,7 +197,11 @@ bool SlowClick::eventFilter(QObject* watched, QEvent* event) {
             m_armed = isHere && isSecond(*static_cast<QMouseEvent*>(event));
             break;
         case QEvent::MouseButtonRelease:
-            if (isHere && std::exchange(m_armed, false)) wait(true);
+            if (!isHere) break;
+            if (std::exchange(m_armed, false))
+                wait(true);
+            else
+                m_sinceStir.start();  // comes after what a double click has opened, however long that took
             break;
         case QEvent::MouseMove:
             if (static_cast<QMouseEvent*>(event)->buttons()) m_armed = false;
@@ -206,8 +210,6 @@ bool SlowClick::eventFilter(QObject* watched, QEvent* event) {
             if (isHere) m_sinceStir.start();
             break;
         case QEvent::MouseButtonDblClick:
-            if (isHere) m_sinceStir.start();
-            [[fallthrough]];
         case QEvent::ShortcutOverride:
         case QEvent::KeyPress:
         case QEvent::FocusOut:

@@ -85,6 +85,6 @@ private:
     const QObject* const m_viewport;  // sends events until the view is gone, which then can't be asked any more
     std::function<QRect(const QModelIndex&)> m_label;
     QTimer m_timer;
-    QElapsedTimer m_sinceStir;  // since the view got the keyboard, or a double click
+    QElapsedTimer m_sinceStir;  // since the view got the keyboard, or the last other click
     bool m_armed = false;
 };

@@ -13,6 +13,7 @@
 #include <QMenu>
 #include <QMouseEvent>
 #include <QScrollBar>
+#include <QThread>
 #include <QTimer>
 #include <QTreeView>
 #include <algorithm>
@@ -494,6 +495,8 @@ TEST(EntryList, OnlyASlowSecondClickBeginsANewName) {
     };
     int begun = 0;
     QObject::connect(&view, &CKAVOROView::renameWanted, &view, [&] { ++begun; });
+    QObject::connect(list, &QAbstractItemView::doubleClicked, list,
+                     [] { QThread::msleep(QApplication::doubleClickInterval() + 1); });  // a slow disk
     ASSERT_TRUE(rest());
     for (const QEvent::Type press : {QEvent::MouseButtonPress, QEvent::MouseButtonDblClick, QEvent::MouseButtonPress})
         click(press);

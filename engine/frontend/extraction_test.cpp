@@ -516,6 +516,8 @@ TEST_F(ExtractionTest, LinksAreJudgedByWhereTheyReallyLead) {
         {"swapped", "d/a", true},
         {"cheated", "swapped/../..", false},
         {"swapped", ".", true},
+        {"off.service", "/dev/null", true},
+        {"disk", "/dev/sda", false},
     };
     command.overwrite = Overwrite::All;
     EngineRun run(command, &host, result);
@@ -529,7 +531,7 @@ TEST_F(ExtractionTest, LinksAreJudgedByWhereTheyReallyLead) {
     }
     extraction.finish();
     for (const auto& link : links) EXPECT_EQ(fs::is_symlink(folder / link.path), link.stays) << link.path;
-    EXPECT_EQ(result.failures.size(), 4u + 1) << "the first of the two called 'swapped' is named, too";
+    EXPECT_EQ(result.failures.size(), 5u + 1) << "the first of the two called 'swapped' is named, too";
     EXPECT_EQ(contents("d/link") + contents("early"), "texttext");
 }
 

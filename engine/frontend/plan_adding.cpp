@@ -31,6 +31,9 @@
 
 namespace {
 
+constexpr const char* SeveralDocumentsText =
+    "内容の異なる同じ名前の項目が書庫に複数あるため、置き換えませんでした。別の名前で追加してください。";
+
 // Local time has one hour twice when summer time ends. An entry of that hour counts as one of the first: a file that
 // changed in the second is then no longer taken for an older one.
 FileTime earliestTimeOf(const ArcEntry& entry) {
@@ -343,14 +346,18 @@ private:
         } else if (const std::string* first = sourceOf(place)) {  // one may be named twice, two cannot have one place
             if (*first != item.source) m_run.failed(item.source, FormatText(Str::CompressTargetExists, item.path));
         } else {
-            const int answer = judge(item, there.old);
+            int answer = judge(item, there.old);
+            const bool isByTime = m_overwrite == Overwrite::Newer || m_overwrite == Overwrite::Changed;
+            if (answer == ZelborYes && (isByTime || m_wasAsked) && wouldReplaceOthers(item, place)) {
+                if (!m_wasAsked) return m_run.failed(item.path, SeveralDocumentsText);
+                if (!mayReplaceAll(item.path)) answer = ZelborNo;
+            }
             if (answer == ZelborYes) replace(item, place);
             if (answer == ZelborRename) {
                 item.path = freeName(item.path);
                 m_run.renamed(item.source, item.path);
                 append(item);
             }
-            const bool isByTime = m_overwrite == Overwrite::Newer || m_overwrite == Overwrite::Changed;
             if (answer == ZelborNo) {
                 const ArcEntry facts = m_old.facts(there.old);
                 m_run.skipped(isByTime && isOther(item, facts) && !isOlderByZone(item, facts));
@@ -401,6 +408,27 @@ private:
 
     bool meansOne(const NewItem& item) const {
         return item.meant < m_old.paths.size() && m_old.paths[item.meant] == item.path;
+    }
+
+    // Some scanners and mail programs give all documents of an archive one name. That one file is newer does not mean
+    // that it is the next state of them all.
+    bool wouldReplaceOthers(const NewItem& item, uint32_t place) const {
+        if (meansOne(item) || m_places.count(item.path) < 2) return false;
+        const ArcEntry one = m_old.facts(m_plan.items[place].old);
+        const auto [first, last] = m_places.equal_range(item.path);
+        return std::any_of(first, last, [&](const auto& known) {
+            const uint32_t old = m_plan.items[known.second].old;
+            if (known.second == place || old == None) return false;
+            const ArcEntry other = m_old.facts(old);
+            return other.size != one.size || other.crc != one.crc || (other.crc == 0 && other.size != 0);
+        });
+    }
+
+    // The question about a file tells the size and time of only one entry.
+    bool mayReplaceAll(const std::string& path) const {
+        return m_run.confirm(path + "\n\nこの名前の項目は " + std::to_string(m_places.count(path)) +
+                                 " 個あり、内容が異なります。すべてをこのファイルで置き換えますか？",
+                             EngineRun::StandsOn::No);
     }
 
     // In the place of the entry that is meant, else of the first one with that path, and then the others go.

@@ -289,6 +289,34 @@ TEST_F(AddingToZip, KeepsTwoFilesWhoseNamesLookAlike) {
     }
 }
 
+// As from a scanner that calls each document "scan.pdf".
+TEST_F(AddingToZip, ANewerFileReplacesNoSeveralDocumentsOfItsName) {
+    put("ab", "first bill");
+    put("ba", "second bill");
+    ASSERT_EQ(run('a', {{"ab"}, {"ba"}}), ArcDone) << failures();
+    std::string bytes = read(archive);
+    for (size_t at = bytes.find("ba"); at != bytes.npos; at = bytes.find("ba", at)) bytes.replace(at, 2, "ab");
+    write(bytes);
+    put("ab", "late bill");
+    for (const Overwrite byTime : {Overwrite::Newer, Overwrite::Changed}) {
+        command.overwrite = byTime;
+        EXPECT_EQ(run('a', {{"ab"}}), ArcFailed);
+        EXPECT_EQ(list(), "ab ab");
+    }
+
+    // The question tells about one of them, so a second one follows.
+    static int answer;
+    host.overwrite = [](void*, const ZelborItem*, const ZelborItem*, char*, size_t) -> int { return ZelborYes; };
+    host.message = [](void*, int, const char*, const char*, const char*, const char*) { return answer; };
+    constexpr int yes = 6, no = 7;
+    for (const auto& [given, left] : {std::pair(no, "ab ab"), std::pair(yes, "ab")}) {
+        answer = given;
+        command.overwrite = Overwrite::Ask;
+        run('a', {{"ab"}});
+        EXPECT_EQ(list(), left);
+    }
+}
+
 // An old computer's files lie beside their copies, and the archive lists both under one name.
 TEST_F(AddingToZip, KnowsTwoFilesOfOneNameInTwoCodingsAgain) {
     constexpr int japanese = 932;

@@ -340,7 +340,10 @@ SiteError Site::readTime(const std::string& path, RemoteItem& item) {
 }
 
 void Site::noteSecond(const std::string& path, FileTime exact) {
-    if (!m_login.sftp && exact != NoTime) m_seconds[path] = exact;
+    if (m_login.sftp || exact == NoTime)
+        m_seconds.erase(path);
+    else
+        m_seconds[path] = exact;
 }
 
 std::optional<FileTime> Site::secondOf(const std::string& path) const {

@@ -66,7 +66,7 @@ public:
     // Makes the item's time exact. A link gets time and size of its file. Unchanged where the server does not tell.
     SiteError readTime(const std::string& path, RemoteItem& item);
     // FTP listings tell the minute of a change alone. The second, of files that were lately opened or put back here, is
-    // kept between commands.
+    // kept between commands. NoTime: what is known is of an older state.
     void noteSecond(const std::string& path, FileTime exact);
     std::optional<FileTime> secondOf(const std::string& path) const;
 

@@ -549,6 +549,13 @@ TEST_F(Sites, WhoPutsAnEditBackIsAskedAboutChangesInTheSameMinute) {
     server->put("page", "930");
     fs::last_write_time(server->folder / "page", written + std::chrono::seconds(isEarly ? 20 : -20));
     EXPECT_EQ(putBack("920"), "930");
+
+    // What was known of a fresh page says nothing about the one that is opened when it is older.
+    for (const int second : {-230, -250}) {
+        change("910", second);
+        run(DownloadItems, {"page"}, {.overwrite = Overwrite::All});
+    }
+    EXPECT_EQ(putBack("900"), "900");
 }
 
 TEST_F(Sites, JapaneseNamesAreRightInEveryCoding) {

@@ -121,7 +121,7 @@ private:
         const bool mayChangeInMinute = isWithin(std::chrono::minutes(5), one.item.time);
         const bool needsTime = one.item.tellsDayAlone || isLink || mayChangeInMinute || has(FtpMoveSwitch);
         if (SiteError error = needsTime ? readTime(one) : SiteError{}) return error;
-        if (mayChangeInMinute) m_site.noteSecond(one.path, one.item.time);
+        m_site.noteSecond(one.path, mayChangeInMinute ? one.item.time : NoTime);
         const uint32_t mode = has("-g") || one.item.kind != RemoteItem::File ? 0 : one.item.mode();
         const uint64_t before = m_progress.done;
         if (SiteError error = DownloadFile(m_site, one.path, one.item, target, mode, {m_rules, m_progress}))

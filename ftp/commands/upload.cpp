@@ -308,7 +308,7 @@ private:
         const FileStamp sent = fileStamp(source.file);
         if (SiteError error = UploadFile(m_site, source.file, path, old, {m_rules, m_progress}, notes)) return error;
         m_owners.try_emplace(key, path);
-        if (RemoteItem sent; isEdit && !m_site.readTime(path, sent)) m_site.noteSecond(path, sent.time);
+        if (RemoteItem sent; source.name.size >= 0 && !m_site.readTime(path, sent)) m_site.noteSecond(path, sent.time);
         if (notes.unchecked) m_unchecked.push_back({source, path, *notes.unchecked});
         if (!notes.notKept.empty()) remarks.push_back({path, notes.notKept});
         if (sent != fileStamp(source.file)) remarks.push_back({path, "読み込み中にファイルが変更されました。"});
