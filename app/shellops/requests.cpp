@@ -14,7 +14,6 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
-#include <ranges>
 #include <span>
 #include <string_view>
 
@@ -349,7 +348,9 @@ bool isForeignPassword(const std::string& argument) {
 // Programs and careful scripts send "--", and mean names.
 bool hasForeignPassword(const Call& call, const Request& request, const CFromExt& job) {
     if (request.switches.find("/P") == std::string_view::npos || std::ranges::count(call.arguments, "--")) return false;
-    return std::ranges::any_of(job.names | std::views::drop(request.places), isForeignPassword);
+    const auto first =
+        job.names.begin() + static_cast<std::ptrdiff_t>(std::min<size_t>(request.places, job.names.size()));
+    return std::any_of(first, job.names.end(), isForeignPassword);
 }
 
 // Where the settings lie that a script has chosen for its archives, when it runs as a user who may not read them. They
