@@ -392,7 +392,8 @@ TEST_F(SavingAs, HiddenNamesStayHiddenOrTheUserIsAsked) {
 
 TEST_F(SavingAs, EntriesWithSeveralPasswordsGetANewOneTogether) {
     ASSERT_TRUE(
-        run("echo a > a && echo b > b && 7z a -tzip -pone s.zip a >/dev/null && 7z a -tzip -ptwo s.zip b >/dev/null"));
+        run("echo a > a && echo b > b && 7z a -tzip -mem=AES256 -pone s.zip a >/dev/null && 7z a -tzip -mem=AES256 "
+            "-ptwo s.zip b >/dev/null"));
     WriteProfileInt({"Unzip32", "NotUsePasswordMask"}, 1);  // typed once
     ASSERT_TRUE(document.openArchive(folder / "s.zip"));
     std::optional<ScriptedUser> user;
