@@ -348,9 +348,8 @@ bool isForeignPassword(const std::string& argument) {
 // Programs and careful scripts send "--", and mean names.
 bool hasForeignPassword(const Call& call, const Request& request, const CFromExt& job) {
     if (request.switches.find("/P") == std::string_view::npos || std::ranges::count(call.arguments, "--")) return false;
-    const auto first =
-        job.names.begin() + static_cast<std::ptrdiff_t>(std::min<size_t>(request.places, job.names.size()));
-    return std::any_of(first, job.names.end(), isForeignPassword);
+    const auto items = std::span(job.names).subspan(std::min<size_t>(request.places, job.names.size()));
+    return std::ranges::any_of(items, isForeignPassword);
 }
 
 // Where the settings lie that a script has chosen for its archives, when it runs as a user who may not read them. They

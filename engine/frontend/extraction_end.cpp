@@ -16,7 +16,6 @@
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/extraction.h"
 #include "engine/frontend/link_targets.h"
-#include "engine/frontend/sqlite_files.h"
 
 // The end of an extraction: what can only be made when everything else has arrived.
 
@@ -111,41 +110,6 @@ void Extraction::placeNow(const Waiting& file) {
     if (m_run.cancelled()) return;
     if (reason) report(file.item.path, reason);
     m_run.told({m_words.skipped, file.item.path, "", file.item.index});
-}
-
-// The path of the SQLite database that is there and whose journal would have the path `journal`; else nothing.
-std::string Extraction::databaseBeside(const Folder& folder, const std::string& journal) {
-    for (const std::string_view ending : SqliteJournalEndings) {
-        if (!journal.ends_with(ending)) continue;
-        const std::string database = journal.substr(0, journal.size() - ending.size());
-        const Descriptor file(
-            openat(folder->get(), LastPart(database).c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-        if (file && IsSqliteDatabase(file.get())) return database;
-    }
-    return {};
-}
-
-// Those of the replaced database, which a killed program has left. The archive's own, if it has any, are still to come.
-void Extraction::removeOldJournals(const Descriptor& folder, const std::string& database) {
-    for (const std::string_view ending : SqliteJournalEndings) {
-        const std::string journal = std::string(database).append(ending);
-        if (!hasArrived(journal)) unlinkat(folder.get(), LastPart(journal).c_str(), 0);
-    }
-}
-
-// A journal goes where the archive's database has gone. False: that has not come, and the older one would be damaged.
-bool Extraction::followDatabase(const Folder& folder, const std::string& planned, std::string& path) {
-    const std::string database = databaseBeside(folder, planned);
-    if (database.empty() || hasArrived(database)) return true;
-    if (const std::string other = otherPath(database); other != database) {
-        path = other + planned.substr(database.size());
-        return true;
-    }
-    const std::lock_guard hold(m_lock);
-    const bool isDamaged = m_hasAll && m_written.find(database) && !m_kept.contains(database);  // in the archive
-    if (!isDamaged && !m_left.contains(database)) return true;
-    m_run.skipped();
-    return false;
 }
 
 // Where a file went whose place was taken.
