@@ -289,6 +289,15 @@ TEST_F(Requests, ScriptsSayWhatHappensToThingsThatAreThere) {
     EXPECT_EQ(read(extracted), "changed");
 }
 
+TEST_F(Requests, ANamedDatabaseBringsItsJournalAlong) {
+    for (const char* name : {"a.db", "a.db-wal", "b.db", "b.db-journal", "c.txt"}) write(folder / "in" / name, name);
+    ASSERT_EQ(asScript({"-a", "a.7z", "in"}), exitDone) << printed;
+    EXPECT_EQ(asScript({"-x", "a.7z", "one", "in/a.db"}), exitDone) << printed;
+    EXPECT_EQ(namesIn("one/in"), (Names{"a.db", "a.db-wal"}));
+    EXPECT_EQ(asScript({"-x", "a.7z", "two", "*.db"}), exitDone) << printed;
+    EXPECT_EQ(namesIn("two/in"), (Names{"a.db", "a.db-wal", "b.db", "b.db-journal"}));
+}
+
 TEST_F(Requests, SourcesAreFoundWholeInEveryFormat) {
     WriteProfileInt({"ShellExt", "AskDelMsg"}, 0);
     for (const char* format : {"/A:0", "/A:2", "/A:4", "/A:7", "/A:9", "/A:12", "/A:22"}) {
