@@ -675,6 +675,17 @@ TEST_F(Requests, OnePasswordServesAllAndAChangeNeverLeavesThemOpen) {
     EXPECT_EQ(said, std::vector{Tr(Str::NotEncrypted, (folder / "notes.zip").string())});
 }
 
+TEST_F(Requests, WhoAddsWithAPasswordIsToldWhatStaysOpen) {
+    const auto isTold = [&] { return printed.find("1 個の項目は暗号化されていません") != printed.npos; };
+    for (const char* archive : {"a.zip", "a.7z"}) {
+        ASSERT_EQ(asScript({"-a", archive, "notes.txt"}), exitDone) << printed;
+        EXPECT_EQ(asScript({"-a", "/P", archive, "x.doc"}, "secret\n"), exitDone) << printed;
+        EXPECT_TRUE(isTold()) << printed;
+        EXPECT_EQ(asScript({"-a", "/P", "/O:all", archive, "notes.txt"}, "secret\n"), exitDone) << printed;
+        EXPECT_FALSE(isTold()) << printed;
+    }
+}
+
 TEST_F(Requests, EachOldPasswordIsAskedForOnce) {
     const Names archives = {"a.zip", "b.zip", "c.zip", "d.zip"};
     for (const bool encrypts : {true, false}) {
