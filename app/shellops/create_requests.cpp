@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <charconv>
 #include <filesystem>
+#include <fstream>
 #include <iostream>
 #include <set>
 
@@ -193,12 +194,32 @@ void tellMissingDisks(const CompressPlan& plan) {
         std::cerr << "Kavoro: " << missing << '\n';
 }
 
+// What SQLite has written last lies beside a database in use. Who names only that one misses it when he needs it.
+void tellLeftJournals(const std::vector<std::string>& items) {
+    constexpr std::string_view mark = "SQLite format 3";
+    for (const std::string& item : items) {
+        for (const char* ending : {"-wal", "-journal"}) {
+            const std::string journal = item + ending;
+            std::error_code none;
+            if (fs::file_size(journal, none) == 0 || none || std::ranges::count(items, journal)) continue;
+            std::string beginning(mark.size(), '\0');
+            std::ifstream(item).read(beginning.data(), static_cast<std::streamsize>(mark.size()));
+            if (beginning != mark) continue;
+            std::cerr << "Kavoro: " << item << ": 最近の変更は " << LastPart(journal)
+                      << " にあり、書庫に入りません。このファイルも一緒に指定してください。\n";
+        }
+    }
+}
+
 enum class Naming { Given, ByItem, ByDialog };
 
 int compress(CFromExt& job, const CompressPlan& plan, Naming naming) {
     int exitCode = exitDone;
     const bool adds = plan.existing == CompressPlan::Add && IsThere(plan.archive());
-    if (!HasDisplay()) tellMissingDisks(plan);
+    if (!HasDisplay()) {
+        tellMissingDisks(plan);
+        tellLeftJournals(plan.sources);
+    }
     CreationSteps steps;
     steps.settle = [&](CompressPlan& one) {
         if (naming == Naming::ByItem && !nameArchive(job, one)) return false;

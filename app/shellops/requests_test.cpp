@@ -298,6 +298,18 @@ TEST_F(Requests, ANamedDatabaseBringsItsJournalAlong) {
     EXPECT_EQ(namesIn("two/in"), (Names{"a.db", "a.db-wal", "b.db", "b.db-journal"}));
 }
 
+TEST_F(Requests, WhoPacksADatabaseWithoutItsJournalIsToldSo) {
+    write(folder / "a.db", "SQLite format 3 and more");
+    write(folder / "a.db-wal", "changes");
+    write(folder / "travel", "no database");
+    write(folder / "travel-journal", "nor a journal");
+    const auto isTold = [&] { return printed.find("最近の変更は a.db-wal") != printed.npos; };
+    EXPECT_EQ(asScript({"-a", "one.zip", "a.db", "travel"}), exitDone) << printed;
+    EXPECT_TRUE(isTold() && printed.find("travel-journal") == printed.npos) << printed;
+    EXPECT_EQ(asScript({"-a", "both.zip", "a.db", "a.db-wal"}), exitDone) << printed;
+    EXPECT_FALSE(isTold()) << printed;
+}
+
 TEST_F(Requests, SourcesAreFoundWholeInEveryFormat) {
     WriteProfileInt({"ShellExt", "AskDelMsg"}, 0);
     for (const char* format : {"/A:0", "/A:2", "/A:4", "/A:7", "/A:9", "/A:12", "/A:22"}) {
