@@ -205,8 +205,8 @@ void tellLeftJournals(const std::vector<std::string>& items) {
             std::string beginning(mark.size(), '\0');
             std::ifstream(item).read(beginning.data(), static_cast<std::streamsize>(mark.size()));
             if (beginning != mark) continue;
-            std::cerr << "Kavoro: " << item << ": 最近の変更は " << LastPart(journal)
-                      << " にあり、書庫に入りません。このファイルも一緒に指定してください。\n";
+            std::cerr << "Kavoro: " << item << ": 最近の変更は " << LastPart(journal) << " にあり、書庫に入りません。"
+                      << LastPart(item) << "* のように、一緒に指定してください。\n";
         }
     }
 }
