@@ -268,7 +268,6 @@ bool TarReader::next(TarEntry& entry) {
 
 TarReader::Found TarReader::find(TarEntry& entry) {
     constexpr uint64_t endMark = 2 * TarBlockSize, longestRecord = 1 << 20;  // that programs fill up with zeros
-    constexpr uint64_t usualRecord = 20 * TarBlockSize;
     if (!skipRest()) return Found::Nothing;
     Known known = m_global;
     bool hasRecords = false, afterExtra = false, isAttribute = false;
@@ -289,7 +288,7 @@ TarReader::Found TarReader::find(TarEntry& entry) {
         if (block.size() < TarBlockSize) {
             if (!block.empty() || afterExtra) cut();
             m_lacksEnd = zeros == 0 || zeros > longestRecord;
-            m_endsInLostTail = m_stream.failed() && zeros > endMark + usualRecord;
+            m_endsInZeros = zeros >= endMark;
             return Found::Nothing;
         }
         if (zeros && m_stream.repeatsRecord(m_stream.position() - TarBlockSize)) {

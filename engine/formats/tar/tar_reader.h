@@ -60,9 +60,8 @@ public:
     bool lacksEnd() const { return m_lacksEnd; }
     // All was sound up to an end mark, so that what is damaged stands behind it.
     bool isSoundToEnd() const { return m_isSoundToEnd; }
-    // Packed data broke off after more zeros than usually fill up an archive. A lost tail that was filled with zeros is
-    // decoded to them, and what it held of the last entry, too.
-    bool endsInLostTail() const { return m_endsInLostTail; }
+    // Zeros as in an end mark came last, however many.
+    bool endsInZeros() const { return m_endsInZeros; }
 
 private:
     // What extended headers say of an entry.
@@ -99,7 +98,7 @@ private:
     int64_t m_left = 0, m_padding = 0;  // of the entry's data
     uint32_t m_count = 0;
     bool m_broken = false, m_ended = false, m_isCut = false, m_lacksEnd = false, m_passedDamage = false,
-         m_isSoundToEnd = false, m_endsInLostTail = false;
+         m_isSoundToEnd = false, m_endsInZeros = false;
 };
 
 template <typename Write, typename Hole>
