@@ -205,6 +205,22 @@ TEST_F(Changes, AMoveReplacesNothingThatAnotherProgramAddsDuringItsQuestion) {
     EXPECT_EQ((*tab.entries)[tab.entries->find("b.txt")].size, 15);
 }
 
+TEST_P(ChangesIn, ADeletedFolderLeavesWhatOthersHavePutIntoIt) {
+    TabData& tab = open(makeArchive("a", GetParam()));
+    const auto othersAdd = [&](const std::string& inside, const std::string& name) {
+        ArcOperation operation;
+        EXPECT_TRUE(StoreFiles(tab, {write(name, "somebody's work")}, inside, operation).done());
+    };
+    othersAdd("docs/sub", "new.txt");
+    ScriptedUser user({{Button::Yes}, {Button::Ok}, {Button::Yes}});
+    EXPECT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"docs"})));
+    EXPECT_EQ(listed(tab), "docs|docs/sub|docs/sub/new.txt|readme|");
+    othersAdd("", "other.txt");
+    EXPECT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"docs"})));
+    EXPECT_EQ(listed(tab), "other.txt|readme|");
+    EXPECT_EQ(user.said.size(), 3u) << "what stays is told, and nothing else";
+}
+
 TEST_F(Changes, AChangeThatIsCalledOffLeavesTheLastBackup) {
     WriteProfileInt({"Option", "Backup"}, 1);
     WriteProfileString({"Folders", "Backup"}, (folder / "backups").native());
