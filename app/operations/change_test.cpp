@@ -221,6 +221,32 @@ TEST_P(ChangesIn, ADeletedFolderLeavesWhatOthersHavePutIntoIt) {
     EXPECT_EQ(user.said.size(), 3u) << "what stays is told, and nothing else";
 }
 
+TEST_F(Changes, AFolderThatOthersHaveRenamedDoesNotComeBackWithWhatIsAdded) {
+    TabData& from = open(makeArchive("from", zip));
+    TabData& to = open(makeArchive("to", zip));
+    const std::string file = write("new.txt", "new");
+    const auto othersRename = [&](const std::string& name, const std::string& target) {
+        ArcOperation operation;
+        ArcCommand command = GetArc().MakeCommand(OperationKind::Rename, to);
+        command.names = {{name, ArcName::Tree}};
+        command.targets = {target};
+        EXPECT_EQ(GetArc().Command(command, operation).code, ArcDone);
+    };
+    ScriptedUser user;
+    othersRename("docs", "texts");
+    EXPECT_FALSE(take(to, "docs", {file}, true));
+    EXPECT_TRUE(IsThere(file));
+    othersRename("texts", "docs");
+    EXPECT_FALSE(paste(from, {"readme"}, to, "texts", true));
+    othersRename("docs", "texts");
+    EXPECT_FALSE(paste(to, {"readme"}, to, "docs", true));
+    std::vector<QString> told;
+    for (const char* gone : {"docs", "texts", "docs"}) told.push_back(Tr(Str::NamedItemNotFound, gone));
+    EXPECT_EQ(user.said, told);
+    EXPECT_EQ(listed(to), "readme|texts|texts/a.txt|texts/sub|texts/sub/c|");
+    EXPECT_NE(listed(from).find("|readme|"), std::string::npos);
+}
+
 TEST_F(Changes, AChangeThatIsCalledOffLeavesTheLastBackup) {
     WriteProfileInt({"Option", "Backup"}, 1);
     WriteProfileString({"Folders", "Backup"}, (folder / "backups").native());

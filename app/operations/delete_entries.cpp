@@ -79,6 +79,7 @@ bool DeleteEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std
         marks[next] |= MarkSelected | MarkFocused;
     }
     running.finish();
-    if (someStay) AppMessageBox("その後に書庫へ追加または変更された項目は、削除していません。", Box::Information, owner);
+    if (someStay)
+        AppMessageBox("その後に書庫へ追加または変更された項目は、削除していません。", Box::Information, owner);
     return done;
 }
