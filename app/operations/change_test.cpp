@@ -209,16 +209,23 @@ TEST_P(ChangesIn, ADeletedFolderLeavesWhatOthersHavePutIntoIt) {
     TabData& tab = open(makeArchive("a", GetParam()));
     const auto othersAdd = [&](const std::string& inside, const std::string& name) {
         ArcOperation operation;
+        operation.choices.overwrite = Overwrite::All;
         EXPECT_TRUE(StoreFiles(tab, {write(name, "somebody's work")}, inside, operation).done());
     };
     othersAdd("docs/sub", "new.txt");
-    ScriptedUser user({{Button::Yes}, {Button::Ok}, {Button::Yes}});
+    ScriptedUser user({{Button::Yes}, {Button::Ok}, {Button::Yes}, {Button::Yes}});
     EXPECT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"docs"})));
     EXPECT_EQ(listed(tab), "docs|docs/sub|docs/sub/new.txt|readme|");
     othersAdd("", "other.txt");
     EXPECT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"docs"})));
     EXPECT_EQ(listed(tab), "other.txt|readme|");
     EXPECT_EQ(user.said.size(), 3u) << "what stays is told, and nothing else";
+
+    ASSERT_TRUE(take(tab, "", {folder / "in/docs"}, false));
+    othersAdd("", "readme");
+    EXPECT_FALSE(DeleteEntries(document, nullptr, tab, names(tab, {"docs", "readme"})));
+    EXPECT_TRUE(user.said.back().endsWith("\n\nreadme")) << "which is not the one that he saw";
+    EXPECT_EQ(listed(tab), "docs|docs/a.txt|docs/sub|docs/sub/c|other.txt|readme|");
 }
 
 TEST_F(Changes, AFolderThatOthersHaveRenamedDoesNotComeBackWithWhatIsAdded) {

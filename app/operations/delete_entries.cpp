@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <unordered_set>
+#include <utility>
 
 #include "app/archiver/arc.h"
 #include "app/document/document.h"
@@ -40,16 +41,19 @@ bool coversEverything(const std::vector<ArcName>& names, const ArcEntryMap& entr
 }
 
 // Who deletes a folder means what was listed in it. What others have put there since then stays. True: there is some.
-bool keepWhatHasCome(CKAVORODoc& document, TabData& tab, std::vector<ArcName>& names, RunningOperation& running) {
+// No names are left where the user has been told that nothing will be deleted.
+bool keepWhatHasCome(CKAVORODoc& document, QWidget* owner, TabData& tab, std::vector<ArcName>& names,
+                     RunningOperation& running) {
     const auto isFolder = [](const ArcName& name) { return name.kind == ArcName::Tree; };
     if (tab.isSite() || std::ranges::none_of(names, isFolder)) return false;
     const FileStamp now = RunOnWorker([&] { return FreshFileStamp(tab.path); });
     if (now == tab.stamp || now == FileStamp{}) return false;
     const std::vector<ArcName> listed = EachEntryOf(*tab.entries, names);
-    const bool isRead = document.refresh(tab, running);
-    const size_t all = EachEntryOf(*tab.entries, names).size();
-    names = isRead ? StillThere(*tab.entries, listed) : std::vector<ArcName>();
-    return isRead && names.size() < all;
+    std::vector<ArcName> chosen = std::exchange(names, {});
+    if (!document.refresh(tab, running) || !FindEntriesAgain(owner, *tab.entries, NamedFor::Changing, chosen))
+        return false;
+    names = StillThere(*tab.entries, listed);
+    return names.size() < EachEntryOf(*tab.entries, chosen).size();
 }
 
 }  // namespace
@@ -70,7 +74,7 @@ bool DeleteEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std
     const int answer = AppMessageBox(question + more, Box::YesNo | Box::Warning, owner, {.isSeenFirst = true});
     if (answer != Button::Yes) return false;
     const std::shared_ptr<const ArcEntryMap> listing = tab.entries;
-    const bool someStay = keepWhatHasCome(document, tab, command.names, running);
+    const bool someStay = keepWhatHasCome(document, owner, tab, command.names, running);
     const bool done = !command.names.empty() && GetArc().Command(command, running).code == ArcDone;
     const bool isSameListing = tab.entries == listing;
     if (done && selectionStays && isSameListing && next < listing->size()) {  // the next listing takes the marks over
@@ -80,6 +84,6 @@ bool DeleteEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std
     }
     running.finish();
     if (someStay)
-        AppMessageBox("その後に書庫へ追加または変更された項目は、削除していません。", Box::Information, owner);
+        AppMessageBox("一覧を表示した後に追加または変更された項目は、削除していません。", Box::Information, owner);
     return done;
 }
