@@ -6,6 +6,7 @@
 #include <iostream>
 #include <memory>
 
+#include "app/shellops/caller.h"
 #include "app/shellops/requests.h"
 #include "app/start/program.h"
 #include "common/base/standard_streams.h"

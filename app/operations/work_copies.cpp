@@ -11,14 +11,13 @@
 #include <unordered_set>
 
 #include "app/archiver/arc.h"
-#include "app/archiver/site_commands.h"
 #include "app/archiver/switches.h"
 #include "app/core/look_up.h"
 #include "app/document/document.h"
 #include "app/document/extract_place.h"
 #include "app/document/running.h"
 #include "app/operations/batch.h"
-#include "common/archives/ftp.h"
+#include "app/operations/site_copies.h"
 #include "common/archives/meant_entry.h"
 #include "common/archives/volumes.h"
 #include "common/files/disk_names.h"
@@ -26,7 +25,6 @@
 #include "common/files/fresh_stamp.h"
 #include "common/files/hash.h"
 #include "common/files/laid_folder.h"
-#include "common/files/whole_file.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
@@ -116,36 +114,6 @@ bool hasCrc32(ArchiveTypeCode type, const ArcEntry& entry) {
     return isKnown && entry.crc != 0 && entry.encryption == EncryptState::None;
 }
 
-// Of a new file many sites tell only the minute.
-bool isListedTimeOf(FileTime listed, FileTime exact) {
-    constexpr FileTime minute = std::chrono::nanoseconds(std::chrono::minutes(1)).count();
-    return listed == exact || listed == exact - exact % minute;
-}
-
-// Of an old one they tell the day, which is that of their own place.
-bool isListedDayOf(FileTime listed, FileTime exact) {
-    constexpr FileTime twoDays = std::chrono::nanoseconds(std::chrono::days(2)).count();
-    return FormatDateTimeText(listed, "%H%M%S") == "000000" && std::abs(listed - exact) < twoDays;
-}
-
-// On Windows a text has one more byte for each line than here.
-bool isListedSizeOf(int64_t listed, const std::string& file) {
-    constexpr size_t mostRead = size_t{64} << 20;
-    std::error_code reason;
-    const int64_t size = static_cast<int64_t>(fs::file_size(file, reason)), more = listed - size;
-    if (listed < 0 || more == 0) return true;
-    if (reason || more < 0 || more > size) return false;
-    const std::optional<std::string> text = ReadWholeFile(file, mostRead, reason);
-    return !text || std::ranges::count(*text, '\n') >= more;
-}
-
-// Whether a site lists what the copy was made of.
-bool isListingOf(const ArcEntry& listed, const OpenedItem& copy) {
-    const FileTime exact = copy.stamp.writeTime;
-    return (isListedTimeOf(listed.writeTime, exact) || isListedDayOf(listed.writeTime, exact)) &&
-           isListedSizeOf(listed.size, copy.file);
-}
-
 // The entry that a copy was made of, where others may have changed the archive since it was listed.
 ArcEntry asCopied(ArchiveTypeCode type, ArcEntry listed, const LaidState& copy) {
     listed.crc = hasCrc32(type, listed) ? copy.crc.value_or(0) : 0;
@@ -172,23 +140,6 @@ LaidFolder::Sums sumsOf(ArchiveTypeCode type, const ArcEntryMap& entries, const 
 bool areEncrypted(const ArcEntryMap& entries, const std::vector<Placed>& files) {
     return std::ranges::any_of(
         files, [&](const Placed& file) { return entries[file.entry].encryption != EncryptState::None; });
-}
-
-// Copies of what others had changed on a site after it was listed: as it lists them now.
-void listAgain(const std::string& site, std::vector<OpenedItem>& items, const std::vector<size_t>& changed,
-               ArcOperation& operation) {
-    const ArcResult result = operation.result;
-    std::map<std::string, SiteFolder> folders;
-    for (const size_t at : changed) {
-        OpenedItem& item = items[at];
-        const auto [folder, isNew] = folders.try_emplace(FolderOf(item.entry));
-        if (isNew && !LookIntoSiteFolder(site, folder->first, operation, folder->second)) break;
-        const auto now = folder->second.find(LastPart(item.entry));
-        if (now == folder->second.end() || !RunOnWorker([&] { return isListingOf(now->second, item); })) continue;
-        item.packed.size = now->second.size;
-        item.packed.writeTime = now->second.writeTime;
-    }
-    operation.result = result;
 }
 
 // Notes what lies in the folder, so that whatever others do with it is seen, and where it belongs in the archive.
@@ -218,7 +169,7 @@ bool noteCopies(TabData& tab, const std::string& folder, std::vector<Placed> cop
                              .archive = archive,
                              .packed = (*entries)[file.entry],
                              .way = way});
-            if (isSame || (type == ArchiveTypeCode::Ftp && isListingOf(noted.back().packed, noted.back()))) continue;
+            if (isSame || (type == ArchiveTypeCode::Ftp && IsListingOf(noted.back().packed, noted.back()))) continue;
             noted.back().packed = asCopied(type, noted.back().packed, state->second);
             changed.push_back(noted.size() - 1);
         }
@@ -229,7 +180,7 @@ bool noteCopies(TabData& tab, const std::string& folder, std::vector<Placed> cop
         ShowSystemErrorBox(trouble, Tr(Str::CouldNotExtract));
         return false;
     }
-    if (tab.isSite()) listAgain(tab.path, items, changed, operation);
+    if (tab.isSite()) FollowSiteListing(tab.path, items, changed, operation);
     tab.openedItems.insert(tab.openedItems.end(), std::move_iterator(items.begin()), std::move_iterator(items.end()));
     return true;
 }
@@ -364,31 +315,6 @@ std::vector<std::string> knownCopies(const TabData& tab, const std::vector<uint3
     return copies;
 }
 
-// A site changes without a word, as a log does that is looked at again and again. Copies of what it has otherwise by
-// now are not given once more. Where it does not answer they are all that there is.
-void giveUpOutdated(TabData& tab, const std::vector<std::string>& copies, ArcOperation& operation) {
-    const std::unordered_set<std::string> files(copies.begin(), copies.end());
-    const auto mayBeOutdated = [&](const OpenedItem& item) { return files.contains(item.file) && !item.isEdited(); };
-    std::map<std::string, SiteFolder> folders;
-    for (const OpenedItem& item : tab.openedItems) {
-        if (mayBeOutdated(item)) folders.try_emplace(FolderOf(item.entry));
-    }
-    for (auto& [path, folder] : folders) {
-        if (LookIntoSiteFolder(tab.path, path, operation, folder)) continue;
-        const std::string reason = FtpFailureText('l', operation.result);
-        if (!reason.empty()) AppMessageBox(ToQString(reason + "\n\n前に開いたときの内容を開きます。"), Box::Warning);
-        return;
-    }
-    for (OpenedItem& item : tab.openedItems) {
-        const auto folder = folders.find(FolderOf(item.entry));
-        if (folder == folders.end() || !mayBeOutdated(item)) continue;
-        const auto now = folder->second.find(LastPart(item.entry));
-        const bool isSame = now != folder->second.end() && now->second.size == item.packed.size &&
-                            isListedTimeOf(now->second.writeTime, item.packed.writeTime);
-        if (!isSame) item.archive = {};
-    }
-}
-
 // A file that takes the place of another one is whole; one that is written to may not be. A time far ahead is that of
 // another clock or zone, and tells nothing.
 bool isBeingWritten(const FileStamp& now, const FileStamp& before) {
@@ -465,7 +391,7 @@ std::vector<std::string> OpenedCopies(CKAVORODoc& document, std::vector<uint32_t
     if (!running) return {};
     TabData& tab = *running.tab;
     if (tab.isSite()) {
-        giveUpOutdated(tab, copies, running);
+        GiveUpOutdated(tab, copies, running);
         if (WasCancelled(running)) return {};
         copies = knownCopies(tab, wanted);
     }

@@ -1,24 +1,19 @@
 #include "app/shellops/requests.h"
 
-#include <fcntl.h>
-#include <linux/kd.h>
-#include <sys/ioctl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
-#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
-#include <fstream>
 #include <iostream>
 #include <span>
 #include <string_view>
 
 #include "app/core/application.h"
 #include "app/shellops/archive_requests.h"
+#include "app/shellops/caller.h"
 #include "app/shellops/create_requests.h"
 #include "app/shellops/dialog_requests.h"
 #include "app/shellops/extract_requests.h"
@@ -28,7 +23,6 @@
 #include "app/shellops/upload_request.h"
 #include "app/tools/sign/sign_file.h"
 #include "app/tools/update/update_check.h"
-#include "common/base/descriptor.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
@@ -298,46 +292,6 @@ std::optional<Call> findCall(const std::vector<std::string>& arguments) {
     return std::nullopt;
 }
 
-// Some display managers leave their session the console below it, in which nobody reads or types.
-bool isSeen(int terminal) {
-    int mode = KD_TEXT;
-    return ioctl(terminal, KDGETMODE, &mode) != 0 || mode != KD_GRAPHICS;
-}
-
-// What a shell waits for in its terminal, or nohup has started there: xargs, loops and nohup leave nothing to read. The
-// display may be another one than that of the terminal's user, or end with the line to it. The sessions of VNC servers
-// ignore SIGHUP too, but have no terminal.
-bool isStartedInTerminal() {
-    const Descriptor terminal(open("/dev/tty", O_RDONLY | O_NOCTTY | O_CLOEXEC));
-    if (!terminal || !isSeen(terminal.get())) return false;
-    struct sigaction hangUp = {};
-    sigaction(SIGHUP, nullptr, &hangUp);
-    return tcgetpgrp(terminal.get()) == getpgrp() || hangUp.sa_handler == SIG_IGN;
-}
-
-// In a script `timeout` leads a process group of its own, for which no terminal waits. It would end a window that does.
-bool hasTimeLimit() {
-    std::string leader;
-    std::getline(std::ifstream("/proc/" + std::to_string(getpgrp()) + "/comm"), leader);
-    return leader == "timeout";
-}
-
-// `ssh -X` lends its display to what a script runs there, and waits for all that a window may start, like a message
-// bus. A desktop that was started through ssh has a display of its own.
-bool hasLentDisplay() {
-    const char* const display = getenv("DISPLAY");
-    return display && getenv("SSH_CONNECTION") && std::string_view(display).starts_with("localhost:");
-}
-
-// Desktops start programs with nothing to read from. So does a timer of systemd, which knows the display of the user's
-// session though nobody may be there to answer.
-bool isScript() {
-    struct stat input;
-    return getenv("TRIGGER_UNIT") || hasLentDisplay() || hasTimeLimit() ||
-           (isatty(STDIN_FILENO) && isSeen(STDIN_FILENO)) ||
-           (fstat(STDIN_FILENO, &input) == 0 && !S_ISCHR(input.st_mode)) || isStartedInTerminal();
-}
-
 // Other programs take a password as "-pSECRET". As a missing item it would leave an archive that anybody can open.
 bool isForeignPassword(const std::string& argument) {
     const bool isOfOthers = argument.starts_with("-p") || argument.starts_with("-P") || argument.starts_with("--p");
@@ -345,9 +299,14 @@ bool isForeignPassword(const std::string& argument) {
     return (isOfOthers || isLikeOurs) && !IsThere(argument);
 }
 
+// Presets pack, too, but have their own passwords.
+bool takesPassword(const Request& request) {
+    return request.switches.find("/P") != std::string_view::npos;
+}
+
 // Programs and careful scripts send "--", and mean names.
 bool hasForeignPassword(const Call& call, const Request& request, const CFromExt& job) {
-    if (request.switches.find("/P") == std::string_view::npos || std::ranges::count(call.arguments, "--")) return false;
+    if (!takesPassword(request) || std::ranges::count(call.arguments, "--")) return false;
     const auto items = std::span(job.names).subspan(std::min<size_t>(request.places, job.names.size()));
     return std::ranges::any_of(items, isForeignPassword);
 }
@@ -356,12 +315,11 @@ bool hasForeignPassword(const Call& call, const Request& request, const CFromExt
 // may be what keeps private files out. Empty: there are none, or he may read them. After "su" in a session of LXQt the
 // variable only tells where the other user has his own.
 fs::path closedSettingsOf(const Request& request) {
-    constexpr std::string_view packing[] = {"-a", "-m", "-c-", "-r"};
+    const bool packs = takesPassword(request) || request.run == RunPresetJobsFromCommandLine;
     const fs::path folder = UserFolder(UserPlace::Config);
     const bool isChosen = getenv("XDG_CONFIG_HOME") && folder.parent_path().filename() != ".config";
-    const bool isClosed = std::ranges::count(packing, request.form) && isChosen && !HasDisplay() &&
-                          !ProfileIsStored() && access((folder / "settings.sqlite").c_str(), R_OK) != 0 &&
-                          errno == EACCES;
+    const bool isClosed = packs && isChosen && !HasDisplay() && !ProfileIsStored() &&
+                          access((folder / "settings.sqlite").c_str(), R_OK) != 0 && errno == EACCES;
     return isClosed ? folder : fs::path();
 }
 
@@ -400,16 +358,9 @@ bool AnswersOnTerminal(const std::vector<std::string>& arguments) {
     if (call->wantsWindow) return false;
     if (request->answers == Answers::ByWords) {
         const PresetCall words = ReadPresetCall(call->form, call->arguments);
-        return words.hidden || (!words.showsList && isScript());
+        return words.hidden || (!words.showsList && IsCalledByScript());
     }
-    return request->answers == Answers::Terminal || (request->answers == Answers::Either && isScript());
-}
-
-void LeaveUnreadableTerminal() {
-    const pid_t reader = tcgetpgrp(STDIN_FILENO);
-    if (reader < 0 || reader == getpgrp() || !hasTimeLimit()) return;
-    const Descriptor nothing(open("/dev/null", O_RDONLY | O_CLOEXEC));
-    if (nothing) dup2(nothing.get(), STDIN_FILENO);
+    return request->answers == Answers::Terminal || (request->answers == Answers::Either && IsCalledByScript());
 }
 
 RequestAnswer RunRequests(const std::vector<std::string>& arguments) {

@@ -26,9 +26,5 @@ struct RequestAnswer {
 // even where there is a display: a script would wait for an answer that nobody gives.
 bool AnswersOnTerminal(const std::vector<std::string>& arguments);
 
-// In a script, a program that `timeout` has started may not read the terminal: a question would stop it for good, also
-// beyond its time. There it finds the end of the input instead.
-void LeaveUnreadableTerminal();
-
 // Does what the command line asks for. Its grammar stands in docs/requests.md.
 RequestAnswer RunRequests(const std::vector<std::string>& arguments);

@@ -1,0 +1,114 @@
+#include "engine/frontend/newer_state.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <array>
+#include <ctime>
+
+#include "common/files/hash.h"
+#include "common/settings/profile.h"
+#include "engine/codecs/inflate.h"
+#include "engine/frontend/extraction.h"
+#include "engine/frontend/zone_shift.h"
+
+namespace {
+
+// Local time has one hour twice when summer time ends. An entry of that hour counts as one of the first: a file that
+// changed in the second is then no longer taken for an older one.
+FileTime earliestTimeOf(const ArcEntry& entry) {
+    constexpr FileTime hour = 3600 * int64_t{1'000'000'000};
+    const bool isFromSecond = entry.timeKind == TimeDos && entry.writeTime != NoTime &&
+                              ToDosTime(entry.writeTime - hour) == ToDosTime(entry.writeTime);
+    return isFromSecond ? entry.writeTime - hour : entry.writeTime;
+}
+
+bool isSameTime(FileTime first, FileTime second) {
+    constexpr FileTime finestStep = 100;  // of what archives keep
+    return first / finestStep == second / finestStep;
+}
+
+bool isNewer(FileTime coming, const ArcEntry& there, const EngineRun& run) {
+    const FileTime known = earliestTimeOf(there);
+    if (known == NoTime || IsLater(coming, known, known, there.timeKind)) return true;
+    const bool looksOlder = IsLater(there.writeTime, coming, coming, there.timeKind);
+    // An archive that takes its newest entry's time takes the rounded one, too: that entry's file is always later.
+    const bool mayTell = looksOlder ? there.timeKind == TimeDos : !run.has("-stl");
+    return !isSameTime(coming, there.writeTime) && mayTell && IsSinceArchive(coming, run.file(), there.writeTime);
+}
+
+// Whether what has this name came there after that time: a copy keeps an older time of its contents. An entry from days
+// ahead was stored while the clock was wrong, so everything has come since. Where the name is from there, too, it is
+// the clock of today that is wrong.
+bool hasComeSince(const std::string& source, FileTime time) {
+    const FileTime latest = FromUnixTime(std::time(nullptr)) + WidestZoneShift;
+    return std::ranges::any_of(std::array{0, AT_SYMLINK_NOFOLLOW}, [&](int flags) {
+        struct statx status {};
+        if (statx(AT_FDCWD, source.c_str(), flags, STATX_CTIME, &status) != 0) return false;
+        const FileTime came = FromStatxTime(status.stx_ctime);
+        return came > time || (time > latest && came <= latest);
+    });
+}
+
+bool hasOtherSize(const NewItem& coming, const ArcEntry& there) {
+    return coming.linkTarget.empty() && there.size >= 0 && coming.size != uint64_t(there.size);
+}
+
+bool isOlder(const NewItem& coming, const ArcEntry& there) {
+    // Times that DOS cannot tell are all the same to it.
+    return IsLater(earliestTimeOf(there), coming.writeTime, coming.writeTime, there.timeKind) &&
+           (there.timeKind != TimeDos || ToDosTime(coming.writeTime) != ToDosTime(there.writeTime));
+}
+
+// Also an older file is another state of its entry.
+bool isOther(const NewItem& coming, const ArcEntry& there) {
+    return hasOtherSize(coming, there) || isOlder(coming, there);
+}
+
+// As a script after "chmod +x". That one cannot be run any more tells nothing: some disks keep no permissions.
+bool canBeRunNow(const NewItem& coming, const ArcEntry& there) {
+    constexpr uint32_t modeAt = 16;  // in the attributes
+    const uint32_t mode = coming.attributes >> modeAt;
+    return S_ISREG(mode) && S_ISREG(there.mode) && mode & ~there.mode & S_IXUSR;
+}
+
+// Encrypted containers and tag editors can leave a file its size and its time when they change it, and packages as
+// those of npm give the files of all versions one time. Where something has touched the file since the archive was
+// written, its contents tell.
+bool wasChangedInPlace(const NewItem& coming, const ArcEntry& there, FileTime archiveWritten, EngineRun& run) {
+    const bool isTouched = coming.changeTime > archiveWritten;
+    if (!isTouched || isOlder(coming, there)) return false;
+    if (hasOtherSize(coming, there)) return isSameTime(coming.writeTime, there.writeTime);
+    if (canBeRunNow(coming, there)) return true;
+    if (coming.size == 0) return false;
+    const ArchiveTypeCode type = run.file().type;
+    const bool hasCrc32 = there.crc != 0 && (type == ArchiveTypeCode::Zip || type == ArchiveTypeCode::SevenZip);
+    if (!coming.linkTarget.empty()) return hasCrc32 && Crc32(0, coming.linkTarget) != there.crc;
+    if (!hasCrc32) return true;
+    run.start(0, 0);  // reading a large file takes minutes, in which the user must see that and be able to cancel
+    run.item(coming.path);
+    return Crc32Of(coming.source, [&run] { return run.cancelledLately(); }) != there.crc;
+}
+
+}  // namespace
+
+bool IsNewerState(const NewItem& coming, const ArcEntry& there, FileTime archiveWritten, EngineRun& run) {
+    return isNewer(coming.writeTime, there, run) || wasChangedInPlace(coming, there, archiveWritten, run);
+}
+
+bool IsOlderState(const NewItem& coming, const ArcEntry& there) {
+    const bool isOlderByZone = !hasOtherSize(coming, there) && IsZoneShift(there.writeTime, coming.writeTime);
+    return isOther(coming, there) && !isOlderByZone;
+}
+
+bool WasPutBack(const NewItem& coming, const ArcEntry& there) {
+    return isOther(coming, there) && hasComeSince(coming.source, there.writeTime);
+}
+
+FileTime ArchiveWritten(const EngineRun& run) {
+    struct stat status {};
+    const bool isSetBack = run.has("-stl") || GetProfileInt({"Option", "PreserveModifiedDate"}) != 0;
+    if (!isSetBack || stat(run.file().path.c_str(), &status) != 0) return run.file().stamp.writeTime;
+    return FromUnixTime(status.st_ctim.tv_sec, status.st_ctim.tv_nsec);
+}

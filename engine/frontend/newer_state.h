@@ -1,0 +1,19 @@
+#pragma once
+
+#include "engine/frontend/change_plan.h"
+
+// What a file on disk is to the entry of its name, for the rules that replace only older states.
+
+// By its time, or because something has changed it since the archive was written. That may read the file.
+bool IsNewerState(const NewItem& coming, const ArcEntry& there, FileTime archiveWritten, EngineRun& run);
+
+// Summer time or another zone makes all files on a FAT disk older than their entries, or than DOS times of these. They
+// don't count.
+bool IsOlderState(const NewItem& coming, const ArcEntry& there);
+
+// A former version was put back, or one was renamed over the newer one. Where it has been since before the entry's time
+// the entry was edited, or is another computer's.
+bool WasPutBack(const NewItem& coming, const ArcEntry& there);
+
+// Two settings give the archive an older time than that of its writing. Its disk knows when it got that.
+FileTime ArchiveWritten(const EngineRun& run);
