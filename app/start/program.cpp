@@ -97,10 +97,11 @@ void tellRescued(const std::vector<std::filesystem::path>& files) {
                  ToQString(UserFolder(UserPlace::Cache) / "work") + "」に残っています。";
     }
     // File managers hide that folder, so its name alone helps few.
-    const int answer =
-        AppMessageBox("前回の終了時に保存されていなかったファイルがあります。次の場所に残しました。\n" + names +
-                          "\n\nフォルダを開きますか？",
-                      Box::YesNo | (areSafe ? Box::Information : Box::Warning), nullptr, {.isSeenFirst = true});
+    const int answer = AppMessageBox(
+        "前回の終了時に保存されていなかったか、その後に編集されたファイルがあります。"
+        "次の場所に残しました。\n" +
+            names + "\n\nフォルダを開きますか？",
+        Box::YesNo | (areSafe ? Box::Information : Box::Warning), nullptr, {.isSeenFirst = true});
     if (answer == Button::Yes) OpenFolderWindow(files.front());
 }
 
