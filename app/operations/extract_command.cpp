@@ -1,8 +1,10 @@
 #include "app/operations/extract_command.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <map>
 #include <optional>
+#include <unordered_set>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/messages.h"
@@ -21,6 +23,7 @@
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
+#include "common/text/names.h"
 #include "common/text/path_words.h"
 
 namespace {
@@ -63,6 +66,27 @@ bool settleFolder(const ArcFile& archive, const ArcEntryMap* entries, bool isAll
     if (!asItIs && plan.folderPerArchive)
         folder = MakeArchiveFolderPath(archive.path, folder, plan.choices.withoutNumber.value_or(false));
     return true;
+}
+
+// The last changes of an SQLite database that was packed while in use lie beside it. Without them it is an older one,
+// or damaged, so they come along with a database that was chosen by itself.
+void addJournals(const ArcEntryMap& entries, std::vector<ArcName>& names) {
+    std::unordered_set<std::string> files;
+    std::vector<std::string> patterns;
+    for (const ArcName& name : names) {
+        if (name.kind == ArcName::Entry) files.insert(name.path);
+        if (name.kind == ArcName::Pattern) patterns.push_back(name.path);
+    }
+    for (uint32_t entry = 0; entry < entries.size(); ++entry) {
+        for (const std::string_view ending : {"-wal", "-journal"}) {
+            if (!entries.name(entry).ends_with(ending) || entries.isFolder(entry) || entries[entry].size <= 0) continue;
+            const std::string journal = entries.path(entry);
+            const std::string database = journal.substr(0, journal.size() - ending.size());
+            const auto isMeant = [&](const std::string& pattern) { return WildcardMatch(database, pattern); };
+            const bool isChosen = files.contains(database) || std::ranges::any_of(patterns, isMeant);
+            if (isChosen && !files.contains(journal)) names.push_back({journal});
+        }
+    }
 }
 
 // Whoever takes a part for the whole deletes the archive next.
@@ -155,6 +179,7 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
     }
     ArcCommand command = GetArc().MakeCommand(operation.kind, archive, operation.choices);
     command.names = what.names;
+    if (entries && archive.type != ArchiveTypeCode::Ftp) addJournals(*entries, command.names);
     command.baseFolder = what.baseFolder;
     command.outputFolder = outcome.folder;
     const FileStamp before = RunOnWorker([&] { return fileStamp(archive.path); }, &operation.cancel);

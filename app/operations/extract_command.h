@@ -29,7 +29,8 @@ ExtractOutcome ExtractFiles(CKAVORODoc& document, QWidget* owner, const ArcSelec
                             ExtractWay way);
 
 // Its two halves for who has a plan already: the extraction, and what the plan wants to happen when it is done. Without
-// `entries` the archive is listed when that matters.
+// `entries` the archive is listed when that matters for the folder; a selection needs them to bring the journals of its
+// databases along.
 ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEntryMap* entries,
                              const ArcSelection& what, const ExtractPlan& plan, ArcOperation& operation);
 void FinishExtraction(QWidget* owner, const ArcFile& archive, const ExtractPlan& plan, const ExtractOutcome& outcome);

@@ -133,6 +133,16 @@ TEST_F(Extract, TheOutcomeTellsWhatIsLeftOut) {
               Tr(Str::ExtractedTo, (folder / "all").string()));
 }
 
+TEST_F(Extract, ADatabaseBringsItsJournalAlong) {
+    for (const char* name : {"photos.db", "photos.db-wal", "other.db", "other.db-wal"})
+        write(folder / "in/data" / name, name);
+    write(folder / "in/data/photos.db-journal", "");
+    pack("databases.zip", {"data"});
+    ASSERT_TRUE(document.openArchive(folder / "databases.zip"));
+    EXPECT_TRUE(ExtractFiles(document, nullptr, select({"data/photos.db"}), out, ExtractWay::AtOnce).done);
+    EXPECT_EQ(below(out), (std::vector<std::string>{"photos.db", "photos.db-wal"}));
+}
+
 TEST_F(Extract, WithoutThePasswordItIsCancelledAndNotFailed) {
     pack("locked.zip", {"top.txt"}, {"-P", "secret"});
     ASSERT_TRUE(document.openArchive(folder / "locked.zip"));

@@ -20,10 +20,10 @@
 namespace {
 
 // The entries that a user named: exactly, or with "*" and "?". False, and a message, when one is not there.
-bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::vector<ArcName>& names) {
+bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::shared_ptr<ArcEntryMap>& entries,
+               std::vector<ArcName>& names) {
     if (wanted.empty()) return true;
     ArcOperation listing;
-    std::shared_ptr<ArcEntryMap> entries;
     if (GetArc().ReadArchiveList(file, listing, entries); !entries) {  // of a damaged one there is a part
         FailRequest(file.path, "書庫の一覧を読み取れません。");
         return false;
@@ -56,13 +56,14 @@ int ExtractToFolderFromShell(CFromExt& job) {
     }
     std::optional<ArcFile> file = OpenRequestedArchive(arguments[0]);
     if (!file) return exitFailed;
+    std::shared_ptr<ArcEntryMap> entries;
     std::vector<ArcName> names;
-    if (!findNames(*file, {arguments.begin() + 2, arguments.end()}, names)) return exitFailed;
+    if (!findNames(*file, {arguments.begin() + 2, arguments.end()}, entries, names)) return exitFailed;
 
     plan.folder = FullPath(arguments[1]);
     ArcOperation operation;
     operation.kind = names.empty() ? OperationKind::ExtractAll : OperationKind::Extract;
-    const ExtractOutcome outcome = ExtractByPlan(nullptr, *file, nullptr, {names, {}}, plan, operation);
+    const ExtractOutcome outcome = ExtractByPlan(nullptr, *file, entries.get(), {names, {}}, plan, operation);
     return FinishExtractRequest(arguments[0], outcome.folder, operation);
 }
 

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <charconv>
 #include <filesystem>
+#include <fstream>
 #include <iostream>
 #include <set>
 
@@ -167,6 +168,24 @@ void tellEntryBelow(const std::string& archive, const ArcSources& sources) {
     }
 }
 
+// Who adds with a password may take the whole archive for encrypted, and carries it away.
+void tellOpenEntries(const std::string& archive) {
+    std::error_code trouble;
+    ArcFile file = GetArc().GetArcType(archive, trouble);
+    if (GetArc().IsEncrypted(file) == 2) return;  // the list, too: nothing can be read without the password
+    ArcOperation listing;
+    std::shared_ptr<ArcEntryMap> entries;
+    if (GetArc().ReadArchiveList(file, listing, entries) != ArcDone) return;
+    uint32_t open = 0;
+    for (uint32_t entry = 0; entry < entries->size(); ++entry)
+        open += !entries->isFolder(entry) && (*entries)[entry].size > 0 &&
+                (*entries)[entry].encryption == EncryptState::None;
+    if (open == 0) return;
+    std::cerr << "Kavoro: " << archive << ": 前から書庫にある " << open << " 個の項目は暗号化されていません。"
+              << (file.type == ArchiveTypeCode::Zip ? "kavoro -E で書庫全体を暗号化できます。\n"
+                                                    : "すべてを暗号化するには、新しい書庫を作ってください。\n");
+}
+
 // Scripts run at night, when nobody sees on which disk the archive lies.
 void tellMissingDisks(const CompressPlan& plan) {
     std::vector<std::string> places = plan.sources;
@@ -175,12 +194,32 @@ void tellMissingDisks(const CompressPlan& plan) {
         std::cerr << "Kavoro: " << missing << '\n';
 }
 
+// What SQLite has written last lies beside a database in use. Who names only that one misses it when he needs it.
+void tellLeftJournals(const std::vector<std::string>& items) {
+    constexpr std::string_view mark = "SQLite format 3";
+    for (const std::string& item : items) {
+        for (const char* ending : {"-wal", "-journal"}) {
+            const std::string journal = item + ending;
+            std::error_code none;
+            if (fs::file_size(journal, none) == 0 || none || std::ranges::count(items, journal)) continue;
+            std::string beginning(mark.size(), '\0');
+            std::ifstream(item).read(beginning.data(), static_cast<std::streamsize>(mark.size()));
+            if (beginning != mark) continue;
+            std::cerr << "Kavoro: " << item << ": 最近の変更は " << LastPart(journal) << " にあり、書庫に入りません。"
+                      << LastPart(item) << "* のように、一緒に指定してください。\n";
+        }
+    }
+}
+
 enum class Naming { Given, ByItem, ByDialog };
 
 int compress(CFromExt& job, const CompressPlan& plan, Naming naming) {
     int exitCode = exitDone;
     const bool adds = plan.existing == CompressPlan::Add && IsThere(plan.archive());
-    if (!HasDisplay()) tellMissingDisks(plan);
+    if (!HasDisplay()) {
+        tellMissingDisks(plan);
+        tellLeftJournals(plan.sources);
+    }
     CreationSteps steps;
     steps.settle = [&](CompressPlan& one) {
         if (naming == Naming::ByItem && !nameArchive(job, one)) return false;
@@ -192,6 +231,8 @@ int compress(CFromExt& job, const CompressPlan& plan, Naming naming) {
         const int told = tellStored(archive, stored);
         const bool isAddedByScript = adds && stored.done() && !HasDisplay();
         if (isAddedByScript && plan.sourcesGo == CompressPlan::Keep) tellEntryBelow(archive, stored.sources);
+        const bool isSecret = adds && !HasDisplay() && plan.choices.encrypt.value_or(false);
+        if (isSecret && (stored.done() || stored.isNothingNew())) tellOpenEntries(archive);
         if (naming != Naming::ByDialog) exitCode = std::max(exitCode, told);  // the dialog may be a second try
     };
     ArcOperation operation;

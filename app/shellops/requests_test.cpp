@@ -289,6 +289,27 @@ TEST_F(Requests, ScriptsSayWhatHappensToThingsThatAreThere) {
     EXPECT_EQ(read(extracted), "changed");
 }
 
+TEST_F(Requests, ANamedDatabaseBringsItsJournalAlong) {
+    for (const char* name : {"a.db", "a.db-wal", "b.db", "b.db-journal", "c.txt"}) write(folder / "in" / name, name);
+    ASSERT_EQ(asScript({"-a", "a.7z", "in"}), exitDone) << printed;
+    EXPECT_EQ(asScript({"-x", "a.7z", "one", "in/a.db"}), exitDone) << printed;
+    EXPECT_EQ(namesIn("one/in"), (Names{"a.db", "a.db-wal"}));
+    EXPECT_EQ(asScript({"-x", "a.7z", "two", "*.db"}), exitDone) << printed;
+    EXPECT_EQ(namesIn("two/in"), (Names{"a.db", "a.db-wal", "b.db", "b.db-journal"}));
+}
+
+TEST_F(Requests, WhoPacksADatabaseWithoutItsJournalIsToldSo) {
+    write(folder / "a.db", "SQLite format 3 and more");
+    write(folder / "a.db-wal", "changes");
+    write(folder / "travel", "no database");
+    write(folder / "travel-journal", "nor a journal");
+    const auto isTold = [&] { return printed.find("最近の変更は a.db-wal") != printed.npos; };
+    EXPECT_EQ(asScript({"-a", "one.zip", "a.db", "travel"}), exitDone) << printed;
+    EXPECT_TRUE(isTold() && printed.find("travel-journal") == printed.npos) << printed;
+    EXPECT_EQ(asScript({"-a", "both.zip", "a.db", "a.db-wal"}), exitDone) << printed;
+    EXPECT_FALSE(isTold()) << printed;
+}
+
 TEST_F(Requests, SourcesAreFoundWholeInEveryFormat) {
     WriteProfileInt({"ShellExt", "AskDelMsg"}, 0);
     for (const char* format : {"/A:0", "/A:2", "/A:4", "/A:7", "/A:9", "/A:12", "/A:22"}) {
@@ -664,6 +685,17 @@ TEST_F(Requests, OnePasswordServesAllAndAChangeNeverLeavesThemOpen) {
     fs::copy_file("notes.zip", "talk.odp");
     EXPECT_EQ(withWindows({"-ED", "notes.zip", "talk.odp"}), exitFailed) << "the other one is no archive to its user";
     EXPECT_EQ(said, std::vector{Tr(Str::NotEncrypted, (folder / "notes.zip").string())});
+}
+
+TEST_F(Requests, WhoAddsWithAPasswordIsToldWhatStaysOpen) {
+    const auto isTold = [&] { return printed.find("1 個の項目は暗号化されていません") != printed.npos; };
+    for (const char* archive : {"a.zip", "a.7z"}) {
+        ASSERT_EQ(asScript({"-a", archive, "notes.txt"}), exitDone) << printed;
+        EXPECT_EQ(asScript({"-a", "/P", archive, "x.doc"}, "secret\n"), exitDone) << printed;
+        EXPECT_TRUE(isTold()) << printed;
+        EXPECT_EQ(asScript({"-a", "/P", "/O:all", archive, "notes.txt"}, "secret\n"), exitDone) << printed;
+        EXPECT_FALSE(isTold()) << printed;
+    }
 }
 
 TEST_F(Requests, EachOldPasswordIsAskedForOnce) {
