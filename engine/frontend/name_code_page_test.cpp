@@ -72,7 +72,7 @@ TEST_F(NameCodePage, WithoutAnAnswerTheUsualOneHolds) {
     DeleteProfileValue({"Option", "OldCodePage"});
 }
 
-// Nearly every German name can be read as a Japanese one, and many others.
+// Nearly every German name can be read as a Japanese one, and many others, as half of the short Chinese ones.
 TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
     constexpr int japanese = 932;
     const struct {
@@ -80,13 +80,26 @@ TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
         int page;
         bool isDoubted;
     } cases[] = {
-        {"Erklärung.txt", 850, true},           {"présent.txt", 850, true},
-        {"urządzeń.txt", 1250, true},           {"Настроить.txt", 1251, true},
-        {"webデザインab.txt", japanese, false}, {"ヂトab.txt", japanese, false},
-        {"3年B組taro.txt", japanese, false},    {"Aﾁab ｶa.txt", japanese, false},
-        {"Angela’s.txt", japanese, false},      {"web･mail.txt", japanese, false},
-        {"髙橋①.txt", japanese, false},         {"song（live）.mp3", japanese, false},
+        {"Erklärung.txt", 850, true},
+        {"présent.txt", 850, true},
+        {"urządzeń.txt", 1250, true},
+        {"Настроить.txt", 1251, true},
+        {"webデザインab.txt", japanese, false},
+        {"ヂトab.txt", japanese, false},
+        {"3年B組taro.txt", japanese, false},
+        {"Aﾁab ｶa.txt", japanese, false},
+        {"Angela’s.txt", japanese, false},
+        {"web･mail.txt", japanese, false},
+        {"髙橋①.txt", japanese, false},
+        {"song（live）.mp3", japanese, false},
         {"mac用font.txt", japanese, false},
+        {"装箱单.xlsx", 936, true},
+        {"发票.pdf", 936, true},
+        {"报价单 5.xls", 936, true},
+        {"계약서.pdf", korean, true},
+        {"ｺﾋﾟｰﾘｽﾄ.txt", japanese, false},
+        {"珈琲ﾒﾆｭｰ.txt", japanese, false},
+        {"｢ﾒﾓ｣ﾃｽﾄ･1.txt", japanese, false},
     };
     for (const auto& each : cases) {
         NameCoding coding(japanese);
