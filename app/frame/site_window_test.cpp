@@ -4,6 +4,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QMimeData>
+#include <QTextEdit>
 #include <QTimer>
 
 #include "app/archiver/site_commands.h"
@@ -169,6 +170,20 @@ TEST_P(SiteWindow, ASiteIsBrowsedAndChangedLikeAnArchive) {
     WriteProfileInt({"FtpSite", "SaveUpDir"}, 1);
     run(Cmd::CloseArchive);
     EXPECT_EQ(LoadFtpSites().at(0).uploadDir, (fs::path(server.path()) / "").string());
+}
+
+TEST_P(SiteWindow, AComparisonClaimsNothingOfFilesThatTheSiteLacks) {
+    write(folder / "docs/a.bin", "remote");
+    write(folder / "docs/inner/b.bin", "deep");
+    write(folder / "docs/never sent.bin", "local");
+    connect();
+    enter("docs", "docs/a.bin");
+    QString verdict;
+    answers.fill = [&verdict](QWidget* dialog) {
+        if (const auto* pane = dialog->findChild<QTextEdit*>("verdict")) verdict = pane->toPlainText();
+    };
+    run(Cmd::CompareWithLocalFiles, {Button::Ok});
+    EXPECT_EQ(verdict.contains("2 個"), GetParam() != "sshd") << verdict.toStdString();
 }
 
 TEST_P(SiteWindow, AFolderThatIsNamedAsSeenAfterTheLoginOpens) {

@@ -15,9 +15,12 @@
 
 namespace {
 
-// The log names the files that differ; what could not be compared is said here.
+// The log names the files that differ; what could not be compared is said here. Nobody looks for local files that the
+// site lacks, which the user must know who asks whether all of an upload has arrived.
 QString verdictOf(ArcResult result) {
-    if (result.code == ArcDone) return "すべて同じです。";
+    if (result.code == ArcDone)
+        return QString("ホスト側の %1 個のファイルは、すべてローカル側と同じです。\n").arg(result.files) +
+               "※ ローカル側だけにあるファイルは、調べていません。";
     const size_t different = std::erase_if(result.failures, [](const ArcFailure& failure) {
         return failure.reason == GetText(Str::CompareDifferent) || failure.reason == GetText(Str::CompareFileMissing);
     });
