@@ -19,7 +19,7 @@ protected:
         std::ofstream(folder / "make.py") << R"(
 import sys, tarfile, zipfile
 def pack(path, add):
-    for name in ('가나.txt', '한국어.txt'): add(name.encode('cp949').decode('latin1'))
+    for name in ('주문서.txt', '한국어.txt'): add(name.encode('cp949').decode('latin1'))
 if sys.argv[1] == 'tar':
     with tarfile.open(sys.argv[2], 'w', format=tarfile.GNU_FORMAT, encoding='latin1') as out:
         pack(out, lambda name: out.addfile(tarfile.TarInfo(name)))
@@ -50,7 +50,7 @@ TEST_F(NameCodePage, IsAskedOnceForEachArchive) {
         answer(korean);
         const std::string names = list();
         EXPECT_TRUE(names.ends_with("한국어.txt=0")) << names;
-        EXPECT_TRUE(type == ArchiveTypeCode::Tar || names.starts_with("가나.txt=0")) << names;
+        EXPECT_TRUE(type == ArchiveTypeCode::Tar || names.starts_with("주문서.txt=0")) << names;
         EXPECT_EQ(run('x'), ArcDone) << failures();
         EXPECT_TRUE(std::filesystem::exists(out / "한국어.txt"));
         EXPECT_EQ(asked, 1);
@@ -65,9 +65,9 @@ TEST_F(NameCodePage, WithoutAnAnswerTheUsualOneHolds) {
     for (const ArchiveTypeCode type : {ArchiveTypeCode::Zip, ArchiveTypeCode::Tar}) {
         make(type);
         host.codePage = nullptr;
-        EXPECT_EQ(list(), "가나.txt=0 한국어.txt=0");
+        EXPECT_EQ(list(), "주문서.txt=0 한국어.txt=0");
         answer(0);
-        EXPECT_EQ(list(), "가나.txt=0 한국어.txt=0");
+        EXPECT_EQ(list(), "주문서.txt=0 한국어.txt=0");
     }
     DeleteProfileValue({"Option", "OldCodePage"});
 }
