@@ -316,7 +316,8 @@ private:
     // Its answer must hold for the disk, too: a stick is pulled out as soon as the user has read it.
     bool passesTest(const ArcFile& archive) {
         std::error_code trouble;
-        if (!RunOnWorker([&] { return FlushArchive(archive.path, trouble); })) return refuse(trouble, archive.path);
+        const auto flush = [&] { return FlushArchive(archive.path, trouble); };
+        if (!RunOnWorker(flush, &m_running.cancel)) return refuse(trouble, archive.path);
         const OperationKind kind = std::exchange(m_running.kind, OperationKind::Test);  // the report tells the failures
         const ArcResult result = GetArc().Command(GetArc().MakeCommand(OperationKind::Test, archive), m_running);
         m_running.kind = kind;
