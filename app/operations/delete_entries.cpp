@@ -46,7 +46,7 @@ bool keepWhatHasCome(CKAVORODoc& document, QWidget* owner, TabData& tab, std::ve
                      RunningOperation& running) {
     const auto isFolder = [](const ArcName& name) { return name.kind == ArcName::Tree; };
     if (tab.isSite() || std::ranges::none_of(names, isFolder)) return false;
-    const FileStamp now = RunOnWorker([&] { return FreshFileStamp(tab.path); });
+    const FileStamp now = RunOnWorker([&] { return FreshFileStamp(tab.path); }, &running.cancel);
     if (now == tab.stamp || now == FileStamp{}) return false;
     const std::vector<ArcName> listed = EachEntryOf(*tab.entries, names);
     std::vector<ArcName> chosen = std::exchange(names, {});
