@@ -205,6 +205,55 @@ TEST_F(Changes, AMoveReplacesNothingThatAnotherProgramAddsDuringItsQuestion) {
     EXPECT_EQ((*tab.entries)[tab.entries->find("b.txt")].size, 15);
 }
 
+TEST_P(ChangesIn, ADeletedFolderLeavesWhatOthersHavePutIntoIt) {
+    TabData& tab = open(makeArchive("a", GetParam()));
+    const auto othersAdd = [&](const std::string& inside, const std::string& name) {
+        ArcOperation operation;
+        operation.choices.overwrite = Overwrite::All;
+        EXPECT_TRUE(StoreFiles(tab, {write(name, "somebody's work")}, inside, operation).done());
+    };
+    othersAdd("docs/sub", "new.txt");
+    ScriptedUser user({{Button::Yes}, {Button::Ok}, {Button::Yes}, {Button::Yes}});
+    EXPECT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"docs"})));
+    EXPECT_EQ(listed(tab), "docs|docs/sub|docs/sub/new.txt|readme|");
+    othersAdd("", "other.txt");
+    EXPECT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"docs"})));
+    EXPECT_EQ(listed(tab), "other.txt|readme|");
+    EXPECT_EQ(user.said.size(), 3u) << "what stays is told, and nothing else";
+
+    ASSERT_TRUE(take(tab, "", {folder / "in/docs"}, false));
+    othersAdd("", "readme");
+    EXPECT_FALSE(DeleteEntries(document, nullptr, tab, names(tab, {"docs", "readme"})));
+    EXPECT_TRUE(user.said.back().endsWith("\n\nreadme")) << "which is not the one that he saw";
+    EXPECT_EQ(listed(tab), "docs|docs/a.txt|docs/sub|docs/sub/c|other.txt|readme|");
+}
+
+TEST_F(Changes, AFolderThatOthersHaveRenamedDoesNotComeBackWithWhatIsAdded) {
+    TabData& from = open(makeArchive("from", zip));
+    TabData& to = open(makeArchive("to", zip));
+    const std::string file = write("new.txt", "new");
+    const auto othersRename = [&](const std::string& name, const std::string& target) {
+        ArcOperation operation;
+        ArcCommand command = GetArc().MakeCommand(OperationKind::Rename, to);
+        command.names = {{name, ArcName::Tree}};
+        command.targets = {target};
+        EXPECT_EQ(GetArc().Command(command, operation).code, ArcDone);
+    };
+    ScriptedUser user;
+    othersRename("docs", "texts");
+    EXPECT_FALSE(take(to, "docs", {file}, true));
+    EXPECT_TRUE(IsThere(file));
+    othersRename("texts", "docs");
+    EXPECT_FALSE(paste(from, {"readme"}, to, "texts", true));
+    othersRename("docs", "texts");
+    EXPECT_FALSE(paste(to, {"readme"}, to, "docs", true));
+    std::vector<QString> told;
+    for (const char* gone : {"docs", "texts", "docs"}) told.push_back(Tr(Str::NamedItemNotFound, gone));
+    EXPECT_EQ(user.said, told);
+    EXPECT_EQ(listed(to), "readme|texts|texts/a.txt|texts/sub|texts/sub/c|");
+    EXPECT_NE(listed(from).find("|readme|"), std::string::npos);
+}
+
 TEST_F(Changes, AChangeThatIsCalledOffLeavesTheLastBackup) {
     WriteProfileInt({"Option", "Backup"}, 1);
     WriteProfileString({"Folders", "Backup"}, (folder / "backups").native());

@@ -5,6 +5,7 @@
 #include <optional>
 #include <set>
 
+#include "app/core/file_jobs.h"
 #include "app/core/volumes.h"
 #include "app/dialogs/archive_name.h"
 #include "app/dialogs/compress_dialog.h"
@@ -28,6 +29,7 @@
 #include "common/look/tell_at_end.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
+#include "engine/dialogs/progress.h"
 
 namespace fs = std::filesystem;
 
@@ -313,10 +315,18 @@ private:
         ShowSplitDialog(m_owner, {.file = archive, .folder = folder, .closeAfterSplit = true});
     }
 
+    // A stick may take minutes. Who sees nothing takes the archive for finished.
+    bool flushVisibly(const std::string& archive, std::error_code& trouble) {
+        CMyAnimate progress(m_owner, ProgressKind::Create);
+        constexpr bool mayCancel = false;
+        progress.setStatus("ディスクに書き込んでいます...", mayCancel);
+        progress.setText(archive);
+        return RunOnWorker([&] { return FlushArchive(archive, trouble); }, &m_running.cancel);
+    }
+
     // Its answer must hold for the disk, too: a stick is pulled out as soon as the user has read it.
     bool passesTest(const ArcFile& archive) {
-        std::error_code trouble;
-        if (!RunOnWorker([&] { return FlushArchive(archive.path, trouble); })) return refuse(trouble, archive.path);
+        if (std::error_code trouble; !flushVisibly(archive.path, trouble)) return refuse(trouble, archive.path);
         const OperationKind kind = std::exchange(m_running.kind, OperationKind::Test);  // the report tells the failures
         const ArcResult result = GetArc().Command(GetArc().MakeCommand(OperationKind::Test, archive), m_running);
         m_running.kind = kind;

@@ -2,13 +2,17 @@
 
 #include <algorithm>
 #include <unordered_set>
+#include <utility>
 
 #include "app/archiver/arc.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/operations/named_entries.h"
 #include "app/operations/selection_stays.h"
 #include "app/views/columns.h"
+#include "common/files/fresh_stamp.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 
 namespace {
 
@@ -36,6 +40,22 @@ bool coversEverything(const std::vector<ArcName>& names, const ArcEntryMap& entr
     return true;
 }
 
+// Who deletes a folder means what was listed in it. What others have put there since then stays. True: there is some.
+// No names are left where the user has been told that nothing will be deleted.
+bool keepWhatHasCome(CKAVORODoc& document, QWidget* owner, TabData& tab, std::vector<ArcName>& names,
+                     RunningOperation& running) {
+    const auto isFolder = [](const ArcName& name) { return name.kind == ArcName::Tree; };
+    if (tab.isSite() || std::ranges::none_of(names, isFolder)) return false;
+    const FileStamp now = RunOnWorker([&] { return FreshFileStamp(tab.path); }, &running.cancel);
+    if (now == tab.stamp || now == FileStamp{}) return false;
+    const std::vector<ArcName> listed = EachEntryOf(*tab.entries, names);
+    std::vector<ArcName> chosen = std::exchange(names, {});
+    if (!document.refresh(tab, running) || !FindEntriesAgain(owner, *tab.entries, NamedFor::Changing, chosen))
+        return false;
+    names = StillThere(*tab.entries, listed);
+    return names.size() < EachEntryOf(*tab.entries, chosen).size();
+}
+
 }  // namespace
 
 bool DeleteEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::vector<ArcName>& entries,
@@ -53,12 +73,17 @@ bool DeleteEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std
     // Delete and Enter may have been meant for the text editor.
     const int answer = AppMessageBox(question + more, Box::YesNo | Box::Warning, owner, {.isSeenFirst = true});
     if (answer != Button::Yes) return false;
-    const bool done = GetArc().Command(command, running).code == ArcDone;
-    if (done && selectionStays && next < tab.entries->size()) {  // the next listing takes the marks over
+    const std::shared_ptr<const ArcEntryMap> listing = tab.entries;
+    const bool someStay = keepWhatHasCome(document, owner, tab, command.names, running);
+    const bool done = !command.names.empty() && GetArc().Command(command, running).code == ArcDone;
+    const bool isSameListing = tab.entries == listing;
+    if (done && selectionStays && isSameListing && next < listing->size()) {  // the next listing takes the marks over
         std::vector<uint8_t>& marks = tab.entries->marks;
         for (uint8_t& mark : marks) mark &= static_cast<uint8_t>(~(MarkSelected | MarkFocused));
         marks[next] |= MarkSelected | MarkFocused;
     }
     running.finish();
+    if (someStay)
+        AppMessageBox("一覧を表示した後に追加または変更された項目は、削除していません。", Box::Information, owner);
     return done;
 }

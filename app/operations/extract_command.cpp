@@ -68,6 +68,13 @@ bool settleFolder(const ArcFile& archive, const ArcEntryMap* entries, bool isAll
     return true;
 }
 
+// By its size, since other files may be called "travel" and "travel-journal", too.
+bool mayBeDatabase(const ArcEntryMap& entries, const std::string& path) {
+    constexpr int64_t smallestPage = 512;
+    const uint32_t entry = entries.find(path);
+    return entry != ArcEntryMap::None && entries[entry].size > 0 && entries[entry].size % smallestPage == 0;
+}
+
 // The last changes of an SQLite database that was packed while in use lie beside it. Without them it is an older one,
 // or damaged, so they come along with a database that was chosen by itself.
 void addJournals(const ArcEntryMap& entries, std::vector<ArcName>& names) {
@@ -84,7 +91,7 @@ void addJournals(const ArcEntryMap& entries, std::vector<ArcName>& names) {
             const std::string database = journal.substr(0, journal.size() - ending.size());
             const auto isMeant = [&](const std::string& pattern) { return WildcardMatch(database, pattern); };
             const bool isChosen = files.contains(database) || std::ranges::any_of(patterns, isMeant);
-            if (isChosen && !files.contains(journal)) names.push_back({journal});
+            if (isChosen && !files.contains(journal) && mayBeDatabase(entries, database)) names.push_back({journal});
         }
     }
 }

@@ -134,13 +134,16 @@ TEST_F(Extract, TheOutcomeTellsWhatIsLeftOut) {
 }
 
 TEST_F(Extract, ADatabaseBringsItsJournalAlong) {
-    for (const char* name : {"photos.db", "photos.db-wal", "other.db", "other.db-wal"})
-        write(folder / "in/data" / name, name);
+    const std::string page(512, 'x');
+    for (const char* name : {"photos.db", "photos.db-wal", "other.db", "other.db-wal", "travel-journal"})
+        write(folder / "in/data" / name, page);
     write(folder / "in/data/photos.db-journal", "");
+    write(folder / "in/data/travel", "no database");
     pack("databases.zip", {"data"});
     ASSERT_TRUE(document.openArchive(folder / "databases.zip"));
-    EXPECT_TRUE(ExtractFiles(document, nullptr, select({"data/photos.db"}), out, ExtractWay::AtOnce).done);
-    EXPECT_EQ(below(out), (std::vector<std::string>{"photos.db", "photos.db-wal"}));
+    EXPECT_TRUE(
+        ExtractFiles(document, nullptr, select({"data/photos.db", "data/travel"}), out, ExtractWay::AtOnce).done);
+    EXPECT_EQ(below(out), (std::vector<std::string>{"photos.db", "photos.db-wal", "travel"}));
 }
 
 TEST_F(Extract, WithoutThePasswordItIsCancelledAndNotFailed) {

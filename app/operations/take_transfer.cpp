@@ -32,6 +32,7 @@
 #include "common/archives/ftp.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
+#include "common/files/fresh_stamp.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
@@ -476,6 +477,16 @@ bool carryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     return done;
 }
 
+// Others may have renamed or deleted the folder since the archive was listed. It must not come back with only this.
+bool isFolderGone(CKAVORODoc& document, QWidget* owner, const Transfer::Target& target) {
+    const auto isListed = [&] { return target.tab->entries->findFolder(target.folder) != ArcEntryMap::None; };
+    if (target.folder.empty() || !isListed()) return false;
+    const auto now = LookUpAtOnce([path = target.tab->path] { return FreshFileStamp(path); });
+    if (!now || *now == FileStamp{} || !document.refreshIfChanged(*target.tab, *now) || isListed()) return false;
+    AppMessageBox(Tr(Str::NamedItemNotFound, target.folder), Box::Warning, owner);
+    return true;
+}
+
 }  // namespace
 
 void TellUnreached(QWidget* owner, const Transfer& transfer) {
@@ -484,6 +495,7 @@ void TellUnreached(QWidget* owner, const Transfer& transfer) {
 
 bool TakeTransfer(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     if (!transfer.target.tab || (transfer.files.empty() && transfer.entries.empty())) return false;
+    if (isFolderGone(document, owner, transfer.target)) return false;
     if (transfer.entries.empty()) return takeFiles(document, owner, transfer);
     if (transfer.move && IsSameFile(transfer.archive, transfer.target.tab->path)) {
         return MoveEntries(document, owner, *transfer.target.tab, transfer.entries, transfer.target.folder,

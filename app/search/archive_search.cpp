@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "app/archiver/engine.h"
+#include "common/text/coding.h"
 #include "common/text/names.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
@@ -26,6 +27,22 @@ std::optional<std::string> troubleOf(const ArcResult& result, const std::string&
     const size_t others = result.failures.size() - 1;
     return (first.path.empty() || first.path == archive ? "" : first.path + ": ") + first.reason +
            (others ? " (ほか " + std::to_string(others) + " 件)" : "");
+}
+
+// Whether an old name from another country fits when it is read in the code page of that country, for which a search
+// asks nobody. Read in the usual one, nearly all are no text or have half-width Katakana by chance.
+bool matchesInForeignPage(std::string_view path, std::string_view patterns) {
+    constexpr int pages[] = {936, 949, 950, 850, 852, 866};  // those of Windows' own archiver
+    constexpr std::string_view halfWidth = "\xEF\xBD", moreHalfWidth = "\xEF\xBE";
+    if (IsAscii(patterns)) return false;
+    const bool isText = IsValidUtf8(path);
+    if (isText && path.find(halfWidth) == path.npos && path.find(moreHalfWidth) == path.npos) return false;
+    const std::string bytes = isText ? EncodeText(path, OldCodePage()) : std::string(path);
+    return std::ranges::any_of(pages, [&](int page) {
+        bool lossy = false;
+        const std::string name = DecodeText(bytes, page, &lossy);
+        return !lossy && MatchAnyPattern(name, patterns);
+    });
 }
 
 }  // namespace
@@ -145,7 +162,7 @@ void ArchiveSearch::hardLink(const ArcContentsItem& item, std::string_view other
 }
 
 bool ArchiveSearch::wantsName(std::string_view path) const {
-    return MatchAnyPattern(path, m_request.patterns);
+    return MatchAnyPattern(path, m_request.patterns) || matchesInForeignPage(path, m_request.patterns);
 }
 
 bool ArchiveSearch::wantsText(std::string_view path) const {

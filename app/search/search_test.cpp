@@ -177,6 +177,25 @@ TEST_F(Search, APlainWordIsFoundInEveryFolderOfAnArchive) {
         EXPECT_EQ(searchIn(window, typed).results().rowCount(), 1) << typed;
 }
 
+// Nobody is asked for the code page of each archive.
+TEST_F(Search, FindsOldNamesFromOtherCountries) {
+    run(R"(python3 -c "
+import zipfile
+zipfile.ZipInfo._encodeFilenameFlags = lambda info: (info.filename.encode('latin1'), 0)
+for page, names in ('gbk', ('原产地证书', '装箱单')), ('cp949', ('송장',)), ('cp852', ('Zdjęcia',)):
+    with zipfile.ZipFile('../all/' + page + '.zip', 'w') as out:
+        for name in names: out.writestr(zipfile.ZipInfo(name.encode(page).decode('latin1') + '.pdf'), '')
+")");
+    const std::pair<const char*, const char*> cases[] = {
+        {"*原产地*", "gbk.zip"}, {"*装箱单*", "gbk.zip"}, {"*송장*", "cp949.zip"}, {"zdjęcia*", "cp852.zip"}};
+    for (const auto& [pattern, archive] : cases) {
+        request.patterns = pattern;
+        const Names hits = search();
+        ASSERT_EQ(hits.size(), 1) << pattern;
+        EXPECT_TRUE(hits.begin()->starts_with(archive)) << *hits.begin();
+    }
+}
+
 TEST_F(Search, EnterSearchesAtOnceForATextThatTheHistoryHasCompleted) {
     run("zip -q ../all/x.zip a.txt c.txt");
     CLzhFind window(request.folder, nullptr, {});

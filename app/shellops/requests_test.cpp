@@ -290,7 +290,8 @@ TEST_F(Requests, ScriptsSayWhatHappensToThingsThatAreThere) {
 }
 
 TEST_F(Requests, ANamedDatabaseBringsItsJournalAlong) {
-    for (const char* name : {"a.db", "a.db-wal", "b.db", "b.db-journal", "c.txt"}) write(folder / "in" / name, name);
+    for (const char* name : {"a.db", "a.db-wal", "b.db", "b.db-journal", "c.txt"})
+        write(folder / "in" / name, std::string(512, 'x'));
     ASSERT_EQ(asScript({"-a", "a.7z", "in"}), exitDone) << printed;
     EXPECT_EQ(asScript({"-x", "a.7z", "one", "in/a.db"}), exitDone) << printed;
     EXPECT_EQ(namesIn("one/in"), (Names{"a.db", "a.db-wal"}));

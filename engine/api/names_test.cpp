@@ -137,7 +137,7 @@ TEST_P(UnmarkedNames, StayWhenOthersGo) {
     if (type != ArchiveTypeCode::Zip && type != ArchiveTypeCode::Lzh && type != ArchiveTypeCode::Cab) return;
     for (const auto& [telling, other, codePage] : {std::tuple("計算.txt", "ﾐｷ.txt", japanese),
                                                    {"ひらがな.txt", "計算.txt", eucJp},
-                                                   {"한국어.txt", "가나.txt", korean}}) {
+                                                   {"한국어.txt", "주문서.txt", korean}}) {
         for (const char letter : {'d', 'n', 'a'}) {
             SCOPED_TRACE(std::string(other) + " " + letter);
             make({telling, other}, codePage);

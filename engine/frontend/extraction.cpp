@@ -23,6 +23,7 @@
 #include "common/text/texts.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/log_name.h"
+#include "engine/frontend/sqlite_files.h"
 #include "engine/frontend/zone_shift.h"
 
 namespace {
@@ -341,6 +342,8 @@ bool Extraction::givePartName(OutputFile& output) {
 // A complete file goes straight to its name when that is free. Else it has a hidden one until its place is settled.
 bool Extraction::moveIntoPlace(OutputFile& output, std::error_code& reason) {
     const OutputItem& item = output.m_item;
+    std::unique_lock databaseTurn(m_databaseTurn, std::defer_lock);
+    if (item.isDatabase || IsSqliteJournal(output.m_name)) databaseTurn.lock();
     const bool waits = hasToWait(output);
     const bool isFree = !waits && !output.m_replaces && output.m_partName.empty() &&
                         NameOpenFile(output.m_file, *output.m_folder, output.m_name);
@@ -358,6 +361,7 @@ bool Extraction::moveIntoPlace(OutputFile& output, std::error_code& reason) {
         return true;
     }
     if (isFree) {
+        if (item.isDatabase) removeOldJournals(*output.m_folder, output.m_path);
         nowThere(item, output.m_path);
     } else if (!place(item, output.m_partName, output.m_folder, output.m_path, output.m_replaces, reason)) {
         if (!reason && !m_run.cancelled()) m_run.told({m_words.skipped, item.path, "", item.index});

@@ -230,7 +230,8 @@ private:
     std::mutex m_proofLock;         // held while the proof is looked for
     std::function<bool()> m_proof;  // none when nothing has to be proved
     std::atomic<bool> m_isProved = false, m_isDamaged = false;
-    std::mutex m_question;  // held while one is asked, so that its answer serves the others
+    std::mutex m_databaseTurn;  // so that who removes old journals knows those that this run has just put there
+    std::mutex m_question;      // held while one is asked, so that its answer serves the others
     std::unordered_map<std::string, unsigned> m_lastNumbers;  // in new names for what has this one; under m_question
     std::mutex m_lock;                                        // for all below
     std::unordered_map<std::string, Folder> m_folders;

@@ -19,7 +19,8 @@ std::string Extraction::databaseBeside(const Folder& folder, const std::string& 
     return {};
 }
 
-// Those of the replaced database, which a killed program has left. The archive's own, if it has any, are still to come.
+// Those of the older database, which a killed program has left. That one may be gone: who restores a broken one often
+// deletes it first. The archive's own, if it has any, are still to come.
 void Extraction::removeOldJournals(const Descriptor& folder, const std::string& database) {
     for (const std::string_view ending : SqliteJournalEndings) {
         const std::string journal = std::string(database).append(ending);

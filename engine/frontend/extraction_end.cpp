@@ -151,7 +151,7 @@ bool Extraction::place(const OutputItem& item, const std::string& partName, cons
         if (existing == Existing::Skip) return false;
         replaces = existing == Existing::Replace;
     }
-    if (replaces && item.isDatabase) removeOldJournals(*folder, path);
+    if (item.isDatabase) removeOldJournals(*folder, path);
     nowThere(item, path);
     return true;
 }

@@ -627,6 +627,15 @@ TEST_F(ExtractionTest, AJournalFollowsItsDatabase) {
     }
 }
 
+TEST_F(ExtractionTest, TheJournalOfADeletedDatabaseGoesWhenThatIsRestored) {
+    put("a.db-wal", "of the deleted one");
+    put("note-wal", "no journal");
+    EXPECT_EQ(extract({"a.db"}, std::string("SQLite format 3\0", 16)), ArcDone);
+    EXPECT_EQ(extract({"note"}), ArcDone);
+    EXPECT_FALSE(fs::exists(folder / "a.db-wal"));
+    EXPECT_EQ(contents("note-wal"), "no journal");
+}
+
 TEST_F(ExtractionTest, AJournalStaysOutWhenItsDatabaseIsDamagedInTheArchive) {
     const std::string mark("SQLite format 3\0", 16);
     command.overwrite = Overwrite::All;

@@ -83,24 +83,57 @@ bool hasKana(std::string_view name) {
     return false;
 }
 
+// One or two bytes of the usual Japanese page.
+std::string_view letterAt(std::string_view name, size_t at) {
+    constexpr uint8_t firstHalfWidth = 0xA0, lastHalfWidth = 0xDF;
+    const auto lead = static_cast<uint8_t>(name[at]);
+    return name.substr(at, lead > 0x80 && (lead < firstHalfWidth || lead > lastHalfWidth) ? 2 : 1);
+}
+
+// Whether a Chinese or Korean name reads as half-width Katakana by chance, as most short ones do. It is written in
+// pairs of bytes, so a Kanji within it may begin in the midst of one. And no Japanese word begins with a small letter,
+// a long vowel or a voice mark, ends with a dot or has a bracket alone.
+bool isKatakanaByChance(std::string_view name) {
+    constexpr std::string_view neverFirst = "\xA7\xA8\xA9\xAA\xAB\xAC\xAD\xAE\xAF\xB0\xDE\xDF";
+    constexpr char open = '\xA2', close = '\xA3', dot = '\xA5';
+    constexpr std::string_view behindWords = "./ _-(";
+    size_t kana = 0;
+    if (!isEucJpText(name, kana)) return false;
+    bool isWithinPair = false;
+    int brackets = 0;
+    char before = 0;
+    for (size_t at = 0; at < name.size();) {
+        const std::string_view letter = letterAt(name, at);
+        const bool isHalfWidth = letter.size() == 1 && (letter[0] & 0x80);
+        if (letter.size() == 2 && isWithinPair) return true;
+        if (isHalfWidth && !(before & 0x80) && neverFirst.find(letter[0]) != neverFirst.npos) return true;
+        if (before == dot && behindWords.find(letter[0]) != behindWords.npos) return true;
+        isWithinPair ^= isHalfWidth;
+        brackets += letter[0] == open ? 1 : letter[0] == close ? -1 : 0;
+        before = letter[0];
+        at += letter.size();
+    }
+    return brackets != 0 || before == dot;
+}
+
 // Whether a name that reads as a Japanese one is hardly meant so. A Japanese letter within a Latin word is an accented
 // one of a Western page, which often took the letter behind it along: "Erklärung" reads as "Erklвung". And in names
 // hardly anybody uses the letters that Windows lets its users draw.
 bool isHardlyJapanese(std::string_view name) {
     constexpr auto isSmall = [](char byte) { return byte >= 'a' && byte <= 'z'; };
-    constexpr uint8_t firstHalfWidth = 0xA0, lastHalfWidth = 0xDF, firstDrawn = 0xF0, lastDrawn = 0xF9;
+    constexpr uint8_t firstDrawn = 0xF0, lastDrawn = 0xF9;
     bool isInWord = false;
     for (size_t at = 0; at < name.size();) {
         const auto lead = static_cast<uint8_t>(name[at]);
-        const bool isPair = lead > 0x80 && (lead < firstHalfWidth || lead > lastHalfWidth);
         if (lead >= firstDrawn && lead <= lastDrawn) return true;
-        const std::string_view letter = name.substr(at, isPair ? 2 : 1);
+        const std::string_view letter = letterAt(name, at);
+        const bool isPair = letter.size() == 2;
         at += letter.size();
         const bool isWithin = isInWord && lead > 0x80 && at < name.size() && isSmall(name[at]);
         if (isWithin && (!isPair || isSmall(letter[1])) && !mayJoinLatin(letter)) return true;
         isInWord = isSmall(letter[0]);
     }
-    return false;
+    return isKatakanaByChance(name);
 }
 
 // Whether a name was written in UTF-8 and only its last letter is not whole: some programs cut long names to a number

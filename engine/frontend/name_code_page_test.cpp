@@ -19,7 +19,7 @@ protected:
         std::ofstream(folder / "make.py") << R"(
 import sys, tarfile, zipfile
 def pack(path, add):
-    for name in ('가나.txt', '한국어.txt'): add(name.encode('cp949').decode('latin1'))
+    for name in ('주문서.txt', '한국어.txt'): add(name.encode('cp949').decode('latin1'))
 if sys.argv[1] == 'tar':
     with tarfile.open(sys.argv[2], 'w', format=tarfile.GNU_FORMAT, encoding='latin1') as out:
         pack(out, lambda name: out.addfile(tarfile.TarInfo(name)))
@@ -50,7 +50,7 @@ TEST_F(NameCodePage, IsAskedOnceForEachArchive) {
         answer(korean);
         const std::string names = list();
         EXPECT_TRUE(names.ends_with("한국어.txt=0")) << names;
-        EXPECT_TRUE(type == ArchiveTypeCode::Tar || names.starts_with("가나.txt=0")) << names;
+        EXPECT_TRUE(type == ArchiveTypeCode::Tar || names.starts_with("주문서.txt=0")) << names;
         EXPECT_EQ(run('x'), ArcDone) << failures();
         EXPECT_TRUE(std::filesystem::exists(out / "한국어.txt"));
         EXPECT_EQ(asked, 1);
@@ -65,14 +65,14 @@ TEST_F(NameCodePage, WithoutAnAnswerTheUsualOneHolds) {
     for (const ArchiveTypeCode type : {ArchiveTypeCode::Zip, ArchiveTypeCode::Tar}) {
         make(type);
         host.codePage = nullptr;
-        EXPECT_EQ(list(), "가나.txt=0 한국어.txt=0");
+        EXPECT_EQ(list(), "주문서.txt=0 한국어.txt=0");
         answer(0);
-        EXPECT_EQ(list(), "가나.txt=0 한국어.txt=0");
+        EXPECT_EQ(list(), "주문서.txt=0 한국어.txt=0");
     }
     DeleteProfileValue({"Option", "OldCodePage"});
 }
 
-// Nearly every German name can be read as a Japanese one, and many others.
+// Nearly every German name can be read as a Japanese one, and many others, as half of the short Chinese ones.
 TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
     constexpr int japanese = 932;
     const struct {
@@ -80,13 +80,26 @@ TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
         int page;
         bool isDoubted;
     } cases[] = {
-        {"Erklärung.txt", 850, true},           {"présent.txt", 850, true},
-        {"urządzeń.txt", 1250, true},           {"Настроить.txt", 1251, true},
-        {"webデザインab.txt", japanese, false}, {"ヂトab.txt", japanese, false},
-        {"3年B組taro.txt", japanese, false},    {"Aﾁab ｶa.txt", japanese, false},
-        {"Angela’s.txt", japanese, false},      {"web･mail.txt", japanese, false},
-        {"髙橋①.txt", japanese, false},         {"song（live）.mp3", japanese, false},
+        {"Erklärung.txt", 850, true},
+        {"présent.txt", 850, true},
+        {"urządzeń.txt", 1250, true},
+        {"Настроить.txt", 1251, true},
+        {"webデザインab.txt", japanese, false},
+        {"ヂトab.txt", japanese, false},
+        {"3年B組taro.txt", japanese, false},
+        {"Aﾁab ｶa.txt", japanese, false},
+        {"Angela’s.txt", japanese, false},
+        {"web･mail.txt", japanese, false},
+        {"髙橋①.txt", japanese, false},
+        {"song（live）.mp3", japanese, false},
         {"mac用font.txt", japanese, false},
+        {"装箱单.xlsx", 936, true},
+        {"发票.pdf", 936, true},
+        {"报价单 5.xls", 936, true},
+        {"계약서.pdf", korean, true},
+        {"ｺﾋﾟｰﾘｽﾄ.txt", japanese, false},
+        {"珈琲ﾒﾆｭｰ.txt", japanese, false},
+        {"｢ﾒﾓ｣ﾃｽﾄ･1.txt", japanese, false},
     };
     for (const auto& each : cases) {
         NameCoding coding(japanese);

@@ -177,6 +177,25 @@ bool endsWithTrailer(FileReader& stream, uint64_t end) {
     return last.ends_with("TRAILER!!!");
 }
 
+// On a FAT disk long names are Unicode. One that fits into the eight letters and three of DOS, as many Japanese ones
+// do, often has nothing but its bytes there.
+std::string withShortNames(std::string_view path) {
+    const int codePage = OldCodePage();
+    std::string decoded;
+    while (!path.empty()) {
+        const std::string_view part = path.substr(0, path.find('/'));
+        bool lossy = false;
+        const std::string text = IsValidUtf8(part) ? std::string(part) : DecodeText(part, codePage, &lossy);
+        decoded += lossy ? part : std::string_view(text);
+        path.remove_prefix(part.size());
+        if (path.starts_with('/')) {
+            decoded += '/';
+            path.remove_prefix(1);
+        }
+    }
+    return decoded;
+}
+
 }  // namespace
 
 Archive::~Archive() {
@@ -411,6 +430,7 @@ std::string Archive::decoded(std::string stored) const {
     using Format = SevenZipFormatId;
     constexpr Format withBytes[] = {Format::Arj, Format::Cpio,     Format::Ar,
                                     Format::Ext, Format::SquashFs, Format::CramFs};
+    if (m_kind == Format::Fat && !IsValidUtf8(stored)) return withShortNames(stored);
     if (IsAscii(stored) || !std::ranges::count(withBytes, m_kind)) return stored;
     if (!m_names) {
         m_names = JudgeNames(m_file.path, m_asker, [&](const auto& look) {

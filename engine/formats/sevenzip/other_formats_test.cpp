@@ -252,6 +252,44 @@ TEST_F(OtherFormats, XarKeepsHardLinksAndNames) {
     EXPECT_EQ(run('t'), ArcDone) << failures();
 }
 
+// Japanese Windows gives "手紙" on a stick or a floppy disk no other name than the bytes of its short one.
+TEST_F(OtherFormats, ShortNamesOfFatDisksAreReadInTheOldCodePage) {
+    constexpr size_t sector = 512, sectors = 32;
+    constexpr uint8_t folderType = 0x10, longNameType = 0x0F, fileType = 0x20;
+    const auto filled = [](std::string bytes) { return bytes.append(sector - bytes.size(), '\0'); };
+    const auto entry = [](const std::string& name, uint8_t type, uint16_t cluster, uint32_t size) {
+        ByteWriter written;
+        written.text(name).u8(type).text(std::string(14, '\0')).u16(cluster).u32(size);
+        return written.bytes;
+    };
+    ByteWriter disk, longName;
+    disk.text("\xEB\x3C\x90MSDOS5.0").u16(sector).u8(1).u16(1).u8(1).u16(16).u16(sectors).u8(0xF0).u16(1);
+    disk.text(std::string(sector - 2 - disk.bytes.size(), '\0')).u16(0xAA55);
+    const std::string shortName = "BERSIC~1TXT";
+    uint8_t sum = 0;
+    for (const char letter : shortName) sum = static_cast<uint8_t>((sum << 7 | sum >> 1) + letter);
+    const std::u16string letters = u"Übersicht.txt";
+    longName.u8(0x41);
+    for (size_t at = 0; at < letters.size(); ++at) {
+        if (at == 5) longName.u8(longNameType).u8(0).u8(sum);
+        if (at == 11) longName.u16(0);
+        longName.u16(letters[at]);
+    }
+    const std::string table("\xF0\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF", 9);
+    const std::string root =
+        entry("\x8E\xE8\x8E\x86       ", folderType, 2, 0) + entry("\x8E\xCA\x90\x5E    JPG", fileType, 3, 1);
+    const std::string inner = entry(".          ", folderType, 2, 0) + entry("..         ", folderType, 0, 0) +
+                              longName.bytes + entry(shortName, fileType, 4, 1);
+    std::string bytes = disk.bytes + filled(table) + filled(root) + filled(inner) + filled("x") + filled("y");
+    command.type = ArchiveTypeCode::SevenZip;
+    archive = folder / "stick.img";
+    FolderTest::write(archive, bytes.append(sectors * sector - bytes.size(), '\0'));
+    EXPECT_EQ(list(), "手紙/ 写真.JPG=1 手紙/Übersicht.txt=1");
+    ASSERT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "写真.JPG"), "x");
+    EXPECT_EQ(read(out / "手紙/Übersicht.txt"), "y");
+}
+
 TEST_F(OtherFormats, IndexOfALibraryIsNoFile) {
     make(ArchiveTypeCode::SevenZip, "a.a", "echo 'int f(){return 1;}' > f.c && cc -c f.c && ar rcs $A f.o");
     EXPECT_TRUE(list().starts_with("f.o=")) << list();

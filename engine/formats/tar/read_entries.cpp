@@ -94,7 +94,8 @@ private:
         }
         // Of a damaged block zstd gives nothing.
         const bool gaveNonsense = m_archive.isMangled() && StreamCodingOf(m_archive.kind()) != StreamCoding::Zstd;
-        const bool breaksOff = !isEntryNext && m_reader.lacksEnd() && gaveNonsense;
+        const bool breaksOff = !isEntryNext && ((m_reader.lacksEnd() && gaveNonsense) ||
+                                                (m_reader.endsInZeros() && m_archive.hasLostTail()));
         if (m_reader.passedDamage() && !m_isIntact) m_isIntact = isSound();
         if (breaksOff || (m_reader.passedDamage() && !*m_isIntact))
             m_last->damaged(damagedText, damagedMark);

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "common/archives/volumes.h"
@@ -119,6 +120,9 @@ bool TarArchive::open(bool keep) {
         coding = StreamCoding::Pack;
     }
     m_isPacked = true;
+    std::string last(std::min<uint64_t>(m_total, TarBlockSize), 'x');
+    m_endsInZeros = ReadAt(file->get(), m_total - last.size(), last.data(), last.size()) &&
+                    last.find_first_not_of('\0') == last.npos;
     m_packed = std::make_unique<PackedBytes>(m_run, file, m_total);
     std::unique_ptr<ByteSource> source = std::make_unique<StoppableSource>(
         m_run, MakeDecoder(*coding, *m_packed, WorkerCount(GetProfileInt({"Tar32", "CpuThread"}))));
@@ -141,6 +145,10 @@ void TarArchive::tellProgress() {
 bool TarArchive::isMangled() const {
     const bool hasEnded = m_decoder && m_decoder->trouble() == EarlyEndText;
     return m_isPacked && m_bytes->failed() && !hasEnded && m_packed->trouble().empty() && !isWholeSoFar();
+}
+
+bool TarArchive::hasLostTail() const {
+    return m_endsInZeros && m_bytes->failed() && !isWholeSoFar();
 }
 
 bool TarArchive::readToEnd() {

@@ -31,6 +31,9 @@ public:
     bool givesUnchecked() const { return m_isPacked && StreamCodingOf(m_what) != StreamCoding::Bzip2; }
     // At the end: the decoder has met wrong data, not only the end of the file or a disk that cannot be read.
     bool isMangled() const;
+    // At the end: zeros stand where packed data should, as on a stick that was pulled out too early. They may be
+    // decoded to zeros, which look like the end of an archive.
+    bool hasLostTail() const;
     // Reads all that is left. False when what was read has not passed its check.
     bool readToEnd();
     // Reads what follows the last entry, so that the packed data's check is reached. False when something is damaged or
@@ -48,7 +51,7 @@ private:
     TarArchiveKind m_what;
     bool m_single;
     uint64_t m_total = 0, m_told = 0;
-    bool m_isPacked = false, m_isLaterVolume = false;
+    bool m_isPacked = false, m_isLaterVolume = false, m_endsInZeros = false;
     std::unique_ptr<ByteSource> m_packed;
     CopyingSource* m_copy = nullptr;
     ByteSource* m_decoder = nullptr;

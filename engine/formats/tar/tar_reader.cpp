@@ -288,6 +288,7 @@ TarReader::Found TarReader::find(TarEntry& entry) {
         if (block.size() < TarBlockSize) {
             if (!block.empty() || afterExtra) cut();
             m_lacksEnd = zeros == 0 || zeros > longestRecord;
+            m_endsInZeros = zeros >= endMark;
             return Found::Nothing;
         }
         if (zeros && m_stream.repeatsRecord(m_stream.position() - TarBlockSize)) {

@@ -60,6 +60,8 @@ public:
     bool lacksEnd() const { return m_lacksEnd; }
     // All was sound up to an end mark, so that what is damaged stands behind it.
     bool isSoundToEnd() const { return m_isSoundToEnd; }
+    // Zeros as in an end mark came last, however many.
+    bool endsInZeros() const { return m_endsInZeros; }
 
 private:
     // What extended headers say of an entry.
@@ -96,7 +98,7 @@ private:
     int64_t m_left = 0, m_padding = 0;  // of the entry's data
     uint32_t m_count = 0;
     bool m_broken = false, m_ended = false, m_isCut = false, m_lacksEnd = false, m_passedDamage = false,
-         m_isSoundToEnd = false;
+         m_isSoundToEnd = false, m_endsInZeros = false;
 };
 
 template <typename Write, typename Hole>

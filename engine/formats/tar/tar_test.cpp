@@ -334,6 +334,22 @@ TEST_F(Tar, OfAFileAtTheDamageNothingIsKept) {
     }
 }
 
+// As a stick leaves it that was pulled out. Here the shortest code is that of a zero, as in most photos, so the rest of
+// "b" comes out as zeros, and the end of an archive after it.
+TEST_F(Tar, OfAFileWithALostTailNothingIsKept) {
+    shell(
+        "cd source && for name in a b c; do tr -dc '\\000-\\077' < /dev/urandom | tr '\\001-\\007' '\\000'"
+        " | head -c 200000 > $name; done && tar -czf ../a.tar.gz a b c");
+    std::string bytes = contentsOf(folder / "a.tar.gz");
+    std::fill(bytes.begin() + static_cast<ptrdiff_t>(bytes.size() / 2), bytes.end(), '\0');
+    std::ofstream(folder / "a.tar.gz", std::ios::binary) << bytes;
+    EXPECT_EQ(run('x', folder / "a.tar.gz"), ArcDamaged);
+    ASSERT_EQ(result.failures.size(), 2u);
+    EXPECT_EQ(result.failures[0].path, "b");
+    EXPECT_EQ(treeOf(out, false).size(), 1u);
+    EXPECT_TRUE(contentsOf(out / "a") == contentsOf(source / "a"));
+}
+
 // Changed bytes come out of most decoders before the check that tells of them.
 TEST_F(Tar, DamagedDataReplaceNoOlderFile) {
     shell(
