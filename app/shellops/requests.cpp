@@ -87,7 +87,9 @@ constexpr Request requests[] = {
      "/A: /P /del /O:", 1},
     {"-m", Answers::Either, 2, any, StoreFromShell, "[圧縮の指定] 書庫 項目 ...",
      "-a と同じく追加してから、元の項目をごみ箱に移します。ごみ箱を空にするまで、ディスクの空きは増えません。\n"
-     "      設定 ShellExt/MoveToRecycled が 0 なら、完全に削除します。",
+     "      設定 ShellExt/MoveToRecycled が 0 なら、完全に削除します。\n"
+     "      書庫にある同じ名前の古いファイルは置き換わります。毎晩同じ名前になるログなどをすべて残すには、\n"
+     "      /O:rename を付けてください。",
      "/A: /P /del /O:", 1},
     {"-c-", Answers::Either, 2, any, CompressWithLibrary, "[圧縮の指定] フォルダ 項目 ...",
      "項目ごとの書庫をフォルダに作ります。", "/A: /P /del /ext", 1},

@@ -97,10 +97,11 @@ void tellRescued(const std::vector<std::filesystem::path>& files) {
                  ToQString(UserFolder(UserPlace::Cache) / "work") + "」に残っています。";
     }
     // File managers hide that folder, so its name alone helps few.
-    const int answer =
-        AppMessageBox("前回の終了時に保存されていなかったファイルがあります。次の場所に残しました。\n" + names +
-                          "\n\nフォルダを開きますか？",
-                      Box::YesNo | (areSafe ? Box::Information : Box::Warning), nullptr, {.isSeenFirst = true});
+    const int answer = AppMessageBox(
+        "前回の終了時に保存されていなかったか、その後に編集されたファイルがあります。"
+        "次の場所に残しました。\n" +
+            names + "\n\nフォルダを開きますか？",
+        Box::YesNo | (areSafe ? Box::Information : Box::Warning), nullptr, {.isSeenFirst = true});
     if (answer == Button::Yes) OpenFolderWindow(files.front());
 }
 
@@ -243,6 +244,28 @@ void Program::startLook() {
     }
 }
 
+// At the window's start also what the runs that are gone have decrypted goes.
+void Program::rescueLeftWork(CMainFrame& window, const Cleaning& cleaning) {
+    if (m_isRescuing.exchange(true)) return;
+    QThreadPool::globalInstance()->start([this, shown = QPointer(&window), cleaning] {
+        const std::vector<std::filesystem::path> rescued = RescueLeftWork(cleaning);
+        if (!cleaning.onlyEnded) RemoveSecretCopies(Runs::Dead, cleaning.clipboard);
+        m_isRescuing = false;
+        // It is told but once, so at the latest when the window closes.
+        const auto tell = [this, shown, rescued] {
+            const auto say = [rescued] { tellRescued(rescued); };
+            if (m_signalled) return;
+            if (!shown)
+                say();
+            else if (shown->isHidden())
+                m_untold = say;  // it has just closed, and until its event loop has ended no dialog would stay
+            else
+                shown->document().whenAtRest(say, say);
+        };
+        if (!rescued.empty()) QMetaObject::invokeMethod(this, tell, Qt::QueuedConnection);
+    });
+}
+
 int Program::runWindow(const StartWishes& wishes) {
     if (!m_hasDisplay) {
         std::cerr << "Kavoro: ウィンドウを開くにはディスプレイが必要です。\n"
@@ -280,22 +303,11 @@ int Program::runWindow(const StartWishes& wishes) {
     window.show();
     StartUpdateCheck(window);
     // Not for requests and handed over archives: a script must not wait for a message, nor may it get lost.
-    QThreadPool::globalInstance()->start([this, shown = QPointer(&window), clipboard = FilesOnClipboard()] {
-        const std::vector<std::filesystem::path> rescued =
-            RescueLeftWork({.clipboard = clipboard, .stop = &m_stopsCleaning});
-        RemoveSecretCopies(Runs::Dead, clipboard);
-        // It is told but once, so at the latest when the window closes.
-        const auto tell = [this, shown, rescued] {
-            const auto say = [rescued] { tellRescued(rescued); };
-            if (m_signalled) return;
-            if (!shown)
-                say();
-            else if (shown->isHidden())
-                m_untold = say;  // it has just closed, and until its event loop has ended no dialog would stay
-            else
-                shown->document().whenAtRest(say, say);
-        };
-        if (!rescued.empty()) QMetaObject::invokeMethod(this, tell, Qt::QueuedConnection);
+    rescueLeftWork(window, {.clipboard = FilesOnClipboard(), .stop = &m_stopsCleaning});
+    // An editor may still show an entry that an ended run has opened. What it saves then is in no archive.
+    connect(qApp, &QGuiApplication::applicationStateChanged, &window, [this, &window](Qt::ApplicationState state) {
+        if (state == Qt::ApplicationActive)
+            rescueLeftWork(window, {.clipboard = std::nullopt, .stop = &m_stopsCleaning, .onlyEnded = true});
     });
     bool isArchiveMissing = false;
     QMetaObject::invokeMethod(

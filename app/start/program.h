@@ -10,7 +10,9 @@
 #include "app/core/application.h"
 #include "common/base/descriptor.h"
 
+class CMainFrame;
 class InstanceChannel;
+struct Cleaning;
 struct StartWishes;
 
 // For the very end of the process, with std::atexit: after Ctrl+C it dies of that signal, as it would have without a
@@ -29,11 +31,12 @@ public:
 private:
     void startLook();
     int runWindow(const StartWishes& wishes);
+    void rescueLeftWork(CMainFrame& window, const Cleaning& cleaning);
     void watchSignals();
     void end();
 
     bool m_hasDisplay;
-    std::atomic<bool> m_stopsCleaning = false;
+    std::atomic<bool> m_stopsCleaning = false, m_isRescuing = false;
     std::function<void()> m_untold;  // what the user did not hear while the window closed
     bool m_signalled = false;        // ended from outside: nobody could be asked, so the work folder stays
     CKAVOROApp m_application;

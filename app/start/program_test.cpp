@@ -300,6 +300,23 @@ TEST_F(ProgramStart, TellsOfRescuedWorkAlsoWhenItsWindowClosesAtOnce) {
     }
 }
 
+// Whoever comes back from an editor takes his text for saved in the archive.
+TEST_F(ProgramStart, TellsAtOnceWhatIsSavedIntoAnEndedRun) {
+    const fs::path left = UserFolder(UserPlace::Cache) / "work/ended/new-1";
+    const ScriptedUser user;
+    QTimer::singleShot(0, [&] {
+        QThreadPool::globalInstance()->waitForDone();  // with what lay there at the start
+        fs::create_directories(left);
+        fs::copy_file(folder / "sample.zip", left / "late.zip");
+        Q_EMIT qApp->applicationStateChanged(Qt::ApplicationActive);
+        EXPECT_TRUE(WaitFor([&] { return !user.said.empty(); }));
+        EXPECT_TRUE(user.said.back().contains("rescued/late.zip")) << user.said.back().toStdString();
+        QApplication::closeAllWindows();
+    });
+    EXPECT_EQ(Program(true).run({}), 0);
+    EXPECT_EQ(user.said.size(), 1u);
+}
+
 // It is a hidden one, which a name alone does not lead to.
 TEST_F(ProgramStart, ShowsTheFolderOfRescuedWorkToWhoWantsIt) {
     const fs::path left = UserFolder(UserPlace::Cache) / "work/killed/new-1";

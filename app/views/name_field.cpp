@@ -3,12 +3,18 @@
 #include <QApplication>
 #include <QEventLoop>
 #include <QKeyEvent>
+#include <QMimeDatabase>
 #include <QMouseEvent>
 #include <QScrollBar>
 #include <algorithm>
 
 #include "common/look/compositions.h"
 #include "common/look/look.h"
+
+// ".txt" of "a.txt", but not ".htaccess" of "my.htaccess", which is a name of its own.
+static bool IsBareExtension(const QString& text, const QString& name) {
+    return text.startsWith('.') && ('.' + QMimeDatabase().suffixForFileName(name)).endsWith(text);
+}
 
 NameField::NameField(QAbstractItemView& view, std::function<QRect()> place, const QString& name, Selected selected)
     : QLineEdit(name, view.viewport()), m_view(view), m_place(std::move(place)), m_before(name) {
@@ -52,9 +58,11 @@ void NameField::follow() {
 
 void NameField::leave() {
     // What an input method is composing belongs to the name. Another window that comes to the front breaks it off, and
-    // often only the extension is left then, which nobody has typed as a name.
+    // often only the extension is left then, which nobody has typed as a name. It is also left when the key that should
+    // have cut or deleted the entry has met the field of a second click.
     if (hasFocus()) EndComposition();
-    if (!m_ended && m_isComposed && text().startsWith('.') && m_before.endsWith(text())) setText(m_before);
+    const bool isBroken = m_isComposed && text().startsWith('.') && m_before.endsWith(text());
+    if (!m_ended && (isBroken || IsBareExtension(text(), m_before))) setText(m_before);
     end(true);
 }
 

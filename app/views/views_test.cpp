@@ -535,15 +535,15 @@ TEST(EntryList, ATypedNameIsForTheEntryThatWasThereThen) {
     EXPECT_EQ(entered, std::vector<QString>{"first"});
 }
 
-TEST(EntryList, ABrokenCompositionLeavesNoExtensionAsTheName) {
+TEST(EntryList, OnlyEnterTakesABareExtensionAsTheName) {
     CKAVOROView view;
     const auto table = sampleTable();
     view.showFolder(table, ArcEntryMap::None);
     std::vector<QString> entered;
     collectNames(view, entered);
-    const auto leaveOnly = [&](const QString& name, bool isComposed) {
+    const auto leaveOnly = [&](const QString& name, bool isComposed, const QString& before = {}) {
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);  // the last field
-        view.editName(table->find("b9.txt"));
+        view.editName(table->find("b9.txt"), before);
         auto* const field = view.findChild<QLineEdit*>("name");
         QInputMethodEvent composing("か", {}), broken;
         for (QInputMethodEvent* event : {&composing, &broken}) {
@@ -556,9 +556,11 @@ TEST(EntryList, ABrokenCompositionLeavesNoExtensionAsTheName) {
         leaveOnly(name, isComposed);
         EXPECT_TRUE(NameField::finishTyping());
     }
+    leaveOnly(".htaccess", false, "my.htaccess");
+    EXPECT_TRUE(NameField::finishTyping());
     PressKey(leaveOnly(".txt", true), Qt::Key_Return);
     QCoreApplication::processEvents();
-    EXPECT_EQ(entered, (std::vector<QString>{"b9.txt", ".config", ".txt", ".txt"}));
+    EXPECT_EQ(entered, (std::vector<QString>{"b9.txt", ".config", "b9.txt", ".htaccess", ".txt"}));
 }
 
 TEST(FolderTree, TheFieldShowsAllOfWhatIsBeingComposed) {

@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "app/core/file_urls.h"
+#include "common/files/work_folders.h"
 #include "common/look/text.h"
 
 namespace {
@@ -33,6 +34,8 @@ private:
     void drop(const QList<QUrl>& urls) const {
         const std::string path = urls.size() == 1 ? LocalPath(urls.front()) : std::string();
         std::error_code ignored;
+        // A folder out of an archive in another window is a copy that is deleted later, with all that is put there.
+        if (m_kind == PathKind::Folder && LiesInWorkFolder("opened", path)) return;
         if (!path.empty() && std::filesystem::is_directory(path, ignored) == (m_kind == PathKind::Folder))
             m_take(ToQString(path));
     }

@@ -19,6 +19,7 @@
 #include "app/core/file_urls.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
+#include "common/files/work_folders.h"
 #include "common/look/text.h"
 #include "common/testing/window_tests.h"
 
@@ -83,6 +84,12 @@ TEST_F(FolderCandidates, ADroppedFolderIsTakenAndNotItsAddress) {
     std::ofstream(folder / "file");
     drop(folder / "file");
     EXPECT_EQ(FromQString(field.text()), base + "out 2/");
+    std::error_code reason;
+    const fs::path lent = CreateTempWorkFolder("opened", reason) / "item1/folder of an archive";
+    fs::create_directories(lent);
+    drop(lent);
+    EXPECT_EQ(FromQString(field.text()), base + "out 2/") << "the copy goes, and with it what is extracted there";
+    fs::remove_all(lent.parent_path().parent_path());
 }
 
 TEST_F(FolderCandidates, AreChosenByKeys) {

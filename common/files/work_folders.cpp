@@ -478,7 +478,7 @@ std::vector<fs::path> CleanTempWorkFolders(const Cleaning& cleaning) {
             const bool isDead = isOver(run, lock);
             bool isNeeded = !isDead || !rescueAll(savedAbove(run), cleaning, rescued);
             for (const fs::path& folder : foldersIn(run)) {
-                if (!isDead && !closedAt(folder)) continue;
+                if (!isDead && (cleaning.onlyEnded || !closedAt(folder))) continue;
                 if (isAdopted(folder) || !mayGo(folder, cleaning, rescued) || !removeFolder(folder, cleaning))
                     isNeeded = true;
             }

@@ -53,6 +53,8 @@ struct Cleaning {
     std::optional<std::vector<std::string>> clipboard = std::vector<std::string>();
     // Once it is set, files that nobody would miss wait for the next time: there may be very many.
     const std::atomic<bool>* stop = nullptr;
+    // Of programs that still run nothing is touched, not even what they have closed: they ask about it themselves.
+    bool onlyEnded = false;
 };
 std::vector<std::filesystem::path> CleanTempWorkFolders(const Cleaning& cleaning = {});
 

@@ -190,6 +190,7 @@ TEST(WorkFolders, LentFilesOutliveTheirArchiveForADay) {
     std::ofstream(edited.path / "late.txt") << "made after the question";
     closeEarlier(folder, 0);
     EXPECT_FALSE(IsThere(own.path)) << "nobody got it";
+    EXPECT_TRUE(CleanTempWorkFolders({.onlyEnded = true}).empty()) << "this run asks itself";
     RemoveOwnWorkFolders();
     EXPECT_EQ(rescuedNow(), std::vector<std::string>{"late.txt"});
     const fs::path file = lent.path / "untouched.txt";
