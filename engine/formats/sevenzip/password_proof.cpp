@@ -74,7 +74,7 @@ bool provePassword(EngineRun& run, const Archive& archive, const ChangePlan& pla
     return false;
 }
 
-bool opensItsBlock(const EngineRun& run, const Archive& archive, uint32_t unread, const std::string& password) {
+bool opensItsBlock(EngineRun& run, const Archive& archive, uint32_t unread, const std::string& password) {
     constexpr size_t tries = 3;
     const auto numberOf = [&](uint32_t index, Property id) { return archive.value(index, id).asNumber(); };
     const std::optional<uint64_t> block = numberOf(unread, sz::Block);

@@ -11,7 +11,7 @@ namespace sz {
 // Decodes items to nowhere, only to see whether that goes well.
 class Trial final : public Served<ExtractCallback, ReadPassword> {
 public:
-    explicit Trial(const EngineRun& run, std::string password = {}) : m_run(run), m_password(std::move(password)) {}
+    explicit Trial(EngineRun& run, std::string password = {}) : m_run(run), m_password(std::move(password)) {}
     Result SetTotal(uint64_t) override { return state(); }
     Result SetCompleted(const uint64_t*) override { return state(); }
     Result GetStream(uint32_t, SequentialOutStream** stream, int32_t mode) override {
@@ -37,8 +37,8 @@ public:
     bool hasOpened() const { return m_opened; }  // one at least
 
 private:
-    Result state() const { return m_run.cancelled() ? Aborted : Ok; }
-    const EngineRun& m_run;
+    Result state() const { return m_run.cancelledLately() ? Aborted : Ok; }
+    EngineRun& m_run;
     const std::string m_password;
     bool m_isGood = true, m_wasRead = false, m_isWanted = false, m_opened = false;
 };
