@@ -18,14 +18,14 @@ namespace {
 // The log names the files that differ; what could not be compared is said here. Nobody looks for local files that the
 // site lacks, which the user must know who asks whether all of an upload has arrived.
 QString verdictOf(ArcResult result) {
+    const QString limit = "※ ローカル側だけにあるファイルは、調べていません。";
     if (result.code == ArcDone)
-        return QString("ホスト側の %1 個のファイルは、すべてローカル側と同じです。\n").arg(result.files) +
-               "※ ローカル側だけにあるファイルは、調べていません。";
+        return QString("ホスト側の %1 個のファイルは、すべてローカル側と同じです。\n").arg(result.files) + limit;
     const size_t different = std::erase_if(result.failures, [](const ArcFailure& failure) {
         return failure.reason == GetText(Str::CompareDifferent) || failure.reason == GetText(Str::CompareFileMissing);
     });
-    const QString count = different ? QString("%1 個のファイルが一致しません。\n").arg(different) : QString();
-    return (count + ToQString(FailureLines(result.failures))).trimmed();
+    const QString count = different ? QString("%1 個のファイルが一致しません。\n").arg(different) + limit : QString();
+    return (count + "\n" + ToQString(FailureLines(result.failures))).trimmed();
 }
 
 }  // namespace
