@@ -132,14 +132,18 @@ private:
         return true;
     }
 
+    // Also what the archive had already can go: an earlier run may have been called off before that.
+    bool mayRemoveOld(const StoredFiles& stored) const {
+        return m_plan.existing == CompressPlan::Add && m_plan.sourcesGo != CompressPlan::Keep && stored.isNothingNew();
+    }
+
     bool addTo(ArcFile& archive, const std::vector<std::string>& items, StoredFiles& stored) {
         std::error_code trouble;
         archive = GetArc().GetArcType(archive.path, trouble);
         m_running.choices.format.reset();  // the archive has its own
         if (hasAllAlready(archive, items, stored)) return true;
         if (!GetArc().MayChange(archive, m_running)) return false;
-        // Also what the archive had already can go: an earlier run may have been called off before.
-        return store(archive, items, stored) || (m_plan.sourcesGo != CompressPlan::Keep && stored.isNothingNew());
+        return store(archive, items, stored) || mayRemoveOld(stored);
     }
 
     // Takes a place in which the archive can grow. With it comes the name: another run that wants the same one for a
@@ -168,7 +172,7 @@ private:
         if (m_batch.steps.begins) m_batch.steps.begins(m_plan.firstFile(place));
         archive.path = privately ? (privately->path / fs::path(place).filename()).string() : place;
         for (const auto& [file, stamp] : m_replaced) m_running.choices.replaced.push_back(file);
-        const bool isDone = store(archive, items, stored);
+        const bool isDone = store(archive, items, stored) || mayRemoveOld(stored);  // of what another run has made
         const std::string made = m_plan.firstFile(archive.path);
         archive.path = fs::path(place).parent_path() / fs::path(made).filename();
         // A self-extractor whose signing failed is whole, and the user has been told that it is there.

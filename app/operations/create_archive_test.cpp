@@ -94,6 +94,24 @@ TEST_F(Creations, VolumesNeverReplaceOthers) {
     DeleteProfileValue({"Cab32", "VolumeSize"});
 }
 
+// Two scripts may move the same files at once.
+TEST_F(Creations, WhatAnotherRunHasStoredMeanwhileGoes) {
+    plan.choices.format = CompressFormat::Zip;
+    plan.name = "made.zip";
+    CompressPlan others = plan;
+    plan.existing = CompressPlan::Add;
+    plan.sourcesGo = CompressPlan::Delete;
+    plan.choices.overwrite = Overwrite::Newer;
+    CreationSteps steps;
+    steps.begins = [&](const std::string&) {
+        ArcOperation operation;
+        EXPECT_TRUE(CreateArchives(nullptr, others, operation).done);
+    };
+    ArcOperation operation;
+    EXPECT_TRUE(CreateArchives(nullptr, plan, operation, steps).done);
+    EXPECT_FALSE(IsThere(path("in")));
+}
+
 // The filter may have been set weeks ago.
 TEST_F(Creations, AnArchiveOfWhichAFilterLeavesOnlyFoldersIsAskedAbout) {
     WriteProfileInt({"Option", "NewerTime"}, 4'000'000'000);
