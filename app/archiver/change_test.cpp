@@ -10,6 +10,7 @@
 #include "app/archiver/locked_rar.h"
 #include "app/core/scripted_user.h"
 #include "app/security/arc_passwords.h"
+#include "common/archives/stored_source.h"
 #include "common/files/nearby_folder.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -91,6 +92,8 @@ TEST_P(Changing, MakesAddsVerifiesAndDeletes) {
     ASSERT_EQ(verified.failures.size(), 2u);
     EXPECT_EQ(verified.failures[0].path, "docs/a.txt");
     EXPECT_EQ(verified.failures[1].path, "docs/new");
+    EXPECT_EQ(verified.failures[0].reason, NotStoredText);
+    EXPECT_NE(verified.failures[1].reason, NotStoredText) << "what is gone was not kept";
 
     // What belonged to another archive of that name must not encrypt this one.
     ArcPasswords().RememberArcPassword(archive, "of another");

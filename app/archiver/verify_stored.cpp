@@ -46,7 +46,7 @@ public:
             if (m_cancel) return;
             const StoredState state = stateOf(name);
             if (state == StoredState::Undecided) m_undecided.push_back(name);
-            if (state == StoredState::Missing) missing.push_back(notStored(name));
+            if (state == StoredState::Missing) missing.push_back(whyMissing(name));
             if (state == StoredState::InUse) missing.push_back({name.path, InUseText});
             if (state == StoredState::Stored && !m_isNew && m_entries[entryOf(name)].size > 0) m_equal.push_back(name);
         }
@@ -86,6 +86,12 @@ private:
         std::vector<ArcName> names;
         for (const ArcName& name : sources) names.push_back(m_entries.nameOf(entryOf(name)));
         return names;
+    }
+
+    // What another run has moved into the archive meanwhile was not kept.
+    ArcFailure whyMissing(const ArcName& name) const {
+        if (IsThere(sourceOf(name))) return notStored(name);
+        return {name.path, SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory))};
     }
 
     fs::path sourceOf(const ArcName& name) const { return fs::path(m_sources.baseFolder) / name.path; }
