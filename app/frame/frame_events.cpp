@@ -147,8 +147,7 @@ void CMainFrame::closeEvent(QCloseEvent* event) {
     writeReopenList(open);
     saveSettings();
     m_document.noteClosed();
-    // At the end of the session the programs that show a copy end as well: it goes with them, without a question.
-    if (!qApp->isSavingSession()) RemoveSecretCopies(this);
+    RemoveSecretCopies(this);
     HandOnClosedCopies(m_document);
     event->accept();
 }

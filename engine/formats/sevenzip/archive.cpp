@@ -144,6 +144,7 @@ std::string missingPiece(const std::string& path) {
 std::string whyNotOpened(const std::string& path) {
     std::error_code reason;
     const auto stream = FileReader::open(path, reason);
+    if (stream) stream->addVolumes(path);
     return stream && isCutSevenZip(*stream.get()) ? "この書庫は途中までしかありません。"
                                                   : GetText(Str::NotRecognisedAsArchive);
 }

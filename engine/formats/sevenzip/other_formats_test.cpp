@@ -436,6 +436,16 @@ TEST_F(OtherFormats, A7zWhoseDownloadBrokeOffIsNotCalledUnknown) {
     EXPECT_EQ(failures(), archive.string() + ": この書庫は途中までしかありません。\n");
 }
 
+TEST_F(OtherFormats, ASetWithADamagedDirectoryLacksNothing) {
+    write(source / "a.txt", std::string(3000, 'a'));
+    make(ArchiveTypeCode::SevenZip, "a.7z.001", "7z a -mx=0 -v1k ${A%.001} a.txt");
+    std::fstream piece(folder / "a.7z.003", std::ios::in | std::ios::out | std::ios::binary);
+    piece.seekp(-1, std::ios::end).put('\xFF');
+    piece.close();
+    EXPECT_EQ(run('t'), ArcFailed);
+    EXPECT_EQ(failures(), archive.string() + ": " + GetText(Str::NotRecognisedAsArchive) + "\n");
+}
+
 TEST_F(OtherFormats, PiecesOfAnArchiveWithoutItsBeginningAreNotCalledSound) {
     write(source / "a.txt", std::string(3000, 'a'));
     for (const char* name : {"a.7z.001", "a.zip.001"}) {
