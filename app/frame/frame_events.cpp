@@ -147,7 +147,8 @@ void CMainFrame::closeEvent(QCloseEvent* event) {
     writeReopenList(open);
     saveSettings();
     m_document.noteClosed();
-    RemoveSecretCopies(this);
+    // At the end of the session the programs that show a copy end as well: it goes with them, without a question.
+    if (!qApp->isSavingSession()) RemoveSecretCopies(this);
     HandOnClosedCopies(m_document);
     event->accept();
 }

@@ -188,6 +188,15 @@ private:
         return false;
     }
 
+    // A stick may take minutes. Who sees nothing takes the archive for finished.
+    bool flushVisibly(const std::string& made, std::error_code& trouble, std::atomic<bool>* stop = nullptr) const {
+        CMyAnimate progress(m_owner, ProgressKind::Create);
+        constexpr bool mayCancel = false;
+        progress.setStatus("ディスクに書き込んでいます...", mayCancel);
+        progress.setText(m_plan.archive());
+        return RunOnWorker([&] { return FlushArchive(made, trouble); }, stop);
+    }
+
     // Between the last look at the old archive and the move no other run of ours can change it.
     bool takeTurn(ChangeLock& lock, const std::string& place) const {
         return RunOnWorker([&] { return lock.take(place, [&] { return !m_running.cancel; }); }, &m_running.cancel);
@@ -200,8 +209,7 @@ private:
     // nothing, nor does any replace an archive that was changed while it was made.
     bool moveIntoPlace(const std::string& made, bool isWhole, std::string& place, std::error_code& trouble) {
         ChangeLock lock;
-        const auto flush = [&] { return FlushArchive(made, trouble); };
-        if (m_replaces && (!RunOnWorker(flush) || !takeTurn(lock, place))) return false;
+        if (m_replaces && (!flushVisibly(made, trouble) || !takeTurn(lock, place))) return false;
         const bool isUnchanged = isOldUnchanged();
         if (m_isSet) return moveSet(made, isUnchanged, place, trouble);
         if (m_replaces && isWhole && isUnchanged) return MoveFile(made, BehindLinks(place), trouble);
@@ -256,7 +264,7 @@ private:
         } else if (!old.empty()) {
             std::error_code ignored;  // then it stays in its folder, where it harms nothing
             // After a power cut a stick may else have neither set.
-            if (!RunOnWorker([&] { return FlushArchive(place, ignored); })) return true;
+            if (!flushVisibly(place, ignored)) return true;
             for (const std::string& file : old) fs::remove(aside / fs::path(file).filename(), ignored);
             fs::remove(aside, ignored);
         }
@@ -315,18 +323,10 @@ private:
         ShowSplitDialog(m_owner, {.file = archive, .folder = folder, .closeAfterSplit = true});
     }
 
-    // A stick may take minutes. Who sees nothing takes the archive for finished.
-    bool flushVisibly(const std::string& archive, std::error_code& trouble) {
-        CMyAnimate progress(m_owner, ProgressKind::Create);
-        constexpr bool mayCancel = false;
-        progress.setStatus("ディスクに書き込んでいます...", mayCancel);
-        progress.setText(archive);
-        return RunOnWorker([&] { return FlushArchive(archive, trouble); }, &m_running.cancel);
-    }
-
     // Its answer must hold for the disk, too: a stick is pulled out as soon as the user has read it.
     bool passesTest(const ArcFile& archive) {
-        if (std::error_code trouble; !flushVisibly(archive.path, trouble)) return refuse(trouble, archive.path);
+        std::error_code trouble;
+        if (!flushVisibly(archive.path, trouble, &m_running.cancel)) return refuse(trouble, archive.path);
         const OperationKind kind = std::exchange(m_running.kind, OperationKind::Test);  // the report tells the failures
         const ArcResult result = GetArc().Command(GetArc().MakeCommand(OperationKind::Test, archive), m_running);
         m_running.kind = kind;

@@ -60,11 +60,10 @@ bool isArchive(const std::string& file) {
 }
 
 // Whether the desktop would show an archive in a program other than this one. A file manager does not count: it would
-// unpack the copy inside our work folder.
+// unpack the copy inside our work folder. That a program shows folders does not make it one: KDE's viewer does, too.
 bool isOtherArchiver(const std::vector<AssociatedProgram>& programs) {
-    if (programs.empty() || programs.front().id == "kavoro.desktop") return false;
-    const std::vector<AssociatedProgram> fileManagers = FindAssociatedProgram("inode/directory");
-    return std::ranges::find(fileManagers, programs.front().id, &AssociatedProgram::id) == fileManagers.end();
+    return !programs.empty() && programs.front().id != "kavoro.desktop" &&
+           !programs.front().isOfCategory("FileManager");
 }
 
 // The copy itself is opened, so that its changes are offered to the archive it came from. Without tabs that needs a

@@ -8,6 +8,7 @@
 #include "app/document/document.h"
 #include "app/operations/hand_archive.h"
 #include "app/operations/hand_entries.h"
+#include "app/operations/open_entry.h"
 #include "app/operations/release_tab.h"
 #include "app/operations/run_setup.h"
 #include "app/operations/virus_check.h"
@@ -237,6 +238,29 @@ TEST_F(OutsidePrograms, AMailHasItsAttachmentsInEveryMailProgram) {
     };
     EXPECT_TRUE(isSent("post", "--utf8\n--attach\n/a b.zip\n--attach\n/c, it's %1.zip\n"));
     EXPECT_TRUE(isSent("thunderbird", "-compose\nattachment='file:///a%20b.zip,file:///c%2C%20it%27s%20%251.zip'\n"));
+}
+
+// KDE's viewer also shows folders, and a packed drawing could be opened as an archive, too.
+TEST_F(OutsidePrograms, APackedDrawingOpensInItsViewer) {
+    const fs::path applications = UserFolder(UserPlace::Data).parent_path() / "applications";
+    script(folder / "viewer", "basename \"$1\" >'" + called.string() + "'");
+    write(applications / "viewer.desktop",
+          "[Desktop Entry]\nType=Application\nName=Viewer\nCategories=Graphics;Viewer;\n"
+          "MimeType=inode/directory;image/svg+xml-compressed;\nExec=\"" +
+              (folder / "viewer").string() + "\" %f\n");
+    write(applications / "mimeinfo.cache",
+          "[MIME Cache]\ninode/directory=viewer.desktop;\nimage/svg+xml-compressed=viewer.desktop;\n");
+    write(applications / "mimeapps.list", "[Default Applications]\nimage/svg+xml-compressed=viewer.desktop;\n");
+    ASSERT_TRUE(WaitFor([] {  // GIO hears of the files a little later
+        const auto programs = FindAssociatedProgram("image/svg+xml-compressed");
+        return !programs.empty() && programs.front().id == "viewer.desktop";
+    }));
+    const std::string make =
+        "cd '" + folder.string() + "' && echo '<svg/>' | gzip >box.svgz && zip -q cut.zip box.svgz";
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    ASSERT_TRUE(document.openArchive(folder / "cut.zip"));
+    RunItem(document, nullptr, document.current().entries->find("box.svgz"));
+    EXPECT_TRUE(wasCalled("box.svgz\n"));
 }
 
 TEST_F(OutsidePrograms, ViewerAndEditorGetEachFileAndEditsComeBack) {

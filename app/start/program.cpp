@@ -283,16 +283,17 @@ int Program::runWindow(const StartWishes& wishes) {
     // The end of the desktop's session: questions only when it allows them, and a refusal holds it.
     connect(
         qApp, &QGuiApplication::commitDataRequest, &window,
-        [&window](QSessionManager& session) {
+        [this, &window](QSessionManager& session) {
             if (!session.allowsInteraction()) return;
             if (window.isVisible()) BringToFront(window);  // its questions would open behind another program's window
             // While the user is still asked by an earlier close, Qt says yes to a second one. Qt passes a refusal on
             // when this ends. A release before that would tell that nothing is in the way, and some desktops log out at
             // once.
-            if (!window.close() || window.isVisible())
-                session.cancel();
-            else
+            m_endsWithSession = window.close() && !window.isVisible();
+            if (m_endsWithSession)
                 session.release();
+            else
+                session.cancel();
         },
         Qt::DirectConnection);
     // Qt would first ask the other windows, and a running search refuses: the program went on without its main window.
@@ -363,7 +364,9 @@ void Program::end() {
     RunOnWorker([this, isSignalled = m_signalled, clipboard = m_hasDisplay ? FilesOnClipboard() : std::nullopt] {
         // Of windows that close together each saw the other. A signal mostly ends the whole session, and an editor or
         // viewer that still shows an entry goes a moment later. Ctrl+C ends no session, and somebody waits for it.
-        RemoveSecretCopies(Runs::DeadAndOwn, clipboard, std::chrono::seconds(isSignalled && !interruptedAt ? 2 : 0));
+        const bool isSessionEnding = m_endsWithSession || (isSignalled && !interruptedAt);
+        RemoveSecretCopies(Runs::DeadAndOwn, m_endsWithSession ? std::nullopt : clipboard,
+                           std::chrono::seconds(isSessionEnding ? 2 : 0));
         if (isSignalled) return;
         RemoveOwnWorkFolders();
         // What killed requests left, also where no window opens.

@@ -39,6 +39,7 @@ private:
     std::atomic<bool> m_stopsCleaning = false, m_isRescuing = false;
     std::function<void()> m_untold;  // what the user did not hear while the window closed
     bool m_signalled = false;        // ended from outside: nobody could be asked, so the work folder stays
+    bool m_endsWithSession = false;  // the desktop logs out: programs that still show an entry end, too
     CKAVOROApp m_application;
     std::unique_ptr<InstanceChannel> m_channel;
     Descriptor m_startLock;  // held until this program can be found, or has handed its archive over

@@ -29,6 +29,8 @@
 #include "app/views/folder_tree.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
+#include "common/files/laid_folder.h"
+#include "common/files/work_folders.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/modules/modules.h"
@@ -59,8 +61,13 @@ protected:
 
 // What the program tells the session manager, in place of Qt's own functions: without a desktop they do nothing.
 std::vector<std::string> toldSession;
+bool endsSession = false;
 
 }  // namespace
+
+bool QGuiApplication::isSavingSession() const {
+    return endsSession;
+}
 
 bool QSessionManager::allowsInteraction() {
     return true;
@@ -308,7 +315,7 @@ TEST_F(ProgramStart, TellsAtOnceWhatIsSavedIntoAnEndedRun) {
         QThreadPool::globalInstance()->waitForDone();  // with what lay there at the start
         fs::create_directories(left);
         fs::copy_file(folder / "sample.zip", left / "late.zip");
-        Q_EMIT qApp->applicationStateChanged(Qt::ApplicationActive);
+        emit qApp->applicationStateChanged(Qt::ApplicationActive);
         EXPECT_TRUE(WaitFor([&] { return !user.said.empty(); }));
         EXPECT_TRUE(user.said.back().contains("rescued/late.zip")) << user.said.back().toStdString();
         QApplication::closeAllWindows();
@@ -381,6 +388,27 @@ TEST_F(ProgramStart, OnlyAWindowThatClosesLetsTheSessionEnd) {
     });
     EXPECT_EQ(Program(true).run({}), 0);
     EXPECT_EQ(toldSession, (std::vector<std::string>{"cancel", "release"}));
+}
+
+// Its question about them would lie behind the desktop's own, and whoever logs out all the same would leave them there.
+TEST_F(ProgramStart, AtALogoutDecryptedCopiesGoWithTheProgramsThatShowThem) {
+    const ScriptedUser user;
+    fs::path file;
+    QTimer::singleShot(0, [&] {
+        std::error_code reason;
+        const LaidFolder secret(CreateTempWorkFolder("opened", reason) / "item1");
+        fs::create_directory(secret.path);
+        file = secret.path / "contract.txt";
+        std::ofstream(file) << "secret";
+        secret.note({}, LaidFolder::Contents::Secret, reason);
+        ASSERT_EQ(std::system(("sleep 1 <'" + file.string() + "' &").c_str()), 0);
+        endsSession = true;
+        emit qApp->commitDataRequest(*qApp->findChild<QSessionManager*>());
+        endsSession = false;
+    });
+    EXPECT_EQ(Program(true).run({}), 0);
+    EXPECT_TRUE(user.said.empty()) << user.said.front().toStdString();
+    EXPECT_TRUE(!file.empty() && !fs::exists(file));
 }
 
 // It would be started in vain at the next login. What it has begun is finished first.

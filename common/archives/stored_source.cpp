@@ -1,20 +1,13 @@
 #include "common/archives/stored_source.h"
 
-#include <fcntl.h>
-#include <linux/magic.h>
 #include <sys/stat.h>
-#include <sys/vfs.h>
 #include <zlib.h>
 
-#include <cerrno>
-#include <csignal>
-
 #include "common/archives/volumes.h"
-#include "common/base/descriptor.h"
 #include "common/files/folders.h"
 #include "common/files/hash.h"
+#include "common/files/in_use.h"
 #include "common/files/safe_file.h"
-#include "common/files/windows_share.h"
 #include "common/text/coding.h"
 
 namespace fs = std::filesystem;
@@ -24,21 +17,6 @@ namespace {
 uint32_t crcOf(const std::string& text) {
     return static_cast<uint32_t>(
         crc32(crc32(0, nullptr, 0), reinterpret_cast<const Bytef*>(text.data()), static_cast<uInt>(text.size())));
-}
-
-// Shares refuse every lease, and with the same error.
-bool isOnShare(const fs::path& path) {
-    struct statfs disk = {};
-    return statfs(path.c_str(), &disk) != 0 || disk.f_type == NFS_SUPER_MAGIC || IsOnWindowsShare(path);
-}
-
-// Whether a program has the file open for writing, like the log of an instrument: the kernel then refuses a lease. Of
-// the files of other users only root learns it.
-bool isBeingWritten(const fs::path& path) {
-    const Descriptor file(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-    if (!file) return false;
-    fcntl(file.get(), F_SETSIG, SIGURG);  // the usual signal would end this program when another opens the file now
-    return fcntl(file.get(), F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN && !isOnShare(path);
 }
 
 }  // namespace
@@ -59,7 +37,7 @@ StoredState CompareWithEntry(const fs::path& source, const ArcEntry& entry, std:
     if (stat(source.c_str(), &status) != 0) return StoredState::Missing;
     if (S_ISDIR(status.st_mode)) return stateOf(isFolder);
     if (isFolder || (entry.size >= 0 && entry.size != status.st_size)) return StoredState::Missing;
-    if (isBeingWritten(source)) return StoredState::InUse;
+    if (IsBeingWritten(source)) return StoredState::InUse;
     if (entry.size == 0) return StoredState::Stored;
     if (entry.crc == 0 || !hasCrc32) return StoredState::Undecided;
     return stateOf(Crc32Of(source, &cancel) == entry.crc);

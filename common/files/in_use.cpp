@@ -1,12 +1,19 @@
 #include "common/files/in_use.h"
 
+#include <fcntl.h>
+#include <linux/magic.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <csignal>
 #include <vector>
 
+#include "common/base/descriptor.h"
 #include "common/base/places.h"
 #include "common/files/whole_file.h"
+#include "common/files/windows_share.h"
 
 namespace fs = std::filesystem;
 
@@ -34,7 +41,21 @@ bool isUsing(const fs::path& process, const std::string& mark) {
     return std::ranges::any_of(entriesOf(process / "fd"), leadsThere);
 }
 
+// Shares refuse every lease, and with the same error.
+bool isOnShare(const fs::path& path) {
+    struct statfs disk = {};
+    return statfs(path.c_str(), &disk) != 0 || disk.f_type == NFS_SUPER_MAGIC || IsOnWindowsShare(path);
+}
+
 }  // namespace
+
+// The kernel then refuses a lease.
+bool IsBeingWritten(const fs::path& path) {
+    const Descriptor file(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    if (!file) return false;
+    fcntl(file.get(), F_SETSIG, SIGURG);  // the usual signal would end this program when another opens the file now
+    return fcntl(file.get(), F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN && !isOnShare(path);
+}
 
 std::set<std::string> ProgramsUsing(const fs::path& workFolder) {
     // The name of a run is unique, while the path before it may be written in several ways, as in a URL.

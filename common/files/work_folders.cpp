@@ -323,6 +323,10 @@ bool rescueAll(const std::vector<fs::path>& files, const Cleaning& cleaning, std
     if (!files.empty() && cleaning.unsaved == Unsaved::Stays) return false;
     bool isSafe = true;
     for (const fs::path& file : files) {
+        if (IsBeingWritten(file)) {  // a part of it would be no rescue
+            isSafe = false;
+            continue;
+        }
         const std::optional<fs::path> place = rescue(file);
         rescued.push_back(place.value_or(file));
         isSafe &= place.has_value();

@@ -124,6 +124,16 @@ TEST(WorkFolders, DeadRunsAreCleanedAndEditsRescued) {
     RemoveOwnWorkFolders();
 }
 
+TEST(WorkFolders, AFileThatIsStillBeingWrittenIsNotRescuedInPart) {
+    const fs::path folder = workPlace() / "ended/new-1";
+    fs::create_directories(folder);
+    std::ofstream file(folder / "export.zip");
+    file << "first half" << std::flush;
+    EXPECT_EQ(rescuedNow(), std::vector<std::string>());
+    file.close();
+    EXPECT_EQ(rescuedNow(), std::vector<std::string>{"export.zip"});
+}
+
 TEST(WorkFolders, AnotherMachineLooksAfterItsOwn) {
     const fs::path others = workPlace() / "run-anothermachine";
     const auto leaveThere = [&] {

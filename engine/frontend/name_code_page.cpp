@@ -92,28 +92,26 @@ std::string_view letterAt(std::string_view name, size_t at) {
 
 // Whether a Chinese or Korean name reads as half-width Katakana by chance, as most short ones do. It is written in
 // pairs of bytes, so a Kanji within it may begin in the midst of one. And no Japanese word begins with a small letter,
-// a long vowel or a voice mark, ends with a dot or has a bracket alone.
+// a long vowel or a voice mark, ends with a single dot or has a bracket alone.
 bool isKatakanaByChance(std::string_view name) {
-    constexpr std::string_view neverFirst = "\xA7\xA8\xA9\xAA\xAB\xAC\xAD\xAE\xAF\xB0\xDE\xDF";
+    constexpr std::string_view neverFirst = "\xA7\xA8\xA9\xAA\xAB\xAC\xAD\xAE\xAF\xB0\xDE\xDF", aroundWords = "./ _-";
     constexpr char open = '\xA2', close = '\xA3', dot = '\xA5';
-    constexpr std::string_view behindWords = "./ _-(";
-    size_t kana = 0;
-    if (!isEucJpText(name, kana)) return false;
+    const auto isOneOf = [](std::string_view letters, char letter) { return letters.find(letter) != letters.npos; };
     bool isWithinPair = false;
     int brackets = 0;
-    char before = 0;
+    char before = '/';
     for (size_t at = 0; at < name.size();) {
         const std::string_view letter = letterAt(name, at);
-        const bool isHalfWidth = letter.size() == 1 && (letter[0] & 0x80);
+        at += letter.size();
+        const char next = at < name.size() ? name[at] : '/';
         if (letter.size() == 2 && isWithinPair) return true;
-        if (isHalfWidth && !(before & 0x80) && neverFirst.find(letter[0]) != neverFirst.npos) return true;
-        if (before == dot && behindWords.find(letter[0]) != behindWords.npos) return true;
-        isWithinPair ^= isHalfWidth;
+        if (isOneOf(aroundWords, before) && isOneOf(neverFirst, letter[0])) return true;
+        if (letter[0] == dot && before != dot && isOneOf(aroundWords, next)) return true;
+        isWithinPair ^= letter.size() == 1 && (letter[0] & 0x80);
         brackets += letter[0] == open ? 1 : letter[0] == close ? -1 : 0;
         before = letter[0];
-        at += letter.size();
     }
-    return brackets != 0 || before == dot;
+    return brackets != 0;
 }
 
 // Whether a name that reads as a Japanese one is hardly meant so. A Japanese letter within a Latin word is an accented
@@ -133,7 +131,7 @@ bool isHardlyJapanese(std::string_view name) {
         if (isWithin && (!isPair || isSmall(letter[1])) && !mayJoinLatin(letter)) return true;
         isInWord = isSmall(letter[0]);
     }
-    return isKatakanaByChance(name);
+    return false;
 }
 
 // Whether a name was written in UTF-8 and only its last letter is not whole: some programs cut long names to a number
@@ -208,6 +206,12 @@ void NameCoding::look(std::string_view path) {
     if (m_page != japanese || m_hasKana) return;
     m_hasKana = hasKana(name);
     if (m_doubted.empty() && isHardlyJapanese(name)) m_doubted = name;
+    if (m_byChance.empty() && isKatakanaByChance(name)) m_byChance = name;
+}
+
+const std::string& NameCoding::unexplained() const {
+    if (!m_strange.empty() || m_hasKana) return m_strange;
+    return m_doubted.empty() && !m_hasOtherThanEuc ? m_byChance : m_doubted;
 }
 
 std::optional<std::string> NameCoding::read(std::string_view name) const {

@@ -21,7 +21,8 @@ public:
     void look(std::string_view path);  // at each of them, before the first is read
     bool isSettled() const;            // the others will change nothing
     // The first that no usual coding explains. Where others are Japanese beyond doubt, one that only looks odd is, too.
-    const std::string& unexplained() const { return m_strange.empty() && !m_hasKana ? m_doubted : m_strange; }
+    // Half-width Katakana are doubted only where all names are pairs of bytes, as Chinese and Korean ones are.
+    const std::string& unexplained() const;
     bool isEucJp() const { return m_mayBeEucJp && m_eucKana > 1 && !m_hasOtherThanEuc; }
     bool prefersPage() const { return !m_hasUtf8 && (m_hasOther || m_hasUnusualLetters); }
 
@@ -33,7 +34,7 @@ public:
 
 private:
     int m_page;
-    std::string m_strange, m_doubted;
+    std::string m_strange, m_doubted, m_byChance;
     bool m_mayBeEucJp;  // where the usual page is Japanese, too
     bool m_hasUtf8 = false, m_hasOther = false, m_hasUnusualLetters = false, m_hasOtherThanEuc = false,
          m_hasKana = false;

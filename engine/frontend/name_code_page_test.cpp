@@ -100,6 +100,8 @@ TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
         {"ｺﾋﾟｰﾘｽﾄ.txt", japanese, false},
         {"珈琲ﾒﾆｭｰ.txt", japanese, false},
         {"｢ﾒﾓ｣ﾃｽﾄ･1.txt", japanese, false},
+        {"ｻﾖﾅﾗ･･.mp3", japanese, false},
+        {"1ｰﾛ.txt", japanese, false},
     };
     for (const auto& each : cases) {
         NameCoding coding(japanese);
@@ -110,6 +112,10 @@ TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
     NameCoding coding(japanese);
     for (const char* name : {"cプロb.txt", "aドb.txt", "まとめ.txt"}) coding.look(EncodeText(name, japanese));
     EXPECT_EQ(coding.unexplained(), "");
+    // So are half-width ones beside a Kanji that no pair of EUC is.
+    NameCoding cut(japanese);
+    for (const char* name : {"｢ﾒﾓ.txt", "会議.txt"}) cut.look(EncodeText(name, japanese));
+    EXPECT_EQ(cut.unexplained(), "");
 }
 
 // Files of an old computer lie in folders of the new one, and new files in old folders.

@@ -118,24 +118,34 @@ std::string windowsLinkTarget(std::string_view data, bool isOfWindows) {
     return !isOfWindows && path.starts_with(lead) && path.find(":/") == colon ? path.substr(colon + 1) : "";
 }
 
-// The volume that is missing when a file was cut. A 7z archive also tells its length at its beginning.
+// A 7z archive tells its length at its beginning.
+bool isCutSevenZip(FileReader& stream) {
+    constexpr size_t startSize = 32;
+    const std::string start = stream.bytesAt(0, startSize);
+    if (start.size() < startSize || !start.starts_with("7z\xBC\xAF\x27\x1C")) return false;
+    uint64_t size = 0;
+    stream.GetSize(&size);
+    ByteReader numbers(std::string_view(start).substr(12));
+    const uint64_t directoryAt = numbers.u64(), directorySize = numbers.u64();
+    return startSize + directoryAt + directorySize > size;
+}
+
+// The volume that is missing when a file was cut.
 std::string missingPiece(const std::string& path) {
     if (std::string between = MissingPieceOfFile(path); !between.empty()) return between;
-    constexpr uint32_t startSize = 32;
     std::error_code reason;
     const auto stream = FileReader::open(path, reason);
     if (!stream) return {};
     const std::string next = stream->addVolumes(path);
-    std::string start(startSize, 0);
-    uint32_t got = 0;
-    uint64_t size = 0;
-    stream->GetSize(&size);
-    if (next.empty() || stream->Read(start.data(), startSize, &got) != Ok || !start.starts_with("7z\xBC\xAF\x27\x1C"))
-        return {};
-    ByteReader numbers(std::string_view(start).substr(12));
-    const uint64_t directoryAt = numbers.u64(), directorySize = numbers.u64();
-    const bool isWhole = startSize + directoryAt + directorySize <= size;
-    return isWhole ? "" : next;
+    return !next.empty() && isCutSevenZip(*stream.get()) ? next : "";
+}
+
+// Of a download that broke off nobody should think that it needs another program.
+std::string whyNotOpened(const std::string& path) {
+    std::error_code reason;
+    const auto stream = FileReader::open(path, reason);
+    return stream && isCutSevenZip(*stream.get()) ? "この書庫は途中までしかありません。"
+                                                  : GetText(Str::NotRecognisedAsArchive);
 }
 
 // Of an archive that is not whole, the piece whose download broke off, say: behind the first smaller one nothing
@@ -348,7 +358,7 @@ int Archive::open(EngineRun& run) {
     m_missing = reason ? "" : missingPiece(run.file().path);
     const std::string cut = m_missing.empty() ? "" : shortPiece(run.file().path);
     if (m_missing.empty())
-        run.failed(run.command.archive, reason ? SystemErrorText(reason) : GetText(Str::NotRecognisedAsArchive));
+        run.failed(run.command.archive, reason ? SystemErrorText(reason) : whyNotOpened(run.file().path));
     else if (!cut.empty())
         run.failed(cut, "このボリュームはほかのボリュームより小さく、途中までしかありません。");
     else

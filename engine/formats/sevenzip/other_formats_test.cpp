@@ -428,6 +428,14 @@ TEST_F(OtherFormats, MissingPieceOfA7zIsNamed) {
     EXPECT_EQ(failures(), (folder / "a.7z.003").string() + ": " + NextVolumeMissingText + "\n");
 }
 
+TEST_F(OtherFormats, A7zWhoseDownloadBrokeOffIsNotCalledUnknown) {
+    write(source / "a.txt", std::string(3000, 'a'));
+    make(ArchiveTypeCode::SevenZip, "a.7z", "7z a -mx=0 $A a.txt");
+    fs::resize_file(archive, 2000);
+    EXPECT_EQ(run('t'), ArcFailed);
+    EXPECT_EQ(failures(), archive.string() + ": この書庫は途中までしかありません。\n");
+}
+
 TEST_F(OtherFormats, PiecesOfAnArchiveWithoutItsBeginningAreNotCalledSound) {
     write(source / "a.txt", std::string(3000, 'a'));
     for (const char* name : {"a.7z.001", "a.zip.001"}) {

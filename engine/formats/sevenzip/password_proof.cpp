@@ -2,6 +2,7 @@
 
 #include <tuple>
 #include <unordered_map>
+#include <vector>
 
 #include "engine/formats/sevenzip/trial.h"
 
@@ -71,6 +72,20 @@ bool provePassword(EngineRun& run, const Archive& archive, const ChangePlan& pla
         if (run.cancelled()) break;
     }
     return false;
+}
+
+bool opensItsBlock(EngineRun& run, const Archive& archive, uint32_t unread, const std::string& password) {
+    constexpr size_t tries = 3;
+    const auto numberOf = [&](uint32_t index, Property id) { return archive.value(index, id).asNumber(); };
+    const std::optional<uint64_t> block = numberOf(unread, sz::Block);
+    std::vector<uint32_t> others;
+    for (uint32_t index = 0; block && index < archive.count() && others.size() < tries; ++index) {
+        if (index != unread && numberOf(index, sz::Block) == block && numberOf(index, Crc)) others.push_back(index);
+    }
+    if (others.empty()) return false;
+    const auto trial = make<Trial>(run, password);
+    archive->Extract(others.data(), static_cast<uint32_t>(others.size()), 1, trial.get());
+    return trial->hasOpened();
 }
 
 }  // namespace sz

@@ -13,4 +13,8 @@ namespace sz {
 bool provePassword(EngineRun& run, const Archive& archive, const ChangePlan& plan,
                    std::optional<std::string>& password);
 
+// Whether the password opens one of the next files in the block of this one, whose data are damaged then: a block has
+// one password.
+bool opensItsBlock(EngineRun& run, const Archive& archive, uint32_t unread, const std::string& password);
+
 }  // namespace sz

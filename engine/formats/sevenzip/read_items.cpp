@@ -9,6 +9,7 @@
 #include "engine/formats/sevenzip/archive.h"
 #include "engine/formats/sevenzip/handler.h"
 #include "engine/formats/sevenzip/outcome.h"
+#include "engine/formats/sevenzip/password_proof.h"
 #include "engine/formats/sevenzip/position.h"
 #include "engine/formats/sevenzip/settings.h"
 #include "engine/frontend/attributes.h"
@@ -295,6 +296,12 @@ int readItems(EngineRun& run) {
             break;
         }
         std::erase_if(items, [&](uint32_t item) { return item < *reading->locked; });  // these are done
+        if (archive.format() == SevenZipFormatId::SevenZip && reading->password &&
+            opensItsBlock(run, archive, *reading->locked, *reading->password)) {
+            run.passwordAccepted(*reading->password);
+            reading->accepted = true;
+            reading->locked.reset();
+        }
     }
     sink.finish();
     if (reading->errors && !run.cancelled()) run.log("\nErrors: " + std::to_string(reading->errors));

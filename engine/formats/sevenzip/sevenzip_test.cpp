@@ -4,11 +4,13 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <random>
 
 #include "common/testing/folder_test.h"
 #include "common/testing/no_more_threads.h"
@@ -445,6 +447,25 @@ TEST_F(SevenZip, PasswordsOfContents) {
         EXPECT_EQ(read(archive) != before, c.extracted);
         expectSound("right");
     }
+}
+
+TEST_F(SevenZip, ADamagedFirstFileDoesNotMakeThePasswordWrong) {
+    std::string noise(200, 0);  // is stored as it is, so that only its damaged bytes are lost
+    std::ranges::generate(noise, std::mt19937());
+    put("docs/a.txt", noise);
+    password = "right";
+    ASSERT_EQ(run('a', {{"docs/a.txt"}, {"docs/b.txt"}}), ArcDone) << failures();
+    std::string bytes = read(archive);
+    constexpr size_t insideNoise = 100;
+    bytes[insideNoise] ^= 1;
+    std::ofstream(archive, std::ios::binary) << bytes;
+    password.reset();
+    answers = {"wrong", "right"};
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_EQ(questions, 2u);
+    EXPECT_EQ(failures(), "docs/a.txt: " + GetText(Str::BrokenOrWrongPassword) + "\n");
+    EXPECT_FALSE(fs::exists(out / "docs/a.txt"));
+    EXPECT_EQ(read(out / "docs/b.txt"), "b");
 }
 
 TEST_F(SevenZip, AnArchiveHidesItsNamesFromItsFirstPasswordOn) {
