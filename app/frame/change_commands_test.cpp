@@ -384,6 +384,19 @@ TEST_F(ChangeCommands, ANameMayBeTypedWhileTheLastOneIsStored) {
     EXPECT_TRUE(user.said.empty());
 }
 
+TEST_F(ChangeCommands, AnArchiveThatArrivesWhileNamesAreTypedGetsNoneOfThem) {
+    fs::copy_file(folder / "a.zip", folder / "other.zip");
+    const std::string other = folder / "other.zip";
+    window.list().sortBy(0, Qt::AscendingOrder);
+    window.list().selectEntry(entries().find("docs/a.txt"));
+    run(Cmd::RenameEntry);
+    window.answerInstance({{"request", "open"}, {"archive", QByteArray::fromStdString(other)}, {"mode", "plain"}});
+    type(window.list(), "a1.txt", Qt::Key_Return);
+    typeKeys({{Qt::Key_Down, ""}, {Qt::Key_F2, ""}, {Qt::Key_B, "b"}, {Qt::Key_2, "2"}, {Qt::Key_Return, "\r"}});
+    ASSERT_TRUE(WaitFor([&] { return entries().find("docs/b2.txt") != ArcEntryMap::None; }));
+    EXPECT_TRUE(WaitFor([&] { return window.document().current().path == other; })) << "it comes in the end";
+}
+
 TEST_F(ChangeCommands, HomeAndEndFindTheNextEntryWhileTheOutermostOneGetsItsName) {
     const struct {
         Qt::Key way;

@@ -19,6 +19,10 @@
 NextName::NextName(CMainFrame& window) : QObject(&window), m_window(window) {
     constexpr int quiet = 3000;  // milliseconds, after which nobody types names one after the other
     m_quiet.setInterval(quiet);
+    constexpr int moment = 1500;  // milliseconds, in which he is on his way to the next name
+    m_moment.setInterval(moment);
+    m_moment.setSingleShot(true);
+    connect(&m_moment, &QTimer::timeout, this, [this] { m_goesOn.reset(); });
     window.installEventFilter(this);
     CKAVORODoc& document = window.document();
     connect(&m_quiet, &QTimer::timeout, this, &NextName::mayShowProgress);
@@ -119,6 +123,8 @@ bool NextName::store(TabData& tab, uint32_t entry, const QString& typed, const Q
     const std::string before = tab.entries->path(entry);
     const std::string after = PathIn(FolderOf(before), FromQString(typed.trimmed()));
     const bool isSettled = RenameTyped(m_window, tab, entry, typed, about);
+    m_goesOn.emplace(AtWork::User);
+    m_moment.start();
     if (tab.entries->find(before) != ArcEntryMap::None || tab.entries->find(after) == ArcEntryMap::None)
         return isSettled;
     // Who corrects a slip at once has seen the old name, and so has who went on inside a folder.

@@ -4,14 +4,18 @@
 #include <QTimer>
 #include <deque>
 #include <memory>
+#include <optional>
 
 #include "app/archiver/tab.h"
+#include "common/look/at_work.h"
 
 class CMainFrame;
 
 // Who numbers pages types on while the last name is still being written into a large archive. F2 opens the field for
 // the next name also then, and that is stored as soon as the archive is free. The rows stay as they are until the user
-// has ended what he types; only Home and End, and a page beyond these, go where the first and the last row will be.
+// has ended what he types; only Home and End, and a page beyond these, go where the first and the last row will be. An
+// archive that another program opens waits a moment after each name: the arrow key and F2 that follow are meant for
+// this one.
 class NextName : public QObject {
 public:
     explicit NextName(CMainFrame& window);
@@ -41,6 +45,8 @@ private:
     CMainFrame& m_window;
     Name m_current;  // is being stored
     std::deque<Name> m_names;
-    QTimer m_quiet;           // since the last key
-    bool m_isStored = false;  // the last name, and only the listing waits
+    QTimer m_quiet;                  // since the last key
+    QTimer m_moment;                 // since the last name was stored
+    std::optional<AtWork> m_goesOn;  // for that moment
+    bool m_isStored = false;         // the last name, and only the listing waits
 };
