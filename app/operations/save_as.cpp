@@ -22,6 +22,7 @@
 #include "common/archives/probe.h"
 #include "common/files/disk_names.h"
 #include "common/files/folded_names.h"
+#include "common/files/passing_comment.h"
 #include "common/files/safe_file.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
@@ -308,6 +309,14 @@ bool canHoldComment(ArchiveTypeCode type, const std::string& comment) {
     return comment.empty() || (type == ArchiveTypeCode::Zip && comment.size() <= UINT16_MAX);
 }
 
+bool haveComments(const fs::path& files) {
+    std::error_code reason;
+    for (fs::recursive_directory_iterator at(files, reason), end; !reason && at != end; at.increment(reason)) {
+        if (!PassingComment(at->path()).empty()) return true;
+    }
+    return false;
+}
+
 bool addComment(const std::string& comment, const ArcFile& made, ArcOperation& operation) {
     if (comment.empty() || !canHoldComment(made.type, comment)) return true;
     ArcCommand command = GetArc().MakeCommand(OperationKind::Comment, made);
@@ -325,7 +334,8 @@ bool convert(const TabData& tab, Wish& wish, ArcOperation& operation, QWidget* o
     if (!acceptsLosses(tab, made.type, isEncrypted, hidesNames, owner)) return false;
     if (isEncrypted && QueryArcPassword(tab, operation).cancelled) return false;
     const std::string comment = commentOf(tab, operation);
-    if (!canHoldComment(made.type, comment) &&
+    const bool losesComment = !canHoldComment(made.type, comment);
+    if (losesComment &&
         !acceptsLoss("この形式では書庫のコメントを保存できません。コメントを除いて保存しますか？", owner))
         return false;
     // All entries pass through the disk, unless only the packing of a tar changes.
@@ -345,6 +355,10 @@ bool convert(const TabData& tab, Wish& wish, ArcOperation& operation, QWidget* o
     if (staysTar(tab, made))
         return repackTar(tab, made, files, operation, owner) && copyOrMove(made.path, wish, FileJob::Move, owner);
     if (!extractAll(tab, files, "--all", operation, owner)) return false;  // also what no list shows
+    // Those of single entries are only known now. Who has agreed to lose the archive's own is not asked again.
+    if (!losesComment && made.type != ArchiveTypeCode::Zip && RunOnWorker([&] { return haveComments(files); }) &&
+        !acceptsLoss("この形式では項目のコメントを保存できません。コメントを除いて保存しますか？", owner))
+        return false;
     if (operation.result.severalPasswords && canEncrypt(made.type)) TellOfCommonPassword(operation, owner);
     const bool holdsLinks = made.type != ArchiveTypeCode::Lzh && made.type != ArchiveTypeCode::Cab;
     const std::vector<std::string> left =

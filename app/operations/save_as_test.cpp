@@ -148,7 +148,17 @@ TEST_F(SavingAs, ACommentStaysOrTheUserIsAsked) {
         ASSERT_TRUE(document.openArchive(folder / "a.zip"));
     }
     const QString question = refusedQuestion("7Z");
-    EXPECT_TRUE(question.contains("コメント")) << question.toStdString();
+    EXPECT_TRUE(question.contains("書庫のコメント")) << question.toStdString();
+    EXPECT_EQ(tab().title, "a.zip");
+}
+
+TEST_F(SavingAs, TheUserIsAskedBeforeTheCommentOfAnEntryIsLost) {
+    ASSERT_TRUE(
+        run("echo text > doc && zip -q a.zip doc && printf '@ doc\nproofread\n@ (comment above this line)\n' | "
+            "zipnote -w a.zip"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const QString question = refusedQuestion("7Z");
+    EXPECT_TRUE(question.contains("項目のコメント")) << question.toStdString();
     EXPECT_EQ(tab().title, "a.zip");
 }
 

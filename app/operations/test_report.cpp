@@ -12,6 +12,7 @@ std::string logLine(const std::string& archive, const ArcResult& result) {
     switch (result.code) {
         case ArcDone:
             text = FormatText(Str::LogCheckOk, archive);
+            if (const std::string note = HeaderNote(result); !note.empty()) text += "    " + note + "\n";
             break;
         case ArcEndMarkMissing:
             text = "'" + archive + "'  ==> " + GetText(Str::EndMarkMissing) + "\n";
@@ -49,6 +50,12 @@ std::string logLine(const std::string& archive, const ArcResult& result) {
 }
 
 }  // namespace
+
+std::string HeaderNote(const ArcResult& result) {
+    const std::string warning = GetText(Str::HeaderPartlyBroken);
+    const std::string note = warning.substr(0, warning.find_first_of("\r\n"));
+    return result.log.find(note) == result.log.npos ? std::string() : note;
+}
 
 void TestReport::add(const std::string& archive, const ArcResult& result) {
     m_log += logLine(archive, result);

@@ -25,3 +25,4 @@ private:
 inline bool isSound(const ArcResult& result) {
     return result.code == ArcDone || result.code == ArcEndMarkMissing;
 }
+std::string HeaderNote(const ArcResult& result);  // that headers of a sound ZIP are damaged; empty when none are

@@ -727,9 +727,14 @@ TEST_F(Requests, ATestReadsTheDataAndGivesEachArchiveALine) {
     std::string bytes = read("good.zip");
     bytes[bytes.find("PK\1\2") - 1] ^= 1;
     write(folder / "bad.zip", bytes);
+    bytes = read("good.zip");
+    bytes[bytes.rfind("notes.txt")] ^= 1;
+    write(folder / "headers.zip", bytes);
     ASSERT_EQ(tool({"zip", "-qP", "secret", "locked.zip", "notes.txt"}), 0);
-    const QString log = logOf({"--window", "-t", "locked.zip", "good.zip", "bad.zip"});
+    const QString log = logOf({"--window", "-t", "locked.zip", "good.zip", "bad.zip", "headers.zip"});
     EXPECT_TRUE(log.startsWith("'good.zip'  ==> check ok!\n'bad.zip'  ==> crc error!\n")) << log.toStdString();
+    EXPECT_TRUE(log.contains("'headers.zip'  ==> check ok!\n    ヘッダの情報が一部破損しています。\n"))
+        << log.toStdString();
     EXPECT_TRUE(log.contains("'locked.zip'  ==> パスワードが入力されていないか")) << log.toStdString();
     EXPECT_EQ(asScript({"-FF", "good.zip"}), exitDone) << printed;
     EXPECT_EQ(asScript({"-FF", "bad.zip"}), exitFailed);

@@ -41,7 +41,7 @@ bool test(const std::string& given, ArcOperation& operation, TestReport& report)
     if (const std::string part = programPart(result.log); !part.empty() && !HasDisplay()) TellRequest(part);
     if (isSound(result)) {
         const bool lacksEndMark = result.code == ArcEndMarkMissing;
-        TellRequest(given + ": 正常です。" + (lacksEndMark ? GetText(Str::EndMarkMissing) : ""));
+        TellRequest(given + ": 正常です。" + (lacksEndMark ? GetText(Str::EndMarkMissing) : HeaderNote(result)));
         return true;
     }
     for (const ArcFailure& failure : result.failures) FailRequest(failure.path, failure.reason);

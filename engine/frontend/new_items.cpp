@@ -10,10 +10,10 @@
 
 #include "common/files/disk_names.h"
 #include "common/files/links.h"
+#include "common/files/passing_comment.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/frontend/disk_places.h"
-#include "engine/frontend/passing_comment.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "engine/frontend/passing_comment.h"
+#include "common/files/passing_comment.h"
 
 #include <sys/xattr.h>
 
