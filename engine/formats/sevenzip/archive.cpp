@@ -145,8 +145,7 @@ std::string whyNotOpened(const std::string& path) {
     std::error_code reason;
     const auto stream = FileReader::open(path, reason);
     if (stream) stream->addVolumes(path);
-    return stream && isCutSevenZip(*stream.get()) ? "この書庫は途中までしかありません。"
-                                                  : GetText(Str::NotRecognisedAsArchive);
+    return stream && isCutSevenZip(*stream.get()) ? CutArchiveText : GetText(Str::NotRecognisedAsArchive);
 }
 
 // Of an archive that is not whole, the piece whose download broke off, say: behind the first smaller one nothing

@@ -449,7 +449,9 @@ TEST_F(Tar, AnEndBehindAnEntryIsToldUnlessItIsProved) {
 }
 
 TEST_F(Tar, WhatFollowsASoundArchiveIsCalledThat) {
-    shell("cd source && echo 1 > a && echo 2 > b && tar cf ../a.tar a && tar cf ../b.tar b");
+    // Whose archive it is, and when it was made, decide where the packed data end within a byte.
+    const std::string pack = "tar --owner=root:0 --group=root:0 --mtime=@0 -cf";
+    shell("cd source && echo 1 > a && echo 2 > b && " + pack + " ../a.tar a && " + pack + " ../b.tar b");
     const std::pair<const char*, const char*> cases[] = {
         {"joined.tar", "cat a.tar b.tar"},
         {"longer.tar", "cat a.tar; echo more"},
