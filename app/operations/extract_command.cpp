@@ -19,6 +19,7 @@
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/full_disk.h"
+#include "common/files/sqlite_files.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
@@ -85,7 +86,7 @@ void addJournals(const ArcEntryMap& entries, std::vector<ArcName>& names) {
         if (name.kind == ArcName::Pattern) patterns.push_back(name.path);
     }
     for (uint32_t entry = 0; entry < entries.size(); ++entry) {
-        for (const std::string_view ending : {"-wal", "-journal"}) {
+        for (const std::string_view ending : SqliteChangesEndings) {
             if (!entries.name(entry).ends_with(ending) || entries.isFolder(entry) || entries[entry].size <= 0) continue;
             const std::string journal = entries.path(entry);
             const std::string database = journal.substr(0, journal.size() - ending.size());

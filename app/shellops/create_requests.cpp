@@ -1,10 +1,11 @@
 #include "app/shellops/create_requests.h"
 
+#include <fcntl.h>
+
 #include <QGuiApplication>
 #include <algorithm>
 #include <charconv>
 #include <filesystem>
-#include <fstream>
 #include <iostream>
 #include <set>
 
@@ -14,8 +15,10 @@
 #include "app/dialogs/log_window.h"
 #include "app/operations/create_archive.h"
 #include "app/shellops/reports.h"
+#include "common/base/descriptor.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
+#include "common/files/sqlite_files.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -196,15 +199,13 @@ void tellMissingDisks(const CompressPlan& plan) {
 
 // What SQLite has written last lies beside a database in use. Who names only that one misses it when he needs it.
 void tellLeftJournals(const std::vector<std::string>& items) {
-    constexpr std::string_view mark = "SQLite format 3";
     for (const std::string& item : items) {
-        for (const char* ending : {"-wal", "-journal"}) {
-            const std::string journal = item + ending;
+        for (const std::string_view ending : SqliteChangesEndings) {
+            const std::string journal = std::string(item).append(ending);
             std::error_code none;
             if (fs::file_size(journal, none) == 0 || none || std::ranges::count(items, journal)) continue;
-            std::string beginning(mark.size(), '\0');
-            std::ifstream(item).read(beginning.data(), static_cast<std::streamsize>(mark.size()));
-            if (beginning != mark) continue;
+            const Descriptor file(open(item.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+            if (!file || !IsSqliteDatabase(file.get())) continue;
             std::cerr << "Kavoro: " << item << ": 最近の変更は " << LastPart(journal) << " にあり、書庫に入りません。"
                       << LastPart(item) << "* のように、一緒に指定してください。\n";
         }

@@ -16,6 +16,7 @@
 #include "common/archives/stored_source.h"
 #include "common/base/places.h"
 #include "common/files/list_file.h"
+#include "common/files/sqlite_files.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/process/process.h"
@@ -300,7 +301,7 @@ TEST_F(Requests, ANamedDatabaseBringsItsJournalAlong) {
 }
 
 TEST_F(Requests, WhoPacksADatabaseWithoutItsJournalIsToldSo) {
-    write(folder / "a.db", "SQLite format 3 and more");
+    write(folder / "a.db", std::string(SqliteBeginning) + "and more");
     write(folder / "a.db-wal", "changes");
     write(folder / "travel", "no database");
     write(folder / "travel-journal", "nor a journal");

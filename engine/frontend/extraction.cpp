@@ -14,6 +14,7 @@
 #include "common/files/folded_names.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
+#include "common/files/sqlite_files.h"
 #include "common/files/webdav_folder.h"
 #include "common/modules/version_info.h"
 #include "common/process/signature.h"
@@ -23,7 +24,6 @@
 #include "common/text/texts.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/log_name.h"
-#include "engine/frontend/sqlite_files.h"
 #include "engine/frontend/zone_shift.h"
 
 namespace {

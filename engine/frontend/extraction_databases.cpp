@@ -1,9 +1,9 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include "common/files/sqlite_files.h"
 #include "common/text/path_words.h"
 #include "engine/frontend/extraction.h"
-#include "engine/frontend/sqlite_files.h"
 
 // What an extraction does with the journals that SQLite keeps beside its databases.
 

@@ -8,11 +8,11 @@
 #include "common/files/access_list.h"
 #include "common/files/passing_comment.h"
 #include "common/files/safe_file.h"
+#include "common/files/sqlite_files.h"
 #include "common/files/written_at.h"
 #include "common/text/path_words.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/extraction.h"
-#include "engine/frontend/sqlite_files.h"
 
 namespace {
 

@@ -8,6 +8,7 @@
 #include "common/files/file_stamp.h"
 #include "common/files/folders.h"
 #include "common/files/open_below.h"
+#include "common/files/sqlite_files.h"
 #include "common/process/parallel.h"
 #include "common/text/coding.h"
 #include "common/text/path_words.h"
@@ -21,7 +22,6 @@
 #include "engine/frontend/new_items.h"
 #include "engine/frontend/newer_state.h"
 #include "engine/frontend/source_names.h"
-#include "engine/frontend/sqlite_files.h"
 
 namespace {
 
