@@ -52,9 +52,9 @@ std::string logLine(const std::string& archive, const ArcResult& result) {
 }  // namespace
 
 std::string HeaderNote(const ArcResult& result) {
-    const std::string warning = GetText(Str::HeaderPartlyBroken);
-    const std::string note = warning.substr(0, warning.find_first_of("\r\n"));
-    return result.log.find(note) == result.log.npos ? std::string() : note;
+    if (!result.headersDamaged) return {};
+    const std::string warning = GetText(Str::HeaderPartlyBroken);  // its other lines tell of the repair
+    return warning.substr(0, warning.find_first_of("\r\n"));
 }
 
 void TestReport::add(const std::string& archive, const ArcResult& result) {

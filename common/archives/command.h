@@ -71,6 +71,7 @@ struct ArcResult {
     uint64_t bytes = 0;
     bool archiveGone = false;       // the last entry was deleted and the file with it
     bool severalPasswords = false;  // no single one has opened all encrypted items
+    bool headersDamaged = false;    // of a ZIP whose entries are whole
     bool diskFull = false;          // something is missing for want of room; another try may bring it
     std::string missing;            // a library that some items needed, by its logical name
 };

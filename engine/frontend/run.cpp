@@ -220,6 +220,11 @@ void EngineRun::lacksRoom() {
     m_result.diskFull = true;
 }
 
+void EngineRun::headersDamaged() {
+    const std::lock_guard hold(m_resultLock);
+    m_result.headersDamaged = true;
+}
+
 EngineRun::Answer EngineRun::password(std::string_view item, const std::optional<std::string>& tried,
                                       std::string& password) {
     const std::lock_guard hold(m_askLock);

@@ -78,6 +78,7 @@ public:
     void archiveGone();                    // the last entry was deleted and the file with it
     void lacks(std::string_view library);  // an item needed it; by its logical name
     void lacksRoom();                      // on the disk
+    void headersDamaged();                 // though the entries are whole
 
     // Questions to the host, one at a time. Nobody listening gives the harmless answer.
     enum class Answer { Given, Skip, Cancel };

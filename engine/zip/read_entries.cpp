@@ -281,7 +281,10 @@ private:
             m_run.message(warningBox, GetText(Str::WrongXzEncryptionRepairHint));
         } else if (m_testing) {
             m_run.log("\n" + GetText(m_headerError ? Str::DataFineExtractionPossible : Str::NoErrors));
-            if (m_headerError) m_run.message(warningBox, ZipHeaderWarning(m_headerError), repairHelp);
+            if (m_headerError) {
+                m_run.headersDamaged();
+                m_run.message(warningBox, ZipHeaderWarning(m_headerError), repairHelp);
+            }
         }
         return ArcDone;
     }
