@@ -14,6 +14,7 @@
 #include "app/archiver/messages.h"
 #include "app/core/scripted_user.h"
 #include "app/security/arc_passwords.h"
+#include "common/archives/volumes.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
@@ -82,6 +83,21 @@ TEST_F(ArcTest, KeepsTheOldTableWhenNothingCanBeRead) {
     ASSERT_EQ(user.said.size(), 2u);
     EXPECT_EQ(user.said[0], Tr(Str::UnsupportedOrBrokenArchive, (folder / "text.zip").string()));
     EXPECT_TRUE(user.said[1].contains("missing.zip"));
+}
+
+TEST_F(ArcTest, OnlyPiecesOfASplitFileAreToBeJoined) {
+    const std::string damage = "truncate -s -1 set.7z.002 && printf x >> set.7z.002";  // the set stays whole
+    const std::string make = "cd '" + folder.string() + "' && 7z a -mx=0 -v60k set.7z in >/dev/null && " + damage +
+                             " && split -b 300 sample.zip sample.zip.";
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    ScriptedUser user;
+    for (const char* name : {"set.7z.001", "sample.zip.aa"}) {
+        ArcFile file{.path = folder / name};
+        EXPECT_NE(GetArc().ReadArchiveList(file, operation, entries), ArcDone) << name;
+    }
+    ASSERT_EQ(user.said.size(), 2u);
+    EXPECT_EQ(user.said[0], Tr(Str::UnsupportedOrBrokenArchive, (folder / "set.7z.001").string()));
+    EXPECT_TRUE(user.said[1].endsWith(SplitPieceText)) << user.said[1].toStdString();
 }
 
 TEST_F(ArcTest, ShowsWhatABrokenArchiveStillHas) {

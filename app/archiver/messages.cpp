@@ -2,7 +2,6 @@
 
 #include "app/archiver/missing.h"
 #include "common/archives/failures.h"
-#include "common/archives/volumes.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/look/tell_at_end.h"
@@ -52,15 +51,12 @@ void TellUnreadable(const std::string& archive, const std::error_code& reason) {
 }
 
 void TellUnsupported(const std::string& archive, const std::vector<ArcFailure>& failures) {
-    if (isSplitPiece(archive) || !sayLittle(failures)) return TellDamaged(archive, failures);
+    if (!sayLittle(failures)) return TellDamaged(archive, failures);
     AppMessageBox(Tr(Str::UnsupportedOrBrokenArchive, archive), Box::Error);
 }
 
 void TellDamaged(const std::string& archive, const std::vector<ArcFailure>& failures) {
-    const bool isPiece = sayLittle(failures) && isSplitPiece(archive);
-    const ArcFailure reason = isPiece            ? ArcFailure{archive, SplitPieceText}
-                              : failures.empty() ? ArcFailure{archive, GetText(Str::ArchiveIsBroken)}
-                                                 : failures.front();
+    const ArcFailure reason = failures.empty() ? ArcFailure{archive, GetText(Str::ArchiveIsBroken)} : failures.front();
     AppMessageBox(ToQString(reason.path + "\n\n" + reason.reason), Box::Warning);
 }
 

@@ -70,7 +70,7 @@ public:
             if (m_cancel) return;
             const auto place = SanitizeExtractPath(m_entries.path(entryOf(name)), decoded);
             const auto here = Crc32Of(sourceOf(name), &m_cancel);
-            if (!place || !here || here != Crc32Of(decoded / *place, &m_cancel)) missing.push_back(notStored(name));
+            if (!place || !here || here != Crc32Of(decoded / *place, &m_cancel)) missing.push_back(whyMissing(name));
         }
     }
 

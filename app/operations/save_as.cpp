@@ -356,7 +356,8 @@ bool convert(const TabData& tab, Wish& wish, ArcOperation& operation, QWidget* o
         return repackTar(tab, made, files, operation, owner) && copyOrMove(made.path, wish, FileJob::Move, owner);
     if (!extractAll(tab, files, "--all", operation, owner)) return false;  // also what no list shows
     // Those of single entries are only known now. Who has agreed to lose the archive's own is not asked again.
-    if (!losesComment && made.type != ArchiveTypeCode::Zip && RunOnWorker([&] { return haveComments(files); }) &&
+    const bool keepsThem = made.type == ArchiveTypeCode::Zip || made.type == ArchiveTypeCode::Lzh;
+    if (!losesComment && !keepsThem && RunOnWorker([&] { return haveComments(files); }) &&
         !acceptsLoss("この形式では項目のコメントを保存できません。コメントを除いて保存しますか？", owner))
         return false;
     if (operation.result.severalPasswords && canEncrypt(made.type)) TellOfCommonPassword(operation, owner);

@@ -52,6 +52,12 @@ protected:
         ChooseInSaveDialog(type);
         SaveArchiveAs(document, nullptr);
     }
+    // He comes when that dialog has gone, which he would close.
+    void bringUserBehindSaveDialog(std::optional<ScriptedUser>& user) {
+        QObject::connect(&document, &CKAVORODoc::operationChanged, [&user] {
+            if (!user) user.emplace();
+        });
+    }
     // What the user is asked before the archive is saved as that type, which he then does not want.
     QString refusedQuestion(const QString& type) {
         QString question;
@@ -108,10 +114,8 @@ TEST_F(SavingAs, EntriesStayWhatTheyAreInEveryFormat) {
         EXPECT_TRUE(tab().type == ArchiveTypeCode::SevenZip || facts() == before) << type << ": " << facts();
     }
     // A format without links must not take in what lies outside of the archive.
-    std::optional<ScriptedUser> user;  // comes when the save dialog has gone
-    QObject::connect(&document, &CKAVORODoc::operationChanged, [&] {
-        if (!user) user.emplace();
-    });
+    std::optional<ScriptedUser> user;
+    bringUserBehindSaveDialog(user);
     const auto timeOfDocs = [&] {
         const ArcEntryMap& entries = *tab().entries;
         uint32_t entry = 0;
@@ -160,6 +164,12 @@ TEST_F(SavingAs, TheUserIsAskedBeforeTheCommentOfAnEntryIsLost) {
     const QString question = refusedQuestion("7Z");
     EXPECT_TRUE(question.contains("項目のコメント")) << question.toStdString();
     EXPECT_EQ(tab().title, "a.zip");
+    std::optional<ScriptedUser> user;
+    bringUserBehindSaveDialog(user);
+    saveAs("LZH");  // which keeps it
+    EXPECT_EQ(tab().type, ArchiveTypeCode::Lzh);
+    EXPECT_TRUE(run("grep -q proofread '" + tab().title + "'"));
+    document.disconnect();
 }
 
 // Other systems count letters, disks here bytes.
