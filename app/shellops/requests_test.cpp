@@ -457,10 +457,13 @@ TEST_F(Requests, WordsOfOtherProgramsAreNoNames) {
         {"-a", "C:\\backup\\b.zip", "pics"},
         {"-c-", "-psecret", "out", "pics"},
         {"-a", "/h", "b.zip", "pics"},
+        {"-a", "--", "pics/.zip", "pics/"},  // as "$folder.zip" in a loop that deletes the folder afterwards
+        {"-m", ".tar.gz", "pics"},
     };
     for (const Names& call : refused) {
         EXPECT_EQ(asScript(call), exitWrongCall) << testing::PrintToString(call) << printed;
         EXPECT_EQ(namesIn("."), before) << testing::PrintToString(call);
+        EXPECT_EQ(namesIn("pics"), Names{"a.png"}) << testing::PrintToString(call);
     }
     write(folder / "-1.txt", "a file");
     const Names meant[] = {
