@@ -449,6 +449,8 @@ TEST_F(Requests, WordsOfOtherProgramsAreNoNames) {
         {"-x", "a.zip", "b.7z"},       // converted
         {"-x", "a.zip", "~/new"},
         {"-x", "a.zip", "out\\new"},
+        {"-e", "a.zip", "out"},
+        {"-e", "a.zip", "new"},
         {"-a", "-ob.zip", "pics"},
         {"-a", "--output=b.zip", "pics"},
         {"-a", "b.zip", "pics", "--exclude=*.png"},
