@@ -27,8 +27,9 @@ bool isSwitch(const std::string& word) {
 }
 
 // "~", "$HOME" or "${HOME}" where no shell has put the folder in their place, as in the variables of cron, the units of
-// systemd and the calls of other programs, and the paths of Windows.
+// systemd and the calls of other programs, the paths of Windows, and the line ends of scripts from there.
 bool isPathOfAnotherKind(const std::string& place) {
+    if (place.ends_with('\r')) return true;
     const std::string first = place.substr(0, place.find_first_of("/\\"));
     const auto isOfVariable = [](char one) { return std::isalnum(static_cast<unsigned char>(one)) || one == '_'; };
     const bool isVariable = first.starts_with("${") || (first.size() > 1 && first[0] == '$' &&
@@ -63,7 +64,7 @@ std::string ForeignWordIn(const CFromExt& job, const NameRoles& roles) {
     if (IsThere(place)) return {};
     if (isPathOfAnotherKind(place)) {
         return place +
-               ": シェルや Windows の書き方 (~、$名前、\\) は使えません。/ で区切ったパスを指定してください。\n"
+               ": シェルや Windows の書き方 (~、$名前、\\、改行) のままです。実際のパスを / で区切ってください。\n"
                "この文字のとおりの名前なら、-- より後ろに書いてください。";
     }
     // A loop may give each archive a folder of its name.

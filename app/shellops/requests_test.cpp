@@ -449,6 +449,7 @@ TEST_F(Requests, WordsOfOtherProgramsAreNoNames) {
         {"-x", "a.zip", "b.7z"},       // converted
         {"-x", "a.zip", "~/new"},
         {"-x", "a.zip", "out\\new"},
+        {"-x", "a.zip", "new\r"},
         {"-e", "a.zip", "out"},
         {"-e", "a.zip", "new"},
         {"-a", "-ob.zip", "pics"},
