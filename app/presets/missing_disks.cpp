@@ -42,12 +42,25 @@ bool hasNewer(const ArcEntryMap& entries, uint32_t folder, FileTime time) {
     });
 }
 
+// The last archive, and behind it those of other days when the job's archives have the date in their names.
+std::vector<std::string> archivesOf(const PresetJobOptions& job, const std::string& lastArchive) {
+    std::vector<std::string> archives;
+    std::error_code ignored;
+    for (const fs::directory_entry& file : fs::directory_iterator(fs::path(lastArchive).parent_path(), ignored)) {
+        const std::string path = file.path();
+        if (path != lastArchive && IsNameOfSomeDay(job.archivePath(), path)) archives.push_back(path);
+    }
+    std::ranges::sort(archives, std::greater());  // mostly the newest first, which is the likeliest to have the files
+    archives.insert(archives.begin(), lastArchive);
+    return archives;
+}
+
 }  // namespace
 
 std::vector<std::string> FoldersWithoutTheirDisk(const PresetJobOptions& job, const std::string& lastArchive,
                                                  const char* table) {
     std::set<std::string> missing;
-    std::map<std::string, FileTime> suspects;  // missing when the last archive has something from there that is newer
+    std::map<std::string, FileTime> suspects;  // missing when an archive has something from there that is newer
     RunOnWorker([&] {
         for (const std::string& folder : emptyFoldersOf(job)) {
             const FileTime since = unusedSince(folder);
@@ -60,12 +73,22 @@ std::vector<std::string> FoldersWithoutTheirDisk(const PresetJobOptions& job, co
             if (job.packs(place) && LacksItsDisk(place, table)) suspects.emplace(place, NoTime);
         }
     });
-    const std::shared_ptr<ArcEntryMap> last = suspects.empty() ? nullptr : ReadOlderArchive(lastArchive);
-    for (const auto& [folder, since] : suspects) {
-        if (!last) break;
-        const bool isBase = folder == job.itemPath("");  // all entries are from there, and it has none itself
-        const uint32_t stored = isBase ? ArcEntryMap::None : last->findFolder(job.nameInArchive(folder));
-        if ((isBase || stored != ArcEntryMap::None) && hasNewer(*last, stored, since)) missing.insert(folder);
+    if (suspects.empty()) return {missing.begin(), missing.end()};
+    for (const std::string& archive : archivesOf(job, lastArchive)) {
+        if (suspects.empty()) break;
+        const std::shared_ptr<ArcEntryMap> entries = ReadOlderArchive(archive);
+        const auto isMissing = [&](const auto& suspect) {
+            const auto& [folder, since] = suspect;
+            const bool isBase = folder == job.itemPath("");  // all entries are from there, and it has none itself
+            const uint32_t stored = isBase ? ArcEntryMap::None : entries->findFolder(job.nameInArchive(folder));
+            return (isBase || stored != ArcEntryMap::None) && hasNewer(*entries, stored, since);
+        };
+        for (const auto& suspect : suspects) {
+            if (entries && isMissing(suspect)) missing.insert(suspect.first);
+        }
+        // Below the named folders a disk may come and go from day to day: there only the last archive counts.
+        std::erase_if(suspects,
+                      [&](const auto& suspect) { return suspect.second == NoTime || missing.contains(suspect.first); });
     }
     return {missing.begin(), missing.end()};
 }

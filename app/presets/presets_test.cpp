@@ -340,6 +340,28 @@ TEST_F(Presets, ADiskThatIsNotMountedKeepsItsLastBackup) {
     EXPECT_EQ(run("-r:1-create"), 0) << "the job does not name this folder: " << printed;
 }
 
+TEST_F(Presets, AnArchiveForEachDayAlsoMissesADiskThatIsNotMounted) {
+    LiveByDay();
+    const fs::path place = folder / "place";
+    job.arcName = folder / "week %today%.zip";
+    job.files = {"in/a.txt", "place/"};
+    store({job});
+    fs::create_directory(place);
+    fs::create_directory(folder / "disk");
+    write(folder / "disk/scan.jpg", "scan");
+    fs::last_write_time(folder / "disk/scan.jpg", fs::file_time_type::clock::now() + std::chrono::hours(1));
+    fs::rename(place, folder / "bare");
+    fs::rename(folder / "disk", place);
+    EXPECT_EQ(run("-r:1-create"), 0) << printed;
+    fs::rename(ExpandNameMacros(job.arcName, std::time(nullptr)), folder / "week 20200105.zip");
+    fs::rename(place, folder / "disk");
+    fs::rename(folder / "bare", place);
+    for (const char* week : {"the first", "the second"}) {
+        EXPECT_EQ(run("-r:1-create"), 1) << week << " without the disk: " << printed;
+        EXPECT_NE(printed.find(place.native() + ": "), std::string::npos) << printed;
+    }
+}
+
 TEST_F(Presets, AnEmptyFolderOnWhichADiskShouldBeIsMissing) {
     const std::string disk = folder / "in/sub", table = folder / "fstab";
     store({job});
