@@ -67,7 +67,7 @@ void replace(QWidget* owner, const std::vector<Link>& links) {
 }
 
 void lookLater(QWidget* owner, const std::vector<std::string>& files, int looks) {
-    constexpr int pause = 500;  // milliseconds
+    constexpr int pause = 200;  // milliseconds: the user may close the window next
     if (looks == 0) return;
     QTimer::singleShot(pause, owner, [=] {
         if (AtWork::isAnybody()) return lookLater(owner, files, looks);
@@ -83,7 +83,7 @@ void lookLater(QWidget* owner, const std::vector<std::string>& files, int looks)
 }  // namespace
 
 void ReplaceSidebarLinks(QWidget* owner, const QMimeData& dropped) {
-    constexpr int looks = 10;
+    constexpr int looks = 25;
     if (!qEnvironmentVariable("XDG_CURRENT_DESKTOP").toUpper().contains("GNOME")) return;
     std::vector<std::string> files;
     for (const QUrl& url : dropped.urls()) files.push_back(LocalPath(url));
