@@ -199,8 +199,7 @@ DragRun::End DragRun::run(Qt::DropActions allowed) {
     times->dragEnded();
     End end = gate.end();
     if (!gate.hasReturned) end.action = action;
-    if (!IsWayland() && action != Qt::IgnoreAction && dropped && !dropped->target())
-        ReplaceSidebarLinks(source, *dropped->mimeData());
+    if (!IsWayland() && action != Qt::IgnoreAction && dropped && !dropped->target()) ReplaceSidebarLinks(source);
     if (!making) return end;
     // It may just have been in time, but then the message does no harm.
     const bool wasTooEarly = gate.hasReturned && asked && asked->hasPromised();

@@ -1,10 +1,8 @@
 #include "app/operations/sidebar_links.h"
 
-#include <QMimeData>
 #include <QStandardPaths>
 #include <QTimer>
 #include <QUrl>
-#include <algorithm>
 #include <filesystem>
 #include <fstream>
 
@@ -13,6 +11,7 @@
 #include "app/core/file_urls.h"
 #include "app/core/look_up.h"
 #include "app/document/work_archives.h"
+#include "common/files/folders.h"
 #include "common/look/at_work.h"
 #include "common/look/message_box.h"
 #include "common/look/text.h"
@@ -42,14 +41,14 @@ struct Link {
     std::string file;
 };
 
-std::vector<Link> linksTo(const std::vector<std::string>& files) {
+std::vector<Link> linksToCopies() {
     std::vector<Link> links;
     for (const fs::path& folder : sidebarFolders()) {
         std::error_code trouble;
         for (fs::directory_iterator item(folder, trouble), end; !trouble && item != end; item.increment(trouble)) {
             std::error_code isNone;
             const std::string file = fs::read_symlink(item->path(), isNone);
-            if (!isNone && std::ranges::count(files, file)) links.push_back({item->path(), file});
+            if (!isNone && IsWorkCopy(file) && IsThere(file)) links.push_back({item->path(), file});
         }
     }
     return links;
@@ -60,32 +59,27 @@ void replace(QWidget* owner, const std::vector<Link>& links) {
     for (const auto& [path, file] : links) {
         std::error_code trouble;
         if (!fs::remove(path, trouble)) continue;  // the user was quicker
-        for (const auto& failure : CopyFileWithProgress(owner, {file}, path, FileJob::Move).failures)
+        for (const auto& failure : CopyFileWithProgress(owner, {file}, path, FileJob::Copy).failures)
             failures.push_back({path, SystemErrorText(failure.reason)});
     }
     if (!failures.empty()) AppMessageBox(ToQString(FailuresToTell(failures)), Box::Error, owner);
 }
 
-void lookLater(QWidget* owner, const std::vector<std::string>& files, int looks) {
+void lookLater(QWidget* owner, int looks) {
     constexpr int pause = 200;  // milliseconds: the user may close the window next
     if (looks == 0) return;
     QTimer::singleShot(pause, owner, [=] {
-        if (AtWork::isAnybody()) return lookLater(owner, files, looks);
-        LookUp(
-            owner, [files] { return linksTo(files); },
-            [=](const std::vector<Link>& links) {
-                replace(owner, links);
-                lookLater(owner, files, looks - 1);
-            });
+        if (AtWork::isAnybody()) return lookLater(owner, looks);
+        LookUp(owner, linksToCopies, [=](const std::vector<Link>& links) {
+            lookLater(owner, looks - 1);
+            replace(owner, links);
+        });
     });
 }
 
 }  // namespace
 
-void ReplaceSidebarLinks(QWidget* owner, const QMimeData& dropped) {
+void ReplaceSidebarLinks(QWidget* owner) {
     constexpr int looks = 25;
-    if (!qEnvironmentVariable("XDG_CURRENT_DESKTOP").toUpper().contains("GNOME")) return;
-    std::vector<std::string> files;
-    for (const QUrl& url : dropped.urls()) files.push_back(LocalPath(url));
-    if (!files.empty() && IsWorkCopy(files.front())) lookLater(owner, files, looks);
+    if (qEnvironmentVariable("XDG_CURRENT_DESKTOP").toUpper().contains("GNOME")) lookLater(owner, looks);
 }

@@ -2,13 +2,13 @@
 
 #include <gtest/gtest.h>
 
-#include <QMimeData>
 #include <QStandardPaths>
 #include <QUrl>
 #include <QWidget>
 #include <cstdlib>
 
 #include "app/core/file_urls.h"
+#include "common/base/places.h"
 #include "common/look/text.h"
 #include "common/testing/folder_test.h"
 #include "common/testing/window_tests.h"
@@ -17,8 +17,9 @@ namespace fs = std::filesystem;
 
 using SidebarLinks = FolderTest;
 
-TEST_F(SidebarLinks, GiveWayToWhatWasDragged) {
-    const fs::path dragged = folder / "dragged", place = folder / "旅行 2026", other = folder / "stays";
+TEST_F(SidebarLinks, GiveWayToWhatTheyLeadTo) {
+    const fs::path dragged = folder / "dragged", place = folder / "旅行 2026";
+    const fs::path other = UserFolder(UserPlace::Home) / "the user's own";
     write(dragged / "sofa.jpg", "picture");
     write(dragged / "recipes" / "cake", "flour");
     write(other, "other");
@@ -30,10 +31,8 @@ TEST_F(SidebarLinks, GiveWayToWhatWasDragged) {
     write(settings / "gtk-3.0" / "bookmarks", FileUrl(place).toEncoded().toStdString() + " holiday\n");
     setenv("XDG_CURRENT_DESKTOP", "ubuntu:GNOME", 1);
 
-    QMimeData data;
-    data.setUrls({FileUrl(dragged / "sofa.jpg"), FileUrl(dragged / "recipes")});
     QWidget owner;
-    ReplaceSidebarLinks(&owner, data);
+    ReplaceSidebarLinks(&owner);
     EXPECT_TRUE(WaitFor([&] { return fs::is_directory(fs::symlink_status(place / "recipes")); }));
     EXPECT_TRUE(WaitFor([&] { return fs::is_regular_file(fs::symlink_status(place / "Link to sofa.jpg")); }));
     EXPECT_EQ(read(place / "Link to sofa.jpg"), "picture");
@@ -41,4 +40,5 @@ TEST_F(SidebarLinks, GiveWayToWhatWasDragged) {
     EXPECT_TRUE(fs::is_symlink(place / "older link"));
     unsetenv("XDG_CURRENT_DESKTOP");
     fs::remove_all(settings / "gtk-3.0");
+    fs::remove(other);
 }
