@@ -31,8 +31,10 @@ std::vector<fs::path> sidebarFolders() {
     const QString settings = Place::writableLocation(Place::GenericConfigLocation);
     std::ifstream bookmarks(FromQString(settings + "/gtk-3.0/bookmarks"));
     // Each line is a URL, and perhaps a name behind a space.
-    for (std::string line; std::getline(bookmarks, line);)
-        folders.emplace_back(LocalPath(QUrl(ToQString(line.substr(0, line.find(' '))))));
+    for (std::string line; std::getline(bookmarks, line);) {
+        const QUrl url(ToQString(line.substr(0, line.find(' '))));
+        if (url.isLocalFile()) folders.emplace_back(LocalPath(url));
+    }
     return folders;
 }
 
@@ -46,9 +48,10 @@ std::vector<Link> linksToCopies() {
     for (const fs::path& folder : sidebarFolders()) {
         std::error_code trouble;
         for (fs::directory_iterator item(folder, trouble), end; !trouble && item != end; item.increment(trouble)) {
-            std::error_code isNone;
-            const std::string file = fs::read_symlink(item->path(), isNone);
-            if (!isNone && IsWorkCopy(file) && IsThere(file)) links.push_back({item->path(), file});
+            std::error_code ignored;
+            if (!item->is_symlink(ignored)) continue;
+            const std::string file = fs::read_symlink(item->path(), ignored);
+            if (IsWorkCopy(file) && IsThere(file)) links.push_back({item->path(), file});
         }
     }
     return links;
