@@ -146,3 +146,12 @@ std::string SearchPatterns(const std::string& typed) {
     }
     return patterns;
 }
+
+bool MissesFolders(std::string_view patterns) {
+    for (size_t at = 0; at < patterns.size();) {
+        const std::string_view word = patterns.substr(at, patterns.find(';', at) - at);
+        if (!word.empty() && !word.starts_with('*') && word.find('/') == word.npos) return true;
+        at += word.size() + 1;
+    }
+    return false;
+}

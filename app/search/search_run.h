@@ -6,6 +6,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "app/search/search_formats.h"
@@ -98,3 +99,6 @@ private:
 
 // The patterns of what the user typed: a plain word means every path that holds it.
 std::string SearchPatterns(const std::string& typed);
+
+// Whether one of these patterns finds nothing below the archive's folders, as "draft*", which begins the whole path.
+bool MissesFolders(std::string_view patterns);

@@ -3,6 +3,7 @@
 #include <QComboBox>
 #include <QHeaderView>
 #include <QKeyEvent>
+#include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QScreen>
@@ -28,7 +29,7 @@ namespace {
 
 using Names = std::multiset<std::string>;
 
-enum ControlNumber { Patterns = 1105, Start = 1107, Results = 1102, NotSearched = 1103 };
+enum ControlNumber { Patterns = 1105, Start = 1107, Progress = 1518, Results = 1102, NotSearched = 1103 };
 
 class Search : public FolderTest {
 protected:
@@ -211,6 +212,17 @@ TEST_F(Search, EnterSearchesAtOnceForATextThatTheHistoryHasCompleted) {
     ASSERT_EQ(patterns->lineEdit()->selectedText(), ".txt");
     PressKey(patterns, Qt::Key_Return);
     EXPECT_TRUE(WaitFor([&] { return !window.isSearching() && list.results().rowCount() == 1; }));
+}
+
+TEST_F(Search, TellsWhoFindsNothingThatAPatternMayBeginWithAStar) {
+    run("zip -qr ../all/x.zip *");
+    CLzhFind window(request.folder, nullptr, {});
+    const std::pair<const char*, bool> cases[] = {
+        {"b*", true}, {"*.none;b*", true}, {"*.none", false}, {"docs/c*", false}};
+    for (const auto& [pattern, isTold] : cases) {
+        ASSERT_EQ(searchIn(window, pattern).results().rowCount(), 0) << pattern;
+        EXPECT_EQ(Control<QLabel>(&window, Progress)->text().contains("* で始める"), isTold) << pattern;
+    }
 }
 
 TEST_F(Search, ItsHistoriesGoWithTheOthers) {

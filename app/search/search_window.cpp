@@ -177,6 +177,7 @@ void CLzhFind::SearchArchives() {
     for (size_t i = 0; m_document && i < m_document->tabs().size(); ++i)
         request->shownArchives.push_back(m_document->tabs()[i]->path);
     supplyPasswords(*request);
+    m_missesFolders = MissesFolders(request->patterns);
     m_list->clear();
     m_notSearched->clear();
     m_notSearchedTitle->hide();
@@ -263,6 +264,8 @@ void CLzhFind::finishSearch() {
     showTotals();
     if (isFull) m_progress->setText(m_progress->text() + "    (上限に達したため、残りは検索していません)");
     if (m_list->results().rowCount() == 0) {
+        if (m_missesFolders && !wasCancelled)
+            m_progress->setText(m_progress->text() + "    (* で始めると、フォルダの中の項目も見つかります)");
         m_form->setFocus();
     } else {
         if (m_list->selectedRow() < 0) m_list->selectRow(0);

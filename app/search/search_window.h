@@ -59,7 +59,8 @@ private:
     QTimer m_poll;
     size_t m_archives = 0;
     bool m_hasDisguisedName = false;
-    bool m_isActing = false;  // on a hit, in a nested event loop: the rows must stay
+    bool m_missesFolders = false;  // by what was typed
+    bool m_isActing = false;       // on a hit, in a nested event loop: the rows must stay
 };
 
 // For the command line: the window alone, until it is closed.
