@@ -137,8 +137,7 @@ public:
         // Empty ones, and all relative ones once the folder is gone in which the program was started.
         std::erase_if(paths, [this](const fs::path& path) {
             if (path.is_absolute()) return false;
-            m_sources.left.push_back(
-                {path, SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory))});
+            leaveMissing(path);
             return true;
         });
         if (paths.empty()) return std::move(m_sources);
@@ -165,8 +164,12 @@ private:
         return path.string().starts_with(text);
     }
 
-    // Full paths; what lies in another given folder comes with it.
-    static std::vector<fs::path> withoutDoubles(const std::vector<std::string>& given) {
+    void leaveMissing(const fs::path& path) {
+        m_sources.left.push_back({path, SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory))});
+    }
+
+    // Full paths; what lies in another given folder comes with it, if it is there.
+    std::vector<fs::path> withoutDoubles(const std::vector<std::string>& given) {
         std::vector<fs::path> paths;
         for (const std::string& path : given) {
             fs::path full = FullPath(path);
@@ -179,7 +182,9 @@ private:
             if (!seen.insert(path).second) return true;
             for (fs::path above = path.parent_path(); above != path && above.has_relative_path();
                  above = above.parent_path()) {
-                if (all.contains(above)) return true;
+                if (!all.contains(above)) continue;
+                if (!IsThere(path)) leaveMissing(path);
+                return true;
             }
             return false;
         });

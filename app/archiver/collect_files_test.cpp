@@ -72,6 +72,10 @@ TEST_F(CollectFiles, WalksFoldersOnceAndNamesWhatCannotGoIn) {
     EXPECT_EQ(sources.names.size(), 1u);
     EXPECT_EQ(sources.left.size(), 1u) << "no name is no folder";
 
+    EXPECT_EQ(collect({"pictures/-C", "pictures"}), "pictures|pictures/b c.jpg|");
+    ASSERT_EQ(sources.left.size(), 1u) << "its folder does not bring what is missing there";
+    EXPECT_EQ(sources.left[0].path, folder / "pictures/-C");
+
     WriteProfileInt({"Zip32", "DirHeader"}, 0);
     EXPECT_EQ(collect({"docs/sub"}), "sub/cache/a|sub/up|sub/x.SWP|");
     EXPECT_EQ(collect({"docs/sub"}, ArchiveTypeCode::Lzh), "sub|sub/cache|sub/cache/a|sub/x.SWP|");

@@ -45,6 +45,7 @@ enum ControlNumber {
 constexpr int slotCount = 3;  // of exclusion sets and of dates; the settings count them from 1, and 0 is none
 constexpr Setting exclusionSets[] = {{"Option", "ExceptFile"}, {"Option", "ExceptFile2"}, {"Option", "ExceptFile3"}};
 constexpr Setting dates[] = {{"Option", "NewerTime"}, {"Option", "NewerTime2"}, {"Option", "NewerTime3"}};
+constexpr qint64 lastUnsetTime = 1;  // seconds since 1970 that stand in a date line which nobody has set
 
 void addSwitches(SettingsPage& page, QVBoxLayout& to) {
     constexpr Setting switches("Option", "UserCompressOption");
@@ -175,9 +176,11 @@ void addDateFilter(SettingsPage& page) {
     const auto times = std::make_shared<std::array<qint64, slotCount>>();  // as edited, in seconds since 1970
     const auto showSlot = [=] {
         const QSignalBlocker quietDate(date), quietTime(time);
-        const QDateTime shown = QDateTime::fromSecsSinceEpoch((*times)[slot->currentIndex()]);
+        const qint64 seconds = (*times)[slot->currentIndex()];
+        const QDateTime shown = QDateTime::fromSecsSinceEpoch(seconds);
         date->setDate(shown.date());
-        time->setTime(shown.time());
+        // A day that is picked for a new line counts from midnight; 1970 began in Japan at nine.
+        time->setTime(seconds <= lastUnsetTime ? QTime(0, 0) : shown.time());
     };
     const auto keepTyped = [=] {
         (*times)[slot->currentIndex()] = QDateTime(date->date(), time->time()).toSecsSinceEpoch();

@@ -281,11 +281,13 @@ TEST_F(Options, EverySlotKeepsTheDateThatWasTypedForIt) {
     typed(0)->setDate({2001, 2, 3});
     typed(1)->setDate({2004, 5, 6});
     EXPECT_EQ(typed(0)->date(), QDate(2001, 2, 3));
-    typed(2);
+    typed(2)->setDate({2007, 8, 9});
     ASSERT_TRUE(dialog.ApplyPages());
     EXPECT_EQ(stored({"Option", "NewerOnly"}), "3");
-    EXPECT_EQ(QDateTime::fromSecsSinceEpoch(GetProfileInt({"Option", "NewerTime"})).date(), QDate(2001, 2, 3));
-    EXPECT_EQ(QDateTime::fromSecsSinceEpoch(GetProfileInt({"Option", "NewerTime2"})).date(), QDate(2004, 5, 6));
+    const auto kept = [](const Setting& line) { return QDateTime::fromSecsSinceEpoch(GetProfileInt(line)); };
+    EXPECT_EQ(kept({"Option", "NewerTime"}), QDateTime({2001, 2, 3}, {0, 0}));
+    EXPECT_EQ(kept({"Option", "NewerTime2"}), QDateTime({2004, 5, 6}, {0, 0}));
+    EXPECT_EQ(kept({"Option", "NewerTime3"}), QDateTime({2007, 8, 9}, {0, 0}));
 }
 
 TEST_F(Options, TellsWhenTheBackupGoesOffForAMissingFolder) {

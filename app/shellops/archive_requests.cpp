@@ -35,7 +35,7 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::share
             const bool isFolder = (*entries)[entry].kind & EntryFolder;
             names.push_back({entries->path(entry), isFolder ? ArcName::Tree : ArcName::Entry});  // given as "./a", too
         } else if (name.find_first_of("*?") != std::string::npos) {
-            names.push_back({name, ArcName::Pattern});
+            names.push_back({name.starts_with("./") ? name.substr(2) : name, ArcName::Pattern});
         } else {
             FailRequest(name, "書庫の中に見つかりません。");
             return false;

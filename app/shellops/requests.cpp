@@ -313,6 +313,15 @@ bool hasForeignPassword(const Call& call, const Request& request, const CFromExt
     return std::ranges::any_of(items, isForeignPassword);
 }
 
+// Other programs take the folder behind "-d" or "-C", or as "-oFOLDER". As a folder's name that would get the files,
+// and a script would go on as if they were where it wants them.
+bool hasForeignFolder(const Call& call, const Request& request, const CFromExt& job) {
+    const bool extracts = request.run == ExtractToFolderFromShell || request.run == ExtractHereFromShell;
+    if (!extracts || job.names.size() < request.places || std::ranges::count(call.arguments, "--")) return false;
+    const std::string& folder = job.names[request.places - 1];
+    return folder.starts_with('-') && !IsThere(folder);
+}
+
 // Where the settings lie that a script has chosen for its archives, when it runs as a user who may not read them. They
 // may be what keeps private files out. Empty: there are none, or he may read them. After "su" in a session of LXQt the
 // variable only tells where the other user has his own.
@@ -334,6 +343,8 @@ RequestAnswer runRequest(const Call& call) {
     CFromExt job(call.form, call.arguments, request->switches);
     if (hasForeignPassword(call, *request, job))
         return done(refuse("パスワードは引数にできません。/P を付けて、端末か標準入力で渡してください。", request));
+    if (hasForeignFolder(call, *request, job))
+        return done(refuse("「-」で始まる新しいフォルダには、./ を付けてください。", request));
     if (!job.LoadFileList(request->places)) return done(exitFailed);
     // What a script's variable without a value leaves. It means no file, and least of all the current folder.
     if (request->answers != Answers::ByWords && std::ranges::count(job.names, ""))

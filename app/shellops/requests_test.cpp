@@ -436,6 +436,18 @@ TEST_F(Requests, NoOpenArchiveIsMadeForAPasswordOfAnotherForm) {
     EXPECT_TRUE(fs::exists("b.zip")) << "behind -- it is a missing file";
 }
 
+TEST_F(Requests, AnotherProgramsSwitchIsNoFolderToExtractInto) {
+    ASSERT_EQ(asScript({"-a", "a.zip", "pics"}), exitDone) << printed;
+    for (const std::vector<std::string>& call : std::vector<std::vector<std::string>>{
+             {"-x", "a.zip", "-d", "pics"}, {"-x", "a.zip", "-oout"}, {"-weh", "-oout", "a.zip"}}) {
+        EXPECT_EQ(asScript(call), exitWrongCall) << printed;
+        EXPECT_FALSE(fs::exists("-d") || fs::exists("-oout"));
+    }
+    EXPECT_EQ(asScript({"-x", "a.zip", "./-oout"}), exitDone) << printed;
+    EXPECT_EQ(asScript({"-x", "/O:all", "a.zip", "-oout"}), exitDone) << "it is there: " << printed;
+    EXPECT_EQ(asScript({"-x", "--", "a.zip", "-d", "pics"}), exitDone) << printed;
+}
+
 TEST_F(Requests, AFileThatGoesInAboveItsFolderIsTold) {
     ASSERT_EQ(asScript({"-a", "a.zip", "pics"}), exitDone) << printed;
     EXPECT_EQ(asScript({"-a", "a.zip", "notes.txt"}), exitDone);

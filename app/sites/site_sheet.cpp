@@ -10,13 +10,16 @@
 #include <QTabWidget>
 #include <QUrl>
 #include <algorithm>
+#include <filesystem>
 
 #include "app/core/file_dialogs.h"
 #include "app/sites/site_call.h"
 #include "app/widgets/browse.h"
+#include "app/widgets/incremental_list.h"
 #include "app/widgets/link_label.h"
 #include "app/widgets/parts.h"
 #include "app/widgets/settings_page.h"
+#include "common/files/folders.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/modules/modules.h"
@@ -95,12 +98,15 @@ public:
 
     CMyFtp site() const {
         const auto text = [](const QLineEdit* from) { return FromQString(from->text().trimmed()); };
+        const auto path = [&](const QLineEdit* from) {
+            return text(from).starts_with('~') ? TypedFolder(text(from)) : text(from);
+        };
         CMyFtp site = m_site;
         site.name = text(m_name);
         site.host = text(m_host);
         site.user = text(m_user);
         site.password = FromQString(m_password->text());
-        site.keyFile = m_noKeyFile->isChecked() ? "" : text(m_keyFile);
+        site.keyFile = m_noKeyFile->isChecked() ? "" : path(m_keyFile);
         site.port = m_port->text().toInt();
         site.timeZone = m_zone->currentIndex() + westmostZone;
         site.passive = m_passive->isChecked();
@@ -111,7 +117,7 @@ public:
         site.uploadDir = text(m_uploadDir).empty() ? "/" : text(m_uploadDir);
         site.webUrl = text(m_webUrl);
         site.baseDir = text(m_baseDir);
-        site.localDir = text(m_localDir);
+        site.localDir = path(m_localDir);
         site.ssl = m_scheme->currentIndex() == 1;
         site.browser = m_browser->isChecked();
         site.hostNameEncode = static_cast<TextCoding>(m_newCoding->currentData().toInt());
@@ -215,9 +221,10 @@ private:
         connect(m_sftp, &QCheckBox::toggled, this, &CProppageFtpConfig::showUsualPort);
         auto* browse = Numbered(new QPushButton("..&."), Number::BrowseKey);
         connect(browse, &QPushButton::clicked, this, [this] {
-            const char* home = std::getenv("HOME");
-            const std::string start = m_keyFile->text().isEmpty() ? std::string(home ? home : "") + "/.ssh"
-                                                                  : ToPath(m_keyFile->text()).parent_path().string();
+            // The path may come from another computer, and few people find the hidden folder of their keys by
+            // themselves.
+            const std::filesystem::path folder = std::filesystem::path(site().keyFile).parent_path();
+            const std::string start = IsThere(folder) ? folder.string() : TypedFolder("~/.ssh");
             for (const std::string& file : ShowFileDialog(
                      {this, "Select private key file.", start, {{"All files", "*"}, {"PuTTY Private key", "*.ppk"}}}))
                 m_keyFile->setText(ToQString(file));

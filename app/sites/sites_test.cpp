@@ -8,6 +8,7 @@
 #include "app/sites/host_page.h"
 #include "app/sites/site_logins.h"
 #include "app/sites/site_sheet.h"
+#include "common/base/places.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 #include "common/testing/window_tests.h"
@@ -184,6 +185,13 @@ TEST(SiteSheet, APassphraseStaysWhileThePathOfItsKeyIsTypedAnew) {
     });
     ASSERT_TRUE(EditFtpSite(nullptr, {}, site, {}));
     EXPECT_EQ(site.keyFile + site.password, "/newphrase");
+}
+
+TEST(SiteSheet, AKeyFileMayBeTypedFromTheHomeFolder) {
+    CMyFtp site{.name = "s", .host = "host", .user = "me", .sftp = true};
+    typeIntoNext({{SiteControl::KeyFile, "~/.ssh/id_ed25519"}});
+    ASSERT_TRUE(EditFtpSite(nullptr, {}, site, {}));
+    EXPECT_EQ(site.keyFile, UserFolder(UserPlace::Home) / ".ssh/id_ed25519");
 }
 
 TEST(SiteSheet, RefusesWhatCannotBeStoredAndKeepsUntouchedCodings) {

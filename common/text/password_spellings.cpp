@@ -2,14 +2,30 @@
 
 #include <unicode/bytestream.h>
 #include <unicode/normalizer2.h>
+#include <unicode/uchar.h>
+#include <unicode/unistr.h>
 
 #include <algorithm>
+#include <iterator>
 
 #include "common/text/coding.h"
 
+namespace {
+
+std::string withoutOuterBlanks(const std::string& password) {
+    const icu::UnicodeString text = icu::UnicodeString::fromUTF8(password);
+    int32_t begin = 0, end = text.length();
+    while (begin < end && u_isUWhiteSpace(text[begin])) ++begin;
+    while (begin < end && u_isUWhiteSpace(text[end - 1])) --end;
+    std::string inner;
+    return text.tempSubStringBetween(begin, end).toUTF8String(inner);
+}
+
+}  // namespace
+
 std::vector<std::string> PasswordSpellings(const std::string& password) {
     std::vector<std::string> spellings = {password};
-    if (IsAscii(password) || !IsValidUtf8(password)) return spellings;
+    if (!IsValidUtf8(password)) return spellings;
     UErrorCode status = U_ZERO_ERROR;
     for (const auto* form : {icu::Normalizer2::getNFCInstance(status), icu::Normalizer2::getNFDInstance(status)}) {
         std::string spelling;
@@ -18,5 +34,7 @@ std::vector<std::string> PasswordSpellings(const std::string& password) {
         if (U_SUCCESS(status) && std::ranges::find(spellings, spelling) == spellings.end())
             spellings.push_back(spelling);
     }
+    const std::string inner = withoutOuterBlanks(password);
+    if (!inner.empty() && inner != password) std::ranges::copy(PasswordSpellings(inner), std::back_inserter(spellings));
     return spellings;
 }

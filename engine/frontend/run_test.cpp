@@ -68,6 +68,7 @@ TEST(EngineRun, Passwords) {
         {std::nullopt, {"k", "m"}, {"!"}, 0, {0}, ArcPasswordWrong},
         {"", {"k"}, {}, 0, {}, ArcSomeFailed},
         {std::nullopt, {"か\u3099", "é", "m"}, {"が", "e\u0301", "m"}, 3, {0, 1, 1}, ArcDone},
+        {std::nullopt, {"k", "é", " m "}, {"k ", "\u3000e\u0301\u00a0", " m "}, 3, {0, 1, 1}, ArcDone},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(&c - cases);
