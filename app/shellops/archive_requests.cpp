@@ -2,6 +2,7 @@
 
 #include <QClipboard>
 #include <QGuiApplication>
+#include <cctype>
 #include <filesystem>
 
 #include "app/archiver/arc.h"
@@ -49,9 +50,11 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::share
 }
 
 // Other programs take the entry there and extract into the current folder. Listing a packed tar takes as long as
-// extracting it, so a name without an extension isn't looked for.
+// extracting it, so only what looks like a file's name is looked for, and no "release-1.2".
 bool isFileInside(ArcFile& file, const std::string& folder) {
-    if (folder.starts_with('/') || !fs::path(folder).has_extension() || IsThere(folder)) return false;
+    const std::string extension = fs::path(folder).extension();
+    const bool isLikeFile = extension.size() > 1 && std::isalpha(static_cast<unsigned char>(extension[1]));
+    if (folder.starts_with('/') || !isLikeFile || IsThere(folder)) return false;
     ArcOperation listing;
     std::shared_ptr<ArcEntryMap> entries;
     if (GetArc().ReadArchiveList(file, listing, entries); !entries) return false;
