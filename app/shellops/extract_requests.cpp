@@ -233,8 +233,8 @@ int extractIntoNewFolder(const CFromExt& job) {
 
 int ExtractFromShell(CFromExt& job) {
     if (job.has("/m")) return extractIntoNewFolder(job);
-    const bool isTurned = job.names.size() > 1 && !isDestination(job.names.front()) && isDestination(job.names.back());
-    if (isTurned && !HasDisplay() && !job.hasList()) {  // a selection in a file manager may hold folders
+    const bool isTurned = job.names.size() == 2 && !isDestination(job.names.front()) && isDestination(job.names.back());
+    if (isTurned && !HasDisplay() && !job.hasList()) {  // a selection or "*" may hold folders
         RefuseRequest(job.names.back(), "解凍先は kavoro -e フォルダ 書庫 の順に指定してください。");
         return exitWrongCall;
     }

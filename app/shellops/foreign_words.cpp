@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cctype>
 
-#include "common/archives/probe.h"
 #include "common/files/folders.h"
 #include "common/text/path_words.h"
 
@@ -30,48 +29,47 @@ bool isSwitch(const std::string& word) {
 // systemd and the calls of other programs, the paths of Windows, and the line ends of scripts from there.
 bool isPathOfAnotherKind(const std::string& place) {
     if (place.ends_with('\r')) return true;
+    if (const std::string folder = UpToLastPart(place); !folder.empty() && IsThere(folder)) return false;
     const std::string first = place.substr(0, place.find_first_of("/\\"));
     const auto isOfVariable = [](char one) { return std::isalnum(static_cast<unsigned char>(one)) || one == '_'; };
-    const bool isVariable = first.starts_with("${") || (first.size() > 1 && first[0] == '$' &&
-                                                        std::all_of(first.begin() + 1, first.end(), isOfVariable));
+    const bool isNamed = first.size() > 1 && first[0] == '$' && (isLetter(first[1]) || first[1] == '_');
+    const bool isVariable =
+        first.starts_with("${") || (isNamed && std::all_of(first.begin() + 1, first.end(), isOfVariable));
     const bool isDrive = first.size() == 2 && isLetter(first[0]) && first[1] == ':';
     if (first == "~" || isVariable || isDrive) return !IsThere(first);
     return place.substr(first.size()).starts_with('\\') && (first.empty() || IsThere(first));
 }
 
-bool isNamedLikeArchive(const std::string& folder) {
-    const Finding named = byExtension(folder);
-    const bool isOtherFile = named.type == ArchiveTypeCode::SevenZip && named.format != SevenZipFormatId::SevenZip;
-    return (isWritable(named.type) && !isOtherFile) || named.type == ArchiveTypeCode::Tar;
+// A loop names what it makes after what it reads: "$a" after "in/$a.zip", "docs\a.txt.zip" after "docs\a.txt".
+bool isNamedAfter(const std::string& place, const std::string& name) {
+    const std::string read = LastPart(name);
+    const bool isLonger = place.size() > read.size();
+    const std::string &shorter = isLonger ? read : place, &longer = isLonger ? place : read;
+    return !shorter.empty() && longer.starts_with(shorter) &&
+           longer.find_first_of("/\\", shorter.size()) == std::string::npos && IsThere(name);
 }
 
 }  // namespace
 
-std::string ForeignWordIn(const CFromExt& job, const NameRoles& roles) {
-    const size_t onDisk = roles.hasEntries ? std::min(roles.places, job.names.size()) : job.names.size();
+std::string ForeignWordIn(const CFromExt& job, size_t places, bool takesPassword) {
     // A loop over files that begin with "-" gives their archives and folders such names, too.
-    const bool hasSuchFile =
-        std::ranges::any_of(job.names, [](const std::string& name) { return name.starts_with('-') && IsThere(name); });
-    for (size_t i = hasSuchFile ? roles.places : 0; i < onDisk; ++i) {
+    const bool hasSuchFile = std::ranges::any_of(
+        job.names, [](const std::string& name) { return LastPart(name).starts_with('-') && IsThere(name); });
+    for (size_t i = 0; i < job.names.size(); ++i) {
         const std::string& name = job.names[i];
-        if (!(isSwitch(name) || isPassword(name)) || IsThere(name)) continue;
+        const bool isPlace = i < places;
+        const bool isForeign =
+            isPlace ? !hasSuchFile && (isSwitch(name) || isPassword(name)) : takesPassword && isPassword(name);
+        if (!isForeign || IsThere(name)) continue;
         if (!isPassword(name)) return "不明な指定です: " + name + "\nこの名前の項目なら、-- より後ろに書いてください。";
-        return roles.takesPassword ? "パスワードは引数にできません。/P を付けて、端末か標準入力で渡してください。"
-                                   : "パスワードは引数にできません。端末か標準入力で渡してください。";
+        return takesPassword ? "パスワードは引数にできません。/P を付けて、端末か標準入力で渡してください。"
+                             : "パスワードは引数にできません。端末か標準入力で渡してください。";
     }
-    if (roles.places == 0 || job.names.size() < roles.places) return {};
-    const std::string& place = job.names[roles.places - 1];
-    if (IsThere(place)) return {};
-    if (isPathOfAnotherKind(place)) {
-        return place +
-               ": シェルや Windows の書き方 (~、$名前、\\、改行) のままです。実際のパスを / で区切ってください。\n"
-               "この文字のとおりの名前なら、-- より後ろに書いてください。";
-    }
-    // A loop may give each archive a folder of its name.
-    const auto isOfArchive = [&](const std::string& name) {
-        return &name != &place && LastPart(name) == LastPart(place);
-    };
-    if (roles.placeIsFolder && isNamedLikeArchive(place) && std::ranges::none_of(job.names, isOfArchive))
-        return place + ": ここには書庫ではなくフォルダを指定します。フォルダなら、最後に / を付けてください。";
-    return {};
+    if (places == 0 || job.names.size() < places) return {};
+    const std::string& place = job.names[places - 1];
+    const auto isItsModel = [&](const std::string& name) { return isNamedAfter(place, name); };
+    if (IsThere(place) || !isPathOfAnotherKind(place) || std::ranges::any_of(job.names, isItsModel)) return {};
+    return place +
+           ": シェルや Windows の書き方 (~、$名前、\\、改行) のままです。実際のパスを / で区切ってください。\n"
+           "この文字のとおりの名前なら、-- より後ろに書いてください。";
 }

@@ -302,12 +302,7 @@ bool takesPassword(const Request& request) {
 // Programs and careful scripts send "--", and mean names. Preset jobs have words with "-" of their own.
 std::string foreignWordIn(const Call& call, const Request& request, const CFromExt& job) {
     if (request.answers == Answers::ByWords || std::ranges::count(call.arguments, "--")) return {};
-    const bool extractsTo = request.run == ExtractToFolderFromShell;
-    const bool packsTo = request.run == CompressFromShell || request.run == CompressWithLibrary;
-    return ForeignWordIn(job, {.places = request.places,
-                               .placeIsFolder = extractsTo || packsTo || request.run == ExtractHereFromShell,
-                               .hasEntries = extractsTo,
-                               .takesPassword = takesPassword(request)});
+    return ForeignWordIn(job, request.places, takesPassword(request));
 }
 
 // Where the settings lie that a script has chosen for its archives, when it runs as a user who may not read them. They

@@ -445,8 +445,6 @@ TEST_F(Requests, WordsOfOtherProgramsAreNoNames) {
         {"-x", "a.zip", "-d", "pics"},
         {"-x", "a.zip", "-oout"},
         {"-weh", "-oout", "a.zip"},
-        {"-x", "a.zip", "notes.txt"},  // one entry into the current folder
-        {"-x", "a.zip", "b.7z"},       // converted
         {"-x", "a.zip", "~/new"},
         {"-x", "a.zip", "out\\new"},
         {"-x", "a.zip", "new\r"},
@@ -454,12 +452,9 @@ TEST_F(Requests, WordsOfOtherProgramsAreNoNames) {
         {"-e", "a.zip", "new"},
         {"-a", "-ob.zip", "pics"},
         {"-a", "--output=b.zip", "pics"},
-        {"-a", "b.zip", "pics", "--exclude=*.png"},
-        {"-a", "b.zip", "pics", "/o:all"},
         {"-a", "$HOME/b.zip", "pics"},
         {"-a", "C:\\backup\\b.zip", "pics"},
         {"-c-", "-psecret", "out", "pics"},
-        {"-a", "/h", "b.zip", "pics"},
         {"-a", "--", "pics/.zip", "pics/"},  // as "$folder.zip" in a loop that deletes the folder afterwards
         {"-m", ".tar.gz", "pics"},
     };
@@ -468,15 +463,31 @@ TEST_F(Requests, WordsOfOtherProgramsAreNoNames) {
         EXPECT_EQ(namesIn("."), before) << testing::PrintToString(call);
         EXPECT_EQ(namesIn("pics"), Names{"a.png"}) << testing::PrintToString(call);
     }
-    write(folder / "-1.txt", "a file");
     const Names meant[] = {
         {"-x", "a.zip", "./-oout"},          {"-x", "/O:all", "a.zip", "-oout"},  // it is there
-        {"-x", "--", "a.zip", "-d", "pics"}, {"-x", "a.zip", "unpacked/a.zip"},   // as in a loop
-        {"-x", "a.zip", "notes.txt/"},       {"-x", "a.zip", "v1.2"},
+        {"-x", "--", "a.zip", "-d", "pics"}, {"-x", "a.zip", "v1.2"},
+        {"-x", "a.zip", "notes.txt"},        {"-weh", "photos.zip", "a.zip"},
         {"-a", "./~/$b.zip", "pics"},        {"-a", "$b 100%.zip", "pics"},
-        {"-a", "-1.txt.zip", "-1.txt"},  // as in a loop
+        {"-a", "out\\b/c.zip", "pics"},
     };
+    fs::create_directory("out\\b");
     for (const Names& call : meant) EXPECT_EQ(asScript(call), exitDone) << testing::PrintToString(call) << printed;
+    EXPECT_EQ(asScript({"-a", "c.zip", "pics", "-gone.txt"}), exitFailed);
+    EXPECT_TRUE(fs::exists("c.zip")) << "what is there is stored, as beside any missing item";
+}
+
+// A loop packs each file beside itself, and another one extracts each archive into a folder of its name.
+TEST_F(Requests, LoopsGiveArchivesAndFoldersTheNamesOfTheirFiles) {
+    fs::create_directory("docs");
+    fs::create_directory("in");
+    for (const std::string name : {"a.txt", "a.tar", "-1.txt", "$a", "~", "C:", "docs\\a.txt", "a\r"}) {
+        write(folder / name, "a file");
+        EXPECT_EQ(asScript({"-a", name + ".zip", name}), exitDone) << name << printed;
+        fs::remove(name);
+        fs::rename(name + ".zip", "in/" + name + ".zip");
+        EXPECT_EQ(asScript({"-x", "in/" + name + ".zip", name}), exitDone) << name << printed;
+        EXPECT_TRUE(fs::exists(fs::path(name) / name)) << name;
+    }
 }
 
 TEST_F(Requests, AFileThatGoesInAboveItsFolderIsTold) {
