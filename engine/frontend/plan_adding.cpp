@@ -81,7 +81,7 @@ public:
             if (meansOne(item))
                 meet(item, item.meant);
             else if (hasOtherKind(item.path, item.isFolder))
-                m_run.failed(item.path, FormatText(Str::CannotAddNameExistsAsOtherKind, item.path));
+                refuse(item);
             else if (known != m_places.end())
                 meet(item, known->second);
             else if (!onlyKnown)
@@ -211,6 +211,13 @@ private:
         return IsBelow(path, isFile) || (!comesAsFolder && m_folders.contains(path));
     }
 
+    // A folder stands for all that is in it.
+    void refuse(const NewItem& item) {
+        if (IsBelow(item.path, [&](std::string_view above) { return above == m_refused; })) return;
+        if (item.isFolder) m_refused = item.path;
+        m_run.failed(item.path, FormatText(Str::CannotAddNameExistsAsOtherKind, item.path));
+    }
+
     // A backup has the new state: a file or link that has become a folder goes. The other way round nothing does, since
     // nobody else may have what was in the folder. An empty one may have been made because the file was missing.
     void makeRoomFor(const NewItem& item) {
@@ -239,7 +246,7 @@ private:
     void meet(NewItem& item, uint32_t place) {
         const ChangePlan::Item there = m_plan.items[place];
         if (isFolder(there) != item.isFolder) {
-            m_run.failed(item.path, FormatText(Str::CannotAddNameExistsAsOtherKind, item.path));
+            refuse(item);
         } else if (item.isFolder) {
             return;
         } else if (const std::string* first = sourceOf(place)) {  // one may be named twice, two cannot have one place
@@ -394,6 +401,7 @@ private:
     std::unordered_map<uint32_t, std::string> m_upToDate;          // sources whose old entry stays, by its place
     KnownFolders m_folders;
     Spellings m_spellings;
+    std::string m_refused;  // the last folder that could not go in
 };
 
 }  // namespace

@@ -215,6 +215,18 @@ TEST_F(AddingToZip, StoresAScriptAgainThatCanBeRunNow) {
     EXPECT_NE(fs::status(out / "a.sh").permissions() & fs::perms::owner_exec, fs::perms::none);
 }
 
+TEST_F(AddingToZip, NamesAFolderInAFilesPlaceOnce) {
+    put("a", "file");
+    ASSERT_EQ(run('a', {{"a"}}), ArcDone) << failures();
+    std::filesystem::remove(source / "a");
+    std::filesystem::create_directories(source / "a/b");
+    for (const char* name : {"a/1", "a/b/2", "a/b/3", "ab"}) put(name, name);
+    EXPECT_EQ(run('a', {{"a", ArcName::Tree}, {"ab"}}), ArcSomeFailed);
+    ASSERT_EQ(result.failures.size(), 1u) << failures();
+    EXPECT_EQ(result.failures.front().path, "a");
+    EXPECT_EQ(result.files, 1u) << "what lies beside it goes in";
+}
+
 TEST_F(AddingToZip, ANewerDatabaseLosesTheJournalOfTheOlderOne) {
     const std::string mark("SQLite format 3\0", 16);
     for (const char* name : {"a.db-wal", "note", "note-wal"}) put(name, "old");
