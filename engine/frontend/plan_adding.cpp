@@ -142,13 +142,14 @@ private:
     }
 
     // Not every format keeps a name that is no UTF-8: then its entry is listed under what it reads. That is a file of
-    // its own where the disk or the archive has another one of that name.
-    std::string asListed(const NewItem& item) {
+    // its own where the disk or the archive has another one of that name. `coding` comes from all names that go in.
+    std::string asListed(const NewItem& item, const NameCoding& coding) {
         if (IsValidUtf8(item.path) || m_places.contains(item.path)) return item.path;
         const auto read = [](const std::string& name) {
             return JudgeNames("", nullptr, [&](const auto& look) { look(name); }).text(name);
         };
-        std::string listed = read(item.path);
+        std::string listed = coding.text(item.path);
+        if (!m_places.contains(listed)) listed = read(item.path);
         if (!m_places.contains(listed)) return item.path;
         const bool hasTwin = IsThere(read(item.source));
         if (hasTwin || m_places.count(listed) > 1) setApart(listed, item.path);
@@ -182,10 +183,16 @@ private:
         for (const NewItem& item : m_plan.fresh) {
             if (!IsAscii(item.path)) own.insert(item.path);
         }
+        // As those of the archive were: a short one alone does not tell EUC-JP from Shift_JIS.
+        const NameCoding coding = JudgeNames("", nullptr, [&](const auto& look) {
+            for (const std::string_view name : own) {
+                if (!IsValidUtf8(name)) look(name);
+            }
+        });
         std::vector<std::pair<NewItem*, std::string>> others;
         for (NewItem& item : m_plan.fresh) {
             if (IsAscii(item.path)) continue;
-            std::string known = asKnown(asListed(item));
+            std::string known = asKnown(asListed(item, coding));
             if (!own.contains(known)) others.emplace_back(&item, std::move(known));
         }
         for (auto& [item, known] : others) item->path = std::move(known);

@@ -348,3 +348,19 @@ TEST_F(AddingToZip, KnowsTwoFilesOfOneNameInTwoCodingsAgain) {
     EXPECT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / fresh) + " " + read(out / "報告 (1).txt"), "first third");
 }
+
+// An old server's files. Of these names the first two could also be Shift_JIS.
+TEST_F(AddingToZip, KnowsFilesWithNamesInEucAgain) {
+    constexpr int eucJp = 51932;
+    command.overwrite = Overwrite::Newer;
+    std::vector<ArcName> names;
+    for (const char* name : {"旅行の記録.txt", "家計簿2026年.txt", "お知らせ.txt", "メモ.txt"})
+        names.push_back({EncodeText(name, eucJp)});
+    for (const char* state : {"first", "second", "third"}) {
+        for (const ArcName& name : names) put(name.path, state);
+        EXPECT_EQ(run('a', names), ArcDone) << failures();
+        EXPECT_EQ(run('a', names), ArcNothingToDo);
+    }
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "旅行の記録.txt"), "third");
+}
