@@ -309,10 +309,10 @@ bool canHoldComment(ArchiveTypeCode type, const std::string& comment) {
     return comment.empty() || (type == ArchiveTypeCode::Zip && comment.size() <= UINT16_MAX);
 }
 
-bool haveComments(const fs::path& files) {
+bool haveCommentsOver(size_t room, const fs::path& files) {
     std::error_code reason;
     for (fs::recursive_directory_iterator at(files, reason), end; !reason && at != end; at.increment(reason)) {
-        if (!PassingComment(at->path()).empty()) return true;
+        if (PassingComment(at->path()).size() > room) return true;
     }
     return false;
 }
@@ -356,8 +356,10 @@ bool convert(const TabData& tab, Wish& wish, ArcOperation& operation, QWidget* o
         return repackTar(tab, made, files, operation, owner) && copyOrMove(made.path, wish, FileJob::Move, owner);
     if (!extractAll(tab, files, "--all", operation, owner)) return false;  // also what no list shows
     // Those of single entries are only known now. Who has agreed to lose the archive's own is not asked again.
-    const bool keepsThem = made.type == ArchiveTypeCode::Zip || made.type == ArchiveTypeCode::Lzh;
-    if (!losesComment && !keepsThem && RunOnWorker([&] { return haveComments(files); }) &&
+    constexpr size_t longestInLzh = 2047;  // bytes
+    const size_t room = made.type == ArchiveTypeCode::Lzh ? longestInLzh : 0;
+    if (!losesComment && made.type != ArchiveTypeCode::Zip &&
+        RunOnWorker([&] { return haveCommentsOver(room, files); }) &&
         !acceptsLoss("この形式では項目のコメントを保存できません。コメントを除いて保存しますか？", owner))
         return false;
     if (operation.result.severalPasswords && canEncrypt(made.type)) TellOfCommonPassword(operation, owner);

@@ -170,6 +170,12 @@ TEST_F(SavingAs, TheUserIsAskedBeforeTheCommentOfAnEntryIsLost) {
     EXPECT_EQ(tab().type, ArchiveTypeCode::Lzh);
     EXPECT_TRUE(run("grep -q proofread '" + tab().title + "'"));
     document.disconnect();
+    user.reset();
+    ASSERT_TRUE(
+        run("python3 -c \"import zipfile; i = zipfile.ZipInfo('doc'); i.comment = b'x' * 2048; "
+            "zipfile.ZipFile('long.zip', 'w').writestr(i, 'text')\""));
+    ASSERT_TRUE(document.openArchive(folder / "long.zip"));
+    EXPECT_TRUE(refusedQuestion("LZH").contains("項目のコメント")) << "only shorter ones";
 }
 
 // Other systems count letters, disks here bytes.

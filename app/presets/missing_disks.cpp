@@ -45,9 +45,10 @@ bool hasNewer(const ArcEntryMap& entries, uint32_t folder, FileTime time) {
 // The last archive, and behind it those of other days when the job's archives have the date in their names.
 std::vector<std::string> archivesOf(const PresetJobOptions& job, const std::string& lastArchive) {
     std::vector<std::string> archives;
-    std::error_code ignored;
-    for (const fs::directory_entry& file : fs::directory_iterator(fs::path(lastArchive).parent_path(), ignored)) {
-        const std::string path = file.path();
+    std::error_code reason;
+    const fs::path folder = fs::path(lastArchive).parent_path();
+    for (fs::directory_iterator at(folder, reason), end; !reason && at != end; at.increment(reason)) {
+        const std::string path = at->path();
         if (path != lastArchive && IsNameOfSomeDay(job.archivePath(), path)) archives.push_back(path);
     }
     std::ranges::sort(archives, std::greater());  // mostly the newest first, which is the likeliest to have the files
@@ -74,9 +75,11 @@ std::vector<std::string> FoldersWithoutTheirDisk(const PresetJobOptions& job, co
         }
     });
     if (suspects.empty()) return {missing.begin(), missing.end()};
-    for (const std::string& archive : archivesOf(job, lastArchive)) {
-        if (suspects.empty()) break;
-        const std::shared_ptr<ArcEntryMap> entries = ReadOlderArchive(archive);
+    const std::vector<std::string> archives = RunOnWorker([&] { return archivesOf(job, lastArchive); });
+    // There may be hundreds, and a folder that was always empty is in none. Ever larger steps back reach one from
+    // before the disk was missing soon enough.
+    for (size_t at = 0; at < archives.size() && !suspects.empty(); at = 2 * at + 1) {
+        const std::shared_ptr<ArcEntryMap> entries = ReadOlderArchive(archives[at]);
         const auto isMissing = [&](const auto& suspect) {
             const auto& [folder, since] = suspect;
             const bool isBase = folder == job.itemPath("");  // all entries are from there, and it has none itself

@@ -13,7 +13,7 @@
 // Below the folders that it names, one lacks its disk when /etc/fstab has it and the last archive has files from there.
 // What is mounted there by hand may be meant to come and go, as a server's folder in somebody's home.
 //
-// With the date in its name the archive of the day may be the first. Then those of other days beside it tell of a
-// folder that the job names, all of them: the ones since the disk is missing have nothing from there.
+// With the date in its name the archive of the day may be the first. Then some of other days beside it tell of a folder
+// that the job names, also old ones: those since the disk is missing have nothing from there.
 std::vector<std::string> FoldersWithoutTheirDisk(const PresetJobOptions& job, const std::string& lastArchive,
                                                  const char* table = "/etc/fstab");
