@@ -13,6 +13,7 @@
 
 #include "app/operations/foreign_times.h"
 #include "app/operations/second_entry.h"
+#include "app/operations/sidebar_links.h"
 #include "app/operations/told_folder.h"
 #include "app/operations/transfer_data.h"
 #include "app/operations/untimed_requests.h"
@@ -183,6 +184,7 @@ DragRun::End DragRun::run(Qt::DropActions allowed) {
         drag->setPixmap(picture);
         drag->setHotSpot({-12, -8});
     }
+    const QPointer<QDrag> dropped(drag);
     Gate gate(*this, *drag);
     const QPointer<TransferData> asked = qobject_cast<TransferData*>(data);
     std::shared_ptr<const Making> making;
@@ -197,6 +199,7 @@ DragRun::End DragRun::run(Qt::DropActions allowed) {
     times->dragEnded();
     End end = gate.end();
     if (!gate.hasReturned) end.action = action;
+    if (!IsWayland() && action != Qt::IgnoreAction && dropped && !dropped->target()) ReplaceSidebarLinks(source);
     if (!making) return end;
     // It may just have been in time, but then the message does no harm.
     const bool wasTooEarly = gate.hasReturned && asked && asked->hasPromised();

@@ -97,13 +97,23 @@ void addToArchive(TabData& tab, const std::vector<OpenedItem*>& items, ArcOperat
     }
 }
 
+// An exported picture often has the name of an older one in the archive, which the user might take for replaced.
+QString noteOfNamesakes(const TabData& tab, const std::vector<OpenedItem*>& items) {
+    const auto hasNamesake = [&](const OpenedItem* item) {
+        return tab.entries->find(item->entry) != ArcEntryMap::None;
+    };
+    if (std::ranges::none_of(items, hasNamesake)) return {};
+    return "\n\n※ 書庫に同じ名前のファイルがあるものは、置き換えずに「名前 (1)」のような別の名前で追加します。";
+}
+
 // False: the user wants to keep the archive open.
 bool askAboutMade(TabData& tab, std::vector<OpenedItem>& made, ArcOperation& operation) {
     const std::vector<OpenedItem*> items = EditedItems(made);
     if (items.empty() || !TakesBack(tab) || RunOnWorker([&] { return ReasonAgainstChange(tab); })) return true;
     const QString question =
         "書庫から開いたファイルと同じ場所に、新しいファイルが保存されています。書庫に追加しますか？\n";
-    const int answer = AppMessageBox(question + EntryLines(items), Box::YesNoCancel | Box::Question);
+    const int answer =
+        AppMessageBox(question + EntryLines(items) + noteOfNamesakes(tab, items), Box::YesNoCancel | Box::Question);
     if (answer == Button::Yes) addToArchive(tab, items, operation);
     return answer == Button::Yes || answer == Button::No;
 }

@@ -442,7 +442,8 @@ TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsNotDeletedUnseen) {
         ScriptedUser user({{Button::Cancel}, {Button::Yes}});
         EXPECT_FALSE(document.closeTab(document.current()));
         EXPECT_TRUE(document.closeTab(document.current()));
-        EXPECT_EQ(user.said.size(), 2u);
+        ASSERT_EQ(user.said.size(), 2u);
+        EXPECT_TRUE(user.said.back().contains("別の名前で追加します")) << "the older doc.odt stays";
     }
     EXPECT_EQ(names(), "doc doc (1).odt doc.odt pictures/1.png ");
     EXPECT_EQ(run("rm -r out; unzip -q a.zip -d out"), 0);

@@ -64,21 +64,14 @@ public:
             m_volumes.push_back(std::move(volume));
             name = FollowingVolume(name);
         }
-        archive_read_support_format_rar(m_source.get());
-        archive_read_support_format_rar5(m_source.get());
-        archive_read_set_read_callback(m_source.get(), Volume::read);
-        archive_read_set_skip_callback(m_source.get(), Volume::skip);
-        archive_read_set_seek_callback(m_source.get(), Volume::seek);
-        archive_read_set_callback_data(m_source.get(), m_volumes[0].get());
-        for (size_t other = 1; other < m_volumes.size(); ++other)
-            archive_read_append_callback_data(m_source.get(), m_volumes[other].get());
-        return archive_read_open1(m_source.get()) == ARCHIVE_OK;
+        return start(0);
     }
 
     RarStep next(RarItem& item) override {
         const Utf8Names utf8;
         archive_entry* entry = nullptr;
-        const int result = archive_read_next_header(m_source.get(), &entry);
+        int result = archive_read_next_header(m_source.get(), &entry);
+        if (result == ARCHIVE_EOF && goOn()) result = archive_read_next_header(m_source.get(), &entry);
         if (result == ARCHIVE_EOF) return RarStep::End;
         if (result != ARCHIVE_OK && result != ARCHIVE_WARN)
             return archive_read_has_encrypted_entries(m_source.get()) > 0 ? RarStep::Unsupported : RarStep::Damaged;
@@ -101,6 +94,26 @@ public:
     }
 
 private:
+    bool start(size_t first) {
+        m_source.reset(archive_read_new());
+        archive_read_support_format_rar(m_source.get());
+        archive_read_support_format_rar5(m_source.get());
+        archive_read_set_read_callback(m_source.get(), Volume::read);
+        archive_read_set_skip_callback(m_source.get(), Volume::skip);
+        archive_read_set_seek_callback(m_source.get(), Volume::seek);
+        archive_read_set_callback_data(m_source.get(), m_volumes[first].get());
+        for (size_t other = first + 1; other < m_volumes.size(); ++other)
+            archive_read_append_callback_data(m_source.get(), m_volumes[other].get());
+        return archive_read_open1(m_source.get()) == ARCHIVE_OK;
+    }
+
+    // Before version 5 libarchive finds the next volume only in the middle of a file, not where one ends with a volume.
+    bool goOn() {
+        const auto isUnread = [](const auto& volume) { return volume->at == 0; };
+        const auto next = std::find_if(m_volumes.begin(), m_volumes.end(), isUnread);
+        return next != m_volumes.end() && start(static_cast<size_t>(next - m_volumes.begin()));
+    }
+
     static std::string textOf(const char* utf8, const char* bytes) {
         if (utf8) return utf8;
         if (!bytes) return {};
@@ -126,7 +139,7 @@ private:
         void operator()(archive* source) const { archive_read_free(source); }
     };
     std::vector<std::unique_ptr<Volume>> m_volumes;  // outlive what reads them
-    std::unique_ptr<archive, Close> m_source{archive_read_new()};
+    std::unique_ptr<archive, Close> m_source;
 };
 
 }  // namespace

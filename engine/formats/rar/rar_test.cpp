@@ -218,6 +218,21 @@ TEST_F(Rar, SetsOfVolumes) {
     EXPECT_FALSE(fs::exists(out / "big")) << "half a file";
 }
 
+TEST_F(Rar, VolumesThatEndWithAFileGoOnInTheNextOne) {
+    const auto volume = [](uint32_t flags, const char* name, bool isLast) {
+        return rar4::begin(flags) + rar4::item({.name = name, .data = name}) + rar4::end(isLast ? 0 : 1);
+    };
+    archive = folder / "set.r01";
+    write(volume(0x001, "c", true));
+    archive = folder / "set.r00";
+    write(volume(0x001, "b", false));
+    archive = folder / "set.rar";
+    write(volume(0x101, "a", false));
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    for (const char* name : {"a", "b", "c"}) EXPECT_EQ(read(out / name), name);
+}
+
 TEST_F(Rar, AVolumeIsMissedAlsoWhenTheLastFileIsWhole) {
     const std::string sets[] = {rar4::begin(0x111) + rar4::item({.name = "a", .data = "x"}) + rar4::end(1),
                                 rar5::begin("\x01") + rar5::item({.name = "a", .data = "x"}) + rar5::end(1)};
