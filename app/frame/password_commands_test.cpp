@@ -263,11 +263,13 @@ TEST_F(PasswordCommands, AnExportOpensWithSevenZipAndComesBack) {
         inManager(steps, press(Manager::Import));
         EXPECT_EQ(ArcPasswords().FindArcPassword(archive), "of the archive") << source;
     }
-    const QStringList said = inManager({choose(folder / "a.txt"), press(Button::Ok)}, press(Manager::Import));
+    QStringList said = inManager({choose(folder / "a.txt"), press(Button::Ok)}, press(Manager::Import));
     EXPECT_TRUE(said.value(0).contains("パスワードファイルではありません")) << FromQString(said.join('\n'));
 
     ArcPasswords().RememberArcPassword(archive, "changed");
-    inManager({choose(folder / "password.dat"), typeEverywhere("master")}, press(Manager::Import));
+    said = inManager({choose(folder / "password.dat"), typeEverywhere("master"), press(Button::Ok)},
+                     press(Manager::Import));
+    EXPECT_TRUE(said.join('\n').contains(ToQString(archive))) << "whose other password is not taken";
     EXPECT_EQ(ArcPasswords().FindArcPassword(archive), "changed");
     EXPECT_EQ(ArcPasswords().FindArcPassword(folder / "out.txt.zip"), "master");
 }

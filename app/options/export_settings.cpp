@@ -131,7 +131,7 @@ void restoreSettings(QWidget* owner) {
                                                             .types = settingsFiles});
     if (chosen.empty()) return;
     const QString question = ToQString(chosen.front()) +
-                             "\n\n今の設定を、保存したときの設定にすべて置き換えます。"
+                             "\n\n今の設定を、FTP の接続先も含めてすべて、保存したときの設定に置き換えます。"
                              "マスターパスワードも保存したときのものに戻ります。よろしいですか？";
     if (AppMessageBox(question, Box::YesNo | Box::Question | Box::SecondDefault, owner) != Button::Yes) return;
     std::error_code trouble;

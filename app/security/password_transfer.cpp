@@ -102,6 +102,25 @@ std::optional<PasswordRecords> decipherCopy(QWidget* owner, const fs::path& file
     return openWithPassword(owner, file, [&](const std::string& key) { return DecipherPasswordFile(key, bytes); });
 }
 
+// What is remembered stays as it is. Whoever was given the export would look for its password in vain.
+void tellKept(QWidget* owner, const PasswordRecords& imported) {
+    constexpr qsizetype mostNames = 10;
+    const PasswordRecords known = ArcPasswords().records();
+    QStringList kept;
+    for (const std::string& path : ArcPasswords().archives(true)) {
+        const auto own = known.find(path), other = imported.find(path);
+        if (own == known.end() || other == imported.end()) continue;
+        if (own->second.password != other->second.password) kept << ToQString(path);
+    }
+    if (kept.isEmpty()) return;
+    QString text =
+        "次の書庫は、別のパスワードを記憶しているため、変更していません。\n"
+        "インポートするパスワードを使うには、一覧から削除して、もう一度インポートしてください。\n\n" +
+        kept.mid(0, mostNames).join('\n');
+    if (kept.size() > mostNames) text += QString("\n(ほか %1 個)").arg(kept.size() - mostNames);
+    AppMessageBox(text, Box::Information, owner);
+}
+
 }  // namespace
 
 void ExportPasswords(QWidget* owner, const ExportArchives& archives) {
@@ -143,7 +162,9 @@ void ImportPasswords(QWidget* owner, const ExportArchives& archives) {
     }
     Cleanse(*bytes);
     if (records && !records->empty()) {
-        TellStoreResult(ArcPasswords().addRecords(*records), owner);
+        const StoreResult result = ArcPasswords().addRecords(*records);
+        TellStoreResult(result, owner);
+        if (result) tellKept(owner, *records);
         return;
     }
     AppMessageBox(ToQString(file) + "\n\nKavoro のパスワードファイルではありません。", Box::Warning, owner);

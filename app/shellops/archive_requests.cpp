@@ -2,6 +2,8 @@
 
 #include <QClipboard>
 #include <QGuiApplication>
+#include <cctype>
+#include <filesystem>
 
 #include "app/archiver/arc.h"
 #include "app/core/clipboard.h"
@@ -16,6 +18,8 @@
 #include "common/look/message_box.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -37,11 +41,25 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::share
         } else if (name.find_first_of("*?") != std::string::npos) {
             names.push_back({name.starts_with("./") ? name.substr(2) : name, ArcName::Pattern});
         } else {
-            FailRequest(name, "書庫の中に見つかりません。");
+            const std::string hint = name.starts_with("-p") ? "パスワードなら、端末か標準入力で渡してください。" : "";
+            FailRequest(name, "書庫の中に見つかりません。" + hint);
             return false;
         }
     }
     return true;
+}
+
+// Other programs take the entry there and extract into the current folder. Listing a packed tar takes as long as
+// extracting it, so only what looks like a file's name is looked for, and no "release-1.2".
+bool isFileInside(ArcFile& file, const std::string& folder) {
+    const std::string extension = fs::path(folder).extension();
+    const bool isLikeFile = extension.size() > 1 && std::isalpha(static_cast<unsigned char>(extension[1]));
+    if (folder.starts_with('/') || !isLikeFile || IsThere(folder)) return false;
+    ArcOperation listing;
+    std::shared_ptr<ArcEntryMap> entries;
+    if (GetArc().ReadArchiveList(file, listing, entries); !entries) return false;
+    const uint32_t entry = entries->find(folder);
+    return entry != ArcEntryMap::None && !((*entries)[entry].kind & EntryFolder);
 }
 
 }  // namespace
@@ -56,6 +74,12 @@ int ExtractToFolderFromShell(CFromExt& job) {
     }
     std::optional<ArcFile> file = OpenRequestedArchive(arguments[0]);
     if (!file) return exitFailed;
+    if (isFileInside(*file, arguments[1])) {
+        RefuseRequest(arguments[1],
+                      "書庫の中のファイルです。解凍先のフォルダを先に、その後ろに項目を指定してください。\n"
+                      "この名前のフォルダなら、最後に / を付けてください。");
+        return exitWrongCall;
+    }
     std::shared_ptr<ArcEntryMap> entries;
     std::vector<ArcName> names;
     if (!findNames(*file, {arguments.begin() + 2, arguments.end()}, entries, names)) return exitFailed;

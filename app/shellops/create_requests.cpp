@@ -291,6 +291,13 @@ std::optional<CompressFormat> formatByName(const CompressPlan& plan) {
     return std::nullopt;
 }
 
+// As "$NAME.zip" of a variable without a value, and "$FOLDER.zip" of "docs/": there the archive would lie hidden in the
+// folder that it packs, and go with it when a script deletes that afterwards.
+bool isOnlyExtension(const std::string& name) {
+    const bool isOne = name.starts_with('.') && (name.find('.', 1) == name.npos || name.starts_with(".tar."));
+    return isOne && byExtension(name).type != ArchiveTypeCode::Unknown;
+}
+
 // The questions of a drop on an archive's icon.
 bool confirmAdding(const CFromExt& job, CompressPlan& plan, ArchiveTypeCode type) {
     if (!HasDisplay()) return true;
@@ -364,6 +371,9 @@ int StoreFromShell(CFromExt& job) {
             AppMessageBox(Tr(Str::UnsupportedOrBrokenArchive, path.string()), Box::Warning);
             return exitFailed;
         }
+    } else if (isOnlyExtension(plan->name)) {
+        RefuseRequest(path, "書庫の名前が拡張子だけです。変数が空か、フォルダの名前の最後に / が付いています。");
+        return exitWrongCall;
     } else {
         plan->choices.format = wanted ? wanted : formatByName(*plan);
         if (!plan->choices.format) return exitFailed;

@@ -233,6 +233,11 @@ int extractIntoNewFolder(const CFromExt& job) {
 
 int ExtractFromShell(CFromExt& job) {
     if (job.has("/m")) return extractIntoNewFolder(job);
+    const bool isTurned = job.names.size() > 1 && !isDestination(job.names.front()) && isDestination(job.names.back());
+    if (isTurned && !HasDisplay() && !job.hasList()) {  // a selection in a file manager may hold folders
+        RefuseRequest(job.names.back(), "解凍先は kavoro -e フォルダ 書庫 の順に指定してください。");
+        return exitWrongCall;
+    }
     if (job.form != "-e" || job.names.size() < 2 || !isDestination(job.names.front()))
         return Extractions(job, job.names, std::nullopt).run();
     const ExtractPlan plan = planFor(job.names.front());

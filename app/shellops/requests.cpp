@@ -8,7 +8,6 @@
 #include <cstdlib>
 #include <filesystem>
 #include <iostream>
-#include <span>
 #include <string_view>
 
 #include "app/core/application.h"
@@ -17,6 +16,7 @@
 #include "app/shellops/create_requests.h"
 #include "app/shellops/dialog_requests.h"
 #include "app/shellops/extract_requests.h"
+#include "app/shellops/foreign_words.h"
 #include "app/shellops/preset_request.h"
 #include "app/shellops/reports.h"
 #include "app/shellops/tool_requests.h"
@@ -294,32 +294,20 @@ std::optional<Call> findCall(const std::vector<std::string>& arguments) {
     return std::nullopt;
 }
 
-// Other programs take a password as "-pSECRET". As a missing item it would leave an archive that anybody can open.
-bool isForeignPassword(const std::string& argument) {
-    const bool isOfOthers = argument.starts_with("-p") || argument.starts_with("-P") || argument.starts_with("--p");
-    const bool isLikeOurs = argument == "/p" || argument.starts_with("/p:") || argument.starts_with("/P:");
-    return (isOfOthers || isLikeOurs) && !IsThere(argument);
-}
-
 // Presets pack, too, but have their own passwords.
 bool takesPassword(const Request& request) {
     return request.switches.find("/P") != std::string_view::npos;
 }
 
-// Programs and careful scripts send "--", and mean names.
-bool hasForeignPassword(const Call& call, const Request& request, const CFromExt& job) {
-    if (!takesPassword(request) || std::ranges::count(call.arguments, "--")) return false;
-    const auto items = std::span(job.names).subspan(std::min<size_t>(request.places, job.names.size()));
-    return std::ranges::any_of(items, isForeignPassword);
-}
-
-// Other programs take the folder behind "-d" or "-C", or as "-oFOLDER". As a folder's name that would get the files,
-// and a script would go on as if they were where it wants them.
-bool hasForeignFolder(const Call& call, const Request& request, const CFromExt& job) {
-    const bool extracts = request.run == ExtractToFolderFromShell || request.run == ExtractHereFromShell;
-    if (!extracts || job.names.size() < request.places || std::ranges::count(call.arguments, "--")) return false;
-    const std::string& folder = job.names[request.places - 1];
-    return folder.starts_with('-') && !IsThere(folder);
+// Programs and careful scripts send "--", and mean names. Preset jobs have words with "-" of their own.
+std::string foreignWordIn(const Call& call, const Request& request, const CFromExt& job) {
+    if (request.answers == Answers::ByWords || std::ranges::count(call.arguments, "--")) return {};
+    const bool extractsTo = request.run == ExtractToFolderFromShell;
+    const bool packsTo = request.run == CompressFromShell || request.run == CompressWithLibrary;
+    return ForeignWordIn(job, {.places = request.places,
+                               .placeIsFolder = extractsTo || packsTo || request.run == ExtractHereFromShell,
+                               .hasEntries = extractsTo,
+                               .takesPassword = takesPassword(request)});
 }
 
 // Where the settings lie that a script has chosen for its archives, when it runs as a user who may not read them. They
@@ -341,10 +329,8 @@ RequestAnswer runRequest(const Call& call) {
     if (!request) return done(refuse("不明な指定です: " + call.form));
     if (call.wantsHelp) return done(showHelpOf(call.form));
     CFromExt job(call.form, call.arguments, request->switches);
-    if (hasForeignPassword(call, *request, job))
-        return done(refuse("パスワードは引数にできません。/P を付けて、端末か標準入力で渡してください。", request));
-    if (hasForeignFolder(call, *request, job))
-        return done(refuse("「-」で始まる新しいフォルダには、./ を付けてください。", request));
+    if (const std::string trouble = foreignWordIn(call, *request, job); !trouble.empty())
+        return done(refuse(trouble, request));
     if (!job.LoadFileList(request->places)) return done(exitFailed);
     // What a script's variable without a value leaves. It means no file, and least of all the current folder.
     if (request->answers != Answers::ByWords && std::ranges::count(job.names, ""))

@@ -436,16 +436,47 @@ TEST_F(Requests, NoOpenArchiveIsMadeForAPasswordOfAnotherForm) {
     EXPECT_TRUE(fs::exists("b.zip")) << "behind -- it is a missing file";
 }
 
-TEST_F(Requests, AnotherProgramsSwitchIsNoFolderToExtractInto) {
-    ASSERT_EQ(asScript({"-a", "a.zip", "pics"}), exitDone) << printed;
-    for (const std::vector<std::string>& call : std::vector<std::vector<std::string>>{
-             {"-x", "a.zip", "-d", "pics"}, {"-x", "a.zip", "-oout"}, {"-weh", "-oout", "a.zip"}}) {
-        EXPECT_EQ(asScript(call), exitWrongCall) << printed;
-        EXPECT_FALSE(fs::exists("-d") || fs::exists("-oout"));
+// Taken as names, these words would be made, and the script would be told a success.
+TEST_F(Requests, WordsOfOtherProgramsAreNoNames) {
+    ASSERT_EQ(asScript({"-a", "a.zip", "pics", "notes.txt"}), exitDone) << printed;
+    fs::remove("notes.txt");
+    const Names before = namesIn(".");
+    const Names refused[] = {
+        {"-x", "a.zip", "-d", "pics"},
+        {"-x", "a.zip", "-oout"},
+        {"-weh", "-oout", "a.zip"},
+        {"-x", "a.zip", "notes.txt"},  // one entry into the current folder
+        {"-x", "a.zip", "b.7z"},       // converted
+        {"-x", "a.zip", "~/new"},
+        {"-x", "a.zip", "out\\new"},
+        {"-x", "a.zip", "new\r"},
+        {"-e", "a.zip", "out"},
+        {"-e", "a.zip", "new"},
+        {"-a", "-ob.zip", "pics"},
+        {"-a", "--output=b.zip", "pics"},
+        {"-a", "b.zip", "pics", "--exclude=*.png"},
+        {"-a", "b.zip", "pics", "/o:all"},
+        {"-a", "$HOME/b.zip", "pics"},
+        {"-a", "C:\\backup\\b.zip", "pics"},
+        {"-c-", "-psecret", "out", "pics"},
+        {"-a", "/h", "b.zip", "pics"},
+        {"-a", "--", "pics/.zip", "pics/"},  // as "$folder.zip" in a loop that deletes the folder afterwards
+        {"-m", ".tar.gz", "pics"},
+    };
+    for (const Names& call : refused) {
+        EXPECT_EQ(asScript(call), exitWrongCall) << testing::PrintToString(call) << printed;
+        EXPECT_EQ(namesIn("."), before) << testing::PrintToString(call);
+        EXPECT_EQ(namesIn("pics"), Names{"a.png"}) << testing::PrintToString(call);
     }
-    EXPECT_EQ(asScript({"-x", "a.zip", "./-oout"}), exitDone) << printed;
-    EXPECT_EQ(asScript({"-x", "/O:all", "a.zip", "-oout"}), exitDone) << "it is there: " << printed;
-    EXPECT_EQ(asScript({"-x", "--", "a.zip", "-d", "pics"}), exitDone) << printed;
+    write(folder / "-1.txt", "a file");
+    const Names meant[] = {
+        {"-x", "a.zip", "./-oout"},          {"-x", "/O:all", "a.zip", "-oout"},  // it is there
+        {"-x", "--", "a.zip", "-d", "pics"}, {"-x", "a.zip", "unpacked/a.zip"},   // as in a loop
+        {"-x", "a.zip", "notes.txt/"},       {"-x", "a.zip", "v1.2"},
+        {"-a", "./~/$b.zip", "pics"},        {"-a", "$b 100%.zip", "pics"},
+        {"-a", "-1.txt.zip", "-1.txt"},  // as in a loop
+    };
+    for (const Names& call : meant) EXPECT_EQ(asScript(call), exitDone) << testing::PrintToString(call) << printed;
 }
 
 TEST_F(Requests, AFileThatGoesInAboveItsFolderIsTold) {

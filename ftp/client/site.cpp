@@ -17,6 +17,10 @@ bool isSameAccount(const SiteLogin& a, const SiteLogin& b) {
            a.keyFile == b.keyFile && a.sftp == b.sftp && a.passive == b.passive && a.timeZone == b.timeZone;
 }
 
+std::string accountOf(const SiteLogin& login) {
+    return login.user + "@" + login.host + ":" + std::to_string(login.port);
+}
+
 SiteError openSftpSession(const SiteLogin& login, const Patience& patience, std::unique_ptr<SiteSession>& session) {
     ModuleTrouble trouble = ModuleTrouble::None;
     const std::optional<Module> module = LoadArcLibrary("kavsftp.dll", "SftpGetVersion", leastSftpVersion, trouble);
@@ -47,7 +51,11 @@ SiteError Site::begin(SiteLogin& login, SiteUser& user) {
     m_listed.clear();
     m_newFiles.clear();
     m_notAdopted.clear();
-    if (!isSameAccount(login, m_login)) disconnect();
+    if (!isSameAccount(login, m_login)) {
+        m_namesOfOthers[accountOf(m_login)] = m_names;
+        disconnect();
+        m_names = m_namesOfOthers[accountOf(login)];
+    }
     m_login = login;
     if (m_session) {
         m_lost = ping();

@@ -124,6 +124,9 @@ private:
     SiteError m_lost;  // why there is no session for the rest of this command
     std::string m_home = "/";
     NameCoder m_names;
+    // By account. Tabs of several sites take turns, and the folder that gets a new name may have none that shows the
+    // site's coding.
+    std::map<std::string, NameCoder> m_namesOfOthers;
     struct Listed {
         Folder entries;
         SiteError trouble;  // Cut, or why there are no entries

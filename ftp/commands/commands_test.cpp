@@ -572,6 +572,17 @@ TEST_F(Sites, JapaneseNamesAreRightInEveryCoding) {
     }
 }
 
+TEST_F(Sites, NewNamesKeepTheSitesCodingWhenAnotherSiteWasVisitedMeanwhile) {
+    TestServer other("vsftpd");
+    start("vsftpd");
+    const std::string old = EncodeText("大島", TextCoding::Old);
+    server->put("alt/" + old, "text");
+    EXPECT_EQ(listed(server->path("alt")), Names{"大島"});
+    EXPECT_EQ(site.begin(other.login, person).line(), "");
+    EXPECT_EQ(upload("大島", "text").line(), "");
+    EXPECT_EQ(server->names(), (Names{"alt", old}));
+}
+
 TEST_F(Sites, OnlyTextIsEverConvertedAndOnItsOwnOnlyBetweenDifferentSystems) {
     const std::string text = "one\r\ntwo\n", late = std::string(300'000, 'x') + std::string("\r\n\0\n", 4);
     const struct {
