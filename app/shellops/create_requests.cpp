@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <iostream>
 #include <set>
+#include <unordered_set>
 
 #include "app/core/volumes.h"
 #include "app/dialogs/archive_name.h"
@@ -166,9 +167,31 @@ void tellEntryBelow(const std::string& archive, const ArcSources& sources) {
     for (const std::string& entry : GetArc().FindSetupEntry(GetArc().GetArcType(archive, trouble), LastPart(name))) {
         if (entry.size() <= name.size() || !file.ends_with("/" + entry)) continue;
         std::cerr << "Kavoro: " << archive << ": 「" << name << "」として格納しました。「" << entry
-                  << "」は元のままです。置き換えるには、書庫を作ったときと同じ項目を指定してください。\n";
+                  << "」は元のままです。置き換えるには、書庫を作ったときと同じ項目を指定してください。"
+                  << "ほかのプログラムが作った ZIP 書庫は、定型圧縮で更新できます。\n";
         return;
     }
+}
+
+// Other programs store what is in "." without the name of its folder, which goes in here: an archive of theirs then has
+// everything twice.
+void tellFolderTwice(const std::string& archive, const ArcSources& sources) {
+    if (sources.names.empty()) return;
+    const std::string_view first = sources.names.front().path, folder = first.substr(0, first.find('/'));
+    std::unordered_set<std::string_view> inFolder;
+    for (const ArcName& name : sources.names) {
+        const std::string_view path = name.path;
+        if (path.starts_with(folder) && path.substr(folder.size()).starts_with('/'))
+            inFolder.insert(path.substr(folder.size() + 1));
+    }
+    if (inFolder.empty()) return;
+    std::error_code trouble;
+    std::vector<std::string> twice = GetArc().FindSetupEntry(GetArc().GetArcType(archive, trouble), "*");
+    std::erase_if(twice, [&](const std::string& entry) { return !inFolder.contains(entry); });
+    if (twice.size() < 2 || twice.size() <= sources.files / 2) return;  // files like a README have one name everywhere
+    std::cerr << "Kavoro: " << archive << ": フォルダ「" << folder << "」として格納しました。フォルダ名のない「"
+              << twice.front() << "」などは元のままです。置き換えるには、「" << folder
+              << "」ではなく、その中の項目を指定してください。\n";
 }
 
 // Who adds with a password may take the whole archive for encrypted, and carries it away.
@@ -231,7 +254,10 @@ int compress(CFromExt& job, const CompressPlan& plan, Naming naming) {
     steps.stored = [&](const std::string& archive, const StoredFiles& stored) {
         const int told = tellStored(archive, stored);
         const bool isAddedByScript = adds && stored.done() && !HasDisplay();
-        if (isAddedByScript && plan.sourcesGo == CompressPlan::Keep) tellEntryBelow(archive, stored.sources);
+        if (isAddedByScript && plan.sourcesGo == CompressPlan::Keep) {
+            tellEntryBelow(archive, stored.sources);
+            tellFolderTwice(archive, stored.sources);
+        }
         const bool isSecret = adds && !HasDisplay() && plan.choices.encrypt.value_or(false);
         if (isSecret && (stored.done() || stored.isNothingNew())) tellOpenEntries(archive);
         if (naming != Naming::ByDialog) exitCode = std::max(exitCode, told);  // the dialog may be a second try

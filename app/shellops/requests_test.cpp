@@ -492,6 +492,18 @@ TEST_F(Requests, AFileThatGoesInAboveItsFolderIsTold) {
     EXPECT_EQ(printed, "corrected") << "what the words advise";
 }
 
+TEST_F(Requests, WhoAddsAFolderBesideItsContentsIsToldSo) {
+    for (const char* name : {"home/a/1", "home/2", "other/2", "other/3", "other/4"}) write(folder / name, name);
+    ASSERT_EQ(tool({"sh", "-c", "cd home && 7z a ../a.zip ."}), 0) << printed;
+    EXPECT_EQ(asScript({"-a", "a.zip", "other"}), exitDone);
+    EXPECT_EQ(printed.find("元のまま"), printed.npos) << "one equal name means nothing" << printed;
+    EXPECT_EQ(asScript({"-a", "a.zip", "home"}), exitDone);
+    EXPECT_NE(printed.find("などは元のまま"), printed.npos) << printed;
+    ASSERT_EQ(tool({"sh", "-c", "rm a.zip && cd home && 7z a ../a.zip ."}), 0) << printed;
+    EXPECT_EQ(asScript({"-a", "a.zip", "home/a", "home/2"}), exitDone);
+    EXPECT_EQ(printed.find("元のまま"), printed.npos) << "what the words advise" << printed;
+}
+
 TEST_F(Requests, ASlashBehindALinkMeansItsFolder) {
     fs::create_symlink("pics", "album");
     for (const char* archive : {"a.7z", "a.tar.gz", "a.zip"}) {

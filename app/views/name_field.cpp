@@ -58,17 +58,18 @@ void NameField::follow() {
 
 void NameField::leave() {
     // What an input method is composing belongs to the name. Another window that comes to the front breaks it off, and
-    // often only the extension is left then, which nobody has typed as a name. It is also left when the key that should
-    // have cut or deleted the entry has met the field of a second click.
+    // often only the extension is left then, which nobody has typed as a name.
     if (hasFocus()) EndComposition();
     const bool isBroken = m_isComposed && text().startsWith('.') && m_before.endsWith(text());
-    if (!m_ended && (isBroken || IsBareExtension(text(), m_before))) setText(m_before);
+    if (!m_ended && isBroken) setText(m_before);
     end(true);
 }
 
 void NameField::end(bool taken) {
     if (std::exchange(m_ended, true)) return;
     m_taken = taken;
+    // The key that should have cut or deleted the entry has met the field of a second click. Enter was to confirm that.
+    if (taken && IsBareExtension(text(), m_before)) setText(m_before);
     const bool hadFocus = window()->focusWidget() == this;  // even if another window has the keyboard now
     hide();
     if (hadFocus) m_view.setFocus();

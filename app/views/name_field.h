@@ -10,8 +10,8 @@
 #include "common/look/at_work.h"
 
 // A field over a name in the list or the tree, in which the user types another one. Enter, Tab or going elsewhere takes
-// it, Esc doesn't; either way the field goes. Going elsewhere takes no name of which only the extension is left. It
-// follows the rows beneath and goes with them: a name is never handed over once there are others.
+// it, unless only the extension is left of it; Esc doesn't. Either way the field goes. It follows the rows beneath and
+// goes with them: a name is never handed over once there are others.
 class NameField : public QLineEdit {
     Q_OBJECT
 

@@ -535,7 +535,7 @@ TEST(EntryList, ATypedNameIsForTheEntryThatWasThereThen) {
     EXPECT_EQ(entered, std::vector<QString>{"first"});
 }
 
-TEST(EntryList, OnlyEnterTakesABareExtensionAsTheName) {
+TEST(EntryList, ABareExtensionIsNotTakenAsTheName) {
     CKAVOROView view;
     const auto table = sampleTable();
     view.showFolder(table, ArcEntryMap::None);
@@ -560,7 +560,7 @@ TEST(EntryList, OnlyEnterTakesABareExtensionAsTheName) {
     EXPECT_TRUE(NameField::finishTyping());
     PressKey(leaveOnly(".txt", true), Qt::Key_Return);
     QCoreApplication::processEvents();
-    EXPECT_EQ(entered, (std::vector<QString>{"b9.txt", ".config", "b9.txt", ".htaccess", ".txt"}));
+    EXPECT_EQ(entered, (std::vector<QString>{"b9.txt", ".config", "b9.txt", ".htaccess", "b9.txt"}));
 }
 
 TEST(FolderTree, TheFieldShowsAllOfWhatIsBeingComposed) {

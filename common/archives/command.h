@@ -35,7 +35,7 @@ struct EntryChange {                     // command A; what is not set stays
 // "Newer" and "Changed" look at the times. Where files are added, "Changed" also replaces an entry by an older file.
 enum class Overwrite : uint8_t { Ask, All, Newer, Skip, Rename, Changed };
 
-constexpr uint32_t ArcCommandLayout = 6;  // raise it when a field changes
+constexpr uint32_t ArcCommandLayout = 7;  // raise it when a field changes
 
 struct ArcCommand {
     uint32_t layout = ArcCommandLayout;

@@ -81,7 +81,7 @@ public:
             if (meansOne(item))
                 meet(item, item.meant);
             else if (hasOtherKind(item.path, item.isFolder))
-                m_run.failed(item.path, FormatText(Str::CannotAddNameExistsAsOtherKind, item.path));
+                refuse(item);
             else if (known != m_places.end())
                 meet(item, known->second);
             else if (!onlyKnown)
@@ -142,13 +142,14 @@ private:
     }
 
     // Not every format keeps a name that is no UTF-8: then its entry is listed under what it reads. That is a file of
-    // its own where the disk or the archive has another one of that name.
-    std::string asListed(const NewItem& item) {
+    // its own where the disk or the archive has another one of that name. `coding` comes from all names that go in.
+    std::string asListed(const NewItem& item, const NameCoding& coding) {
         if (IsValidUtf8(item.path) || m_places.contains(item.path)) return item.path;
         const auto read = [](const std::string& name) {
             return JudgeNames("", nullptr, [&](const auto& look) { look(name); }).text(name);
         };
-        std::string listed = read(item.path);
+        std::string listed = coding.text(item.path);
+        if (!m_places.contains(listed)) listed = read(item.path);
         if (!m_places.contains(listed)) return item.path;
         const bool hasTwin = IsThere(read(item.source));
         if (hasTwin || m_places.count(listed) > 1) setApart(listed, item.path);
@@ -182,10 +183,16 @@ private:
         for (const NewItem& item : m_plan.fresh) {
             if (!IsAscii(item.path)) own.insert(item.path);
         }
+        // As those of the archive were: a short one alone does not tell EUC-JP from Shift_JIS.
+        const NameCoding coding = JudgeNames("", nullptr, [&](const auto& look) {
+            for (const std::string_view name : own) {
+                if (!IsValidUtf8(name)) look(name);
+            }
+        });
         std::vector<std::pair<NewItem*, std::string>> others;
         for (NewItem& item : m_plan.fresh) {
             if (IsAscii(item.path)) continue;
-            std::string known = asKnown(asListed(item));
+            std::string known = asKnown(asListed(item, coding));
             if (!own.contains(known)) others.emplace_back(&item, std::move(known));
         }
         for (auto& [item, known] : others) item->path = std::move(known);
@@ -209,6 +216,13 @@ private:
             return there != m_places.end() && !isFolder(m_plan.items[there->second]);
         };
         return IsBelow(path, isFile) || (!comesAsFolder && m_folders.contains(path));
+    }
+
+    // A folder stands for all that is in it.
+    void refuse(const NewItem& item) {
+        if (IsBelow(item.path, [&](std::string_view above) { return above == m_refused; })) return;
+        if (item.isFolder) m_refused = item.path;
+        m_run.failed(item.path, FormatText(Str::CannotAddNameExistsAsOtherKind, item.path));
     }
 
     // A backup has the new state: a file or link that has become a folder goes. The other way round nothing does, since
@@ -239,7 +253,7 @@ private:
     void meet(NewItem& item, uint32_t place) {
         const ChangePlan::Item there = m_plan.items[place];
         if (isFolder(there) != item.isFolder) {
-            m_run.failed(item.path, FormatText(Str::CannotAddNameExistsAsOtherKind, item.path));
+            refuse(item);
         } else if (item.isFolder) {
             return;
         } else if (const std::string* first = sourceOf(place)) {  // one may be named twice, two cannot have one place
@@ -394,6 +408,7 @@ private:
     std::unordered_map<uint32_t, std::string> m_upToDate;          // sources whose old entry stays, by its place
     KnownFolders m_folders;
     Spellings m_spellings;
+    std::string m_refused;  // the last folder that could not go in
 };
 
 }  // namespace

@@ -215,6 +215,18 @@ TEST_F(AddingToZip, StoresAScriptAgainThatCanBeRunNow) {
     EXPECT_NE(fs::status(out / "a.sh").permissions() & fs::perms::owner_exec, fs::perms::none);
 }
 
+TEST_F(AddingToZip, NamesAFolderInAFilesPlaceOnce) {
+    put("a", "file");
+    ASSERT_EQ(run('a', {{"a"}}), ArcDone) << failures();
+    std::filesystem::remove(source / "a");
+    std::filesystem::create_directories(source / "a/b");
+    for (const char* name : {"a/1", "a/b/2", "a/b/3", "ab"}) put(name, name);
+    EXPECT_EQ(run('a', {{"a", ArcName::Tree}, {"ab"}}), ArcSomeFailed);
+    ASSERT_EQ(result.failures.size(), 1u) << failures();
+    EXPECT_EQ(result.failures.front().path, "a");
+    EXPECT_EQ(result.files, 1u) << "what lies beside it goes in";
+}
+
 TEST_F(AddingToZip, ANewerDatabaseLosesTheJournalOfTheOlderOne) {
     const std::string mark("SQLite format 3\0", 16);
     for (const char* name : {"a.db-wal", "note", "note-wal"}) put(name, "old");
@@ -335,4 +347,20 @@ TEST_F(AddingToZip, KnowsTwoFilesOfOneNameInTwoCodingsAgain) {
     command.overwrite = Overwrite::Rename;
     EXPECT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / fresh) + " " + read(out / "報告 (1).txt"), "first third");
+}
+
+// An old server's files. Of these names the first two could also be Shift_JIS.
+TEST_F(AddingToZip, KnowsFilesWithNamesInEucAgain) {
+    constexpr int eucJp = 51932;
+    command.overwrite = Overwrite::Newer;
+    std::vector<ArcName> names;
+    for (const char* name : {"旅行の記録.txt", "家計簿2026年.txt", "お知らせ.txt", "メモ.txt"})
+        names.push_back({EncodeText(name, eucJp)});
+    for (const char* state : {"first", "second", "third"}) {
+        for (const ArcName& name : names) put(name.path, state);
+        EXPECT_EQ(run('a', names), ArcDone) << failures();
+        EXPECT_EQ(run('a', names), ArcNothingToDo);
+    }
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "旅行の記録.txt"), "third");
 }
