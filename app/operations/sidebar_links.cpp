@@ -61,7 +61,8 @@ void replace(QWidget* owner, const std::vector<Link>& links) {
     std::vector<ArcFailure> failures;
     for (const auto& [path, file] : links) {
         std::error_code trouble;
-        if (!fs::remove(path, trouble)) continue;  // the user was quicker
+        // The user was quicker, or the link was found twice: several places may be one folder.
+        if (!fs::is_symlink(path, trouble) || !fs::remove(path, trouble)) continue;
         for (const auto& failure : CopyFileWithProgress(owner, {file}, path, FileJob::Copy).failures)
             failures.push_back({path, SystemErrorText(failure.reason)});
     }

@@ -76,9 +76,10 @@ std::vector<std::string> FoldersWithoutTheirDisk(const PresetJobOptions& job, co
     });
     if (suspects.empty()) return {missing.begin(), missing.end()};
     const std::vector<std::string> archives = RunOnWorker([&] { return archivesOf(job, lastArchive); });
-    // There may be hundreds, and a folder that was always empty is in none. Ever larger steps back reach one from
-    // before the disk was missing soon enough.
-    for (size_t at = 0; at < archives.size() && !suspects.empty(); at = 2 * at + 1) {
+    // There may be hundreds, and a folder that was always empty is in none. Ever larger steps back, the last one to the
+    // oldest, soon reach one from before the disk was missing.
+    const size_t oldest = archives.size() - 1;
+    for (size_t at = 0; !suspects.empty(); at = std::min(2 * at + 1, oldest)) {
         const std::shared_ptr<ArcEntryMap> entries = ReadOlderArchive(archives[at]);
         const auto isMissing = [&](const auto& suspect) {
             const auto& [folder, since] = suspect;
@@ -92,6 +93,7 @@ std::vector<std::string> FoldersWithoutTheirDisk(const PresetJobOptions& job, co
         // Below the named folders a disk may come and go from day to day: there only the last archive counts.
         std::erase_if(suspects,
                       [&](const auto& suspect) { return suspect.second == NoTime || missing.contains(suspect.first); });
+        if (at == oldest) break;
     }
     return {missing.begin(), missing.end()};
 }

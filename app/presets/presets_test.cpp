@@ -360,6 +360,8 @@ TEST_F(Presets, AnArchiveForEachDayAlsoMissesADiskThatIsNotMounted) {
         EXPECT_EQ(run("-r:1-create"), 1) << week << " without the disk: " << printed;
         EXPECT_NE(printed.find(place.native() + ": "), std::string::npos) << printed;
     }
+    fs::rename(ExpandNameMacros(job.arcName, std::time(nullptr)), folder / "week 20200112.zip");
+    EXPECT_EQ(run("-r:1-create"), 1) << "only the oldest archive has something from the disk: " << printed;
 }
 
 TEST_F(Presets, AnEmptyFolderOnWhichADiskShouldBeIsMissing) {

@@ -99,7 +99,6 @@ void Site::disconnect() {
     m_listed.clear();
     m_folderBytes.clear();
     m_seconds.clear();
-    m_names = {};
 }
 
 SiteError Site::open() {

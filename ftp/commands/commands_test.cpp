@@ -578,6 +578,7 @@ TEST_F(Sites, NewNamesKeepTheSitesCodingWhenAnotherSiteWasVisitedMeanwhile) {
     const std::string old = EncodeText("大島", TextCoding::Old);
     server->put("alt/" + old, "text");
     EXPECT_EQ(listed(server->path("alt")), Names{"大島"});
+    site.disconnect();  // as when another site's tab is closed
     EXPECT_EQ(site.begin(other.login, person).line(), "");
     EXPECT_EQ(upload("大島", "text").line(), "");
     EXPECT_EQ(server->names(), (Names{"alt", old}));
