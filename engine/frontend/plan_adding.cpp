@@ -145,13 +145,15 @@ private:
     // its own where the disk or the archive has another one of that name. `coding` comes from all names that go in.
     std::string asListed(const NewItem& item, const NameCoding& coding) {
         if (IsValidUtf8(item.path) || m_places.contains(item.path)) return item.path;
-        const auto read = [](const std::string& name) {
-            return JudgeNames("", nullptr, [&](const auto& look) { look(name); }).text(name);
-        };
-        std::string listed = coding.text(item.path);
-        if (!m_places.contains(listed)) listed = read(item.path);
+        const bool isAsOthers = m_places.contains(coding.text(item.path));
+        const NameCoding own =
+            isAsOthers ? coding : JudgeNames("", nullptr, [&](const auto& look) { look(item.path); });
+        const std::string listed = own.text(item.path);
         if (!m_places.contains(listed)) return item.path;
-        const bool hasTwin = IsThere(read(item.source));
+        // The folder that holds all may have a name in UTF-8.
+        const std::string& base = m_run.command.baseFolder;
+        const size_t start = item.source.starts_with(base) ? base.size() : 0;
+        const bool hasTwin = IsThere(item.source.substr(0, start) + own.text(item.source.substr(start)));
         if (hasTwin || m_places.count(listed) > 1) setApart(listed, item.path);
         return hasTwin || m_places.contains(item.path) ? item.path : listed;
     }

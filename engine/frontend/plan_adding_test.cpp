@@ -363,4 +363,13 @@ TEST_F(AddingToZip, KnowsFilesWithNamesInEucAgain) {
     }
     EXPECT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / "旅行の記録.txt"), "third");
+
+    // Beside its copy with a name of today it is a file of its own.
+    std::filesystem::remove(archive);
+    source /= "写真";
+    std::filesystem::create_directory(source);
+    for (const std::string& name : {std::string("旅行の記録.txt"), names[0].path, names[2].path}) put(name, name);
+    EXPECT_EQ(run('a', {{"旅行の記録.txt"}}), ArcDone) << failures();
+    EXPECT_EQ(run('a', {names[0], names[2]}), ArcDone) << failures();
+    EXPECT_EQ(list(), "旅行の記録.txt 旅行の記録.txt お知らせ.txt");
 }
