@@ -268,6 +268,7 @@ bool TarReader::next(TarEntry& entry) {
 
 TarReader::Found TarReader::find(TarEntry& entry) {
     constexpr uint64_t endMark = 2 * TarBlockSize, longestRecord = 1 << 20;  // that programs fill up with zeros
+    constexpr uint64_t recordSize = 20 * TarBlockSize;                       // the usual one: all of an empty archive
     if (!skipRest()) return Found::Nothing;
     Known known = m_global;
     bool hasRecords = false, afterExtra = false, isAttribute = false;
@@ -289,6 +290,7 @@ TarReader::Found TarReader::find(TarEntry& entry) {
             if (!block.empty() || afterExtra) cut();
             m_lacksEnd = zeros == 0 || zeros > longestRecord;
             m_endsInZeros = zeros >= endMark;
+            if (zeros > recordSize && zeros == m_stream.position()) cut();  // a crash has taken all contents
             return Found::Nothing;
         }
         if (zeros && m_stream.repeatsRecord(m_stream.position() - TarBlockSize)) {
