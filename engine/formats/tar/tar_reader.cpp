@@ -285,12 +285,13 @@ TarReader::Found TarReader::find(TarEntry& entry) {
             m_stream.skip(UINT64_MAX);
             return Found::Nothing;
         }
+        // A crash has taken all contents.
+        if (block.empty() && zeros > recordSize && zeros == m_stream.position()) cut();
         m_isSoundToEnd |= zeros >= endMark && zeros <= longestRecord && !m_broken;
         if (block.size() < TarBlockSize) {
             if (!block.empty() || afterExtra) cut();
             m_lacksEnd = zeros == 0 || zeros > longestRecord;
             m_endsInZeros = zeros >= endMark;
-            if (zeros > recordSize && zeros == m_stream.position()) cut();  // a crash has taken all contents
             return Found::Nothing;
         }
         if (zeros && m_stream.repeatsRecord(m_stream.position() - TarBlockSize)) {
