@@ -285,8 +285,9 @@ TarReader::Found TarReader::find(TarEntry& entry) {
             m_stream.skip(UINT64_MAX);
             return Found::Nothing;
         }
-        // A crash has taken all contents.
-        if (block.empty() && zeros > recordSize && zeros == m_stream.position()) cut();
+        // A crash has taken all contents, or there were none: tar had failed in front of the compressor.
+        const bool isLost = zeros > recordSize || m_stream.position() == 0;
+        if (block.empty() && isLost && zeros == m_stream.position()) cut();
         m_isSoundToEnd |= zeros >= endMark && zeros <= longestRecord && !m_broken;
         if (block.size() < TarBlockSize) {
             if (!block.empty() || afterExtra) cut();
