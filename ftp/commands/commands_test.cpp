@@ -314,11 +314,15 @@ TEST_P(EveryServer, ALargeUploadReplacesNothingThatOthersPutThereMeanwhile) {
     EXPECT_EQ(upload("in/old", noise(3'000'000)).line(), "");
 }
 
-TEST_P(EveryServer, ALargeDownloadReplacesNothingThatAppearsMeanwhile) {
+TEST_P(EveryServer, ALargeDownloadReplacesNothingThatIsSavedMeanwhile) {
     server->put("big", noise(3'000'000));
-    person.others = [&] { write(folder / "big", "somebody's work"); };
-    EXPECT_EQ(run(DownloadItems, {"big"}, {.overwrite = Overwrite::All}).failures.size(), 1u);
-    EXPECT_TRUE(read(folder / "big") == "somebody's work");
+    for (const bool hasOld : {false, true}) {
+        fs::remove(folder / "big");
+        if (hasOld) write(folder / "big", "old");
+        person.others = [&] { write(folder / "big", "somebody's work"); };
+        EXPECT_EQ(run(DownloadItems, {"big"}, {.overwrite = Overwrite::All}).failures.size(), 1u);
+        EXPECT_TRUE(read(folder / "big") == "somebody's work") << hasOld;
+    }
 }
 
 TEST_F(Sites, ALinksTargetDoesNotGetThePermissionsThatTheLinkIsListedWith) {
@@ -1246,6 +1250,9 @@ TEST_F(Sites, ARefusedLoginIsAskedForAgain) {
     EXPECT_EQ(connect().code, SiteError::WrongPassword);
     person.typed = "secret";
     EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(server->login.password, "secret");
+    server->login.password = "secret ";
+    EXPECT_EQ(connect().line(), "") << "as it is copied from a letter";
     EXPECT_EQ(server->login.password, "secret");
 
     server->login.sftp = true;  // and nothing falls back to the FTP server that answers there
