@@ -4,6 +4,7 @@
 #include <cctype>
 
 #include "common/files/folders.h"
+#include "common/text/names.h"
 #include "common/text/path_words.h"
 
 namespace {
@@ -14,8 +15,9 @@ bool isLetter(char one) {
 
 // As a missing item it would leave an archive that anybody can open.
 bool isPassword(const std::string& word) {
-    const bool isOfOthers = word.starts_with("-p") || word.starts_with("-P") || word.starts_with("--p");
-    return isOfOthers || word == "/p" || word == "/P" || word.starts_with("/p:") || word.starts_with("/P:");
+    if (word.starts_with("-p") || word.starts_with("-P") || word.starts_with("--p")) return true;
+    const std::string start = FoldCase(word.substr(0, word.find(':')));
+    return start == "/p" || start == "/pass" || start == "/password";
 }
 
 // "/Photos" may be a folder that is missing today, "/o:all" is none.

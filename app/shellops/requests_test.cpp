@@ -425,7 +425,7 @@ TEST_F(Requests, OfSeveralItemsTheMissingOneIsNamed) {
 }
 
 TEST_F(Requests, NoOpenArchiveIsMadeForAPasswordOfAnotherForm) {
-    for (const char* word : {"-psecret", "-P", "--password=secret", "/p", "/P:secret"}) {
+    for (const char* word : {"-psecret", "-P", "--password=secret", "/p", "/P:secret", "/Password"}) {
         EXPECT_EQ(asScript({"-a", "a.zip", word, "notes.txt"}), exitWrongCall) << word;
         EXPECT_EQ(printed.find("secret"), printed.npos) << printed;
         EXPECT_FALSE(fs::exists("a.zip")) << word;
