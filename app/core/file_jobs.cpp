@@ -160,20 +160,22 @@ private:
         if (fs::equivalent(source, target, trouble)) return fail(source, std::make_error_code(std::errc::file_exists));
         const std::string there = target, coming = source;
         const ZelborItem old = itemOf(there), young = itemOf(coming);
-        FileJobOptions::Existing rule = m_existing;
-        if (rule == FileJobOptions::Ask) {
-            if (m_options.noQuestions) return fail(target, std::make_error_code(std::errc::file_exists));
-            ZelborAnswer answer = ZelborCancel;
-            const std::string question = "保存先のフォルダには既に '" + target.filename().string() + "' が存在します。";
-            RunInWindow([&] { answer = AskOverwrite(m_owner, old, young, nullptr, question); });
-            if (answer == ZelborCancel) m_progress.cancelFlag() = true;
-            if (answer == ZelborAll) m_existing = FileJobOptions::All;
-            if (answer == ZelborNewer)
-                rule = m_existing = FileJobOptions::Newer;
-            else
-                return answer == ZelborYes || answer == ZelborAll;
+        if (m_existing != FileJobOptions::Ask) {
+            const bool isNewer = young.writeTime > old.writeTime;
+            return m_existing == FileJobOptions::All || (m_existing == FileJobOptions::Newer && isNewer);
         }
-        return rule == FileJobOptions::All || (rule == FileJobOptions::Newer && young.writeTime > old.writeTime);
+        if (m_options.noQuestions) return fail(target, std::make_error_code(std::errc::file_exists));
+        ZelborAnswer answer = ZelborCancel;
+        const std::string question = "保存先のフォルダには既に '" + target.filename().string() + "' が存在します。";
+        RunInWindow([&] { answer = AskOverwrite(m_owner, old, young, nullptr, question); });
+        if (answer == ZelborCancel) m_progress.cancelFlag() = true;
+        if (answer == ZelborAll) m_existing = FileJobOptions::All;
+        if (answer == ZelborNewer) m_existing = FileJobOptions::Newer;
+        // A Yes is for the file that the user was told of, not for what somebody has saved there since.
+        const ZelborItem now = itemOf(there);
+        const bool isOther = IsThere(target) && (now.size != old.size || now.writeTime != old.writeTime);
+        if (answer == ZelborNewer || (answer == ZelborYes && isOther)) return mayReplace(source, target);
+        return answer == ZelborYes || answer == ZelborAll;
     }
 
     QWidget* m_owner;

@@ -18,6 +18,7 @@
 #include <thread>
 
 #include "common/files/folders.h"
+#include "common/look/message_box.h"
 #include "common/testing/folder_test.h"
 #include "common/testing/window_tests.h"
 #include "engine/dialogs/control_numbers.h"
@@ -120,6 +121,22 @@ TEST_F(FileJobs, ProgressNeverCoversAQuestion) {
     });
     EXPECT_FALSE(CopyFileWithProgress(nullptr, {folder / "from/same"}, folder / "to/", FileJob::Copy).done);
     EXPECT_EQ(read(folder / "to/same"), "old");
+}
+
+TEST_F(FileJobs, AnAnswerIsOnlyForTheFileThatWasAskedAbout) {
+    for (const int button : {OverwriteControl::NewerOnly, int{Button::Yes}}) {
+        write(folder / "from/report", "edited");
+        write(folder / "to/report", "old");
+        fs::last_write_time(folder / "to/report", fs::file_time_type::clock::now() - std::chrono::hours(48));
+        fs::last_write_time(folder / "from/report", fs::file_time_type::clock::now() - std::chrono::hours(24));
+        WhenDialogOpens([&](QWidget* question) {
+            write(folder / "to/report", "work of the last minute");
+            if (button == Button::Yes) WhenDialogOpens([](QWidget* again) { again->close(); });
+            Press(question, button);
+        });
+        EXPECT_FALSE(CopyFileWithProgress(nullptr, {folder / "from/report"}, folder / "to/", FileJob::Copy).isWhole);
+        EXPECT_EQ(read(folder / "to/report"), "work of the last minute");
+    }
 }
 
 TEST_F(FileJobs, ProgressDoesNotFlashUpBetweenTwoQuestions) {

@@ -22,6 +22,7 @@
 #include "common/archives/probe.h"
 #include "common/files/disk_names.h"
 #include "common/files/folded_names.h"
+#include "common/files/fresh_stamp.h"
 #include "common/files/passing_comment.h"
 #include "common/files/safe_file.h"
 #include "common/look/message_box.h"
@@ -110,6 +111,7 @@ struct Wish {
     std::string path;
     int format = KeepFormat;
     bool replaces = false;  // what is there, and the user has agreed
+    FileStamp replaced = {};
 };
 
 int formatValue(ArchiveTypeCode type, TarArchiveKind kind) {
@@ -157,14 +159,17 @@ Wish ask(const TabData& tab, QWidget* owner) {
     const int format = request.choices[static_cast<size_t>(request.choice)].value;
     // A typed extension chooses the format that it belongs to, so that no ZIP is called ".7z".
     Wish wish{chosen.front(), formatByName(tab, chosen.front(), request.choices).value_or(format),
-              IsThere(chosen.front())};
+              IsThere(chosen.front()), FreshFileStamp(chosen.front())};
     // A copy of its first part would be no archive.
     if (wish.format == KeepFormat && IsSplitArchive(tab)) wish.format = formatValue(tab.type, tab.tarKind);
     return wish;
 }
 
-// What somebody else has made there meanwhile stays: then the wish gets the next free name.
+// What somebody else has made or changed there meanwhile stays: then the wish gets the next free name.
 bool copyOrMove(const std::string& archive, Wish& wish, FileJob job, QWidget* owner) {
+    const std::string wanted = wish.path;
+    const bool stays = wish.replaces && !RunOnWorker([&] { return IsFileUnchanged(wanted, wish.replaced); });
+    if (stays) wish.replaces = false;
     const FileJobOptions options{.existing = wish.replaces ? FileJobOptions::All : FileJobOptions::Ask,
                                  .noQuestions = true,
                                  .followLinks = true};
@@ -189,6 +194,12 @@ bool copyOrMove(const std::string& archive, Wish& wish, FileJob job, QWidget* ow
     if (result.done) {
         std::error_code ignored;  // a disk without modes
         fs::permissions(wish.path, fs::perms::owner_write, fs::perm_options::add, ignored);
+        if (stays && wish.path != wanted)
+            AppMessageBox(ToQString("'" + wanted +
+                                    "'\n\n保存中に変更されたため、この書庫は元のまま残しました。\n"
+                                    "新しい書庫は、次の場所にあります。\n\n'" +
+                                    wish.path + "'"),
+                          Box::Warning, owner);
         return true;
     }
     if (result.cancelled) return false;

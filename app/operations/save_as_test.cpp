@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <QMessageBox>
 #include <QTimer>
 #include <algorithm>
 #include <cstdio>
@@ -444,6 +445,29 @@ TEST_F(SavingAs, WhatOthersMakeMeanwhileUnderTheNameStays) {
     document.disconnect();
     EXPECT_EQ(tab().title, "b (1).7z");
     EXPECT_TRUE(run("test $(cat b.7z) = other && 7z t 'b (1).7z' >/dev/null"));
+}
+
+TEST_F(SavingAs, AnArchiveThatOthersChangeMeanwhileIsNotReplaced) {
+    ASSERT_TRUE(run("echo text > doc && zip -q a.zip doc && echo old > b.7z"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    std::optional<ScriptedUser> user;
+    WhenDialogOpens([&](QWidget* dialog) {
+        ChooseFileType(*qobject_cast<QFileDialog*>(dialog), "7Z");
+        dialog->findChild<QLineEdit*>("fileNameEdit")->setText("b.7z");
+        WhenDialogOpens(
+            [](QWidget* question) { qobject_cast<QMessageBox*>(question)->button(QMessageBox::Yes)->click(); });
+        dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
+    });
+    QObject::connect(&document, &CKAVORODoc::operationChanged, [&] {
+        if (!user) std::ofstream(folder / "b.7z") << "with a colleague's file";
+        if (!user) user.emplace();
+    });
+    SaveArchiveAs(document, nullptr);
+    document.disconnect();
+    EXPECT_EQ(tab().title, "b (1).7z");
+    ASSERT_EQ(user->said.size(), 1u);
+    EXPECT_TRUE(user->said.front().contains("b (1).7z"));
+    EXPECT_TRUE(run("grep -q colleague b.7z && 7z t 'b (1).7z' >/dev/null"));
 }
 
 TEST_F(SavingAs, WhatAppearsUnderTheNameOfALongCopyStays) {

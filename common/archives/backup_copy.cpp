@@ -31,12 +31,13 @@ fs::path noteOf(const fs::path& backup) {
 void noteArchive(const fs::path& backup, const std::string& archive) {
     const Descriptor file(open(backup.c_str(), O_RDONLY | O_CLOEXEC));
     if (SetFileAttribute(file.get(), archiveAttribute, archive)) return;
-    std::error_code ignored;  // then the next archive of that name may take its place
+    std::error_code ignored;  // then the next backup gets a number
     MakeFolderTree(noteOf(backup).parent_path(), ignored);
     SafeFile note(noteOf(backup), ignored);
     if (note && note.write(Xxh64Text(archive), ignored)) note.commit(ignored, SafeFile::Replace, SafeFile::Later);
 }
 
+// Without a note it is a copy that the user has made himself.
 bool isOfAnother(const fs::path& backup, const std::string& archive) {
     if (!IsThere(backup)) return false;
     char path[PATH_MAX];
@@ -44,7 +45,7 @@ bool isOfAnother(const fs::path& backup, const std::string& archive) {
     if (length > 0) return std::string_view(path, static_cast<size_t>(length)) != archive;
     const std::string own = Xxh64Text(archive);
     std::error_code unknown;
-    return ReadWholeFile(noteOf(backup), own.size(), unknown).value_or(own) != own;
+    return ReadWholeFile(noteOf(backup), own.size(), unknown) != own;
 }
 
 }  // namespace

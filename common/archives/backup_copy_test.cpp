@@ -52,6 +52,15 @@ TEST_F(BackupCopies, ArchivesOfOneNameKeepABackupEach) {
     }
 }
 
+TEST_F(BackupCopies, ACopyThatTheUserHasMadeHimselfStays) {
+    std::filesystem::create_directories(folder / "backups");
+    write(folder / "backups/data.zip.bak", "the user's");
+    for (const char* state : {"1", "2"}) change(folder / "data.zip", state);
+    EXPECT_EQ(read(folder / "backups/data.zip.bak"), "the user's");
+    EXPECT_EQ(read(folder / "backups/data (1).zip.bak"), "2");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / "backups"), {}), 2);
+}
+
 TEST_F(BackupCopies, WhatLiesInsideAnotherArchiveOrIsNotSavedYetTakesNobodysPlace) {
     change(folder / "data.zip", "the user's");
     for (const char* purpose : {"opened", "new"}) {

@@ -51,7 +51,7 @@ bool mayBeginEmpty(const Finding& named) {
 // No entries, only what every archive of the kind ends or begins with. Not only an empty tar archive begins with zeros:
 // so does one of which a download or a crash has left the rest.
 bool holdsNothing(const ProbedFile& file, const Finding& finding) {
-    constexpr uint64_t longestEmptyTar = 1 << 20;  // the longest record that tar writes
+    constexpr uint64_t longestEmptyTar = 10240;  // one record of the usual size
     switch (finding.type) {
         case ArchiveTypeCode::Lzh:
             return file.size() == 1 && file.head().at(0) == 0;

@@ -157,8 +157,8 @@ std::optional<Finding> judge(const ProbedFile& file, const Stream& stream, Step 
     const Bytes block(std::string_view(room.bytes.data(), room.filled));
     if (room.filled == TarBlock && isTarHeader(block)) return answer(stream.withTar);
     if (step == Step::Broken && room.filled == 0) return answer(TarArchiveKind::NotTar);
-    // Nothing seen, because too little was read or the stream is beyond us: the name is all there is.
-    const bool unseen = room.filled == 0 && step != Step::End;
+    // Nothing seen, because too little was read, the stream is beyond us or holds nothing: the name is all there is.
+    const bool unseen = room.filled == 0;
     // A tar archive without entries is nothing but zeros.
     const bool zeros = room.filled == TarBlock && block.text().find_first_not_of('\0') == std::string_view::npos;
     return answer((unseen || zeros) && byExtension(file.path()).tarKind == stream.withTar ? stream.withTar

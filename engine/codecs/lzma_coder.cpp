@@ -25,6 +25,7 @@ public:
         if (!reason.empty()) return -1;
         if (m_ended) return 0;
         if (!m_isBegun) begin();
+        if (m_isZeroed) return fail(DamagedDataText);
         m_stream.next_out = reinterpret_cast<uint8_t*>(buffer);
         m_stream.avail_out = room;
         while (m_stream.avail_out == room) {
@@ -53,7 +54,7 @@ private:
     void begin() {
         constexpr size_t smallFile = 32 * 1024;
         m_isBegun = true;
-        more();
+        m_isZeroed = more() && !m_xz && startsWithZeros();
         if (m_stream.avail_in < smallFile) m_threads = 1;
         if (m_threads > 1) m_threads = ThreadsToBeHad(m_threads);
         beginStream();
@@ -73,6 +74,13 @@ private:
                                                 : lzma_stream_decoder(&m_stream, mostMemory, options.flags);
         if (answer != LZMA_OK) throw std::bad_alloc();
         m_isBetween = false;
+    }
+
+    // As a crash leaves a file. The library takes that for the header of nothing, but each header names a dictionary.
+    bool startsWithZeros() const {
+        constexpr size_t headerSize = 13;
+        return std::string_view(input.data(), std::min(m_stream.avail_in, headerSize)).find_first_not_of('\0') ==
+               std::string_view::npos;
     }
 
     // What lzip has packed goes by the same names: "a.tlz".
@@ -103,7 +111,7 @@ private:
     const bool m_xz;
     unsigned m_threads;
     lzma_stream m_stream = LZMA_STREAM_INIT;
-    bool m_isBegun = false, m_isBetween = false, m_isAllRead = false, m_ended = false;
+    bool m_isBegun = false, m_isZeroed = false, m_isBetween = false, m_isAllRead = false, m_ended = false;
 };
 
 class LzmaEncoder : public ByteSink {

@@ -187,6 +187,7 @@ private:
     bool givePartName(OutputFile& output);
     bool moveIntoPlace(OutputFile& output, std::error_code& reason);
     void nowThere(const OutputItem& item, const std::string& path);
+    static bool isAsJudged(const Descriptor& folder, const std::string& name, const FileStamp& then);
     bool hasToWait(const OutputFile& output);
     void wait(OutputFile& output);
     void placeNow(const Waiting& file);

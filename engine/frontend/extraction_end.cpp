@@ -74,6 +74,12 @@ bool Extraction::mayReplace(const OutputItem& item, const std::string& path) {
     return m_isProved;
 }
 
+// Whether the older file that is to go is what it was then. What somebody has saved there since is judged anew.
+bool Extraction::isAsJudged(const Descriptor& folder, const std::string& name, const FileStamp& then) {
+    struct stat now {};
+    return fstatat(folder.get(), name.c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0 && StampOf(now).hasContentsOf(then);
+}
+
 // In the archive's order, whichever thread was faster. What only takes an older file's place has no order, as when it
 // need not wait: a disk may take a millisecond for each, but for several at once.
 void Extraction::placeWaiting() {
@@ -93,11 +99,7 @@ void Extraction::placeNow(const Waiting& file) {
     const Folder folder = openFolder(FolderOf(file.path), reason, file.item.index);
     std::string path = file.path;
     if (const std::string earlier = otherPath(path); isEarlierState(file.item, earlier)) path = earlier;
-    // What somebody has saved there since the older file was judged is judged anew.
-    struct stat now {};
-    const bool replaces = file.replaces && folder &&
-                          fstatat(folder->get(), LastPart(path).c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0 &&
-                          StampOf(now).hasContentsOf(file.replaced);
+    const bool replaces = file.replaces && folder && isAsJudged(*folder, LastPart(path), file.replaced);
     const bool belongsHere = folder && followDatabase(folder, file.planned, path);
     if (belongsHere && !m_run.cancelledLately() && place(file.item, file.partName, folder, path, replaces, reason)) {
         if (!file.item.comesAgain && path != file.planned) {

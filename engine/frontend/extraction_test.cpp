@@ -1017,6 +1017,29 @@ TEST_F(ExtractionTest, AFileThatAppearsMeanwhileIsJudgedLikeAnOlderOne) {
     EXPECT_EQ(answers.asked, 1);
 }
 
+// A large one takes minutes.
+TEST_F(ExtractionTest, WhatIsSavedWhileItsReplacementIsWrittenIsJudgedAnew) {
+    for (const Overwrite rule : {Overwrite::Newer, Overwrite::Ask, Overwrite::All}) {
+        put("large", "old");
+        fs::last_write_time(folder / "large", fs::file_time_type::clock::now() - std::chrono::hours(48));
+        command.overwrite = rule;
+        answers = {ZelborYes};
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        auto output = extraction.create({.path = "large", .writeTime = FromUnixTime(time(nullptr) - 24 * 3600)});
+        ASSERT_TRUE(output);
+        put("large", "work of the last minute");
+        answers.answer = ZelborNo;
+        std::error_code reason;
+        EXPECT_EQ(output->keep(reason), rule == Overwrite::All);
+        EXPECT_FALSE(reason);
+        output.reset();
+        EXPECT_EQ(contents("large"), rule == Overwrite::All ? "" : "work of the last minute");
+        EXPECT_EQ(answers.asked, rule == Overwrite::Ask ? 2 : 0);
+        EXPECT_EQ(filesBelow(folder), 1u);
+    }
+}
+
 TEST_F(ExtractionTest, WarnsOnceOfDisguisedExtensions) {
     static int answer, asked;
     host.message = [](void*, int, const char*, const char*, const char*, const char*) { return ++asked, answer; };

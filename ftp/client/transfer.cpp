@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "common/files/folders.h"
+#include "common/files/fresh_stamp.h"
 #include "common/files/safe_file.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
@@ -105,6 +106,7 @@ SiteError DownloadFile(Site& site, const std::string& path, const RemoteItem& it
                        uint32_t mode, const TransferWatch& watch) {
     TransferRules::Type type = watch.rules.typeOf(site, LastPart(path));
     const bool replaces = IsThere(target);
+    const FileStamp old = FreshFileStamp(target);
     std::error_code reason;
     SafeFile file(target, reason);
     if (!file) return LocalError(reason);
@@ -128,7 +130,10 @@ SiteError DownloadFile(Site& site, const std::string& path, const RemoteItem& it
     if (mode && !replaces) setMode(file.descriptor(), mode);
     const std::array times = {ToTimespec(item.time), ToTimespec(item.time)};
     futimens(file.descriptor(), times.data());
-    const bool isPut = replaces ? file.commit(reason) : file.commit(reason, SafeFile::Keep, SafeFile::Later);
+    const auto mayGo = [&] { return IsFileUnchanged(target, old); };
+    const bool isPut = replaces ? file.commit(reason, SafeFile::Replace, SafeFile::ToDisk, mayGo)
+                                : file.commit(reason, SafeFile::Keep, SafeFile::Later);
+    if (reason == std::errc::operation_canceled) reason = std::make_error_code(std::errc::device_or_resource_busy);
     return isPut ? SiteError{} : LocalError(reason);
 }
 

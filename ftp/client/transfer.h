@@ -29,9 +29,9 @@ struct TransferWatch {
     SiteProgress& progress;
 };
 
-// The target is replaced only by a file that came whole and is as long as the server listed it. What appears there only
-// during the transfer stays, and that is an error. `mode` holds the permission bits that it is to get, or 0 for the
-// usual ones.
+// The target is replaced only by a file that came whole and is as long as the server listed it. What appears or is
+// saved there only during the transfer stays, and that is an error. `mode` holds the permission bits that it is to get,
+// or 0 for the usual ones.
 SiteError DownloadFile(Site& site, const std::string& path, const RemoteItem& item, const std::filesystem::path& target,
                        uint32_t mode, const TransferWatch& watch);
 

@@ -314,11 +314,15 @@ TEST_P(EveryServer, ALargeUploadReplacesNothingThatOthersPutThereMeanwhile) {
     EXPECT_EQ(upload("in/old", noise(3'000'000)).line(), "");
 }
 
-TEST_P(EveryServer, ALargeDownloadReplacesNothingThatAppearsMeanwhile) {
+TEST_P(EveryServer, ALargeDownloadReplacesNothingThatIsSavedMeanwhile) {
     server->put("big", noise(3'000'000));
-    person.others = [&] { write(folder / "big", "somebody's work"); };
-    EXPECT_EQ(run(DownloadItems, {"big"}, {.overwrite = Overwrite::All}).failures.size(), 1u);
-    EXPECT_TRUE(read(folder / "big") == "somebody's work");
+    for (const bool hasOld : {false, true}) {
+        fs::remove(folder / "big");
+        if (hasOld) write(folder / "big", "old");
+        person.others = [&] { write(folder / "big", "somebody's work"); };
+        EXPECT_EQ(run(DownloadItems, {"big"}, {.overwrite = Overwrite::All}).failures.size(), 1u);
+        EXPECT_TRUE(read(folder / "big") == "somebody's work") << hasOld;
+    }
 }
 
 TEST_F(Sites, ALinksTargetDoesNotGetThePermissionsThatTheLinkIsListedWith) {

@@ -30,6 +30,9 @@ done
 trap 'rm -f "$file"' EXIT
 trap 'exit 1' HUP INT TERM
 cat "$@" >"$file"
+if ! command -v sha256sum >/dev/null && command -v shasum >/dev/null; then  # as on a Mac
+    sha256sum() { shasum -a 256; }
+fi
 if command -v sha256sum >/dev/null && [ "$(sha256sum <"$file")" != "$sha256  -" ]; then
     fail "分割ファイルが壊れています。"
 fi

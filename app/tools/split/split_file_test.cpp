@@ -35,9 +35,17 @@ protected:
         for (const fs::directory_entry& file : fs::directory_iterator(out)) names.insert(file.path().filename());
         return names;
     }
-    int join(const SplitPlan& plan) const {
+    int join(const SplitPlan& plan, const std::string& tools = getenv("PATH")) const {
+        const ConsoleOptions options{.folder = folder, .environment = {{"PATH", tools}}};
         std::error_code trouble;
-        return RunConsoleTool({out / plan.starter()}, {.folder = folder}, trouble).exitCode;
+        return RunConsoleTool({out / plan.starter()}, options, trouble).exitCode;
+    }
+    // What a Mac has.
+    std::string macTools() const {
+        fs::create_directory(folder / "tools");
+        for (const char* tool : {"cat", "dirname", "rm", "shasum"})
+            fs::create_symlink(fs::path("/usr/bin") / tool, folder / "tools" / tool);
+        return folder / "tools";
     }
 
     const fs::path out = folder / "out";
@@ -101,8 +109,12 @@ TEST_F(Splits, TheScriptLeavesNoWrongFileAndReplacesNone) {
     EXPECT_EQ(join(plan), 1);
     EXPECT_EQ(read(out / "a.zip"), "mine");
     fs::remove(out / "a.zip");
+    const std::string tools = macTools();
+    EXPECT_EQ(join(plan, tools), 0);
+    fs::remove(out / "a.zip");
     write(out / "a.003", "wrong");
     EXPECT_EQ(join(plan), 1);
+    EXPECT_EQ(join(plan, tools), 1);
     fs::remove(out / "a.003");
     EXPECT_EQ(join(plan), 1);
     EXPECT_FALSE(IsThere(out / "a.zip"));

@@ -268,6 +268,7 @@ bool TarReader::next(TarEntry& entry) {
 
 TarReader::Found TarReader::find(TarEntry& entry) {
     constexpr uint64_t endMark = 2 * TarBlockSize, longestRecord = 1 << 20;  // that programs fill up with zeros
+    constexpr uint64_t recordSize = 20 * TarBlockSize;                       // the usual one: all of an empty archive
     if (!skipRest()) return Found::Nothing;
     Known known = m_global;
     bool hasRecords = false, afterExtra = false, isAttribute = false;
@@ -284,6 +285,9 @@ TarReader::Found TarReader::find(TarEntry& entry) {
             m_stream.skip(UINT64_MAX);
             return Found::Nothing;
         }
+        // A crash has taken all contents, or there were none: tar had failed in front of the compressor.
+        const bool isLost = zeros > recordSize || m_stream.position() == 0;
+        if (block.empty() && isLost && zeros == m_stream.position()) cut();
         m_isSoundToEnd |= zeros >= endMark && zeros <= longestRecord && !m_broken;
         if (block.size() < TarBlockSize) {
             if (!block.empty() || afterExtra) cut();

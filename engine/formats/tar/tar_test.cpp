@@ -448,6 +448,33 @@ TEST_F(Tar, AnEndBehindAnEntryIsToldUnlessItIsProved) {
     }
 }
 
+// As after a crash, or on a stick that was pulled out too early.
+TEST_F(Tar, AFileOfZerosHasLostItsContents) {
+    constexpr int emptyArchive = 10240;
+    const std::tuple<const char*, int, int> cases[] = {{"empty.tar", emptyArchive, ArcDone},
+                                                       {"small.tar", 2 * emptyArchive, ArcDamaged},
+                                                       {"large.tar", 2 << 20, ArcDamaged},
+                                                       {"a.tar.lzma", 5000, ArcDamaged},
+                                                       {"a.lzma", 5000, ArcDamaged}};
+    for (const auto& [name, size, code] : cases) {
+        std::ofstream(folder / name) << std::string(size, '\0');
+        EXPECT_EQ(run('t', folder / name), code) << name;
+        EXPECT_EQ(run('x', folder / name), code) << name;
+    }
+}
+
+// "tar ... | gzip > a.tar.gz" leaves it when there is no such folder.
+TEST_F(Tar, APackedArchiveOfNoBytesIsDamaged) {
+    for (const auto& [packer, name] :
+         {std::pair("gzip", "a.tgz"), {"bzip2", "a.tar.bz2"}, {"xz", "a.tar.xz"}, {"zstd", "a.tar.zst"}}) {
+        shell(std::string(packer) + " < /dev/null > " + name);
+        EXPECT_EQ(run('t', folder / name), ArcDamaged) << name;
+        EXPECT_EQ(run('x', folder / name), ArcDamaged) << name;
+    }
+    shell("gzip < /dev/null > a.gz");
+    EXPECT_EQ(run('t', folder / "a.gz"), ArcDone);
+}
+
 TEST_F(Tar, WhatFollowsASoundArchiveIsCalledThat) {
     // Whose archive it is, and when it was made, decide where the packed data end within a byte.
     const std::string pack = "tar --owner=root:0 --group=root:0 --mtime=@0 -cf";
