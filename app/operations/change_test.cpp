@@ -316,6 +316,27 @@ TEST_F(Changes, AnEntryWhoseNameIsTooLongForADiskIsCopied) {
     EXPECT_EQ(to.entries->totals(to.entries->find("docs/sub")).files, 2u) << listed(to);
 }
 
+// As "zip up.zip a.txt ../a.txt" makes it.
+TEST_F(Changes, WhatLiesInAFolderWithoutANameOfItsOwnIsCopiedAndMoved) {
+    write("in/a.txt", "another letter");
+    const std::string pack = "zip -qr ../../up.zip a.txt sub ../a.txt ../readme ../docs/sub";
+    ASSERT_EQ(std::system(("cd '" + (folder / "in/docs").string() + "' && " + pack).c_str()), 0);
+    const ScriptedUser user;
+    TabData& from = open(folder / "up.zip");
+    const std::string before = listed(from);
+    TabData& copies = open(makeArchive("copies", zip));
+    const std::string arrived =
+        "docs|docs/a.txt|docs/sub|docs/sub/a (1).txt|docs/sub/a.txt|docs/sub/c|docs/sub/docs|"
+        "docs/sub/docs/sub|docs/sub/docs/sub/c|docs/sub/readme|readme|";
+    EXPECT_TRUE(paste(from, {"..", "a.txt"}, copies, "docs/sub", false));
+    EXPECT_EQ(listed(copies), arrived);
+    EXPECT_EQ(listed(from), before);
+    TabData& moved = open(makeArchive("moved", zip));
+    EXPECT_TRUE(paste(from, {"..", "a.txt"}, moved, "docs/sub", true));
+    EXPECT_EQ(listed(moved), arrived);
+    EXPECT_EQ(listed(from), "sub|sub/c|");
+}
+
 TEST_F(Changes, AVanishedArchiveDoesNotBeginAnew) {
     TabData& tab = open(makeArchive("a", zip));
     fs::remove(tab.path);

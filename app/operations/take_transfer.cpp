@@ -195,6 +195,7 @@ public:
         }
         RunOnWorker([&] { m_names = m_transfer.entries; });  // there may be hundreds of thousands
         if (!isSite() && !FindEntriesAgain(nullptr, m_entries, NamedFor::Reading, m_names)) return false;
+        if (!isSite()) RunOnWorker([&] { takeNamelessFoldersApart(); });
         if (!settleEncryption()) return false;
         // Of an archive everything or nothing: one damaged entry stops it before the target has changed.
         const bool isWhole = extract();
@@ -231,6 +232,22 @@ public:
 private:
     bool isSite() const { return m_source.type == ArchiveTypeCode::Ftp; }
 
+    // No file can have the name "..", which some programs give to a folder: what lies in it goes by itself.
+    void takeNamelessFoldersApart() {
+        std::vector<ArcName> names;
+        names.reserve(m_names.size());
+        for (size_t at = 0; at < m_names.size(); ++at) {
+            const bool isNameless = LastPart(m_names[at].path) == "..";
+            const uint32_t folder = isNameless ? m_entries.findFolder(m_names[at].path) : ArcEntryMap::None;
+            if (folder == ArcEntryMap::None) {
+                names.push_back(std::move(m_names[at]));
+            } else {
+                for (const uint32_t child : m_entries.children(folder)) m_names.push_back(m_entries.nameOf(child));
+            }
+        }
+        m_names = std::move(names);
+    }
+
     // What was encrypted stays so: an archive that has no password gets it with the source's. False: it cannot, and the
     // user does not want to do without.
     bool settleEncryption() {
@@ -264,8 +281,9 @@ private:
         for (bool isFirst = true; !left.empty(); isFirst = false) {
             std::vector<size_t> part, others;
             RunOnWorker([&] {
-                std::unordered_set<std::string_view> taken;
-                for (const size_t at : left) (taken.insert(m_names[at].path).second ? part : others).push_back(at);
+                std::unordered_set<std::string> taken;
+                for (const size_t at : left)
+                    (taken.insert(LastPart(m_names[at].path)).second ? part : others).push_back(at);
             });
             if (isFirst ? !extract(part, m_stage.path) : !extractApart(part)) return false;
             left = std::move(others);
@@ -297,7 +315,7 @@ private:
         choices.overwrite = Overwrite::All;
         choices.faithful = true;
         ArcCommand command = GetArc().MakeCommand(OperationKind::Extract, m_source, choices);
-        command.baseFolder = FolderOf(m_names.front().path);
+        command.baseFolder = m_baseFolder;
         command.outputFolder = folder;
         if (isSite() && m_transfer.move) command.switches.emplace_back(FtpMoveSwitch);
         if (isSite() && m_target.isSite()) command.switches.emplace_back(FtpModesSwitch);
@@ -327,7 +345,7 @@ private:
     }
 
     bool isBesideOriginals() const {
-        return IsSameFile(m_source.path, m_target.path) && FolderOf(m_names.front().path) == m_transfer.target.folder;
+        return IsSameFile(m_source.path, m_target.path) && m_baseFolder == m_transfer.target.folder;
     }
 
     // A copied folder gets a name of its own there, "docs (1)", as the engine gives one to a file.
@@ -408,7 +426,7 @@ private:
         command.names = RunOnWorker([&] { return arrivedEntries(whole); });
         if (command.names.empty()) return;
         if (isSite()) {
-            command.baseFolder = FolderOf(m_names.front().path);
+            command.baseFolder = m_baseFolder;
             command.outputFolder = m_stage.path;
             command.switches.emplace_back(FtpMoveSwitch);
         }
@@ -424,6 +442,7 @@ private:
     TabData& m_target;
     const SelectionStays m_selectionStays{m_target};
     RunningOperation& m_running;
+    const std::string m_baseFolder = FolderOf(m_transfer.entries.front().path);
     std::vector<ArcName> m_names;
     bool m_staysEncrypted = false, m_hasSeveralPasswords = false;
     const StageFolder m_stage{"stage"};

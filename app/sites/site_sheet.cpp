@@ -159,10 +159,10 @@ private:
     }
 
     // Providers send it all in one address. Left in the host's field, its password would be shown and stored readably.
-    // "host@2222" is a host with its port.
+    // "host:2222" has only a port. "host@2222" is what the library takes for that, and stays.
     void spreadAddress() {
         static const QRegularExpression address(
-            R"(^(s?)ftp://(?:([^:/[]*)(?::(.*?))?@)?(\[[^]]+\]|(?!\d+/?$)[^:/@]+)(?::(\d+))?(/.*)?$)",
+            R"(^(?:(s?)ftp://|(?=[^:/@[]+:\d+$))(?:([^:/[]*)(?::(.*?))?@)?(\[[^]]+\]|(?!\d+/?$)[^:/@]+)(?::(\d+))?(/.*)?$)",
             QRegularExpression::CaseInsensitiveOption);
         const QRegularExpressionMatch parts = address.match(m_host->text().trimmed());
         const bool sftp = !parts.captured(1).isEmpty();
@@ -177,7 +177,15 @@ private:
         fill(m_password, 3);
         fill(m_host, 4);
         fill(m_port, 5);
+        if (!parts.captured(5).isEmpty()) m_port->setModified(true);
         if (parts.captured(6) != "/") fill(m_uploadDir, 6);
+    }
+
+    // The port's field stands above the box for SFTP: a port of the server's own that was typed there stays.
+    void showPortOfProtocol() {
+        const int port = m_port->text().toInt();
+        const bool isOwn = port && port != CMyFtp::FtpPort && port != CMyFtp::SftpPort;
+        if (!m_port->isModified() || !isOwn) showUsualPort();
     }
 
     void showUsualPort() { m_port->setText(QString::number(m_sftp->isChecked() ? CMyFtp::SftpPort : CMyFtp::FtpPort)); }
@@ -218,7 +226,7 @@ private:
     // A site that is set to SFTP stays so without the library: it must never be reached by FTP unasked.
     void addSftpRows(QFormLayout* form) {
         m_sftp->setEnabled(m_site.sftp || FindArcLibrary("kavsftp.dll"));
-        connect(m_sftp, &QCheckBox::toggled, this, &CProppageFtpConfig::showUsualPort);
+        connect(m_sftp, &QCheckBox::toggled, this, &CProppageFtpConfig::showPortOfProtocol);
         auto* browse = Numbered(new QPushButton("..&."), Number::BrowseKey);
         connect(browse, &QPushButton::clicked, this, [this] {
             // The path may come from another computer, and few people find the hidden folder of their keys by

@@ -235,6 +235,8 @@ TEST(SiteSheet, AnAddressWithALoginIsSpreadOverTheFields) {
         {"ftp://[::1]:2121/a@b", {"[::1]", "u", "p", "2121", "/a@b"}, false},
         {"sftp://web.jp@2222", {"sftp://web.jp@2222", "u", "p", "21", "/old"}, false},
         {"web.jp", {"web.jp", "u", "p", "21", "/old"}, false},
+        {"web.jp:10022 ", {"web.jp", "u", "p", "10022", "/old"}, false},
+        {"2001:db8::1", {"2001:db8::1", "u", "p", "21", "/old"}, false},
     };
     for (const Case& tried : cases) {
         CMyFtp site{.name = "s", .user = "u", .password = "p", .port = 21, .uploadDir = "/old"};
@@ -247,6 +249,22 @@ TEST(SiteSheet, AnAddressWithALoginIsSpreadOverTheFields) {
                                    text(SiteControl::Port), text(SiteControl::UploadDir)}),
                       tried.fields);
             EXPECT_EQ(Control<QCheckBox>(sheet, SiteControl::Sftp)->isChecked(), tried.sftp);
+            Press(sheet, Button::Cancel);
+        });
+        EXPECT_FALSE(EditFtpSite(nullptr, {}, site, {}));
+    }
+}
+
+TEST(SiteSheet, TheBoxForSftpChangesOnlyTheUsualPort) {
+    const std::pair<const char*, const char*> cases[] = {{"2222", "2222"}, {"21", "22"}, {"", "22"}};
+    for (const auto& [typed, kept] : cases) {
+        CMyFtp site{.name = "s", .host = "h", .user = "u", .port = 2121};
+        WhenDialogOpens([&](QWidget* sheet) {
+            auto* port = Control<QLineEdit>(sheet, SiteControl::Port);
+            port->selectAll();
+            port->insert(typed);
+            Control<QCheckBox>(sheet, SiteControl::Sftp)->click();
+            EXPECT_EQ(port->text(), kept);
             Press(sheet, Button::Cancel);
         });
         EXPECT_FALSE(EditFtpSite(nullptr, {}, site, {}));

@@ -10,9 +10,8 @@
 
 #include "common/text/coding.h"
 
-namespace {
-
-std::string withoutOuterBlanks(const std::string& password) {
+std::string WithoutOuterBlanks(const std::string& password) {
+    if (!IsValidUtf8(password)) return password;
     const icu::UnicodeString text = icu::UnicodeString::fromUTF8(password);
     int32_t begin = 0, end = text.length();
     while (begin < end && u_isUWhiteSpace(text[begin])) ++begin;
@@ -20,8 +19,6 @@ std::string withoutOuterBlanks(const std::string& password) {
     std::string inner;
     return text.tempSubStringBetween(begin, end).toUTF8String(inner);
 }
-
-}  // namespace
 
 std::vector<std::string> PasswordSpellings(const std::string& password) {
     std::vector<std::string> spellings = {password};
@@ -34,7 +31,7 @@ std::vector<std::string> PasswordSpellings(const std::string& password) {
         if (U_SUCCESS(status) && std::ranges::find(spellings, spelling) == spellings.end())
             spellings.push_back(spelling);
     }
-    const std::string inner = withoutOuterBlanks(password);
+    const std::string inner = WithoutOuterBlanks(password);
     if (!inner.empty() && inner != password) std::ranges::copy(PasswordSpellings(inner), std::back_inserter(spellings));
     return spellings;
 }

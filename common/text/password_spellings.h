@@ -7,3 +7,5 @@
 // What was copied on a Mac may have them apart, and nobody sees it. The same without blanks around it comes last: they
 // are copied along from a letter.
 std::vector<std::string> PasswordSpellings(const std::string& password);
+
+std::string WithoutOuterBlanks(const std::string& password);

@@ -3,6 +3,7 @@
 #include "common/modules/modules.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
+#include "common/text/password_spellings.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
 
@@ -101,8 +102,17 @@ void Site::disconnect() {
     m_seconds.clear();
 }
 
+// A password that was copied from the provider's letter often has a blank behind it, which nobody sees.
 SiteError Site::open() {
-    const SiteError error = (m_login.sftp ? openSftpSession : OpenFtpSession)(m_login, m_patience, m_session);
+    auto* const openSession = m_login.sftp ? openSftpSession : OpenFtpSession;
+    SiteError error = openSession(m_login, m_patience, m_session);
+    SiteLogin inner = m_login;
+    inner.password = WithoutOuterBlanks(m_login.password);
+    if (error.code == SiteError::WrongPassword && !inner.password.empty() && inner.password != m_login.password &&
+        !openSession(inner, m_patience, m_session)) {
+        m_login = inner;
+        error = {};
+    }
     if (!error) m_home = RemotePath(m_session->home());
     return error;
 }

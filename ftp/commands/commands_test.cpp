@@ -1251,6 +1251,9 @@ TEST_F(Sites, ARefusedLoginIsAskedForAgain) {
     person.typed = "secret";
     EXPECT_EQ(connect().line(), "");
     EXPECT_EQ(server->login.password, "secret");
+    server->login.password = "secret ";
+    EXPECT_EQ(connect().line(), "") << "as it is copied from a letter";
+    EXPECT_EQ(server->login.password, "secret");
 
     server->login.sftp = true;  // and nothing falls back to the FTP server that answers there
     WriteProfileInt({"FtpSite", "TimeOut"}, 500);
