@@ -180,6 +180,8 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
         NoteClosedCopies(m_document, bytes("archive"), bytes("folder"));
         return {{"answer", "done"}};
     }
+    if (wanted == "reopened")
+        return {{"folder", QByteArray::fromStdString(GiveClosedCopies(m_document, bytes("archive")))}};
     if (wanted == "give") {
         const bool isGiven = m_tabDrags->give(bytes("archive"), request[QLatin1String("process")].toInteger());
         return {{"answer", isGiven ? "done" : "refused"}};

@@ -42,6 +42,7 @@
 #include "app/frame/tool_commands.h"
 #include "app/frame/update_commands.h"
 #include "app/frame/window_title.h"
+#include "app/operations/moved_copies.h"
 #include "app/operations/release_tab.h"
 #include "app/operations/write_back.h"
 #include "app/views/entry_view.h"
@@ -301,6 +302,7 @@ void CMainFrame::openArchive(const std::string& given, const ArcName& inside, Op
         // An editor may have saved an entry since the archive was closed.
         QMetaObject::invokeMethod(
             this, [this] { CheckShownArchive(*this); }, Qt::QueuedConnection);
+        FetchClosedCopies(m_document, archive, [this] { CheckShownArchive(*this); });
         return;
     }
     tab->selectAfterLoad = {};

@@ -31,10 +31,13 @@
 #include "app/operations/store_files.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "common/base/places.h"
 #include "common/files/whole_file.h"
 #include "common/files/work_folders.h"
+#include "common/instances/instances.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/testing/window_tests.h"
 
 namespace fs = std::filesystem;
 
@@ -141,6 +144,29 @@ TEST_F(MainFrame, WhatAnEditorSavesAfterTheArchiveWasClosedIsOfferedWhenItComesB
     EXPECT_TRUE(user.said[0].startsWith(Tr(Str::OpenedFileChangedUpdateQuestion, "late.txt")));
     EXPECT_EQ((*document.current().entries)[0].size, 10);
     EXPECT_TRUE(document.closeTab(document.current())) << "and nothing is left to ask";
+}
+
+TEST_F(MainFrame, WhatAnEditorSavesAfterTheArchiveWasClosedIsOfferedInWhicheverWindowShowsItNext) {
+    const std::string path = archiveToEdit("late.zip");
+    window.openArchives({path});
+    settle();
+    const std::string lent = TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0);
+    ASSERT_TRUE(document.closeTab(document.current()));
+    std::ofstream(lent) << "saved late";
+
+    InstanceChannel channel;  // the window as another program sees it
+    ASSERT_TRUE(channel.listen([this](const QCborMap& request) { return window.answerInstance(request); }));
+    const fs::path sockets = UserFolder(UserPlace::Runtime);
+    fs::create_symlink(sockets / std::to_string(getpid()), sockets / "1");
+    CMainFrame next(application);
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    next.openArchives({path});
+    EXPECT_TRUE(WaitFor([&] { return !user.said.empty(); }));
+    settle();
+    EXPECT_EQ((*next.document().current().entries)[0].size, 10);
+    EXPECT_TRUE(next.document().closeTab(next.document().current())) << "and nothing is left to ask";
+    EXPECT_EQ(user.said.size(), 1u);
+    fs::remove(sockets / "1");
 }
 
 TEST_F(MainFrame, WhileAQuestionStandsTheStatusBarTellsOfNoListing) {

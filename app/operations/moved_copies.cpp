@@ -3,9 +3,13 @@
 #include <QByteArray>
 #include <QDataStream>
 #include <QIODevice>
+#include <QPointer>
+#include <QTimer>
 #include <algorithm>
 #include <cstdint>
 #include <filesystem>
+#include <memory>
+#include <optional>
 #include <type_traits>
 #include <utility>
 
@@ -139,4 +143,25 @@ void NoteClosedCopies(CKAVORODoc& document, const std::string& archive, const st
         document.closedCopies().leave(closed);
     };
     document.whenAtRest(note, [folder] { CloseOpenedFolder(folder); });
+}
+
+void FetchClosedCopies(CKAVORODoc& document, const std::string& archive, const std::function<void()>& offer) {
+    const QCborMap request = {{"request", "reopened"}, {"archive", QByteArray::fromStdString(archive)}};
+    const auto take = [shown = QPointer(&document), archive, offer](const std::optional<QCborMap>& answer) {
+        const QByteArray folder = answer ? answer->value(QLatin1String("folder")).toByteArray() : QByteArray();
+        if (!shown || folder.isEmpty()) return;
+        NoteClosedCopies(*shown, archive, folder.toStdString());
+        shown->whenAtRest(offer);
+    };
+    for (const Instance& other : OtherInstances()) AskInstance(other, request, take);
+}
+
+std::string GiveClosedCopies(CKAVORODoc& document, const std::string& archive) {
+    TabData closed;
+    closed.path = archive;
+    document.closedCopies().takeBack(closed);
+    document.closedCopies().goElsewhere(closed.openedItems);
+    const auto copies = std::make_shared<MovedCopies>(LeaveCopies(closed));
+    QTimer::singleShot(instanceTimeLimit, [copies] {});  // until then the other window has adopted them
+    return copies->folder;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -33,3 +34,9 @@ void FollowMovedEntries(TabData& from, TabData& to, const std::vector<ArcName>& 
 void HandOnClosedCopies(CKAVORODoc& document);
 // What another window has handed on.
 void NoteClosedCopies(CKAVORODoc& document, const std::string& archive, const std::string& folder);
+
+// This window shows an archive that may have been closed in another one, where these copies are still known. `offer`
+// follows when they have come.
+void FetchClosedCopies(CKAVORODoc& document, const std::string& archive, const std::function<void()>& offer);
+// The other side of it: their folder, or nothing.
+std::string GiveClosedCopies(CKAVORODoc& document, const std::string& archive);

@@ -20,11 +20,13 @@
 #include "common/files/folders.h"
 #include "common/files/links.h"
 #include "common/files/safe_file.h"
+#include "common/files/sqlite_files.h"
 #include "common/files/times.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
+#include "common/text/path_words.h"
 
 namespace fs = std::filesystem;
 
@@ -222,6 +224,23 @@ std::string TextOfBareLinks(const ArcSources& sources) {
     return sources.links.front() + (others > 0 ? " ほか " + std::to_string(others) + " 個は" : " は") +
            "リンクのまま格納したため、リンク先の内容は書庫にありません。"
            "フォルダの内容は、名前の末尾に / を付けると格納できます。";
+}
+
+std::vector<std::string> TextsOfLeftJournals(const std::vector<std::string>& items) {
+    std::vector<std::string> texts;
+    for (const std::string& item : items) {
+        for (const std::string_view ending : SqliteChangesEndings) {
+            const std::string journal = std::string(item).append(ending);
+            const auto holdsJournal = [&](const std::string& other) { return IsBelow(journal, other); };
+            std::error_code none;
+            if (fs::file_size(journal, none) == 0 || none || std::ranges::any_of(items, holdsJournal)) continue;
+            const Descriptor file(open(item.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+            if (!file || !IsSqliteDatabase(file.get())) continue;
+            texts.push_back(item + ": 最近の変更は " + LastPart(journal) + " にあり、書庫に入りません。" +
+                            LastPart(item) + "* のように、一緒に指定してください。");
+        }
+    }
+    return texts;
 }
 
 void TellStayedOut(QWidget* owner, const StoredFiles& stored) {

@@ -22,6 +22,9 @@ std::string TextOfNotNewer(const ArcResult& result);
 std::string TextOfTooOld(const ArcSources& sources);
 // The same of links whose archive has nothing of what they lead to.
 std::string TextOfBareLinks(const ArcSources& sources);
+// One for each SQLite database among the items whose last changes lie beside it, in a file that none of them brings
+// along: who packs only the database misses them when it is needed.
+std::vector<std::string> TextsOfLeftJournals(const std::vector<std::string>& items);
 // The first two, in windows and once all is done: who has forgotten such a setting may delete the files next.
 void TellStayedOut(QWidget* owner, const StoredFiles& stored);
 

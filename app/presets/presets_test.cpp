@@ -10,6 +10,7 @@
 #include "app/presets/preset_editor.h"
 #include "common/base/places.h"
 #include "common/files/ini_file.h"
+#include "common/files/sqlite_files.h"
 #include "common/files/wide_text.h"
 #include "common/look/message_box.h"
 #include "common/process/process.h"
@@ -132,6 +133,18 @@ TEST_F(Presets, AMissingSourceFailsAndTheOthersAreStored) {
     EXPECT_EQ(run("-r:1"), 1);
     EXPECT_FALSE(fs::exists(folder / "unmounted"));
     EXPECT_EQ(run("-r:2"), 1);
+}
+
+TEST_F(Presets, ADatabaseThatLeavesItsLastChangesOutIsTold) {
+    write(folder / "in/a.db", std::string(SqliteBeginning) + "and more");
+    write(folder / "in/a.db-wal", "changes");
+    for (const Names& files : {Names{"in/a.db"}, {"in/a.db*"}, {"in/a.db", "in"}}) {
+        job.files = files;
+        store({job});
+        EXPECT_EQ(run("-rn:1-create"), 0);
+        const bool isTold = printed.find("a.db-wal") != printed.npos;
+        EXPECT_NE(isTold, entries().find("a.db-wal") != printed.npos) << files.back();
+    }
 }
 
 TEST_F(Presets, OfTwoFilesWithOneNameTheFirstStaysEveryNight) {

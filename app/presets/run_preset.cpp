@@ -77,9 +77,11 @@ public:
 
     int start() {
         if (!foldersAreThere()) return ArcFailed;
-        std::vector<std::string> places{m_plan.folder};
+        std::vector<std::string> places;
         for (const std::string& entry : m_job.files) places.push_back(m_job.itemPath(entry));
-        m_missingDisks = RunOnWorker([&] { return TextOfMissingDisks(places); });
+        m_notes = RunOnWorker([&] { return TextsOfLeftJournals(places); });
+        places.push_back(m_plan.folder);
+        m_notes.push_back(RunOnWorker([&] { return TextOfMissingDisks(places); }));
         m_operation.kind = OperationKind::Create;
         const std::optional<std::string> known = storedPassword();
         m_operation.password = known;
@@ -87,7 +89,7 @@ public:
         steps.collect = [this](const ArcFile& archive) { return collect(archive); };
         steps.stored = [this](const std::string&, const StoredFiles& stored) {
             m_code = codeOf(stored);
-            m_notNewer = TextOfNotNewer(stored.result);
+            m_notes.push_back(TextOfNotNewer(stored.result));
         };
         CreateArchives(m_owner, m_plan, m_operation, steps);
         const bool encrypts = m_job.crypt != PresetJobOptions::NoCrypt;
@@ -189,7 +191,7 @@ private:
         if (m_code == ArcDone && log.empty()) log = m_plan.archive() + ": 新しい項目はありません。\n";
         if (m_code == ArcDone && GetProfileInt({"Option", "NewerOnly"}))  // the user may have forgotten it
             log += "\n※ オプションで指定した日時より古いファイルは格納していません。\n";
-        for (const std::string& note : {m_missingDisks, m_notNewer}) {
+        for (const std::string& note : m_notes) {
             if (!note.empty() && HasDisplay()) log += "\n※ " + note + "\n";
             if (!note.empty() && !HasDisplay())  // also in a run that prints no log
                 std::cerr << "Kavoro: " << m_plan.archive() << ": " << note << '\n';
@@ -210,7 +212,7 @@ private:
     const CompressPlan m_plan;
     ArcOperation m_operation;
     std::vector<ArcFailure> m_missing;
-    std::string m_notNewer, m_missingDisks;  // what to say of such files and disks
+    std::vector<std::string> m_notes;  // of databases, disks and files that the user may miss; empty ones say nothing
     bool m_foundNothing = false, m_isUpToDate = false;
     int m_code = ArcFailed;
 };

@@ -1,7 +1,5 @@
 #include "app/shellops/create_requests.h"
 
-#include <fcntl.h>
-
 #include <QGuiApplication>
 #include <algorithm>
 #include <charconv>
@@ -16,10 +14,8 @@
 #include "app/dialogs/log_window.h"
 #include "app/operations/create_archive.h"
 #include "app/shellops/reports.h"
-#include "common/base/descriptor.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
-#include "common/files/sqlite_files.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -220,21 +216,6 @@ void tellMissingDisks(const CompressPlan& plan) {
         std::cerr << "Kavoro: " << missing << '\n';
 }
 
-// What SQLite has written last lies beside a database in use. Who names only that one misses it when he needs it.
-void tellLeftJournals(const std::vector<std::string>& items) {
-    for (const std::string& item : items) {
-        for (const std::string_view ending : SqliteChangesEndings) {
-            const std::string journal = std::string(item).append(ending);
-            std::error_code none;
-            if (fs::file_size(journal, none) == 0 || none || std::ranges::count(items, journal)) continue;
-            const Descriptor file(open(item.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-            if (!file || !IsSqliteDatabase(file.get())) continue;
-            std::cerr << "Kavoro: " << item << ": 最近の変更は " << LastPart(journal) << " にあり、書庫に入りません。"
-                      << LastPart(item) << "* のように、一緒に指定してください。\n";
-        }
-    }
-}
-
 enum class Naming { Given, ByItem, ByDialog };
 
 int compress(CFromExt& job, const CompressPlan& plan, Naming naming) {
@@ -242,7 +223,7 @@ int compress(CFromExt& job, const CompressPlan& plan, Naming naming) {
     const bool adds = plan.existing == CompressPlan::Add && IsThere(plan.archive());
     if (!HasDisplay()) {
         tellMissingDisks(plan);
-        tellLeftJournals(plan.sources);
+        for (const std::string& note : TextsOfLeftJournals(plan.sources)) std::cerr << "Kavoro: " << note << '\n';
     }
     CreationSteps steps;
     steps.settle = [&](CompressPlan& one) {

@@ -98,8 +98,11 @@ bool IsNewerState(const NewItem& coming, const ArcEntry& there, FileTime archive
 }
 
 bool IsOlderState(const NewItem& coming, const ArcEntry& there) {
-    const bool isOlderByZone = !hasOtherSize(coming, there) && IsZoneShift(there.writeTime, coming.writeTime);
-    return isOther(coming, there) && !isOlderByZone;
+    if (hasOtherSize(coming, there)) return true;
+    if (!isOlder(coming, there)) return false;
+    constexpr FileTime finestStep = 10'000'000, coarsestStep = 2'000'000'000;  // of exFAT and FAT, which round down
+    const bool isRounded = coming.writeTime % finestStep == 0 && there.writeTime - coming.writeTime < coarsestStep;
+    return !isRounded && !IsZoneShift(there.writeTime, coming.writeTime);
 }
 
 bool WasPutBack(const NewItem& coming, const ArcEntry& there) {

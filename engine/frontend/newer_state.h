@@ -7,8 +7,8 @@
 // By its time, or because something has changed it since the archive was written. That may read the file.
 bool IsNewerState(const NewItem& coming, const ArcEntry& there, FileTime archiveWritten, EngineRun& run);
 
-// Summer time or another zone makes all files on a FAT disk older than their entries, or than DOS times of these. They
-// don't count.
+// Summer time, another zone or rounding makes all files on a FAT disk older than their entries, or than DOS times of
+// these. They don't count.
 bool IsOlderState(const NewItem& coming, const ArcEntry& there);
 
 // A former version was put back, or one was renamed over the newer one. Where it has been since before the entry's time

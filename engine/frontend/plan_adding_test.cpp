@@ -261,13 +261,14 @@ TEST_F(AddingToZip, CountsTheFilesThatDifferFromNewerEntries) {
         std::error_code trouble;
         EXPECT_TRUE(SetFileTimes(source / name, FromUnixTime(seconds), NoTime, trouble));
     };
-    for (const char* name : {"a", "b", "same", "summer"}) put(name, "new");
+    for (const char* name : {"a", "b", "same", "summer", "odd"}) put(name, "new");
     date("summer", 1'000'003'600);
-    EXPECT_EQ(run('a', {{"a"}, {"b"}, {"same"}, {"summer"}}), ArcDone) << failures();
+    date("odd", 1'000'000'001);
+    EXPECT_EQ(run('a', {{"a"}, {"b"}, {"same"}, {"summer"}, {"odd"}}), ArcDone) << failures();
     put("a", "another");
-    for (const char* name : {"a", "b", "summer"}) date(name, 1'000'000'000);  // FAT disks shift by an hour
-    EXPECT_EQ(run('a', {{"a"}, {"b"}, {"same"}, {"summer"}}), ArcNothingToDo);
-    EXPECT_EQ(result.skipped, 4u);
+    for (const char* name : {"a", "b", "summer", "odd"}) date(name, 1'000'000'000);  // FAT disks shift and round
+    EXPECT_EQ(run('a', {{"a"}, {"b"}, {"same"}, {"summer"}, {"odd"}}), ArcNothingToDo);
+    EXPECT_EQ(result.skipped, 5u);
     EXPECT_EQ(result.notNewer, 2u);
 }
 
