@@ -1,7 +1,11 @@
 #include "app/shellops/archive_requests.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <QClipboard>
 #include <QGuiApplication>
+#include <filesystem>
 
 #include "app/archiver/arc.h"
 #include "app/core/clipboard.h"
@@ -17,7 +21,19 @@
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
 
+namespace fs = std::filesystem;
+
 namespace {
+
+// Else whoever is in a hurry would take it that the archive lacks what he has named by its last part, or by its place
+// on the disk.
+std::string hintOfPath(const ArcEntryMap& entries, const std::string& name) {
+    for (uint32_t entry = 0; entry < entries.size(); ++entry) {
+        if (entries.name(entry) == LastPart(name))
+            return "同じ名前の項目がほかの場所にあります。kavoro -clp で表示されるパスで指定してください。";
+    }
+    return {};
+}
 
 // The entries that a user named: exactly, or with "*" and "?". False, and a message, when one is not there.
 bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::shared_ptr<ArcEntryMap>& entries,
@@ -37,12 +53,36 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::share
         } else if (name.find_first_of("*?") != std::string::npos) {
             names.push_back({name.starts_with("./") ? name.substr(2) : name, ArcName::Pattern});
         } else {
-            const std::string hint = name.starts_with("-p") ? "パスワードなら、端末か標準入力で渡してください。" : "";
+            const std::string hint = name.starts_with("-p") ? "パスワードなら、端末か標準入力で渡してください。"
+                                                            : hintOfPath(*entries, name);
             FailRequest(name, "書庫の中に見つかりません。" + hint);
             return false;
         }
     }
     return true;
+}
+
+// What root restores in a user's folder is root's when it was missing there: the user would find it locked.
+void tellWhatIsRoots(const fs::path& folder, const std::vector<ArcName>& names) {
+    const auto isLocked = [](const fs::path& item) {
+        struct stat own {
+        }, above{};
+        return lstat(item.c_str(), &own) == 0 && own.st_uid == 0 && stat(item.parent_path().c_str(), &above) == 0 &&
+               above.st_uid != 0;
+    };
+    const auto tell = [](const fs::path& item) {
+        TellRequest(item.string() +
+                    ": root のものです。フォルダの持ち主が使えるように、chown -R で所有者を直してください。");
+    };
+    if (geteuid() != 0) return;
+    for (const ArcName& name : names) {
+        const fs::path restored = folder / name.path;
+        if (isLocked(restored)) return tell(restored);
+        std::error_code ignored;
+        for (fs::recursive_directory_iterator item(restored, ignored), end; item != end; item.increment(ignored)) {
+            if (isLocked(item->path())) return tell(item->path());
+        }
+    }
 }
 
 }  // namespace
@@ -65,7 +105,9 @@ int ExtractToFolderFromShell(CFromExt& job) {
     ArcOperation operation;
     operation.kind = names.empty() ? OperationKind::ExtractAll : OperationKind::Extract;
     const ExtractOutcome outcome = ExtractByPlan(nullptr, *file, entries.get(), {names, {}}, plan, operation);
-    return FinishExtractRequest(arguments[0], outcome.folder, operation);
+    const int code = FinishExtractRequest(arguments[0], outcome.folder, operation);
+    if (operation.result.files > 0) tellWhatIsRoots(outcome.folder, names);
+    return code;
 }
 
 int RepairArchiveFromShell(CFromExt& job) {
