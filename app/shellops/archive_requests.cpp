@@ -67,21 +67,20 @@ void tellWhatIsRoots(const fs::path& folder, const std::vector<ArcName>& names) 
     const auto isLocked = [](const fs::path& item) {
         struct stat own {
         }, above{};
-        return lstat(item.c_str(), &own) == 0 && own.st_uid == 0 && stat(item.parent_path().c_str(), &above) == 0 &&
-               above.st_uid != 0;
-    };
-    const auto tell = [](const fs::path& item) {
-        TellRequest(item.string() +
-                    ": root のものです。フォルダの持ち主が使えるように、chown -R で所有者を直してください。");
+        return lstat(item.c_str(), &own) == 0 && own.st_uid == 0 && !S_ISLNK(own.st_mode) &&
+               stat(item.parent_path().c_str(), &above) == 0 && above.st_uid != 0;
     };
     if (geteuid() != 0) return;
     for (const ArcName& name : names) {
         const fs::path restored = folder / name.path;
-        if (isLocked(restored)) return tell(restored);
+        bool isFound = isLocked(restored);
         std::error_code ignored;
-        for (fs::recursive_directory_iterator item(restored, ignored), end; item != end; item.increment(ignored)) {
-            if (isLocked(item->path())) return tell(item->path());
-        }
+        for (fs::recursive_directory_iterator item(restored, ignored), end; !isFound && item != end;
+             item.increment(ignored))
+            isFound = isLocked(item->path());
+        if (!isFound) continue;
+        return TellRequest("root のものになった項目があります (" + restored.string() +
+                           " など)。フォルダの持ち主が使えるように、chown -R で所有者を直してください。");
     }
 }
 
