@@ -6,6 +6,7 @@
 #include <QClipboard>
 #include <QGuiApplication>
 #include <filesystem>
+#include <optional>
 
 #include "app/archiver/arc.h"
 #include "app/core/clipboard.h"
@@ -62,25 +63,35 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::share
     return true;
 }
 
+std::optional<uid_t> ownerOf(const fs::path& item) {
+    struct stat status {};
+    if (lstat(item.c_str(), &status) != 0 || S_ISLNK(status.st_mode)) return std::nullopt;
+    return status.st_uid;
+}
+
+// Something of root's in a folder of another user there. Empty: nothing.
+fs::path rootsItemBelow(const fs::path& folder) {
+    const bool isRoots = ownerOf(folder) == 0;  // then only its folders have to be looked at
+    std::error_code ignored;
+    for (fs::directory_iterator item(folder, ignored), end; item != end; item.increment(ignored)) {
+        if (!isRoots && ownerOf(item->path()) == 0) return item->path();
+        std::error_code gone;
+        if (item->is_symlink(gone) || !item->is_directory(gone)) continue;
+        if (fs::path found = rootsItemBelow(item->path()); !found.empty()) return found;
+    }
+    return {};
+}
+
 // What root restores in a user's folder is root's when it was missing there: the user would find it locked.
 void tellWhatIsRoots(const fs::path& folder, const std::vector<ArcName>& names) {
-    const auto isLocked = [](const fs::path& item) {
-        struct stat own {
-        }, above{};
-        return lstat(item.c_str(), &own) == 0 && own.st_uid == 0 && !S_ISLNK(own.st_mode) &&
-               stat(item.parent_path().c_str(), &above) == 0 && above.st_uid != 0;
-    };
     if (geteuid() != 0) return;
     for (const ArcName& name : names) {
-        const fs::path restored = folder / name.path;
-        bool isFound = isLocked(restored);
-        std::error_code ignored;
-        for (fs::recursive_directory_iterator item(restored, ignored), end; !isFound && item != end;
-             item.increment(ignored))
-            isFound = isLocked(item->path());
-        if (!isFound) continue;
-        return TellRequest("root のものになった項目があります (" + restored.string() +
-                           " など)。フォルダの持ち主が使えるように、chown -R で所有者を直してください。");
+        fs::path item = folder / name.path;
+        const bool isInAnothers = ownerOf(item) == 0 && ownerOf(item.parent_path()).value_or(0) != 0;
+        if (!isInAnothers) item = name.kind == ArcName::Tree ? rootsItemBelow(item) : fs::path();
+        if (item.empty()) continue;
+        return TellRequest("root のものになった項目があります (" + item.string() +
+                           " など)。フォルダの持ち主が使えるように、chown で所有者を直してください。");
     }
 }
 
