@@ -6,6 +6,7 @@
 #include <QClipboard>
 #include <QGuiApplication>
 #include <filesystem>
+#include <iostream>
 #include <optional>
 
 #include "app/archiver/arc.h"
@@ -84,14 +85,15 @@ fs::path rootsItemBelow(const fs::path& folder) {
 
 // What root restores in a user's folder is root's when it was missing there: the user would find it locked.
 void tellWhatIsRoots(const fs::path& folder, const std::vector<ArcName>& names) {
-    if (geteuid() != 0) return;
+    if (geteuid() != 0 || HasDisplay()) return;
     for (const ArcName& name : names) {
         fs::path item = folder / name.path;
         const bool isInAnothers = ownerOf(item) == 0 && ownerOf(item.parent_path()).value_or(0) != 0;
         if (!isInAnothers) item = name.kind == ArcName::Tree ? rootsItemBelow(item) : fs::path();
         if (item.empty()) continue;
-        return TellRequest("root のものになった項目があります (" + item.string() +
-                           " など)。フォルダの持ち主が使えるように、chown で所有者を直してください。");
+        std::cerr << "Kavoro: root のものになった項目があります (" << item.string()
+                  << " など)。フォルダの持ち主が使えるように、chown で所有者を直してください。\n";
+        return;
     }
 }
 
