@@ -267,6 +267,9 @@ TEST_F(InstallerRun, ACopyThatFailsLeavesTheFormerProgramWhole) {
 TEST_F(InstallerRun, MenusAndFixedCommandsAreSwitchedApart) {
     ASSERT_TRUE(says(std::string(install) + " /q", "完了"));
     EXPECT_EQ(defaultOf("application/zip"), "kavoro-extract.desktop\n");
+    // Dolphin's files, and those on Plasma's desktop.
+    EXPECT_EQ(shell("grep -h X-KDE-Protocols= .local/share/kio/servicemenus/* | uniq").output,
+              "X-KDE-Protocols=file,desktop\n");
     const auto menus = [&](const std::string& request) {
         return shell(".local/lib/kavoro/install " + request +
                      "; ls .local/share/{kio/servicemenus,Thunar/sendto} | "

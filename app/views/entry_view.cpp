@@ -197,6 +197,10 @@ void CKAVOROView::showFolder(std::shared_ptr<ArcEntryMap> entries, uint32_t fold
     m_selectLater.stop();
     if (folder != m_rows.folder()) endFit();  // its names may be longer
     QToolTip::hideText();
+    QScrollBar *const across = view()->horizontalScrollBar(), *const down = view()->verticalScrollBar();
+    const QPoint scrolled(across->value(), down->value());
+    const std::string place = m_archive.path + '/' + (folder == ArcEntryMap::None ? "" : entries->path(folder));
+    const bool isReadAgain = std::exchange(m_place, place) == place;
     m_entries = std::move(entries);
     m_pictures.setArchive(m_archive, m_entries);
     m_filling = true;
@@ -204,6 +208,12 @@ void CKAVOROView::showFolder(std::shared_ptr<ArcEntryMap> entries, uint32_t fold
     m_filling = false;
     for (EntryHeader* header : {&m_details->header(), &m_grid->header()}) header->setFiltered(-1);
     restoreSelection();
+    // After a change the rows stay where they were, or the next click would meet another entry.
+    if (isReadAgain && m_rows.rowCount() > 0) {
+        view()->scrollTo(m_rows.index(0, 0));  // lays the new rows out, without which there is nothing to scroll
+        across->setValue(scrolled.x());
+        down->setValue(scrolled.y());
+    }
     if (m_autoFit == AutoFit::Always) m_fitLater.start(0);
 }
 

@@ -135,6 +135,7 @@ private:
 
     std::shared_ptr<ArcEntryMap> m_entries;
     ArcFile m_archive;
+    std::string m_place;  // the archive and the folder whose entries are shown
     EntryListModel m_rows;
     RowSelection m_selection;
     ListBackground m_background;

@@ -202,6 +202,36 @@ TEST(EntryList, MarksComeBackWithTheirFolderAndANewListing) {
     EXPECT_EQ(view.currentEntry(), again->find("b9.txt"));
 }
 
+TEST(EntryList, RowsStayInPlaceWhenAnEntryWasRenamed) {
+    const auto exhibits = [](const std::string& renamed) {
+        auto table = std::make_shared<ArcEntryMap>();
+        for (int number = 100; number < 200; ++number)
+            table->add(number == 150 ? renamed : "K" + std::to_string(number), facts(1));
+        table->add("docs/x", facts(1));
+        table->finish();
+        return table;
+    };
+    CKAVOROView view;
+    view.resize(600, 300);
+    view.show();
+    const auto table = exhibits("K150");
+    view.showFolder(table, ArcEntryMap::None);
+    view.selectPaths({"K150"});
+    QScrollBar& bar = *view.findChild<EntryDetails*>()->verticalScrollBar();
+    bar.setValue(bar.value() + bar.pageStep() / 2);
+    const int before = bar.value();
+
+    const auto again = exhibits("K250");
+    again->takeMarks(*table);
+    view.showFolder(again, ArcEntryMap::None);
+    view.selectPaths({"K250"});
+    EXPECT_EQ(bar.value(), before);
+
+    view.setArchive({.path = "/other.zip"});
+    view.showFolder(exhibits("K150"), ArcEntryMap::None);
+    EXPECT_EQ(bar.value(), 0) << "another archive begins at its top";
+}
+
 TEST(EntryList, FilterShowsOneCategoryAndFindsTypedNames) {
     CKAVOROView view;
     const auto table = sampleTable();

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "common/settings/profile.h"
 #include "ftp/client/name_coding.h"
 
 namespace {
@@ -103,12 +102,4 @@ TEST(SiteNames, StayApartAndDoubtfulOnesFollowTheOthers) {
     EXPECT_EQ(namesOf(coder, {"café"}).at(0), "café");
     EXPECT_EQ(namesOf(coder, {old, "表", "\x1B$B\x1B(B.."}), (std::vector<std::string>{old, "表", "\x1B$B\x1B(B.."}));
     EXPECT_EQ(namesOf(coder, {"\xC3\xA9", EncodeText("日本語", TextCoding::EucJp)}).at(0), "辿");
-}
-
-TEST(SiteNames, FollowTheCodePageThatTheUserChooses) {
-    constexpr int western = 437;
-    NameCoder coder;
-    WriteProfileInt({"Option", "OldCodePage"}, western);
-    EXPECT_EQ(namesOf(coder, {EncodeText("café", western)}).at(0), "café");
-    DeleteProfileValue({"Option", "OldCodePage"});
 }

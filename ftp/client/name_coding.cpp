@@ -59,7 +59,6 @@ std::optional<std::string> NameCoder::decode(std::string_view bytes, TextCoding 
 }
 
 std::vector<SiteEntry> NameCoder::read(std::vector<RemoteItem> items) {
-    m_oldCodePage = OldCodePage();  // the user may have chosen another one
     std::map<TextCoding, size_t> votes;
     std::unordered_set<std::string> taken;
     std::vector<SiteEntry> entries;

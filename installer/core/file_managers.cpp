@@ -62,6 +62,7 @@ struct FixedMenu {
     bool forOneFolder = false;
 };
 
+// Plasma shows the same menus on the desktop, where it gives files URLs of its own scheme.
 void planForDolphin(const FixedMenu& menu, Plan& plan) {
     std::string ids, groups;
     for (const FixedItem& item : menu.items) {
@@ -73,7 +74,7 @@ void planForDolphin(const FixedMenu& menu, Plan& plan) {
         LauncherGroup("Desktop Entry", {{"Type", "Service"},
                                         {"MimeType", menu.forOneFolder ? "inode/directory;" : "all/all;"},
                                         {"X-KDE-ServiceTypes", "KonqPopupMenu/Plugin"},
-                                        {"X-KDE-Protocols", "file"},
+                                        {"X-KDE-Protocols", "file,desktop"},
                                         {"X-KDE-Priority", "TopLevel"},
                                         {"X-KDE-RequiredNumberOfUrls", menu.forOneFolder ? "1" : ""},
                                         {"X-KDE-Submenu", menu.title},
