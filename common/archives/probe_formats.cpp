@@ -125,7 +125,8 @@ bool isOldDisk(Bytes head) {
     const bool isAnex = head.u32(8) == headerSize && diskSize != 0 &&
                         diskSize == uint64_t{head.u32(16)} * head.u32(20) * head.u32(24) * head.u32(28);
     const bool isD88 = head.has(17, "\0\0\0\0\0\0\0\0\0") && head.u32(32) == firstTrack;
-    const bool isMac = head.has(1024, "BD") && head.has(1024 + 23, "\0");  // its blocks are multiples of 512
+    const bool isMac = (head.has(1024, "BD") && head.has(1024 + 23, "\0")) ||  // its blocks are multiples of 512
+                       (head.starts("ER") && head.has(512, "PM\0\0"));         // with partitions, as on CDs
     return isAnex || isD88 || isMac || head.has(171, "DIFC HEADER");
 }
 

@@ -375,6 +375,7 @@ TEST_F(Probe, ArchivesBehindOtherThings) {
         {8, number4096 + number4096 + std::string("\0\2\0\0\4\0\0\0\2\0\0\0\1\0\0\0", 16)},
         {32, std::string("\xB0\2\0\0", 4)},
         {1024, "BD"},
+        {0, "ER" + std::string(510, '\0') + "PM"},
         {171, "DIFC HEADER"}};
     for (const auto& [at, mark] : disks)
         EXPECT_EQ(probe("game", std::string(zeros).replace(at, mark.size(), mark) + lzhArchive()).type, Type::Unknown)
