@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <fstream>
 #include <random>
+#include <thread>
 
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
@@ -305,6 +306,10 @@ TEST_F(Requests, RootIsToldWhatItsOwnerCannotUse) {
     EXPECT_TRUE(isTold("pics"));
     ASSERT_EQ(chown("out/pics", 65534, 65534), 0);
     EXPECT_TRUE(isTold("pics")) << "the file in it is still root's";
+    ASSERT_EQ(chown("out/pics/a.png", 65534, 65534), 0);
+    write(folder / "out/pics/cron.log", "older");
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    EXPECT_FALSE(isTold("pics")) << "the log has been root's before";
     EXPECT_EQ(asScript({"-x", "a.zip", "out", "a.png"}), exitFailed);
     EXPECT_NE(printed.find("kavoro -clp"), printed.npos) << "the archive has it in a folder";
 }
