@@ -91,12 +91,18 @@ fs::path rootsItemBelow(const fs::path& folder, std::time_t begin) {
 }
 
 // What root restores in a user's folder is root's when it was missing there: the user would find it locked.
-void tellWhatIsRoots(const fs::path& folder, const std::vector<ArcName>& names, std::time_t begin) {
+void tellWhatIsRoots(const std::string& target, std::vector<ArcName> names, std::time_t begin) {
     if (geteuid() != 0 || HasDisplay()) return;
+    const fs::path folder = (fs::path(target) / "").parent_path();
+    if (names.empty()) names.push_back({"*", ArcName::Pattern});
     for (const ArcName& name : names) {
-        fs::path item = folder / name.path;
-        const bool isInAnothers = isRootsSince(item, begin) && ownerOf(item.parent_path()).value_or(0) != 0;
-        if (!isInAnothers) item = name.kind == ArcName::Tree ? rootsItemBelow(item, begin) : fs::path();
+        const bool isPattern = name.kind == ArcName::Pattern;
+        fs::path place = folder / (isPattern ? name.path.substr(0, name.path.find_first_of("*?")) : name.path);
+        bool mayHoldOthers = name.kind == ArcName::Tree;  // a folder of root's, such as /home
+        if (!mayHoldOthers) place = place.parent_path();
+        for (; place != folder && isRootsSince(place, begin); place = place.parent_path()) mayHoldOthers = false;
+        if (ownerOf(place) == 0 && !mayHoldOthers) continue;
+        const fs::path item = rootsItemBelow(place, begin);
         if (item.empty()) continue;
         std::cerr << "Kavoro: root のものになった項目があります (" << item.string()
                   << " など)。フォルダの持ち主が使えるように、chown で所有者を直してください。\n";
