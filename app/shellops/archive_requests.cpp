@@ -71,20 +71,25 @@ std::optional<uid_t> ownerOf(const fs::path& item) {
     return status.st_uid;
 }
 
-// Whether root has put it there since. An older one, like a log, is not the restore's.
-bool isRootsSince(const fs::path& item, std::time_t begin) {
+bool wasTouchedSince(const fs::path& item, std::time_t begin) {
     struct stat status {};
-    return ownerOf(item) == 0 && lstat(item.c_str(), &status) == 0 && status.st_ctim.tv_sec >= begin;
+    return lstat(item.c_str(), &status) == 0 && status.st_ctim.tv_sec >= begin;
 }
 
-// Something of root's in a folder of another user there. Empty: nothing.
+// Whether root has put it there since. An older one, like a log, is not the restore's.
+bool isRootsSince(const fs::path& item, std::time_t begin) {
+    return ownerOf(item) == 0 && wasTouchedSince(item, begin);
+}
+
+// Something of root's in a folder of another user there. Empty: nothing. A restore touches the folders that it fills:
+// the others may be a whole home with its network disks.
 fs::path rootsItemBelow(const fs::path& folder, std::time_t begin) {
     const bool isRoots = ownerOf(folder) == 0;  // then only its folders have to be looked at
     std::error_code ignored;
     for (fs::directory_iterator item(folder, ignored), end; item != end; item.increment(ignored)) {
         if (!isRoots && isRootsSince(item->path(), begin)) return item->path();
         std::error_code gone;
-        if (item->is_symlink(gone) || !item->is_directory(gone)) continue;
+        if (item->is_symlink(gone) || !item->is_directory(gone) || !wasTouchedSince(item->path(), begin)) continue;
         if (fs::path found = rootsItemBelow(item->path(), begin); !found.empty()) return found;
     }
     return {};
