@@ -42,11 +42,14 @@ bool hasPartitions(Bytes head) {
 
 // Disks that old versions of DOS have formatted only have the table that describes them: bytes of a sector, sectors of
 // a cluster, number of FATs, kind of disk. Where a disk has partitions, program code or zeros stand there.
-bool isFat(Bytes head) {
-    if (head.has(54, "FAT") || head.has(82, "FAT")) return true;
+bool hasFatTable(Bytes head) {
     const uint16_t sector = head.u16(11);
     return sector >= 512 && std::has_single_bit(sector) && std::has_single_bit(head.at(13)) &&
            (head.at(16) == 1 || head.at(16) == 2) && head.at(21) >= 0xF0;
+}
+
+bool isFat(Bytes head) {
+    return head.has(54, "FAT") || head.has(82, "FAT") || hasFatTable(head);
 }
 
 Format fileSystemOrDisk(Bytes head) {
@@ -117,8 +120,9 @@ Format byTrailer(const ProbedFile& file) {
 }  // namespace
 
 bool isOldDisk(Bytes head) {
-    // PC-98, MSX, X68000 and Atari ST use the FAT without the mark of a PC's first sector.
-    if (isFat(head) || (head.starts("DOS") && head.at(3) < 8)) return true;  // the latter are those of the Amiga
+    // PC-98, MSX, X68000 and Atari ST use the FAT without the mark of a PC's first sector. Its name alone may also
+    // stand in a script in front of an archive.
+    if (hasFatTable(head) || (head.starts("DOS") && head.at(3) < 8)) return true;  // the latter are those of the Amiga
     // The emulators' headers: FDI and HDI tell their own size and the disk's, D88 where its first track begins.
     constexpr uint32_t headerSize = 4096, firstTrack = 0x2B0;
     const uint32_t diskSize = head.u32(12);

@@ -380,7 +380,7 @@ TEST_F(Probe, ArchivesBehindOtherThings) {
     for (const auto& [at, mark] : disks)
         EXPECT_EQ(probe("game", std::string(zeros).replace(at, mark.size(), mark) + lzhArchive()).type, Type::Unknown)
             << at;
-    EXPECT_EQ(probe("game", 'x' + zeros + lzhArchive()).type, Type::Lzh);
+    EXPECT_EQ(probe("game", std::string(54, '#') + "FAT" + zeros + lzhArchive()).type, Type::Lzh);
     // Marks alone are no archive.
     EXPECT_EQ(
         probe("text", std::string(100, ' ') + "MSCF and 7z\xBC\xAF\x27\x1C and -lh5-" + std::string(100, ' ')).type,
