@@ -98,15 +98,17 @@ fs::path rootsItemBelow(const fs::path& folder, std::time_t begin) {
 // What root restores in a user's folder is root's when it was missing there: the user would find it locked.
 void tellWhatIsRoots(const std::string& target, std::vector<ArcName> names, std::time_t begin) {
     if (geteuid() != 0 || HasDisplay()) return;
-    const fs::path folder = (fs::path(target) / "").parent_path();
+    std::error_code ignored;
+    const fs::path folder = fs::canonical(target, ignored);  // a link's owner says nothing about the folder's
     if (names.empty()) names.push_back({"*", ArcName::Pattern});
     for (const ArcName& name : names) {
         const bool isPattern = name.kind == ArcName::Pattern;
         fs::path place = folder / (isPattern ? name.path.substr(0, name.path.find_first_of("*?")) : name.path);
-        bool mayHoldOthers = name.kind == ArcName::Tree;  // a folder of root's, such as /home
-        if (!mayHoldOthers) place = place.parent_path();
-        for (; place != folder && isRootsSince(place, begin); place = place.parent_path()) mayHoldOthers = false;
-        if (ownerOf(place) == 0 && !mayHoldOthers) continue;
+        if (name.kind != ArcName::Tree) place = place.parent_path();
+        fs::path above = place;  // what was missing on the way is new, too
+        while (above != folder && isRootsSince(above, begin)) above = above.parent_path();
+        if (ownerOf(above) != 0) place = above;    // else it may be a folder like /home, with those of others in it
+        if (!place.has_relative_path()) continue;  // in "/" too much changes by itself
         const fs::path item = rootsItemBelow(place, begin);
         if (item.empty()) continue;
         std::cerr << "Kavoro: root のものになった項目があります (" << item.string()

@@ -320,6 +320,21 @@ TEST_F(Requests, RootIsToldWhatItsOwnerCannotUse) {
         EXPECT_FALSE(isTold(entry)) << entry;
     }
     EXPECT_TRUE(isTold("notes.txt", "/O:rename")) << "the older version beside the user's";
+    fs::create_directory("plain");
+    fs::create_symlink("plain", "link");
+    EXPECT_EQ(asScript({"-x", "a.zip", "link"}), exitDone);
+    EXPECT_EQ(printed.find("chown"), printed.npos) << "the folder behind the link is root's";
+    fs::create_directories("home/taro");
+    write(folder / "home/taro/a.txt", "text");
+    ASSERT_EQ(chown("home/taro", 65534, 65534), 0);
+    ASSERT_EQ(asScript({"-a", "homes.zip", "home"}), exitDone);
+    for (const Names& entries : {Names{"home"}, {}}) {
+        fs::remove(folder / "home/taro/a.txt");
+        Names call = {"-x", "/O:all", "homes.zip", "."};
+        call.insert(call.end(), entries.begin(), entries.end());
+        EXPECT_EQ(asScript(call), exitDone);
+        EXPECT_NE(printed.find("chown"), printed.npos) << "a user's folder in one of root's";
+    }
     EXPECT_EQ(asScript({"-x", "a.zip", "out", "a.png"}), exitFailed);
     EXPECT_NE(printed.find("kavoro -clp"), printed.npos) << "the archive has it in a folder";
 }
