@@ -214,13 +214,14 @@ TEST_F(Search, EnterSearchesAtOnceForATextThatTheHistoryHasCompleted) {
     EXPECT_TRUE(WaitFor([&] { return !window.isSearching() && list.results().rowCount() == 1; }));
 }
 
-TEST_F(Search, TellsWhoFindsNothingThatAPatternMayBeginWithAStar) {
+TEST_F(Search, TellsThatAPatternMayBeginWithAStarToReachIntoFolders) {
     run("zip -qr ../all/x.zip *");
     CLzhFind window(request.folder, nullptr, {});
-    const std::pair<const char*, bool> cases[] = {
-        {"b*", true}, {"*.none;b*", true}, {"*.none", false}, {"docs/c*", false}};
-    for (const auto& [pattern, isTold] : cases) {
-        ASSERT_EQ(searchIn(window, pattern).results().rowCount(), 0) << pattern;
+    const std::tuple<const char*, int, bool> cases[] = {{"b*", 0, true},       {"*.none;b*", 0, true},
+                                                        {"a*", 1, true},       {"*.none", 0, false},
+                                                        {"docs/c*", 0, false}, {"*b*", 1, false}};
+    for (const auto& [pattern, hits, isTold] : cases) {
+        ASSERT_EQ(searchIn(window, pattern).results().rowCount(), hits) << pattern;
         EXPECT_EQ(Control<QLabel>(&window, Progress)->text().contains("* で始める"), isTold) << pattern;
     }
 }

@@ -263,9 +263,9 @@ void CLzhFind::finishSearch() {
     showSearching(false);
     showTotals();
     if (isFull) m_progress->setText(m_progress->text() + "    (上限に達したため、残りは検索していません)");
+    if (m_missesFolders && m_archives > 0 && !wasCancelled)
+        m_progress->setText(m_progress->text() + "    (* で始めると、フォルダの中の項目も見つかります)");
     if (m_list->results().rowCount() == 0) {
-        if (m_missesFolders && m_archives > 0 && !wasCancelled)
-            m_progress->setText(m_progress->text() + "    (* で始めると、フォルダの中の項目も見つかります)");
         m_form->setFocus();
     } else {
         if (m_list->selectedRow() < 0) m_list->selectRow(0);

@@ -1,7 +1,13 @@
 #include "app/shellops/archive_requests.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <QClipboard>
 #include <QGuiApplication>
+#include <filesystem>
+#include <iostream>
+#include <optional>
 
 #include "app/archiver/arc.h"
 #include "app/core/clipboard.h"
@@ -17,7 +23,19 @@
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
 
+namespace fs = std::filesystem;
+
 namespace {
+
+// Else whoever is in a hurry would take it that the archive lacks what he has named by its last part, or by its place
+// on the disk.
+std::string hintOfPath(const ArcEntryMap& entries, const std::string& name) {
+    for (uint32_t entry = 0; entry < entries.size(); ++entry) {
+        if (entries.name(entry) == LastPart(name))
+            return "同じ名前の項目がほかの場所にあります。kavoro -clp で表示されるパスで指定してください。";
+    }
+    return {};
+}
 
 // The entries that a user named: exactly, or with "*" and "?". False, and a message, when one is not there.
 bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::shared_ptr<ArcEntryMap>& entries,
@@ -37,12 +55,46 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::share
         } else if (name.find_first_of("*?") != std::string::npos) {
             names.push_back({name.starts_with("./") ? name.substr(2) : name, ArcName::Pattern});
         } else {
-            const std::string hint = name.starts_with("-p") ? "パスワードなら、端末か標準入力で渡してください。" : "";
+            const std::string hint = name.starts_with("-p") ? "パスワードなら、端末か標準入力で渡してください。"
+                                                            : hintOfPath(*entries, name);
             FailRequest(name, "書庫の中に見つかりません。" + hint);
             return false;
         }
     }
     return true;
+}
+
+std::optional<uid_t> ownerOf(const fs::path& item) {
+    struct stat status {};
+    if (lstat(item.c_str(), &status) != 0 || S_ISLNK(status.st_mode)) return std::nullopt;
+    return status.st_uid;
+}
+
+// Something of root's in a folder of another user there. Empty: nothing.
+fs::path rootsItemBelow(const fs::path& folder) {
+    const bool isRoots = ownerOf(folder) == 0;  // then only its folders have to be looked at
+    std::error_code ignored;
+    for (fs::directory_iterator item(folder, ignored), end; item != end; item.increment(ignored)) {
+        if (!isRoots && ownerOf(item->path()) == 0) return item->path();
+        std::error_code gone;
+        if (item->is_symlink(gone) || !item->is_directory(gone)) continue;
+        if (fs::path found = rootsItemBelow(item->path()); !found.empty()) return found;
+    }
+    return {};
+}
+
+// What root restores in a user's folder is root's when it was missing there: the user would find it locked.
+void tellWhatIsRoots(const fs::path& folder, const std::vector<ArcName>& names) {
+    if (geteuid() != 0 || HasDisplay()) return;
+    for (const ArcName& name : names) {
+        fs::path item = folder / name.path;
+        const bool isInAnothers = ownerOf(item) == 0 && ownerOf(item.parent_path()).value_or(0) != 0;
+        if (!isInAnothers) item = name.kind == ArcName::Tree ? rootsItemBelow(item) : fs::path();
+        if (item.empty()) continue;
+        std::cerr << "Kavoro: root のものになった項目があります (" << item.string()
+                  << " など)。フォルダの持ち主が使えるように、chown で所有者を直してください。\n";
+        return;
+    }
 }
 
 }  // namespace
@@ -65,7 +117,9 @@ int ExtractToFolderFromShell(CFromExt& job) {
     ArcOperation operation;
     operation.kind = names.empty() ? OperationKind::ExtractAll : OperationKind::Extract;
     const ExtractOutcome outcome = ExtractByPlan(nullptr, *file, entries.get(), {names, {}}, plan, operation);
-    return FinishExtractRequest(arguments[0], outcome.folder, operation);
+    const int code = FinishExtractRequest(arguments[0], outcome.folder, operation);
+    if (operation.result.files > 0) tellWhatIsRoots(outcome.folder, names);
+    return code;
 }
 
 int RepairArchiveFromShell(CFromExt& job) {

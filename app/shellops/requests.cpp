@@ -168,6 +168,10 @@ int refuse(const std::string& text, const Request* request = nullptr) {
     return exitWrongCall;
 }
 
+constexpr const char* overwriteHelp =
+    "同じ名前のものがあるとき: /O:all (置き換える)、/O:newer (新しければ置き換える)、/O:skip (残す)、\n"
+    "      /O:rename (別の名前にする)。追加と -x、-weh で使えます。\n";
+
 int showHelp() {
     std::cout << "使い方:\n"
                  "  kavoro [--own] [書庫 ...]\n"
@@ -179,9 +183,8 @@ int showHelp() {
                  "形式: 0 LZH、2 ZIP、4 CAB、6 分割 CAB、7 TAR、8 GZ、9 BZ2、10 LZMA、11 XZ、12 ZST、20 RAR、22 7z、28 "
                  "DGCA。\n"
                  "      自己解凍書庫は 1 LZH、3 ZIP、5 CAB、21 RAR、23 7z。\n"
-                 "同じ名前のものがあるとき: /O:all (置き換える)、/O:newer (新しければ置き換える)、/O:skip (残す)、\n"
-                 "      /O:rename (別の名前にする)。追加と -x、-weh で使えます。\n"
-                 "--window を付けると、端末ではなくウィンドウで尋ね、結果を表示します。\n"
+              << overwriteHelp
+              << "--window を付けると、端末ではなくウィンドウで尋ね、結果を表示します。\n"
                  "?一覧 または @一覧 と書くと、項目を一覧ファイル (UTF-16LE、BOM 付き、1 行に 1 項目) から読みます。\n"
                  "-- より後ろはすべて名前として扱います。/point:X:Y はデスクトップに作る項目の位置です。\n"
                  "パスワードや確認の答えは端末で尋ねるか、標準入力から 1 行読みます。while read のループの中では、\n"
@@ -227,9 +230,13 @@ bool hasForm(const Request& request, std::string_view form) {
 
 int showHelpOf(std::string_view form) {
     std::cout << "使い方:\n";
+    bool mayOverwrite = false;
     for (const Request& request : requests) {
-        if (hasForm(request, form)) describe(request);
+        if (!hasForm(request, form)) continue;
+        describe(request);
+        mayOverwrite |= request.switches.find("/O:") != request.switches.npos;
     }
+    if (mayOverwrite) std::cout << "\n" << overwriteHelp;
     return exitDone;
 }
 

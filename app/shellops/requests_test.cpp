@@ -3,6 +3,7 @@
 #include "app/shellops/requests.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <QComboBox>
 #include <algorithm>
@@ -288,6 +289,24 @@ TEST_F(Requests, ScriptsSayWhatHappensToThingsThatAreThere) {
     EXPECT_EQ(read(extracted), "newer") << "an empty list does not mean every entry";
     EXPECT_EQ(asScript({"-x", "/O:all", "a.zip", "out", "./notes.txt"}), exitDone) << printed;
     EXPECT_EQ(read(extracted), "changed");
+}
+
+// Who restores a part of a user's folder over ssh would else learn it from him, the next day.
+TEST_F(Requests, RootIsToldWhatItsOwnerCannotUse) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can make another user's folder";
+    ASSERT_EQ(asScript({"-a", "a.zip", "notes.txt", "pics"}), exitDone) << printed;
+    const auto isTold = [&](const char* entry) {
+        EXPECT_EQ(asScript({"-x", "/O:all", "a.zip", "out", entry}), exitDone);
+        return printed.find("chown") != printed.npos;
+    };
+    EXPECT_FALSE(isTold("notes.txt")) << "all is root's";
+    for (const char* users : {"out", "out/notes.txt"}) ASSERT_EQ(chown(users, 65534, 65534), 0);
+    EXPECT_FALSE(isTold("notes.txt")) << "it stays the user's";
+    EXPECT_TRUE(isTold("pics"));
+    ASSERT_EQ(chown("out/pics", 65534, 65534), 0);
+    EXPECT_TRUE(isTold("pics")) << "the file in it is still root's";
+    EXPECT_EQ(asScript({"-x", "a.zip", "out", "a.png"}), exitFailed);
+    EXPECT_NE(printed.find("kavoro -clp"), printed.npos) << "the archive has it in a folder";
 }
 
 TEST_F(Requests, ANamedDatabaseBringsItsJournalAlong) {

@@ -256,15 +256,17 @@ TEST(SiteSheet, AnAddressWithALoginIsSpreadOverTheFields) {
 }
 
 TEST(SiteSheet, TheBoxForSftpChangesOnlyTheUsualPort) {
-    const std::pair<const char*, const char*> cases[] = {{"2222", "2222"}, {"21", "22"}, {"", "22"}};
-    for (const auto& [typed, kept] : cases) {
+    struct Case {
+        const char *typed, *kept;
+    };
+    for (const Case& port : {Case{"2222", "2222"}, {"21", "22"}, {"", "22"}}) {
         CMyFtp site{.name = "s", .host = "h", .user = "u", .port = 2121};
         WhenDialogOpens([&](QWidget* sheet) {
-            auto* port = Control<QLineEdit>(sheet, SiteControl::Port);
-            port->selectAll();
-            port->insert(typed);
+            auto* field = Control<QLineEdit>(sheet, SiteControl::Port);
+            field->selectAll();
+            field->insert(port.typed);
             Control<QCheckBox>(sheet, SiteControl::Sftp)->click();
-            EXPECT_EQ(port->text(), kept);
+            EXPECT_EQ(field->text(), port.kept);
             Press(sheet, Button::Cancel);
         });
         EXPECT_FALSE(EditFtpSite(nullptr, {}, site, {}));

@@ -116,6 +116,20 @@ Format byTrailer(const ProbedFile& file) {
 
 }  // namespace
 
+bool isOldDisk(Bytes head) {
+    // PC-98, MSX, X68000 and Atari ST use the FAT without the mark of a PC's first sector.
+    if (isFat(head) || (head.starts("DOS") && head.at(3) < 8)) return true;  // the latter are those of the Amiga
+    // The emulators' headers: FDI and HDI tell their own size and the disk's, D88 where its first track begins.
+    constexpr uint32_t headerSize = 4096, firstTrack = 0x2B0;
+    const uint32_t diskSize = head.u32(12);
+    const bool isAnex = head.u32(8) == headerSize && diskSize != 0 &&
+                        diskSize == uint64_t{head.u32(16)} * head.u32(20) * head.u32(24) * head.u32(28);
+    const bool isD88 = head.has(17, "\0\0\0\0\0\0\0\0\0") && head.u32(32) == firstTrack;
+    const bool isMac = (head.has(1024, "BD") && head.has(1024 + 23, "\0")) ||  // its blocks are multiples of 512
+                       (head.starts("ER") && head.has(512, "PM\0\0"));         // with partitions, as on CDs
+    return isAnex || isD88 || isMac || head.has(171, "DIFC HEADER");
+}
+
 std::optional<Finding> sevenZipFamily(const ProbedFile& file) {
     const Bytes head = file.head();
     Format format = archiveOrPackage(head);

@@ -367,6 +367,20 @@ TEST_F(Probe, ArchivesBehindOtherThings) {
     // What holds one that could not be packed any more.
     for (const char* mark : {"\x04\x22M\x18", "LZIP", "\x89LZO", "LRZI"})
         EXPECT_EQ(probe("backup.tar.lz4", mark + damaged + sevenZipArchive()).type, Type::Unknown) << mark;
+    // Disks of old home computers, on which one lies.
+    const std::string number4096("\0\x10\0\0", 4), zeros(4096, '\0');
+    const std::pair<size_t, std::string> disks[] = {
+        {11, std::string("\0\4\1\1\0\2\xC0\0\xD0\4\xFE", 11)},  // PC-98, X68000
+        {0, std::string("DOS\1", 4)},
+        {8, number4096 + number4096 + std::string("\0\2\0\0\4\0\0\0\2\0\0\0\1\0\0\0", 16)},
+        {32, std::string("\xB0\2\0\0", 4)},
+        {1024, "BD"},
+        {0, "ER" + std::string(510, '\0') + "PM"},
+        {171, "DIFC HEADER"}};
+    for (const auto& [at, mark] : disks)
+        EXPECT_EQ(probe("game", std::string(zeros).replace(at, mark.size(), mark) + lzhArchive()).type, Type::Unknown)
+            << at;
+    EXPECT_EQ(probe("game", 'x' + zeros + lzhArchive()).type, Type::Lzh);
     // Marks alone are no archive.
     EXPECT_EQ(
         probe("text", std::string(100, ' ') + "MSCF and 7z\xBC\xAF\x27\x1C and -lh5-" + std::string(100, ' ')).type,
