@@ -5,7 +5,6 @@
 
 #include "common/archives/meant_entry.h"
 #include "common/files/disk_names.h"
-#include "common/settings/profile.h"
 #include "common/text/coding.h"
 #include "common/text/path_words.h"
 #include "common/text/spellings.h"
@@ -41,12 +40,11 @@ ChangePlan planDeleting(EngineRun& run, const OldEntries& old, std::string_view 
     const std::vector<ArcName> names = withoutNeedlessPatterns(run.command.names, old.paths);
     Selection selection(names, [&](uint32_t index) { return kindOf(old, index) == EngineRun::Kind::File; });
     selection.settle({old.paths.begin(), old.paths.end()});
-    const bool hidesCompanions = GetProfileInt({"Option", "SkipMacRes"});
     std::unordered_set<std::string> companions;  // nobody sees them, so they go with their files
     for (uint32_t index = 0; index < old.paths.size(); ++index) {
         if (selection.wants(old.paths[index], index)) {
             run.done({line, old.paths[index]}, kindOf(old, index), 0);
-            if (hidesCompanions) companions.insert(PathBesideMacFile(old.paths[index]));
+            if (old.hidesMacCompanions) companions.insert(PathBesideMacFile(old.paths[index]));
         } else {
             plan.items.push_back({.old = index});
         }
