@@ -106,7 +106,7 @@ void tellWhatIsRoots(const std::string& target, std::vector<ArcName> names, std:
         fs::path place = folder / (isPattern ? name.path.substr(0, name.path.find_first_of("*?")) : name.path);
         if (name.kind != ArcName::Tree) place = place.parent_path();
         fs::path above = place;  // what was missing on the way is new, too
-        while (above != folder && isRootsSince(above, begin)) above = above.parent_path();
+        while (above != folder && above.has_relative_path() && isRootsSince(above, begin)) above = above.parent_path();
         if (ownerOf(above) != 0) place = above;    // else it may be a folder like /home, with those of others in it
         if (!place.has_relative_path()) continue;  // in "/" too much changes by itself
         const fs::path item = rootsItemBelow(place, begin);
