@@ -133,6 +133,11 @@ TEST_P(ChangesIn, EntriesComeMoveChangeTheirNamesAndGo) {
     EXPECT_EQ(listed(tab), "docs|docs/a.txt|docs/sub|docs/sub/c|docs/sub/new.txt|readme|");
     EXPECT_TRUE(IsThere(folder / "new.txt"));
 
+    EXPECT_TRUE(MoveEntries(document, nullptr, tab, names(tab, {"readme"}), "docs", false));
+    EXPECT_TRUE(tab.selectNext.empty()) << "the folder would go along with the next entries";
+    EXPECT_TRUE(MoveEntries(document, nullptr, tab, names(tab, {"docs/readme"}), "", false));
+    EXPECT_EQ(tab.selectNext, std::vector<std::string>{"readme"});
+
     tab.currentFolder = "docs";
     EXPECT_FALSE(MoveEntries(document, nullptr, tab, names(tab, {"docs"}), "docs/sub", false)) << "into itself";
     EXPECT_TRUE(MoveEntries(document, nullptr, tab, names(tab, {"docs/sub"}), "", false));

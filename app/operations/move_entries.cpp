@@ -219,7 +219,10 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
     for (const std::string& target : command.targets) {
         if (FolderOf(target) == folder) arrived.push_back({target});
     }
-    SelectArrived(tab, folder, arrived, selectionStays);
+    // Who sorts many entries into folders goes on where they were: a selected folder would go along with the next ones
+    // that Ctrl and a click add to it.
+    tab.selectNext.clear();
+    if (folder == tab.currentFolder) SelectArrived(tab, folder, arrived, selectionStays);
     running.finish();
     return true;
 }

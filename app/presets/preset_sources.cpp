@@ -4,6 +4,7 @@
 #include <set>
 
 #include "app/archiver/file_filter.h"
+#include "app/operations/store_files.h"
 #include "app/presets/older_archives.h"
 #include "common/files/folders.h"
 #include "common/look/worker.h"
@@ -86,11 +87,16 @@ void sortByName(std::vector<ArcName>& names) {
 
 }  // namespace
 
-ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archive, ArcOperation& operation) {
+ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archive, ArcOperation& operation,
+                              std::vector<std::string>& notes) {
     const std::string base = job.baseFolder.empty() ? "/" : (FullPath(job.baseFolder) / "").string();
     Expansion found{job, base, FileFilter(operation.choices.filter), operation.cancel};
-    RunOnWorker([&] { std::ranges::for_each(job.files, [&](const std::string& entry) { found.addEntry(entry); }); },
-                &operation.cancel);
+    RunOnWorker(
+        [&] {
+            for (const std::string& entry : job.files) found.addEntry(entry);
+            std::ranges::copy(TextsOfLeftJournals(found.wholeItems), std::back_inserter(notes));
+        },
+        &operation.cancel);
     operation.choices.wholePaths = true;
     operation.choices.followed = found.followed;
     ArcSources sources;

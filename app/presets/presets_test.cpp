@@ -138,7 +138,8 @@ TEST_F(Presets, AMissingSourceFailsAndTheOthersAreStored) {
 TEST_F(Presets, ADatabaseThatLeavesItsLastChangesOutIsTold) {
     write(folder / "in/a.db", std::string(SqliteBeginning) + "and more");
     write(folder / "in/a.db-wal", "changes");
-    for (const Names& files : {Names{"in/a.db"}, {"in/a.db*"}, {"in/a.db", "in"}}) {
+    for (const Names& files :
+         {Names{"in/a.db"}, {"in/*.db"}, {"in/a.db*"}, {"in/a.db", "in"}, {"in/a.db", "in/*-wal"}}) {
         job.files = files;
         store({job});
         EXPECT_EQ(run("-rn:1-create"), 0);

@@ -77,10 +77,8 @@ public:
 
     int start() {
         if (!foldersAreThere()) return ArcFailed;
-        std::vector<std::string> places;
+        std::vector<std::string> places{m_plan.folder};
         for (const std::string& entry : m_job.files) places.push_back(m_job.itemPath(entry));
-        m_notes = RunOnWorker([&] { return TextsOfLeftJournals(places); });
-        places.push_back(m_plan.folder);
         m_notes.push_back(RunOnWorker([&] { return TextOfMissingDisks(places); }));
         m_operation.kind = OperationKind::Create;
         const std::optional<std::string> known = storedPassword();
@@ -117,7 +115,7 @@ private:
     ArcSources collect(const ArcFile& archive) {
         std::optional<PrepareDialog> preparing;
         if (m_owner) preparing.emplace(m_owner, m_operation.cancel).start();
-        ArcSources sources = CollectPresetFiles(m_job, archive, m_operation);
+        ArcSources sources = CollectPresetFiles(m_job, archive, m_operation, m_notes);
         for (const std::string& folder : FoldersWithoutTheirDisk(m_job, m_plan.archive()))
             sources.left.push_back({folder, GetText(Str::DeviceNotReady)});
         m_operation.left = m_missing = sources.left;

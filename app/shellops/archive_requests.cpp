@@ -5,6 +5,7 @@
 
 #include <QClipboard>
 #include <QGuiApplication>
+#include <ctime>
 #include <filesystem>
 #include <iostream>
 #include <optional>
@@ -70,26 +71,38 @@ std::optional<uid_t> ownerOf(const fs::path& item) {
     return status.st_uid;
 }
 
+// Whether root has put it there since. An older one, like a log, is not the restore's.
+bool isRootsSince(const fs::path& item, std::time_t begin) {
+    struct stat status {};
+    return ownerOf(item) == 0 && lstat(item.c_str(), &status) == 0 && status.st_ctim.tv_sec >= begin;
+}
+
 // Something of root's in a folder of another user there. Empty: nothing.
-fs::path rootsItemBelow(const fs::path& folder) {
+fs::path rootsItemBelow(const fs::path& folder, std::time_t begin) {
     const bool isRoots = ownerOf(folder) == 0;  // then only its folders have to be looked at
     std::error_code ignored;
     for (fs::directory_iterator item(folder, ignored), end; item != end; item.increment(ignored)) {
-        if (!isRoots && ownerOf(item->path()) == 0) return item->path();
+        if (!isRoots && isRootsSince(item->path(), begin)) return item->path();
         std::error_code gone;
         if (item->is_symlink(gone) || !item->is_directory(gone)) continue;
-        if (fs::path found = rootsItemBelow(item->path()); !found.empty()) return found;
+        if (fs::path found = rootsItemBelow(item->path(), begin); !found.empty()) return found;
     }
     return {};
 }
 
 // What root restores in a user's folder is root's when it was missing there: the user would find it locked.
-void tellWhatIsRoots(const fs::path& folder, const std::vector<ArcName>& names) {
+void tellWhatIsRoots(const std::string& target, std::vector<ArcName> names, std::time_t begin) {
     if (geteuid() != 0 || HasDisplay()) return;
+    const fs::path folder = (fs::path(target) / "").parent_path();
+    if (names.empty()) names.push_back({"*", ArcName::Pattern});
     for (const ArcName& name : names) {
-        fs::path item = folder / name.path;
-        const bool isInAnothers = ownerOf(item) == 0 && ownerOf(item.parent_path()).value_or(0) != 0;
-        if (!isInAnothers) item = name.kind == ArcName::Tree ? rootsItemBelow(item) : fs::path();
+        const bool isPattern = name.kind == ArcName::Pattern;
+        fs::path place = folder / (isPattern ? name.path.substr(0, name.path.find_first_of("*?")) : name.path);
+        bool mayHoldOthers = name.kind == ArcName::Tree;  // a folder of root's, such as /home
+        if (!mayHoldOthers) place = place.parent_path();
+        for (; place != folder && isRootsSince(place, begin); place = place.parent_path()) mayHoldOthers = false;
+        if (ownerOf(place) == 0 && !mayHoldOthers) continue;
+        const fs::path item = rootsItemBelow(place, begin);
         if (item.empty()) continue;
         std::cerr << "Kavoro: root のものになった項目があります (" << item.string()
                   << " など)。フォルダの持ち主が使えるように、chown で所有者を直してください。\n";
@@ -116,9 +129,10 @@ int ExtractToFolderFromShell(CFromExt& job) {
     plan.folder = FullPath(arguments[1]);
     ArcOperation operation;
     operation.kind = names.empty() ? OperationKind::ExtractAll : OperationKind::Extract;
+    const std::time_t begin = std::time(nullptr);
     const ExtractOutcome outcome = ExtractByPlan(nullptr, *file, entries.get(), {names, {}}, plan, operation);
     const int code = FinishExtractRequest(arguments[0], outcome.folder, operation);
-    if (operation.result.files > 0) tellWhatIsRoots(outcome.folder, names);
+    if (operation.result.files > 0) tellWhatIsRoots(outcome.folder, names, begin);
     return code;
 }
 

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <fstream>
 #include <random>
+#include <thread>
 
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
@@ -295,8 +296,10 @@ TEST_F(Requests, ScriptsSayWhatHappensToThingsThatAreThere) {
 TEST_F(Requests, RootIsToldWhatItsOwnerCannotUse) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can make another user's folder";
     ASSERT_EQ(asScript({"-a", "a.zip", "notes.txt", "pics"}), exitDone) << printed;
-    const auto isTold = [&](const char* entry) {
-        EXPECT_EQ(asScript({"-x", "/O:all", "a.zip", "out", entry}), exitDone);
+    const auto isTold = [&](const char* entry, const char* rule = "/O:all") {
+        Names call = {"-x", rule, "a.zip", "out"};
+        if (*entry) call.push_back(entry);
+        EXPECT_EQ(asScript(call), exitDone);
         return printed.find("chown") != printed.npos;
     };
     EXPECT_FALSE(isTold("notes.txt")) << "all is root's";
@@ -305,6 +308,18 @@ TEST_F(Requests, RootIsToldWhatItsOwnerCannotUse) {
     EXPECT_TRUE(isTold("pics"));
     ASSERT_EQ(chown("out/pics", 65534, 65534), 0);
     EXPECT_TRUE(isTold("pics")) << "the file in it is still root's";
+    ASSERT_EQ(chown("out/pics/a.png", 65534, 65534), 0);
+    write(folder / "out/pics/cron.log", "older");
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    EXPECT_FALSE(isTold("pics")) << "the log has been root's before";
+    for (const char* entry : {"", "pics/a.png", "*.png"}) {  // all of it, too, as a teacher hands out a work folder
+        fs::remove_all("out/pics");
+        EXPECT_TRUE(isTold(entry)) << entry << " needed a folder";
+        ASSERT_EQ(chown("out/pics", 65534, 65534), 0);
+        ASSERT_EQ(chown("out/pics/a.png", 65534, 65534), 0);
+        EXPECT_FALSE(isTold(entry)) << entry;
+    }
+    EXPECT_TRUE(isTold("notes.txt", "/O:rename")) << "the older version beside the user's";
     EXPECT_EQ(asScript({"-x", "a.zip", "out", "a.png"}), exitFailed);
     EXPECT_NE(printed.find("kavoro -clp"), printed.npos) << "the archive has it in a folder";
 }

@@ -105,17 +105,22 @@ bool DragStart::eventFilter(QObject* watched, QEvent* event) {
         const auto& click = *static_cast<QMouseEvent*>(event);
         const QModelIndex index = m_view.indexAt(click.pos());
         m_pressed = click.pos();
+        m_hasBegun = false;
         m_isArmed = click.button() == Qt::LeftButton && index.isValid() &&
                     (m_view.selectionModel()->isSelected(index) || m_handle(index).contains(m_pressed));
     } else if (event->type() == QEvent::MouseButtonRelease) {
-        m_isArmed = false;
+        m_isArmed = m_hasBegun = false;
+    } else if (event->type() == QEvent::MouseMove && m_hasBegun) {
+        // Whoever takes the signal may refuse the drag: then the mouse must not go on as a selecting one.
+        return static_cast<QMouseEvent*>(event)->buttons() & Qt::LeftButton;
     } else if (event->type() == QEvent::MouseMove && m_isArmed) {
         const auto& move = *static_cast<QMouseEvent*>(event);
         m_isArmed = (move.buttons() & Qt::LeftButton) &&
                     (move.pos() - m_pressed).manhattanLength() < QApplication::startDragDistance();
         if (m_isArmed) return true;  // else the view would select what is passed over
         const bool isDrag = move.buttons() & Qt::LeftButton;
-        if (isDrag && m_view.selectionModel()->isSelected(m_view.indexAt(m_pressed))) emit started();
+        m_hasBegun = isDrag && m_view.selectionModel()->isSelected(m_view.indexAt(m_pressed));
+        if (m_hasBegun) emit started();
         return isDrag;
     }
     return QObject::eventFilter(watched, event);

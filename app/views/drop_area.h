@@ -87,5 +87,6 @@ private:
     QAbstractItemView& m_view;
     const std::function<QRect(const QModelIndex&)> m_handle;
     QPoint m_pressed;
-    bool m_isArmed = false;
+    bool m_isArmed = false;   // the next moves may become a drag
+    bool m_hasBegun = false;  // and the button is still held
 };

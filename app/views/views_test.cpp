@@ -270,6 +270,32 @@ TEST(EntryList, WhatAFilterHidesDoesNotComeBackSelected) {
     EXPECT_EQ(view.selectedEntries(), std::vector{again->find("A.png")});
 }
 
+// The window refuses a drag while an edit waits to be put into the archive.
+TEST(EntryList, TheMouseSelectsNothingOnItsWayFromARefusedDrag) {
+    CKAVOROView view;
+    view.resize(600, 400);
+    view.showFolder(sampleTable(), ArcEntryMap::None);
+    view.show();
+    auto& list = *qobject_cast<QAbstractItemView*>(view.currentWidget());
+    int drags = 0;
+    QObject::connect(&view, &CKAVOROView::dragStarted, [&] { ++drags; });
+    const auto mouse = [&](QEvent::Type type, int row, Qt::MouseButtons held) {
+        const QPoint place = list.visualRect(list.model()->index(row, 0)).center();
+        QMouseEvent event(type, place, list.viewport()->mapToGlobal(place),
+                          type == QEvent::MouseMove ? Qt::NoButton : Qt::LeftButton, held, Qt::NoModifier);
+        QApplication::sendEvent(list.viewport(), &event);
+    };
+    list.selectionModel()->select(list.model()->index(1, 0),
+                                  QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows);
+    const std::vector<uint32_t> selected = view.selectedEntries();
+    mouse(QEvent::MouseButtonPress, 1, Qt::LeftButton);
+    for (const int row : {2, 3, 4}) mouse(QEvent::MouseMove, row, Qt::LeftButton);
+    EXPECT_EQ(drags, 1);
+    EXPECT_EQ(view.selectedEntries(), selected);
+    mouse(QEvent::MouseButtonRelease, 4, Qt::NoButton);
+    EXPECT_EQ(view.selectedEntries(), selected);
+}
+
 TEST(EntryList, ABoxAddsItsEntryToTheSelection) {
     CKAVOROView view;
     view.resize(900, 600);

@@ -52,6 +52,7 @@ struct OldEntries {
     std::vector<std::string> paths;
     std::function<ArcEntry(uint32_t index)> facts;                // asked only for those that matter
     std::vector<std::pair<uint32_t, std::string>> unmarked = {};  // see KeepReadings
+    bool hidesMacCompanions = false;                              // lists leave them out
 };
 
 // The folders of an archive, also those that only stand in the paths of its entries. No file can have such a path.

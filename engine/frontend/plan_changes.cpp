@@ -13,6 +13,7 @@
 #include "engine/frontend/log_name.h"
 #include "engine/frontend/name_code_page.h"
 #include "engine/frontend/selection.h"
+#include "engine/frontend/tidy_path.h"
 
 namespace {
 
@@ -39,12 +40,16 @@ ChangePlan planDeleting(EngineRun& run, const OldEntries& old, std::string_view 
     const std::vector<ArcName> names = withoutNeedlessPatterns(run.command.names, old.paths);
     Selection selection(names, [&](uint32_t index) { return kindOf(old, index) == EngineRun::Kind::File; });
     selection.settle({old.paths.begin(), old.paths.end()});
+    std::unordered_set<std::string> companions;  // nobody sees them, so they go with their files
     for (uint32_t index = 0; index < old.paths.size(); ++index) {
-        if (selection.wants(old.paths[index], index))
+        if (selection.wants(old.paths[index], index)) {
             run.done({line, old.paths[index]}, kindOf(old, index), 0);
-        else
+            if (old.hidesMacCompanions) companions.insert(PathBesideMacFile(old.paths[index]));
+        } else {
             plan.items.push_back({.old = index});
+        }
     }
+    std::erase_if(plan.items, [&](const ChangePlan::Item& item) { return companions.contains(old.paths[item.old]); });
     ReportNotFound(run, selection.notFound());
     plan.changes = plan.items.size() < old.paths.size();
     KeepReadings(run, old, plan);

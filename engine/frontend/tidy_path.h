@@ -19,6 +19,11 @@ inline bool IsMacCompanion(std::string_view path) {
     return path == "__MACOSX" || path.starts_with("__MACOSX/") || path.ends_with(".DS_Store");
 }
 
+// Where the latter stands for the file or folder with this path.
+inline std::string PathBesideMacFile(std::string_view path) {
+    return "__MACOSX/" + std::string(UpToLastPart(path)) + "._" + std::string(LastPart(path));
+}
+
 // Some programs put the latter beside "name" as "._name". Anybody may call a file so: its data or neighbours tell.
 inline bool MayBeMacCompanion(std::string_view path) {
     return LastPart(path).starts_with("._");

@@ -6,6 +6,7 @@
 #include <iterator>
 #include <utility>
 
+#include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
 #include "common/text/coding.h"
 #include "common/text/texts.h"
@@ -110,6 +111,26 @@ TEST_F(ZipChange, RenamesAndMoves) {
             EXPECT_TRUE(pleasesOthers());
         }
     }
+}
+
+// Lists don't show them, so nobody could delete them afterwards.
+TEST_F(ZipChange, WhatMacsKeepBesideAFileIsDeletedWithIt) {
+    const std::vector<MadeEntry> entries = {
+        {"d/", ""},   {"__MACOSX/._d", "D"},   {"d/a", "1"}, {"__MACOSX/d/._a", "A"},
+        {"d/b", "2"}, {"__MACOSX/d/._b", "B"}, {"c", "3"},   {"__MACOSX/._c", "C"}};
+    write(entries);
+    command.names = {{"d/a"}};
+    EXPECT_EQ(run('d'), ArcDone);
+    EXPECT_EQ(seen(), "d/ __MACOSX/._d=D d/b=2 __MACOSX/d/._b=B c=3 __MACOSX/._c=C");
+    command.names = {{"d", ArcName::Tree}};
+    EXPECT_EQ(run('d'), ArcDone);
+    EXPECT_EQ(seen(), "c=3 __MACOSX/._c=C");
+
+    WriteProfileInt({"Option", "SkipMacRes"}, 0);
+    write(entries);
+    command.names = {{"d/a"}};
+    EXPECT_EQ(run('d'), ArcDone);
+    EXPECT_EQ(seen(), "d/ __MACOSX/._d=D __MACOSX/d/._a=A d/b=2 __MACOSX/d/._b=B c=3 __MACOSX/._c=C");
 }
 
 TEST_F(ZipChange, EntriesOfAndroidProgramsStayAligned) {

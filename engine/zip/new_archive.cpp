@@ -316,6 +316,7 @@ OldEntries ZipOldEntries(const NewZip& zip) {
         while (path.ends_with('/')) path.pop_back();
         if (entry.hasUnmarkedName()) old.unmarked.emplace_back(index, entry.rawName);
     }
+    old.hidesMacCompanions = names.isLeftOut("__MACOSX/");
     old.facts = [&zip, times = std::make_shared<ZipTimes>()](uint32_t index) {
         return ZipFacts(zip.oldEntry(index), *times);
     };

@@ -79,7 +79,3 @@ std::string MacFrame::besideData() const {
     file.text(m_finderInfo).text(std::string(finderInfoLength - m_finderInfo.size(), '\0')).text(m_rest);
     return std::move(file.bytes);
 }
-
-std::string PathBesideMacFile(std::string_view path) {
-    return "__MACOSX/" + std::string(UpToLastPart(path)) + "._" + std::string(LastPart(path));
-}

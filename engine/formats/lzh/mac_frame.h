@@ -33,6 +33,3 @@ private:
     uint64_t m_left = 0, m_gap = 0, m_restLeft = 0;  // of the data, of the zeros behind it, of the rest
     std::string m_finderInfo, m_rest;
 };
-
-// Where archives of today's Macs have that file.
-std::string PathBesideMacFile(std::string_view path);

@@ -12,6 +12,7 @@
 #include "engine/frontend/entry_sink.h"
 #include "engine/frontend/program_report.h"
 #include "engine/frontend/selection.h"
+#include "engine/frontend/tidy_path.h"
 
 namespace {
 

@@ -5,6 +5,7 @@
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/modules/modules.h"
+#include "common/settings/profile.h"
 #include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/formats/sevenzip/handler.h"
@@ -21,6 +22,7 @@ namespace {
 OldEntries entriesOf(const Archive& archive) {
     OldEntries old{{}, [&archive](uint32_t index) { return archive.facts(index); }};
     for (uint32_t index = 0; index < archive.count(); ++index) old.paths.push_back(archive.path(index));
+    old.hidesMacCompanions = GetProfileInt({"Option", "SkipMacRes"});
     return old;
 }
 
