@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <filesystem>
+#include <iterator>
 #include <memory>
 #include <optional>
 #include <type_traits>
@@ -134,13 +135,15 @@ void HandOnClosedCopies(CKAVORODoc& document) {
 }
 
 void NoteClosedCopies(CKAVORODoc& document, const std::string& archive, const std::string& folder) {
-    if (!AdoptOpenedFolder(folder)) return;  // before the other side lets go
-    const auto note = [&document, archive, folder] {
-        if (TabData* const open = document.findTab(archive)) return TakeOverCopies(*open, folder);
-        TabData closed;
-        closed.path = archive;
-        TakeOverCopies(closed, folder);
-        document.closedCopies().leave(closed);
+    if (!IsThere(folder + listName)) return;  // somebody else has them by now
+    const auto closed = std::make_shared<TabData>();
+    closed->path = archive;
+    TakeOverCopies(*closed, folder);  // before the other side lets go
+    const auto note = [&document, closed] {
+        TabData* const open = document.findTab(closed->path);
+        if (!open) return document.closedCopies().leave(*closed);
+        if (open->workFolder.empty()) open->workFolder = closed->workFolder;
+        std::ranges::move(closed->openedItems, std::back_inserter(open->openedItems));
     };
     document.whenAtRest(note, [folder] { CloseOpenedFolder(folder); });
 }
@@ -149,7 +152,7 @@ void FetchClosedCopies(CKAVORODoc& document, const std::string& archive, const s
     const QCborMap request = {{"request", "reopened"}, {"archive", QByteArray::fromStdString(archive)}};
     const auto take = [shown = QPointer(&document), archive, offer](const std::optional<QCborMap>& answer) {
         const QByteArray folder = answer ? answer->value(QLatin1String("folder")).toByteArray() : QByteArray();
-        if (!shown || folder.isEmpty()) return;
+        if (!shown || shown->isClosing() || folder.isEmpty()) return;
         NoteClosedCopies(*shown, archive, folder.toStdString());
         shown->whenAtRest(offer);
     };
@@ -162,6 +165,12 @@ std::string GiveClosedCopies(CKAVORODoc& document, const std::string& archive) {
     document.closedCopies().takeBack(closed);
     document.closedCopies().goElsewhere(closed.openedItems);
     const auto copies = std::make_shared<MovedCopies>(LeaveCopies(closed));
-    QTimer::singleShot(instanceTimeLimit, [copies] {});  // until then the other window has adopted them
+    if (copies->folder.empty()) {  // nothing, or a full disk
+        document.closedCopies().leave(closed);
+        return {};
+    }
+    // A window that has hung or closed meanwhile does not come for them.
+    QTimer::singleShot(instanceTimeLimit, &document,
+                       [&document, archive, copies] { NoteClosedCopies(document, archive, copies->folder); });
     return copies->folder;
 }

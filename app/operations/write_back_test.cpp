@@ -602,6 +602,20 @@ TEST_F(WriteBack, AnEditThatIsSavedAfterItsWindowWasClosedIsOfferedInAnother) {
     }
 }
 
+TEST_F(WriteBack, CopiesThatNoWindowComesForAreKnownToTheirOwnAgain) {
+    const std::string archive = makeZip({{"doc", "text"}});
+    CKAVORODoc late{AskBeforeRelease};
+    ASSERT_TRUE(document.openArchive(archive));
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    LaidFolder::around(copy).lend();
+    ASSERT_TRUE(document.closeTab(document.current()));
+    const std::string given = GiveClosedCopies(document, archive);
+    std::ofstream(copy) << "late edit";
+    EXPECT_TRUE(WaitFor([&] { return !document.closedCopies().savedSince().empty(); }));
+    NoteClosedCopies(late, archive, given);
+    EXPECT_TRUE(late.closedCopies().savedSince().empty()) << "it would be offered twice";
+}
+
 TEST_F(WriteBack, WhatIsSavedAfterItsArchiveWasClosedIsToldAtTheEnd) {
     const std::string archive = makeZip({{"doc", "text"}});
     CKAVORODoc closing{AskBeforeRelease};

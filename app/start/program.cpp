@@ -303,17 +303,25 @@ int Program::runWindow(const StartWishes& wishes) {
     window.show();
     StartUpdateCheck(window);
     // Not for requests and handed over archives: a script must not wait for a message, nor may it get lost.
-    rescueLeftWork(window, {.clipboard = FilesOnClipboard(), .stop = &m_stopsCleaning});
-    // An editor may still show an entry that an ended run has opened. What it saves then is in no archive.
-    connect(qApp, &QGuiApplication::applicationStateChanged, &window, [this, &window](Qt::ApplicationState state) {
-        if (state == Qt::ApplicationActive)
-            rescueLeftWork(window, {.clipboard = std::nullopt, .stop = &m_stopsCleaning, .onlyEnded = true});
-    });
+    const auto rescue = [this, &window] {
+        rescueLeftWork(window, {.clipboard = FilesOnClipboard(), .stop = &m_stopsCleaning});
+        // An editor may still show an entry that an ended run has opened. What it saves then is in no archive.
+        connect(qApp, &QGuiApplication::applicationStateChanged, &window, [this, &window](Qt::ApplicationState state) {
+            if (state == Qt::ApplicationActive)
+                rescueLeftWork(window, {.clipboard = std::nullopt, .stop = &m_stopsCleaning, .onlyEnded = true});
+        });
+    };
+    // What was saved since another window closed one of the archives is offered for it, and needs no rescue.
+    const bool mayGetCopies = !wishes.archives.empty() && !OtherInstances().empty();
+    if (!mayGetCopies) rescue();
     bool isArchiveMissing = false;
     QMetaObject::invokeMethod(
         &window,
         [&] {
             window.openArchives(wishes.archives, {wishes.inside});
+            constexpr std::chrono::seconds untilOthersAnswer(1);
+            if (mayGetCopies)
+                window.document().whenAtRest([&] { QTimer::singleShot(untilOthersAnswer, &window, rescue); });
             if (wishes.files.empty() || AddFiles(window, wishes.files) || !window.document().current().isFree()) return;
             isArchiveMissing = true;  // there is nothing else that the window was opened for
             window.close();
