@@ -319,7 +319,7 @@ int Program::runWindow(const StartWishes& wishes) {
         &window,
         [&] {
             window.openArchives(wishes.archives, {wishes.inside});
-            constexpr std::chrono::seconds untilOthersAnswer(1);
+            static constexpr std::chrono::seconds untilOthersAnswer(1);
             if (mayGetCopies)
                 window.document().whenAtRest([&] { QTimer::singleShot(untilOthersAnswer, &window, rescue); });
             if (wishes.files.empty() || AddFiles(window, wishes.files) || !window.document().current().isFree()) return;
