@@ -85,6 +85,15 @@ protected:
 
 class MainFrame : public FrameTest {
 protected:
+    // An editor has the archive's entry open, and the archive is closed.
+    std::string lentByClosedTab(const std::string& path) {
+        window.openArchives({path});
+        settle();
+        const std::string lent = TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0);
+        EXPECT_TRUE(document.closeTab(document.current()));
+        return lent;
+    }
+
     CMainFrame window{application};
     CKAVORODoc& document = window.document();
 };
@@ -131,10 +140,7 @@ TEST_F(MainFrame, LeavingATabOffersItsEditedEntries) {
 
 TEST_F(MainFrame, WhatAnEditorSavesAfterTheArchiveWasClosedIsOfferedWhenItComesBack) {
     const std::string path = archiveToEdit("late.zip");
-    window.openArchives({path});
-    settle();
-    const std::string lent = TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0);
-    ASSERT_TRUE(document.closeTab(document.current()));
+    const std::string lent = lentByClosedTab(path);
 
     std::ofstream(lent) << "saved late";
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
@@ -148,10 +154,7 @@ TEST_F(MainFrame, WhatAnEditorSavesAfterTheArchiveWasClosedIsOfferedWhenItComesB
 
 TEST_F(MainFrame, WhatAnEditorSavesAfterTheArchiveWasClosedIsOfferedInWhicheverWindowShowsItNext) {
     const std::string path = archiveToEdit("late.zip");
-    window.openArchives({path});
-    settle();
-    const std::string lent = TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0);
-    ASSERT_TRUE(document.closeTab(document.current()));
+    const std::string lent = lentByClosedTab(path);
     std::ofstream(lent) << "saved late";
 
     InstanceChannel channel;  // the window as another program sees it
@@ -186,10 +189,7 @@ TEST_F(MainFrame, WhileAQuestionStandsTheStatusBarTellsOfNoListing) {
 
 TEST_F(MainFrame, WhatComesWithATabIsOfferedAlsoWhereItsArchiveWasClosedBefore) {
     const std::string path = archiveToEdit("moved.zip");
-    window.openArchives({path});
-    settle();
-    const std::string older = TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0);
-    ASSERT_TRUE(document.closeTab(document.current()));
+    const std::string older = lentByClosedTab(path);
 
     CKAVORODoc other{AskBeforeRelease};
     ASSERT_TRUE(other.openArchive(path, other.current()));
