@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <iostream>
 #include <optional>
+#include <set>
 
 #include "app/archiver/arc.h"
 #include "app/core/clipboard.h"
@@ -101,14 +102,17 @@ void tellWhatIsRoots(const std::string& target, std::vector<ArcName> names, std:
     std::error_code ignored;
     const fs::path folder = fs::canonical(target, ignored);  // a link's owner says nothing about the folder's
     if (names.empty()) names.push_back({"*", ArcName::Pattern});
+    std::set<fs::path> places;  // a list may name thousands of files in one folder
     for (const ArcName& name : names) {
         const bool isPattern = name.kind == ArcName::Pattern;
         fs::path place = folder / (isPattern ? name.path.substr(0, name.path.find_first_of("*?")) : name.path);
         if (name.kind != ArcName::Tree) place = place.parent_path();
         fs::path above = place;  // what was missing on the way is new, too
         while (above != folder && above.has_relative_path() && isRootsSince(above, begin)) above = above.parent_path();
-        if (ownerOf(above) != 0) place = above;    // else it may be a folder like /home, with those of others in it
-        if (!place.has_relative_path()) continue;  // in "/" too much changes by itself
+        if (ownerOf(above) != 0) place = above;  // else it may be a folder like /home, with those of others in it
+        if (place.has_relative_path()) places.insert(place);  // in "/" too much changes by itself
+    }
+    for (const fs::path& place : places) {
         const fs::path item = rootsItemBelow(place, begin);
         if (item.empty()) continue;
         std::cerr << "Kavoro: root のものになった項目があります (" << item.string()
