@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <iostream>
 #include <optional>
+#include <set>
 
 #include "app/archiver/arc.h"
 #include "app/core/clipboard.h"
@@ -21,6 +22,7 @@
 #include "common/files/folders.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/text/names.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
 
@@ -36,6 +38,21 @@ std::string hintOfPath(const ArcEntryMap& entries, const std::string& name) {
             return "同じ名前の項目がほかの場所にあります。kavoro -clp で表示されるパスで指定してください。";
     }
     return {};
+}
+
+// A folder that a pattern means brings what is in it, as one that is named in full does.
+void addMatching(const ArcEntryMap& entries, const std::string& pattern, std::vector<ArcName>& names) {
+    const size_t before = names.size();
+    bool meansFiles = pattern.ends_with('*');  // also those in the folders that it means
+    for (uint32_t entry = 0; !pattern.ends_with('*') && entry < entries.size(); ++entry) {
+        const std::string path = entries.path(entry);
+        if (!WildcardMatch(path, pattern)) continue;
+        if (entries.isFolder(entry))
+            names.push_back({path, ArcName::Tree});
+        else
+            meansFiles = true;
+    }
+    if (meansFiles || names.size() == before) names.push_back({pattern, ArcName::Pattern});
 }
 
 // The entries that a user named: exactly, or with "*" and "?". False, and a message, when one is not there.
@@ -54,7 +71,7 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::share
             const bool isFolder = (*entries)[entry].kind & EntryFolder;
             names.push_back({entries->path(entry), isFolder ? ArcName::Tree : ArcName::Entry});  // given as "./a", too
         } else if (name.find_first_of("*?") != std::string::npos) {
-            names.push_back({name.starts_with("./") ? name.substr(2) : name, ArcName::Pattern});
+            addMatching(*entries, name.starts_with("./") ? name.substr(2) : name, names);
         } else {
             const std::string hint = name.starts_with("-p") ? "パスワードなら、端末か標準入力で渡してください。"
                                                             : hintOfPath(*entries, name);
@@ -95,20 +112,30 @@ fs::path rootsItemBelow(const fs::path& folder, std::time_t begin) {
     return {};
 }
 
-// What root restores in a user's folder is root's when it was missing there: the user would find it locked.
-void tellWhatIsRoots(const std::string& target, std::vector<ArcName> names, std::time_t begin) {
-    if (geteuid() != 0 || HasDisplay()) return;
+// The folder itself, or the nearest one above it that is there.
+fs::path thereOf(fs::path folder) {
+    while (!IsThere(folder) && folder.has_relative_path()) folder = folder.parent_path();
     std::error_code ignored;
-    const fs::path folder = fs::canonical(target, ignored);  // a link's owner says nothing about the folder's
+    return fs::canonical(folder, ignored);
+}
+
+// What root restores in a user's folder is root's when it was missing there: the user would find it locked. `known` was
+// there before, which the target itself may not have been.
+void tellWhatIsRoots(const std::string& target, const fs::path& known, std::vector<ArcName> names, std::time_t begin) {
+    if (geteuid() != 0 || HasDisplay()) return;
+    const fs::path folder = thereOf(target);  // a link's owner says nothing about the folder's
     if (names.empty()) names.push_back({"*", ArcName::Pattern});
+    std::set<fs::path> places;  // a list may name thousands of files in one folder
     for (const ArcName& name : names) {
         const bool isPattern = name.kind == ArcName::Pattern;
         fs::path place = folder / (isPattern ? name.path.substr(0, name.path.find_first_of("*?")) : name.path);
         if (name.kind != ArcName::Tree) place = place.parent_path();
         fs::path above = place;  // what was missing on the way is new, too
-        while (above != folder && above.has_relative_path() && isRootsSince(above, begin)) above = above.parent_path();
-        if (ownerOf(above) != 0) place = above;    // else it may be a folder like /home, with those of others in it
-        if (!place.has_relative_path()) continue;  // in "/" too much changes by itself
+        while (above != known && above.has_relative_path() && isRootsSince(above, begin)) above = above.parent_path();
+        if (ownerOf(above) != 0) place = above;  // else it may be a folder like /home, with those of others in it
+        if (place.has_relative_path()) places.insert(place);  // in "/" too much changes by itself
+    }
+    for (const fs::path& place : places) {
         const fs::path item = rootsItemBelow(place, begin);
         if (item.empty()) continue;
         std::cerr << "Kavoro: root のものになった項目があります (" << item.string()
@@ -137,9 +164,10 @@ int ExtractToFolderFromShell(CFromExt& job) {
     ArcOperation operation;
     operation.kind = names.empty() ? OperationKind::ExtractAll : OperationKind::Extract;
     const std::time_t begin = std::time(nullptr);
+    const fs::path known = HasDisplay() ? fs::path() : thereOf(plan.folder);  // a dead disk would hold up the window
     const ExtractOutcome outcome = ExtractByPlan(nullptr, *file, entries.get(), {names, {}}, plan, operation);
     const int code = FinishExtractRequest(arguments[0], outcome.folder, operation);
-    if (operation.result.files > 0) tellWhatIsRoots(outcome.folder, names, begin);
+    if (operation.result.files > 0) tellWhatIsRoots(outcome.folder, known, names, begin);
     return code;
 }
 
