@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <iostream>
 #include <optional>
+#include <set>
 
 #include "app/archiver/arc.h"
 #include "app/core/clipboard.h"
@@ -95,20 +96,30 @@ fs::path rootsItemBelow(const fs::path& folder, std::time_t begin) {
     return {};
 }
 
-// What root restores in a user's folder is root's when it was missing there: the user would find it locked.
-void tellWhatIsRoots(const std::string& target, std::vector<ArcName> names, std::time_t begin) {
-    if (geteuid() != 0 || HasDisplay()) return;
+// The folder itself, or the nearest one above it that is there.
+fs::path thereOf(fs::path folder) {
+    while (!IsThere(folder) && folder.has_relative_path()) folder = folder.parent_path();
     std::error_code ignored;
-    const fs::path folder = fs::canonical(target, ignored);  // a link's owner says nothing about the folder's
+    return fs::canonical(folder, ignored);
+}
+
+// What root restores in a user's folder is root's when it was missing there: the user would find it locked. `known` was
+// there before, which the target itself may not have been.
+void tellWhatIsRoots(const std::string& target, const fs::path& known, std::vector<ArcName> names, std::time_t begin) {
+    if (geteuid() != 0 || HasDisplay()) return;
+    const fs::path folder = thereOf(target);  // a link's owner says nothing about the folder's
     if (names.empty()) names.push_back({"*", ArcName::Pattern});
+    std::set<fs::path> places;  // a list may name thousands of files in one folder
     for (const ArcName& name : names) {
         const bool isPattern = name.kind == ArcName::Pattern;
         fs::path place = folder / (isPattern ? name.path.substr(0, name.path.find_first_of("*?")) : name.path);
         if (name.kind != ArcName::Tree) place = place.parent_path();
         fs::path above = place;  // what was missing on the way is new, too
-        while (above != folder && above.has_relative_path() && isRootsSince(above, begin)) above = above.parent_path();
-        if (ownerOf(above) != 0) place = above;    // else it may be a folder like /home, with those of others in it
-        if (!place.has_relative_path()) continue;  // in "/" too much changes by itself
+        while (above != known && above.has_relative_path() && isRootsSince(above, begin)) above = above.parent_path();
+        if (ownerOf(above) != 0) place = above;  // else it may be a folder like /home, with those of others in it
+        if (place.has_relative_path()) places.insert(place);  // in "/" too much changes by itself
+    }
+    for (const fs::path& place : places) {
         const fs::path item = rootsItemBelow(place, begin);
         if (item.empty()) continue;
         std::cerr << "Kavoro: root のものになった項目があります (" << item.string()
@@ -137,9 +148,10 @@ int ExtractToFolderFromShell(CFromExt& job) {
     ArcOperation operation;
     operation.kind = names.empty() ? OperationKind::ExtractAll : OperationKind::Extract;
     const std::time_t begin = std::time(nullptr);
+    const fs::path known = HasDisplay() ? fs::path() : thereOf(plan.folder);  // a dead disk would hold up the window
     const ExtractOutcome outcome = ExtractByPlan(nullptr, *file, entries.get(), {names, {}}, plan, operation);
     const int code = FinishExtractRequest(arguments[0], outcome.folder, operation);
-    if (operation.result.files > 0) tellWhatIsRoots(outcome.folder, names, begin);
+    if (operation.result.files > 0) tellWhatIsRoots(outcome.folder, known, names, begin);
     return code;
 }
 

@@ -320,6 +320,8 @@ TEST_F(Requests, RootIsToldWhatItsOwnerCannotUse) {
         EXPECT_FALSE(isTold(entry)) << entry;
     }
     EXPECT_TRUE(isTold("notes.txt", "/O:rename")) << "the older version beside the user's";
+    EXPECT_EQ(asScript({"-x", "a.zip", "out/new/folder"}), exitDone);
+    EXPECT_NE(printed.find("chown"), printed.npos) << "a new folder in the user's";
     fs::create_directory("plain");
     fs::create_symlink("plain", "link");
     EXPECT_EQ(asScript({"-x", "a.zip", "link"}), exitDone);

@@ -44,7 +44,9 @@ ChangePlan planDeleting(EngineRun& run, const OldEntries& old, std::string_view 
     for (uint32_t index = 0; index < old.paths.size(); ++index) {
         if (selection.wants(old.paths[index], index)) {
             run.done({line, old.paths[index]}, kindOf(old, index), 0);
-            if (old.hidesMacCompanions) companions.insert(PathBesideMacFile(old.paths[index]));
+            if (!old.hidesMacCompanions) continue;
+            companions.insert(PathBesideMacFile(old.paths[index]));
+            companions.insert("__MACOSX/" + old.paths[index]);  // a folder of them is called so, too
         } else {
             plan.items.push_back({.old = index});
         }

@@ -116,12 +116,12 @@ TEST_F(ZipChange, RenamesAndMoves) {
 // Lists don't show them, so nobody could delete them afterwards.
 TEST_F(ZipChange, WhatMacsKeepBesideAFileIsDeletedWithIt) {
     const std::vector<MadeEntry> entries = {
-        {"d/", ""},   {"__MACOSX/._d", "D"},   {"d/a", "1"}, {"__MACOSX/d/._a", "A"},
-        {"d/b", "2"}, {"__MACOSX/d/._b", "B"}, {"c", "3"},   {"__MACOSX/._c", "C"}};
+        {"d/", ""},   {"__MACOSX/._d", "D"},   {"__MACOSX/d/", ""}, {"d/a", "1"},         {"__MACOSX/d/._a", "A"},
+        {"d/b", "2"}, {"__MACOSX/d/._b", "B"}, {"c", "3"},          {"__MACOSX/._c", "C"}};
     write(entries);
     command.names = {{"d/a"}};
     EXPECT_EQ(run('d'), ArcDone);
-    EXPECT_EQ(seen(), "d/ __MACOSX/._d=D d/b=2 __MACOSX/d/._b=B c=3 __MACOSX/._c=C");
+    EXPECT_EQ(seen(), "d/ __MACOSX/._d=D __MACOSX/d/ d/b=2 __MACOSX/d/._b=B c=3 __MACOSX/._c=C");
     command.names = {{"d", ArcName::Tree}};
     EXPECT_EQ(run('d'), ArcDone);
     EXPECT_EQ(seen(), "c=3 __MACOSX/._c=C");
@@ -130,7 +130,8 @@ TEST_F(ZipChange, WhatMacsKeepBesideAFileIsDeletedWithIt) {
     write(entries);
     command.names = {{"d/a"}};
     EXPECT_EQ(run('d'), ArcDone);
-    EXPECT_EQ(seen(), "d/ __MACOSX/._d=D __MACOSX/d/._a=A d/b=2 __MACOSX/d/._b=B c=3 __MACOSX/._c=C");
+    EXPECT_EQ(seen(), "d/ __MACOSX/._d=D __MACOSX/d/ __MACOSX/d/._a=A d/b=2 __MACOSX/d/._b=B c=3 __MACOSX/._c=C");
+    WriteProfileInt({"Option", "SkipMacRes"}, 1);
 }
 
 TEST_F(ZipChange, EntriesOfAndroidProgramsStayAligned) {
