@@ -554,6 +554,19 @@ TEST_F(Requests, AFileThatGoesInAboveItsFolderIsTold) {
     EXPECT_EQ(printed, "corrected") << "what the words advise";
 }
 
+TEST_F(Requests, ANewFileThatGoesInAboveItsFolderIsToldAlsoWhenItIsMoved) {
+    for (const char* name : {"north/01.csv", "south/01.csv", "north/02.csv", "south/03.csv"})
+        write(folder / name, name);
+    ASSERT_EQ(asScript({"-m", "day.zip", "north/01.csv", "south/01.csv"}), exitDone) << printed;
+    EXPECT_EQ(printed.find("「north/」"), printed.npos) << printed;
+    EXPECT_EQ(asScript({"-m", "day.zip", "north/02.csv"}), exitDone);
+    EXPECT_NE(printed.find("「north/」の中ではない"), printed.npos) << printed;
+    EXPECT_EQ(asScript({"-a", "day.zip", "south/03.csv"}), exitDone);
+    EXPECT_NE(printed.find("「south/」の中ではない"), printed.npos) << printed;
+    EXPECT_EQ(asScript({"-a", "day.zip", "south"}), exitDone);
+    EXPECT_EQ(printed.find("の中ではない"), printed.npos) << printed;
+}
+
 TEST_F(Requests, WhoAddsAFolderBesideItsContentsIsToldSo) {
     for (const char* name : {"home/a/1", "home/2", "other/2", "other/3", "other/4"}) write(folder / name, name);
     ASSERT_EQ(tool({"sh", "-c", "cd home && 7z a ../a.zip ."}), 0) << printed;
