@@ -229,7 +229,10 @@ void LaidFolder::removeUnused() const {
 }
 
 void LaidFolder::removePreviews() const {
-    if (isSecret()) forEachFile(path, [](const std::string& file, const struct stat&) { RemovePreviewsOf(file); });
+    if (!isSecret()) return;
+    std::vector<std::string> files;
+    forEachFile(path, [&](const std::string& file, const struct stat&) { files.push_back(file); });
+    RemovePreviewsOf(files);
 }
 
 void LaidFolder::remove() const {

@@ -1,11 +1,13 @@
 #include "common/files/previews.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <cstdio>
 #include <filesystem>
 #include <string_view>
 
+#include "common/base/descriptor.h"
 #include "common/base/places.h"
 #include "common/files/hash.h"
 
@@ -30,8 +32,11 @@ std::string PreviewNameOf(const std::string& file) {
     return Md5Text(addressOf(file)) + ".png";
 }
 
-void RemovePreviewsOf(const std::string& file) {
+void RemovePreviewsOf(const std::vector<std::string>& files) {
     const std::filesystem::path all = UserFolder(UserPlace::Cache).parent_path() / "thumbnails";
-    const std::string name = PreviewNameOf(file);
-    for (const char* size : {"normal", "large", "x-large", "xx-large"}) unlink((all / size / name).c_str());
+    for (const char* size : {"normal", "large", "x-large", "xx-large"}) {
+        const Descriptor folder(open((all / size).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+        if (!folder) continue;
+        for (const std::string& file : files) unlinkat(folder.get(), PreviewNameOf(file).c_str(), 0);
+    }
 }
