@@ -22,6 +22,7 @@
 #include "common/files/folders.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/text/names.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
 
@@ -37,6 +38,21 @@ std::string hintOfPath(const ArcEntryMap& entries, const std::string& name) {
             return "同じ名前の項目がほかの場所にあります。kavoro -clp で表示されるパスで指定してください。";
     }
     return {};
+}
+
+// A folder that a pattern means brings what is in it, as one that is named in full does.
+void addMatching(const ArcEntryMap& entries, const std::string& pattern, std::vector<ArcName>& names) {
+    const size_t before = names.size();
+    bool meansFiles = pattern.ends_with('*');  // also those in the folders that it means
+    for (uint32_t entry = 0; !pattern.ends_with('*') && entry < entries.size(); ++entry) {
+        const std::string path = entries.path(entry);
+        if (!WildcardMatch(path, pattern)) continue;
+        if (entries.isFolder(entry))
+            names.push_back({path, ArcName::Tree});
+        else
+            meansFiles = true;
+    }
+    if (meansFiles || names.size() == before) names.push_back({pattern, ArcName::Pattern});
 }
 
 // The entries that a user named: exactly, or with "*" and "?". False, and a message, when one is not there.
@@ -55,7 +71,7 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::share
             const bool isFolder = (*entries)[entry].kind & EntryFolder;
             names.push_back({entries->path(entry), isFolder ? ArcName::Tree : ArcName::Entry});  // given as "./a", too
         } else if (name.find_first_of("*?") != std::string::npos) {
-            names.push_back({name.starts_with("./") ? name.substr(2) : name, ArcName::Pattern});
+            addMatching(*entries, name.starts_with("./") ? name.substr(2) : name, names);
         } else {
             const std::string hint = name.starts_with("-p") ? "パスワードなら、端末か標準入力で渡してください。"
                                                             : hintOfPath(*entries, name);

@@ -84,6 +84,7 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
         {{"-x", "sample.zip", "out"}, 1, "top.txt"},  // everything is there already
         {{"-x", "sample.zip", "one", "資料"}, 0, "1 "},
         {{"-x", "sample.zip", "some", "./top.*"}, 0, "1 "},  // as tar shows such names
+        {{"-x", "sample.zip", "folder", "*料"}, 0, "1 "},    // with what is in it
         {{"-x", "sample.zip", "none", "missing"}, 1, "missing"},
         {{"-x", "sample.zip"}, 2, "-x"},
         {{"-x", "nowhere.zip", "out"}, 1, "nowhere.zip"},

@@ -109,6 +109,17 @@ std::optional<std::string> reasonAgainst(const EngineRun& run) {
     return std::nullopt;
 }
 
+// By something that the changed archive would lack. Zeros only fill up. The archive's own reader also goes through the
+// next one of numbered backups.
+bool isFollowed(const Archive& archive, const std::string& path) {
+    OwnValue size;
+    archive->GetArchiveProperty(ArchiveSize, &size);
+    const std::optional<uint64_t> end = size.asNumber();
+    std::error_code reason;
+    const auto file = FileReader::open(path, reason);
+    return end && file && !file->hasOnlyZerosFrom(*end);
+}
+
 bool keepsTimes(const Archive& archive, Property property) {
     for (uint32_t index = 0; index < archive.count(); ++index) {
         if (archive.value(index, property).type != Value::Empty) return true;
@@ -141,6 +152,10 @@ int changeArchive(EngineRun& run) {
     if (archive.isDamaged()) {
         run.failed(run.command.archive, GetText(Str::ArchiveIsBroken));
         return ArcDamaged;
+    }
+    if (isFollowed(archive, run.command.archive)) {
+        run.failed(run.command.archive, DataBehindText);
+        return ArcFailed;
     }
     run.log("Processing archive: " + run.command.archive + "\n");
     const char letter = run.command.letter;

@@ -21,6 +21,7 @@
 #include "engine/bridge/values.h"
 #include "engine/codecs/file_part.h"
 #include "engine/formats/sevenzip/streams.h"
+#include "engine/frontend/new_archive_file.h"
 #include "engine/frontend/run.h"
 
 namespace fs = std::filesystem;
@@ -535,6 +536,20 @@ TEST_F(SevenZip, FailureAndCancelLeaveTheOldFile) {
     fs::rename(archive, folder / "old.7z");
     EXPECT_EQ(create(), ArcCancelled);
     EXPECT_FALSE(fs::exists(archive));
+}
+
+TEST_F(SevenZip, AChangeNeverDropsWhatStandsBehindTheArchive) {
+    ASSERT_EQ(create(), ArcDone);
+    const std::string whole = read(archive);
+    for (const char letter : {'a', 'd', 'n'}) {
+        std::ofstream(archive, std::ios::binary) << whole << "a letter";
+        const Names names = {{letter == 'a' ? "run.sh" : "readme.txt"}};
+        EXPECT_EQ(run(letter, names, {}, {"other.txt"}), ArcFailed) << letter;
+        EXPECT_EQ(failures(), archive.string() + ": " + DataBehindText + "\n");
+        EXPECT_TRUE(read(archive) == whole + "a letter") << letter;
+    }
+    std::ofstream(archive, std::ios::binary) << whole << std::string(1000, '\0');
+    EXPECT_EQ(run('d', {{"readme.txt"}}), ArcDone) << "they only fill up" << failures();
 }
 
 TEST_F(SevenZip, ASourceThatShrinksIsNamed) {
