@@ -7,6 +7,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <QDBusConnection>
+#include <QDBusMessage>
 #include <filesystem>
 #include <map>
 #include <optional>
@@ -18,6 +20,7 @@
 #include "common/files/times.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
+#include "common/look/session_bus.h"
 #include "common/look/worker.h"
 #include "common/text/names.h"
 #include "common/text/path_words.h"
@@ -195,6 +198,13 @@ bool moveToTrash(const std::string& path) {
     return g_file_trash(file, nullptr, nullptr);
 }
 
+// Dolphin watches no trash: one that was empty when it looked stays empty there, and nothing can be restored.
+void tellOfNewTrash() {
+    if (!HasSessionBus()) return;
+    QDBusMessage signal = QDBusMessage::createSignal("/", "org.kde.KDirNotify", "FilesAdded");
+    QDBusConnection::sessionBus().send(signal << "trash:/");
+}
+
 class Removal {
 public:
     Removal(Run& run, QWidget* owner, FileJob job, const FileJobOptions& options, const std::atomic<bool>& cancel)
@@ -295,6 +305,7 @@ FileJobResult CopyFileWithProgress(QWidget* owner, const std::vector<std::string
             }
         },
         &progress.cancelFlag());
+    if (job == FileJob::Trash) tellOfNewTrash();
     run.result.cancelled = progress.cancelled() && !complete;
     run.result.done = !run.result.cancelled && run.result.failures.empty();
     run.result.isWhole = run.result.done && complete;

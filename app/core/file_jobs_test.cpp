@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <QApplication>
+#include <QDBusConnection>
 #include <QDialog>
 #include <QElapsedTimer>
 #include <QLabel>
@@ -20,6 +21,7 @@
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/testing/folder_test.h"
+#include "common/testing/own_session_bus.h"
 #include "common/testing/window_tests.h"
 #include "engine/dialogs/control_numbers.h"
 
@@ -246,6 +248,16 @@ TEST_F(FileJobs, TheTrashKnowsWhereEverythingBelongs) {
         EXPECT_NE(note.find("Path=" + folder.string() + "/" + noted + "\n"), note.npos) << note;
     }
     EXPECT_TRUE(fs::is_empty(folder));
+}
+
+TEST_F(FileJobs, KdeIsToldOfWhatCameIntoTheTrash) {
+    const OwnSessionBus session;
+    QLabel dolphin;
+    QDBusConnection bus = QDBusConnection::connectToBus(session.address, "dolphin");
+    ASSERT_TRUE(bus.connect({}, {}, "org.kde.KDirNotify", "FilesAdded", &dolphin, SLOT(setText(QString))));
+    write(folder / "picture", "picture");
+    EXPECT_TRUE(CopyFileWithProgress(nullptr, {folder / "picture"}, {}, FileJob::Trash).done);
+    EXPECT_TRUE(WaitFor([&] { return dolphin.text() == "trash:/"; }));
 }
 
 TEST_F(FileJobs, JoinedFilesStandOneBehindTheOther) {

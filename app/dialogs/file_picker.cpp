@@ -70,6 +70,11 @@ public:
         m_remove->setVisible(purpose != PickFor::List);
         FurnishFileDialog(*this);
         setItemDelegate(new FactsDelegate(this));
+        if (purpose == PickFor::Upload) {
+            showHidden(directory().path());
+            connect(findChild<QFileSystemModel*>(), &QFileSystemModel::rootPathChanged, this,
+                    &CCompressFileDlg::showHidden);
+        }
         connect(ok, &QPushButton::clicked, this, &CCompressFileDlg::take);
         connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
         QHBoxLayout* buttons = ButtonRow({ok, cancel});
@@ -92,6 +97,11 @@ protected:
     void accept() override { take(); }  // Enter, or a double click on a file
 
 private:
+    // Who selects all files of a site means its .htaccess, too. In the home folder such names are programs' settings.
+    void showHidden(const QString& folder) {
+        setFilter(filter().setFlag(QDir::Hidden, FromQString(folder) != UserFolder(UserPlace::Home)));
+    }
+
     void take() {
         m_paths.clear();
         const auto* list = findChild<QTreeView*>("treeView");

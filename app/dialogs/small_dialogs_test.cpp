@@ -101,6 +101,21 @@ TEST(FilePicker, TakesFilesAndFoldersTogether) {
     RemoveFolderTree(folder, reason);
 }
 
+TEST(FilePicker, SelectsTheHiddenFilesOfASiteToo) {
+    std::error_code reason;
+    const std::filesystem::path folder = CreateTempWorkFolder("stage", reason);
+    std::ofstream(folder / ".htaccess") << "Options -Indexes";
+    std::ofstream(folder / "index.html") << "welcome";
+    WhenDialogOpens([&](QWidget* dialog) {
+        auto* list = dialog->findChild<QTreeView*>("treeView");
+        EXPECT_TRUE(WaitFor([list] { return list->model()->rowCount(list->rootIndex()) == 2; }));
+        list->selectAll();
+        Press(dialog, PickerControl::Take);
+    });
+    EXPECT_EQ(PickFilesAndFolders(nullptr, "", folder, PickFor::Upload).paths.size(), 2u);
+    RemoveFolderTree(folder, reason);
+}
+
 TEST(FilePicker, BeginsWhereTheProgramWasStarted) {
     const std::filesystem::path started = std::filesystem::current_path();
     LeaveStartFolder();

@@ -125,6 +125,11 @@ TEST_F(Search, TriesTheFilesThatFormatsAndTargetName) {
     EXPECT_EQ(SearchPatterns("abc; *.txt;;docs/a"), "*abc*;*.txt;docs/a;");
 }
 
+TEST_F(Search, KnowsTheShorterNamesOfPackedTarAndLhaArchives) {
+    run("tar -cjf ../all/x.tbz2 a.txt && tar --zstd -cf ../all/x.tzs a.txt && jlha aq ../all/x.lha a.txt");
+    EXPECT_EQ(search(), (Names{"x.lha:a.txt", "x.tbz2:a.txt", "x.tzs:a.txt"}));
+}
+
 TEST_F(Search, LeavesOutOwnCopiesOfArchives) {
     std::error_code trouble;
     const std::filesystem::path copies = CreateTempWorkFolder("opened", trouble);

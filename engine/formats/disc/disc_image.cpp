@@ -40,6 +40,24 @@ bool hasNamesBeyond(const DiscTree& other, const DiscTree& unixTree) {
     });
 }
 
+// A writer that ran without the locale of its names took each byte of them for a letter of Joliet, or put "_" there.
+bool hasNamesMadeOfBytes(const DiscTree& other, const DiscTree& unixTree) {
+    const auto withoutBytes = [](auto letters) {
+        for (auto& letter : letters) {
+            if (letter < 0 || letter > 0x7F) letter = '_';
+        }
+        return std::string(letters.begin(), letters.end());
+    };
+    std::unordered_set<std::string> known;
+    for (const DiscEntry& entry : other.entries) {
+        const std::u16string wide = Utf8ToUtf16(entry.name);
+        if (std::ranges::all_of(wide, [](char16_t letter) { return letter <= 0xFF; })) known.insert(withoutBytes(wide));
+    }
+    return std::ranges::any_of(unixTree.entries, [&](const DiscEntry& entry) {
+        return entry.mode && !IsAscii(entry.name) && known.contains(withoutBytes(entry.name));
+    });
+}
+
 // Holds the folders that lie too deep for ISO 9660; they are shown where they belong.
 bool isForMovedFolders(const DiscEntry& entry) {
     const std::string_view name = entry.name;
@@ -69,7 +87,7 @@ bool hasFilesBeyond(const DiscTree& other, const DiscTree& unixTree) {
 // files from 4 GiB on may be cut.
 bool isRightAlone(const DiscTree& unixTree, const DiscTree& other) {
     return !unixTree.damaged && largestSize(unixTree) >= largestSize(other) &&
-           (hasNamesBeyond(other, unixTree) || hasFilesBeyond(other, unixTree));
+           (hasNamesBeyond(other, unixTree) || hasNamesMadeOfBytes(other, unixTree) || hasFilesBeyond(other, unixTree));
 }
 
 // Whether links and files that only stand there may be lost with a damaged folder of ISO 9660. Beside UDF there may be

@@ -94,7 +94,8 @@ TEST_F(Disc, NamesThatJolietSpoilsComeFromRockRidge) {
     const std::pair<std::string, std::string> cases[] = {{std::string(70, 'n') + ".deb", "-J -R"},
                                                          {"12:30?", "-J -R"},
                                                          {"旅行🗻2026.jpg", "-J -R"},
-                                                         {std::string(110, 'n') + ".deb", "-udf -J -joliet-long -R"}};
+                                                         {std::string(110, 'n') + ".deb", "-udf -J -joliet-long -R"},
+                                                         {"図面 能.dxf", "-J -R -input-charset iso8859-1"}};
     for (const auto& [name, options] : cases) {
         put(name, "x");
         make(options);
