@@ -579,13 +579,21 @@ TEST_F(ChangeCommands, KeysMeanTheFilesThatHaveJustArrivedAlsoAfterAClickInTheTr
     window.tree().setFocus();
     settle();
     ASSERT_FALSE(window.document().listFocus());
-    std::ofstream(folder / "more.txt") << "more";
     Transfer transfer;
-    transfer.files = {folder / "more.txt"};
     transfer.gesture = Transfer::AddCommand;
     transfer.target = {Transfer::Target::InArchive, &window.document().current(), "docs"};
-    ASSERT_TRUE(TakeTransfer(window.document(), &window, transfer));
-    settle();
+    const auto add = [&](const char* name) {
+        std::ofstream(folder / name) << name;
+        transfer.files = {folder / name};
+        ASSERT_TRUE(TakeTransfer(window.document(), &window, transfer));
+        settle();
+    };
+    window.openFolder(ArcEntryMap::None);
+    add("first.txt");
+    EXPECT_EQ(selected(), "docs|");
+    EXPECT_FALSE(window.document().listFocus()) << "Delete is not for the folder that took the file";
+    window.openFolder(entries().find("docs"));
+    add("more.txt");
     EXPECT_EQ(selected(), "docs/more.txt|");
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     run(Cmd::DeleteEntries);
