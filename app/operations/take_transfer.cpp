@@ -33,6 +33,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr auto filteredNote = "\n\n※ 除外フィルタに当てはまるファイルは格納しません。";
+constexpr auto readableNote = "\n\n※ 元ファイルは暗号化されないまま、ごみ箱に残ります。";
 
 // A copy into a new archive only asks for its format.
 bool mayAsk(const Transfer& transfer) {
@@ -65,9 +66,10 @@ bool confirmFiles(const CKAVORODoc& document, QWidget* owner, const Transfer& tr
                          : hasFolders                              ? Str::AddFilesAndFoldersQuestion
                                                                    : Str::AddFilesQuestion;
     const TabData& tab = *transfer.target.tab;
-    const bool mayStayPlain = !transfer.move && joinsEncrypted(tab);
+    const bool isEncrypted = joinsEncrypted(tab), mayStayPlain = isEncrypted && !transfer.move;
     QString text = NamedQuestion(question, transfer.files, document, tab, transfer.target.folder);
     if (mayStayPlain) text += Tr(Str::NoteAddedFilesEncrypted);
+    if (isEncrypted && transfer.move) text += readableNote;
     // Who has forgotten the filter would delete the files next.
     if (FileFilter(running.choices.filter).hasPatterns()) text += filteredNote;
     const int buttons = mayStayPlain ? Box::YesNoCancel : Box::OkCancel;
