@@ -5,10 +5,12 @@
 
 #include <QClipboard>
 #include <QGuiApplication>
+#include <algorithm>
 #include <ctime>
 #include <filesystem>
 #include <iostream>
 #include <optional>
+#include <ranges>
 #include <set>
 
 #include "app/archiver/arc.h"
@@ -42,17 +44,19 @@ std::string hintOfPath(const ArcEntryMap& entries, const std::string& name) {
 
 // A folder that a pattern means brings what is in it, as one that is named in full does.
 void addMatching(const ArcEntryMap& entries, const std::string& pattern, std::vector<ArcName>& names) {
+    const auto means = [&](uint32_t entry, bool folder) {
+        return entries.isFolder(entry) == folder && WildcardMatch(entries.path(entry), pattern);
+    };
     const size_t before = names.size();
-    bool meansFiles = pattern.ends_with('*');  // also those in the folders that it means
-    for (uint32_t entry = 0; !pattern.ends_with('*') && entry < entries.size(); ++entry) {
-        const std::string path = entries.path(entry);
-        if (!WildcardMatch(path, pattern)) continue;
-        if (entries.isFolder(entry))
-            names.push_back({path, ArcName::Tree});
-        else
-            meansFiles = true;
+    const auto all = std::views::iota(uint32_t{0}, entries.size());
+    if (!pattern.ends_with('*')) {  // else it means also what is in the folders
+        for (const uint32_t entry : all) {
+            if (means(entry, true)) names.push_back({entries.path(entry), ArcName::Tree});
+        }
     }
-    if (meansFiles || names.size() == before) names.push_back({pattern, ArcName::Pattern});
+    const bool hasFolders = names.size() > before;
+    if (!hasFolders || std::ranges::any_of(all, [&](uint32_t entry) { return means(entry, false); }))
+        names.push_back({pattern, ArcName::Pattern});
 }
 
 // The entries that a user named: exactly, or with "*" and "?". False, and a message, when one is not there.
