@@ -123,6 +123,11 @@ fs::path thereOf(fs::path folder) {
     return fs::canonical(folder, ignored);
 }
 
+void tellOfRootsItem(const fs::path& item) {
+    std::cerr << "Kavoro: root のものになった項目があります (" << item.string()
+              << " など)。フォルダの持ち主が使えるように、chown で所有者を直してください。\n";
+}
+
 // What root restores in a user's folder is root's when it was missing there: the user would find it locked. `known` was
 // there before, which the target itself may not have been.
 void tellWhatIsRoots(const std::string& target, const fs::path& known, std::vector<ArcName> names, std::time_t begin) {
@@ -134,17 +139,17 @@ void tellWhatIsRoots(const std::string& target, const fs::path& known, std::vect
         const bool isPattern = name.kind == ArcName::Pattern;
         fs::path place = folder / (isPattern ? name.path.substr(0, name.path.find_first_of("*?")) : name.path);
         if (name.kind != ArcName::Tree) place = place.parent_path();
-        fs::path above = place;  // what was missing on the way is new, too
-        while (above != known && above.has_relative_path() && isRootsSince(above, begin)) above = above.parent_path();
-        if (ownerOf(above) != 0) place = above;  // else it may be a folder like /home, with those of others in it
+        fs::path above = place, made;  // what was missing on the way is new, too
+        while (above != known && above.has_relative_path() && isRootsSince(above, begin)) {
+            made = above;
+            above = above.parent_path();
+        }
+        // Without a look at what else is there: a dead disk in a user's home would hold up the end.
+        if (!made.empty() && ownerOf(above).value_or(0) != 0) return tellOfRootsItem(made);
         if (place.has_relative_path()) places.insert(place);  // in "/" too much changes by itself
     }
     for (const fs::path& place : places) {
-        const fs::path item = rootsItemBelow(place, begin);
-        if (item.empty()) continue;
-        std::cerr << "Kavoro: root のものになった項目があります (" << item.string()
-                  << " など)。フォルダの持ち主が使えるように、chown で所有者を直してください。\n";
-        return;
+        if (const fs::path item = rootsItemBelow(place, begin); !item.empty()) return tellOfRootsItem(item);
     }
 }
 
