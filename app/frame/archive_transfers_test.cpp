@@ -515,6 +515,24 @@ TEST_F(Transfers, TheQuestionTellsOfAnExclusionFilter) {
     DeleteProfileValue({"Option", "ExceptFile"});
 }
 
+TEST_F(Transfers, WhoMovesFilesIntoAnEncryptedArchiveLearnsThatTheTrashKeepsThem) {
+    WriteProfileInt({"Option", "CompressMsg"}, 0);
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && 7z a -psecret secret.zip in >/dev/null").c_str()), 0);
+    const std::string file = write("out/text", "text");
+    for (const bool isEncrypted : {false, true}) {
+        if (isEncrypted) window.openArchives({folder / "secret.zip"});
+        settle();
+        auto* data = new QMimeData;
+        setFiles(*data, {file});
+        data->setData("x-special/gnome-copied-files", "cut\n" + FileUrl(file).toEncoded());
+        QGuiApplication::clipboard()->setMimeData(data);
+        user.emplace(std::deque<ScriptedUser::Answer>{{Button::Cancel}});
+        trigger(Cmd::PasteFiles);
+        ASSERT_EQ(user->said.size(), 1u);
+        EXPECT_EQ(user->said[0].contains("ごみ箱"), isEncrypted) << user->said[0].toStdString();
+    }
+}
+
 TEST_F(Transfers, FilesPastedWithoutAnArchiveBecomeANewOne) {
     trigger(Cmd::CloseArchive);
     auto* data = new QMimeData;

@@ -574,6 +574,34 @@ TEST_F(ChangeCommands, ADeletionNamesWhatGoes) {
     EXPECT_TRUE(user.said[1].contains("\ndocs/\n")) << "where nothing is selected in the list";
 }
 
+TEST_F(ChangeCommands, KeysMeanTheFilesThatHaveJustArrivedAlsoAfterAClickInTheTree) {
+    QApplication::setActiveWindow(&window);
+    window.tree().setFocus();
+    settle();
+    ASSERT_FALSE(window.document().listFocus());
+    Transfer transfer;
+    transfer.gesture = Transfer::AddCommand;
+    transfer.target = {Transfer::Target::InArchive, &window.document().current(), "docs"};
+    const auto add = [&](const char* name) {
+        std::ofstream(folder / name) << name;
+        transfer.files = {folder / name};
+        ASSERT_TRUE(TakeTransfer(window.document(), &window, transfer));
+        settle();
+    };
+    window.openFolder(ArcEntryMap::None);
+    add("first.txt");
+    EXPECT_EQ(selected(), "docs|");
+    EXPECT_FALSE(window.document().listFocus()) << "Delete is not for the folder that took the file";
+    window.openFolder(entries().find("docs"));
+    add("more.txt");
+    EXPECT_EQ(selected(), "docs/more.txt|");
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    run(Cmd::DeleteEntries);
+    EXPECT_EQ(entries().find("docs/more.txt"), ArcEntryMap::None);
+    EXPECT_NE(entries().find("docs/a.txt"), ArcEntryMap::None) << "not the folder that the tree marks";
+    EXPECT_TRUE(window.list().isAncestorOf(window.focusWidget())) << "the arrow keys go on from there";
+}
+
 // As after "zip -r" where a file has become a folder since the first time.
 TEST_F(ChangeCommands, AFolderIsNotTheFileBesideItThatHasItsName) {
     ASSERT_EQ(std::system(("cd '" + folder.string() + "' && mkdir new && echo file >new/docs && cd new && " +

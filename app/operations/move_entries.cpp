@@ -255,6 +255,7 @@ void SelectArrived(TabData& tab, const std::string& folder, const std::vector<Ar
     tab.selectNext.clear();
     if (!selectionStays) return;
     if (folder == tab.currentFolder) {
+        tab.keysMeanNext = true;
         for (const ArcName& name : names) tab.selectNext.push_back(PathIn(folder, LastPart(name.path)));
     } else if (!folder.empty() && FolderOf(folder) == tab.currentFolder) {
         tab.selectNext = {folder};

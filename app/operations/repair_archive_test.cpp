@@ -56,6 +56,12 @@ TEST_F(Repairing, ALongNameLeavesRoomForTheNewOne) {
               folder / (std::string(242, 'x') + "_repaired.zip"));
 }
 
+TEST_F(Repairing, WhatIsSavedOfAHalfDownloadIsNamedAsAnArchive) {
+    EXPECT_EQ(RepairedPath(folder / "a.zip.part"), folder / "a_repaired.zip");
+    EXPECT_EQ(RepairedPath(folder / "a.zip.crdownload"), folder / "a_repaired.zip");
+    EXPECT_EQ(RepairedPath(folder / "a.part"), folder / "a_repaired.part");
+}
+
 TEST_F(Repairing, AnArchiveFromInsideAnotherIsSavedWhereTheUserSays) {
     std::string bytes = read(makeZip("in/a.zip", "name"));
     bytes[bytes.rfind("name")] = 'g';

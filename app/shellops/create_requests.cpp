@@ -154,9 +154,10 @@ int tellStored(const std::string& archive, const StoredFiles& stored) {
     return exitDone;
 }
 
-// Who names a file of a folder that the archive has means its entry there, but it goes in above that folder.
-void tellEntryBelow(const std::string& archive, const ArcSources& sources) {
-    if (sources.names.empty()) return;
+// Who names a file of a folder that the archive has means its entry there, but it goes in above that folder. False:
+// there is none.
+bool tellEntryBelow(const std::string& archive, const ArcSources& sources) {
+    if (sources.names.empty()) return false;
     const std::string& name = sources.names.back().path;  // as good as the others: all come from one folder
     const std::string file = fs::path(sources.baseFolder) / name;
     std::error_code trouble;
@@ -165,6 +166,24 @@ void tellEntryBelow(const std::string& archive, const ArcSources& sources) {
         std::cerr << "Kavoro: " << archive << ": 「" << name << "」として格納しました。「" << entry
                   << "」は元のままです。置き換えるには、書庫を作ったときと同じ項目を指定してください。"
                   << "ほかのプログラムが作った ZIP 書庫は、定型圧縮で更新できます。\n";
+        return true;
+    }
+    return false;
+}
+
+// The same of a new file. Above the folder it can take the place of one that came from another folder, as when of
+// several machines that name their files by the hour only one has delivered any.
+void tellFolderBelow(const std::string& archive, const ArcSources& sources) {
+    if (sources.names.empty()) return;
+    const std::string above = fs::path(sources.baseFolder) / "";
+    std::error_code trouble;
+    for (const std::string& entry : GetArc().FindSetupEntry(GetArc().GetArcType(archive, trouble), "*")) {
+        const std::string folder = entry.substr(0, entry.rfind('/') + 1);
+        if (folder.empty() || !above.ends_with("/" + folder)) continue;
+        std::cerr << "Kavoro: " << archive << ": 「" << sources.names.back().path
+                  << "」として格納しました。書庫のフォルダ「" << folder
+                  << "」の中ではないため、ほかのフォルダから来た同じ名前のファイルと置き換わることがあります。"
+                  << "フォルダの中に入れるには、書庫を作ったときと同じ項目を指定してください。\n";
         return;
     }
 }
@@ -235,10 +254,10 @@ int compress(CFromExt& job, const CompressPlan& plan, Naming naming) {
     steps.stored = [&](const std::string& archive, const StoredFiles& stored) {
         const int told = tellStored(archive, stored);
         const bool isAddedByScript = adds && stored.done() && !HasDisplay();
-        if (isAddedByScript && plan.sourcesGo == CompressPlan::Keep) {
-            tellEntryBelow(archive, stored.sources);
-            tellFolderTwice(archive, stored.sources);
-        }
+        const bool stays = plan.sourcesGo == CompressPlan::Keep;
+        if (isAddedByScript && !(stays && tellEntryBelow(archive, stored.sources)))
+            tellFolderBelow(archive, stored.sources);
+        if (isAddedByScript && stays) tellFolderTwice(archive, stored.sources);
         const bool isSecret = adds && !HasDisplay() && plan.choices.encrypt.value_or(false);
         if (isSecret && (stored.done() || stored.isNothingNew())) tellOpenEntries(archive);
         if (naming != Naming::ByDialog) exitCode = std::max(exitCode, told);  // the dialog may be a second try

@@ -72,7 +72,9 @@ private:
             TellAtEnd([&] { count = changeEach(kind); });
         else
             count = changeEach(kind);
-        if (count > 0 && HasDisplay()) AppMessageBox(Tr(closingText, count), Box::Information);
+        // One that was passed over in haste would still open with a password that others have seen.
+        const std::string left = m_left.empty() ? "" : "\n\n変更していない書庫: '" + displayList(m_left) + "'";
+        if (count > 0 && HasDisplay()) AppMessageBox(Tr(closingText, count) + ToQString(left), Box::Information);
         return m_exitCode;
     }
 
@@ -90,6 +92,8 @@ private:
                 continue;
             }
             m_exitCode = exitFailed;
+            const auto place = m_archives.begin() + (&archive - m_archives.data());
+            m_left.insert(m_left.end(), place, result == Result::Stop ? m_archives.end() : place + 1);
             if (result == Result::Stop) break;
             if (result == Result::Failed) AppMessageBox(Tr(Str::EncryptionChangeFailed, archive.path), Box::Warning);
         }
@@ -150,7 +154,7 @@ private:
         m_earlierPasswords = operation.earlierPasswords;
     }
 
-    std::vector<ArcFile> m_archives;
+    std::vector<ArcFile> m_archives, m_left;  // m_left: those that are as they were
     std::optional<NewPassword> m_wanted;
     std::optional<std::string> m_oldPassword;     // of the archive before: it is tried first
     std::vector<std::string> m_earlierPasswords;  // of those before that one

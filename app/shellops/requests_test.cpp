@@ -554,6 +554,19 @@ TEST_F(Requests, AFileThatGoesInAboveItsFolderIsTold) {
     EXPECT_EQ(printed, "corrected") << "what the words advise";
 }
 
+TEST_F(Requests, ANewFileThatGoesInAboveItsFolderIsToldAlsoWhenItIsMoved) {
+    for (const char* name : {"north/01.csv", "south/01.csv", "north/02.csv", "south/03.csv"})
+        write(folder / name, name);
+    ASSERT_EQ(asScript({"-m", "day.zip", "north/01.csv", "south/01.csv"}), exitDone) << printed;
+    EXPECT_EQ(printed.find("「north/」"), printed.npos) << printed;
+    EXPECT_EQ(asScript({"-m", "day.zip", "north/02.csv"}), exitDone);
+    EXPECT_NE(printed.find("「north/」の中ではない"), printed.npos) << printed;
+    EXPECT_EQ(asScript({"-a", "day.zip", "south/03.csv"}), exitDone);
+    EXPECT_NE(printed.find("「south/」の中ではない"), printed.npos) << printed;
+    EXPECT_EQ(asScript({"-a", "day.zip", "south"}), exitDone);
+    EXPECT_EQ(printed.find("の中ではない"), printed.npos) << printed;
+}
+
 TEST_F(Requests, WhoAddsAFolderBesideItsContentsIsToldSo) {
     for (const char* name : {"home/a/1", "home/2", "other/2", "other/3", "other/4"}) write(folder / name, name);
     ASSERT_EQ(tool({"sh", "-c", "cd home && 7z a ../a.zip ."}), 0) << printed;
@@ -804,6 +817,17 @@ TEST_F(Requests, OnePasswordServesAllAndAChangeNeverLeavesThemOpen) {
     fs::copy_file("notes.zip", "talk.odp");
     EXPECT_EQ(withWindows({"-ED", "notes.zip", "talk.odp"}), exitFailed) << "the other one is no archive to its user";
     EXPECT_EQ(said, std::vector{Tr(Str::NotEncrypted, (folder / "notes.zip").string())});
+}
+
+TEST_F(Requests, ArchivesThatKeepTheirOldPasswordAreNamedAtTheEnd) {
+    for (const char* archive : {"a.zip", "b.zip", "c.zip", "d.zip"})
+        ASSERT_EQ(tool({"7z", "a", "-pold", archive, "notes.txt"}), 0);
+    WriteProfileInt({"Unzip32", "NotUsePasswordMask"}, 1);  // typed once
+    const Answers answers = {{Button::Ok, "new"}, {Button::No}, {Button::Yes}, {Button::Ok, "old"}, {Button::Cancel}};
+    EXPECT_EQ(withWindows({"-E", "a.zip", "b.zip", "c.zip", "d.zip"}, answers), exitFailed);
+    DeleteProfileValue({"Unzip32", "NotUsePasswordMask"});
+    ASSERT_FALSE(said.empty());
+    EXPECT_EQ(said.back(), Tr(Str::ZipsEncryptedCount, 1) + "\n\n変更していない書庫: 'a.zip', 'c.zip', 'd.zip'");
 }
 
 TEST_F(Requests, WhoAddsWithAPasswordIsToldWhatStaysOpen) {

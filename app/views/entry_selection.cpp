@@ -62,20 +62,21 @@ void CKAVOROView::selectEntry(uint32_t entry) {
     view()->scrollTo(m_rows.index(row, 0));
 }
 
-void CKAVOROView::selectPaths(const std::vector<std::string>& paths) {
+bool CKAVOROView::selectPaths(const std::vector<std::string>& paths) {
     const ArcEntryMap& entries = m_rows.entries();
     std::unordered_set<uint32_t> wanted;
     for (const std::string& path : paths) {
         if (entries.size()) wanted.insert(entries.find(path));
     }
     const QItemSelection selection = rowsThat([&](int row) { return wanted.contains(m_rows.entry(row)); });
-    if (selection.isEmpty()) return;
+    if (selection.isEmpty()) return false;
     const QModelIndex first = m_rows.index(selection.front().top(), 0);
     m_filling = true;
     m_selection.setCurrentIndex(first, QItemSelectionModel::NoUpdate);
     m_filling = false;
     selectRanges(selection);
     view()->scrollTo(first);
+    return true;
 }
 
 void CKAVOROView::selectAll() {

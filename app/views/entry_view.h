@@ -35,7 +35,7 @@ public:
     // selection
     void storeSelection();  // as marks; call it before the archive is listed again
     void selectEntry(uint32_t entry);
-    void selectPaths(const std::vector<std::string>& paths);  // of those, what is in this folder
+    bool selectPaths(const std::vector<std::string>& paths);  // of those, what is in this folder; false: nothing
     void selectAll();
     void invertSelection();
     std::vector<uint32_t> selectedEntries() const;

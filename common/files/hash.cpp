@@ -41,6 +41,16 @@ auto flagOf(const std::atomic<bool>* cancel) {
     return [cancel] { return cancel && *cancel; };
 }
 
+std::string hexText(const unsigned char* digest, unsigned length) {
+    std::string text;
+    for (unsigned i = 0; i < length; ++i) {
+        char digits[3];
+        snprintf(digits, sizeof digits, "%02x", digest[i]);
+        text += digits;
+    }
+    return text;
+}
+
 }  // namespace
 
 CCalcHash::CCalcHash() : m_context(EVP_MD_CTX_new()) {
@@ -68,14 +78,7 @@ std::string CCalcHash::FinalHex() {
     unsigned length = 0;
     const bool done = !m_failed && EVP_DigestFinal_ex(m_context, digest, &length) == 1;
     Init();
-    if (!done) return {};
-    std::string text;
-    for (unsigned i = 0; i < length; ++i) {
-        char digits[3];
-        snprintf(digits, sizeof digits, "%02x", digest[i]);
-        text += digits;
-    }
-    return text;
+    return done ? hexText(digest, length) : std::string();
 }
 
 std::optional<uint32_t> Crc32Of(const std::filesystem::path& file, const std::atomic<bool>* cancel) {
@@ -89,6 +92,13 @@ std::optional<uint32_t> Crc32Of(const std::filesystem::path& file, const std::fu
         crc = ::crc32(crc, reinterpret_cast<const Bytef*>(bytes.data()), static_cast<uInt>(bytes.size()));
     });
     return isWhole ? std::optional(static_cast<uint32_t>(crc)) : std::nullopt;
+}
+
+std::string Md5Text(std::string_view bytes) {
+    unsigned char digest[EVP_MAX_MD_SIZE];
+    unsigned length = 0;
+    const bool done = EVP_Digest(bytes.data(), bytes.size(), digest, &length, EVP_md5(), nullptr) == 1;
+    return done ? hexText(digest, length) : std::string();
 }
 
 std::string Xxh64Text(std::string_view bytes) {

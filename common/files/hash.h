@@ -34,5 +34,8 @@ private:
 std::optional<uint32_t> Crc32Of(const std::filesystem::path& file, const std::atomic<bool>* cancel = nullptr);
 std::optional<uint32_t> Crc32Of(const std::filesystem::path& file, const std::function<bool()>& isStopped);
 
+// Only for names that other programs make in this way: it protects nothing. 32 lower-case digits.
+std::string Md5Text(std::string_view bytes);
+
 // XXH64 with seed 0 as 16 lower-case digits.
 std::string Xxh64Text(std::string_view bytes);

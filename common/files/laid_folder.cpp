@@ -10,6 +10,7 @@
 #include "common/base/last_error.h"
 #include "common/files/folders.h"
 #include "common/files/hash.h"
+#include "common/files/previews.h"
 #include "common/files/safe_file.h"
 #include "common/files/whole_file.h"
 #include "common/text/names.h"
@@ -227,7 +228,15 @@ void LaidFolder::removeUnused() const {
     if (work().empty()) remove();
 }
 
+void LaidFolder::removePreviews() const {
+    if (!isSecret()) return;
+    std::vector<std::string> files;
+    forEachFile(path, [&](const std::string& file, const struct stat&) { files.push_back(file); });
+    RemovePreviewsOf(files);
+}
+
 void LaidFolder::remove() const {
+    removePreviews();
     // The record first: once the folder is gone, another one may get its name.
     unlink(record().c_str());
     std::error_code ignored;  // what is left goes with the folder around it

@@ -70,7 +70,9 @@ public:
     bool isLent() const;
     bool isSecret() const;
 
-    void remove() const;        // with its record
+    // What viewers keep of pictures from an encrypted archive: it would stay readable when these have gone.
+    void removePreviews() const;
+    void remove() const;        // with its record and, if it is secret, with its previews
     void removeUnused() const;  // the same, unless somebody's work lies there
     static bool isRecord(const std::filesystem::path& file);
 

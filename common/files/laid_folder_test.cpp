@@ -7,6 +7,8 @@
 #include <algorithm>
 
 #include "common/base/descriptor.h"
+#include "common/base/places.h"
+#include "common/files/previews.h"
 #include "common/testing/folder_test.h"
 
 namespace fs = std::filesystem;
@@ -123,6 +125,28 @@ TEST_F(LaidFolders, IsFoundAroundAFileWithWhatIsKnownOfIt) {
     EXPECT_EQ(work(), std::vector<std::string>{"sub/a"}) << "the only one now";
     found.remove();
     EXPECT_TRUE(fs::is_empty(folder));
+}
+
+TEST_F(LaidFolders, PicturesThatViewersKeepOfSecretsGoWithThem) {
+    // As GLib's programs name the picture of a file called by all visible characters of ASCII.
+    std::string visible = "/";
+    for (char letter = ' '; letter < 127; ++letter) visible += letter == '/' ? "" : std::string(1, letter);
+    EXPECT_EQ(PreviewNameOf(visible), "406b6c9836f8d0a509d6d94cdec4a441.png");
+    EXPECT_EQ(PreviewNameOf("/home/hana/写真 (1)/a&b;c#1.jpg"), "02445dbcb18aaf8583491263339885ee.png");
+
+    const fs::path previews = UserFolder(UserPlace::Cache).parent_path() / "thumbnails";
+    const std::string file = item / "sub/写真.jpg";
+    for (const auto contents : {LaidFolder::Contents::Plain, LaidFolder::Contents::Secret}) {
+        const bool isSecret = contents == LaidFolder::Contents::Secret;
+        lay("sub/写真.jpg", "picture");
+        laid.note({}, contents, reason);
+        for (const char* size : {"normal", "large"}) write(previews / size / PreviewNameOf(file), "small");
+        write(previews / "normal/another.png", "small");
+        laid.remove();
+        for (const char* size : {"normal", "large"})
+            EXPECT_NE(fs::exists(previews / size / PreviewNameOf(file)), isSecret) << size;
+        EXPECT_TRUE(fs::exists(previews / "normal/another.png"));
+    }
 }
 
 }  // namespace

@@ -368,6 +368,9 @@ bool mayGo(const fs::path& folder, const Cleaning& cleaning, std::vector<fs::pat
 // What is left of a folder whose records have gone would pass for work, so laid ones go as a whole.
 bool removeFolder(const fs::path& folder, const Cleaning& cleaning) {
     std::error_code ignored;
+    if (holdsLaidFolders(folder)) {
+        for (const fs::path& laid : foldersIn(folder)) LaidFolder(laid).removePreviews();
+    }
     const bool mayStop = cleaning.stop && !holdsLaidFolders(folder);
     return mayStop ? RemoveFolderTree(folder, ignored, *cleaning.stop) : RemoveFolderTree(folder, ignored);
 }

@@ -18,6 +18,7 @@
 #include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
+#include "common/files/previews.h"
 #include "common/settings/profile.h"
 #include "common/testing/pretended_disk.h"
 
@@ -312,6 +313,17 @@ TEST(WorkFolders, SecretsOfDeadRunsAreFound) {
     EXPECT_EQ(SecretFolders(Runs::Dead).front().filename(), "secret");
     EXPECT_EQ(SecretFolders(Runs::DeadAndOwn).size(), 2u);
     RemoveOwnWorkFolders();
+
+    const fs::path secret = SecretFolders(Runs::Dead).front();
+    const fs::path preview =
+        UserFolder(UserPlace::Cache).parent_path() / "thumbnails/large" / PreviewNameOf(secret / "untouched.txt");
+    fs::create_directories(preview.parent_path());
+    std::ofstream(preview) << "what a viewer keeps";
+    LaidFolder(secret).lend();
+    closeEarlier(secret.parent_path(), 48);
+    ASSERT_TRUE(IsThere(preview));
+    CleanTempWorkFolders();
+    EXPECT_FALSE(IsThere(preview)) << "it shows the secret";
 }
 
 TEST(WorkFolders, NobodyElseHasMadeThem) {

@@ -111,6 +111,9 @@ std::optional<Module> LoadArcLibrary(std::string_view logicalName, const char* v
     const auto path = FindArcLibrary(logicalName);
     if (!path) return std::nullopt;
     trouble = ModuleTrouble::NotLoadable;
+    // 7z.so converts a text while it is loaded. The C library makes ready for the first one under the lock under which
+    // another thread's iconv_open() loads a coding, and that would wait for this dlopen() and this for it, for ever.
+    wcstombs(nullptr, L"", 0);
     void* handle = dlopen(path->c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
     if (!handle) return std::nullopt;
     const Module module(handle);

@@ -1,9 +1,14 @@
 #include "common/modules/modules.h"
 
 #include <gtest/gtest.h>
+#include <iconv.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
+#include <clocale>
 #include <fstream>
+#include <latch>
+#include <thread>
 
 #include "common/base/places.h"
 #include "common/files/folders.h"
@@ -151,6 +156,26 @@ TEST(Modules, LoadsOnlyWhatIsNewEnough) {
     EXPECT_EQ(trouble, ModuleTrouble::Missing);
     EXPECT_FALSE(LoadArcLibrary(put(UserFolder(UserPlace::Home) / "text.so").string(), nullptr, 0, trouble));
     EXPECT_EQ(trouble, ModuleTrouble::NotLoadable);
+}
+
+// 7z.so converts a text while it is loaded, and iconv_open() loads codings: each under a lock that the other needs.
+TEST(Modules, LoadWhileAnotherThreadOpensCodings) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process of its own, which has loaded neither
+    const auto load = [] {
+        alarm(20);
+        setlocale(LC_ALL, "C.UTF-8");
+        std::latch begun(2);
+        std::thread other([&] {
+            begun.arrive_and_wait();
+            for (int page = 100; page < 1400; ++page) iconv_open("UTF-8", ("IBM" + std::to_string(page)).c_str());
+        });
+        begun.arrive_and_wait();
+        ModuleTrouble trouble;
+        const bool isLoaded = LoadArcLibrary("7z.dll", nullptr, 0, trouble).has_value();
+        other.join();
+        _exit(isLoaded ? 0 : 1);
+    };
+    EXPECT_EXIT(load(), testing::ExitedWithCode(0), "");
 }
 
 TEST(VersionInfo, OfWindowsPrograms) {

@@ -17,6 +17,8 @@
 
 namespace {
 
+constexpr auto macFolder = "__MACOSX/";
+
 EngineRun::Kind kindOf(const OldEntries& old, uint32_t index) {
     return old.facts(index).kind & EntryFolder ? EngineRun::Kind::Folder : EngineRun::Kind::File;
 }
@@ -46,7 +48,7 @@ ChangePlan planDeleting(EngineRun& run, const OldEntries& old, std::string_view 
             run.done({line, old.paths[index]}, kindOf(old, index), 0);
             if (!old.hidesMacCompanions) continue;
             companions.insert(PathBesideMacFile(old.paths[index]));
-            companions.insert("__MACOSX/" + old.paths[index]);  // a folder of them is called so, too
+            companions.insert(macFolder + old.paths[index]);  // a folder of them is called so, too
         } else {
             plan.items.push_back({.old = index});
         }
@@ -131,12 +133,16 @@ public:
             if (!pair.found) m_run.failed(path, FormatText(Str::NamedItemNotFound, path));
         }
         while (!settle()) continue;
+        for (const auto& [index, path] : m_moved) {
+            if (!m_gone.contains(index))
+                m_run.done({"Renaming  ", m_old.paths[index], " -> " + LogName(path)}, kindOf(m_old, index), 0);
+        }
+        takeMacCompanionsAlong();
         ChangePlan plan;
         for (uint32_t index = 0; index < m_old.paths.size(); ++index) {
             if (m_gone.contains(index)) continue;
             ChangePlan::Item item{.old = index};
             if (const auto path = m_moved.find(index); path != m_moved.end()) {
-                m_run.done({"Renaming  ", m_old.paths[index], " -> " + LogName(path->second)}, kindOf(m_old, index), 0);
                 item.renamed = static_cast<uint32_t>(plan.paths.size());
                 plan.paths.push_back(std::move(path->second));
             }
@@ -196,6 +202,29 @@ private:
             m_moved.erase(index);
         }
         return refused.empty();
+    }
+
+    // Nobody sees them, so they would keep the old names, and show them to whoever gets the archive.
+    void takeMacCompanionsAlong() {
+        std::unordered_map<std::string_view, uint32_t> companions;
+        for (uint32_t index = 0; m_old.hidesMacCompanions && index < m_old.paths.size(); ++index) {
+            if (m_old.paths[index].starts_with(macFolder)) companions.emplace(m_old.paths[index], index);
+        }
+        if (companions.empty()) return;
+        std::map<uint32_t, std::string> moved;
+        const auto move = [&](const std::string& from, std::string to) {
+            if (const auto found = companions.find(from); found != companions.end())
+                moved.emplace(found->second, std::move(to));
+        };
+        for (const auto& [index, path] : m_moved) {
+            move(PathBesideMacFile(m_old.paths[index]), PathBesideMacFile(path));
+            move(macFolder + m_old.paths[index], macFolder + path);  // a folder of them is called so, too
+        }
+        for (const auto& [index, path] : moved) {
+            const auto there = companions.find(path);  // that of an entry which has given way
+            if (there != companions.end() && !moved.contains(there->second)) m_gone.insert(there->second);
+        }
+        m_moved.merge(moved);
     }
 
     bool isFolder(uint32_t index) const { return kindOf(m_old, index) == EngineRun::Kind::Folder; }

@@ -134,6 +134,28 @@ TEST_F(ZipChange, WhatMacsKeepBesideAFileIsDeletedWithIt) {
     WriteProfileInt({"Option", "SkipMacRes"}, 1);
 }
 
+TEST_F(ZipChange, WhatMacsKeepBesideAFileGetsItsNewNameToo) {
+    write({{"d/", ""},
+           {"__MACOSX/._d", "D"},
+           {"__MACOSX/d/", ""},
+           {"d/a", "1"},
+           {"__MACOSX/d/._a", "A"},
+           {"b", "2"},
+           {"__MACOSX/._b", "B"},
+           {"c", "3"},
+           {"__MACOSX/._c", "C"}});
+    command.names = {{"d", ArcName::Tree}, {"b"}, {"c"}};
+    command.targets = {"e", "c", "b"};
+    EXPECT_EQ(run('n'), ArcDone);
+    EXPECT_EQ(result.files + result.folders, 4u) << "only what lists show";
+    EXPECT_EQ(seen(), "e/ __MACOSX/._e=D __MACOSX/e/ e/a=1 __MACOSX/e/._a=A c=2 __MACOSX/._c=B b=3 __MACOSX/._b=C");
+    command.names = {{"e/a"}};
+    command.targets = {"b"};
+    command.overwrite = Overwrite::All;
+    EXPECT_EQ(run('n'), ArcDone);
+    EXPECT_EQ(seen(), "e/ __MACOSX/._e=D __MACOSX/e/ b=1 __MACOSX/._b=A c=2 __MACOSX/._c=B") << "in place of b's";
+}
+
 TEST_F(ZipChange, EntriesOfAndroidProgramsStayAligned) {
     command.archive = folder / "a.apk";
     MadeEntry program{"lib/a.so", "program"}, numbers{"arsc", "numbers"};
