@@ -18,17 +18,9 @@ void SaveArchiveAs(CKAVORODoc& document, QWidget* owner);
 // have gone to another one meanwhile. Null: it is still unsaved, or the user has cancelled.
 TabData* SaveArchiveIfNew(CKAVORODoc& document, QWidget* owner);
 
-// Asks about what an archive of that type would show of encrypted entries, whose names may have been hidden, too. One
-// that exists already and shows its names goes on to do so.
-bool AcceptsLostSecrecy(ArchiveTypeCode type, bool hidNames, QWidget* owner, bool showsNames = false);
-
 // Saving for an archive that is about to be closed. A new one that nobody has saved is moved, any other copied. Gives
 // where it is now; empty: it is as it was, and the user has cancelled or been told.
 std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* owner = nullptr);
-
-// Entries that were opened with several passwords get one in their new archive. It is a new one, for which the next
-// command asks: each of the old ones would be wrong for some entry.
-void TellOfCommonPassword(ArcOperation& operation, QWidget* owner);
 
 // One that has another place now, or that nobody wants. Its password goes with it.
 void RemoveUnsavedArchive(const std::string& archive);

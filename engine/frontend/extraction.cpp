@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
 
 #include "common/archives/disk_mode.h"
 #include "common/archives/volumes.h"
@@ -24,7 +23,6 @@
 #include "common/text/texts.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/log_name.h"
-#include "engine/frontend/zone_shift.h"
 
 namespace {
 
@@ -45,38 +43,11 @@ std::vector<std::pair<uint64_t, uint64_t>> filesOf(const EngineRun& run) {
     return files;
 }
 
-// A time that was set, as by an extraction, may be another zone's, too.
-bool hasOwnTime(const struct stat& file) {
-    return std::abs(file.st_ctim.tv_sec - file.st_mtim.tv_sec) <= 1;
-}
-
-// What a program has changed in its SQLite database lies beside it for long, and the file itself seems older.
-bool isUsedSince(const OutputItem& item, const Descriptor& folder, const std::string& name) {
-    struct stat journal {};
-    return fstatat(folder.get(), (name + "-wal").c_str(), &journal, AT_SYMLINK_NOFOLLOW) == 0 && journal.st_size > 0 &&
-           IsLater(WriteTimeOf(journal), item.writeTime, item.writeTime, item.timeKind);
-}
-
 ArcContentsItem contentsItem(const OutputItem& item) {
     return {item.path, item.index, item.size, item.writeTime};
 }
 
 }  // namespace
-
-bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind) {
-    constexpr FileTime oneSecond = 1'000'000'000;
-    if (first == NoTime) return false;
-    if (timeKind == TimeDos) return first - second > 2 * oneSecond;
-    if (timeKind == TimeUnix && stored % oneSecond == 0) return first / oneSecond > second / oneSecond;
-    return first / 100 > second / 100;
-}
-
-bool IsSinceArchive(FileTime time, const ArcFile& archive, FileTime stored) {
-    const FileTime written = archive.stamp.writeTime;
-    // Many programs can leave an archive the time that it had before a change. It is older than its entries then.
-    return written != NoTime && time > written && stored - written <= WidestZoneShift &&
-           GetProfileInt({"Option", "PreserveModifiedDate"}) == 0;
-}
 
 Extraction::Extraction(EngineRun& run, const EntryWords& words, SamePath meaning)
     : m_run(run),
@@ -167,126 +138,6 @@ bool Extraction::isExpected(std::string_view entryPath) {
     const std::optional<std::string> path = diskPath(entryPath);
     const std::lock_guard hold(m_lock);
     return path && m_written.find(*path);
-}
-
-// Something has the name already. Gives another path and name when it is to be used. Who gives way to another entry of
-// the archive without the user's word for it is named.
-Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& folder, std::string& path,
-                                       std::string& name) {
-    const std::lock_guard hold(m_question);
-    struct stat there {};
-    if (m_run.cancelled()) return Existing::Skip;
-    if (fstatat(folder->get(), name.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0)
-        return Existing::OtherName;  // gone: try again
-    if (S_ISDIR(there.st_mode)) {
-        m_run.failed(item.path, SystemErrorText(std::make_error_code(std::errc::is_a_directory)));
-        return Existing::Skip;
-    }
-    if (isEarlierState(item, path)) {
-        m_run.gaveWay(there.st_nlink == 1 ? static_cast<uint64_t>(there.st_size) : 0);
-        return Existing::Replace;
-    }
-    const bool isOtherEntry = hasArrived(path), byRule = m_overwrite != Overwrite::Ask;
-    const Existing decision = decide(item, folder, there, path, name);
-    // An answer is for what the user was told of, not for what somebody has saved there meanwhile: judge that anew.
-    struct stat now {};
-    if (!byRule && decision == Existing::Replace &&
-        fstatat(folder->get(), name.c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0 &&
-        !StampOf(now).hasContentsOf(StampOf(there)))
-        return Existing::OtherName;
-    if (!isOtherEntry || m_run.cancelled() || decision == Existing::OtherName) return decision;
-    if (decision == Existing::Replace) {
-        m_run.gaveWay(static_cast<uint64_t>(there.st_size));
-        m_run.skipped();
-    }
-    if (byRule) m_run.failed(item.path, SameNameText);
-    return decision;
-}
-
-Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& folder, const struct stat& there,
-                                        std::string& path, std::string& name) {
-    const auto rename = [&](const std::string& wanted) {
-        const auto isTaken = [&](const std::string& candidate) {
-            struct stat other {};
-            return fstatat(folder->get(), candidate.c_str(), &other, AT_SYMLINK_NOFOLLOW) == 0;
-        };
-        const std::string above = FolderOf(path);
-        name = MakeUniqueName(wanted, isTaken, &m_lastNumbers[PathIn(above, wanted)]);
-        path = PathIn(above, name);
-        return Existing::OtherName;
-    };
-    const auto skip = [&] {
-        m_run.skipped();
-        const FileTime old = WriteTimeOf(there), coming = item.writeTime;
-        const bool isSameTime = coming != NoTime && !IsLater(old, coming, coming, item.timeKind) &&
-                                !IsLater(coming, old, coming, item.timeKind);
-        const std::lock_guard hold(m_lock);
-        (S_ISREG(there.st_mode) && there.st_size == item.size && isSameTime ? m_kept : m_left).insert(path);
-        return Existing::Skip;
-    };
-    Overwrite rule = m_overwrite;
-    if (isBeingRead(there)) return rule == Overwrite::Skip ? skip() : rename(name);
-    if (rule == Overwrite::Ask) {
-        const std::string place = std::filesystem::path(m_run.command.outputFolder) / path;
-        const ZelborItem old{place.c_str(), static_cast<uint64_t>(there.st_size), WriteTimeOf(there)};
-        const ZelborItem coming{item.path.c_str(), item.size < 0 ? 0 : static_cast<uint64_t>(item.size),
-                                item.writeTime};
-        std::string newName;
-        switch (m_run.overwrite(old, coming, &newName)) {
-            case ZelborYes:
-                return Existing::Replace;
-            case ZelborAll:
-                rule = Overwrite::All;
-                break;
-            case ZelborNewer:
-                rule = Overwrite::Newer;
-                break;
-            case ZelborRenameAll:
-                rule = Overwrite::Rename;
-                break;
-            case ZelborRename: {
-                const auto usable = SanitizeExtractPath(LastPart(newName), m_rules);
-                if (!usable) return rename(name);
-                name = *usable;  // when this is taken, too, the question comes again
-                path = PathIn(FolderOf(path), name);
-                return Existing::OtherName;
-            }
-            case ZelborCancel:
-                return Existing::Skip;
-            default:
-                return skip();
-        }
-        m_overwrite = rule;
-    }
-    if (rule == Overwrite::All) return Existing::Replace;
-    if (rule == Overwrite::Newer) {
-        const FileTime old = WriteTimeOf(there);
-        const bool isOlder =
-            IsLater(item.writeTime, old, item.writeTime, item.timeKind) &&
-            !(item.timeKind == TimeDos && hasOwnTime(there) && IsSinceArchive(old, m_run.file(), item.writeTime)) &&
-            !isUsedSince(item, *folder, name);
-        return isOlder ? Existing::Replace : skip();
-    }
-    if (rule == Overwrite::Rename) return rename(name);
-    return skip();
-}
-
-// What the entries come from must outlast them, whatever they are called.
-bool Extraction::isBeingRead(const struct stat& there) const {
-    return std::ranges::find(m_archive, FileId(there.st_dev, there.st_ino)) != m_archive.end();
-}
-
-bool Extraction::hasArrived(const std::string& path, uint32_t before) {
-    const std::lock_guard hold(m_lock);
-    const WrittenFiles::File* file = m_written.find(path);
-    return file && file->isThere && file->index <= before;
-}
-
-// What stands there is what the same file was earlier in the archive.
-bool Extraction::isEarlierState(const OutputItem& item, const std::string& path) {
-    const std::lock_guard hold(m_lock);
-    const WrittenFiles::File* file = m_meaning == SamePath::NewerState ? m_written.find(path) : nullptr;
-    return file && file->isThere && m_written.isOf(*file, item.ownName());
 }
 
 // Every file is written without its name, which it gets when it is complete: whatever ends the program, what stands on

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+class ArcEntryMap;
+class SelectionStays;
+struct StoredFiles;
+struct Transfer;
+
+// Once the files of a transfer have been stored: tells what stays, and selects what has arrived. `before` lists the
+// target as it was. Gives each file's place in the archive; nothing when none has arrived.
+std::vector<std::string> ShowStored(const Transfer& transfer, const std::vector<std::string>& files,
+                                    const StoredFiles& stored, const ArcEntryMap& before,
+                                    const SelectionStays& selectionStays);
