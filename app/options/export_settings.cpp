@@ -176,9 +176,8 @@ QString askAndExport(CKAVORODoc& document, QWidget* owner) {
     // The key of password.dat lies in the keyring, which is not exported.
     if (GetAuthentication() == Authentication::IdentityGate)
         saved +=
-            "\n\n※書庫のパスワードは、このコンピューターのキーリングがないと開けません。ほかのコンピューターへ移すとき"
-            "は、"
-            "[パスワード マネージャ] の [エクスポート] でも保存してください。";
+            "\n\n※書庫のパスワードは、このコンピューターのキーリングがないと開けません。"
+            "ほかのコンピューターへ移すときは、[パスワード マネージャ] の [エクスポート] でも保存してください。";
     return saved;
 }
 
