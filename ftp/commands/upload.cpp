@@ -157,13 +157,29 @@ private:
         return made && !error ? keepMode(source, path) : error;
     }
 
+    // A new folder in one that several people share has this bit from there: what is put into it belongs to their
+    // group, too. Some servers tell the permissions in listings alone.
+    SiteError readGroupBit(const std::string& path, uint32_t& bit) {
+        std::optional<RemoteItem> made;
+        SiteError error = m_site.look(path, made);
+        if (!error && made && !made->mode()) {
+            const SiteEntry* listed = nullptr;
+            m_site.forget(RemoteParent(path));
+            error = m_site.find(path, listed);
+            if (listed) made = listed->item;
+        }
+        if (made) bit = made->mode() & S_ISGID;
+        return error.concernsItem() ? SiteError{} : error;
+    }
+
     // Of a new item from another site. A private page must not become public, and a script should go on running.
     SiteError keepMode(const Source& source, const std::string& path) {
+        const bool isFolder = S_ISDIR(source.status.st_mode);
         const uint32_t mode = source.status.st_mode & PermissionBits;
-        if (mode == UsualMode(S_ISDIR(source.status.st_mode)) ||
-            !std::ranges::count(m_command.switches, FtpModesSwitch))
-            return {};
-        const SiteError error = m_site.changeMode(path, mode);
+        if (mode == UsualMode(isFolder) || !std::ranges::count(m_command.switches, FtpModesSwitch)) return {};
+        uint32_t inherited = 0;
+        if (SiteError error = isFolder ? readGroupBit(path, inherited) : SiteError{}) return error;
+        const SiteError error = m_site.changeMode(path, mode | inherited);
         if (!error.concernsItem()) return error;
         remarks.push_back({path, "元のパーミッションを引き継げませんでした: " + PermissionText(source.status.st_mode)});
         return {};
