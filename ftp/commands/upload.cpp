@@ -157,9 +157,8 @@ private:
         return made && !error ? keepMode(source, path) : error;
     }
 
-    // A new folder in one that several people share has this bit from there: what is put into it belongs to their
-    // group, too. Some servers tell the permissions in listings alone.
-    SiteError readGroupBit(const std::string& path, uint32_t& bit) {
+    // What the server has given to a new folder; 0 where it does not tell. Some tell permissions in listings alone.
+    SiteError readFolderMode(const std::string& path, uint32_t& mode) {
         std::optional<RemoteItem> made;
         SiteError error = m_site.look(path, made);
         if (!error && made && !made->mode()) {
@@ -168,7 +167,7 @@ private:
             error = m_site.find(path, listed);
             if (listed) made = listed->item;
         }
-        if (made) bit = made->mode() & S_ISGID;
+        if (made) mode = made->mode();
         return error.concernsItem() ? SiteError{} : error;
     }
 
@@ -177,9 +176,12 @@ private:
         const bool isFolder = S_ISDIR(source.status.st_mode);
         const uint32_t mode = source.status.st_mode & PermissionBits;
         if (mode == UsualMode(isFolder) || !std::ranges::count(m_command.switches, FtpModesSwitch)) return {};
-        uint32_t inherited = 0;
-        if (SiteError error = isFolder ? readGroupBit(path, inherited) : SiteError{}) return error;
-        const SiteError error = m_site.changeMode(path, mode | inherited);
+        uint32_t given = 0;
+        if (SiteError error = isFolder ? readFolderMode(path, given) : SiteError{}) return error;
+        if ((given & PermissionBits) == mode) return {};
+        // A folder in one that several people share has this bit from there: what is put into it belongs to their
+        // group, too. vsftpd takes it away with every change.
+        const SiteError error = m_site.changeMode(path, mode | (given & S_ISGID));
         if (!error.concernsItem()) return error;
         remarks.push_back({path, "元のパーミッションを引き継げませんでした: " + PermissionText(source.status.st_mode)});
         return {};
