@@ -593,6 +593,12 @@ TEST_F(ChangeCommands, KeysMeanTheFilesThatHaveJustArrivedAlsoAfterAClickInTheTr
     EXPECT_EQ(selected(), "docs|");
     EXPECT_FALSE(window.document().listFocus()) << "Delete is not for the folder that took the file";
     window.openFolder(entries().find("docs"));
+    transfer.target.folder = "docs/sub";
+    add("inner.txt");
+    EXPECT_EQ(selected(), "docs/sub|");
+    EXPECT_TRUE(window.document().listFocus()) << "Delete would be for all of the folder around it";
+    window.tree().setFocus();
+    transfer.target.folder = "docs";
     add("more.txt");
     EXPECT_EQ(selected(), "docs/more.txt|");
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
