@@ -11,6 +11,7 @@
 #include "app/views/list_font.h"
 #include "common/base/places.h"
 #include "common/look/message_box.h"
+#include "common/secrets/stored_master_key.h"
 #include "common/settings/profile.h"
 #include "common/settings/store.h"
 #include "common/testing/folder_test.h"
@@ -114,6 +115,16 @@ TEST_F(OptionsInWindow, ASecondExportKeepsTheDataOfTheFirst) {
     EXPECT_TRUE(
         run("test \"$(for one in Kavoro-APPDATA-*; do unzip -p \"$one\" kavoro/mine.log; done)\" = "
             "afterbefore"));
+}
+
+TEST_F(OptionsInWindow, AnExportTellsWhetherItsPasswordsNeedTheKeyring) {
+    WriteProfileBinary({"Option", "PassManageMasterKey"}, std::string(ProtectedKeyMark) + "key");
+    for (const Authentication way : {Authentication::MasterPassword, Authentication::IdentityGate}) {
+        WriteProfileInt({"Option", "UseWindowHello"}, static_cast<int>(way));
+        const ScriptedUser user({{Button::Ok, ToQString(folder / std::to_string(static_cast<int>(way)))}});
+        window.commands().action(Cmd::ExportSettings)->trigger();
+        EXPECT_EQ(user.said.back().contains("キーリング"), way == Authentication::IdentityGate);
+    }
 }
 
 TEST_F(OptionsInWindow, RestoresWhatWasExported) {

@@ -20,6 +20,7 @@
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/secrets/private_file.h"
+#include "common/secrets/stored_master_key.h"
 #include "common/settings/profile.h"
 #include "common/settings/store.h"
 
@@ -170,7 +171,14 @@ QString askAndExport(CKAVORODoc& document, QWidget* owner) {
         return {};
     }
     WriteProfileString({"Option", "RegPath"}, (target.parent_path() / "").string());
-    return packDataFolder(data, running, owner) ? Tr(Str::SettingsSaved, target.string(), data.string()) : QString();
+    if (!packDataFolder(data, running, owner)) return {};
+    QString saved = Tr(Str::SettingsSaved, target.string(), data.string());
+    // The key of password.dat lies in the keyring, which is not exported.
+    if (GetAuthentication() == Authentication::IdentityGate)
+        saved +=
+            "\n\n※書庫のパスワードは、このコンピューターのキーリングがないと開けません。"
+            "ほかのコンピューターへ移すときは、[パスワード マネージャ] の [エクスポート] でも保存してください。";
+    return saved;
 }
 
 }  // namespace

@@ -5,10 +5,12 @@
 
 #include <QClipboard>
 #include <QGuiApplication>
+#include <algorithm>
 #include <ctime>
 #include <filesystem>
 #include <iostream>
 #include <optional>
+#include <ranges>
 #include <set>
 
 #include "app/archiver/arc.h"
@@ -42,17 +44,19 @@ std::string hintOfPath(const ArcEntryMap& entries, const std::string& name) {
 
 // A folder that a pattern means brings what is in it, as one that is named in full does.
 void addMatching(const ArcEntryMap& entries, const std::string& pattern, std::vector<ArcName>& names) {
+    const auto means = [&](uint32_t entry, bool folder) {
+        return entries.isFolder(entry) == folder && WildcardMatch(entries.path(entry), pattern);
+    };
     const size_t before = names.size();
-    bool meansFiles = pattern.ends_with('*');  // also those in the folders that it means
-    for (uint32_t entry = 0; !pattern.ends_with('*') && entry < entries.size(); ++entry) {
-        const std::string path = entries.path(entry);
-        if (!WildcardMatch(path, pattern)) continue;
-        if (entries.isFolder(entry))
-            names.push_back({path, ArcName::Tree});
-        else
-            meansFiles = true;
+    const auto all = std::views::iota(uint32_t{0}, entries.size());
+    if (!pattern.ends_with('*')) {  // else it means also what is in the folders
+        for (const uint32_t entry : all) {
+            if (means(entry, true)) names.push_back({entries.path(entry), ArcName::Tree});
+        }
     }
-    if (meansFiles || names.size() == before) names.push_back({pattern, ArcName::Pattern});
+    const bool hasFolders = names.size() > before;
+    if (!hasFolders || std::ranges::any_of(all, [&](uint32_t entry) { return means(entry, false); }))
+        names.push_back({pattern, ArcName::Pattern});
 }
 
 // The entries that a user named: exactly, or with "*" and "?". False, and a message, when one is not there.
@@ -119,6 +123,11 @@ fs::path thereOf(fs::path folder) {
     return fs::canonical(folder, ignored);
 }
 
+void tellOfRootsItem(const fs::path& item) {
+    std::cerr << "Kavoro: root のものになった項目があります (" << item.string()
+              << " など)。フォルダの持ち主が使えるように、chown で所有者を直してください。\n";
+}
+
 // What root restores in a user's folder is root's when it was missing there: the user would find it locked. `known` was
 // there before, which the target itself may not have been.
 void tellWhatIsRoots(const std::string& target, const fs::path& known, std::vector<ArcName> names, std::time_t begin) {
@@ -130,17 +139,17 @@ void tellWhatIsRoots(const std::string& target, const fs::path& known, std::vect
         const bool isPattern = name.kind == ArcName::Pattern;
         fs::path place = folder / (isPattern ? name.path.substr(0, name.path.find_first_of("*?")) : name.path);
         if (name.kind != ArcName::Tree) place = place.parent_path();
-        fs::path above = place;  // what was missing on the way is new, too
-        while (above != known && above.has_relative_path() && isRootsSince(above, begin)) above = above.parent_path();
-        if (ownerOf(above) != 0) place = above;  // else it may be a folder like /home, with those of others in it
+        fs::path above = place, made;  // what was missing on the way is new, too
+        while (above != known && above.has_relative_path() && isRootsSince(above, begin)) {
+            made = above;
+            above = above.parent_path();
+        }
+        // Without a look at what else is there: a dead disk in a user's home would hold up the end.
+        if (!made.empty() && ownerOf(above).value_or(0) != 0) return tellOfRootsItem(made);
         if (place.has_relative_path()) places.insert(place);  // in "/" too much changes by itself
     }
     for (const fs::path& place : places) {
-        const fs::path item = rootsItemBelow(place, begin);
-        if (item.empty()) continue;
-        std::cerr << "Kavoro: root のものになった項目があります (" << item.string()
-                  << " など)。フォルダの持ち主が使えるように、chown で所有者を直してください。\n";
-        return;
+        if (const fs::path item = rootsItemBelow(place, begin); !item.empty()) return tellOfRootsItem(item);
     }
 }
 

@@ -84,7 +84,7 @@ std::optional<ArcCommand> addingToZip(const ArcCommand& command, const ArcFile& 
 
 bool isDamage(const ArcFailure& failure) {
     return failure.reason == GetText(Str::ArchiveIsBroken) || failure.reason == GetText(Str::NotRecognisedAsArchive) ||
-           failure.reason == EarlyEndText || failure.reason == CutArchiveText ||
+           failure.reason.starts_with(EarlyEndText) || failure.reason == CutArchiveText ||
            GetText(Str::DataMissingAtEndOrVolume).find(failure.reason) != std::string::npos;
 }
 

@@ -54,7 +54,8 @@ bool hasNamesMadeOfBytes(const DiscTree& other, const DiscTree& unixTree) {
         if (std::ranges::all_of(wide, [](char16_t letter) { return letter <= 0xFF; })) known.insert(withoutBytes(wide));
     }
     return std::ranges::any_of(unixTree.entries, [&](const DiscEntry& entry) {
-        return entry.mode && !IsAscii(entry.name) && known.contains(withoutBytes(entry.name));
+        const bool isSure = !IsAscii(entry.name) && IsValidUtf8(entry.name);  // of Latin letters Joliet knows better
+        return entry.mode && isSure && known.contains(withoutBytes(entry.name));
     });
 }
 

@@ -102,6 +102,10 @@ TEST_F(Disc, NamesThatJolietSpoilsComeFromRockRidge) {
         EXPECT_NE(list().find(name + "=1"), std::string::npos) << list();
         fs::remove(source / name);
     }
+    fs::remove_all(source / "docs");
+    put("caf\xE9", "x");
+    make("-J -R -input-charset iso8859-1");
+    EXPECT_NE(list().find("café=1"), std::string::npos) << "in Joliet, where Rock Ridge has old bytes " << list();
 }
 
 TEST_F(Disc, FilesThatJolietLacksComeFromRockRidge) {

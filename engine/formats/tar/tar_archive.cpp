@@ -183,7 +183,10 @@ std::string TarArchive::trouble(const TarReader* reader) const {
                "途中が壊れている可能性もあります。";
     const bool endsEarly = reader && (reader->endsEarly() || reader->lacksEnd());
     const std::string reason = m_decoder ? m_decoder->trouble() : m_bytes->trouble();
-    if (!reason.empty()) return reason;
+    // The failures name only the entry at the damage. What stood behind it has no name any more.
+    const bool hasLostMore = endsEarly || (reader && reader->endsInZeros() && hasLostTail());
+    if (!reason.empty())
+        return reason + (hasLostMore ? "\nこの後ろに、ほかにも失われた項目があるかもしれません。" : "");
     if (!endsEarly && !m_isLaterVolume) return GetText(Str::ArchiveIsBroken);
     const std::string text = GetText(Str::DataMissingAtEndOrVolume);  // a paragraph of a log
     const size_t begin = text.find_first_not_of("\r\n");

@@ -295,6 +295,7 @@ TEST_F(Tar, DamageIsToldAndLeavesNoHalfFiles) {
         EXPECT_EQ(result.failures[0].path, "big") << name;
         EXPECT_EQ(list(folder / name, ArcDamaged).size(), 2u) << name;
     }
+    EXPECT_NE(result.failures.at(0).reason.find("ほかにも失われた項目"), std::string::npos) << "behind the cut";
     EXPECT_EQ(run('t', folder / "sum.tgz"), ArcDamaged);
     EXPECT_EQ(result.failures.at(0).reason, "CRC error!");
 }
