@@ -522,6 +522,20 @@ TEST_F(ChangeCommands, TheClickThatBringsTheUserBackFromAnEditorSelectsWhatItMee
     }
 }
 
+TEST_F(ChangeCommands, KeysMeanAnEditThatIsBackAndNotItsFolder) {
+    edit("docs/b.txt");
+    QApplication::setActiveWindow(&window);
+    window.openFolder(ArcEntryMap::None);
+    window.tree().setFocus();
+    settle();
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    CheckShownArchive(window);
+    EXPECT_TRUE(WaitFor([&] { return user.said.size() == 1 && !window.document().operation(); }));
+    settle();
+    EXPECT_EQ(selected(), "docs/b.txt|");
+    EXPECT_TRUE(window.document().listFocus());
+}
+
 TEST_F(ChangeCommands, NoTwoItemsOfAContextMenuShareALetter) {
     const auto check = [](QWidget& pane, const QPoint& place, const char* expected) {
         QStringList texts;
