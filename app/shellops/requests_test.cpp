@@ -565,6 +565,11 @@ TEST_F(Requests, ANewFileThatGoesInAboveItsFolderIsToldAlsoWhenItIsMoved) {
     EXPECT_NE(printed.find("「south/」の中ではない"), printed.npos) << printed;
     EXPECT_EQ(asScript({"-a", "day.zip", "south"}), exitDone);
     EXPECT_EQ(printed.find("の中ではない"), printed.npos) << printed;
+
+    for (const char* name : {"site/site/settings", "site/blog/page", "site/manage"}) write(folder / name, name);
+    ASSERT_EQ(asScript({"-a", "site.zip", "site/site", "site/blog"}), exitDone) << printed;
+    EXPECT_EQ(asScript({"-a", "site.zip", "site/manage"}), exitDone);
+    EXPECT_EQ(printed.find("の中ではない"), printed.npos) << "the folder lies beside the file: " << printed;
 }
 
 TEST_F(Requests, WhoAddsAFolderBesideItsContentsIsToldSo) {
