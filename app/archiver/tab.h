@@ -50,7 +50,7 @@ struct TabData : ArcFile, std::enable_shared_from_this<TabData> {
     std::string currentFolder;  // "/"-separated, empty at the top
     ArcName selectAfterLoad;
     std::vector<std::string> selectNext;  // paths in the shown folder: selected once the list shows them
-    bool keysMeanNext = false;            // they have just arrived, and F2 or Delete is for them
+    bool keysMeanNext = false;            // they or what they hold have just arrived, and F2 or Delete is for them
     std::vector<OpenedItem> openedItems;  // in the LaidFolders of workFolder, and of one that came with a moved tab
     std::string workFolder;               // what other programs get; CloseOpenedFolder ends it
     bool officeWarned = false;            // the user knows that a changed document may stop being one

@@ -517,10 +517,11 @@ TEST_F(Transfers, TheQuestionTellsOfAnExclusionFilter) {
 
 TEST_F(Transfers, WhoMovesFilesIntoAnEncryptedArchiveLearnsThatTheTrashKeepsThem) {
     WriteProfileInt({"Option", "CompressMsg"}, 0);
-    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && 7z a -psecret secret.zip in >/dev/null").c_str()), 0);
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && 7z a -psecret -mhe secret.7z in >/dev/null").c_str()), 0);
     const std::string file = write("out/text", "text");
     for (const bool isEncrypted : {false, true}) {
-        if (isEncrypted) window.openArchives({folder / "secret.zip"});
+        user.emplace(std::deque<ScriptedUser::Answer>{{Button::Ok, "secret"}});
+        if (isEncrypted) window.openArchives({folder / "secret.7z"});
         settle();
         auto* data = new QMimeData;
         setFiles(*data, {file});

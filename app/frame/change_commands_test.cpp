@@ -522,6 +522,20 @@ TEST_F(ChangeCommands, TheClickThatBringsTheUserBackFromAnEditorSelectsWhatItMee
     }
 }
 
+TEST_F(ChangeCommands, KeysMeanAnEditThatIsBackAndNotItsFolder) {
+    edit("docs/b.txt");
+    QApplication::setActiveWindow(&window);
+    window.openFolder(ArcEntryMap::None);
+    window.tree().setFocus();
+    settle();
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    CheckShownArchive(window);
+    EXPECT_TRUE(WaitFor([&] { return user.said.size() == 1 && !window.document().operation(); }));
+    settle();
+    EXPECT_EQ(selected(), "docs/b.txt|");
+    EXPECT_TRUE(window.document().listFocus());
+}
+
 TEST_F(ChangeCommands, NoTwoItemsOfAContextMenuShareALetter) {
     const auto check = [](QWidget& pane, const QPoint& place, const char* expected) {
         QStringList texts;
@@ -593,6 +607,12 @@ TEST_F(ChangeCommands, KeysMeanTheFilesThatHaveJustArrivedAlsoAfterAClickInTheTr
     EXPECT_EQ(selected(), "docs|");
     EXPECT_FALSE(window.document().listFocus()) << "Delete is not for the folder that took the file";
     window.openFolder(entries().find("docs"));
+    transfer.target.folder = "docs/sub";
+    add("inner.txt");
+    EXPECT_EQ(selected(), "docs/sub|");
+    EXPECT_TRUE(window.document().listFocus()) << "Delete would be for all of the folder around it";
+    window.tree().setFocus();
+    transfer.target.folder = "docs";
     add("more.txt");
     EXPECT_EQ(selected(), "docs/more.txt|");
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});

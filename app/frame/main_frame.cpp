@@ -330,17 +330,18 @@ void CMainFrame::showTab() {
     if (GetProfileInt({"Settings", "AutoShowView"})) m_treePane->setVisible(tab.totals.folders > 0);
     m_list->setArchive(tab);
     openFolder(tab.shownFolder());
-    if (!tab.selectAfterLoad.path.empty() && tab.entries->size() > 0)
-        showInside(*this, std::exchange(tab.selectAfterLoad, {}));
+    const bool isInside = !tab.selectAfterLoad.path.empty() && tab.entries->size() > 0;
+    if (isInside) showInside(*this, std::exchange(tab.selectAfterLoad, {}));
     const bool haveArrived = std::exchange(tab.keysMeanNext, false);
-    const bool isForList =
-        !tab.selectNext.empty() && m_list->selectPaths(std::exchange(tab.selectNext, {})) && haveArrived;
+    const bool isNext = !tab.selectNext.empty() && m_list->selectPaths(std::exchange(tab.selectNext, {}));
+    const bool isForList = isInside || (isNext && haveArrived);
     m_addressBar->showDefault(tab);
     m_status->showCounts(tab, m_list->rows());
     m_tabs->refill();
     ShowTitle(m_document, *this);
-    // Whoever is typing a folder or walking through the tree goes on. But after files have arrived, F2 and Delete mean
-    // them, because they look selected, and not the folder that the tree marks with all that it held before.
+    // Whoever is typing a folder or walking through the tree goes on. But after files have arrived or an edited one is
+    // back, F2 and Delete mean them, because they look selected, and not the folder that the tree marks with all that
+    // it held before.
     if (isForList) m_document.setListFocus(true);
     const QWidget* focused = focusWidget();
     if ((focused != m_tree || isForList) && !m_addressBar->isAncestorOf(focused)) m_list->setFocus();

@@ -254,8 +254,9 @@ void SelectArrived(TabData& tab, const std::string& folder, const std::vector<Ar
                    const SelectionStays& selectionStays) {
     tab.selectNext.clear();
     if (!selectionStays) return;
+    // Else Delete is for the folder that the tree marks, which holds more than any of these. The top is none.
+    tab.keysMeanNext = folder == tab.currentFolder || !tab.currentFolder.empty();
     if (folder == tab.currentFolder) {
-        tab.keysMeanNext = true;
         for (const ArcName& name : names) tab.selectNext.push_back(PathIn(folder, LastPart(name.path)));
     } else if (!folder.empty() && FolderOf(folder) == tab.currentFolder) {
         tab.selectNext = {folder};

@@ -44,9 +44,9 @@ bool asksAboutDrags(const Transfer& transfer) {
     return (transfer.gesture == Transfer::Drag || transfer.gesture == Transfer::RightDrag) && mayAsk(transfer);
 }
 
-// Whether new entries will be encrypted as the old ones are, and could as well not be.
-bool joinsEncrypted(const TabData& tab) {
-    return !tab.isFree() && !tab.isPlain && RunOnWorker([&] { return GetArc().IsEncrypted(tab); }) == 1;
+// Above 0 new entries will be encrypted as the old ones are; at 1, where the names are not, they could as well not be.
+int encryptionOf(const TabData& tab) {
+    return tab.isFree() || tab.isPlain ? 0 : RunOnWorker([&] { return GetArc().IsEncrypted(tab); });
 }
 
 // Only a question's words depend on it, so a slow disk isn't asked about each of thousands of files.
@@ -66,10 +66,11 @@ bool confirmFiles(const CKAVORODoc& document, QWidget* owner, const Transfer& tr
                          : hasFolders                              ? Str::AddFilesAndFoldersQuestion
                                                                    : Str::AddFilesQuestion;
     const TabData& tab = *transfer.target.tab;
-    const bool isEncrypted = joinsEncrypted(tab), mayStayPlain = isEncrypted && !transfer.move;
+    const int encrypted = encryptionOf(tab);
+    const bool mayStayPlain = encrypted == 1 && !transfer.move;
     QString text = NamedQuestion(question, transfer.files, document, tab, transfer.target.folder);
     if (mayStayPlain) text += Tr(Str::NoteAddedFilesEncrypted);
-    if (isEncrypted && transfer.move) text += readableNote;
+    if (encrypted > 0 && transfer.move) text += readableNote;
     // Who has forgotten the filter would delete the files next.
     if (FileFilter(running.choices.filter).hasPatterns()) text += filteredNote;
     const int buttons = mayStayPlain ? Box::YesNoCancel : Box::OkCancel;

@@ -10,7 +10,6 @@
 #include <filesystem>
 #include <iostream>
 #include <optional>
-#include <ranges>
 #include <set>
 
 #include "app/archiver/arc.h"
@@ -48,15 +47,13 @@ void addMatching(const ArcEntryMap& entries, const std::string& pattern, std::ve
         return entries.isFolder(entry) == folder && WildcardMatch(entries.path(entry), pattern);
     };
     const size_t before = names.size();
-    const auto all = std::views::iota(uint32_t{0}, entries.size());
-    if (!pattern.ends_with('*')) {  // else it means also what is in the folders
-        for (const uint32_t entry : all) {
-            if (means(entry, true)) names.push_back({entries.path(entry), ArcName::Tree});
-        }
+    // One that ends with a star means also what is in the folders.
+    for (uint32_t entry = 0; !pattern.ends_with('*') && entry < entries.size(); ++entry) {
+        if (means(entry, true)) names.push_back({entries.path(entry), ArcName::Tree});
     }
-    const bool hasFolders = names.size() > before;
-    if (!hasFolders || std::ranges::any_of(all, [&](uint32_t entry) { return means(entry, false); }))
-        names.push_back({pattern, ArcName::Pattern});
+    bool meansFiles = names.size() == before;
+    for (uint32_t entry = 0; !meansFiles && entry < entries.size(); ++entry) meansFiles = means(entry, false);
+    if (meansFiles) names.push_back({pattern, ArcName::Pattern});
 }
 
 // The entries that a user named: exactly, or with "*" and "?". False, and a message, when one is not there.

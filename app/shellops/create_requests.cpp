@@ -171,21 +171,25 @@ bool tellEntryBelow(const std::string& archive, const ArcSources& sources) {
     return false;
 }
 
-// The same of a new file. Above the folder it can take the place of one that came from another folder, as when of
-// several machines that name their files by the hour only one has delivered any.
+// The same of a new file, where the archive has other folders, too: above them it can take the place of one that came
+// from another one, as when of several machines that name their files by the hour only one has delivered any.
 void tellFolderBelow(const std::string& archive, const ArcSources& sources) {
-    if (sources.names.empty()) return;
-    const std::string above = fs::path(sources.baseFolder) / "";
+    const auto isInFolder = [](const ArcName& name) { return !UpToLastPart(name.path).empty(); };
+    if (sources.names.empty() || std::ranges::any_of(sources.names, isInFolder)) return;
+    const fs::path above = fs::path(sources.baseFolder) / "";
     std::error_code trouble;
-    for (const std::string& entry : GetArc().FindSetupEntry(GetArc().GetArcType(archive, trouble), "*")) {
-        const std::string folder = entry.substr(0, entry.rfind('/') + 1);
-        if (folder.empty() || !above.ends_with("/" + folder)) continue;
-        std::cerr << "Kavoro: " << archive << ": 「" << sources.names.back().path
-                  << "」として格納しました。書庫のフォルダ「" << folder
-                  << "」の中ではないため、ほかのフォルダから来た同じ名前のファイルと置き換わることがあります。"
-                  << "フォルダの中に入れるには、書庫を作ったときと同じ項目を指定してください。\n";
-        return;
-    }
+    std::set<std::string> folders;
+    for (const std::string& entry : GetArc().FindSetupEntry(GetArc().GetArcType(archive, trouble), "*"))
+        folders.insert(UpToLastPart(entry));
+    folders.erase("");
+    const auto own = std::ranges::find_if(
+        folders, [&](const std::string& folder) { return above.native().ends_with("/" + folder); });
+    if (own == folders.end() || IsThere(above / *own)) return;  // a project often holds a folder of its own name
+    if (std::ranges::all_of(folders, [&](const std::string& folder) { return folder.starts_with(*own); })) return;
+    std::cerr << "Kavoro: " << archive << ": 「" << sources.names.back().path
+              << "」として格納しました。書庫のフォルダ「" << *own
+              << "」の中ではないため、ほかのフォルダから来た同じ名前のファイルと置き換わることがあります。"
+              << "フォルダの中に入れるには、書庫を作ったときと同じ項目を指定してください。\n";
 }
 
 // Other programs store what is in "." without the name of its folder, which goes in here: an archive of theirs then has

@@ -128,11 +128,16 @@ TEST_F(LaidFolders, IsFoundAroundAFileWithWhatIsKnownOfIt) {
 }
 
 TEST_F(LaidFolders, PicturesThatViewersKeepOfSecretsGoWithThem) {
-    // As GLib's programs name the picture of a file called by all visible characters of ASCII.
+    // Of a file called by all visible characters of ASCII, and of one in Japanese.
     std::string visible = "/";
     for (char letter = ' '; letter < 127; ++letter) visible += letter == '/' ? "" : std::string(1, letter);
-    EXPECT_EQ(PreviewNameOf(visible), "406b6c9836f8d0a509d6d94cdec4a441.png");
-    EXPECT_EQ(PreviewNameOf("/home/hana/写真 (1)/a&b;c#1.jpg"), "02445dbcb18aaf8583491263339885ee.png");
+    EXPECT_EQ(PreviewNamesOf(visible),
+              (std::vector<std::string>{"406b6c9836f8d0a509d6d94cdec4a441", "71ad4c3e2111993c585089166e445e41",
+                                        "9e75fdd7d2b2c130907c186032280967"}));
+    EXPECT_EQ(PreviewNamesOf("/home/hana/写真 (1)/a&b;c#1.jpg"),
+              (std::vector<std::string>{"02445dbcb18aaf8583491263339885ee", "a8fa9ddc0b3e85eb8d71d6d5d375771f",
+                                        "94b5a0c14ef810f7d5f910d71525963d"}));
+    EXPECT_EQ(PreviewNamesOf("/a.jpg").size(), 1u);
 
     const fs::path previews = UserFolder(UserPlace::Cache).parent_path() / "thumbnails";
     const std::string file = item / "sub/写真.jpg";
@@ -140,11 +145,16 @@ TEST_F(LaidFolders, PicturesThatViewersKeepOfSecretsGoWithThem) {
         const bool isSecret = contents == LaidFolder::Contents::Secret;
         lay("sub/写真.jpg", "picture");
         laid.note({}, contents, reason);
-        for (const char* size : {"normal", "large"}) write(previews / size / PreviewNameOf(file), "small");
+        std::vector<fs::path> kept;
+        for (const std::string& name : PreviewNamesOf(file)) {
+            kept.push_back(previews / "large" / (name + ".png"));
+            kept.push_back(previews / "normal" / (name + ".png"));
+            kept.push_back(previews / "normal" / (name + "-1798641209.png"));  // as Thunar's helper leaves them
+        }
+        for (const fs::path& one : kept) write(one, "small");
         write(previews / "normal/another.png", "small");
         laid.remove();
-        for (const char* size : {"normal", "large"})
-            EXPECT_NE(fs::exists(previews / size / PreviewNameOf(file)), isSecret) << size;
+        for (const fs::path& one : kept) EXPECT_NE(fs::exists(one), isSecret) << one;
         EXPECT_TRUE(fs::exists(previews / "normal/another.png"));
     }
 }

@@ -315,8 +315,8 @@ TEST(WorkFolders, SecretsOfDeadRunsAreFound) {
     RemoveOwnWorkFolders();
 
     const fs::path secret = SecretFolders(Runs::Dead).front();
-    const fs::path preview =
-        UserFolder(UserPlace::Cache).parent_path() / "thumbnails/large" / PreviewNameOf(secret / "untouched.txt");
+    const fs::path preview = UserFolder(UserPlace::Cache).parent_path() / "thumbnails/large" /
+                             (PreviewNamesOf(secret / "untouched.txt").front() + ".png");
     fs::create_directories(preview.parent_path());
     std::ofstream(preview) << "what a viewer keeps";
     LaidFolder(secret).lend();
