@@ -4,6 +4,7 @@
 #include <QClipboard>
 #include <QComboBox>
 #include <QFileDialog>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QMimeData>
 #include <QPointer>
@@ -230,6 +231,21 @@ TEST_F(PasswordCommands, ANewPasswordIsStoredBeforeItsArchiveHasIt) {
     EXPECT_EQ(afterACrash().size(), 3u);
     ArcPasswords().settlePassword(archive, false);
     EXPECT_EQ(afterACrash(), kept);
+}
+
+TEST_F(PasswordCommands, WhoeverTypesInPlaceOfTakingTheProposedPasswordGetsHisOwn) {
+    ASSERT_TRUE(ArcPasswords().SetMasterPassword("master", Authentication::MasterPassword));
+    std::optional<NewPassword> answer;
+    const Step type = [](QWidget* dialog) {
+        for (const char* letter : {"m", "y", " ", "1"}) {
+            QKeyEvent key(QEvent::KeyPress, Qt::Key_unknown, Qt::NoModifier, letter);
+            QApplication::sendEvent(dialog->focusWidget(), &key);
+        }
+        Press(dialog, Button::Ok);
+    };
+    Answering({type}, [&] { answer = AskNewPassword(&window, archive, ArchiveTypeCode::Zip, {}); });
+    ASSERT_TRUE(answer);
+    EXPECT_EQ(answer->text, "my 1");
 }
 
 TEST_F(PasswordCommands, AnExportOpensWithSevenZipAndComesBack) {

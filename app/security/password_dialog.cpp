@@ -7,6 +7,7 @@
 #include <QComboBox>
 #include <QFormLayout>
 #include <QGroupBox>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QMimeData>
 #include <QRadioButton>
@@ -121,6 +122,17 @@ public:
         WriteProfileInt({"Option", "PassWdChar"}, characters());
         WriteProfileInt({"Option", "PassWdLen"}, length());
         done(Button::Ok);
+    }
+
+    // Enter takes the proposed password, but whoever types wants one of his own: the archive would get another than he
+    // believes.
+    void keyPressEvent(QKeyEvent* event) override {
+        const bool isText = !event->text().isEmpty() && event->text().front().isPrint() &&
+                            !(event->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier));
+        if (!isText || !m_isManaged || !m_offersCopy || !m_ok->hasFocus()) return QDialog::keyPressEvent(event);
+        m_field->setFocus();
+        m_field->selectAll();
+        m_field->insert(event->text());
     }
 
 private:

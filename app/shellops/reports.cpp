@@ -102,5 +102,8 @@ int FinishExtractRequest(const std::string& archive, const std::string& folder, 
     if (result.skipped > 0 && !operation.choices.overwrite) return FailRequest(archive, skipped);
     TellRequest(std::to_string(result.files) + " 個のファイルを " + folder + " に解凍しました。");
     if (result.skipped > 0) TellRequest(skipped);
+    // One that was cut between two entries, as while it still arrives, shows it by nothing else.
+    if (const std::string text = GetText(Str::EndMarkMissing); operation.log.ends_with(text + "\n"))
+        std::cerr << "Kavoro: " << archive << ": " << text << "後ろの項目が欠けているかもしれません。\n";
     return exitDone;
 }

@@ -554,6 +554,17 @@ TEST_F(Requests, AFileThatGoesInAboveItsFolderIsTold) {
     EXPECT_EQ(printed, "corrected") << "what the words advise";
 }
 
+TEST_F(Requests, AnExtractionTellsThatATarArchiveMayHaveBeenCutBetweenItsEntries) {
+    ASSERT_EQ(tool({"tar", "-cf", "a.tar", "notes.txt", "notes.txt"}), 0);
+    const auto isTold = [&] {
+        EXPECT_EQ(asScript({"-x", "a.tar", "out", "/O:all"}), exitDone);
+        return printed.find(GetText(Str::EndMarkMissing)) != printed.npos;
+    };
+    EXPECT_FALSE(isTold());
+    fs::resize_file("a.tar", 1024);  // a header and its file
+    EXPECT_TRUE(isTold());
+}
+
 TEST_F(Requests, ANewFileThatGoesInAboveItsFolderIsToldAlsoWhenItIsMoved) {
     for (const char* name : {"north/01.csv", "south/01.csv", "north/02.csv", "south/03.csv"})
         write(folder / name, name);

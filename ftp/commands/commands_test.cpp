@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <pwd.h>
 #include <sys/file.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -246,6 +247,13 @@ TEST_P(EveryServer, PermissionsAndTimesGoAlongToAnotherSite) {
     EXPECT_EQ(run(DownloadItems, {"from/"}, keeping).code, ArcDone);
     umask(usual);
 
+    // Several people share this one: what is made in it must stay in their group.
+    server->put("to/theirs", "1");
+    struct stat served = {};
+    stat((server->folder / "to").c_str(), &served);
+    const gid_t group = getpwuid(served.st_uid)->pw_gid;
+    ASSERT_EQ(chown((server->folder / "to").c_str(), served.st_uid, group), 0);
+    fs::permissions(server->folder / "to", fs::perms(0777) | fs::perms::set_gid);
     ArcCommand command{.letter = 'a', .switches = keeping.switches, .baseFolder = folder / "from"};
     command.outputFolder = server->path("to");
     for (const char* name : {"run.cgi", "page", "secret", "secret/page"}) command.names.push_back({name});
@@ -255,8 +263,11 @@ TEST_P(EveryServer, PermissionsAndTimesGoAlongToAnotherSite) {
     EXPECT_EQ(result.code, ArcDone) << result.log;
     const bool isRefused = GetParam() == "vsftpd";  // by its anonymous account
     EXPECT_EQ(result.failures.size(), isRefused ? 3u : 0u) << "what was not kept is told";
-    for (const auto& [name, mode] : items)
-        EXPECT_TRUE(isRefused || fs::status(server->folder / "to" / name).permissions() == mode) << name;
+    for (const auto& [name, mode] : items) {
+        const fs::file_status kept = fs::status(server->folder / "to" / name);
+        const fs::perms shared = fs::is_directory(kept) ? fs::perms::set_gid : fs::perms::none;
+        EXPECT_TRUE(isRefused || kept.permissions() == (mode | shared)) << name;
+    }
     const bool keepsTime = fs::last_write_time(server->folder / "to/page") - lastYear < std::chrono::seconds(1);
     EXPECT_EQ(keepsTime, GetParam() == "sshd");
 }

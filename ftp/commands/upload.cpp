@@ -157,13 +157,31 @@ private:
         return made && !error ? keepMode(source, path) : error;
     }
 
+    // What the server has given to a new folder; 0 where it does not tell. Some tell permissions in listings alone.
+    SiteError readFolderMode(const std::string& path, uint32_t& mode) {
+        std::optional<RemoteItem> made;
+        SiteError error = m_site.look(path, made);
+        if (!error && made && !made->mode()) {
+            const SiteEntry* listed = nullptr;
+            m_site.forget(RemoteParent(path));
+            error = m_site.find(path, listed);
+            if (listed) made = listed->item;
+        }
+        if (made) mode = made->mode();
+        return error.concernsItem() ? SiteError{} : error;
+    }
+
     // Of a new item from another site. A private page must not become public, and a script should go on running.
     SiteError keepMode(const Source& source, const std::string& path) {
+        const bool isFolder = S_ISDIR(source.status.st_mode);
         const uint32_t mode = source.status.st_mode & PermissionBits;
-        if (mode == UsualMode(S_ISDIR(source.status.st_mode)) ||
-            !std::ranges::count(m_command.switches, FtpModesSwitch))
-            return {};
-        const SiteError error = m_site.changeMode(path, mode);
+        if (mode == UsualMode(isFolder) || !std::ranges::count(m_command.switches, FtpModesSwitch)) return {};
+        uint32_t given = 0;
+        if (SiteError error = isFolder ? readFolderMode(path, given) : SiteError{}) return error;
+        if ((given & PermissionBits) == mode) return {};
+        // A folder in one that several people share has this bit from there: what is put into it belongs to their
+        // group, too. vsftpd takes it away with every change.
+        const SiteError error = m_site.changeMode(path, mode | (given & S_ISGID));
         if (!error.concernsItem()) return error;
         remarks.push_back({path, "元のパーミッションを引き継げませんでした: " + PermissionText(source.status.st_mode)});
         return {};
