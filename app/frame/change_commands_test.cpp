@@ -523,11 +523,11 @@ TEST_F(ChangeCommands, TheClickThatBringsTheUserBackFromAnEditorSelectsWhatItMee
 }
 
 TEST_F(ChangeCommands, KeysMeanAnEditThatIsBackAndNotItsFolder) {
-    edit("docs/b.txt");
     QApplication::setActiveWindow(&window);
     window.openFolder(ArcEntryMap::None);
     window.tree().setFocus();
     settle();
+    edit("docs/b.txt");  // only now, as the window that becomes active asks by itself
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     CheckShownArchive(window);
     EXPECT_TRUE(WaitFor([&] { return user.said.size() == 1 && !window.document().operation(); }));

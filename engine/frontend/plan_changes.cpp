@@ -212,17 +212,23 @@ private:
         }
         if (companions.empty()) return;
         std::map<uint32_t, std::string> moved;
-        const auto move = [&](const std::string& from, std::string to) {
-            if (const auto found = companions.find(from); found != companions.end())
-                moved.emplace(found->second, std::move(to));
+        std::unordered_set<uint32_t> left;
+        const auto take = [&](uint32_t owner, const std::string& from, std::string to) {
+            const auto own = companions.find(from), there = companions.find(to);
+            const bool givesWay = m_gone.contains(owner);  // to a folder of its new name, which keeps what it has
+            if (there != companions.end() && !givesWay) left.insert(there->second);  // of an entry that has given way
+            if (own == companions.end()) return;
+            if (givesWay)
+                left.insert(own->second);
+            else
+                moved.emplace(own->second, std::move(to));
         };
         for (const auto& [index, path] : m_moved) {
-            move(PathBesideMacFile(m_old.paths[index]), PathBesideMacFile(path));
-            move(macFolder + m_old.paths[index], macFolder + path);  // a folder of them is called so, too
+            take(index, PathBesideMacFile(m_old.paths[index]), PathBesideMacFile(path));
+            take(index, macFolder + m_old.paths[index], macFolder + path);  // a folder of them is called so, too
         }
-        for (const auto& [index, path] : moved) {
-            const auto there = companions.find(path);  // that of an entry which has given way
-            if (there != companions.end() && !moved.contains(there->second)) m_gone.insert(there->second);
+        for (const uint32_t index : left) {
+            if (!moved.contains(index)) m_gone.insert(index);
         }
         m_moved.merge(moved);
     }

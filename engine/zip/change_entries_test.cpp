@@ -154,6 +154,13 @@ TEST_F(ZipChange, WhatMacsKeepBesideAFileGetsItsNewNameToo) {
     command.overwrite = Overwrite::All;
     EXPECT_EQ(run('n'), ArcDone);
     EXPECT_EQ(seen(), "e/ __MACOSX/._e=D __MACOSX/e/ b=1 __MACOSX/._b=A c=2 __MACOSX/._c=B") << "in place of b's";
+
+    write(
+        {{"a", "1"}, {"d/", ""}, {"d/a", "2"}, {"d/e/", ""}, {"e/", ""}, {"__MACOSX/._a", "A"}, {"__MACOSX/._e", "E"}});
+    command.names = {{"d/a"}, {"d/e", ArcName::Tree}};
+    command.targets = {"a", "e"};
+    EXPECT_EQ(run('n'), ArcDone);
+    EXPECT_EQ(seen(), "d/ a=2 e/ __MACOSX/._e=E") << "a's was of another file, but the folder is still there";
 }
 
 TEST_F(ZipChange, EntriesOfAndroidProgramsStayAligned) {
