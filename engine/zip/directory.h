@@ -64,6 +64,8 @@ public:
     // macOS writes long archives without long numbers. Where an entry stands is found again, but of its size only the
     // lower half is known.
     bool sizesAreCut() const { return m_cutNumbers; }
+    // Whether another ZIP archive stands in front, as when both were only joined. Nobody sees its entries.
+    bool followsAnother() const { return m_shift > 0 && hasMark(0, ZipLocalMark) && isArchiveEnd(m_shift); }
     const std::string& comment() const { return m_remark; }
     // Whether so many entries are all there are and no damage was seen. Some writers keep only 16 bits of the number.
     bool complete(uint64_t found) const { return m_whole && (found == m_entries || found % 65536 == m_entries); }

@@ -452,6 +452,16 @@ TEST_F(Zip, VolumesThatWereJoinedGiveTheirEntries) {
     EXPECT_EQ(read(out / "a") + read(out / "b"), "firstsecond");
 }
 
+TEST_F(Zip, OfTwoArchivesThatWereJoinedTheFirstIsMissed) {
+    const std::string first = makeZip({{"a", "first"}}).all(), second = makeZip({{"b", "second"}}).all();
+    write(first + second);
+    for (const char letter : {'t', 'x'}) EXPECT_EQ(run(letter), ArcSomeFailed) << letter;
+    EXPECT_EQ(read(out / "b"), "second");
+    EXPECT_EQ(run('x', {{"b"}}), ArcDone) << "all that was wanted";
+    write(first.substr(0, first.size() / 2) + first);
+    EXPECT_EQ(run('t'), ArcDone) << "a download that began again";
+}
+
 TEST_F(Zip, TakesTheEntryThatIsMeant) {
     write(makeZip({{"same", "first"}, {"same", "second"}, {"other", "x"}}).all());
     EXPECT_EQ(run('x', {{"same", ArcName::Entry, 0}}), ArcDone);
