@@ -7,7 +7,6 @@
 #include <QComboBox>
 #include <QFormLayout>
 #include <QGroupBox>
-#include <QKeyEvent>
 #include <QLineEdit>
 #include <QMimeData>
 #include <QRadioButton>
@@ -100,7 +99,8 @@ public:
         m_question->setMessage(m_archiveLine + Tr(Str::ConvertToEncryptedZipQuestion, "").trimmed());
     }
 
-    // The password manager will keep it, so nobody has to. But a backup is needed where this computer is lost.
+    // The password manager will keep it, so nobody has to. But a backup is needed where this computer is lost. Enter
+    // takes it, while what is typed or pasted replaces it: the field has the focus.
     void proposeGenerated() {
         m_isManaged = true;
         const QString whereKept =
@@ -108,7 +108,6 @@ public:
             "マネージャ」）。別の場所にも控えてください。";
         m_question->setMessage(m_archiveLine + Tr(Str::GeneratedPasswordWillBeUsed) + whereKept);
         generate();
-        m_ok->setFocus();
     }
 
     NewPassword answer() const {
@@ -122,17 +121,6 @@ public:
         WriteProfileInt({"Option", "PassWdChar"}, characters());
         WriteProfileInt({"Option", "PassWdLen"}, length());
         done(Button::Ok);
-    }
-
-    // Enter takes the proposed password, but whoever types wants one of his own: the archive would get another than he
-    // believes.
-    void keyPressEvent(QKeyEvent* event) override {
-        const bool isText = !event->text().isEmpty() && event->text().front().isPrint() &&
-                            !(event->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier));
-        if (!isText || !m_isManaged || !m_offersCopy || !m_ok->hasFocus()) return QDialog::keyPressEvent(event);
-        m_field->setFocus();
-        m_field->selectAll();
-        m_field->insert(event->text());
     }
 
 private:

@@ -272,6 +272,20 @@ TEST_P(EveryServer, PermissionsAndTimesGoAlongToAnotherSite) {
     EXPECT_EQ(keepsTime, GetParam() == "sshd");
 }
 
+TEST_F(Sites, APrivateFolderStaysPrivateWhereTheServerRefusesTheBitOfASharedOne) {
+    start("pyftpdlib", {"bsd"});
+    fs::permissions(server->folder, fs::perms(0777) | fs::perms::set_gid);
+    fs::create_directory(folder / "secret");
+    fs::permissions(folder / "secret", fs::perms(0700));
+    ArcCommand command{.switches = {std::string(FtpModesSwitch)}, .baseFolder = folder, .outputFolder = server->path()};
+    command.names.push_back({"secret"});
+    ArcResult result;
+    EXPECT_EQ(connect().line(), "");
+    UploadItems(site, command, result);
+    EXPECT_TRUE(result.failures.empty());
+    EXPECT_EQ(fs::status(server->folder / "secret").permissions() & fs::perms(0777), fs::perms(0700));
+}
+
 TEST_P(EveryServer, AMoveOffTheSiteLeavesWhatOthersAddOrChangeMeanwhile) {
     const ArcCommand move{.switches = {std::string(FtpMoveSwitch)}};
     server->put("top/gone/a", "1");

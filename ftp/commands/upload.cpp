@@ -157,8 +157,13 @@ private:
         return made && !error ? keepMode(source, path) : error;
     }
 
-    // What the server has given to a new folder; 0 where it does not tell. Some tell permissions in listings alone.
+    // What the server has given to a new folder; 0 where it does not tell. Some tell permissions in listings alone, and
+    // those may be long, so the first new folder stands for all beside it.
     SiteError readFolderMode(const std::string& path, uint32_t& mode) {
+        if (const auto known = m_givenModes.find(RemoteParent(path)); known != m_givenModes.end()) {
+            mode = known->second;
+            return {};
+        }
         std::optional<RemoteItem> made;
         SiteError error = m_site.look(path, made);
         if (!error && made && !made->mode()) {
@@ -167,7 +172,7 @@ private:
             error = m_site.find(path, listed);
             if (listed) made = listed->item;
         }
-        if (made) mode = made->mode();
+        if (made && !error) mode = m_givenModes[RemoteParent(path)] = made->mode();
         return error.concernsItem() ? SiteError{} : error;
     }
 
@@ -180,8 +185,9 @@ private:
         if (SiteError error = isFolder ? readFolderMode(path, given) : SiteError{}) return error;
         if ((given & PermissionBits) == mode) return {};
         // A folder in one that several people share has this bit from there: what is put into it belongs to their
-        // group, too. vsftpd takes it away with every change.
-        const SiteError error = m_site.changeMode(path, mode | (given & S_ISGID));
+        // group, too. vsftpd takes it away with every change, and servers from BSD refuse to set it.
+        SiteError error = m_site.changeMode(path, mode | (given & S_ISGID));
+        if (error.concernsItem() && (given & S_ISGID)) error = m_site.changeMode(path, mode);
         if (!error.concernsItem()) return error;
         remarks.push_back({path, "元のパーミッションを引き継げませんでした: " + PermissionText(source.status.st_mode)});
         return {};
@@ -344,10 +350,11 @@ private:
     OverwriteRule m_overwrite;
     bool m_keepsTimes = std::ranges::count(m_command.switches, FtpModesSwitch) > 0;
     const TransferRules m_rules = TransferRules::stored(m_command);
-    std::deque<Unchecked> m_unchecked;            // new files in the folder that is being filled
-    size_t m_rewritten = 0;                       // of them, by the server
-    std::set<std::string> m_folders;              // those known to be there
-    std::map<std::string, std::string> m_owners;  // by the name without case: the file that was sent under it
+    std::deque<Unchecked> m_unchecked;             // new files in the folder that is being filled
+    size_t m_rewritten = 0;                        // of them, by the server
+    std::set<std::string> m_folders;               // those known to be there
+    std::map<std::string, std::string> m_owners;   // by the name without case: the file that was sent under it
+    std::map<std::string, uint32_t> m_givenModes;  // of new folders, by the one around them
     SiteProgress m_progress;
 };
 

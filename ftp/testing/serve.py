@@ -169,6 +169,8 @@ def quirky_handler(quirks):
             self.close()
 
         def ftp_SITE_CHMOD(self, path, mode):
+            if "bsd" in quirks and int(mode, 8) > 0o777:
+                return self.respond("501 CHMOD: Mode value must be between 0 and 0777")
             return self.respond("500 No.") if "no-chmod" in quirks else super().ftp_SITE_CHMOD(path, mode)
 
         def ftp_RNTO(self, path):
