@@ -81,6 +81,13 @@ protected:
         });
     }
 
+    // The copy of the first entry, which another program has got.
+    static std::string lentCopy(CKAVORODoc& document) {
+        std::string copy = OpenedCopies(document, {0}).at(0);
+        LaidFolder::around(copy).lend();
+        return copy;
+    }
+
     CKAVORODoc document{AskBeforeRelease};
 };
 
@@ -588,8 +595,7 @@ TEST_F(WriteBack, AnEditThatIsSavedAfterItsWindowWasClosedIsOfferedInAnother) {
     for (const bool isOpenThere : {false, true}) {
         CKAVORODoc closing{AskBeforeRelease}, other{AskBeforeRelease};
         ASSERT_TRUE(closing.openArchive(archive) && (!isOpenThere || other.openArchive(archive)));
-        const std::string copy = OpenedCopies(closing, {0}).at(0);
-        LaidFolder::around(copy).lend();
+        const std::string copy = lentCopy(closing);
         EXPECT_TRUE(closing.mayClose());
         for (const auto& closed : closing.closedCopies().takeAll())
             NoteClosedCopies(other, archive, LeaveCopies(*closed).folder);
@@ -606,8 +612,7 @@ TEST_F(WriteBack, CopiesThatNoWindowComesForAreKnownToTheirOwnAgain) {
     const std::string archive = makeZip({{"doc", "text"}});
     CKAVORODoc late{AskBeforeRelease};
     ASSERT_TRUE(document.openArchive(archive));
-    const std::string copy = OpenedCopies(document, {0}).at(0);
-    LaidFolder::around(copy).lend();
+    const std::string copy = lentCopy(document);
     ASSERT_TRUE(document.closeTab(document.current()));
     const std::string given = GiveClosedCopies(document, archive);
     std::ofstream(copy) << "late edit";
@@ -620,8 +625,7 @@ TEST_F(WriteBack, WhatIsSavedAfterItsArchiveWasClosedIsToldAtTheEnd) {
     const std::string archive = makeZip({{"doc", "text"}});
     CKAVORODoc closing{AskBeforeRelease};
     ASSERT_TRUE(closing.openArchive(archive));
-    const std::string copy = OpenedCopies(closing, {0}).at(0);
-    LaidFolder::around(copy).lend();
+    const std::string copy = lentCopy(closing);
     EXPECT_TRUE(closing.mayClose());
     EXPECT_EQ(closing.closedCopies().savedSince(), std::set<std::string>());
     std::ofstream(copy) << "later edit";
@@ -632,7 +636,7 @@ TEST_F(WriteBack, WhatIsSavedAfterItsArchiveWasClosedIsToldAtTheEnd) {
 TEST_F(WriteBack, CopiesThatNoOtherWindowTakesAreNoWork) {
     CKAVORODoc document{AskBeforeRelease};
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
-    LaidFolder::around(OpenedCopies(document, {0}).at(0)).lend();
+    lentCopy(document);
     EXPECT_FALSE(LeaveCopies(document.current()).folder.empty());
     EXPECT_EQ(CleanTempWorkFolders(), std::vector<fs::path>()) << "the user would be told that it was rescued";
 }
