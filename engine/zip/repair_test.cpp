@@ -105,7 +105,6 @@ TEST_F(ZipRepair, BringsTwoArchivesTogetherThatWereOnlyJoined) {
     expectSound("unzip -t");
 }
 
-// As programs write what they stream without knowing its length.
 TEST_F(ZipRepair, AnArchiveWithinNeverGivesItsFilesForThoseOfTheSameName) {
     const std::string inner =
         makeZip({{.name = "first", .contents = "inner"}, {.name = "last", .contents = "within"}, {.name = "tail"}})
@@ -127,6 +126,7 @@ TEST_F(ZipRepair, AnArchiveWithinNeverGivesItsFilesForThoseOfTheSameName) {
     }
 }
 
+// As programs write what they stream without knowing its length.
 TEST_F(ZipRepair, ReadsLongSizesBehindTheData) {
     const std::string text = "streamed", longSizes = ByteWriter().u16(ZipField::Zip64).u16(16).u64(0).u64(0).bytes;
     std::string zip;
