@@ -233,11 +233,14 @@ TEST_F(PasswordCommands, ANewPasswordIsStoredBeforeItsArchiveHasIt) {
     EXPECT_EQ(afterACrash(), kept);
 }
 
-TEST_F(PasswordCommands, WhoeverTypesInPlaceOfTakingTheProposedPasswordGetsHisOwn) {
+TEST_F(PasswordCommands, WhoeverPastesOrTypesInPlaceOfTheProposedPasswordGetsHisOwn) {
     ASSERT_TRUE(ArcPasswords().SetMasterPassword("master", Authentication::MasterPassword));
     std::optional<NewPassword> answer;
+    QApplication::clipboard()->setText("my");
     const Step type = [](QWidget* dialog) {
-        for (const char* letter : {"m", "y", " ", "1"}) {
+        QKeyEvent paste(QEvent::KeyPress, Qt::Key_V, Qt::ControlModifier);
+        QApplication::sendEvent(dialog->focusWidget(), &paste);
+        for (const char* letter : {"1", " ", "2"}) {
             QKeyEvent key(QEvent::KeyPress, Qt::Key_unknown, Qt::NoModifier, letter);
             QApplication::sendEvent(dialog->focusWidget(), &key);
         }
@@ -245,7 +248,7 @@ TEST_F(PasswordCommands, WhoeverTypesInPlaceOfTakingTheProposedPasswordGetsHisOw
     };
     Answering({type}, [&] { answer = AskNewPassword(&window, archive, ArchiveTypeCode::Zip, {}); });
     ASSERT_TRUE(answer);
-    EXPECT_EQ(answer->text, "my 1");
+    EXPECT_EQ(answer->text, "my1 2");
 }
 
 TEST_F(PasswordCommands, AnExportOpensWithSevenZipAndComesBack) {

@@ -98,6 +98,13 @@ TEST_F(ZipRepair, SavesWhatPassesItsCheckAndNamesTheRest) {
     }
 }
 
+TEST_F(ZipRepair, BringsTwoArchivesTogetherThatWereOnlyJoined) {
+    EXPECT_EQ(repair(makeZip({{"a", "first"}, {"same", "1"}}).all() + makeZip({{"b", "second"}, {"same", "2"}}).all()),
+              "");
+    EXPECT_EQ(list(), "a same b same");
+    expectSound("unzip -t");
+}
+
 // As programs write what they stream without knowing its length.
 TEST_F(ZipRepair, ReadsLongSizesBehindTheData) {
     const std::string text = "streamed", longSizes = ByteWriter().u16(ZipField::Zip64).u16(16).u64(0).u64(0).bytes;
