@@ -290,6 +290,22 @@ TEST_F(OtherFormats, ShortNamesOfFatDisksAreReadInTheOldCodePage) {
     EXPECT_EQ(read(out / "手紙/Übersicht.txt"), "y");
 }
 
+// Programs that copy a floppy disk may leave out what they could not read.
+TEST_F(OtherFormats, AnImageOfAFloppyDiskThatIsTooShortIsNotSimplySound) {
+    ByteWriter disk;
+    disk.text("\xEB\x3C\x90MSDOS5.0").u16(512).u8(1).u16(1).u8(1).u16(16).u16(32).u8(0xF0).u16(1);
+    disk.text(std::string(510 - disk.bytes.size(), '\0')).u16(0xAA55).text("\xF0\xFF\xFF\xFF\xFF").u8(0);
+    disk.text(std::string(1024 - disk.bytes.size(), '\0')).text("A       TXT ").text(std::string(14, '\0'));
+    disk.u16(2).u32(1).text(std::string(1536 - disk.bytes.size(), '\0')).text("x");
+    command.type = ArchiveTypeCode::SevenZip;
+    archive = folder / "a.img";
+    FolderTest::write(archive, disk.bytes);
+    for (const auto& [size, code] : {std::pair(32 * 512, ArcDone), {31 * 512, ArcEndMarkMissing}, {9999, ArcDamaged}}) {
+        fs::resize_file(archive, size);
+        EXPECT_EQ(run('t'), code) << size << failures();
+    }
+}
+
 TEST_F(OtherFormats, IndexOfALibraryIsNoFile) {
     make(ArchiveTypeCode::SevenZip, "a.a", "echo 'int f(){return 1;}' > f.c && cc -c f.c && ar rcs $A f.o");
     EXPECT_TRUE(list().starts_with("f.o=")) << list();
