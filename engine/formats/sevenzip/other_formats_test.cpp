@@ -80,6 +80,16 @@ TEST_F(OtherFormats, ArjVolumesAreOneArchive) {
     EXPECT_EQ(read(out / "z.txt"), "last");
 
     fs::remove_all(out);
+    fs::rename(folder / "a.a01", folder / "lost");
+    archive = folder / "a.arj";
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_TRUE(failures().starts_with((folder / "a.a01").string() + ": " + NextVolumeMissingText)) << failures();
+    EXPECT_EQ(read(out / "z.txt"), "last") << "it stands behind the lost volume";
+    EXPECT_FALSE(fs::exists(out / "large.txt"));
+    fs::rename(folder / "lost", folder / "a.a01");
+    archive = folder / "a.a01";
+
+    fs::remove_all(out);
     fs::remove(folder / "a.a02");
     const std::string missing = (folder / "a.a02").string() + ": " + NextVolumeMissingText + "\n";
     EXPECT_EQ(run('x'), ArcSomeFailed);
