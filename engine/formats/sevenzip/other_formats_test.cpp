@@ -102,6 +102,19 @@ TEST_F(OtherFormats, ArjVolumesAreOneArchive) {
     EXPECT_EQ(run('t', {{"large.txt"}}), ArcSomeFailed);
 }
 
+TEST_F(OtherFormats, LaterArjVolumesOpenWithoutTheFirst) {
+    write(source / "large.txt", std::string(15'000, 'x'));
+    write(source / "m.txt", std::string(10'000, 'm'));
+    write(source / "z.txt", "last");
+    make(ArchiveTypeCode::Arj, "A.ARJ", "arj a -y -m0 -v10000 $A large.txt m.txt z.txt");
+    FolderTest::write(folder / "A.ARJ", std::string(512, '\0') + read(folder / "A.ARJ").substr(512));
+    archive = folder / "A.A01";
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_EQ(failures(), "large.txt: "s + NextVolumeMissingText + "\n");
+    EXPECT_EQ(read(out / "m.txt"), std::string(10'000, 'm'));
+    EXPECT_EQ(read(out / "z.txt"), "last");
+}
+
 TEST_F(OtherFormats, ALaterArjVolumeThatBreaksOffIsNotSound) {
     make(ArchiveTypeCode::Arj, "a.arj",
          "for i in 1 2 3 4 5 6 7 8; do head -c 3000 /dev/zero | tr '\\0' $i >f$i; done; arj a -y -m0 -v10000 $A f?");
