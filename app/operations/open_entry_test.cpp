@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <fstream>
 #include <optional>
+#include <thread>
 
 #include "app/core/file_urls.h"
 #include "app/core/scripted_user.h"
@@ -489,6 +490,26 @@ TEST_F(Opening, DecryptedCopiesGoWithTheLastWindowUnlessTheyAreNeeded) {
     EXPECT_FALSE(IsThere(needed));
     ASSERT_EQ(user.said.size(), 2u);
     EXPECT_TRUE(user.said[0].contains("\ntail\n"));
+}
+
+TEST_F(Opening, DecryptedCopiesStayWhileAFileManagerCopiesOneAfterTheOther) {
+    std::error_code trouble;
+    const fs::path dragged = NewLaidFolder(document.current(), trouble);
+    for (const char* name : {"a.txt", "b.txt"}) std::ofstream(dragged / name) << "small";
+    const LaidFolder laid(dragged);
+    laid.note({}, LaidFolder::Contents::Secret, trouble);
+    laid.lend();
+    {
+        // It has none of them open most of the time.
+        const std::jthread copying([&](const std::stop_token& end) {
+            for (; !end.stop_requested(); std::this_thread::sleep_for(std::chrono::milliseconds(50)))
+                contents(dragged / "b.txt");
+        });
+        RemoveSecretCopies(Runs::DeadAndOwn, std::vector<std::string>());
+        EXPECT_TRUE(IsThere(dragged / "b.txt"));
+    }
+    RemoveSecretCopies(Runs::DeadAndOwn, std::vector<std::string>());
+    EXPECT_FALSE(IsThere(dragged));
 }
 
 TEST_F(Opening, MsExpandGivesTheFullNameBack) {

@@ -19,6 +19,9 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// Between two small files a slow stick may take long.
+constexpr std::chrono::milliseconds copyingShowsWithin(1000);
+
 struct Needed {
     std::vector<fs::path> folders;
     std::set<std::string> users;
@@ -30,9 +33,23 @@ bool isLetterOpen() {
     return std::ranges::any_of(X11Windows(), [](uint32_t one) { return X11ClassOf(one).starts_with("Msgcompose"); });
 }
 
+// A single file is open as long as somebody copies it.
+bool holdsSeveralFiles(const fs::path& folder) {
+    int files = 0;
+    std::error_code reason;
+    for (fs::recursive_directory_iterator at(folder, reason), end; !reason && at != end; at.increment(reason)) {
+        std::error_code ignored;
+        if (at->is_regular_file(ignored) && ++files > 1) return true;
+    }
+    return false;
+}
+
 // Removes the copies that nobody needs and gives the others. What holds work is not among them: it is rescued first.
-Needed removeUnused(Runs runs, const std::optional<std::vector<std::string>>& clipboard) {
+// A file manager may still copy what was dragged: that shows within `wait`.
+Needed removeUnused(Runs runs, const std::optional<std::vector<std::string>>& clipboard,
+                    std::chrono::milliseconds wait) {
     Needed needed;
+    std::vector<fs::path> quiet;
     for (const fs::path& folder : SecretFolders(runs)) {
         const LaidFolder laid(folder);
         if (!laid.work().empty()) continue;
@@ -41,12 +58,23 @@ Needed removeUnused(Runs runs, const std::optional<std::vector<std::string>>& cl
         const auto isInside = [&](const std::string& file) { return file.starts_with(folder.native() + "/"); };
         if (clipboard && std::ranges::any_of(*clipboard, isInside)) users.insert("クリップボード");
         if (laid.isLent() && isLetterOpen()) users.insert("作成中のメール");
-        if (users.empty()) {
+        if (!users.empty()) {
+            needed.folders.push_back(folder);
+            needed.users.merge(users);
+        } else if (laid.isLent() && holdsSeveralFiles(folder)) {
+            quiet.push_back(folder);
+        } else {
             laid.removeUnused();  // the last of them may just have saved a file and ended
+        }
+    }
+    const std::set<fs::path> read = FoldersBeingRead(quiet, wait);
+    for (const fs::path& folder : quiet) {
+        if (!read.contains(folder)) {
+            LaidFolder(folder).removeUnused();
             continue;
         }
         needed.folders.push_back(folder);
-        needed.users.merge(users);
+        needed.users.insert("ファイルのコピー");
     }
     return needed;
 }
@@ -58,8 +86,8 @@ void RemoveSecretCopies(QWidget* owner) {
     // Large copies take a while. Some desktops end a window that gives no sign of life when it is closed, and the
     // copies would stay. Nothing new may begin in it.
     if (owner) owner->setEnabled(false);
-    const Needed needed =
-        RunOnWorker([clipboard = FilesOnClipboard()] { return removeUnused(Runs::DeadAndOwn, clipboard); });
+    const Needed needed = RunOnWorker(
+        [clipboard = FilesOnClipboard()] { return removeUnused(Runs::DeadAndOwn, clipboard, copyingShowsWithin); });
     if (owner) owner->setEnabled(true);
     if (needed.folders.empty()) return;
     QString names;
@@ -80,6 +108,8 @@ void RemoveSecretCopies(Runs runs, const std::optional<std::vector<std::string>>
     using std::chrono::steady_clock;
     if (!OtherInstances().empty()) return;
     const auto end = steady_clock::now() + patience;
-    while (!removeUnused(runs, clipboard).folders.empty() && steady_clock::now() < end)
+    // With patience the session ends, and its file manager, too.
+    const auto wait = patience.count() > 0 ? std::chrono::milliseconds() : copyingShowsWithin;
+    while (!removeUnused(runs, clipboard, wait).folders.empty() && steady_clock::now() < end)
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
 }

@@ -16,6 +16,7 @@ class QWidget;
 void RemoveSecretCopies(QWidget* owner);
 
 // Nobody can be asked, so what is needed stays. `clipboard` as for CleanTempWorkFolders; may be called on a worker.
-// With `patience` it waits so long for the programs that have one open.
+// With `patience` the session ends: it waits so long for the programs that have one open, but for no file manager that
+// copies one after the other.
 void RemoveSecretCopies(Runs runs, const std::optional<std::vector<std::string>>& clipboard,
                         std::chrono::milliseconds patience = {});

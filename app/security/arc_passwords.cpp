@@ -316,7 +316,7 @@ StoreResult CMemArcPassData::SetMasterPassword(const std::string& key, Authentic
     const std::lock_guard guard(m_lock);
     PasswordFile file;
     PasswordRecords stored;
-    const bool isNew = GetMasterKeyState() != MasterKeyState::None && !IsMasterKey(key);
+    const bool isNew = GetMasterKeyState() != MasterKeyState::None && !IsMasterKey(key) && !file.isOpenedBy(key);
     StoreResult result = isNew ? file.read(m_masterKey, stored) : file.readOrphan(key, stored);
     if (!result) return result;
     applyChanges(stored);

@@ -59,8 +59,9 @@ public:
     bool HasMasterKey();
     std::string masterKey();                     // empty when none is held
     StoreResult unlock(const std::string& key);  // holds it when it is the stored one and opens the file
-    // The first key, or another one in place of the one that is held. A failure changes nothing. With the stored one, a
-    // file that belongs to another key gives way: it is kept under the name that the result tells.
+    // The first key, another one in place of the one that is held, or the one that opens the file. A failure changes
+    // nothing. With the stored one, a file that belongs to another key gives way: it is kept under the name that the
+    // result tells.
     StoreResult SetMasterPassword(const std::string& key, Authentication way);
     void forgetAll();     // wipes the memory, the key included; what is stored stays
     StoreResult reset();  // forgets every password, the stored key and the file

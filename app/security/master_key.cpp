@@ -39,7 +39,10 @@ bool LoadMasterKey(QWidget* owner, bool* authenticateOnly) {
 
 StoreResult UnlockPasswords(const std::string& key) {
     const StoreResult result = ArcPasswords().unlock(key);
-    return result.code == StoreResult::Damaged ? ArcPasswords().SetMasterPassword(key, GetAuthentication()) : result;
+    const bool hasLostItsFile = result.code == StoreResult::Damaged;
+    const bool hasOnlyTheFile = result.code == StoreResult::WrongKey && PasswordFile().isOpenedBy(key);
+    if (!hasLostItsFile && !hasOnlyTheFile) return result;
+    return ArcPasswords().SetMasterPassword(key, GetAuthentication());
 }
 
 bool ChangeMasterKey(QWidget* owner, const std::string& key, Authentication way) {

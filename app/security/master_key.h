@@ -15,8 +15,8 @@ class QWidget;
 // dialog shows the box of that name, and its state is given back when the dialog was answered with OK.
 bool LoadMasterKey(QWidget* owner, bool* authenticateOnly = nullptr);
 
-// With the key that the user gave. Settings that were restored may have an older one than the file, of which the user
-// is to be told the new name.
+// With the key that the user gave. Settings that were restored may have an older one than the file. The one that opens
+// the file is stored again; with the older one the file gets a new name, of which the user is to be told.
 StoreResult UnlockPasswords(const std::string& key);
 
 // Stores the first key, or another one in place of the one that is held, and enciphers password.dat with it.

@@ -154,6 +154,11 @@ StoreResult PasswordFile::readOrphan(const std::string& key, PasswordRecords& re
     return m_isForeign ? StoreResult() : found;
 }
 
+bool PasswordFile::isOpenedBy(const std::string& key) const {
+    PasswordRecords records;
+    return !IsThere(waitingFile()) && readFrom(GetPasswordFilePath(), key, records) && !records.empty();
+}
+
 StoreResult PasswordFile::convertLegacyKey() {
     if (GetMasterKeyState() != MasterKeyState::Legacy) return {};
     if (!CipherIsAvailable()) return {StoreResult::NoEngine};

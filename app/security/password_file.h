@@ -38,6 +38,9 @@ public:
     // settings have lost: its records are given when the new key opens it. Otherwise writeWithNewKey() keeps it as
     // "password<time>.bak", which can be imported.
     StoreResult readOrphan(const std::string& key, PasswordRecords& records);
+    // Restored settings may know an older key than the one that the user has given the file since. False while a
+    // changed file waits, which only the stored key may decide on.
+    bool isOpenedBy(const std::string& key) const;
     StoreResult convertLegacyKey();  // into the protected form, with the same text
     StoreResult erase();             // key and file
 

@@ -215,7 +215,7 @@ TEST_F(PasswordStore, AChangeOfKeyThatWasKilledIsUndoneOrCompleted) {
     ASSERT_TRUE(passwords.SetMasterPassword("new", typed));
     fs::rename(file, waiting);  // killed after it
     write(file, underOld);
-    EXPECT_FALSE(storedUnder("old"));
+    EXPECT_FALSE(UnlockPasswords("old")) << "though it still opens the file";
     EXPECT_TRUE(fs::exists(waiting)) << "a wrong key decides nothing";
     EXPECT_EQ(storedUnder("new"), records);
 }
@@ -293,13 +293,27 @@ TEST_F(PasswordStore, OfANewerKeyThanTheRestoredSettingsAreKeptForAnImport) {
     const std::string ofNewerKey = read(file);
     ASSERT_TRUE(SettingsStore::get().restore(saved));
 
-    EXPECT_EQ(UnlockPasswords("newer").code, StoreResult::WrongKey);
+    EXPECT_EQ(UnlockPasswords("wrong").code, StoreResult::WrongKey);
     const StoreResult result = UnlockPasswords("old");
     ASSERT_TRUE(result);
     EXPECT_EQ(read(result.aside), ofNewerKey);
     EXPECT_EQ(DecipherPasswordFile("newer", read(result.aside))->size(), 3u);
     ASSERT_TRUE(ArcPasswords().addRecords({{"/b", {"b"}}}));
     EXPECT_EQ(storedUnder("old")->size(), 1u);
+}
+
+TEST_F(PasswordStore, OfANewerKeyThanTheRestoredSettingsOpenWithIt) {
+    const PasswordRecords records = numbered("/a", 3);
+    store(records);
+    const std::string saved = SettingsStore::get().snapshot().value();
+    ASSERT_TRUE(passwords.SetMasterPassword("newer", typed));
+    ASSERT_TRUE(SettingsStore::get().restore(saved));
+
+    const StoreResult result = UnlockPasswords("newer");
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result.aside, "");
+    EXPECT_EQ(storedUnder("newer"), records);
+    EXPECT_EQ(UnlockPasswords("old").code, StoreResult::WrongKey);
 }
 
 // A program that is killed meanwhile leaves a file that waits, and the next one puts that in the place of this.

@@ -2,13 +2,16 @@
 
 #include <fcntl.h>
 #include <linux/magic.h>
+#include <poll.h>
+#include <sys/inotify.h>
 #include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
-#include <vector>
+#include <cstring>
+#include <map>
 
 #include "common/base/descriptor.h"
 #include "common/base/places.h"
@@ -41,6 +44,31 @@ bool isUsing(const fs::path& process, const std::string& mark) {
     return std::ranges::any_of(entriesOf(process / "fd"), leadsThere);
 }
 
+std::vector<fs::path> withFoldersBelow(const fs::path& folder) {
+    std::vector<fs::path> all = {folder};
+    std::error_code reason;
+    for (fs::recursive_directory_iterator at(folder, reason), end; !reason && at != end; at.increment(reason)) {
+        std::error_code ignored;  // one that has just gone is none
+        if (at->symlink_status(ignored).type() == fs::file_type::directory) all.push_back(at->path());
+    }
+    return all;
+}
+
+// The numbers of the watches that have something to tell.
+std::set<int> watchesIn(int watcher) {
+    std::set<int> numbers;
+    char events[16 * 1024];
+    for (ssize_t length; (length = read(watcher, events, sizeof(events))) > 0;) {
+        for (ssize_t at = 0; at < length;) {
+            inotify_event event{};
+            memcpy(&event, events + at, sizeof(event));
+            numbers.insert(event.wd);
+            at += static_cast<ssize_t>(sizeof(event) + event.len);
+        }
+    }
+    return numbers;
+}
+
 // Shares refuse every lease, and with the same error.
 bool isOnShare(const fs::path& path) {
     struct statfs disk = {};
@@ -55,6 +83,32 @@ bool IsBeingWritten(const fs::path& path) {
     if (!file) return false;
     fcntl(file.get(), F_SETSIG, SIGURG);  // the usual signal would end this program when another opens the file now
     return fcntl(file.get(), F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN && !isOnShare(path);
+}
+
+std::set<fs::path> FoldersBeingRead(const std::vector<fs::path>& folders, std::chrono::milliseconds wait) {
+    using std::chrono::steady_clock;
+    std::set<fs::path> found;
+    const Descriptor watcher(folders.empty() ? -1 : inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
+    if (!watcher) return found;
+    // Looking for the folders opens them, so that all are known before the first is watched.
+    std::map<fs::path, fs::path> inside;
+    for (const fs::path& folder : folders) {
+        for (const fs::path& one : withFoldersBelow(folder)) inside.emplace(one, folder);
+    }
+    std::map<int, fs::path> watched;
+    for (const auto& [one, folder] : inside)
+        watched[inotify_add_watch(watcher.get(), one.c_str(), IN_OPEN | IN_CLOSE | IN_ONLYDIR)] = folder;
+    watched.erase(-1);
+    const auto end = steady_clock::now() + wait;
+    for (auto now = steady_clock::now(); now < end && found.size() < folders.size(); now = steady_clock::now()) {
+        pollfd waiting = {watcher.get(), POLLIN, 0};
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - now);
+        if (poll(&waiting, 1, static_cast<int>(left.count())) <= 0) continue;
+        for (const int number : watchesIn(watcher.get())) {
+            if (const auto folder = watched.find(number); folder != watched.end()) found.insert(folder->second);
+        }
+    }
+    return found;
 }
 
 std::set<std::string> ProgramsUsing(const fs::path& workFolder) {

@@ -1,12 +1,19 @@
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <set>
 #include <string>
+#include <vector>
 
 // The names of programs that work in the folder: they have a file of it open, run there, or have it in their command
 // line. This program does not count. Many editors read a file and let go of it; these are found only by the last.
 std::set<std::string> ProgramsUsing(const std::filesystem::path& workFolder);
+
+// Those of the folders in which another program opens a file or closes one while this waits. A file manager that copies
+// many small files has mostly none of them open, so that ProgramsUsing misses it.
+std::set<std::filesystem::path> FoldersBeingRead(const std::vector<std::filesystem::path>& folders,
+                                                 std::chrono::milliseconds wait);
 
 // Whether a program has the file open for writing, like the log of an instrument. Of the files of other users only root
 // learns it.
