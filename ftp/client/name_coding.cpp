@@ -26,6 +26,12 @@ bool isDoubtful(std::string_view bytes, TextCoding detected) {
     return (detected == TextCoding::EucJp || detected == TextCoding::Old) && IsValidUtf8(bytes);
 }
 
+// Half-width katakana in Shift_JIS are often whole kanji in EUC-JP, too.
+bool mayBeKatakana(std::string_view bytes, TextCoding detected) {
+    const auto fits = [](unsigned char byte) { return byte < 0x80 || (byte >= 0xA6 && byte <= 0xDF); };
+    return detected == TextCoding::EucJp && std::all_of(bytes.begin(), bytes.end(), fits);
+}
+
 }  // namespace
 
 TextCoding DetectNameEncoding(std::string_view bytes) {
@@ -46,8 +52,14 @@ bool IsPrintableAscii(std::string_view name) {
 // The other names of the site settle the doubtful ones.
 TextCoding NameCoder::codingOf(std::string_view bytes) const {
     if (listed != TextCoding::Guess) return listed;
+    const TextCoding detected = detect(bytes);
+    if (isDoubtful(bytes, detected)) return m_seen == detected ? detected : TextCoding::Utf8;
+    return mayBeKatakana(bytes, detected) && m_seen == TextCoding::Old ? TextCoding::Old : detected;
+}
+
+TextCoding NameCoder::detect(std::string_view bytes) const {
     const TextCoding detected = DetectNameEncoding(bytes);
-    return isDoubtful(bytes, detected) && m_seen != detected ? TextCoding::Utf8 : detected;
+    return detected == TextCoding::EucJp && !decode(bytes, detected) ? TextCoding::Old : detected;
 }
 
 std::optional<std::string> NameCoder::decode(std::string_view bytes, TextCoding coding) const {
@@ -60,17 +72,25 @@ std::optional<std::string> NameCoder::decode(std::string_view bytes, TextCoding 
 
 std::vector<SiteEntry> NameCoder::read(std::vector<RemoteItem> items) {
     std::map<TextCoding, size_t> votes;
+    bool hasKatakana = false;
     std::unordered_set<std::string> taken;
     std::vector<SiteEntry> entries;
     entries.reserve(items.size());
     for (RemoteItem& item : items) {
         if (!taken.insert(item.name).second) continue;
-        const TextCoding detected = DetectNameEncoding(item.name);
-        if (!isDoubtful(item.name, detected)) ++votes[detected];
+        const TextCoding detected = detect(item.name);
+        if (!isDoubtful(item.name, detected)) {
+            if (mayBeKatakana(item.name, detected))
+                hasKatakana = true;
+            else
+                ++votes[detected];
+        }
         entries.push_back({item.name, TextCoding::Old, std::move(item)});
     }
     if (!votes.empty())
         m_seen = std::ranges::max_element(votes, {}, [](const auto& vote) { return vote.second; })->first;
+    else if (hasKatakana && !m_seen)
+        m_seen = TextCoding::EucJp;
     for (SiteEntry& entry : entries) {
         if (IsPrintableAscii(entry.name)) continue;
         const TextCoding coding = codingOf(entry.name);

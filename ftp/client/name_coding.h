@@ -37,6 +37,7 @@ public:
 
 private:
     TextCoding codingOf(std::string_view bytes) const;
+    TextCoding detect(std::string_view bytes) const;  // by the name alone, but never one in which it can't be read
     std::optional<std::string> decode(std::string_view bytes, TextCoding coding) const;
 
     std::optional<TextCoding> m_seen;  // of the site's names that leave no doubt
