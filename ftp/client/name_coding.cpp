@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <map>
 #include <unordered_set>
+#include <utility>
+#include "common/text/names.h"
 
 namespace {
 
@@ -122,7 +124,14 @@ std::optional<std::string> NameCoder::write(const std::string& name) const {
     bool lossy = false;
     // What is no UTF-8 was never converted, and goes as it is.
     std::string bytes = IsAscii(name) || !IsValidUtf8(name) ? name : EncodeText(name, codingOfNewNames(), &lossy);
+    // Macs write "が" as two characters, of which the old codings lack the second.
+    if (std::exchange(lossy, false)) bytes = EncodeText(NfdToNfcName(name, true), codingOfNewNames(), &lossy);
     // In JIS a kanji may hold the byte of "/", which every server takes for a separator.
     if (lossy || !IsPlainName(bytes)) return std::nullopt;
     return bytes;
+}
+
+std::string NameCoder::asListed(const std::string& name) const {
+    const std::optional<std::string> bytes = IsPrintableAscii(name) ? std::nullopt : write(name);
+    return bytes ? readPath(*bytes) : name;
 }
