@@ -154,7 +154,7 @@ TEST_F(ArcChange, AZipKeepsALinkToADevice) {
 TEST_F(ArcChange, VerifiesFilesWhoseNamesAreOlderThanUtf8) {
     ScriptedUser user;
     const std::string old = EncodeText("報告", 932);
-    for (const std::string& path : {"資料/" + old + "/決定.txt", old + ".txt"}) {
+    for (const std::string& path : {"資料/" + old + "/決定.txt", old + ".txt", old + "/\xFC.txt"}) {
         fs::create_directories((folder / "old" / path).parent_path());
         std::ofstream(folder / "old" / path) << path;
     }

@@ -46,8 +46,12 @@ StoredState CompareWithEntry(const fs::path& source, const ArcEntry& entry, std:
 std::string NameAsListed(const fs::path& source) {
     const int codePage = OldCodePage();
     fs::path listed;
-    for (const fs::path& part : source)
-        listed /= IsValidUtf8(part.native()) ? part.native() : DecodeText(part.native(), codePage);
+    for (const fs::path& part : source) {
+        bool lossy = false;
+        const std::string text =
+            IsValidUtf8(part.native()) ? part.native() : DecodeText(part.native(), codePage, &lossy);
+        listed /= lossy ? part : fs::path(text);
+    }
     return listed;
 }
 

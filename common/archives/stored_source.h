@@ -22,7 +22,7 @@ StoredState CompareWithEntry(const std::filesystem::path& source, const ArcEntry
                              bool hasCrc32, const std::atomic<bool>& cancel);
 
 // What ZIP and tar archives list a name as that is no UTF-8: they do not tell how it is written, so each part is read
-// in the usual page.
+// in the usual page, or keeps its bytes where that lacks them.
 std::string NameAsListed(const std::filesystem::path& source);
 
 // Puts the archive on its disk, with the volumes behind it. Before that nothing may go for its sake: a power cut could

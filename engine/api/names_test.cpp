@@ -46,6 +46,10 @@ protected:
     void make(const std::vector<std::string>& names, int codePage) {
         std::vector<std::string> stored;
         for (const std::string& name : names) stored.push_back(EncodeText(name, codePage));
+        makeOf(stored);
+    }
+
+    void makeOf(const std::vector<std::string>& stored) {
         ForgetNameCodePage(archive);
         fs::remove(archive);
         std::string bytes;
@@ -115,6 +119,16 @@ TEST_P(UnmarkedNames, AreJudgedTogether) {
         for (const std::string& name : names) EXPECT_TRUE(fs::exists(out / name)) << name;
         EXPECT_EQ(run('t', {{names[0]}}), ArcDone) << failures();
     }
+}
+
+// One name that the page does not explain, as a Western one among Japanese ones, takes its file to no other folder.
+TEST_P(UnmarkedNames, LeaveFilesInTheirFolder) {
+    if (GetParam().type == ArchiveTypeCode::Cab || GetParam().type == ArchiveTypeCode::Lzh) return;  // know no slash
+    const std::string inFolder = EncodeText("資料/", japanese), western = "\xFC.txt";
+    makeOf({inFolder + EncodeText("見積書.txt", japanese), inFolder + western});
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_TRUE(fs::exists(out / "資料" / "見積書.txt"));
+    EXPECT_TRUE(fs::exists(out / "資料" / western));
 }
 
 TEST_P(UnmarkedNames, FollowTheSettingAndTheAnswer) {

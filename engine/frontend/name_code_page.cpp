@@ -169,6 +169,14 @@ void eachPart(std::string_view path, const std::function<void(std::string_view p
     }
 }
 
+// Nothing, when the page does not explain a part that is no UTF-8.
+std::optional<std::string> readPart(std::string_view part, int codePage) {
+    if (isUtf8Part(part, codePage)) return std::string(part);
+    bool lossy = false;
+    std::string decoded = DecodeText(part, codePage, &lossy);
+    return lossy ? std::nullopt : std::optional(std::move(decoded));
+}
+
 std::string withoutUtf8Parts(std::string_view path, int codePage) {
     std::string rest;
     eachPart(path, [&](std::string_view part) {
@@ -215,20 +223,27 @@ const std::string& NameCoding::unexplained() const {
 }
 
 std::optional<std::string> NameCoding::read(std::string_view name) const {
-    const bool isUtf8 = IsValidUtf8(name);
-    if (isUtf8 && (!prefersPage() || IsAscii(name) || !Doubt(name).exists)) return std::string(name);
-    bool lossy = false;
+    if (IsValidUtf8(name)) {
+        if (!prefersPage() || IsAscii(name) || !Doubt(name).exists) return std::string(name);
+        bool lossy = false;
+        std::string decoded = DecodeText(name, m_page, &lossy);
+        return lossy ? std::string(name) : decoded;
+    }
     std::string decoded;
+    bool isWhole = true;
     eachPart(name, [&](std::string_view part) {
-        decoded += !isUtf8 && isUtf8Part(part, m_page) ? std::string(part) : DecodeText(part, m_page, &lossy);
+        const std::optional<std::string> known = readPart(part, m_page);
+        isWhole &= known.has_value();
+        if (known) decoded += *known;
     });
-    if (!lossy) return decoded;
-    return isUtf8 ? std::optional(std::string(name)) : std::nullopt;
+    return isWhole ? std::optional(std::move(decoded)) : std::nullopt;
 }
 
 std::string NameCoding::text(std::string_view name) const {
-    std::optional<std::string> known = read(name);
-    return known ? std::move(*known) : std::string(name);
+    if (std::optional<std::string> known = read(name)) return std::move(*known);
+    std::string parts;
+    eachPart(name, [&](std::string_view part) { parts += readPart(part, m_page).value_or(std::string(part)); });
+    return parts;
 }
 
 NameCoding JudgeNames(const std::string& archive, EngineRun* run, const EachName& each) {

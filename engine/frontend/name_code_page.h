@@ -30,7 +30,9 @@ public:
     void useCodePage(int codePage) { m_page = codePage; }
 
     std::optional<std::string> read(std::string_view name) const;  // nothing: neither UTF-8 nor in the page
-    std::string text(std::string_view name) const;                 // then its bytes stay
+    // The same, but the parts of a path that cannot be read keep their bytes. The folders around them do not: what lies
+    // in one folder comes out in one.
+    std::string text(std::string_view name) const;
 
 private:
     int m_page;

@@ -105,6 +105,27 @@ TEST_F(ZipRepair, BringsTwoArchivesTogetherThatWereOnlyJoined) {
     expectSound("unzip -t");
 }
 
+TEST_F(ZipRepair, AnArchiveWithinNeverGivesItsFilesForThoseOfTheSameName) {
+    const std::string inner =
+        makeZip({{.name = "first", .contents = "inner"}, {.name = "last", .contents = "within"}, {.name = "tail"}})
+            .all();
+    const std::string sound = makeZip({{.name = "first", .contents = "the first one"},
+                                       {.name = "nested.zip", .contents = inner},
+                                       {.name = "last", .contents = "the last one"}})
+                                  .all();
+    const size_t nested = sound.find("nested.zip"), within = sound.find("inner");
+    std::string added = sound, gone = sound, headless = sound;
+    added.insert(within, 77, '\0');
+    gone.erase(within, 3);
+    headless.erase(nested - ZipLocalSize, ZipLocalSize + 12);
+    for (const std::string& damaged : {added, gone, headless}) {
+        EXPECT_EQ(repair(damaged), "nested.zip");
+        EXPECT_EQ(list(), "first last");
+        EXPECT_EQ(run('x'), ArcDone);
+        EXPECT_EQ(read(out / "last"), "the last one");
+    }
+}
+
 // As programs write what they stream without knowing its length.
 TEST_F(ZipRepair, ReadsLongSizesBehindTheData) {
     const std::string text = "streamed", longSizes = ByteWriter().u16(ZipField::Zip64).u16(16).u64(0).u64(0).bytes;

@@ -157,6 +157,18 @@ private:
         return isSameData && placed->second->record.dosTime == local.dosTime ? placed->second : nullptr;
     }
 
+    // Another file of the same name, as from an archive that a lost entry holds.
+    bool isNamesake(const Central& central, const SalvagedEntry& entry) const {
+        const bool isMoved = central.record.headerAt != entry.record.headerAt - m_shift;
+        return isMoved && entry.state == SalvagedEntry::Sound && central.record.crc != entry.record.crc;
+    }
+
+    bool isInDirectory(const ZipRecord& record) const {
+        return m_byName.contains(record.name) && std::ranges::any_of(m_centrals, [&](const Central& each) {
+                   return each.record.crc == record.crc && each.record.name == record.name;
+               });
+    }
+
     // What the entry's data may be, the most credible first.
     std::vector<SalvagedEntry> readings(const ZipLocalHeader& local, const Central* central) const {
         std::vector<SalvagedEntry> all;
@@ -245,6 +257,7 @@ private:
             m_found[at] = {.record = local.record, .dataAt = local.dataAt};
             return passLost(local, candidates, central != nullptr);
         }
+        if (central && isNamesake(*central, *entry)) central = nullptr;
         if (central) {
             central->isUsed = true;
             m_listed.insert(at);
@@ -378,7 +391,7 @@ private:
         if (record.packedSize >= room) return;
         const uint64_t end = byFormer + ZipLocalSize + record.name.size() + record.packedSize;
         for (auto inner = m_found.upper_bound(from); inner != m_found.end() && inner->first < end;) {
-            const bool isOuter = m_listed.contains(inner->first) || m_byName.contains(inner->second.record.name);
+            const bool isOuter = m_listed.contains(inner->first) || isInDirectory(inner->second.record);
             inner = isOuter ? std::next(inner) : m_found.erase(inner);
         }
     }

@@ -63,6 +63,7 @@ public:
         }
         for (const HardLinkAlone& link : m_sink.takeLinksAlone())
             m_linksAlone[link.file].push_back({link.path, link.index});
+        dropEarlierLinks();
         if (!m_linksAlone.empty()) readForLinks();
         m_sink.finish();
         ReportNotFound(m_run, m_selection.notFound());
@@ -136,7 +137,7 @@ private:
                 return;
             }
             case TarEntry::File:
-                if (!m_selection.everything()) m_files.insert(path);
+                if (!m_selection.everything()) m_files[path] = entry.index;
                 takeContents(from, entry, std::move(item));
         }
     }
@@ -157,6 +158,17 @@ private:
         else
             file.damaged(damagedText, damagedMark);
         m_last.reset();
+    }
+
+    // A file that lies behind a link of its name has taken its place.
+    void dropEarlierLinks() {
+        for (auto& [target, links] : m_linksAlone) {
+            std::erase_if(links, [&](const Link& link) {
+                const auto file = m_files.find(link.path);
+                return file != m_files.end() && file->second > link.index;
+            });
+        }
+        std::erase_if(m_linksAlone, [](const auto& each) { return each.second.empty(); });
     }
 
     // Links whose file is not wanted itself, or has stayed as it was on the disk, get its contents: the last state that
@@ -200,7 +212,7 @@ private:
     std::optional<bool> m_isIntact;                                   // what isSound() has told, which may take long
     bool m_isFile = false;                                            // the entry that the selection is asked about
     bool m_hasEnded = false;                                          // an end mark was read
-    std::unordered_set<std::string> m_files;                          // extracted, when not everything is
+    std::unordered_map<std::string, uint32_t> m_files;                // extracted, when not everything is
     std::unordered_map<std::string, std::vector<Link>> m_linksAlone;  // by the file that they are names of
     EntrySink m_sink;
     std::optional<EntrySink::File> m_last;  // read to its end; settleLast() decides about it

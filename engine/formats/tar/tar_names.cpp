@@ -38,7 +38,8 @@ std::string TarNames::text(std::string_view bytes) {
         m_coding.useCodePage(ChooseNameCodePage(&m_run, m_run.command.archive, m_coding));
         name = m_coding.read(bytes);
     }
-    return m_compose ? NfdToNfcName(name.value_or(std::string(bytes)), true) : name.value_or(std::string(bytes));
+    if (!name) name = m_coding.text(bytes);
+    return m_compose ? NfdToNfcName(*name, true) : std::move(*name);
 }
 
 std::string TarNames::path(std::string_view bytes) {

@@ -268,6 +268,11 @@ TEST_F(Tar, ALinkAloneGetsTheContents) {
     EXPECT_TRUE(contentsOf(out / "second") == contentsOf(source / "big"));
     EXPECT_TRUE(fs::equivalent(out / "second", out / "third-name"));
     EXPECT_FALSE(fs::exists(out / "big"));
+
+    shell("cd source && tar -cf ../a.tar big second && rm second && echo newer > second && tar -rf ../a.tar second");
+    emptyOut();
+    EXPECT_EQ(run('x', folder / "a.tar", {{"second"}}), ArcDone);
+    EXPECT_TRUE(contentsOf(out / "second") == "newer\n") << "a file has taken the link's place";
 }
 
 TEST_F(Tar, ADeletedNameComesBackWhileTheChangedFileStays) {
