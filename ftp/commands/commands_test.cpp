@@ -625,6 +625,11 @@ TEST_F(Sites, AFileIsFoundUnderEachWayToWriteItsName) {
         EXPECT_EQ(run(MoveItems, {name}, {.targets = {name.substr(0, 3) + "〜" + name.substr(6)}}).code, ArcDone);
     EXPECT_EQ(read(server->folder / EncodeText("春～夏", TextCoding::Old)), "mine");
     EXPECT_EQ(read(server->folder / EncodeText("旅～/a", TextCoding::Old)), "theirs");
+    write(folder / "旅〜/a", "mine");
+    person.questions = {};
+    EXPECT_EQ(uploadItems({"旅〜/a"}, Overwrite::Ask).code, ArcDone);
+    EXPECT_EQ(person.questions.size(), 1u);
+    EXPECT_EQ(read(server->folder / EncodeText("旅～/a", TextCoding::Old)), "mine");
 }
 
 TEST_F(Sites, NewNamesKeepTheSitesCodingWhenAnotherSiteWasVisitedMeanwhile) {
