@@ -9,6 +9,7 @@
 #include "app/document/document.h"
 #include "common/archives/volumes.h"
 #include "common/base/places.h"
+#include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/files/lent_file.h"
 #include "common/files/safe_file.h"
@@ -16,6 +17,20 @@
 #include "common/text/texts.h"
 
 namespace fs = std::filesystem;
+
+namespace {
+
+// The desktop's trash keeps a note of each item, beside the folder that holds them.
+bool liesInTrash(const fs::path& file) {
+    for (fs::path item = file; item.has_relative_path(); item = item.parent_path()) {
+        const fs::path items = item.parent_path();
+        const std::string note = item.filename().string() + ".trashinfo";
+        if (items.filename() == "files" && IsThere(items.parent_path() / "info" / note)) return true;
+    }
+    return false;
+}
+
+}  // namespace
 
 bool IsWorkCopy(const std::string& archive) {
     const fs::path inside = fs::path(archive).lexically_relative(UserFolder(UserPlace::Cache) / "work");
@@ -36,7 +51,7 @@ bool IsUnsavedArchive(const std::string& archive) {
 
 bool HasNoOwnPlace(const std::string& archive) {
     return IsOpenedCopy(archive) || IsUnsavedArchive(archive) || LiesInWorkFolder("copy", archive) ||
-           IsLentFile(archive);
+           IsLentFile(archive) || liesInTrash(archive);
 }
 
 std::string BringToOwnPlace(const ArcFile& archive, BringFile* bring) {

@@ -23,7 +23,8 @@ void LendArchive(const std::string& archive);
 // Whether it lies where archives wait until somebody saves them.
 bool IsUnsavedArchive(const std::string& archive);
 
-// Whether what is put beside it goes with a tab, the program, or the one that handed the archive out.
+// Whether what is put beside it goes with a tab, the program, or the one that handed the archive out. In the trash
+// nobody sees it, and it goes when that is emptied.
 bool HasNoOwnPlace(const std::string& archive);
 
 // For an archive whose place is about to go: `bring` moves or copies it, with all its volumes, into a work folder of

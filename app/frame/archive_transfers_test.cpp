@@ -398,6 +398,19 @@ TEST_F(Transfers, FilesCutInAFileManagerGoWhenTheyAreStored) {
     }
 }
 
+// Put into the trash once more, it would be brought back into the trash's own folder, where nobody sees it.
+TEST_F(Transfers, WhatWasCutInTheTrashStaysThere) {
+    const std::string file = write("Trash/files/thrown", "text");
+    write("Trash/info/thrown.trashinfo", "[Trash Info]\nPath=/home/thrown\n");
+    auto* data = new QMimeData;
+    setFiles(*data, {file});
+    data->setData("application/x-kde-cutselection", "1");
+    QGuiApplication::clipboard()->setMimeData(data);
+    trigger(Cmd::PasteFiles);
+    EXPECT_TRUE(has("thrown"));
+    EXPECT_TRUE(fs::exists(file));
+}
+
 TEST_F(Transfers, FilesThatCannotBeReachedAreNamed) {
     const char* const far = "sftp://host/far.txt";
     QMimeData files;

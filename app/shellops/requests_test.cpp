@@ -149,6 +149,8 @@ TEST_F(Requests, WhatIsMadeOfCopiesDoesNotLieBesideThem) {
     fs::create_directory(entry);
     std::string attachment = fs::temp_directory_path() / "dnd_file-XXXXXX";  // as mail programs call it
     ASSERT_NE(mkdtemp(attachment.data()), nullptr);
+    const fs::path thrown = folder / "Trash/files";
+    for (const char* name : {"Trash/files", "Trash/info/inner.zip.trashinfo"}) fs::create_directories(folder / name);
     WriteProfileInt({"ShellExt", "ShowCompDlg"}, 0);
     WriteProfileInt({"Option", "BrowseFolder"}, 0);
     WriteProfileInt({"Option", "MkDirfromExt"}, 0);
@@ -156,7 +158,7 @@ TEST_F(Requests, WhatIsMadeOfCopiesDoesNotLieBesideThem) {
     WriteProfileInt({"Folders", "EAddress"}, 1);
     WriteProfileString({"Folders", "SaveDir"}, (folder / "out").string());
     WriteProfileString({"Folders", "ExtractDir"}, (folder / "out").string());
-    for (const fs::path& copy : {entry, fs::path(attachment)}) {
+    for (const fs::path& copy : {entry, fs::path(attachment), thrown}) {
         ASSERT_EQ(asScript({"-a", "/h", "/A:2", "out", "notes.txt"}), exitDone);
         fs::rename("out/notes.zip", copy / "inner.zip");
         EXPECT_EQ(withWindows({"-e", copy / "inner.zip"}), exitDone);
@@ -447,6 +449,15 @@ TEST_F(Requests, ANamedEntryComesOutOfADamagedArchive) {
         EXPECT_EQ(namesIn("out"), Names{"a"}) << archive << printed;
         fs::remove_all(folder / "out");
     }
+}
+
+TEST_F(Requests, ANamedFolderBringsItsFilesWhereItWasAFileBefore) {
+    write(folder / "in/a", "file");
+    ASSERT_EQ(std::system("tar -cf a.tar -C in a && rm in/a"), 0);
+    write(folder / "in/a/b", "in a folder");
+    ASSERT_EQ(std::system("tar -rf a.tar -C in a"), 0);
+    EXPECT_EQ(asScript({"-x", "a.tar", "out", "a"}), exitDone) << printed;
+    EXPECT_EQ(namesIn("out/a"), Names{"b"});
 }
 
 // Its checksums are right whatever has become of the data.

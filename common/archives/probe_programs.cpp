@@ -71,8 +71,18 @@ std::optional<Finding> behindOwnStub(const ProbedFile& file, uint64_t end) {
     return found;
 }
 
-std::optional<Finding> carriedFrom(const ProbedFile& file, uint64_t begin) {
+// Behind the last byte that DOS loads of a program.
+uint64_t endOfDosProgram(Bytes head) {
+    constexpr uint64_t page = 512;
+    const uint64_t pages = head.u16(4), inLast = head.u16(2);
+    return head.starts("MZ") && pages ? (pages - (inLast ? 1 : 0)) * page + inLast : 0;
+}
+
+// `behindProgram`: where a ZIP that lost its end, and with it its directory, still begins.
+std::optional<Finding> carriedFrom(const ProbedFile& file, uint64_t begin, uint64_t behindProgram) {
     const std::optional<ZipPlace> zip = findZipFromEnd(file);
+    if (!zip && behindProgram && file.read(behindProgram, 4) == "PK\3\4")
+        return Finding{ArchiveTypeCode::Zip, TarArchiveKind::Unknown, SevenZipFormatId::None, behindProgram};
     const auto asFinding = [&zip] {
         return Finding{ArchiveTypeCode::Zip, TarArchiveKind::Unknown, SevenZipFormatId::None, zip->begin};
     };
@@ -100,11 +110,11 @@ std::optional<Finding> archiveInProgram(const ProbedFile& file) {
     if (auto own = behindOwnStub(file, program->end)) return own;
     // An AppImage has a whole file system there, of which an archive is only one file.
     if (file.read(program->end, 4) == "hsqs") return {};
-    std::optional<Finding> found = carriedFrom(file, program->end);
+    std::optional<Finding> found = carriedFrom(file, program->end, program->end);
     if (found && found->type == ArchiveTypeCode::Cab) found->type = ArchiveTypeCode::CabSfx;
     return found;
 }
 
 std::optional<Finding> archiveBehindSomething(const ProbedFile& file) {
-    return carriedFrom(file, 0);
+    return carriedFrom(file, 0, endOfDosProgram(file.head()));
 }

@@ -317,6 +317,8 @@ TEST_F(Probe, NamesHelpWithoutSignature) {
 TEST_F(Probe, ArchivesInPrograms) {
     const std::string config = ";!@Install@!UTF-8!\n;!@InstallEnd@!\r\n";
     const std::string stub = peProgram(), elf = elfProgram(2);
+    const std::string dos = "MZ" + little(188, 2) + little(2, 2) + std::string(694, 'x');  // 700 bytes, in two pages
+    const std::string cutZip = zipArchive().substr(0, 40);
     const struct {
         const char* name;
         std::string program, carried;
@@ -326,6 +328,8 @@ TEST_F(Probe, ArchivesInPrograms) {
     } cases[] = {
         {"zip", stub, zipArchive(), Type::Zip},
         {"zip behind ELF", elf, zipArchive(), Type::Zip},
+        {"zip that was cut", stub, cutZip, Type::Zip},
+        {"zip that was cut behind DOS program", dos, cutZip + lzhArchive(), Type::Zip},
         {"7z", stub, sevenZipArchive(), Type::SevenZip},
         {"7z with configuration", stub, config + sevenZipArchive(), Type::SevenZip},
         {"lzh", stub, lzhArchive(), Type::Lzh},

@@ -100,8 +100,8 @@ std::string beginningOfArjSet(const std::string& volume, const std::string& stem
     const std::string kind = FoldCase(volume.substr(std::min(stem.size() + 1, volume.size())));
     const bool isNumbered = kind.size() == 3 && isNumber(kind.substr(1)) && (kind[0] == 'a' || isNumber(kind));
     if (!isNumbered) return volume;
-    for (const char* extension : {".arj", ".ARJ"}) {
-        if (IsThere(stem + extension)) return stem + extension;
+    for (const char* extension : {".arj", ".ARJ"}) {  // a damaged one would keep the others closed
+        if (beginningOf(stem + extension).starts_with("\x60\xEA")) return stem + extension;
     }
     return volume;
 }
@@ -128,7 +128,10 @@ std::string beginningOfWimSet(const std::string& volume, std::string_view bytes)
 std::string ArjVolumePath(const std::string& archive, size_t number) {
     const std::string extension = fs::path(archive).extension();
     if (number == 0) return archive;
-    const char letter = extension == ".ARJ" ? 'A' : 'a';
+    constexpr size_t pointAndLetter = 2;
+    if (extension.size() == 4 && isNumber(extension.substr(pointAndLetter)))
+        number += std::stoul(extension.substr(isNumber(extension.substr(1)) ? 1 : pointAndLetter));
+    const char letter = extension.starts_with(".A") ? 'A' : 'a';
     return fs::path(archive).replace_extension().string() + "." +
            (number < 100 ? letter + threeDigits(number).substr(1) : threeDigits(number));
 }

@@ -10,7 +10,8 @@
 // Those of a cabinet are named after it: a.cab is made as a001.CAB, a002.CAB ...
 std::string CabVolumePath(const std::string& archive, size_t number);
 
-// Those of an ARJ archive, whose first one is number 0: a.arj, a.a01 ... a.a99, a.100 ...
+// Those of an ARJ archive, whose first one is number 0: a.arj, a.a01 ... a.a99, a.100 ... Where that one is lost, a
+// later one begins the set, and they are counted from there.
 std::string ArjVolumePath(const std::string& archive, size_t number);
 
 // The file by which a new set is opened.

@@ -245,7 +245,7 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
     m_stream = stream;
     m_file = from;
     m_withoutMac = GetProfileInt({"Option", "SkipMacRes"}) != 0;
-    m_damaged = m_isFollowed = false;
+    m_damaged = m_isFollowed = m_lacksEnd = false;
     m_missing.clear();
     if (way.format == SevenZipFormatId::Arj) {
         ArjSet set = CompleteArj(library, opened, *stream.get(), from.path);
@@ -303,7 +303,7 @@ void Archive::findCpioLinks() {
 // and take any damaged header for the end. That of cut files doesn't look at what the pieces hold.
 bool Archive::isCut(FileReader& stream) {
     using Format = SevenZipFormatId;
-    constexpr Format told[] = {Format::Ar, Format::Cpio, Format::Rpm, Format::UefiVolume};
+    constexpr Format told[] = {Format::Ar, Format::Cpio, Format::Rpm, Format::UefiVolume, Format::Fat};
     if (m_kind == Format::Arj) return IsCutOff(*m_archive.get(), stream);
     if (m_kind == Format::Split) return promisesArchive(m_file.path);
     if (!std::ranges::count(told, m_kind)) return false;
@@ -314,6 +314,13 @@ bool Archive::isCut(FileReader& stream) {
     const uint64_t promised = value.asNumber().value_or(fileSize);
     // An ar archive has no end mark; the byte that fills up its last member may be missing.
     if (m_kind == Format::Ar) return promised > fileSize + 1 || fileSize > promised + 1;
+    if (m_kind == Format::Fat) {
+        // Some images lack only empty sectors at their end. But others were copied without those that could not be
+        // read, and the files behind these have moved, as they have where a part of a sector is missing.
+        constexpr uint64_t sectorSize = 512;
+        m_lacksEnd = promised > fileSize;
+        return m_lacksEnd && fileSize % sectorSize != 0;
+    }
     if (promised > fileSize) return true;
     if (m_kind == Format::UefiVolume) {
         constexpr uint64_t markAt = 40;

@@ -47,7 +47,8 @@ public:
     void tellWhatFollows(EngineRun& run) const;  // another archive behind this one is a failure: nobody reads it
 
     uint32_t count() const { return m_items; }
-    bool isDamaged() const { return m_damaged; }                                    // the directory breaks off
+    bool isDamaged() const { return m_damaged; }  // the directory breaks off
+    bool lacksEnd() const { return m_lacksEnd; }  // a floppy disk's image is too short, which need be no damage
     const std::optional<std::string>& namesPassword() const { return m_password; }  // set when names are encrypted
     SevenZipFormatId format() const { return m_kind; }
     std::string comment() const;  // of the whole archive
@@ -115,6 +116,7 @@ private:
     uint32_t m_items = 0;
     std::unordered_map<uint32_t, uint32_t> m_cpioLinks;  // empty items, and the one that has the file's contents
     bool m_damaged = false, m_withoutMac = false;
+    bool m_lacksEnd = false;
     bool m_isFollowed = false;  // by another archive, such as the system behind the microcode of a kernel's disk
     mutable std::unordered_set<std::string> m_allPaths;  // from the first such name on
 };

@@ -200,22 +200,28 @@ ArjSet CompleteArj(const Library& library, const Ref<InArchive>& first, InStream
     const auto joined = make<JoinedArchive>();
     std::string missing;
     bool isDamaged = false;
-    for (size_t number = 1; volume.archive; ++number) {
-        const bool isFollowed = volume.headers.isFollowed;
-        joined->add(std::exchange(volume, {}));
-        if (!isFollowed) break;
-        const std::string next = ArjVolumePath(path, number);
+    const auto readNext = [&](const std::string& next) {
         std::error_code reason;
         const auto file = FileReader::open(next, reason);
         const auto archive = file ? library.object<InArchive>(SevenZipFormatId::Arj) : Ref<InArchive>();
         const uint64_t search = 0;
         if (!archive || archive->Open(file.get(), &search, nullptr) != Ok ||
             !readVolume(archive, *file.get(), volume)) {
-            missing = next;
             volume = {};
-        } else {
-            isDamaged = isDamaged || HasBrokenHeaders(*archive.get()) || IsCutOff(*archive.get(), *file.get());
+            if (missing.empty()) missing = next;
+            return;
         }
+        isDamaged = isDamaged || HasBrokenHeaders(*archive.get()) || IsCutOff(*archive.get(), *file.get());
+    };
+    for (size_t number = 1; volume.archive;) {
+        const bool isFollowed = volume.headers.isFollowed;
+        joined->add(std::exchange(volume, {}));
+        if (!isFollowed) break;
+        // Behind a floppy disk that is lost the next ones still have files of their own.
+        constexpr size_t mostVolumes = 100;
+        do {
+            readNext(ArjVolumePath(path, number++));
+        } while (!volume.archive && number < mostVolumes);
     }
     joined->finish();
     return {Ref<InArchive>(joined.get()), missing, isDamaged};

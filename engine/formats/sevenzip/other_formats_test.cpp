@@ -80,6 +80,16 @@ TEST_F(OtherFormats, ArjVolumesAreOneArchive) {
     EXPECT_EQ(read(out / "z.txt"), "last");
 
     fs::remove_all(out);
+    fs::rename(folder / "a.a01", folder / "lost");
+    archive = folder / "a.arj";
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_TRUE(failures().starts_with((folder / "a.a01").string() + ": " + NextVolumeMissingText)) << failures();
+    EXPECT_EQ(read(out / "z.txt"), "last") << "it stands behind the lost volume";
+    EXPECT_FALSE(fs::exists(out / "large.txt"));
+    fs::rename(folder / "lost", folder / "a.a01");
+    archive = folder / "a.a01";
+
+    fs::remove_all(out);
     fs::remove(folder / "a.a02");
     const std::string missing = (folder / "a.a02").string() + ": " + NextVolumeMissingText + "\n";
     EXPECT_EQ(run('x'), ArcSomeFailed);
@@ -90,6 +100,19 @@ TEST_F(OtherFormats, ArjVolumesAreOneArchive) {
 
     fs::remove(folder / "a.arj");  // then the rest has no beginning
     EXPECT_EQ(run('t', {{"large.txt"}}), ArcSomeFailed);
+}
+
+TEST_F(OtherFormats, LaterArjVolumesOpenWithoutTheFirst) {
+    write(source / "large.txt", std::string(15'000, 'x'));
+    write(source / "m.txt", std::string(10'000, 'm'));
+    write(source / "z.txt", "last");
+    make(ArchiveTypeCode::Arj, "A.ARJ", "arj a -y -m0 -v10000 $A large.txt m.txt z.txt");
+    FolderTest::write(folder / "A.ARJ", std::string(512, '\0') + read(folder / "A.ARJ").substr(512));
+    archive = folder / "A.A01";
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_EQ(failures(), "large.txt: "s + NextVolumeMissingText + "\n");
+    EXPECT_EQ(read(out / "m.txt"), std::string(10'000, 'm'));
+    EXPECT_EQ(read(out / "z.txt"), "last");
 }
 
 TEST_F(OtherFormats, ALaterArjVolumeThatBreaksOffIsNotSound) {
@@ -288,6 +311,22 @@ TEST_F(OtherFormats, ShortNamesOfFatDisksAreReadInTheOldCodePage) {
     ASSERT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / "写真.JPG"), "x");
     EXPECT_EQ(read(out / "手紙/Übersicht.txt"), "y");
+}
+
+// Programs that copy a floppy disk may leave out what they could not read.
+TEST_F(OtherFormats, AnImageOfAFloppyDiskThatIsTooShortIsNotSimplySound) {
+    ByteWriter disk;
+    disk.text("\xEB\x3C\x90MSDOS5.0").u16(512).u8(1).u16(1).u8(1).u16(16).u16(32).u8(0xF0).u16(1);
+    disk.text(std::string(510 - disk.bytes.size(), '\0')).u16(0xAA55).text("\xF0\xFF\xFF\xFF\xFF").u8(0);
+    disk.text(std::string(1024 - disk.bytes.size(), '\0')).text("A       TXT ").text(std::string(14, '\0'));
+    disk.u16(2).u32(1).text(std::string(1536 - disk.bytes.size(), '\0')).text("x");
+    command.type = ArchiveTypeCode::SevenZip;
+    archive = folder / "a.img";
+    FolderTest::write(archive, disk.bytes);
+    for (const auto& [size, code] : {std::pair(32 * 512, ArcDone), {31 * 512, ArcEndMarkMissing}, {9999, ArcDamaged}}) {
+        fs::resize_file(archive, size);
+        EXPECT_EQ(run('t'), code) << size << failures();
+    }
 }
 
 TEST_F(OtherFormats, IndexOfALibraryIsNoFile) {

@@ -305,7 +305,11 @@ int readItems(EngineRun& run) {
     }
     sink.finish();
     if (reading->errors && !run.cancelled()) run.log("\nErrors: " + std::to_string(reading->errors));
-    if (!archive.isDamaged() || run.cancelled()) return ArcDone;
+    if (!archive.isDamaged() || run.cancelled()) {
+        if (run.outcome() != ArcDone || !archive.lacksEnd()) return ArcDone;
+        run.log("\n" + GetText(Str::EndMarkMissing));
+        return sink.isTesting() ? ArcEndMarkMissing : ArcDone;
+    }
     run.log("\n" + GetText(Str::ArchiveIsBroken));
     run.failed(run.command.archive, GetText(Str::ArchiveIsBroken));
     return ArcDamaged;
