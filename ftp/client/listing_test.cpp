@@ -103,3 +103,21 @@ TEST(SiteNames, StayApartAndDoubtfulOnesFollowTheOthers) {
     EXPECT_EQ(namesOf(coder, {old, "表", "\x1B$B\x1B(B.."}), (std::vector<std::string>{old, "表", "\x1B$B\x1B(B.."}));
     EXPECT_EQ(namesOf(coder, {"\xC3\xA9", EncodeText("日本語", TextCoding::EucJp)}).at(0), "辿");
 }
+
+TEST(SiteNames, InHalfWidthKatakanaAreNotTakenForKanji) {
+    const auto in = [](TextCoding coding, std::vector<std::string> names) {
+        for (std::string& name : names) name = EncodeText(name, coding);
+        return names;
+    };
+    NameCoder old;
+    // In EUC-JP the first would be a kanji, and the others can't be read.
+    const std::vector<std::string> names = {"ﾒﾆ.htm", "ｱﾙﾊﾞﾑ.htm", "卒ｱﾙ.jpg"};
+    EXPECT_EQ(namesOf(old, in(TextCoding::Old, names)), names);
+    EXPECT_EQ(namesOf(old, in(TextCoding::Old, {"ﾊﾝｶｸ"})).at(0), "ﾊﾝｶｸ");
+    EXPECT_EQ(old.write("新規"), EncodeText("新規", TextCoding::Old));
+
+    NameCoder euc;
+    EXPECT_EQ(namesOf(euc, in(TextCoding::EucJp, {"写真"})).at(0), "写真");
+    EXPECT_EQ(euc.write("新規"), EncodeText("新規", TextCoding::EucJp));
+    EXPECT_EQ(namesOf(euc, in(TextCoding::EucJp, {"写真", "の"})).at(0), "写真");
+}

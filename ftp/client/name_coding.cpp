@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <map>
 #include <unordered_set>
+#include <utility>
+#include "common/text/names.h"
 
 namespace {
 
@@ -26,6 +28,12 @@ bool isDoubtful(std::string_view bytes, TextCoding detected) {
     return (detected == TextCoding::EucJp || detected == TextCoding::Old) && IsValidUtf8(bytes);
 }
 
+// Half-width katakana in Shift_JIS are often whole kanji in EUC-JP, too.
+bool mayBeKatakana(std::string_view bytes, TextCoding detected) {
+    const auto fits = [](unsigned char byte) { return byte < 0x80 || (byte >= 0xA6 && byte <= 0xDF); };
+    return detected == TextCoding::EucJp && std::all_of(bytes.begin(), bytes.end(), fits);
+}
+
 }  // namespace
 
 TextCoding DetectNameEncoding(std::string_view bytes) {
@@ -46,8 +54,14 @@ bool IsPrintableAscii(std::string_view name) {
 // The other names of the site settle the doubtful ones.
 TextCoding NameCoder::codingOf(std::string_view bytes) const {
     if (listed != TextCoding::Guess) return listed;
+    const TextCoding detected = detect(bytes);
+    if (isDoubtful(bytes, detected)) return m_seen == detected ? detected : TextCoding::Utf8;
+    return mayBeKatakana(bytes, detected) && m_seen == TextCoding::Old ? TextCoding::Old : detected;
+}
+
+TextCoding NameCoder::detect(std::string_view bytes) const {
     const TextCoding detected = DetectNameEncoding(bytes);
-    return isDoubtful(bytes, detected) && m_seen != detected ? TextCoding::Utf8 : detected;
+    return detected == TextCoding::EucJp && !decode(bytes, detected) ? TextCoding::Old : detected;
 }
 
 std::optional<std::string> NameCoder::decode(std::string_view bytes, TextCoding coding) const {
@@ -60,17 +74,25 @@ std::optional<std::string> NameCoder::decode(std::string_view bytes, TextCoding 
 
 std::vector<SiteEntry> NameCoder::read(std::vector<RemoteItem> items) {
     std::map<TextCoding, size_t> votes;
+    bool hasKatakana = false;
     std::unordered_set<std::string> taken;
     std::vector<SiteEntry> entries;
     entries.reserve(items.size());
     for (RemoteItem& item : items) {
         if (!taken.insert(item.name).second) continue;
-        const TextCoding detected = DetectNameEncoding(item.name);
-        if (!isDoubtful(item.name, detected)) ++votes[detected];
+        const TextCoding detected = detect(item.name);
+        if (!isDoubtful(item.name, detected)) {
+            if (mayBeKatakana(item.name, detected))
+                hasKatakana = true;
+            else
+                ++votes[detected];
+        }
         entries.push_back({item.name, TextCoding::Old, std::move(item)});
     }
     if (!votes.empty())
         m_seen = std::ranges::max_element(votes, {}, [](const auto& vote) { return vote.second; })->first;
+    else if (hasKatakana && !m_seen)
+        m_seen = TextCoding::EucJp;
     for (SiteEntry& entry : entries) {
         if (IsPrintableAscii(entry.name)) continue;
         const TextCoding coding = codingOf(entry.name);
@@ -102,7 +124,14 @@ std::optional<std::string> NameCoder::write(const std::string& name) const {
     bool lossy = false;
     // What is no UTF-8 was never converted, and goes as it is.
     std::string bytes = IsAscii(name) || !IsValidUtf8(name) ? name : EncodeText(name, codingOfNewNames(), &lossy);
+    // Macs write "が" as two characters, of which the old codings lack the second.
+    if (std::exchange(lossy, false)) bytes = EncodeText(NfdToNfcName(name, true), codingOfNewNames(), &lossy);
     // In JIS a kanji may hold the byte of "/", which every server takes for a separator.
     if (lossy || !IsPlainName(bytes)) return std::nullopt;
     return bytes;
+}
+
+std::string NameCoder::asListed(const std::string& name) const {
+    const std::optional<std::string> bytes = IsPrintableAscii(name) ? std::nullopt : write(name);
+    return bytes ? readPath(*bytes) : name;
 }

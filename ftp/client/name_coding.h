@@ -34,9 +34,13 @@ public:
     TextCoding codingOfNewNames() const;
     // Nothing for a name with control characters, or with letters that the coding lacks.
     std::optional<std::string> write(const std::string& name) const;
+    // The name that an item gets in the site's list when it is written as `name`. Shift_JIS and EUC-JP have one letter
+    // for both waves, "〜" and "～", and for both kinds of some other signs.
+    std::string asListed(const std::string& name) const;
 
 private:
     TextCoding codingOf(std::string_view bytes) const;
+    TextCoding detect(std::string_view bytes) const;  // by the name alone, but never one in which it can't be read
     std::optional<std::string> decode(std::string_view bytes, TextCoding coding) const;
 
     std::optional<TextCoding> m_seen;  // of the site's names that leave no doubt

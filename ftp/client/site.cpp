@@ -223,7 +223,8 @@ SiteError Site::find(const std::string& path, const SiteEntry*& entry) {
     const Folder* folder = nullptr;
     const SiteError error = list(RemoteParent(path), folder);
     if (!folder) return error;
-    const auto found = folder->find(LastPart(path));
+    auto found = folder->find(LastPart(path));
+    if (found == folder->end()) found = folder->find(m_names.asListed(LastPart(path)));
     if (found == folder->end()) return error;
     entry = &found->second;
     return {};

@@ -21,10 +21,11 @@ SiteError move(Site& site, const std::string& path, const std::string& target, b
     std::optional<RemoteItem> there;
     if (SiteError error = site.findTaken(target, there)) return error;
     const SiteError cut = there ? site.find(target, listed) : SiteError{};
-    // Where the server does not tell letters' cases apart, an item is in its own way.
-    const bool isItself = !cut && !listed && NameWithoutCase(path) == NameWithoutCase(target);
+    const SiteError unseen = there ? site.find(path, moving) : SiteError{};
+    // Where the server does not tell letters' cases apart, or both kinds of a sign, an item is in its own way.
+    const bool isItself = listed ? listed == moving : !cut && NameWithoutCase(path) == NameWithoutCase(target);
     if (!there || isItself) return site.rename(path, target);
-    if (SiteError error = site.find(path, moving)) return error;
+    if (unseen) return unseen;
     if (!moving) return LocalError(std::make_error_code(std::errc::no_such_file_or_directory));
     const bool isFolder = moving->item.kind == RemoteItem::Folder;
     // Nobody can have agreed to the loss of what no listing shows under that name.

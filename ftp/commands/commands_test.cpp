@@ -601,6 +601,37 @@ TEST_F(Sites, JapaneseNamesAreRightInEveryCoding) {
     }
 }
 
+TEST_F(Sites, AFileIsFoundUnderEachWayToWriteItsName) {
+    start("vsftpd");
+    // The waves and minus signs of Japanese keyboards on Windows and elsewhere, and a Mac's two characters for "が".
+    for (const auto& [there, name] :
+         {std::pair{"春～夏", "春〜夏"}, {"－1組", "−1組"}, {"がっこう", "か\u3099っこう"}}) {
+        const std::string bytes = EncodeText(there, TextCoding::Old);
+        server->put(bytes, "theirs");
+        site.disconnect();
+        person.questions = {};
+        person.answer = ZelborNo;
+        write(folder / name, "mine");
+        uploadItems({name}, Overwrite::Ask);
+        EXPECT_EQ(person.questions.size(), 1u) << name;
+        EXPECT_EQ(read(server->folder / bytes), "theirs") << name;
+        person.answer = ZelborYes;
+        EXPECT_EQ(uploadItems({name}, Overwrite::Ask).code, ArcDone) << name;
+        EXPECT_EQ(read(server->folder / bytes), "mine") << name;
+    }
+    server->put(EncodeText("旅～/a", TextCoding::Old), "theirs");
+    site.disconnect();
+    for (const std::string name : {"春～夏", "旅～"})  // in its own way
+        EXPECT_EQ(run(MoveItems, {name}, {.targets = {name.substr(0, 3) + "〜" + name.substr(6)}}).code, ArcDone);
+    EXPECT_EQ(read(server->folder / EncodeText("春～夏", TextCoding::Old)), "mine");
+    EXPECT_EQ(read(server->folder / EncodeText("旅～/a", TextCoding::Old)), "theirs");
+    write(folder / "旅〜/a", "mine");
+    person.questions = {};
+    EXPECT_EQ(uploadItems({"旅〜/a"}, Overwrite::Ask).code, ArcDone);
+    EXPECT_EQ(person.questions.size(), 1u);
+    EXPECT_EQ(read(server->folder / EncodeText("旅～/a", TextCoding::Old)), "mine");
+}
+
 TEST_F(Sites, NewNamesKeepTheSitesCodingWhenAnotherSiteWasVisitedMeanwhile) {
     TestServer other("vsftpd");
     start("vsftpd");
