@@ -2,10 +2,12 @@
 #include <libdeflate.h>
 #include <sys/mman.h>
 #include <sys/syscall.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cerrno>
 #include <stdexcept>
+#include <thread>
 
 #include "common/base/descriptor.h"
 #include "common/files/safe_file.h"
@@ -39,6 +41,21 @@ TEST(FilePart, WhatStandsAroundABadSectorIsReadPageByPage) {
     RunWithRefusedCall(
         SYS_pread64, EIO, [&] { EXPECT_TRUE(ReadAt(file.get(), 1, bytes.data(), bytes.size())); }, DiskPage + 1);
     EXPECT_TRUE(bytes == text.substr(1));
+}
+
+// Between the look that finds no more and the one that finds the file longer.
+TEST(FilePart, AFileThatGrowsAtThatMomentIsRead) {
+    constexpr uint64_t size = 300'000;
+    const Descriptor file(memfd_create("log", MFD_CLOEXEC));
+    std::jthread writer([&] {
+        for (uint64_t at = 0; at < size && write(file.get(), "x", 1) == 1;) ++at;
+    });
+    char bytes[DiskPage];
+    for (uint64_t at = 0; at < size;) {
+        const ptrdiff_t got = ReadBeforeEnd(file.get(), at, bytes, sizeof bytes);
+        ASSERT_GE(got, 0) << "at " << at;
+        at += static_cast<uint64_t>(got);
+    }
 }
 
 TEST(Inflate, ReadsStreamsInAnyPieces) {

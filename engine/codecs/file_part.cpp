@@ -42,6 +42,8 @@ ptrdiff_t ReadBeforeEnd(int file, uint64_t at, char* buffer, size_t room) {
     if (statx(file, "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &now) != 0) return -1;
     const bool isMadeUp = now.stx_blocks == 0;  // files of the system may name a size that they do not have
     if (now.stx_size <= at || isMadeUp) return 0;
+    const ptrdiff_t more = ReadSome(file, at, buffer, room);  // it may have grown just now
+    if (more != 0) return more;
     errno = EIO;
     return -1;
 }
