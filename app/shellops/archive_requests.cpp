@@ -69,8 +69,10 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::share
         const std::string name = WithoutSlash(given);
         const uint32_t entry = entries->find(name);
         if (entry != ArcEntryMap::None) {
-            const bool isFolder = (*entries)[entry].kind & EntryFolder;
-            names.push_back({entries->path(entry), isFolder ? ArcName::Tree : ArcName::Entry});  // given as "./a", too
+            const std::string path = entries->path(entry);  // given as "./a", too
+            // What was a file may have become a folder while the archive grew.
+            const bool isFolder = entries->findFolder(path) != ArcEntryMap::None;
+            names.push_back({path, isFolder ? ArcName::Tree : ArcName::Entry});
         } else if (name.find_first_of("*?") != std::string::npos) {
             addMatching(*entries, name.starts_with("./") ? name.substr(2) : name, names);
         } else {

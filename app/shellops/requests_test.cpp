@@ -451,6 +451,15 @@ TEST_F(Requests, ANamedEntryComesOutOfADamagedArchive) {
     }
 }
 
+TEST_F(Requests, ANamedFolderBringsItsFilesWhereItWasAFileBefore) {
+    write(folder / "in/a", "file");
+    ASSERT_EQ(std::system("tar -cf a.tar -C in a && rm in/a"), 0);
+    write(folder / "in/a/b", "in a folder");
+    ASSERT_EQ(std::system("tar -rf a.tar -C in a"), 0);
+    EXPECT_EQ(asScript({"-x", "a.tar", "out", "a"}), exitDone) << printed;
+    EXPECT_EQ(namesIn("out/a"), Names{"b"});
+}
+
 // Its checksums are right whatever has become of the data.
 TEST_F(Requests, WhatADamagedArchiveHadIsNotRemoved) {
     std::string noise(10'000, '\0');

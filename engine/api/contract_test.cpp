@@ -9,6 +9,8 @@
 
 #include "common/archives/bytes.h"
 #include "common/archives/crc16.h"
+#include "common/testing/refused_call.h"
+#include "engine/codecs/file_part.h"
 #include "engine/codecs/inflate.h"
 #include "engine/formats/lzh/header.h"
 #include "engine/formats/rar/rar_maker.h"
@@ -104,6 +106,16 @@ TEST_P(Contract, AFileThatIsWrittenToMeanwhileIsNamed) {
     host = {.size = sizeof host};
     EXPECT_EQ(run('t'), ArcDone) << "it is there all the same";
     expectCounts(1, 0, "test");
+}
+
+// As a share may that loses its connection: the file is there, and the disk tells of its end.
+TEST_P(Contract, AFileWhoseDiskEndsTooEarlyIsNotStoredShort) {
+    if (!GetParam().isChanged) return;  // a tar has promised the size before
+    put("data", std::string(5'000'000, 'x'));
+    const auto pack = [&] { EXPECT_EQ(run('a', {{"data"}, {"readme.txt"}}), ArcSomeFailed); };
+    RunWithRefusedCall(SYS_pread64, 0, pack, DiskPage);
+    EXPECT_EQ(failures().find(SourceChangedText), std::string::npos) << failures();
+    EXPECT_EQ(list(), "readme.txt");
 }
 
 // As a document that is saved while a large folder is packed.

@@ -35,6 +35,17 @@ ptrdiff_t ReadSome(int file, uint64_t at, char* buffer, size_t room) {
     return done ? static_cast<ptrdiff_t>(done) : got;
 }
 
+ptrdiff_t ReadBeforeEnd(int file, uint64_t at, char* buffer, size_t room) {
+    const ptrdiff_t got = ReadSome(file, at, buffer, room);
+    if (got != 0 || room == 0) return got;
+    struct statx now {};  // as the server has it, since the kernel takes that end for the file's
+    if (statx(file, "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &now) != 0) return -1;
+    const bool isMadeUp = now.stx_blocks == 0;  // files of the system may name a size that they do not have
+    if (now.stx_size <= at || isMadeUp) return 0;
+    errno = EIO;
+    return -1;
+}
+
 size_t ReadUpTo(int file, uint64_t at, char* buffer, size_t length) {
     if (at > INT64_MAX - length) return 0;
     size_t done = 0;

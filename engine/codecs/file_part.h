@@ -9,6 +9,9 @@
 constexpr size_t DiskPage = 4096;  // what the system reads or fails to read at a time
 // Like pread(), but goes up to the very place that the disk cannot read.
 ptrdiff_t ReadSome(int file, uint64_t at, char* buffer, size_t room);
+// The same for a place in front of the file's end. No bytes are an error there (-1), unless the file has become
+// shorter: a disk in a network may tell of an end where only the connection has ended.
+ptrdiff_t ReadBeforeEnd(int file, uint64_t at, char* buffer, size_t room);
 // Reads all of [at, at + length) of a file; false when the file ends before or cannot be read. Several threads may read
 // through one descriptor.
 bool ReadAt(int file, uint64_t at, char* buffer, size_t length);

@@ -55,7 +55,7 @@ std::error_code fetch(EngineRun& run, int file) {
 }  // namespace
 
 ptrdiff_t ReadSource(EngineRun& run, int file, uint64_t at, char* buffer, size_t room) {
-    const ptrdiff_t got = ReadSome(file, at, buffer, room);
+    const ptrdiff_t got = ReadBeforeEnd(file, at, buffer, room);
     if (got >= 0 || errno != ESPIPE) return got;
     static std::mutex turn;  // several threads may read one file
     const std::lock_guard hold(turn);

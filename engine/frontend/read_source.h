@@ -5,6 +5,6 @@
 
 #include "engine/frontend/run.h"
 
-// Like ReadSome(), for a file that is packed. File managers show files of FTP sites as ones that can only be read from
-// their beginning on: such a file is fetched first, and then its copy stands behind the descriptor.
+// Like ReadBeforeEnd(), for a file that is packed. File managers show files of FTP sites as ones that can only be read
+// from their beginning on: such a file is fetched first, and then its copy stands behind the descriptor.
 ptrdiff_t ReadSource(EngineRun& run, int file, uint64_t at, char* buffer, size_t room);

@@ -126,6 +126,14 @@ TEST_F(ZipRepair, AnArchiveWithinNeverGivesItsFilesForThoseOfTheSameName) {
     }
 }
 
+TEST_F(ZipRepair, SavesEachEntryOfOneNameOnce) {
+    std::string zip =
+        makeZip({{"first", "the first one"}, {"scan", "page 1"}, {"scan", "page 2"}, {"scan", "page 3"}}).all();
+    zip.erase(zip.find("the first"), 3);  // moves the others
+    EXPECT_EQ(repair(zip), "first");
+    EXPECT_EQ(list(), "scan scan scan");
+}
+
 // As programs write what they stream without knowing its length.
 TEST_F(ZipRepair, ReadsLongSizesBehindTheData) {
     const std::string text = "streamed", longSizes = ByteWriter().u16(ZipField::Zip64).u16(16).u64(0).u64(0).bytes;

@@ -163,10 +163,13 @@ private:
         return isMoved && entry.state == SalvagedEntry::Sound && central.record.crc != entry.record.crc;
     }
 
-    bool isInDirectory(const ZipRecord& record) const {
-        return m_byName.contains(record.name) && std::ranges::any_of(m_centrals, [&](const Central& each) {
-                   return each.record.crc == record.crc && each.record.name == record.name;
-               });
+    // What the directory tells of these contents under this name, which several entries may have.
+    Central* unusedFor(const ZipRecord& record) {
+        if (!m_byName.contains(record.name)) return nullptr;
+        const auto found = std::ranges::find_if(m_centrals, [&](const Central& each) {
+            return !each.isUsed && each.record.crc == record.crc && each.record.name == record.name;
+        });
+        return found == m_centrals.end() ? nullptr : &*found;
     }
 
     // What the entry's data may be, the most credible first.
@@ -257,7 +260,7 @@ private:
             m_found[at] = {.record = local.record, .dataAt = local.dataAt};
             return passLost(local, candidates, central != nullptr);
         }
-        if (central && isNamesake(*central, *entry)) central = nullptr;
+        if (!central || isNamesake(*central, *entry)) central = unusedFor(entry->record);
         if (central) {
             central->isUsed = true;
             m_listed.insert(at);
@@ -391,7 +394,7 @@ private:
         if (record.packedSize >= room) return;
         const uint64_t end = byFormer + ZipLocalSize + record.name.size() + record.packedSize;
         for (auto inner = m_found.upper_bound(from); inner != m_found.end() && inner->first < end;) {
-            const bool isOuter = m_listed.contains(inner->first) || isInDirectory(inner->second.record);
+            const bool isOuter = m_listed.contains(inner->first) || unusedFor(inner->second.record);
             inner = isOuter ? std::next(inner) : m_found.erase(inner);
         }
     }

@@ -81,7 +81,8 @@ Result FileReader::Read(void* data, uint32_t size, uint32_t* processed) {
     if (part == m_parts.end() || size == 0 || (m_outcome && m_outcome->trouble)) return Ok;
     const uint64_t room = std::min<uint64_t>(size, part->end - place);
     const bool isGivenUp = m_gapStart <= place && place < m_gapEnd;
-    ptrdiff_t got = isGivenUp ? 0 : ReadSome(fileOf(*part), place - part->start, static_cast<char*>(data), room);
+    const auto read = m_outcome ? ReadBeforeEnd : ReadSome;  // a file that is packed must not end too early unnoticed
+    ptrdiff_t got = isGivenUp ? 0 : read(fileOf(*part), place - part->start, static_cast<char*>(data), room);
     if (got < 0) {
         m_failure = lastError();
         if (m_outcome) m_outcome->trouble = m_failure;

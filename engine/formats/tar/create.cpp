@@ -2,6 +2,7 @@
 #include <map>
 #include <optional>
 
+#include "common/base/last_error.h"
 #include "common/process/parallel.h"
 #include "common/settings/profile.h"
 #include "common/text/path_words.h"
@@ -81,12 +82,19 @@ private:
             std::optional<TarSource> source = sources.next();
             if (m_run.cancelled()) return false;
             m_run.item(item.path);
-            if (source->trouble)
-                leaveOut(item, source->trouble);
+            if (const std::error_code trouble = whyUnreadable(*source))
+                leaveOut(item, trouble);
             else if (!store(writer, *source))
                 return false;
         }
         return writer.finish();
+    }
+
+    // Files of a disk that has gone may still be open, and give nothing. Behind a header they would be zeros.
+    std::error_code whyUnreadable(const TarSource& source) {
+        char first = 0;
+        const bool isKnown = source.trouble || !source.file || !source.item.size;
+        return isKnown || ReadSource(m_run, source.file.get(), 0, &first, 1) >= 0 ? source.trouble : lastError();
     }
 
     void leaveOut(const NewItem& item, const std::error_code& trouble) {

@@ -514,6 +514,11 @@ TEST_F(Tar, AFileThatCannotBeReadHasNotChanged) {
         EXPECT_EQ(result.failures[0].reason, SystemErrorText(std::make_error_code(std::errc::io_error)));
         fs::remove(folder / "a.packed");
     }
+    shell("touch source/empty");
+    RunWithRefusedCall(SYS_pread64, EIO, [&] { run('a', folder / "a.tar", {{"big"}, {"empty"}}); });
+    EXPECT_EQ(run('x', folder / "a.tar"), ArcDone);
+    EXPECT_TRUE(fs::exists(out / "empty"));
+    EXPECT_FALSE(fs::exists(out / "big")) << "it would be zeros";
 }
 
 // As Java's build tool once wrote them.
