@@ -19,10 +19,13 @@ ArcSelection MakeExtractList(const ArcEntryMap& entries, const std::vector<uint3
     return selection;
 }
 
+std::string LocalFolderOfSite(const TabData& tab) {
+    const CMyFtp* site = FindOpenSite(tab.path);
+    return site ? site->localPathOf(tab.currentFolder).value_or("") : "";
+}
+
 std::string DefaultExtractFolder(const TabData& tab) {
-    if (const CMyFtp* site = FindOpenSite(tab.path)) {
-        if (const std::optional<std::string> local = site->localPathOf(tab.currentFolder)) return *local;
-    }
+    if (const std::string local = LocalFolderOfSite(tab); !local.empty()) return local;
     // What lies beside an archive that came out of another one goes when that is closed.
     const bool hasPlace =
         !tab.path.empty() && !tab.isNew && !tab.isSite() && !IsWorkCopy(tab.path) && !HasNoOwnPlace(tab.path);

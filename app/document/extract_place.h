@@ -18,6 +18,9 @@ struct ArcSelection {
 };
 ArcSelection MakeExtractList(const ArcEntryMap& entries, const std::vector<uint32_t>& selected);
 
+// The folder here that stands for the shown one of a site; empty where the site's settings name none.
+std::string LocalFolderOfSite(const TabData& tab);
+
 // Where an archive goes when the user names no folder: beside it or into the usual one, as the settings say.
 std::string DefaultExtractFolder(const TabData& tab);
 

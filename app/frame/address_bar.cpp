@@ -2,6 +2,7 @@
 
 #include <QLabel>
 #include <QLineEdit>
+#include <utility>
 
 #include "app/document/extract_place.h"
 #include "app/frame/address_combo.h"
@@ -24,7 +25,7 @@ CMyDlgBar::CMyDlgBar(CommandTable& commands, QWidget* parent) : QToolBar(parent)
     m_box->setObjectName("59398");
     m_box->setAccessibleName(QString(name).remove("(&X)"));
     connect(m_box, &CAddressComboBar::entered, this, &CMyDlgBar::entered);
-    connect(m_box, &CAddressComboBar::folderChanged, this, [this] { m_typed = true; });
+    connect(m_box, &CAddressComboBar::folderChanged, this, [this] { m_own = m_box->currentText(); });
 
     addWidget(label);
     addWidget(m_box);
@@ -44,13 +45,20 @@ void CMyDlgBar::setFolder(const std::string& folder) {
 
 void CMyDlgBar::keepFolder(const std::string& folder) {
     setFolder(folder);
-    m_typed = true;
+    // The next archive has nothing to do with a site's folder.
+    if (m_ofSite.empty() || WithSlash(folder) != WithSlash(m_ofSite)) m_own = m_box->currentText();
 }
 
 void CMyDlgBar::showDefault(const TabData& tab) {
     const std::string usual = DefaultExtractFolder(tab);
     m_box->setUsualFolder(usual);
-    if (!m_typed) setFolder(usual);
+    const std::string ofSite = LocalFolderOfSite(tab);
+    const bool isOther = std::exchange(m_ofSite, ofSite) != ofSite;
+    // Files of one name from several folders of a site would replace each other in a folder that stays.
+    if (ofSite.empty() ? !m_own : isOther)
+        setFolder(usual);
+    else if (ofSite.empty() && isOther)
+        m_box->setEditText(*m_own);
 }
 
 void CMyDlgBar::takeFocus() {

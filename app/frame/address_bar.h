@@ -1,6 +1,8 @@
 #pragma once
 
+#include <QString>
 #include <QToolBar>
+#include <optional>
 #include <string>
 
 #include "app/frame/command_table.h"
@@ -19,7 +21,9 @@ public:
     std::string folder() const;  // absolute when it was typed so; without a "/" at its end; empty: none
     void setFolder(const std::string& folder);
     void keepFolder(const std::string& folder);  // as if the user had typed it
-    void showDefault(const TabData& tab);        // by the settings: beside the archive or the user's extraction folder
+    // By the settings: beside the archive or the user's extraction folder, unless he has typed another. A site's folder
+    // that stands for one here always brings that one.
+    void showDefault(const TabData& tab);
     void takeFocus();
     void searchFolder(const std::string& folder);  // into the field, with the list of its sub-folders below
 
@@ -28,5 +32,6 @@ signals:
 
 private:
     CAddressComboBar* m_box;
-    bool m_typed = false;  // the user's own folder stays when another archive is shown
+    std::optional<QString> m_own;  // typed by the user; stays when another archive is shown
+    std::string m_ofSite;          // the folder here that stands for the shown one of a site
 };

@@ -11,6 +11,7 @@
 #include "app/core/application.h"
 #include "app/core/file_urls.h"
 #include "app/document/running.h"
+#include "app/frame/address_bar.h"
 #include "app/frame/archive_transfers.h"
 #include "app/frame/change_commands.h"
 #include "app/frame/main_frame.h"
@@ -170,6 +171,26 @@ TEST_P(SiteWindow, ASiteIsBrowsedAndChangedLikeAnArchive) {
     WriteProfileInt({"FtpSite", "SaveUpDir"}, 1);
     run(Cmd::CloseArchive);
     EXPECT_EQ(LoadFtpSites().at(0).uploadDir, (fs::path(server.path()) / "").string());
+}
+
+TEST_P(SiteWindow, EachFolderIsDownloadedIntoTheOneThatStandsForIt) {
+    const CMyDlgBar& bar = window.addressBar();
+    window.addressBar().keepFolder(folder / "for archives");
+    connect();
+    for (const char* file : {"docs/a.bin", "docs/inner/b.bin"}) {
+        enter(fs::path(file).parent_path(), file);
+        window.list().selectEntry(entry(file));
+        run(Cmd::Extract);
+        EXPECT_TRUE(fs::exists(folder / file)) << bar.folder();
+    }
+    window.addressBar().keepFolder(folder / "chosen");
+    run(Cmd::Refresh);
+    EXPECT_EQ(bar.folder(), folder / "chosen") << "until another folder is shown";
+    window.addressBar().keepFolder(folder / "for archives");
+    enter("docs", "docs/a.bin");
+    EXPECT_EQ(bar.folder(), folder / "docs");
+    run(Cmd::CloseArchive);
+    EXPECT_EQ(bar.folder(), folder / "for archives");
 }
 
 TEST_P(SiteWindow, AComparisonClaimsNothingOfFilesThatTheSiteLacks) {
