@@ -30,7 +30,7 @@ std::string readAt(InStream& stream, uint64_t at, size_t size) {
 struct Header {
     ArjHeaders::Item item;
     uint8_t flags = 0;
-    uint32_t packedSize = 0;
+    uint32_t time = 0, packedSize = 0;
 };
 
 Header parse(ByteReader header) {
@@ -44,7 +44,7 @@ Header parse(ByteReader header) {
     header.skip(1);
     const uint8_t type = header.u8();
     header.skip(1);
-    const uint32_t time = header.u32();
+    found.time = header.u32();
     found.packedSize = header.u32();
     header.skip(10);
     const uint16_t mode = header.u16();
@@ -54,7 +54,7 @@ Header parse(ByteReader header) {
     found.item.isLabel = type == diskType || type == chapterType;
     if (host == Unix || host == Next) {
         found.item.mode = (mode & 07777) | (type == folderType ? S_IFDIR : type == specialType ? S_IFIFO : S_IFREG);
-        found.item.writeTime = FromUnixTime(time);
+        found.item.writeTime = FromUnixTime(found.time);
     }
     return found;
 }
@@ -99,6 +99,7 @@ ArjHeaders ReadArjHeaders(InStream& stream) {
         if (!reader.ok()) return found;
         if (isArchiveItself) {
             found.isFollowed = header.flags & GoesOn;
+            found.made = header.time;
             continue;
         }
         found.items.push_back(header.item);

@@ -43,6 +43,7 @@ struct ArjHeaders {
     };
     std::vector<Item> items;  // as many as the engine finds
     bool isFollowed = false;  // by another volume
+    uint32_t made = 0;        // when, as the system counts that made it
 };
 
 // Reads the headers one after another, to the end or to where they make no sense.

@@ -200,6 +200,7 @@ ArjSet CompleteArj(const Library& library, const Ref<InArchive>& first, InStream
     const auto joined = make<JoinedArchive>();
     std::string missing;
     bool isDamaged = false;
+    const uint32_t made = volume.headers.made;
     const auto readNext = [&](const std::string& next) {
         std::error_code reason;
         const auto file = FileReader::open(next, reason);
@@ -209,6 +210,11 @@ ArjSet CompleteArj(const Library& library, const Ref<InArchive>& first, InStream
             !readVolume(archive, *file.get(), volume)) {
             volume = {};
             if (missing.empty()) missing = next;
+            return;
+        }
+        const bool isOfOlderSet = !missing.empty() && volume.headers.made < made;  // it had more volumes
+        if (isOfOlderSet) {
+            volume = {};
             return;
         }
         isDamaged = isDamaged || HasBrokenHeaders(*archive.get()) || IsCutOff(*archive.get(), *file.get());

@@ -102,6 +102,21 @@ TEST_F(OtherFormats, ArjVolumesAreOneArchive) {
     EXPECT_EQ(run('t', {{"large.txt"}}), ArcSomeFailed);
 }
 
+TEST_F(OtherFormats, AnOlderArjSetDoesNotGoOnBehindALostVolume) {
+    write(source / "a.txt", "new");
+    write(source / "large.txt", std::string(25'000, 'x'));
+    make(ArchiveTypeCode::Arj, "a.arj", "arj a -y -m0 -v10000 $A a.txt large.txt; echo old >a.txt; arj a -y old a.txt");
+    std::string older = read(source / "old.arj");
+    constexpr size_t madeAt = 12, headerAt = 4;
+    older.replace(madeAt, 4, 4, '\1');
+    const size_t size = static_cast<uint8_t>(older[2]);
+    older.replace(headerAt + size, 4, ByteWriter().u32(Crc32(0, older.substr(headerAt, size))).bytes);
+    FolderTest::write(folder / "a.a02", older);
+    fs::remove(folder / "a.a01");
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_EQ(read(out / "a.txt"), "new");
+}
+
 TEST_F(OtherFormats, LaterArjVolumesOpenWithoutTheFirst) {
     write(source / "large.txt", std::string(15'000, 'x'));
     write(source / "m.txt", std::string(10'000, 'm'));
