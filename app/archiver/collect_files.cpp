@@ -1,6 +1,8 @@
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -103,6 +105,15 @@ struct Folder {
         return above && ((device == other.st_dev && inode == other.st_ino) || above->liesIn(other));
     }
 };
+
+// Whether a walk comes here into what the kernel makes up, as in /proc. No archive could bring that back, some of it
+// never ends, and its links lead to all other files again and again. A folder from within it may be given by its name.
+bool isMadeUp(const Folder& folder, DIR* opened) {
+    const bool isGiven = !folder.above->above;
+    if (isGiven ? folder.inode != 1 : folder.device == folder.above->device) return false;
+    struct statfs disk = {};
+    return fstatfs(dirfd(opened), &disk) == 0 && (disk.f_type == PROC_SUPER_MAGIC || disk.f_type == SYSFS_MAGIC);
+}
 
 // All names begin with so many bytes that are the same.
 void sortByName(std::vector<Item>& items, size_t same) {
@@ -287,6 +298,8 @@ private:
         const std::unique_ptr<DIR, int (*)(DIR*)> list(opendir((m_before + name).c_str()), closedir);
         if (!list) return folder.leave(SystemErrorText(lastError()));
         folder.isTaken = m_folders && !(m_links && isFollowed(m_before + name));  // the archiver would store the link
+        if (isMadeUp(*folder.inside, list.get()))
+            return folder.leave("中身はファイルではなくシステムの情報なので、格納できません。");
         const std::string nameBefore = name == "/" ? name : name + "/";
         while (!m_cancel) {
             errno = 0;

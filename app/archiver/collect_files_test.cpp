@@ -124,6 +124,19 @@ TEST_F(CollectFiles, NotesGivenLinksToWhatDoesNotGoIn) {
     for (const char* made : {"current", "home"}) fs::remove(folder / made);
 }
 
+TEST_F(CollectFiles, WhatTheKernelMakesUpStaysOutAndIsNamed) {
+    fs::create_directory_symlink("/proc/sys/kernel/random", folder / "pictures/random");
+    EXPECT_EQ(collect({"pictures"}), "pictures|pictures/b c.jpg|pictures/random|");
+    ASSERT_EQ(sources.left.size(), 1u);
+    EXPECT_EQ(sources.left[0].path, folder / "pictures/random");
+
+    EXPECT_EQ(collect({"/proc"}, ArchiveTypeCode::SevenZip), "proc|");
+    EXPECT_EQ(sources.left.size(), 1u);
+
+    collect({"/proc/sys/kernel/random"});
+    EXPECT_GT(sources.names.size(), 1u) << "who names a part of it wants that";
+}
+
 TEST_F(CollectFiles, WhatOnlyWindowsCanReadIsNamed) {
     fs::create_symlink("unsupported reparse tag 0x9000601a", folder / "pictures/OneDrive");
     for (const ArchiveTypeCode type : {ArchiveTypeCode::Zip, ArchiveTypeCode::SevenZip, ArchiveTypeCode::Lzh}) {

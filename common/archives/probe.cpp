@@ -48,10 +48,12 @@ bool mayBeginEmpty(const Finding& named) {
     }
 }
 
-// No entries, only what every archive of the kind ends or begins with. Not only an empty tar archive begins with zeros:
-// so does one of which a download or a crash has left the rest.
+// No entries, only what every archive of the kind ends or begins with. The last volume of a split ZIP archive can be as
+// short, and so can the beginning of a 7z archive, but they tell of entries elsewhere. Not only an empty tar archive
+// begins with zeros: so does one of which a download or a crash has left the rest.
 bool holdsNothing(const ProbedFile& file, const Finding& finding) {
     constexpr uint64_t longestEmptyTar = 10240;  // one record of the usual size
+    constexpr size_t entriesInSetAt = 10;
     switch (finding.type) {
         case ArchiveTypeCode::Lzh:
             return file.size() == 1 && file.head().at(0) == 0;
@@ -59,9 +61,10 @@ bool holdsNothing(const ProbedFile& file, const Finding& finding) {
             return finding.tarKind == TarArchiveKind::Tar && file.size() >= 1024 && file.size() <= longestEmptyTar &&
                    file.read(0, file.size()).find_first_not_of('\0') == std::string::npos;
         case ArchiveTypeCode::Zip:
-            return file.size() == 22 && file.head().starts("PK\5\6");
+            return file.size() == 22 && file.head().starts("PK\5\6") && file.head().u16(entriesInSetAt) == 0;
         case ArchiveTypeCode::SevenZip:
-            return file.head().starts("7z\xBC\xAF\x27\x1C") && (file.size() == 32 || file.size() == 34);
+            return file.head().starts("7z\xBC\xAF\x27\x1C") && (file.size() == 32 || file.size() == 34) &&
+                   endOfSevenZip(file, 0) == file.size();
         default:
             return false;
     }

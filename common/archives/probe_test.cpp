@@ -396,6 +396,11 @@ TEST_F(Probe, EmptyArchives) {
     EXPECT_TRUE(probe("one.lzh", "\0"s).isEmpty);
     EXPECT_TRUE(probe("end.zip", "PK\5\6" + std::string(18, '\0')).isEmpty);
     EXPECT_TRUE(probe("end.7z", "7z\xBC\xAF\x27\x1C" + std::string(26, '\0')).isEmpty);
+    EXPECT_TRUE(
+        probe("two.7z", "7z\xBC\xAF\x27\x1C" + std::string(14, '\0') + "\2" + std::string(11, '\0') + "\1\0"s).isEmpty);
+    EXPECT_FALSE(probe("cut.7z", "7z\xBC\xAF\x27\x1C" + std::string(14, '\0') + "\2" + std::string(11, '\0')).isEmpty);
+    EXPECT_FALSE(probe("last.zip", "PK\5\6\1\0\0\0\0\0\2"s + std::string(11, '\0')).isEmpty)
+        << "its entries are in the other volumes";
     EXPECT_TRUE(probe("end.tar", std::string(10240, '\0')).isEmpty);
     EXPECT_FALSE(probe("half.tar", std::string(10240, '\0') + tarHeader()).isEmpty) << "adding would begin anew";
     EXPECT_FALSE(probe("full.zip", zipArchive()).isEmpty);
