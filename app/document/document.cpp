@@ -70,6 +70,16 @@ bool mayBeSavedLater(const TabData& tab) {
     });
 }
 
+// What was opened before the archive got a password would stay readable after the last window.
+void markEncrypted(const TabData& tab) {
+    for (const OpenedItem& item : tab.openedItems) {
+        if (item.packed.encryption != EncryptState::None) continue;
+        const uint32_t entry = tab.entries->find(item.entry);
+        if (entry != ArcEntryMap::None && (*tab.entries)[entry].encryption != EncryptState::None)
+            LaidFolder::around(item.file).makeSecret();
+    }
+}
+
 // While an archive from inside another one is open, a No to putting it back is not the last word: work goes on in it.
 void offerAgain(const CKAVORODoc& document, const TabData& closing) {
     const TabData* const parent = ParentTab(document, closing);
@@ -489,6 +499,7 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
     static_cast<ArcFile&>(tab) = std::move(file);
     if (replaces) m_closedCopies.takeBack(tab);
     tab.entries = std::move(entries);
+    markEncrypted(tab);
     tab.totals = tab.entries->totals(ArcEntryMap::None);
     tab.totals.type = tab.type;
     tab.listResult = code;

@@ -492,6 +492,15 @@ TEST_F(Opening, DecryptedCopiesGoWithTheLastWindowUnlessTheyAreNeeded) {
     EXPECT_TRUE(user.said[0].contains("\ntail\n"));
 }
 
+TEST_F(Opening, CopiesFromBeforeTheArchiveWasEncryptedAreSecretToo) {
+    const std::string copy = TakeOutForOpening(document, nullptr, {find("run.sh")}, OpenFor::Showing).at(0);
+    fs::copy_file(folder / "locked.zip", folder / "a.zip", fs::copy_options::overwrite_existing);
+    ASSERT_TRUE(document.refresh(document.current()));
+    EXPECT_TRUE(document.closeTab(document.current()));
+    RemoveSecretCopies(Runs::DeadAndOwn, std::vector<std::string>());
+    EXPECT_FALSE(IsThere(copy));
+}
+
 TEST_F(Opening, DecryptedCopiesStayWhileAFileManagerCopiesOneAfterTheOther) {
     std::error_code trouble;
     const fs::path dragged = NewLaidFolder(document.current(), trouble);

@@ -98,6 +98,11 @@ bool forEachFile(const fs::path& folder, const Use& use) {
            (!reason || reason == std::errc::no_such_file_or_directory || reason == std::errc::permission_denied);
 }
 
+void setMark(const fs::path& record, Mark mark) {
+    const Descriptor file(open(record.c_str(), O_WRONLY | O_CLOEXEC));
+    if (file) pwrite(file.get(), "+", 1, mark);
+}
+
 bool isMarked(const fs::path& record, Mark mark) {
     const Descriptor file(open(record.c_str(), O_RDONLY | O_CLOEXEC));
     char sign = '-';
@@ -212,12 +217,15 @@ std::vector<fs::path> LaidFolder::work() const {
 }
 
 void LaidFolder::lend() const {
-    const Descriptor file(path.empty() ? -1 : open(record().c_str(), O_WRONLY | O_CLOEXEC));
-    if (file) pwrite(file.get(), "+", 1, Lent);
+    if (!path.empty()) setMark(record(), Lent);
 }
 
 bool LaidFolder::isLent() const {
     return isMarked(record(), Lent);
+}
+
+void LaidFolder::makeSecret() const {
+    if (!path.empty()) setMark(record(), Secret);
 }
 
 bool LaidFolder::isSecret() const {

@@ -68,6 +68,7 @@ public:
     // Another program has got something of it, and may use and save it at any time.
     void lend() const;
     bool isLent() const;
+    void makeSecret() const;  // its archive has got a password meanwhile
     bool isSecret() const;
 
     // What viewers keep of pictures from an encrypted archive: it would stay readable when these have gone.
