@@ -192,8 +192,10 @@ private:
 };
 
 // With GIO the file managers bring everything back, whatever its name. Qt notes the old place without the encoding that
-// they expect.
+// they expect. What is in the trash stays as it is: put there once more, it would be brought back into the trash's own
+// folder, where nobody sees it.
 bool moveToTrash(const std::string& path) {
+    if (LiesInTrash(path)) return true;
     g_autoptr(GFile) file = g_vfs_get_file_for_path(g_vfs_get_local(), path.c_str());
     return g_file_trash(file, nullptr, nullptr);
 }
@@ -310,6 +312,18 @@ FileJobResult CopyFileWithProgress(QWidget* owner, const std::vector<std::string
     run.result.done = !run.result.cancelled && run.result.failures.empty();
     run.result.isWhole = run.result.done && complete;
     return run.result;
+}
+
+// The desktop's trash keeps a note of each item, beside the folder that holds them. It is called "Trash", ".Trash" or
+// ".Trash-1000". Elsewhere no disk is asked: menus need this, too, and a share may not answer.
+bool LiesInTrash(const fs::path& item) {
+    if (item.native().find("Trash") == std::string::npos) return false;
+    for (fs::path thrown = item; thrown.has_relative_path(); thrown = thrown.parent_path()) {
+        const fs::path items = thrown.parent_path();
+        const std::string note = thrown.filename().string() + ".trashinfo";
+        if (items.filename() == "files" && IsThere(items.parent_path() / "info" / note)) return true;
+    }
+    return false;
 }
 
 std::string CopyToTempFile(const std::string& first, const std::string& second, std::error_code& reason) {

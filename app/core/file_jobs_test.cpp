@@ -242,7 +242,9 @@ TEST_F(FileJobs, TheTrashKnowsWhereEverythingBelongs) {
             fs::create_symlink("nowhere", folder / name);
         else
             write(folder / name, name);
-        EXPECT_TRUE(CopyFileWithProgress(nullptr, {folder / name}, {}, FileJob::Trash).done);
+        // The second time it stays as it is.
+        for (const fs::path& item : {folder / name, trash / "files" / name})
+            EXPECT_TRUE(CopyFileWithProgress(nullptr, {item}, {}, FileJob::Trash).done);
         EXPECT_TRUE(IsThere(trash / "files" / name));
         const std::string note = read(trash / "info" / (name + ".trashinfo"));
         EXPECT_NE(note.find("Path=" + folder.string() + "/" + noted + "\n"), note.npos) << note;

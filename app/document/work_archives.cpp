@@ -5,11 +5,11 @@
 #include <iterator>
 
 #include "app/archiver/may_change.h"
+#include "app/core/file_jobs.h"
 #include "app/core/volumes.h"
 #include "app/document/document.h"
 #include "common/archives/volumes.h"
 #include "common/base/places.h"
-#include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/files/lent_file.h"
 #include "common/files/safe_file.h"
@@ -17,20 +17,6 @@
 #include "common/text/texts.h"
 
 namespace fs = std::filesystem;
-
-namespace {
-
-// The desktop's trash keeps a note of each item, beside the folder that holds them.
-bool liesInTrash(const fs::path& file) {
-    for (fs::path item = file; item.has_relative_path(); item = item.parent_path()) {
-        const fs::path items = item.parent_path();
-        const std::string note = item.filename().string() + ".trashinfo";
-        if (items.filename() == "files" && IsThere(items.parent_path() / "info" / note)) return true;
-    }
-    return false;
-}
-
-}  // namespace
 
 bool IsWorkCopy(const std::string& archive) {
     const fs::path inside = fs::path(archive).lexically_relative(UserFolder(UserPlace::Cache) / "work");
@@ -51,7 +37,7 @@ bool IsUnsavedArchive(const std::string& archive) {
 
 bool HasNoOwnPlace(const std::string& archive) {
     return IsOpenedCopy(archive) || IsUnsavedArchive(archive) || LiesInWorkFolder("copy", archive) ||
-           IsLentFile(archive) || liesInTrash(archive);
+           IsLentFile(archive) || LiesInTrash(archive);
 }
 
 std::string BringToOwnPlace(const ArcFile& archive, BringFile* bring) {

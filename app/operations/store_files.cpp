@@ -310,5 +310,10 @@ bool RemoveStoredSources(QWidget* owner, const ArcFile& archive, const std::vect
         ShowSystemErrorBox(first.reason, ToQString(first.path), owner);
     }
     const FileFilter filter(operation.choices.filter);
-    return removed.done && areGone(owner, archive, files, stored.sources.baseFolder, verified.missing, filter);
+    std::vector<std::string> toGo = files;
+    std::erase_if(toGo, [&](const std::string& file) {  // what came from the trash stays there
+        return how == SourcesGo::ToTrash && std::ranges::count(verified.stored, plainPath(file).string()) &&
+               LiesInTrash(file);
+    });
+    return removed.done && areGone(owner, archive, toGo, stored.sources.baseFolder, verified.missing, filter);
 }

@@ -11,7 +11,6 @@
 
 #include "app/archiver/tab.h"
 #include "app/core/file_urls.h"
-#include "app/document/work_archives.h"
 #include "app/operations/transfer_bytes.h"
 #include "app/operations/work_copies.h"
 #include "common/archives/ftp.h"
@@ -189,9 +188,7 @@ Transfer ReadTransfer(const QMimeData& data) {
         transfer.tabOwner = tab.split('/').front().toLongLong();
         if (const qsizetype path = tab.indexOf('/'); path > 0) transfer.files.front() = tab.mid(path).toStdString();
     }
-    // What was cut in the trash stays there: moved to the trash again, it would forget where it belongs.
-    const bool mayGo = transfer.files.empty() || !HasNoOwnPlace(transfer.files.front());
-    transfer.move = mayGo && (data.data(kdeCut).startsWith('1') || linesIn(data).startsWith("cut"));
+    transfer.move = data.data(kdeCut).startsWith('1') || linesIn(data).startsWith("cut");
     return transfer;
 }
 

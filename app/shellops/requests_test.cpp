@@ -408,6 +408,16 @@ TEST_F(Requests, ATarGoesWhenItHasBecomeAPackedTar) {
 }
 
 // As a run leaves it that is killed between the two.
+TEST_F(Requests, WhatIsMovedIntoAnArchiveFromTheTrashStaysThere) {
+    WriteProfileInt({"ShellExt", "MoveToRecycled"}, 1);
+    write(folder / "Trash/files/box/thrown", "text");
+    write(folder / "Trash/info/box.trashinfo", "[Trash Info]\nPath=/home/box\n");
+    for (const char* item : {"Trash/files/box/thrown", "Trash/files/box"}) {
+        EXPECT_EQ(asScript({"-m", "a.zip", item}), exitDone) << printed;
+        EXPECT_TRUE(fs::exists("Trash/files/box/thrown"));
+    }
+}
+
 TEST_F(Requests, MovingIntoAFinishedTarOnlyRemovesTheSources) {
     for (const char* archive : {"a.tar", "a.tar.gz"}) {
         write(folder / "in/tree/leaf", "leaf");

@@ -126,9 +126,9 @@ TEST(NameCoding, ReadsEachPartOfAPathInItsOwnCoding) {
         {"音楽/CD/" + old("写真.jpg"), "音楽/CD/写真.jpg"},  // in the old coding "音楽" is text, too
         {"画像/" + old("旅行/写真.jpg"), "画像/旅行/写真.jpg"},
         {old("旅行") + "/画像.jpg", "旅行/画像.jpg"},
-        {"Pokémon/📷/사진/" + old("写真.jpg"), "Pokémon/📷/사진/写真.jpg"},  // the old coding lacks these
-        {old("龜田/写真.jpg"), "龜田/写真.jpg"},                           // and "龜田" in UTF-8, by chance
-        {"動画の家族\xE6\xB2.jpg", "動画の家族\xE6\xB2.jpg"},              // cut within its last letter
+        {"Pokémon/📷/사진/Hà Nội/" + old("写真.jpg"), "Pokémon/📷/사진/Hà Nội/写真.jpg"},  // the old coding lacks these
+        {old("龜田/写真.jpg"), "龜田/写真.jpg"},               // and "龜田" in UTF-8, by chance
+        {"動画の家族\xE6\xB2.jpg", "動画の家族\xE6\xB2.jpg"},  // cut within its last letter
     };
     for (const auto& [stored, path] : cases) {
         NameCoding coding(japanese);

@@ -15,6 +15,7 @@
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
 #include "common/testing/refused_call.h"
+#include "common/text/names.h"
 #include "ftp/client/site_request.h"
 #include "ftp/client/transfer.h"
 #include "ftp/testing/test_server.h"
@@ -630,6 +631,18 @@ TEST_F(Sites, AFileIsFoundUnderEachWayToWriteItsName) {
     EXPECT_EQ(uploadItems({"旅〜/a"}, Overwrite::Ask).code, ArcDone);
     EXPECT_EQ(person.questions.size(), 1u);
     EXPECT_EQ(read(server->folder / EncodeText("旅～/a", TextCoding::Old)), "mine");
+}
+
+TEST_F(Sites, TwoFilesWithOneNameInTheSitesCodingDoNotReplaceEachOther) {
+    start("vsftpd");
+    server->put(EncodeText("写真の一覧", TextCoding::Old), "");
+    for (const auto& [first, second] :
+         {std::pair{"がく", "か\u3099く"}, {"か\u3099こ", "がこ"}, {"春〜", "春～"}, {"夏～", "夏〜"}}) {
+        write(folder / first, "first");
+        write(folder / second, "second");
+        EXPECT_EQ(uploadItems({first, second}).failures.size(), 1u) << first;
+        EXPECT_EQ(read(server->folder / EncodeText(NfdToNfcName(first, true), TextCoding::Old)), "first") << first;
+    }
 }
 
 TEST_F(Sites, NewNamesKeepTheSitesCodingWhenAnotherSiteWasVisitedMeanwhile) {

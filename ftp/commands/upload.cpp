@@ -323,10 +323,14 @@ private:
             if (now && (now->kind != listed.kind || isListedOtherwise(*now, listed.size, listed.time, zone)))
                 return transfer(source);
         }
-        // What the listing does not show under that name has it in another case.
-        const std::string key = NameWithoutCase(path);
+        // What the listing does not show under that name has it in another case. And the site's coding may have one
+        // name for both.
+        const auto listedName = [&](const std::string& one) { return m_site.names().asListed(LastPart(one)); };
+        const std::string key = NameWithoutCase(RemoteChild(RemoteParent(path), listedName(path)));
         const auto owner = m_owners.find(key);
-        if (old && old->name.empty() && owner != m_owners.end() && owner->second != path && !m_overwrite.asks())
+        const bool isOther = owner != m_owners.end() && owner->second != path;
+        const bool isSame = isOther && listedName(owner->second) == listedName(path);
+        if ((isSame || (isOther && old && old->name.empty())) && !(old && m_overwrite.asks()))
             return {SiteError::Other, "同じ名前の別のファイルを、すでにアップロードしています。"};
         UploadNotes notes;
         const FileStamp sent = fileStamp(source.file);
