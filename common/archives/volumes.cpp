@@ -103,7 +103,14 @@ std::string beginningOfArjSet(const std::string& volume, const std::string& stem
     for (const char* extension : {".arj", ".ARJ"}) {  // a damaged one would keep the others closed
         if (beginningOf(stem + extension).starts_with("\x60\xEA")) return stem + extension;
     }
-    return volume;
+    std::string first = volume;  // of those that are left
+    const std::string lost = stem + (volume[stem.size() + 1] == 'A' ? ".ARJ" : ".arj");
+    for (size_t number = std::stoul(kind.substr(isNumber(kind) ? 0 : 1)); number > 1; --number) {
+        const std::string before = ArjVolumePath(lost, number - 1);
+        if (!beginningOf(before).starts_with("\x60\xEA")) break;
+        first = before;
+    }
+    return first;
 }
 
 // a2.swm belongs to a.swm. All parts of a set have one identifier.

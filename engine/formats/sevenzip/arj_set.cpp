@@ -165,7 +165,9 @@ private:
         const Item& item = m_items.back();
         m_volumes[item.volume].archive->GetProperty(item.index, Path, &name);
         next.archive->GetProperty(0, Path, &nextName);
-        return next.headers.items.front().begin == sum(item, Size) && name.asText() == nextName.asText();
+        // What is left of a file behind a lost volume begins in its midst.
+        const uint64_t end = m_volumes[item.volume].headers.items[item.index].begin + sum(item, Size);
+        return next.headers.items.front().begin == end && name.asText() == nextName.asText();
     }
 
     uint64_t sum(const Item& item, Property property) const {

@@ -118,16 +118,19 @@ TEST_F(OtherFormats, AnOlderArjSetDoesNotGoOnBehindALostVolume) {
 }
 
 TEST_F(OtherFormats, LaterArjVolumesOpenWithoutTheFirst) {
-    write(source / "large.txt", std::string(15'000, 'x'));
+    write(source / "large.txt", std::string(25'000, 'x'));
     write(source / "m.txt", std::string(10'000, 'm'));
     write(source / "z.txt", "last");
     make(ArchiveTypeCode::Arj, "A.ARJ", "arj a -y -m0 -v10000 $A large.txt m.txt z.txt");
     FolderTest::write(folder / "A.ARJ", std::string(512, '\0') + read(folder / "A.ARJ").substr(512));
-    archive = folder / "A.A01";
-    EXPECT_EQ(run('x'), ArcSomeFailed);
-    EXPECT_EQ(failures(), "large.txt: "s + NextVolumeMissingText + "\n");
-    EXPECT_EQ(read(out / "m.txt"), std::string(10'000, 'm'));
-    EXPECT_EQ(read(out / "z.txt"), "last");
+    for (const char* opened : {"A.A01", "A.A03"}) {
+        fs::remove_all(out);
+        archive = folder / opened;
+        EXPECT_EQ(run('x'), ArcSomeFailed);
+        EXPECT_EQ(failures(), "large.txt: "s + NextVolumeMissingText + "\n") << "once for all its pieces";
+        EXPECT_EQ(read(out / "m.txt"), std::string(10'000, 'm')) << opened;
+        EXPECT_EQ(read(out / "z.txt"), "last");
+    }
 }
 
 TEST_F(OtherFormats, ALaterArjVolumeThatBreaksOffIsNotSound) {
