@@ -1,6 +1,7 @@
 #include "engine/formats/sevenzip/arj_set.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <vector>
 
 #include "common/archives/volumes.h"
@@ -194,13 +195,21 @@ bool readVolume(const Ref<InArchive>& archive, InStream& stream, Volume& volume)
     return true;
 }
 
+// The one that a set lacks when it is opened by a later one, as "a.a01": then no other was there to begin with.
+std::string lostFirstVolume(const std::filesystem::path& opened) {
+    const std::string kind = opened.extension();
+    const bool isLater = kind.size() == 4 && (kind[1] == 'a' || kind[1] == 'A') &&
+                         kind.find_first_not_of("0123456789", 2) == std::string::npos;
+    return isLater ? std::filesystem::path(opened).replace_extension(kind[1] == 'A' ? ".ARJ" : ".arj").string() : "";
+}
+
 }  // namespace
 
 ArjSet CompleteArj(const Library& library, const Ref<InArchive>& first, InStream& stream, const std::string& path) {
     Volume volume;
     if (!readVolume(first, stream, volume)) return {first, {}, false};
     const auto joined = make<JoinedArchive>();
-    std::string missing;
+    std::string missing = lostFirstVolume(path);
     bool isDamaged = false;
     const uint32_t made = volume.headers.made;
     const auto readNext = [&](const std::string& next) {

@@ -127,7 +127,9 @@ TEST_F(OtherFormats, LaterArjVolumesOpenWithoutTheFirst) {
         fs::remove_all(out);
         archive = folder / opened;
         EXPECT_EQ(run('x'), ArcSomeFailed);
-        EXPECT_EQ(failures(), "large.txt: "s + NextVolumeMissingText + "\n") << "once for all its pieces";
+        EXPECT_EQ(failures(), (folder / "A.ARJ").string() + ": " + NextVolumeMissingText +
+                                  "\nlarge.txt: " + NextVolumeMissingText + "\n")
+            << "once for all its pieces";
         EXPECT_EQ(read(out / "m.txt"), std::string(10'000, 'm')) << opened;
         EXPECT_EQ(read(out / "z.txt"), "last");
     }
