@@ -4,6 +4,7 @@
 #include <map>
 #include <unordered_set>
 #include <utility>
+
 #include "common/text/names.h"
 
 namespace {
