@@ -151,13 +151,14 @@ bool isCutUtf8(std::string_view name) {
 
 // Whether one part of a path that is no UTF-8 as a whole was still written in UTF-8: files from an old computer lie in
 // folders of the new one, and new files in old folders. A letter of three bytes that the page lacks has come about by
-// chance when it is the only one beyond ASCII.
+// chance when it is the only such one and the first beyond ASCII: so a rare Kanji reads with what stands behind it.
 bool isUtf8Part(std::string_view part, int codePage) {
-    constexpr auto isLead = [](char byte) { return (byte & 0xC0) == 0xC0; };
+    constexpr auto isBeyondAscii = [](char byte) { return (byte & 0x80) != 0; };
     constexpr auto isLeadOfThree = [](char byte) { return (byte & 0xF0) == 0xE0; };
     if (!IsValidUtf8(part)) return isCutUtf8(part);
     if (IsAscii(part) || Doubt(part).exists) return false;
-    if (std::ranges::count_if(part, isLead) != 1 || std::ranges::none_of(part, isLeadOfThree)) return true;
+    const bool isFirst = isLeadOfThree(*std::ranges::find_if(part, isBeyondAscii));
+    if (std::ranges::count_if(part, isLeadOfThree) != 1 || !isFirst) return true;
     bool lossy = false;
     EncodeText(part, codePage, &lossy);
     return !lossy;

@@ -128,6 +128,7 @@ TEST(NameCoding, ReadsEachPartOfAPathInItsOwnCoding) {
         {old("旅行") + "/画像.jpg", "旅行/画像.jpg"},
         {"Pokémon/📷/사진/Hà Nội/" + old("写真.jpg"), "Pokémon/📷/사진/Hà Nội/写真.jpg"},  // the old coding lacks these
         {old("龜田/写真.jpg"), "龜田/写真.jpg"},               // and "龜田" in UTF-8, by chance
+        {old("茗荷谷/写真.jpg"), "茗荷谷/写真.jpg"},           // with a letter of two bytes behind the first
         {"動画の家族\xE6\xB2.jpg", "動画の家族\xE6\xB2.jpg"},  // cut within its last letter
     };
     for (const auto& [stored, path] : cases) {
