@@ -72,11 +72,14 @@ bool mayBeSavedLater(const TabData& tab) {
 
 // What was opened before the archive got a password would stay readable after the last window.
 void markEncrypted(const TabData& tab) {
+    std::string marked;  // a large copy has very many items in one folder
     for (const OpenedItem& item : tab.openedItems) {
-        if (item.packed.encryption != EncryptState::None) continue;
+        if (!marked.empty() && IsBelow(item.file, marked)) continue;
         const uint32_t entry = tab.entries->find(item.entry);
-        if (entry != ArcEntryMap::None && (*tab.entries)[entry].encryption != EncryptState::None)
-            LaidFolder::around(item.file).makeSecret();
+        if (entry == ArcEntryMap::None || (*tab.entries)[entry].encryption == EncryptState::None) continue;
+        const LaidFolder laid = LaidFolder::around(item.file);
+        laid.makeSecret();
+        marked = laid.path;
     }
 }
 

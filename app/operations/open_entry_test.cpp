@@ -24,6 +24,7 @@
 #include "app/operations/secret_copies.h"
 #include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
+#include "app/operations/write_back.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/files/in_use.h"
@@ -493,12 +494,23 @@ TEST_F(Opening, DecryptedCopiesGoWithTheLastWindowUnlessTheyAreNeeded) {
 }
 
 TEST_F(Opening, CopiesFromBeforeTheArchiveWasEncryptedAreSecretToo) {
-    const std::string copy = TakeOutForOpening(document, nullptr, {find("run.sh")}, OpenFor::Showing).at(0);
-    fs::copy_file(folder / "locked.zip", folder / "a.zip", fs::copy_options::overwrite_existing);
-    ASSERT_TRUE(document.refresh(document.current()));
-    EXPECT_TRUE(document.closeTab(document.current()));
-    RemoveSecretCopies(Runs::DeadAndOwn, std::vector<std::string>());
-    EXPECT_FALSE(IsThere(copy));
+    for (const bool isEdited : {false, true}) {
+        SetUp();
+        const std::string copy = TakeOutForOpening(document, nullptr, {find("run.sh")}, OpenFor::Showing).at(0);
+        fs::copy_file(folder / "locked.zip", folder / "a.zip", fs::copy_options::overwrite_existing);
+        if (isEdited) {
+            std::ofstream(copy) << "edited";
+            ScriptedUser user({{Button::Yes}, {Button::Ok, "pass"}});
+            EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+            EXPECT_EQ(user.said.size(), 2u);
+        } else {
+            ASSERT_TRUE(document.refresh(document.current()));
+        }
+        EXPECT_TRUE(document.closeTab(document.current()));
+        EXPECT_TRUE(IsThere(copy));
+        RemoveSecretCopies(Runs::DeadAndOwn, std::vector<std::string>());
+        EXPECT_FALSE(IsThere(copy)) << isEdited;
+    }
 }
 
 TEST_F(Opening, DecryptedCopiesStayWhileAFileManagerCopiesOneAfterTheOther) {
