@@ -636,8 +636,11 @@ TEST_F(Sites, AFileIsFoundUnderEachWayToWriteItsName) {
 TEST_F(Sites, TwoFilesWithOneNameInTheSitesCodingDoNotReplaceEachOther) {
     start("vsftpd");
     server->put(EncodeText("写真の一覧", TextCoding::Old), "");
-    for (const auto& [first, second] :
-         {std::pair{"がく", "か\u3099く"}, {"か\u3099こ", "がこ"}, {"春〜", "春～"}, {"夏～", "夏〜"}}) {
+    for (const auto& [first, second] : {std::pair{"がく", "か\u3099く"},
+                                        {"か\u3099こ", "がこ"},
+                                        {"春〜", "春～"},
+                                        {"夏～", "夏〜"},
+                                        {"秋〜/a", "秋～/a"}}) {
         write(folder / first, "first");
         write(folder / second, "second");
         EXPECT_EQ(uploadItems({first, second}).failures.size(), 1u) << first;

@@ -280,6 +280,11 @@ private:
         return {};
     }
 
+    std::string listedPath(const std::string& path) const {
+        if (path == "/") return path;
+        return RemoteChild(listedPath(RemoteParent(path)), m_site.names().asListed(LastPart(path)));
+    }
+
     SiteError transfer(const Source& source) {
         const int zone = m_site.login().timeZone;
         std::string path = source.path;
@@ -325,11 +330,10 @@ private:
         }
         // What the listing does not show under that name has it in another case. And the site's coding may have one
         // name for both.
-        const auto listedName = [&](const std::string& one) { return m_site.names().asListed(LastPart(one)); };
-        const std::string key = NameWithoutCase(RemoteChild(RemoteParent(path), listedName(path)));
+        const std::string key = NameWithoutCase(listedPath(path));
         const auto owner = m_owners.find(key);
         const bool isOther = owner != m_owners.end() && owner->second != path;
-        const bool isSame = isOther && listedName(owner->second) == listedName(path);
+        const bool isSame = isOther && listedPath(owner->second) == listedPath(path);
         if ((isSame || (isOther && old && old->name.empty())) && !(old && m_overwrite.asks()))
             return {SiteError::Other, "同じ名前の別のファイルを、すでにアップロードしています。"};
         UploadNotes notes;
