@@ -54,6 +54,7 @@ void CMyDlgBar::showDefault(const TabData& tab) {
     m_box->setUsualFolder(usual);
     const std::string ofSite = LocalFolderOfSite(tab);
     const bool isOther = std::exchange(m_ofSite, ofSite) != ofSite;
+    if (m_box->isTyping()) return;  // a site's folder may take a while to come
     // Files of one name from several folders of a site would replace each other in a folder that stays.
     if (ofSite.empty() ? !m_own : isOther)
         setFolder(usual);

@@ -20,6 +20,7 @@ public:
     void setUsualFolder(const std::string& folder) { m_usual = folder; }
     void showPopup() override;
     void showCandidates();  // as if the text had just been typed
+    bool isTyping() const { return m_typing.has_value(); }
 
 signals:
     void entered();        // Enter in the field while nothing is offered

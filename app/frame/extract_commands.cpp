@@ -32,13 +32,16 @@ void ExtractTo(CMainFrame& window, const std::string& folder, Extracted what, Ex
     const bool isAll = what == Extracted::All;
     if (folder.empty() || !PutBackBeforeTaking(window, isAll ? std::vector<uint32_t>() : MeantEntries(window))) return;
     const ArcSelection selection = isAll ? ArcSelection() : MeantSelection(window);
+    CMyDlgBar& bar = window.addressBar();
+    const std::string before = bar.folder();
     const ExtractOutcome outcome = ExtractFiles(window.document(), &window, selection, folder, way);
     if (!outcome.text.isEmpty()) window.showOutcome(outcome.text);
+    // Another tab was shown meanwhile whose folder is its own, or the user has typed one for what comes next.
+    if (!outcome.done || bar.folder() != before) return;
     // The folder has served; Enter means the entries again.
-    if (outcome.done && window.addressBar().isAncestorOf(window.focusWidget())) window.list().setFocus();
+    if (bar.isAncestorOf(window.focusWidget())) window.list().setFocus();
     // The next one begins where this one went, unless every archive has its own place.
-    if (outcome.done && way == ExtractWay::Dialog && !GetProfileInt({"Folders", "EAddress"}))
-        window.addressBar().keepFolder(outcome.chosen);
+    if (way == ExtractWay::Dialog && !GetProfileInt({"Folders", "EAddress"})) bar.keepFolder(outcome.chosen);
 }
 
 void BindExtractCommands(CMainFrame& window) {

@@ -176,6 +176,7 @@ TEST_P(SiteWindow, ASiteIsBrowsedAndChangedLikeAnArchive) {
 TEST_P(SiteWindow, EachFolderIsDownloadedIntoTheOneThatStandsForIt) {
     const CMyDlgBar& bar = window.addressBar();
     window.addressBar().keepFolder(folder / "for archives");
+    server.put("slow/c.bin", "");
     connect();
     for (const char* file : {"docs/a.bin", "docs/inner/b.bin"}) {
         enter(fs::path(file).parent_path(), file);
@@ -189,6 +190,32 @@ TEST_P(SiteWindow, EachFolderIsDownloadedIntoTheOneThatStandsForIt) {
     window.addressBar().keepFolder(folder / "for archives");
     enter("docs", "docs/a.bin");
     EXPECT_EQ(bar.folder(), folder / "docs");
+
+    QApplication::setActiveWindow(&window);
+    auto* field = bar.findChild<QLineEdit*>();
+    window.openFolder(entry("slow"));
+    field->setFocus();
+    field->selectAll();
+    for (const QChar letter : QString("/typed")) {
+        QKeyEvent press(QEvent::KeyPress, 0, Qt::NoModifier, letter);
+        QCoreApplication::sendEvent(field, &press);
+    }
+    ASSERT_TRUE(WaitFor([&] { return entry("slow/c.bin") != ArcEntryMap::None && !window.document().operation(); }));
+    EXPECT_EQ(bar.folder(), "/typed") << "it was for the folder that was still to come";
+    window.list().setFocus();
+    window.addressBar().keepFolder(folder / "for archives");
+
+    enter("docs", "docs/a.bin");
+    window.list().selectEntry(entry("docs/a.bin"));
+    CKAVORODoc& document = window.document();
+    TabData &site = tab(), &other = document.addTab();
+    const auto showOther = [&] { document.selectTab(other); };
+    QObject::connect(&document, &CKAVORODoc::busyChanged, &window, showOther, Qt::SingleShotConnection);
+    fs::remove(folder / "docs/a.bin");
+    run(Cmd::Extract);
+    EXPECT_TRUE(fs::exists(folder / "docs/a.bin"));
+    EXPECT_EQ(bar.folder(), folder / "for archives") << "shown while the download ran";
+    document.selectTab(site);
     run(Cmd::CloseArchive);
     EXPECT_EQ(bar.folder(), folder / "for archives");
 }
