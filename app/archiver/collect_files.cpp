@@ -106,6 +106,14 @@ struct Folder {
     }
 };
 
+constexpr const char* madeUpText = "中身はファイルではなくシステムの情報なので、格納できません。";
+
+// The memory of the machine, to which /dev/core leads: a file that has no place on a disk and is larger than any.
+bool isMemory(const struct stat& status) {
+    constexpr off_t largerThanDisks = off_t{1} << 46;
+    return status.st_blocks == 0 && status.st_size >= largerThanDisks;
+}
+
 // Whether a walk comes here into what the kernel makes up, as in /proc. No archive could bring that back, some of it
 // never ends, and its links lead to all other files again and again. A folder from within it may be given by its name.
 bool isMadeUp(const Folder& folder, DIR* opened) {
@@ -256,6 +264,7 @@ private:
         // What a shell hands over in place of a file would be kept as a link to nothing.
         if (isLink ? !folder.above && IsNameOfStream(path) : !S_ISREG(status.st_mode))
             return item.leave("通常のファイルではないため、格納できません。");
+        if (isMemory(status)) return item.leave(madeUpText);
         const auto isThis = [&](const FileStamp& file) {
             return file.inode == status.st_ino && file.device == status.st_dev;
         };
@@ -298,8 +307,7 @@ private:
         const std::unique_ptr<DIR, int (*)(DIR*)> list(opendir((m_before + name).c_str()), closedir);
         if (!list) return folder.leave(SystemErrorText(lastError()));
         folder.isTaken = m_folders && !(m_links && isFollowed(m_before + name));  // the archiver would store the link
-        if (isMadeUp(*folder.inside, list.get()))
-            return folder.leave("中身はファイルではなくシステムの情報なので、格納できません。");
+        if (isMadeUp(*folder.inside, list.get())) return folder.leave(madeUpText);
         const std::string nameBefore = name == "/" ? name : name + "/";
         while (!m_cancel) {
             errno = 0;

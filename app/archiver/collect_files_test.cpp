@@ -135,6 +135,16 @@ TEST_F(CollectFiles, WhatTheKernelMakesUpStaysOutAndIsNamed) {
 
     collect({"/proc/sys/kernel/random"});
     EXPECT_GT(sources.names.size(), 1u) << "who names a part of it wants that";
+
+    const fs::path memory = "/dev/shm/kavoro-test-" + std::to_string(getpid());
+    std::ofstream(memory).flush();
+    fs::resize_file(memory, uintmax_t{1} << 47);  // as the one to which /dev/core leads
+    fs::create_symlink(memory, folder / "docs/core");
+    collect({"docs"});
+    fs::remove(memory);
+    fs::remove(folder / "docs/core");
+    ASSERT_EQ(sources.left.size(), 1u);
+    EXPECT_EQ(sources.left[0].path, folder / "docs/core");
 }
 
 TEST_F(CollectFiles, WhatOnlyWindowsCanReadIsNamed) {
