@@ -70,16 +70,21 @@ bool mayBeSavedLater(const TabData& tab) {
     });
 }
 
-// What was opened before the archive got a password would stay readable after the last window.
-void markEncrypted(const TabData& tab) {
+// What was opened before the archive got a password, also from others inside it, would stay readable after the last
+// window.
+void markEncrypted(const CKAVORODoc& document, const TabData& tab, bool isInSecret = false) {
     std::string marked;  // a large copy has very many items in one folder
     for (const OpenedItem& item : tab.openedItems) {
         if (!marked.empty() && IsBelow(item.file, marked)) continue;
         const uint32_t entry = tab.entries->find(item.entry);
-        if (entry == ArcEntryMap::None || (*tab.entries)[entry].encryption == EncryptState::None) continue;
+        const bool isFound = entry != ArcEntryMap::None;
+        if (!isInSecret && (!isFound || (*tab.entries)[entry].encryption == EncryptState::None)) continue;
         const LaidFolder laid = LaidFolder::around(item.file);
         laid.makeSecret();
         marked = laid.path;
+    }
+    for (const auto& inner : InnerTabs(document, tab)) {
+        if (LaidFolder::around(inner->path).isSecret()) markEncrypted(document, *inner, true);
     }
 }
 
@@ -502,7 +507,7 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
     static_cast<ArcFile&>(tab) = std::move(file);
     if (replaces) m_closedCopies.takeBack(tab);
     tab.entries = std::move(entries);
-    markEncrypted(tab);
+    markEncrypted(*this, tab);
     tab.totals = tab.entries->totals(ArcEntryMap::None);
     tab.totals.type = tab.type;
     tab.listResult = code;

@@ -513,6 +513,19 @@ TEST_F(Opening, CopiesFromBeforeTheArchiveWasEncryptedAreSecretToo) {
     }
 }
 
+TEST_F(Opening, CopiesFromInnerArchivesAreSecretOnceTheOuterOneIsEncrypted) {
+    TabData& inner = openInner();
+    TabData& outer = document.current();
+    document.selectTab(inner);
+    const std::string copy = TakeOutForOpening(document, nullptr, {find("run.sh")}, OpenFor::Showing).at(0);
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && rm outer.zip && zip -qP pass outer.zip a.zip").c_str()), 0);
+    ASSERT_TRUE(document.refresh(outer));
+    EXPECT_TRUE(document.closeOtherTabs(nullptr));
+    EXPECT_TRUE(IsThere(copy));
+    RemoveSecretCopies(Runs::DeadAndOwn, std::vector<std::string>());
+    EXPECT_FALSE(IsThere(copy));
+}
+
 TEST_F(Opening, DecryptedCopiesStayWhileAFileManagerCopiesOneAfterTheOther) {
     std::error_code trouble;
     const fs::path dragged = NewLaidFolder(document.current(), trouble);
