@@ -28,8 +28,27 @@ bool isUsual(char32_t letter) {
     return std::ranges::any_of(usual, [=](auto range) { return letter >= range.first && letter <= range.second; });
 }
 
+// Whether two Kanji of the old Japanese page read as a letter of three bytes and one of ASCII: "莉子" as "从q". Real
+// letters like that, as in "Việt" or "Angela’s", stand behind Latin ones, or are marks.
+bool mayBeTwoKanji(std::string_view name, size_t at) {
+    constexpr auto isWithin = [](char byte, uint8_t least, uint8_t most) {
+        return static_cast<uint8_t>(byte) >= least && static_cast<uint8_t>(byte) <= most;
+    };
+    return at + 3 < name.size() && isWithin(name[at], 0xE0, 0xEA) && isWithin(name[at + 2], 0x81, 0x9F) &&
+           isWithin(name[at + 3], 0x40, 0x7E) && !name.substr(at).starts_with("\xE2\x80") &&
+           (at == 0 || !isLetterOfAscii(name[at - 1]));
+}
+
+// One in UTF-8 that hardly any Japanese name has.
+bool isRareKanji(std::string_view letter) {
+    constexpr std::string_view firstRare = "\x98\x9F";
+    bool lossy = false;
+    const std::string old = EncodeText(letter, japanese, &lossy);
+    return letter[0] >= '\xE3' && letter[0] <= '\xE9' && (lossy || old >= firstRare);
+}
+
 // A name in UTF-8 that could also be one in an old code page of East Asia, as half-width Katakana: all its letters have
-// two bytes from the upper half, and no accented one stands in a Latin word.
+// two bytes from the upper half, and no accented one stands in a Latin word. Or it could be two Kanji.
 struct Doubt {
     bool exists = true, isUnusual = false;
     explicit Doubt(std::string_view name) {
@@ -38,6 +57,11 @@ struct Doubt {
         };
         for (size_t at = 0; at < name.size() && exists; ++at) {
             if (!(name[at] & 0x80)) continue;
+            if (mayBeTwoKanji(name, at)) {
+                isUnusual |= isRareKanji(name.substr(at, 3));
+                at += 3;
+                continue;
+            }
             exists = isAbove(name[at], 0xC2, 0xDF) && at + 1 < name.size() && isAbove(name[at + 1], 0xA1, 0xBF);
             if (!exists) break;
             const char32_t letter = static_cast<char32_t>((name[at] & 0x1F) << 6 | (name[at + 1] & 0x3F));

@@ -118,6 +118,24 @@ TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
     EXPECT_EQ(cut.unexplained(), "");
 }
 
+// Two Kanji can look like one letter of UTF-8 and one of ASCII.
+TEST(NameCoding, KnowsShortJapaneseNamesInBothCodings) {
+    constexpr int japanese = 932, utf8 = 65001;
+    const struct {
+        std::vector<const char*> names;
+        int page;
+    } archives[] = {
+        {{"莉子/1.jpg", "2.jpg"}, japanese}, {{"笙子.jpg", "写真.jpg", "莉子.jpg"}, japanese},
+        {{"星A.txt", "1.txt"}, utf8},        {{"☕Cafe.txt", "Việt.txt", "Angela’s.txt", "2019–May.txt"}, utf8},
+        {{"从q.txt", "写真.jpg"}, utf8},
+    };
+    for (const auto& [names, page] : archives) {
+        NameCoding coding(japanese);
+        for (const char* name : names) coding.look(EncodeText(name, page));
+        for (const char* name : names) EXPECT_EQ(coding.text(EncodeText(name, page)), name);
+    }
+}
+
 // Files of an old computer lie in folders of the new one, and new files in old folders.
 TEST(NameCoding, ReadsEachPartOfAPathInItsOwnCoding) {
     constexpr int japanese = 932;
