@@ -58,7 +58,7 @@ struct Doubt {
         for (size_t at = 0; at < name.size() && exists; ++at) {
             if (!(name[at] & 0x80)) continue;
             if (mayBeTwoKanji(name, at)) {
-                isUnusual |= isRareKanji(name.substr(at, 3));
+                isUnusual |= isLetterOfAscii(name[at + 3]) && isRareKanji(name.substr(at, 3));  // "凛_1" is none
                 at += 3;
                 continue;
             }

@@ -127,7 +127,7 @@ TEST(NameCoding, KnowsShortJapaneseNamesInBothCodings) {
     } archives[] = {
         {{"莉子/1.jpg", "2.jpg"}, japanese}, {{"笙子.jpg", "写真.jpg", "莉子.jpg"}, japanese},
         {{"星A.txt", "1.txt"}, utf8},        {{"☕Cafe.txt", "Việt.txt", "Angela’s.txt", "2019–May.txt"}, utf8},
-        {{"从q.txt", "写真.jpg"}, utf8},
+        {{"从q.txt", "写真.jpg"}, utf8},     {{"凛_1.jpg"}, utf8},
     };
     for (const auto& [names, page] : archives) {
         NameCoding coding(japanese);
