@@ -401,9 +401,11 @@ TEST_F(Changes, TheNameOfAnOpenFileIsNotRemoved) {
     EXPECT_TRUE(user.said[0].contains("標準入力")) << user.said[0].toStdString();
 }
 
-TEST_F(Changes, WhatOthersPutMeanwhileIntoAMovedFolderOnSshfsStays) {
+TEST_F(Changes, WhatOthersPutOnSshfsMeanwhileStays) {
     const TestServer server("sshd");
     server.put("box/mine", "1");
+    server.put("filled", "");
+    server.put("later", "");
     fs::permissions(server.folder / "box", fs::perms(0750));
     const fs::path share = folder / "share";
     fs::create_directory(share);
@@ -421,6 +423,18 @@ TEST_F(Changes, WhatOthersPutMeanwhileIntoAMovedFolderOnSshfsStays) {
     EXPECT_FALSE(RemoveStoredSources(nullptr, archive, {share / "box"}, stored, {}, SourcesGo::ToTrash, operation));
     EXPECT_EQ(server.names("box"), std::vector<std::string>{"theirs"});
     EXPECT_EQ(fs::status(server.folder / "box").permissions(), fs::perms(0750));
+
+    // What was empty when the share told of it last.
+    const ArcFile other{.path = folder / "a.7z", .type = ArchiveTypeCode::SevenZip};
+    for (const char* name : {"filled", "later"}) EXPECT_EQ(fs::file_size(share / name), 0u);
+    server.put("filled", "by another computer");
+    const StoredFiles both = StoreFiles(other, {share / "filled", share / "later"}, {}, operation);
+    EXPECT_EQ(both.result.bytes, 19u);
+    server.put("later", "by another computer");
+    EXPECT_FALSE(RemoveStoredSources(nullptr, other, {share / "filled", share / "later"}, both, {}, SourcesGo::Deleted,
+                                     operation));
+    EXPECT_FALSE(fs::exists(server.folder / "filled"));
+    EXPECT_TRUE(fs::exists(server.folder / "later"));
     EXPECT_EQ(std::system(("umount -l '" + share.string() + "'").c_str()), 0);
 }
 

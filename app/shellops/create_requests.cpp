@@ -154,38 +154,37 @@ int tellStored(const std::string& archive, const StoredFiles& stored) {
     return exitDone;
 }
 
+using Entries = std::vector<std::string>;
+
 // Who names a file of a folder that the archive has means its entry there, but it goes in above that folder. False:
 // there is none.
-bool tellEntryBelow(const std::string& archive, const ArcSources& sources) {
-    if (sources.names.empty()) return false;
+bool tellEntryBelow(const std::string& archive, const ArcSources& sources, const Entries& entries) {
     const std::string& name = sources.names.back().path;  // as good as the others: all come from one folder
     const std::string file = fs::path(sources.baseFolder) / name;
-    std::error_code trouble;
-    for (const std::string& entry : GetArc().FindSetupEntry(GetArc().GetArcType(archive, trouble), LastPart(name))) {
-        if (entry.size() <= name.size() || !file.ends_with("/" + entry)) continue;
-        std::cerr << "Kavoro: " << archive << ": 「" << name << "」として格納しました。「" << entry
-                  << "」は元のままです。置き換えるには、書庫を作ったときと同じ項目を指定してください。"
-                  << "ほかのプログラムが作った ZIP 書庫は、定型圧縮で更新できます。\n";
-        return true;
-    }
-    return false;
+    const auto below = std::ranges::find_if(
+        entries, [&](const std::string& entry) { return entry.size() > name.size() && file.ends_with("/" + entry); });
+    if (below == entries.end()) return false;
+    std::cerr << "Kavoro: " << archive << ": 「" << name << "」として格納しました。「" << *below
+              << "」は元のままです。置き換えるには、書庫を作ったときと同じ項目を指定してください。"
+              << "ほかのプログラムが作った ZIP 書庫は、定型圧縮で更新できます。\n";
+    return true;
 }
 
-// The same of a new file, where the archive has other folders, too: above them it can take the place of one that came
-// from another one, as when of several machines that name their files by the hour only one has delivered any.
-void tellFolderBelow(const std::string& archive, const ArcSources& sources) {
-    const auto isInFolder = [](const ArcName& name) { return !UpToLastPart(name.path).empty(); };
-    if (sources.names.empty() || std::ranges::any_of(sources.names, isInFolder)) return;
-    const fs::path above = fs::path(sources.baseFolder) / "";
-    std::error_code trouble;
+// The same of new files. Above their folder they can take the place of those from another one that lies beside it, as
+// when of several machines that name their files by the hour only one has delivered any.
+void tellFolderBelow(const std::string& archive, const ArcSources& sources, const Entries& entries) {
+    const std::string place = fs::path(sources.baseFolder) / "";
     std::set<std::string> folders;
-    for (const std::string& entry : GetArc().FindSetupEntry(GetArc().GetArcType(archive, trouble), "*"))
-        folders.insert(UpToLastPart(entry));
+    for (const std::string& entry : entries) folders.insert(UpToLastPart(entry));
     folders.erase("");
-    const auto own = std::ranges::find_if(
-        folders, [&](const std::string& folder) { return above.native().ends_with("/" + folder); });
-    if (own == folders.end() || IsThere(above / *own)) return;  // a project often holds a folder of its own name
-    if (std::ranges::all_of(folders, [&](const std::string& folder) { return folder.starts_with(*own); })) return;
+    const auto own =
+        std::ranges::find_if(folders, [&](const std::string& folder) { return place.ends_with("/" + folder); });
+    if (own == folders.end()) return;
+    const fs::path around = place.substr(0, place.size() - own->size());
+    const auto liesBeside = [&](const std::string& folder) {
+        return !folder.starts_with(*own) && IsThere(around / folder);
+    };
+    if (std::ranges::none_of(folders, liesBeside)) return;
     std::cerr << "Kavoro: " << archive << ": 「" << sources.names.back().path
               << "」として格納しました。書庫のフォルダ「" << *own
               << "」の中ではないため、ほかのフォルダから来た同じ名前のファイルと置き換わることがあります。"
@@ -194,8 +193,7 @@ void tellFolderBelow(const std::string& archive, const ArcSources& sources) {
 
 // Other programs store what is in "." without the name of its folder, which goes in here: an archive of theirs then has
 // everything twice.
-void tellFolderTwice(const std::string& archive, const ArcSources& sources) {
-    if (sources.names.empty()) return;
+void tellFolderTwice(const std::string& archive, const ArcSources& sources, const Entries& entries) {
     const std::string_view first = sources.names.front().path, folder = first.substr(0, first.find('/'));
     std::unordered_set<std::string_view> inFolder;
     for (const ArcName& name : sources.names) {
@@ -203,14 +201,25 @@ void tellFolderTwice(const std::string& archive, const ArcSources& sources) {
         if (path.starts_with(folder) && path.substr(folder.size()).starts_with('/'))
             inFolder.insert(path.substr(folder.size() + 1));
     }
-    if (inFolder.empty()) return;
-    std::error_code trouble;
-    std::vector<std::string> twice = GetArc().FindSetupEntry(GetArc().GetArcType(archive, trouble), "*");
-    std::erase_if(twice, [&](const std::string& entry) { return !inFolder.contains(entry); });
+    Entries twice;
+    std::ranges::copy_if(entries, std::back_inserter(twice),
+                         [&](const std::string& entry) { return inFolder.contains(entry); });
     if (twice.size() < 2 || twice.size() <= sources.files / 2) return;  // files like a README have one name everywhere
     std::cerr << "Kavoro: " << archive << ": フォルダ「" << folder << "」として格納しました。フォルダ名のない「"
               << twice.front() << "」などは元のままです。置き換えるには、「" << folder
               << "」ではなく、その中の項目を指定してください。\n";
+}
+
+// Where files went in that a script has added, when it may mean another place.
+void tellPlaces(const std::string& archive, const ArcSources& sources, bool sourcesStay) {
+    const bool areFiles =
+        std::ranges::none_of(sources.names, [](const ArcName& name) { return !UpToLastPart(name.path).empty(); });
+    if (sources.names.empty() || (!sourcesStay && !areFiles)) return;
+    std::error_code trouble;
+    const Entries entries = GetArc().FindSetupEntry(GetArc().GetArcType(archive, trouble), "*");
+    const bool isTold = sourcesStay && tellEntryBelow(archive, sources, entries);
+    if (areFiles && !isTold) tellFolderBelow(archive, sources, entries);
+    if (!areFiles) tellFolderTwice(archive, sources, entries);
 }
 
 // Who adds with a password may take the whole archive for encrypted, and carries it away.
@@ -257,11 +266,8 @@ int compress(CFromExt& job, const CompressPlan& plan, Naming naming) {
     steps.begins = [&](const std::string& archive) { job.placeIcon(archive); };
     steps.stored = [&](const std::string& archive, const StoredFiles& stored) {
         const int told = tellStored(archive, stored);
-        const bool isAddedByScript = adds && stored.done() && !HasDisplay();
-        const bool stays = plan.sourcesGo == CompressPlan::Keep;
-        if (isAddedByScript && !(stays && tellEntryBelow(archive, stored.sources)))
-            tellFolderBelow(archive, stored.sources);
-        if (isAddedByScript && stays) tellFolderTwice(archive, stored.sources);
+        if (adds && stored.done() && !HasDisplay())
+            tellPlaces(archive, stored.sources, plan.sourcesGo == CompressPlan::Keep);
         const bool isSecret = adds && !HasDisplay() && plan.choices.encrypt.value_or(false);
         if (isSecret && (stored.done() || stored.isNothingNew())) tellOpenEntries(archive);
         if (naming != Naming::ByDialog) exitCode = std::max(exitCode, told);  // the dialog may be a second try

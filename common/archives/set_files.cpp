@@ -67,6 +67,17 @@ Paths splitWim(const std::string& opened) {
     }
 }
 
+// The names count on behind a volume that is damaged.
+Paths arj(const std::string& opened) {
+    Paths paths = {BeginningOfSet(opened)};
+    while (IsFollowedArj(paths.back()).value_or(true)) {
+        const std::string next = FollowingArjVolume(paths.back());
+        if (!IsThere(next)) break;
+        paths.push_back(next);
+    }
+    return paths;
+}
+
 Paths rar(const std::string& opened) {
     Paths paths;
     for (std::string volume = BeginningOfSet(opened); IsThere(volume); volume = FollowingVolume(volume))
@@ -88,7 +99,7 @@ std::vector<std::string> FilesOfSet(const ArcFile& archive) {
     else if (archive.type == ArchiveTypeCode::Rar && !IsWholeRar(opened))
         paths = rar(opened);
     else if (archive.type == ArchiveTypeCode::Arj)
-        paths = counted(0, [first = BeginningOfSet(opened)](size_t number) { return ArjVolumePath(first, number); });
+        paths = arj(opened);
     else if (archive.type == ArchiveTypeCode::Zip && hasMoreParts(opened))
         paths = spannedZip(opened);
     else if (EqualNoCase(fs::path(opened).extension().string(), ".swm"))

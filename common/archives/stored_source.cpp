@@ -5,6 +5,7 @@
 
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
+#include "common/files/fresh_stamp.h"
 #include "common/files/hash.h"
 #include "common/files/in_use.h"
 #include "common/files/safe_file.h"
@@ -38,7 +39,7 @@ StoredState CompareWithEntry(const fs::path& source, const ArcEntry& entry, std:
     if (S_ISDIR(status.st_mode)) return stateOf(isFolder);
     if (isFolder || (entry.size >= 0 && entry.size != status.st_size)) return StoredState::Missing;
     if (IsBeingWritten(source)) return StoredState::InUse;
-    if (entry.size == 0) return StoredState::Stored;
+    if (entry.size == 0) return stateOf(FreshFileStamp(source).size == 0);  // another computer may fill it meanwhile
     if (entry.crc == 0 || !hasCrc32) return StoredState::Undecided;
     return stateOf(Crc32Of(source, &cancel) == entry.crc);
 }

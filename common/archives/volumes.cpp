@@ -89,28 +89,12 @@ bool isWholeZip(const std::string& archive) {
     return end.compare(large, 4, "PK\6\7") == 0 && end.compare(large + 16, 4, "\1\0\0\0", 4) == 0;
 }
 
-bool goesOnBehindArj(const std::string& volume) {
-    constexpr size_t flagsAt = 8;
-    constexpr char goesOn = 4;
-    const std::string bytes = beginningOf(volume);
-    return bytes.size() > flagsAt && bytes[flagsAt] & goesOn;
-}
-
-std::string beginningOfArjSet(const std::string& volume, const std::string& stem) {
-    const std::string kind = FoldCase(volume.substr(std::min(stem.size() + 1, volume.size())));
-    const bool isNumbered = kind.size() == 3 && isNumber(kind.substr(1)) && (kind[0] == 'a' || isNumber(kind));
-    if (!isNumbered) return volume;
-    for (const char* extension : {".arj", ".ARJ"}) {  // a damaged one would keep the others closed
-        if (beginningOf(stem + extension).starts_with("\x60\xEA")) return stem + extension;
-    }
-    std::string first = volume;  // of those that are left
-    const std::string lost = stem + (volume[stem.size() + 1] == 'A' ? ".ARJ" : ".arj");
-    for (size_t number = std::stoul(kind.substr(isNumber(kind) ? 0 : 1)); number > 1; --number) {
-        const std::string before = ArjVolumePath(lost, number - 1);
-        if (!beginningOf(before).starts_with("\x60\xEA")) break;
-        first = before;
-    }
-    return first;
+// The first one that is there and says that others follow. A damaged one would keep these closed, and one that is whole
+// belongs to another set.
+std::string beginningOfArjSet(const std::string& volume) {
+    std::string path = FirstArjVolume(volume);
+    while (path != volume && !path.empty() && !IsFollowedArj(path).value_or(false)) path = FollowingArjVolume(path);
+    return path.empty() ? volume : path;
 }
 
 // a2.swm belongs to a.swm. All parts of a set have one identifier.
@@ -132,15 +116,34 @@ std::string beginningOfWimSet(const std::string& volume, std::string_view bytes)
 
 }  // namespace
 
-std::string ArjVolumePath(const std::string& archive, size_t number) {
-    const std::string extension = fs::path(archive).extension();
-    if (number == 0) return archive;
-    constexpr size_t pointAndLetter = 2;
-    if (extension.size() == 4 && isNumber(extension.substr(pointAndLetter)))
-        number += std::stoul(extension.substr(isNumber(extension.substr(1)) ? 1 : pointAndLetter));
-    const char letter = extension.starts_with(".A") ? 'A' : 'a';
-    return fs::path(archive).replace_extension().string() + "." +
-           (number < 100 ? letter + threeDigits(number).substr(1) : threeDigits(number));
+std::string FirstArjVolume(const std::string& volume) {
+    const std::string kind = fs::path(volume).extension();
+    if (kind.size() != 4 || !isNumber(kind.substr(2))) return volume;
+    const std::string stem = volume.substr(0, volume.size() - kind.size());
+    if (kind[1] == 'a') return stem + ".arj";
+    if (kind[1] == 'A') return stem + ".ARJ";
+    for (const std::string first : {".000", ".001", ".arj", ".ARJ", ".a01", ".A01"}) {
+        const bool mayLeadHere = first[1] == '0' ? first < kind : kind[1] != '0';  // letters count up to 99
+        if (mayLeadHere && IsFollowedArj(stem + first).value_or(false)) return stem + first;
+    }
+    return volume;
+}
+
+std::string FollowingArjVolume(std::string volume) {
+    const std::string kind = fs::path(volume).extension();
+    if (kind.size() != 4 || !isNumber(kind.substr(2)))
+        return fs::path(volume).replace_extension().string() + '.' + (kind.size() > 1 ? kind[1] : 'e') + "01";
+    const size_t number = beginOfNumber(volume, volume.size());
+    if (countUp(volume, number, volume.size())) return volume;
+    return isNumber(kind.substr(1)) ? std::string() : volume.replace(number - 1, 3, "100");
+}
+
+std::optional<bool> IsFollowedArj(const std::string& volume) {
+    constexpr size_t flagsAt = 8;
+    constexpr char isFollowed = 4;
+    const std::string bytes = beginningOf(volume);
+    if (!bytes.starts_with("\x60\xEA")) return std::nullopt;
+    return (bytes[flagsAt] & isFollowed) != 0;
 }
 
 std::string CabVolumePath(const std::string& archive, size_t number) {
@@ -207,7 +210,7 @@ std::string FollowingVolume(std::string volume) {
 std::string BeginningOfSet(const std::string& volume) {
     const std::string bytes = beginningOf(volume);
     const std::string stem = fs::path(volume).replace_extension();
-    if (bytes.starts_with("\x60\xEA")) return beginningOfArjSet(volume, stem);
+    if (bytes.starts_with("\x60\xEA")) return beginningOfArjSet(volume);
     if (bytes.starts_with(wimMark)) return beginningOfWimSet(volume, bytes);
     if (!ReadRarVolume(Bytes(bytes)).isLater) return volume;
     const size_t number = beginOfNumber(stem, stem.size());
@@ -247,7 +250,7 @@ bool hasMoreParts(const std::string& archive) {
     if (kind == ".000" || kind == ".001") return IsCutBetween(archive, stem + (kind == ".000" ? ".001" : ".002"));
     if (kind == ".zip") return (IsThere(stem + ".z01") || IsThere(stem + ".Z01")) && !isWholeZip(archive);
     if (kind == ".z01") return IsThere(stem + ".z02") || IsThere(stem + ".Z02");
-    if (kind == ".arj") return goesOnBehindArj(archive) && IsThere(ArjVolumePath(archive, 1));
+    if (kind == ".arj") return IsFollowedArj(archive).value_or(false) && IsThere(FollowingArjVolume(archive));
     if (kind == ".swm") return BeginningOfSet(stem + "2" + archive.substr(stem.size())) == archive;
     return kind == ".rar" && IsThere(FollowingVolume(archive)) && !IsWholeRar(archive);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -10,9 +11,13 @@
 // Those of a cabinet are named after it: a.cab is made as a001.CAB, a002.CAB ...
 std::string CabVolumePath(const std::string& archive, size_t number);
 
-// Those of an ARJ archive, whose first one is number 0: a.arj, a.a01 ... a.a99, a.100 ... Where that one is lost, a
-// later one begins the set, and they are counted from there.
-std::string ArjVolumePath(const std::string& archive, size_t number);
+// Those of an ARJ archive are a.arj, a.a01 ... a.a99, a.100 ..., or a.001, a.002 ...
+// The first one's name, also when it is lost. A mere number tells it only when that one is there, since backups of
+// their own may be numbered, too: else the volume itself comes back.
+std::string FirstArjVolume(const std::string& volume);
+std::string FollowingArjVolume(std::string volume);  // empty behind the last number
+// Whether the volume says that others follow. Nothing for a file that does not begin like one.
+std::optional<bool> IsFollowedArj(const std::string& volume);
 
 // The file by which a new set is opened.
 std::string FirstVolume(const std::string& archive, CompressFormat format);

@@ -72,7 +72,26 @@ TEST(Volumes, ASetIsAllItsFiles) {
         std::ofstream(folder / name) << "MSWIM\0\0\0"s + std::string(16, 0) + std::string(16, facts[0]) + facts[1];
     const std::vector<std::string> image = {folder / "f.swm", folder / "f2.swm"};
     EXPECT_EQ(FilesOfSet({.path = image[0], .type = SevenZip}), image);
+    // "g.a02" is left of a longer set, and "h.a01" an older archive of its own.
+    const std::pair<const char*, char> volumes[] = {
+        {"g.arj", 4}, {"g.a01", 0}, {"g.a02", 0}, {"h.arj", 0}, {"h.a01", 0}};
+    for (const auto& [name, flags] : volumes) std::ofstream(folder / name) << "\x60\xEA______" << flags;
+    const std::vector<std::string> set = {folder / "g.arj", folder / "g.a01"};
+    EXPECT_EQ(FilesOfSet({.path = set[0], .type = Arj}), set);
+    for (const std::string whole : {folder / "h.arj", folder / "h.a01"})
+        EXPECT_EQ(FilesOfSet({.path = whole, .type = Arj}), std::vector{whole});
     fs::remove_all(folder);
+}
+
+TEST(Volumes, ArjVolumesCountOn) {
+    const std::pair<const char*, const char*> following[] = {
+        {"x.y/a.arj", "x.y/a.a01"}, {"A.ARJ", "A.A01"}, {"a.a09", "a.a10"}, {"a.a99", "a.100"},
+        {"a.001", "a.002"},         {"a.exe", "a.e01"}, {"a.999", ""},
+    };
+    for (const auto& [volume, next] : following) EXPECT_EQ(FollowingArjVolume(volume), next) << volume;
+    const std::pair<const char*, const char*> beginning[] = {
+        {"a.a12", "a.arj"}, {"A.A01", "A.ARJ"}, {"a.arj", "a.arj"}, {"a.012", "a.012"}};
+    for (const auto& [volume, first] : beginning) EXPECT_EQ(FirstArjVolume(volume), first) << volume;
 }
 
 // It would wait for a program that writes into the pipe.

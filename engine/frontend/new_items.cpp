@@ -9,6 +9,7 @@
 #include <filesystem>
 
 #include "common/files/disk_names.h"
+#include "common/files/fresh_stamp.h"
 #include "common/files/links.h"
 #include "common/files/passing_comment.h"
 #include "common/text/path_words.h"
@@ -61,6 +62,9 @@ std::optional<NewItem> findSource(const EngineRun& run, const ArcName& name, Lin
         links != LinksAs::Links && isFound(0) &&
         (links == LinksAs::Contents || S_ISREG(status.stx_mode) || (S_ISDIR(status.stx_mode) && !LeadsUp(item.source)));
     if (!hasContents && (links == LinksAs::Contents || !isFound(AT_SYMLINK_NOFOLLOW))) return refuse(lastError());
+    // An empty one may have been filled by another computer a moment ago, which a share tells only when it is opened.
+    const bool mayBeFilled = S_ISREG(status.stx_mode) && status.stx_size == 0;
+    if (mayBeFilled && FreshFileStamp(item.source).size > 0) isFound(hasContents ? 0 : AT_SYMLINK_NOFOLLOW);
     const FileStamp& archive = run.file().stamp;
     const dev_t device = makedev(status.stx_dev_major, status.stx_dev_minor);
     if (archive.inode && archive.inode == status.stx_ino && archive.device == device) return std::nullopt;

@@ -1,7 +1,7 @@
 #include "engine/formats/sevenzip/arj_set.h"
 
 #include <algorithm>
-#include <filesystem>
+#include <optional>
 #include <vector>
 
 #include "common/archives/volumes.h"
@@ -18,6 +18,7 @@ namespace {
 struct Volume {
     Ref<InArchive> archive;
     ArjHeaders headers;
+    bool isDamaged = false;
     uint32_t firstItem = 0;  // the set's number of this volume's first item
 };
 
@@ -80,20 +81,19 @@ public:
     void add(Volume volume) {
         const std::vector<ArjHeaders::Item>& headers = volume.headers.items;
         const size_t number = m_volumes.size();
-        for (uint32_t index = 0; index < headers.size(); ++index) {
-            const bool isContinued = index == 0 && number > 0 && continues(volume);
-            if (isContinued) {
-                m_items.back().lastVolume = number;
-            } else {
-                if (index == 0 && !m_items.empty() && goesOn()) m_items.back().isWhole = false;
-                m_items.push_back({number, number, index, headers[index].begin == 0});
-            }
-            if (index == 0) volume.firstItem = static_cast<uint32_t>(m_items.size() - 1);
-        }
+        const bool isContinued = continues(volume);
+        if (isContinued)
+            m_items.back().lastVolume = number;
+        else
+            endItem();
+        volume.firstItem = static_cast<uint32_t>(m_items.size() - isContinued);
+        for (uint32_t index = isContinued; index < headers.size(); ++index)
+            m_items.push_back({number, number, index, headers[index].begin == 0});
         m_volumes.push_back(std::move(volume));
     }
-    void finish() {
-        if (!m_items.empty() && goesOn()) m_items.back().isWhole = false;
+    // No more of the last item follows.
+    void endItem() {
+        if (goesOn()) m_items.back().isWhole = false;
     }
 
     Result Open(InStream*, const uint64_t*, OpenCallback*) override { return Failed; }  // it is
@@ -155,13 +155,13 @@ public:
 
 private:
     bool goesOn() const {
-        const std::vector<ArjHeaders::Item>& last = m_volumes.back().headers.items;
-        return !last.empty() && last.back().goesOn;
+        return !m_volumes.empty() && !m_volumes.back().headers.items.empty() &&
+               m_volumes.back().headers.items.back().goesOn;
     }
 
     // Volumes of an older set may lie there, too.
     bool continues(const Volume& next) const {
-        if (!goesOn()) return false;
+        if (!goesOn() || next.headers.items.empty()) return false;
         OwnValue name, nextName;
         const Item& item = m_items.back();
         m_volumes[item.volume].archive->GetProperty(item.index, Path, &name);
@@ -185,63 +185,56 @@ private:
     std::vector<Item> m_items;
 };
 
-// False when the headers are not those that the engine found. It ends at a damaged one.
-bool readVolume(const Ref<InArchive>& archive, InStream& stream, Volume& volume) {
+// Nothing when the headers are not those that the engine found. It ends at a damaged one.
+std::optional<Volume> readVolume(const Ref<InArchive>& archive, InStream& stream) {
     uint32_t count = 0;
     archive->GetNumberOfItems(&count);
-    volume = {archive, ReadArjHeaders(stream)};
-    if (volume.headers.items.size() < count) return false;
+    Volume volume{archive, ReadArjHeaders(stream)};
+    if (volume.headers.items.size() < count) return std::nullopt;
     volume.headers.items.resize(count);
-    return true;
+    return volume;
 }
 
-// The one that a set lacks when it is opened by a later one, as "a.a01": then no other was there to begin with.
-std::string lostFirstVolume(const std::filesystem::path& opened) {
-    const std::string kind = opened.extension();
-    const bool isLater = kind.size() == 4 && (kind[1] == 'a' || kind[1] == 'A') &&
-                         kind.find_first_not_of("0123456789", 2) == std::string::npos;
-    return isLater ? std::filesystem::path(opened).replace_extension(kind[1] == 'A' ? ".ARJ" : ".arj").string() : "";
+std::optional<Volume> openVolume(const Library& library, const std::string& path) {
+    std::error_code reason;
+    const auto file = FileReader::open(path, reason);
+    const auto archive = file ? library.object<InArchive>(SevenZipFormatId::Arj) : Ref<InArchive>();
+    const uint64_t search = 0;
+    if (!archive || archive->Open(file.get(), &search, nullptr) != Ok) return std::nullopt;
+    std::optional<Volume> volume = readVolume(archive, *file.get());
+    if (volume) volume->isDamaged = HasBrokenHeaders(*archive.get()) || IsCutOff(*archive.get(), *file.get());
+    return volume;
 }
 
 }  // namespace
 
 ArjSet CompleteArj(const Library& library, const Ref<InArchive>& first, InStream& stream, const std::string& path) {
-    Volume volume;
-    if (!readVolume(first, stream, volume)) return {first, {}, false};
+    std::optional<Volume> volume = readVolume(first, stream);
+    if (!volume) return {first, {}, false};
+    ArjSet set;
+    if (const std::string begin = FirstArjVolume(path); begin != path) set.missing = begin;
     const auto joined = make<JoinedArchive>();
-    std::string missing = lostFirstVolume(path);
-    bool isDamaged = false;
-    const uint32_t made = volume.headers.made;
-    const auto readNext = [&](const std::string& next) {
-        std::error_code reason;
-        const auto file = FileReader::open(next, reason);
-        const auto archive = file ? library.object<InArchive>(SevenZipFormatId::Arj) : Ref<InArchive>();
-        const uint64_t search = 0;
-        if (!archive || archive->Open(file.get(), &search, nullptr) != Ok ||
-            !readVolume(archive, *file.get(), volume)) {
-            volume = {};
-            if (missing.empty()) missing = next;
-            return;
+    const uint32_t made = volume->headers.made;
+    bool isFollowed = volume->headers.isFollowed;
+    joined->add(std::move(*volume));
+    // Behind a floppy disk that is lost the next ones still have files of their own.
+    size_t mayBeLost = 100;
+    std::string next = FollowingArjVolume(path);
+    for (; isFollowed && mayBeLost > 0 && !next.empty(); next = FollowingArjVolume(next)) {
+        volume = openVolume(library, next);
+        if (!volume && set.missing.empty()) set.missing = next;
+        const bool isOfOlderSet = volume && !set.missing.empty() && volume->headers.made < made;  // it had more volumes
+        if (!volume || isOfOlderSet) {
+            --mayBeLost;
+            continue;
         }
-        const bool isOfOlderSet = !missing.empty() && volume.headers.made < made;  // it had more volumes
-        if (isOfOlderSet) {
-            volume = {};
-            return;
-        }
-        isDamaged = isDamaged || HasBrokenHeaders(*archive.get()) || IsCutOff(*archive.get(), *file.get());
-    };
-    for (size_t number = 1; volume.archive;) {
-        const bool isFollowed = volume.headers.isFollowed;
-        joined->add(std::exchange(volume, {}));
-        if (!isFollowed) break;
-        // Behind a floppy disk that is lost the next ones still have files of their own.
-        constexpr size_t mostVolumes = 100;
-        do {
-            readNext(ArjVolumePath(path, number++));
-        } while (!volume.archive && number < mostVolumes);
+        set.isDamaged = set.isDamaged || volume->isDamaged;
+        isFollowed = volume->headers.isFollowed;
+        joined->add(std::move(*volume));
     }
-    joined->finish();
-    return {Ref<InArchive>(joined.get()), missing, isDamaged};
+    joined->endItem();
+    set.archive = Ref<InArchive>(joined.get());
+    return set;
 }
 
 }  // namespace sz

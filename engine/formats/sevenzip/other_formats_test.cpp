@@ -135,6 +135,20 @@ TEST_F(OtherFormats, LaterArjVolumesOpenWithoutTheFirst) {
     }
 }
 
+TEST_F(OtherFormats, NumberedArjFilesAreVolumesOrBackups) {
+    write(source / "large.txt", std::string(25'000, 'x'));
+    make(ArchiveTypeCode::Arj, "a.001", "arj a -y -m0 -v10000 $A large.txt");
+    for (const char* opened : {"a.001", "a.003"}) {
+        archive = folder / opened;
+        EXPECT_EQ(list(), "large.txt=25000") << opened;
+        EXPECT_EQ(run('t'), ArcDone) << failures();
+    }
+    make(ArchiveTypeCode::Arj, "b.arj", "echo newer >b && arj a -y $A b");
+    make(ArchiveTypeCode::Arj, "b.002", "echo old >b && arj a -y $A b");
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "b"), "old\n") << "not what is in b.arj";
+}
+
 TEST_F(OtherFormats, ALaterArjVolumeThatBreaksOffIsNotSound) {
     make(ArchiveTypeCode::Arj, "a.arj",
          "for i in 1 2 3 4 5 6 7 8; do head -c 3000 /dev/zero | tr '\\0' $i >f$i; done; arj a -y -m0 -v10000 $A f?");
