@@ -73,8 +73,7 @@ private:
     // What joins encrypted entries is encrypted as they are. The password is proved on the smallest of them, so that an
     // archive never gets two.
     bool takeOldPassword() {
-        const bool hasContents = std::ranges::any_of(m_sources, [](const ZipSource& source) { return !source.folder; });
-        if (!hasContents || (m_run.command.password && m_run.command.password->empty())) return true;
+        if (m_run.command.password && m_run.command.password->empty()) return true;
         std::optional<uint32_t> smallest;
         uint64_t size = UINT64_MAX;
         for (uint32_t index = 0; index < m_zip.oldCount(); ++index) {
@@ -86,6 +85,8 @@ private:
         }
         if (!smallest) return true;
         const ZipEntry entry = m_zip.oldEntry(*smallest);
+        m_packing.encryption.strength = entry.hasAes() ? entry.algorithm : 0;
+        if (std::ranges::all_of(m_sources, &ZipSource::folder)) return true;  // nobody is asked for those
         const std::string path(ZipNames().path(entry));
         ZipReader reader(m_zip.old());
         ZipPasswords passwords(m_run, reader);
@@ -99,7 +100,6 @@ private:
             return false;
         }
         m_packing.encryption.password = passwords.accepted();
-        m_packing.encryption.strength = entry.hasAes() ? entry.algorithm : 0;
         return true;
     }
 

@@ -571,6 +571,13 @@ TEST_F(ZipWriting, Encrypts) {
         more.password = "パス";
         ASSERT_EQ(run(more), ArcDone);
         EXPECT_EQ(shell("7z t -pパス a.zip"), 0) << read(folder / "log");
+        // A folder, too, whatever the settings say: programs without AES would refuse it.
+        more.names = {{"new", ArcName::NewFolder}};
+        more.switches = {"-mem=AES256"};
+        ASSERT_EQ(run(more), ArcDone);
+        if (std::string_view(method) == "ZipCrypto") {
+            EXPECT_EQ(shell("unzip -P パス -tq a.zip"), 0) << read(folder / "log");
+        }
 
         ArcCommand whole = command('E', {});
         whole.password = "again";
