@@ -843,9 +843,11 @@ TEST_F(Sites, AFolderThatAnotherProgramMakesAtTheSameMomentIsUsed) {
 TEST_F(Sites, AServerThatPutsTheNewFileBesideTheOldOneHasNotReplacedIt) {
     start("pyftpdlib", {"closed", "renames"});
     server->put("page.html", "old");
-    EXPECT_EQ(upload("page.html", "the new page").code, SiteError::Other);
-    EXPECT_EQ(server->names(), (Names{"page.html", "page.html.1"}));
-    EXPECT_EQ(read(server->folder / "page.html"), "old");
+    for (const char* page : {"the new page", "new"}) {
+        EXPECT_EQ(upload("page.html", page).code, SiteError::Other) << page;
+        EXPECT_EQ(server->names(), (Names{"page.html", "page.html.1"}));
+        EXPECT_EQ(read(server->folder / "page.html"), "old");
+    }
 }
 
 TEST_F(Sites, APageToWhichVisitorsAddAtOnceHasArrived) {
