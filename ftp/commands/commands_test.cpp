@@ -1229,8 +1229,10 @@ TEST_F(Sites, AListingIsReadAgainOnlyWhereThatCanHelp) {
 }
 
 TEST_F(Sites, WhatIsInAFolderThatCannotBeReadIsMissedAndNeverTakenAsFree) {
-    for (const char* kind : {"vsftpd", "proftpd", "sshd"}) {
-        start(kind);
+    const std::pair<const char*, Names> servers[] = {
+        {"vsftpd", {}}, {"proftpd", {}}, {"sshd", {}}, {"pyftpdlib", {"ls", "old"}}};
+    for (const auto& [kind, quirks] : servers) {
+        start(kind, quirks);
         server->put("top/box/there", "somebody's work");
         server->put("top/empty/x", "");
         fs::remove(server->folder / "top/empty/x");
