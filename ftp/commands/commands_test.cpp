@@ -958,6 +958,7 @@ TEST_F(Sites, WhatABrokenLineLeavesOfAReplacedFileIsPutInOrder) {
         fs::permissions(server->folder / "index.html", fs::perms(0755));
         const SiteError error = upload("index.html", "the new page");
         EXPECT_EQ(!error, isReplaced && !waits) << error.line();
+        EXPECT_EQ(error.line().find("ホスト側にない") != std::string::npos, isReplaced && waits) << error.line();
         const auto contents = [&] { return read(server->folder / "index.html"); };
         const std::string wanted = isReplaced ? "the new page" : "old";
         EXPECT_EQ(contents() == wanted, !waits) << quirks.back();
