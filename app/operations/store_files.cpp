@@ -304,7 +304,8 @@ bool RemoveStoredSources(QWidget* owner, const ArcFile& archive, const std::vect
         std::vector<std::string> ignored;
         return verified.removable.collect(path, ignored);
     };
-    const FileJobResult removed = CopyFileWithProgress(owner, verified.stored, {}, job, {.mayStillGo = isStillStored});
+    const FileJobResult removed =
+        CopyFileWithProgress(owner, verified.stored, {}, job, {.mayStillGo = isStillStored, .guardsTrash = true});
     if (!removed.failures.empty()) {
         const FileJobResult::Failure& first = removed.failures.front();
         ShowSystemErrorBox(first.reason, ToQString(first.path), owner);

@@ -11,11 +11,14 @@
 #include <sys/xattr.h>
 
 #include <cerrno>
+#include <chrono>
 #include <cstdio>
 #include <fstream>
 #include <memory>
 #include <optional>
 #include <string>
+#include <thread>
+#include <utility>
 #include <vector>
 
 #include "common/base/last_error.h"
@@ -64,8 +67,11 @@ bool isLockedElsewhere(int file) {
 }
 
 // Makes the part file and locks it for as long as this writer lives. What lies there unlocked was left by a killed
-// writer or planted by a stranger: it goes, and nothing is ever written into it.
+// writer or planted by a stranger: it goes, and nothing is ever written into it. But first it gets a moment, since a
+// writer that ends closes its file, and so unlocks it, before it removes the name: that would hit the new file.
 Descriptor makePart(const fs::path& path, mode_t mode, std::error_code& reason) {
+    constexpr std::chrono::milliseconds moment(50);
+    bool hasWaited = false;
     for (int tries = 0; tries < 100; ++tries) {
         Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
         if (file) {
@@ -77,9 +83,14 @@ Descriptor makePart(const fs::path& path, mode_t mode, std::error_code& reason) 
             reason = lastError();
             return {};
         }
-        const Descriptor left = OpenToLock(path);
+        Descriptor left = OpenToLock(path);
         if (left && isLockedElsewhere(left.get())) break;
         if (left && !IsNamed(left.get(), path)) continue;
+        if (!std::exchange(hasWaited, true)) {
+            left.reset();
+            std::this_thread::sleep_for(moment);
+            continue;
+        }
         if (unlink(path.c_str()) != 0 && errno != ENOENT) {
             reason = lastError();
             return {};

@@ -16,6 +16,7 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdlib>
+#include <ctime>
 #include <fstream>
 #include <functional>
 #include <iterator>
@@ -73,6 +74,14 @@ extern "C" int rename(const char* from, const char* to) noexcept {
     if (renamesOn != LostAnswers) return result;
     errno = EIO;
     return -1;
+}
+
+// What another program does while this one waits.
+static std::function<void()> duringWait;
+
+extern "C" int nanosleep(const timespec* time, timespec* left) {
+    if (const auto others = std::exchange(duringWait, nullptr)) others();
+    return static_cast<int>(syscall(SYS_nanosleep, time, left));
 }
 
 // Is told what goes to the disk; its false is a disk that fails.
@@ -171,6 +180,16 @@ TEST_F(SafeFiles, OneWriterAtATimeAndNoneForever) {
     ASSERT_TRUE(file.write("new", reason) && file.commit(reason));
     EXPECT_EQ(read(target), "new");
     EXPECT_EQ(count(), 1u);
+}
+
+// It has closed its file already, and removes the name a moment later.
+TEST_F(SafeFiles, AWriterThatEndsTakesNobodysNewFileAway) {
+    const fs::path part = PartPath(target);
+    put(part, "");
+    duringWait = [&] { fs::remove(part); };
+    SafeFile file(target, reason);
+    if (const auto late = std::exchange(duringWait, nullptr)) late();
+    EXPECT_TRUE(file.write("new", reason) && file.commit(reason)) << reason.message();
 }
 
 // As a disk in a network may tell it when the connection has ended.

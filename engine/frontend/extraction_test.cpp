@@ -18,6 +18,7 @@
 #include <fstream>
 #include <functional>
 #include <iterator>
+#include <optional>
 #include <set>
 #include <thread>
 
@@ -218,6 +219,25 @@ TEST_F(ExtractionTest, AShareThatDoesNotTakeAFileIsNoMissingOne) {
     });
     EXPECT_EQ(reason, std::errc::io_error);
     EXPECT_EQ(filesBelow(folder), 0u);
+}
+
+// Two extractions into one folder over SSHFS or NFS, where no rename spares what is there.
+TEST_F(ExtractionTest, WhatAnotherOneHasJustPutThereStays) {
+    command.overwrite = Overwrite::Rename;
+    EngineRun run(command, &host, result);
+    std::optional<Extraction> extraction;
+    RunWithRefusedCall(SYS_linkat, EOPNOTSUPP, [&] { extraction.emplace(run); });  // no files without a name
+    std::optional<OutputFile> file = extraction->create({.path = "new"});
+    std::error_code reason;
+    ASSERT_TRUE(file && file->write("ours", reason));
+    put("new", "theirs");
+    const auto keepAfterLook = [&] {  // which had found nothing there
+        RunWithRefusedCall(SYS_faccessat2, ENOENT, [&] { EXPECT_TRUE(file->keep(reason)) << reason.message(); });
+    };
+    RunWithRefusedCall(SYS_renameat2, EINVAL, keepAfterLook);
+    EXPECT_EQ(contents("new"), "theirs");
+    EXPECT_EQ(contents("new (1)"), "ours");
+    EXPECT_EQ(filesBelow(folder), 2u);
 }
 
 TEST_F(ExtractionTest, FilesThatAreThereMayNeedNoFurtherRoom) {
