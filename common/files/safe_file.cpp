@@ -11,14 +11,11 @@
 #include <sys/xattr.h>
 
 #include <cerrno>
-#include <chrono>
 #include <cstdio>
 #include <fstream>
 #include <memory>
 #include <optional>
 #include <string>
-#include <thread>
-#include <utility>
 #include <vector>
 
 #include "common/base/last_error.h"
@@ -67,11 +64,8 @@ bool isLockedElsewhere(int file) {
 }
 
 // Makes the part file and locks it for as long as this writer lives. What lies there unlocked was left by a killed
-// writer or planted by a stranger: it goes, and nothing is ever written into it. But first it gets a moment, since a
-// writer that ends closes its file, and so unlocks it, before it removes the name: that would hit the new file.
+// writer or planted by a stranger: it goes, and nothing is ever written into it.
 Descriptor makePart(const fs::path& path, mode_t mode, std::error_code& reason) {
-    constexpr std::chrono::milliseconds moment(50);
-    bool hasWaited = false;
     for (int tries = 0; tries < 100; ++tries) {
         Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
         if (file) {
@@ -83,14 +77,9 @@ Descriptor makePart(const fs::path& path, mode_t mode, std::error_code& reason) 
             reason = lastError();
             return {};
         }
-        Descriptor left = OpenToLock(path);
+        const Descriptor left = OpenToLock(path);
         if (left && isLockedElsewhere(left.get())) break;
         if (left && !IsNamed(left.get(), path)) continue;
-        if (!std::exchange(hasWaited, true)) {
-            left.reset();
-            std::this_thread::sleep_for(moment);
-            continue;
-        }
         if (unlink(path.c_str()) != 0 && errno != ENOENT) {
             reason = lastError();
             return {};
@@ -331,6 +320,8 @@ SafeFile::SafeFile(const fs::path& wanted, std::error_code& reason)
 SafeFile::~SafeFile() {
     if (!m_stayed.empty()) unlink(m_stayed.c_str());
     if (!m_file || !IsNamed(m_file.get(), m_part)) return;
+    // While it is locked: unlocked, the next writer would take it for a leftover and make its own, which would go here.
+    if (unlink(m_part.c_str()) == 0) return;
     m_file.reset();  // a full disk of Windows does not let go of an open one
     unlink(m_part.c_str());
 }

@@ -16,7 +16,6 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdlib>
-#include <ctime>
 #include <fstream>
 #include <functional>
 #include <iterator>
@@ -76,12 +75,12 @@ extern "C" int rename(const char* from, const char* to) noexcept {
     return -1;
 }
 
-// What another program does while this one waits.
-static std::function<void()> duringWait;
+// What another program does just before a file goes.
+static std::function<void()> beforeUnlink;
 
-extern "C" int nanosleep(const timespec* time, timespec* left) {
-    if (const auto others = std::exchange(duringWait, nullptr)) others();
-    return static_cast<int>(syscall(SYS_nanosleep, time, left));
+extern "C" int unlink(const char* path) noexcept {
+    if (const auto others = std::exchange(beforeUnlink, nullptr)) others();
+    return static_cast<int>(syscall(SYS_unlink, path));
 }
 
 // Is told what goes to the disk; its false is a disk that fails.
@@ -182,14 +181,12 @@ TEST_F(SafeFiles, OneWriterAtATimeAndNoneForever) {
     EXPECT_EQ(count(), 1u);
 }
 
-// It has closed its file already, and removes the name a moment later.
-TEST_F(SafeFiles, AWriterThatEndsTakesNobodysNewFileAway) {
-    const fs::path part = PartPath(target);
-    put(part, "");
-    duringWait = [&] { fs::remove(part); };
-    SafeFile file(target, reason);
-    if (const auto late = std::exchange(duringWait, nullptr)) late();
-    EXPECT_TRUE(file.write("new", reason) && file.commit(reason)) << reason.message();
+// The next one would take the hidden file for a leftover, and its own, of the same name, would go with the first one.
+TEST_F(SafeFiles, AWriterThatEndsHoldsItsFileUntilThatHasGone) {
+    std::error_code busy;
+    beforeUnlink = [&] { EXPECT_FALSE(SafeFile(target, busy)); };
+    { EXPECT_TRUE(SafeFile(target, reason).write("half", reason)); }
+    EXPECT_EQ(busy, std::errc::device_or_resource_busy);
 }
 
 // As a disk in a network may tell it when the connection has ended.
