@@ -317,6 +317,23 @@ TEST_F(Zip, FindsTheDirectoryWhereverItStands) {
     EXPECT_EQ(result.failures.size(), 1u);
 }
 
+TEST_F(Zip, EntriesMayFollowTheirDirectory) {
+    const std::vector<MadeEntry> entries = {{"a", "1"}, {"b", std::string(5000, 'x'), 8}};
+    const MadeZip plain = makeZip(entries);
+    const std::string length(4, 0);  // of what Firefox reads ahead
+    const size_t before = length.size() + plain.central.size() + plain.end.size();
+    const MadeZip moved = makeZip(entries, {}, std::string(before, 0));
+    std::string end = moved.end;
+    end.replace(16, 4, std::string("\4\0\0\0", 4));
+    write(length + moved.central + end + moved.local.substr(before) + end);
+    EXPECT_EQ(list().size(), 2u);
+    EXPECT_EQ(run('x'), ArcDone);
+    EXPECT_EQ(read(out / "b"), std::string(5000, 'x'));
+    const std::string stored = read(archive);
+    EXPECT_NE(run('d', {{"a"}}), ArcDone);
+    EXPECT_TRUE(read(archive) == stored) << "its order would be lost";
+}
+
 TEST_F(Zip, CutFilesGiveWhatIsThere) {
     const std::string text = "some text that takes its room in the archive";
     for (const bool sizesFollow : {false, true}) {
