@@ -187,6 +187,20 @@ bool endsWithTrailer(FileReader& stream, uint64_t end) {
     return last.ends_with("TRAILER!!!");
 }
 
+// Since version 3 a block of its own stands at the end of a RAR archive. Before version 5 their reader takes some
+// damaged headers for the end, too, and what follows for foreign data.
+bool endsWithRarBlock(FileReader& stream, uint64_t end) {
+    constexpr size_t shortest = 7, longest = 20, typeAt = 2, sizeAt = 5;
+    constexpr char endType = 0x7B;
+    const uint64_t from = end - std::min<uint64_t>(end, longest);
+    const std::string last = stream.bytesAt(from, end - from);
+    for (size_t size = shortest; size <= last.size(); ++size) {
+        const std::string_view block = std::string_view(last).substr(last.size() - size);
+        if (block[typeAt] == endType && ByteReader(block.substr(sizeAt)).u16() == size) return true;
+    }
+    return false;
+}
+
 // On a FAT disk long names are Unicode. One that fits into the eight letters and three of DOS, as many Japanese ones
 // do, often has nothing but its bytes there.
 std::string withShortNames(std::string_view path) {
@@ -303,7 +317,7 @@ void Archive::findCpioLinks() {
 // and take any damaged header for the end. That of cut files doesn't look at what the pieces hold.
 bool Archive::isCut(FileReader& stream) {
     using Format = SevenZipFormatId;
-    constexpr Format told[] = {Format::Ar, Format::Cpio, Format::Rpm, Format::UefiVolume, Format::Fat};
+    constexpr Format told[] = {Format::Ar, Format::Cpio, Format::Rpm, Format::UefiVolume, Format::Fat, Format::Rar};
     if (m_kind == Format::Arj) return IsCutOff(*m_archive.get(), stream);
     if (m_kind == Format::Split) return promisesArchive(m_file.path);
     if (!std::ranges::count(told, m_kind)) return false;
@@ -314,6 +328,11 @@ bool Archive::isCut(FileReader& stream) {
     const uint64_t promised = value.asNumber().value_or(fileSize);
     // An ar archive has no end mark; the byte that fills up its last member may be missing.
     if (m_kind == Format::Ar) return promised > fileSize + 1 || fileSize > promised + 1;
+    if (m_kind == Format::Rar) {
+        m_archive->GetArchiveProperty(Offset, &value);
+        const uint64_t end = value.asNumber().value_or(0) + promised;
+        return end < fileSize && !endsWithRarBlock(stream, end);
+    }
     if (m_kind == Format::Fat) {
         // Some images lack only empty sectors at their end. But others were copied without those that could not be
         // read, and the files behind these have moved, as they have where a part of a sector is missing.
