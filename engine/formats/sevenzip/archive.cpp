@@ -294,7 +294,20 @@ void Archive::take(Ref<InArchive> opened, SevenZipFormatId format) {
     // other warning, of wrong reference counts, is no damage.
     OwnValue warning;
     m_archive->GetArchiveProperty(WarningText, &warning);
-    m_damaged = m_damaged || warning.asText().find("XML") != std::string::npos;
+    m_damaged = m_damaged || warning.asText().find("XML") != std::string::npos || lacksWimNames();
+}
+
+// Where the part with the names is lost, as it is in a later volume alone, the engine makes some up for the contents.
+bool Archive::lacksWimNames() const {
+    bool hasMadeUp = false;
+    for (uint32_t index = 0; index < m_items; ++index) {
+        const std::string path = text(index, Path);
+        const bool isMadeUp = path.starts_with("[DELETED]");
+        const bool isImageList = path.starts_with('[') && path.ends_with("].xml");
+        if (!isMadeUp && !isImageList) return false;
+        hasMadeUp |= isMadeUp;
+    }
+    return hasMadeUp;
 }
 
 // A file with several names stands there once for each. Some programs, as afio, give only the first one its contents;

@@ -469,7 +469,15 @@ TEST_F(OtherFormats, AnyPartOfASplitWimOpensTheSet) {
     EXPECT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / "c"), read(source / "c"));
     fs::copy_file(archive, folder / "b2.swm");
+    archive = folder / "b2.swm";
     EXPECT_NE(list(), "") << "without the first it is shown as it is";
+    EXPECT_EQ(run('t'), ArcDamaged);
+    EXPECT_EQ(run('x'), ArcDamaged);
+}
+
+TEST_F(OtherFormats, ADiskCopyWithoutFilesIsSound) {
+    make(ArchiveTypeCode::SevenZip, "a.wim", "wimlib-imagex capture . $A");
+    EXPECT_EQ(run('t'), ArcDone) << failures();
 }
 
 TEST_F(OtherFormats, MissingPieceOfA7zIsNamed) {
