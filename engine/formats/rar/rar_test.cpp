@@ -272,6 +272,8 @@ TEST_F(Rar, ADamagedHeaderOfAnOlderArchiveIsNotItsEnd) {
         EXPECT_EQ(run('t'), ArcDone) << failures();
         EXPECT_EQ(result.files, 2u);
     }
+    write(whole + rar4::end() + whole + rar4::end());
+    EXPECT_EQ(run('t'), ArcSomeFailed) << "nobody reads the second one";
 }
 
 TEST_F(Rar, TheLibraryGivesWhatStandsInFrontOfAMissingVolume) {

@@ -330,7 +330,8 @@ void Archive::findCpioLinks() {
 // and take any damaged header for the end. That of cut files doesn't look at what the pieces hold.
 bool Archive::isCut(FileReader& stream) {
     using Format = SevenZipFormatId;
-    constexpr Format told[] = {Format::Ar, Format::Cpio, Format::Rpm, Format::UefiVolume, Format::Fat, Format::Rar};
+    constexpr Format told[] = {Format::Ar,  Format::Cpio, Format::Rpm,  Format::UefiVolume,
+                               Format::Fat, Format::Rar,  Format::Rar5, Format::SevenZip};
     if (m_kind == Format::Arj) return IsCutOff(*m_archive.get(), stream);
     if (m_kind == Format::Split) return promisesArchive(m_file.path);
     if (!std::ranges::count(told, m_kind)) return false;
@@ -341,10 +342,12 @@ bool Archive::isCut(FileReader& stream) {
     const uint64_t promised = value.asNumber().value_or(fileSize);
     // An ar archive has no end mark; the byte that fills up its last member may be missing.
     if (m_kind == Format::Ar) return promised > fileSize + 1 || fileSize > promised + 1;
-    if (m_kind == Format::Rar) {
+    if (m_kind == Format::Rar || m_kind == Format::Rar5 || m_kind == Format::SevenZip) {
+        constexpr size_t markSize = 6;
         m_archive->GetArchiveProperty(Offset, &value);
-        const uint64_t end = value.asNumber().value_or(0) + promised;
-        return end < fileSize && !endsWithRarBlock(stream, end);
+        const uint64_t begin = value.asNumber().value_or(0), end = begin + promised;
+        m_isFollowed = end < fileSize && stream.bytesAt(end, markSize) == stream.bytesAt(begin, markSize);
+        return m_kind == Format::Rar && end < fileSize && !endsWithRarBlock(stream, end);
     }
     if (m_kind == Format::Fat) {
         // Some images lack only empty sectors at their end. But others were copied without those that could not be
