@@ -59,9 +59,10 @@ struct SourceState {
           links(status.st_nlink) {}
 
     // Programs that put the write time back cannot do so with the time of the change. That one also tells when another
-    // name of the file went, and some disks of Windows forget it.
-    bool isUntouchedSince(const SourceState& before) const {
-        return stamp.hasContentsOf(before.stamp) && (changeTime <= before.changeTime || links < before.links);
+    // name of the file went (to the trash: `othersAreMoved`), and some disks of Windows forget it.
+    bool isUntouchedSince(const SourceState& before, bool othersAreMoved) const {
+        const bool otherWent = links < before.links || (othersAreMoved && links > 1);
+        return stamp.hasContentsOf(before.stamp) && (changeTime <= before.changeTime || otherWent);
     }
 };
 
@@ -101,6 +102,8 @@ bool isListedAsItIs(const fs::path& folder, const struct stat& status) {
 // What may go of the given files and folders: as few paths as possible, so that the trash holds them as they were.
 class Removable {
 public:
+    bool othersAreMoved = false;  // a part has gone to the trash since
+
     Removable() = default;
     // `before`: the state of each source when the archive began to be compared with them, which may take long.
     Removable(const ArcSources& sources, const std::vector<SourceState>& before,
@@ -122,8 +125,9 @@ public:
             const auto stored = m_stored.lower_bound(path);
             if (stored == m_stored.end()) return false;
             // Of a link that was followed the archive may have only what lies below. That stays where it is.
-            const bool isStored = stored->first == path ? SourceState(status).isUntouchedSince(stored->second)
-                                                        : S_ISLNK(status.st_mode) && IsBelow(stored->first, path);
+            const bool isStored = stored->first == path
+                                      ? SourceState(status).isUntouchedSince(stored->second, othersAreMoved)
+                                      : S_ISLNK(status.st_mode) && IsBelow(stored->first, path);
             if (isStored) paths.push_back(path);
             return isStored;
         }
@@ -296,10 +300,11 @@ std::vector<std::string> FindStoredSources(const ArcFile& archive, const std::ve
 
 bool RemoveStoredSources(QWidget* owner, const ArcFile& archive, const std::vector<std::string>& files,
                          const StoredFiles& stored, const std::string& folder, SourcesGo how, ArcOperation& operation) {
-    const Verified verified = verify(archive, files, stored, folder, operation);
+    Verified verified = verify(archive, files, stored, folder, operation);
     const bool isStored = stored.done() || stored.isNothingNew();
     if (verified.stored.empty() && (!isStored || operation.cancel)) return false;
     const FileJob job = how == SourcesGo::ToTrash ? FileJob::Trash : FileJob::Delete;
+    verified.removable.othersAreMoved = job == FileJob::Trash;
     const auto isStillStored = [&](const std::string& path) {
         std::vector<std::string> ignored;
         return verified.removable.collect(path, ignored);

@@ -408,6 +408,13 @@ TEST_F(Requests, ATarGoesWhenItHasBecomeAPackedTar) {
 }
 
 // As a run leaves it that is killed between the two.
+TEST_F(Requests, FilesWithSeveralNamesGoToTheTrash) {
+    WriteProfileInt({"ShellExt", "MoveToRecycled"}, 1);
+    fs::create_hard_link("notes.txt", "other");
+    EXPECT_EQ(asScript({"-m", "a.tar", "notes.txt", "other"}), exitDone) << printed;
+    EXPECT_FALSE(fs::exists("other"));
+}
+
 TEST_F(Requests, WhatIsMovedIntoAnArchiveFromTheTrashStaysThere) {
     WriteProfileInt({"ShellExt", "MoveToRecycled"}, 1);
     write(folder / "Trash/files/box/thrown", "text");
