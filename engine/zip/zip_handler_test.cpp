@@ -635,6 +635,18 @@ TEST_F(ForeignZip, TakesAPasswordInThePageThatWasChosenForTheNames) {
     ForgetNameCodePage(archive);
 }
 
+TEST_F(ForeignZip, TakesAPasswordWithAccentsAsWesternWindowsWritesIt) {
+    host.password = [](void*, const char*, const char*, int again, char* answer, size_t room) -> int {
+        answer[std::string_view("Grüße").copy(answer, room - 1)] = 0;
+        return again ? ZelborCancel : ZelborYes;
+    };
+    for (const std::string page : {"CP1252", "CP850"}) {
+        fs::remove(archive);
+        make("zip -qr -P $(echo Grüße | iconv -t " + page + ") a.zip");
+        EXPECT_EQ(run('t'), ArcDone) << page;
+    }
+}
+
 TEST_F(ForeignZip, APasswordThatHasOpenedOthersIsNotCalledWrongForDamage) {
     make("7z a -mx=1 -tzip -pright -mem=ZipCrypto a.zip");
     std::string bytes = read(archive);
