@@ -46,6 +46,9 @@ ZipState ZipPasswords::read(const ZipEntry& entry, const std::string& path, cons
         if (state != ZipState::NeedsPassword && state != ZipState::WrongPassword && !doubtful) break;
         if (doubtful && tried) doubted.push_back(*tried);
         if (forms.empty()) {
+            // One of its forms fitted but made no sense, and by now it has opened others: the data are damaged.
+            if (m_unproven && std::ranges::count(doubted, *m_unproven) && m_run.hasOpened(*m_unproven))
+                return ZipState::BadData;
             std::string next;
             if (m_run.password(path, tried, next) != EngineRun::Answer::Given) return ZipState::Stopped;
             if (std::ranges::count(doubted, next))
