@@ -127,6 +127,19 @@ TEST_F(Requests, TheDialogProposesTheNameThatTheMenuHasPromised) {
     EXPECT_EQ(namesIn("out"), Names{"notes.zip"});
 }
 
+TEST_F(Requests, AScriptHearsThatTheUsersPatternsAreGone) {
+    const fs::path config = folder / "config/kavoro", damaged = config / "settings.sqlite.damaged";
+    write(config / "settings.sqlite", std::string(20'000, 'x'));
+    const std::string run = "XDG_CONFIG_HOME=$PWD/config '" + (GetProgramFolder() / "kavoro").string() + "' -a a.zip ";
+    for (const char* file : {"notes.txt", "x.doc"}) {
+        EXPECT_EQ(tool({"sh", "-c", run + file}), exitDone);
+        EXPECT_NE(printed.find(damaged.string() + "\n"), printed.npos) << printed;
+    }
+    fs::remove(damaged);
+    EXPECT_EQ(tool({"sh", "-c", run + "README.TXT"}), exitDone);
+    EXPECT_EQ(printed.find("settings"), printed.npos) << printed;
+}
+
 TEST_F(Requests, AListAloneIsPackedWhereTheSettingsSay) {
     WriteProfileInt({"ShellExt", "ShowCompDlg"}, 0);
     WriteProfileInt({"Option", "SaveArcName"}, 0);
