@@ -21,6 +21,17 @@ uint64_t largestSize(const DiscTree& tree) {
     return size;
 }
 
+// Files are known by the place of their contents, since their names may differ.
+bool hasFilesOf(const DiscTree& tree, const DiscTree& other) {
+    std::unordered_set<uint64_t> known;
+    for (const DiscEntry& entry : tree.entries) {
+        if (entry.extents) known.insert(tree.extents[entry.firstExtent].at);
+    }
+    return std::ranges::all_of(other.entries, [&](const DiscEntry& entry) {
+        return !entry.extents || known.contains(other.extents[entry.firstExtent].at);
+    });
+}
+
 // Joliet cuts names to 64 letters, some writers to 103, and replaces some letters, as all beyond U+FFFF; where an image
 // has such names, its UDF ones are often made from them.
 bool hasNamesBeyond(const DiscTree& other, const DiscTree& unixTree) {
@@ -121,17 +132,26 @@ bool DiscImage::read(const std::function<bool()>& stopped, const NameCoding& cod
         m_names = names;
         return m_tree;
     };
-    // Some writers join a later session's files with the older ones only in the folders of ISO 9660.
-    const bool mayLackOlderFiles = m_file.session() > 0 && volumes.primary;
-    const bool hasUdf = !mayLackOlderFiles && IsUdf(m_file);
-    if (hasUdf && !ReadUdfFolders(m_file, begin("Udf")) && !m_tree.damaged) return false;
+    DiscTree primary = emptyTree();
+    if (volumes.primary) ReadIsoFolders(m_file, *volumes.primary, false, primary);
+    bool hasUdf = IsUdf(m_file);
+    if (hasUdf) {
+        const bool isKnown = ReadUdfFolders(m_file, begin("Udf")) || m_tree.damaged;
+        // Some writers join a later session's files with the older ones only in the folders of ISO 9660. In UDF these
+        // are missing, or empty.
+        if (m_file.session() > 0 && (primary.damaged || !hasFilesOf(m_tree, primary))) {
+            m_tree = emptyTree();
+            m_names = "";
+            hasUdf = false;
+        } else if (!isKnown) {
+            return false;
+        }
+    }
     if (isMissing() && volumes.joliet) ReadIsoFolders(m_file, *volumes.joliet, true, begin("Joliet"));
     if (!volumes.primary) {  // what only Rock Ridge tells is lost with it
         m_tree.damaged |= volumes.lacksSome && volumes.joliet;
         return !isMissing();
     }
-    DiscTree primary = emptyTree();
-    ReadIsoFolders(m_file, *volumes.primary, false, primary);
     m_unmarked = primary.unmarked;
     const bool isRight = isRightAlone(primary, m_tree);
     if (isRight || isMissing()) {

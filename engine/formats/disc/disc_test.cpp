@@ -420,7 +420,7 @@ TEST_F(Disc, ALaterSessionHasTheOlderFilesToo) {
         make(kinds + " -C 0," + std::to_string(next) + " -M '" + older.string() + "'");
         write(first + read(archive));
         for (const std::optional<uint64_t> session : {std::optional<uint64_t>(0), std::optional(next), {}}) {
-            const bool isLast = session ? *session != 0 : kinds.find("-udf") == kinds.npos;
+            const bool isLast = !session || *session != 0;
             DiscImage image;
             std::error_code reason;
             ASSERT_TRUE(image.open(archive, reason, session));
@@ -439,6 +439,30 @@ TEST_F(Disc, ALaterSessionHasTheOlderFilesToo) {
         fs::create_directories(source / "docs/deep");
         put("docs/deep/numbers.txt", std::string(3'000'000, '7'));
     }
+}
+
+// Where a writer tells a file from 4 GiB on only in UDF, the older folders lack it. But some writers leave the files of
+// earlier sessions empty there.
+TEST_F(Disc, ALaterSessionIsReadByItsUdfWhenThatHasAllFiles) {
+    make("-udf -J");
+    const uint64_t next = fs::file_size(archive) / SectorSize + 7'000;
+    fs::resize_file(archive, next * SectorSize);
+    const std::string first = read(archive);
+    const fs::path older = folder / "older.iso";
+    fs::copy_file(archive, older);
+    put("film", "long");
+    const std::string later = "-udf -J -C 0," + std::to_string(next);
+    make(later + " -hide film");
+    write(first + read(archive));
+    EXPECT_NE(list().find("film=4"), std::string::npos) << list();
+    EXPECT_EQ(entries.back().method, "Udf");
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+
+    fs::remove_all(source / "docs");
+    make(later + " -M '" + older.string() + "'");
+    write(first + read(archive));
+    EXPECT_NE(list().find("NUMBERS.TXT=3000000"), std::string::npos) << list();
+    EXPECT_NE(list().find("film=4"), std::string::npos) << list();
 }
 
 TEST_F(Disc, InItsDriveOpensLikeItsImage) {
