@@ -20,6 +20,7 @@
 #include "common/look/message_box.h"
 #include "common/look/tell_at_end.h"
 #include "common/settings/profile.h"
+#include "common/text/names.h"
 
 namespace fs = std::filesystem;
 
@@ -60,10 +61,12 @@ bool AskExtractDestination(const ArcFile& archive, size_t others, ExtractPlan& p
 // A selection in a file manager may hold other things too: whoever selects all in a folder does not mean his letters
 // and programs. What is called like an archive, or is missing, is not passed over: extracting it tells what is wrong.
 std::vector<std::string> archivesAmong(std::span<const std::string> items) {
+    constexpr std::string_view kindsNobodyReadsHere = "*.ab;*.ace;*.alz;*.arc;*.egg;*.hqx;*.sit;*.sitx;*.zoo";
     std::vector<std::string> archives, others;
     std::string reason;
     for (const std::string& item : items) {
-        const bool isNamedSo = byExtension(item).type != ArchiveTypeCode::Unknown || !IsThere(item);
+        const bool isNamedSo = byExtension(item).type != ArchiveTypeCode::Unknown ||
+                               MatchAnyPattern(item, kindsNobodyReadsHere) || !IsThere(item);
         const std::optional<ArcFile> file = isNamedSo ? std::nullopt : FindRequestedArchive(item, reason);
         if (isNamedSo || file) (file && IsDocumentOrProgram(*file) ? others : archives).push_back(item);
     }
