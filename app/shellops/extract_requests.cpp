@@ -73,7 +73,8 @@ std::string firstPieceOfArchive(const std::string& item) {
 // A selection in a file manager may hold other things too: whoever selects all in a folder does not mean his letters
 // and programs. What is called like an archive, or is missing, is not passed over: extracting it tells what is wrong.
 std::vector<std::string> archivesAmong(std::span<const std::string> items) {
-    constexpr std::string_view kindsNobodyReadsHere = "*.ab;*.ace;*.alz;*.arc;*.egg;*.hqx;*.sit;*.sitx;*.zoo";
+    constexpr std::string_view kindsNobodyReadsHere =
+        "*.ab;*.ace;*.alz;*.arc;*.egg;*.hqx;*.lrz;*.lz4;*.lzo;*.sit;*.sitx;*.zoo";
     std::vector<std::string> archives, others;
     std::set<std::string> lost;
     std::string reason;
