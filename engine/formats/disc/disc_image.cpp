@@ -95,11 +95,23 @@ bool hasFilesBeyond(const DiscTree& other, const DiscTree& unixTree) {
     });
 }
 
+// Some writers that join the files of earlier sessions leave such folders there in Joliet, and an empty file where they
+// belong.
+bool hasMovedFolders(const DiscTree& other, const DiscTree& unixTree) {
+    const auto moved = std::ranges::find_if(other.entries, isForMovedFolders);
+    const auto isMoved = [&](const DiscEntry& entry) {
+        return entry.isFolder && other.folderPath(entry.folder) == moved->name;
+    };
+    return moved != other.entries.end() && std::ranges::any_of(other.entries, isMoved) &&
+           std::ranges::any_of(unixTree.entries, [](const DiscEntry& entry) { return entry.mode != 0; });
+}
+
 // Where Rock Ridge has a name or a file that the other tree lacks, only its own tree is right. But in the older tree
 // files from 4 GiB on may be cut.
 bool isRightAlone(const DiscTree& unixTree, const DiscTree& other) {
     return !unixTree.damaged && largestSize(unixTree) >= largestSize(other) &&
-           (hasNamesBeyond(other, unixTree) || hasNamesMadeOfBytes(other, unixTree) || hasFilesBeyond(other, unixTree));
+           (hasNamesBeyond(other, unixTree) || hasNamesMadeOfBytes(other, unixTree) ||
+            hasFilesBeyond(other, unixTree) || hasMovedFolders(other, unixTree));
 }
 
 // Whether links and files that only stand there may be lost with a damaged folder of ISO 9660. Beside UDF there may be

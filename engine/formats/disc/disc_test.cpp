@@ -441,6 +441,22 @@ TEST_F(Disc, ALaterSessionHasTheOlderFilesToo) {
     }
 }
 
+TEST_F(Disc, ALaterSessionHasDeepFoldersWhereTheyBelong) {
+    const std::string deep = "1/2/3/4/5/6/7/8/9";  // too deep for ISO 9660
+    fs::create_directories(source / deep);
+    put(deep + "/a.txt", "text");
+    make("-J -R");
+    const uint64_t next = fs::file_size(archive) / SectorSize + 7'000;
+    fs::resize_file(archive, next * SectorSize);
+    const std::string first = read(archive);
+    const fs::path older = folder / "older.iso";
+    fs::copy_file(archive, older);
+    fs::remove_all(source / "1");
+    make("-J -R -C 0," + std::to_string(next) + " -M '" + older.string() + "'");
+    write(first + read(archive));
+    EXPECT_NE((" " + list()).find(" " + deep + "/a.txt=4"), std::string::npos) << list();
+}
+
 // Where a writer tells a file from 4 GiB on only in UDF, the older folders lack it. But some writers leave the files of
 // earlier sessions empty there.
 TEST_F(Disc, ALaterSessionIsReadByItsUdfWhenThatHasAllFiles) {
