@@ -39,6 +39,24 @@ protected:
                                  "' '" + source.string() + "' 2>/dev/null";
         ASSERT_EQ(std::system(line.c_str()), 0) << line;
     }
+    // The images of a disc that is written to twice, one behind the other.
+    struct Session {
+        std::string bytes;
+        std::string options;  // for the next one
+        fs::path copy;
+    };
+    Session makeFirst(const std::string& options) {
+        make(options);
+        const uint64_t next = fs::file_size(archive) / SectorSize + 7'000;
+        fs::resize_file(archive, next * SectorSize);
+        const fs::path copy = folder / "older.iso";
+        fs::copy_file(archive, copy);
+        return {read(archive), options + " -C 0," + std::to_string(next), copy};
+    }
+    void makeNext(const Session& first, const std::string& options) {
+        make(first.options + options);
+        write(first.bytes + read(archive));
+    }
     // Changes bytes that stand so far behind the beginning of the directory record with this identifier.
     void patchRecord(const std::string& identifier, size_t at, const std::string& bytes) {
         std::string image = read(archive);
@@ -445,38 +463,24 @@ TEST_F(Disc, ALaterSessionHasDeepFoldersWhereTheyBelong) {
     const std::string deep = "1/2/3/4/5/6/7/8/9";  // too deep for ISO 9660
     fs::create_directories(source / deep);
     put(deep + "/a.txt", "text");
-    make("-J -R");
-    const uint64_t next = fs::file_size(archive) / SectorSize + 7'000;
-    fs::resize_file(archive, next * SectorSize);
-    const std::string first = read(archive);
-    const fs::path older = folder / "older.iso";
-    fs::copy_file(archive, older);
+    const Session first = makeFirst("-J -R");
     fs::remove_all(source / "1");
-    make("-J -R -C 0," + std::to_string(next) + " -M '" + older.string() + "'");
-    write(first + read(archive));
+    makeNext(first, " -M '" + first.copy.string() + "'");
     EXPECT_NE((" " + list()).find(" " + deep + "/a.txt=4"), std::string::npos) << list();
 }
 
 // Where a writer tells a file from 4 GiB on only in UDF, the older folders lack it. But some writers leave the files of
 // earlier sessions empty there.
 TEST_F(Disc, ALaterSessionIsReadByItsUdfWhenThatHasAllFiles) {
-    make("-udf -J");
-    const uint64_t next = fs::file_size(archive) / SectorSize + 7'000;
-    fs::resize_file(archive, next * SectorSize);
-    const std::string first = read(archive);
-    const fs::path older = folder / "older.iso";
-    fs::copy_file(archive, older);
+    const Session first = makeFirst("-udf -J");
     put("film", "long");
-    const std::string later = "-udf -J -C 0," + std::to_string(next);
-    make(later + " -hide film");
-    write(first + read(archive));
+    makeNext(first, " -hide film");
     EXPECT_NE(list().find("film=4"), std::string::npos) << list();
     EXPECT_EQ(entries.back().method, "Udf");
     EXPECT_EQ(run('t'), ArcDone) << failures();
 
     fs::remove_all(source / "docs");
-    make(later + " -M '" + older.string() + "'");
-    write(first + read(archive));
+    makeNext(first, " -M '" + first.copy.string() + "'");
     EXPECT_NE(list().find("NUMBERS.TXT=3000000"), std::string::npos) << list();
     EXPECT_NE(list().find("film=4"), std::string::npos) << list();
 }
