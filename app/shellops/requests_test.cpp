@@ -719,6 +719,15 @@ TEST_F(Requests, DocumentsAndProgramsBesideArchivesStayAsTheyAre) {
     EXPECT_EQ(namesIn("out"), Names{"a"});
     EXPECT_EQ(withWindows({"-weh", "out", "letter.docx"}), exitDone);
     EXPECT_EQ(namesIn("out"), (Names{"a", "letter"})) << "alone it was meant";
+    write(folder / "OLD.ZOO", "ZOO 2.10 Archive.");
+    EXPECT_EQ(withWindows({"-weh", "new", "a.zip", "OLD.ZOO"}, {{Button::Ok}}), exitFailed);
+    ASSERT_EQ(said.size(), 1u) << "an archive that cannot be read is told";
+    EXPECT_TRUE(said.front().contains("OLD.ZOO")) << said.front().toStdString();
+    for (const char* name : {"b.zip.002", "b.zip.003", "report.002"}) write(folder / name, "1234");
+    EXPECT_EQ(withWindows({"-weh", "last", "a.zip", "b.zip.002", "b.zip.003", "report.002"}, {{Button::Ok}}),
+              exitFailed);
+    ASSERT_EQ(said.size(), 1u) << "the first part is missing";
+    EXPECT_TRUE(said.front().contains("b.zip.002")) << said.front().toStdString();
 }
 
 TEST_F(Requests, ACancelledQuestionAsksAboutTheOtherArchives) {
