@@ -70,17 +70,21 @@ std::string firstPieceOfArchive(const std::string& item) {
     return isOfArchive ? first : std::string();
 }
 
+// Whether it is called like an archive of a kind that nobody reads here. "a.tar.ab" may be a piece behind "a.tar.aa".
+bool isOfUnreadableKind(const std::string& item) {
+    constexpr std::string_view kinds = "*.ab;*.ace;*.alz;*.arc;*.egg;*.hqx;*.lrz;*.lz4;*.lzo;*.sit;*.sitx;*.zoo";
+    return MatchAnyPattern(item, kinds) && !IsThere(fs::path(item).replace_extension(".aa"));
+}
+
 // A selection in a file manager may hold other things too: whoever selects all in a folder does not mean his letters
 // and programs. What is called like an archive, or is missing, is not passed over: extracting it tells what is wrong.
 std::vector<std::string> archivesAmong(std::span<const std::string> items) {
-    constexpr std::string_view kindsNobodyReadsHere =
-        "*.ab;*.ace;*.alz;*.arc;*.egg;*.hqx;*.lrz;*.lz4;*.lzo;*.sit;*.sitx;*.zoo";
     std::vector<std::string> archives, others;
     std::set<std::string> lost;
     std::string reason;
     for (const std::string& item : items) {
-        const bool isNamedSo = byExtension(item).type != ArchiveTypeCode::Unknown ||
-                               MatchAnyPattern(item, kindsNobodyReadsHere) || !IsThere(item);
+        const bool isNamedSo =
+            byExtension(item).type != ArchiveTypeCode::Unknown || isOfUnreadableKind(item) || !IsThere(item);
         const std::optional<ArcFile> file = isNamedSo ? std::nullopt : FindRequestedArchive(item, reason);
         if (isNamedSo || file)
             (file && IsDocumentOrProgram(*file) ? others : archives).push_back(item);

@@ -723,6 +723,9 @@ TEST_F(Requests, DocumentsAndProgramsBesideArchivesStayAsTheyAre) {
     EXPECT_EQ(withWindows({"-weh", "new", "a.zip", "OLD.ZOO"}, {{Button::Ok}}), exitFailed);
     ASSERT_EQ(said.size(), 1u) << "an archive that cannot be read is told";
     EXPECT_TRUE(said.front().contains("OLD.ZOO")) << said.front().toStdString();
+    EXPECT_EQ(tool({"sh", "-c", "tar cf - letter.docx | split -b 4000 - c.tar."}), exitDone);
+    EXPECT_EQ(withWindows({"-weh", "joined", "c.tar.aa", "c.tar.ab", "c.tar.ac"}), exitDone);
+    EXPECT_EQ(namesIn("joined/c"), Names{"letter.docx"});
     for (const char* name : {"b.zip.002", "b.zip.003", "report.002"}) write(folder / name, "1234");
     EXPECT_EQ(withWindows({"-weh", "last", "a.zip", "b.zip.002", "b.zip.003", "report.002"}, {{Button::Ok}}),
               exitFailed);
