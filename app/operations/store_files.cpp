@@ -176,7 +176,7 @@ Verified verify(const ArcFile& archive, const std::vector<std::string>& files, c
 // Whether the user's own rules have kept out of the archive all that is still there.
 bool isLeftOut(const fs::path& path, const fs::path& base, const FileFilter& filter) {
     struct stat status {};
-    if (lstat(path.c_str(), &status) != 0) return true;
+    if (lstat(path.c_str(), &status) != 0) return errno == ENOENT || errno == ENOTDIR;  // else only its disk is away
     const bool isFolder = S_ISDIR(status.st_mode);
     if (filter.leavesOut(path.lexically_relative(base).native(), isFolder)) return true;
     if (!isFolder) return filter.isTooOld(WriteTimeOf(status));

@@ -207,6 +207,25 @@ TEST_F(ExtractionTest, ADiskThatGivesNoNameToAFileWithoutOne) {
     EXPECT_EQ(filesBelow(folder), 1u);
 }
 
+// As on a damaged stick: the folder names the file, and nothing more is known of it.
+TEST_F(ExtractionTest, AnOlderFileThatCannotBeLookedAtStaysAndIsNamed) {
+    put("broken", "old");
+    command.overwrite = Overwrite::All;
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    RunWithRefusedCall(SYS_newfstatat, EIO, [&] {
+        alarm(20);
+        EXPECT_FALSE(extraction.store({.path = "broken"}, "new"));
+        alarm(0);
+        EXPECT_TRUE(extraction.store({.path = "other"}, "contents"));
+    });
+    extraction.finish();
+    EXPECT_EQ(run.outcome(), ArcSomeFailed);
+    EXPECT_EQ(result.failures.at(0).path, "broken");
+    EXPECT_EQ(contents("broken"), "old");
+    EXPECT_EQ(filesBelow(folder), 2u);
+}
+
 // As a full WebDAV share of a file manager, whose server refuses the file once it is closed.
 TEST_F(ExtractionTest, AShareThatDoesNotTakeAFileIsNoMissingOne) {
     std::error_code reason;
