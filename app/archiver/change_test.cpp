@@ -296,6 +296,28 @@ TEST_F(ArcChange, VerifiesByDecodingWhereThereIsNoChecksum) {
     EXPECT_EQ(verified.failures[1].path, "docs/other");
 }
 
+// What is moved into an archive may be more than the disk of the home folder can take, and some accounts have no home.
+TEST_F(ArcChange, VerifiesWithoutRoomForACopy) {
+    WriteProfileInt({"Unlha32", "UseTemp"}, 1);
+    WriteProfileString({"Unlha32", "LhaTempDir"}, "/proc");  // nobody can make a file there
+    std::ofstream(folder / "in/docs/large") << std::string(3'000'000, 'x');
+    truncate((folder / "in/docs/large").c_str(), 5'000'000);
+    for (const CompressFormat format : {CompressFormat::Lzh, CompressFormat::Tar, CompressFormat::TarZst}) {
+        ScriptedUser user;
+        fs::remove(archive);
+        operation.choices.format = format;
+        const bool isOneFile = format == CompressFormat::TarZst;
+        const ArcFile target{.path = archive, .type = archiveType(format)};
+        const ArcSources sources =
+            GetArc().CollectFiles({folder / (isOneFile ? "in/docs/large" : "in/docs")}, target, operation);
+        ArcCommand create = GetArc().MakeCommand(OperationKind::Create, target, operation.choices);
+        create.baseFolder = sources.baseFolder;
+        create.names = sources.names;
+        ASSERT_EQ(GetArc().Command(create, operation).code, ArcDone);
+        EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation).code, ArcDone) << int(format);
+    }
+}
+
 // Stands in for the program: notes its arguments and its list, and asks for the password as it does.
 TEST_F(ArcChange, HandsRarArchivesToTheirProgram) {
     const fs::path program = folder / "rar";

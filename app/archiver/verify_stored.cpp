@@ -3,17 +3,19 @@
 #include <filesystem>
 #include <iterator>
 #include <map>
+#include <memory>
+#include <optional>
 #include <set>
+#include <unordered_map>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/messages.h"
 #include "app/archiver/site_commands.h"
+#include "common/archives/contents_crc.h"
 #include "common/archives/kinds.h"
 #include "common/archives/stored_source.h"
-#include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/hash.h"
-#include "common/files/work_folders.h"
 #include "common/look/worker.h"
 #include "common/text/coding.h"
 #include "common/text/names.h"
@@ -22,6 +24,30 @@
 namespace fs = std::filesystem;
 
 namespace {
+
+// The sums of decoded entries, in place of copies: these may be more than the disk of the home folder can take, and
+// some accounts have no home.
+class DecodedSums final : public ArcContentsTaker {
+public:
+    explicit DecodedSums(const std::vector<ArcName>& names) {
+        for (const ArcName& name : names) m_sums.try_emplace(name.path);
+    }
+    // Nothing when it did not come whole.
+    std::optional<uint32_t> of(const std::string& path) const {
+        const auto sum = m_sums.find(path);
+        return sum == m_sums.end() ? std::nullopt : sum->second;
+    }
+
+private:
+    std::unique_ptr<ArcContentsReader> open(const ArcContentsItem& item) override {
+        const auto sum = m_sums.find(std::string(item.path));
+        if (sum == m_sums.end()) return nullptr;
+        return std::make_unique<ContentsCrc>([&sum = sum->second](uint32_t crc) { sum = crc; });
+    }
+    void hardLink(const ArcContentsItem&, std::string_view) override {}
+
+    std::unordered_map<std::string, std::optional<uint32_t>> m_sums;  // by paths; nobody adds any while they are read
+};
 
 class Verification {
 public:
@@ -65,12 +91,11 @@ public:
         }
     }
 
-    void compareDecoded(const fs::path& decoded, std::vector<ArcFailure>& missing) const {
+    void compareDecoded(const DecodedSums& decoded, std::vector<ArcFailure>& missing) const {
         for (const ArcName& name : m_undecided) {
             if (m_cancel) return;
-            const auto place = SanitizeExtractPath(m_entries.path(entryOf(name)), decoded);
             const auto here = Crc32Of(sourceOf(name), &m_cancel);
-            if (!place || !here || here != Crc32Of(decoded / *place, &m_cancel)) missing.push_back(whyMissing(name));
+            if (!here || here != decoded.of(m_entries.path(entryOf(name)))) missing.push_back(whyMissing(name));
         }
     }
 
@@ -183,16 +208,9 @@ ArcResult compareWith(const ArcFile& file, const ArcSources& sources, const std:
     decode.names = verification.namesToDecode();
     std::ranges::copy(everything, std::back_inserter(decode.switches));
     if (!decode.names.empty() && !operation.cancel) {
-        std::error_code reason;
-        const fs::path decoded = CreateTempWorkFolder("stage", reason);
-        decode.outputFolder = decoded;
-        if (!reason) GetArc().Command(decode, operation);
-        RunOnWorker(
-            [&] {
-                verification.compareDecoded(decoded, result.failures);
-                if (!reason) RemoveFolderTree(decoded, reason);
-            },
-            &operation.cancel);
+        DecodedSums decoded(decode.names);
+        GetArc().Command(decode, operation, &decoded);
+        RunOnWorker([&] { verification.compareDecoded(decoded, result.failures); }, &operation.cancel);
     }
     result.code = operation.cancel ? ArcCancelled : result.failures.empty() ? ArcDone : ArcSomeFailed;
     return result;
