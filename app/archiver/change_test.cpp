@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <set>
@@ -316,6 +317,20 @@ TEST_F(ArcChange, VerifiesWithoutRoomForACopy) {
         ASSERT_EQ(GetArc().Command(create, operation).code, ArcDone);
         EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation).code, ArcDone) << int(format);
     }
+}
+
+// "tar -r" adds a file again, and the newer one is what comes out.
+TEST_F(ArcChange, AFileIsInATarArchiveWhenItIsTheLastOfItsStates) {
+    ScriptedUser user;
+    const fs::path file = folder / "in/docs/a.txt";
+    const std::string tar = "tar -C '" + file.parent_path().string() + "' -f '" + archive + "' a.txt ";
+    ASSERT_EQ(std::system((tar + "-c").c_str()), 0);
+    std::ofstream(file) << "IN/docs/a.txt";  // as long as before
+    ASSERT_EQ(std::system((tar + "-r").c_str()), 0);
+    const ArcSources sources{.baseFolder = file.parent_path(), .names = {{.path = "a.txt"}}};
+    EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation, false).code, ArcDone);
+    std::ofstream(file) << "in/docs/a.txt";
+    EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation, false).code, ArcSomeFailed);
 }
 
 // Stands in for the program: notes its arguments and its list, and asks for the password as it does.

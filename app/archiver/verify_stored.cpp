@@ -51,11 +51,12 @@ private:
 
 class Verification {
 public:
-    Verification(const ArcEntryMap& entries, const ArcSources& sources, const std::string& folder, bool hasCrc32,
-                 bool isNew, const std::atomic<bool>& cancel)
+    Verification(const ArcEntryMap& entries, const ArcSources& sources, const std::string& folder, bool hasStates,
+                 bool hasCrc32, bool isNew, const std::atomic<bool>& cancel)
         : m_entries(entries),
           m_sources(sources),
           m_folder(folder),
+          m_hasStates(hasStates),
           m_hasCrc32(hasCrc32),
           m_isNew(isNew),
           m_cancel(cancel) {
@@ -128,11 +129,19 @@ private:
         }
         const size_t first = std::min(name.path.find_first_not_of('/'), name.path.size());
         const std::string path = (m_folder.empty() ? "" : m_folder + "/") + name.path.substr(first);
-        uint32_t entry = m_entries.find(path);
-        if (entry == ArcEntryMap::None && !IsValidUtf8(path)) entry = m_entries.find(NameAsListed(path));
+        uint32_t entry = find(path);
+        if (entry == ArcEntryMap::None && !IsValidUtf8(path)) entry = find(NameAsListed(path));
         // Another name of a file that is in the archive already: that one has the contents.
         const bool isOtherName = entry != ArcEntryMap::None && m_entries[entry].kind & EntryHardLink;
-        return isOtherName ? m_entries.find(m_entries.linkTarget(entry)) : entry;
+        return isOtherName ? find(m_entries.linkTarget(entry)) : entry;
+    }
+
+    // Of the states that a tar archive has of one file, the last is what an extraction brings.
+    uint32_t find(std::string_view path) const {
+        uint32_t entry = m_entries.find(path);
+        for (uint32_t next = entry; m_hasStates && next != ArcEntryMap::None; next = m_entries.findNext(next))
+            entry = next;
+        return entry;
     }
 
     StoredState stateOf(const ArcName& name) const {
@@ -144,6 +153,7 @@ private:
     const ArcEntryMap& m_entries;
     const ArcSources& m_sources;
     const std::string& m_folder;
+    const bool m_hasStates;
     const bool m_hasCrc32;  // that can be relied on; LZH keeps a checksum of 16 bits
     const bool m_isNew;     // else checksums only tell what the data should be, not what has become of them
     const std::atomic<bool>& m_cancel;
@@ -182,7 +192,8 @@ ArcResult compareWith(const ArcFile& file, const ArcSources& sources, const std:
     }
     // What has become of the data of an archive that may have been there for long only decoding tells.
     const bool hasCrc32 = now.type != ArchiveTypeCode::Lzh && (isNew || isWritable(now.type));
-    Verification verification(*entries, sources, folder, hasCrc32, isNew, operation.cancel);
+    const bool hasStates = now.type == ArchiveTypeCode::Tar;
+    Verification verification(*entries, sources, folder, hasStates, hasCrc32, isNew, operation.cancel);
     if (isNameless(now, sources, *entries, view == UnpackedView)) verification.takeOnlyEntry();
     RunOnWorker(
         [&] {
