@@ -1,6 +1,7 @@
 #include "app/archiver/arc.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <QApplication>
 #include <QClipboard>
@@ -15,6 +16,8 @@
 #include "app/core/scripted_user.h"
 #include "app/security/arc_passwords.h"
 #include "common/archives/volumes.h"
+#include "common/base/places.h"
+#include "common/instances/instances.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
@@ -222,6 +225,28 @@ TEST(OperationHost, AsksForAPasswordOnlyWhenNoneIsKnown) {
     EXPECT_EQ(ArcPasswords().FindArcPassword("/b.zip"), "か\u3099");
     host.finish();
     EXPECT_EQ(operation.password, "か\u3099");  // the next archive of a batch tries it first
+}
+
+// Imported passwords have the paths of another computer.
+TEST(OperationHost, WithoutADisplayAnUnlockedWindowGivesTheKeyToAllPasswords) {
+    CMemArcPassData window;
+    ASSERT_TRUE(window.SetMasterPassword("master", Authentication::MasterPassword));
+    ASSERT_TRUE(window.addRecords({{"/elsewhere/imported.zip", {"generated"}}}));
+    InstanceChannel channel;
+    ASSERT_TRUE(channel.listen([&](const QCborMap& request) { return window.answer(request); }));
+    const fs::path sockets = UserFolder(UserPlace::Runtime);
+    fs::create_symlink(sockets / std::to_string(getpid()), sockets / "1");
+
+    SetHasDisplay(false);
+    ArcOperation operation;
+    OperationHost host(operation, {});
+    const ZelborHost& record = *host.record();
+    char answer[64] = {};
+    RunOnWorker([&] { record.password(record.owner, "/here/imported.zip", "x", 0, answer, sizeof answer); });
+    EXPECT_STREQ(answer, "generated");
+    SetHasDisplay(true);
+    fs::remove(sockets / "1");
+    EXPECT_TRUE(ArcPasswords().reset());
 }
 
 // The program for DGCA archives may want a key file, and fails with any password.

@@ -155,15 +155,18 @@ TEST_F(ArcChange, AZipKeepsALinkToADevice) {
 TEST_F(ArcChange, VerifiesFilesWhoseNamesAreOlderThanUtf8) {
     ScriptedUser user;
     const std::string old = EncodeText("報告", 932);
-    for (const std::string& path : {"資料/" + old + "/決定.txt", old + ".txt", old + "/\xFC.txt"}) {
-        fs::create_directories((folder / "old" / path).parent_path());
-        std::ofstream(folder / "old" / path) << path;
+    for (const std::string& path : {"old/資料/" + old + "/決定.txt", "old/" + old + ".txt", "old/" + old + "/\xFC.txt",
+                                    "euc/" + EncodeText("報告/ひらがな.txt", 51932)}) {
+        fs::create_directories((folder / path).parent_path());
+        std::ofstream(folder / path) << path;
     }
-    for (const CompressFormat format : {CompressFormat::Zip, CompressFormat::Tar}) {
+    for (const auto& [format, packed] :
+         {std::pair(CompressFormat::Zip, "old"), {CompressFormat::Tar, "old"}, {CompressFormat::Zip, "euc"}}) {
         fs::remove(archive);
+        GetArc().ForgetArchive(archive);  // and how its names were read
         operation.choices.format = format;
         const ArcFile empty{.path = archive, .type = archiveType(format)};
-        const ArcSources sources = GetArc().CollectFiles({folder / "old"}, empty, operation);
+        const ArcSources sources = GetArc().CollectFiles({folder / packed}, empty, operation);
         ArcCommand create = GetArc().MakeCommand(OperationKind::Create, {.path = archive}, operation.choices);
         create.baseFolder = sources.baseFolder;
         create.names = sources.names;

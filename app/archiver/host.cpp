@@ -243,7 +243,11 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
     if (!std::exchange(m_askedOthers, true)) {
         if (offer(ArcPasswords().FindArcPasswordAnywhere(orEmpty(archive)))) return ZelborYes;
         // Only now, when a password is really wanted, may the password manager ask to be unlocked.
-        if (HasDisplay()) RunInWindow([&] { LoadMasterKey(FrontWindow()); });
+        // Without a display the key still comes from a window that has it: likelyPasswords() needs all of them.
+        if (HasDisplay())
+            RunInWindow([&] { LoadMasterKey(FrontWindow()); });
+        else
+            ArcPasswords().RequestMasterKey();
         if (offer(ArcPasswords().FindArcPassword(orEmpty(archive)))) return ZelborYes;
     }
     std::error_code ignored;

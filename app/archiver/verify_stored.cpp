@@ -130,7 +130,10 @@ private:
         const size_t first = std::min(name.path.find_first_not_of('/'), name.path.size());
         const std::string path = (m_folder.empty() ? "" : m_folder + "/") + name.path.substr(first);
         uint32_t entry = find(path);
-        if (entry == ArcEntryMap::None && !IsValidUtf8(path)) entry = find(NameAsListed(path));
+        if (entry == ArcEntryMap::None && !IsValidUtf8(path)) {
+            for (const std::string& listed : NamesAsListed(path))
+                if (entry == ArcEntryMap::None) entry = find(listed);
+        }
         // Another name of a file that is in the archive already: that one has the contents.
         const bool isOtherName = entry != ArcEntryMap::None && m_entries[entry].kind & EntryHardLink;
         return isOtherName ? find(m_entries.linkTarget(entry)) : entry;

@@ -214,6 +214,7 @@ public:
           m_owner(owner),
           m_usesTrash(job == FileJob::Trash),
           m_mayStillGo(options.mayStillGo),
+          m_guardsTrash(options.guardsTrash),
           m_cancel(cancel) {
         if (options.noQuestions) m_mayDelete = false;
     }
@@ -222,6 +223,7 @@ public:
     bool remove(const std::string& path, bool isLast) {
         std::error_code trouble;
         if (m_usesTrash) {
+            if (m_guardsTrash && IsThere(path) && !mayGo(path)) return true;
             if (moveToTrash(path)) return true;
             if (!IsThere(path)) {
                 m_run.fail(path, std::make_error_code(std::errc::no_such_file_or_directory));
@@ -264,6 +266,7 @@ private:
     QWidget* m_owner;
     const bool m_usesTrash;
     const std::function<bool(const std::string& path)>& m_mayStillGo;
+    const bool m_guardsTrash;
     const std::atomic<bool>& m_cancel;
     std::optional<bool> m_mayDelete;
 };

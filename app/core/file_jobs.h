@@ -49,6 +49,7 @@ struct FileJobOptions {
     // What goes for good may have changed while the user was asked about that, or while others went. False: it stays.
     // Asked for each item, and then for everything in a folder.
     std::function<bool(const std::string& path)> mayStillGo = {};
+    bool guardsTrash = false;  // it is also asked about what goes to the trash: thousands of files take seconds there
 };
 struct FileJobResult {
     struct Failure {

@@ -209,12 +209,15 @@ TEST_F(FileJobs, DeletingAFolderStopsWhenItIsTold) {
     QApplication::exec();  // after it loops start again
 }
 
-TEST_F(FileJobs, WhatIsSavedWhileOthersAreDeletedStays) {
-    for (const char* name : {"one", "two"}) write(folder / name, name);
-    const FileJobOptions options{.mayStillGo = [&](const std::string& path) { return path == folder / "one"; }};
-    EXPECT_FALSE(CopyFileWithProgress(nullptr, {folder / "one", folder / "two"}, {}, FileJob::Delete, options).done);
-    EXPECT_FALSE(IsThere(folder / "one"));
-    EXPECT_TRUE(IsThere(folder / "two"));
+TEST_F(FileJobs, WhatIsSavedWhileOthersGoStays) {
+    const FileJobOptions options{.mayStillGo = [&](const std::string& path) { return path == folder / "one"; },
+                                 .guardsTrash = true};
+    for (const FileJob job : {FileJob::Delete, FileJob::Trash}) {
+        for (const char* name : {"one", "two"}) write(folder / name, name);
+        EXPECT_FALSE(CopyFileWithProgress(nullptr, {folder / "one", folder / "two"}, {}, job, options).done);
+        EXPECT_FALSE(IsThere(folder / "one"));
+        EXPECT_TRUE(IsThere(folder / "two"));
+    }
 }
 
 TEST_F(FileJobs, WhatIsSavedIntoAFolderWhileItIsDeletedStays) {

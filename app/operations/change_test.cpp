@@ -387,6 +387,20 @@ TEST_F(Changes, ASourceThatIsSavedWhileOthersAreComparedStays) {
     EXPECT_EQ(user.said.size(), 1u);
 }
 
+// As on a share whose connection has ended: scripts go on when all has been moved.
+TEST_F(Changes, ASourceThatItsDiskFailsToShowHasNotGone) {
+    const std::string file = write("out/file", "contents");
+    const ArcFile archive{.path = folder / "a.zip", .type = ArchiveTypeCode::Zip};
+    ArcOperation operation;
+    const StoredFiles stored = StoreFiles(archive, {file}, {}, operation);
+    ASSERT_TRUE(stored.done());
+    fs::rename(folder / "out", folder / "away");
+    fs::create_symlink("out", folder / "out");  // no path leads through it: neither found nor missing
+    const ScriptedUser user;
+    EXPECT_FALSE(RemoveStoredSources(nullptr, archive, {file}, stored, {}, SourcesGo::Deleted, operation));
+    EXPECT_TRUE(IsThere(folder / "away/file"));
+}
+
 // Without its /dev/stdin many a script of the machine fails. Root could remove that; this one nobody can.
 TEST_F(Changes, TheNameOfAnOpenFileIsNotRemoved) {
     const Descriptor dump(::open(write("out/dump", "data").c_str(), O_RDONLY | O_CLOEXEC));

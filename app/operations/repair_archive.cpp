@@ -32,22 +32,25 @@ int tell(const QString& text, int flags, QWidget* owner) {
 }
 
 // Good news, so a script finds it on standard output.
-void tellSound(QWidget* owner) {
-    const QString text = Tr(Str::ZipHeaderNoErrors);
+void tellSound(QWidget* owner, bool lacksPassword) {
+    QString text = Tr(Str::ZipHeaderNoErrors);
+    if (lacksPassword) text += "\n\n暗号化された項目のデータは、パスワードがないため確認していません。";
     if (HasDisplay())
         tell(text, Box::Information, owner);
     else
         std::cout << FromQString(text) << "\n";
 }
 
-// Sound headers need no repair, and cannot help data that are damaged. Without its password nobody can say more.
+// Sound headers need no repair, and cannot help data that are damaged. Without a password only those of entries that
+// need none can be found so.
 int tellOfData(const ArcFile& file, ArcOperation& operation, QWidget* owner) {
     const OperationKind kind = std::exchange(operation.kind, OperationKind::Test);  // the failures are told here
     const ArcResult tested = GetArc().Command(GetArc().MakeCommand(OperationKind::Test, file), operation);
     operation.kind = kind;
     if (tested.code == ArcCancelled) return ArcCancelled;
-    if (isSound(tested) || tested.code == ArcPasswordWrong) {
-        tellSound(owner);
+    const bool lacksPassword = tested.code == ArcPasswordWrong;
+    if (isSound(tested) || (lacksPassword && tested.failures.empty())) {
+        tellSound(owner, lacksPassword);
         return ArcNothingToDo;
     }
     const std::string text = "ヘッダは正常ですが、データが壊れている項目があります。修復することはできません。\n\n";

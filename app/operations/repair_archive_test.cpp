@@ -51,6 +51,23 @@ TEST_F(Repairing, AsksThenOpensTheNewArchive) {
     EXPECT_EQ(read(archive), bytes);
 }
 
+TEST_F(Repairing, WithoutThePasswordTheOtherEntriesAreChecked) {
+    const std::string archive = makeZip("a.zip", "name");
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && zip -qjP secret a.zip /etc/hostname").c_str()), 0);
+    std::string bytes = read(archive);
+    for (const int code : {ArcNothingToDo, ArcDamaged}) {
+        if (code == ArcDamaged) bytes[bytes.find("contents")] = 'k';
+        write(archive, bytes);
+        std::error_code trouble;
+        const ArcFile file = GetArc().GetArcType(archive, trouble);
+        ScriptedUser user;
+        ArcOperation operation;
+        operation.kind = OperationKind::Repair;
+        EXPECT_EQ(RepairAndTell(file, operation, nullptr).code, code);
+        EXPECT_TRUE(user.said.back().contains(code == ArcDamaged ? "name: " : "確認していません"));
+    }
+}
+
 TEST_F(Repairing, ALongNameLeavesRoomForTheNewOne) {
     EXPECT_EQ(RepairedPath(folder / (std::string(250, 'x') + ".zip")),
               folder / (std::string(242, 'x') + "_repaired.zip"));

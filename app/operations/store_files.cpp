@@ -172,7 +172,7 @@ Verified verify(const ArcFile& archive, const std::vector<std::string>& files, c
 // Whether the user's own rules have kept out of the archive all that is still there.
 bool isLeftOut(const fs::path& path, const fs::path& base, const FileFilter& filter) {
     struct stat status {};
-    if (lstat(path.c_str(), &status) != 0) return true;
+    if (lstat(path.c_str(), &status) != 0) return errno == ENOENT || errno == ENOTDIR;  // else only its disk is away
     const bool isFolder = S_ISDIR(status.st_mode);
     if (filter.leavesOut(path.lexically_relative(base).native(), isFolder)) return true;
     if (!isFolder) return filter.isTooOld(WriteTimeOf(status));
@@ -304,7 +304,8 @@ bool RemoveStoredSources(QWidget* owner, const ArcFile& archive, const std::vect
         std::vector<std::string> ignored;
         return verified.removable.collect(path, ignored);
     };
-    const FileJobResult removed = CopyFileWithProgress(owner, verified.stored, {}, job, {.mayStillGo = isStillStored});
+    const FileJobResult removed =
+        CopyFileWithProgress(owner, verified.stored, {}, job, {.mayStillGo = isStillStored, .guardsTrash = true});
     if (!removed.failures.empty()) {
         const FileJobResult::Failure& first = removed.failures.front();
         ShowSystemErrorBox(first.reason, ToQString(first.path), owner);

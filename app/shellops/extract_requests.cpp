@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <set>
 #include <span>
 
 #include "app/archiver/arc.h"
@@ -13,6 +14,7 @@
 #include "app/operations/batch.h"
 #include "app/operations/extract_command.h"
 #include "app/shellops/reports.h"
+#include "common/archives/volumes.h"
 #include "common/base/places.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
@@ -20,6 +22,7 @@
 #include "common/look/message_box.h"
 #include "common/look/tell_at_end.h"
 #include "common/settings/profile.h"
+#include "common/text/names.h"
 
 namespace fs = std::filesystem;
 
@@ -57,15 +60,36 @@ bool AskExtractDestination(const ArcFile& archive, size_t others, ExtractPlan& p
     return true;
 }
 
+// "a.zip.001" for "a.zip.002", a piece that does not tell by itself what it is. Documents have numbers, too.
+std::string firstPieceOfArchive(const std::string& item) {
+    const std::string first = SetNameOf(item);
+    const std::string_view number = ".001";
+    const bool isOfArchive =
+        first.ends_with(number) &&
+        byExtension(first.substr(0, first.size() - number.size())).type != ArchiveTypeCode::Unknown;
+    return isOfArchive ? first : std::string();
+}
+
+// Whether it is called like an archive of a kind that nobody reads here. "a.tar.ab" may be a piece behind "a.tar.aa".
+bool isOfUnreadableKind(const std::string& item) {
+    constexpr std::string_view kinds = "*.ab;*.ace;*.alz;*.arc;*.egg;*.hqx;*.lrz;*.lz4;*.lzo;*.sit;*.sitx;*.zoo";
+    return MatchAnyPattern(item, kinds) && !IsThere(fs::path(item).replace_extension(".aa"));
+}
+
 // A selection in a file manager may hold other things too: whoever selects all in a folder does not mean his letters
 // and programs. What is called like an archive, or is missing, is not passed over: extracting it tells what is wrong.
 std::vector<std::string> archivesAmong(std::span<const std::string> items) {
     std::vector<std::string> archives, others;
+    std::set<std::string> lost;
     std::string reason;
     for (const std::string& item : items) {
-        const bool isNamedSo = byExtension(item).type != ArchiveTypeCode::Unknown || !IsThere(item);
+        const bool isNamedSo =
+            byExtension(item).type != ArchiveTypeCode::Unknown || isOfUnreadableKind(item) || !IsThere(item);
         const std::optional<ArcFile> file = isNamedSo ? std::nullopt : FindRequestedArchive(item, reason);
-        if (isNamedSo || file) (file && IsDocumentOrProgram(*file) ? others : archives).push_back(item);
+        if (isNamedSo || file)
+            (file && IsDocumentOrProgram(*file) ? others : archives).push_back(item);
+        else if (const std::string first = firstPieceOfArchive(item); !first.empty() && lost.insert(first).second)
+            archives.push_back(item);
     }
     if (archives.empty()) archives = others;
     if (archives.empty()) archives.push_back(items.front());

@@ -12,6 +12,7 @@
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
+#include "common/settings/store.h"
 #include "common/text/texts.h"
 
 namespace fs = std::filesystem;
@@ -79,6 +80,13 @@ void TellRequest(const std::string& line) {
 int FailRequest(const std::string& what, const std::string& why) {
     std::cerr << "Kavoro: " << what << ": " << why << "\n";
     return exitFailed;
+}
+
+void TellOfDamagedSettings() {
+    const std::string aside = HasDisplay() ? std::string() : SettingsStore::get().damagedFile();
+    if (aside.empty() || !IsThere(aside)) return;
+    std::cerr << "Kavoro: 設定ファイルが壊れていたので、除外するファイルなども最初の設定に戻りました。"
+              << "壊れたファイル: " << aside << "\n";
 }
 
 int FailWithoutDisplay(const std::string& request) {

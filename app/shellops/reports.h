@@ -23,6 +23,10 @@ std::vector<std::string> EncryptedLast(std::vector<std::string> names);
 // A line about what was done, for a script; with windows nobody reads it.
 void TellRequest(const std::string& line);
 
+// A script learns that the settings have begun anew, as long as no window has told it and the damaged file is there:
+// what the user's patterns kept out of archives goes in.
+void TellOfDamagedSettings();
+
 // What a request says on standard error, and the exit code that goes with it.
 int FailRequest(const std::string& what, const std::string& why);
 int FailWithoutDisplay(const std::string& request);  // for one that is nothing but a dialog

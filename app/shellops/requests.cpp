@@ -313,14 +313,17 @@ std::string foreignWordIn(const Call& call, const Request& request, const CFromE
     return ForeignWordIn(job, request.places, takesPassword(request));
 }
 
+bool makesArchives(const Request& request) {
+    return takesPassword(request) || request.run == RunPresetJobsFromCommandLine;
+}
+
 // Where the settings lie that a script has chosen for its archives, when it runs as a user who may not read them. They
 // may be what keeps private files out. Empty: there are none, or he may read them. After "su" in a session of LXQt the
 // variable only tells where the other user has his own.
 fs::path closedSettingsOf(const Request& request) {
-    const bool packs = takesPassword(request) || request.run == RunPresetJobsFromCommandLine;
     const fs::path folder = UserFolder(UserPlace::Config);
     const bool isChosen = getenv("XDG_CONFIG_HOME") && folder.parent_path().filename() != ".config";
-    const bool isClosed = packs && isChosen && !HasDisplay() && !ProfileIsStored() &&
+    const bool isClosed = makesArchives(request) && isChosen && !HasDisplay() && !ProfileIsStored() &&
                           access((folder / "settings.sqlite").c_str(), R_OK) != 0 && errno == EACCES;
     return isClosed ? folder : fs::path();
 }
@@ -342,6 +345,7 @@ RequestAnswer runRequest(const Call& call) {
         return done(refuse("引数の数が正しくありません: " + call.form, request));
     if (const fs::path closed = closedSettingsOf(*request); !closed.empty())
         return done(FailRequest(closed, "このユーザーには、ここの設定を読む権限がありません。"));
+    if (makesArchives(*request)) TellOfDamagedSettings();
     RequestAnswer answer = done(request->run(job));
     if (HasDisplay() && !job.toOpen.empty()) {
         answer.ends = false;

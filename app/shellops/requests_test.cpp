@@ -127,6 +127,19 @@ TEST_F(Requests, TheDialogProposesTheNameThatTheMenuHasPromised) {
     EXPECT_EQ(namesIn("out"), Names{"notes.zip"});
 }
 
+TEST_F(Requests, AScriptHearsThatTheUsersPatternsAreGone) {
+    const fs::path config = folder / "config/kavoro", damaged = config / "settings.sqlite.damaged";
+    write(config / "settings.sqlite", std::string(20'000, 'x'));
+    const std::string run = "XDG_CONFIG_HOME=$PWD/config '" + (GetProgramFolder() / "kavoro").string() + "' -a a.zip ";
+    for (const char* file : {"notes.txt", "x.doc"}) {
+        EXPECT_EQ(tool({"sh", "-c", run + file}), exitDone);
+        EXPECT_NE(printed.find(damaged.string() + "\n"), printed.npos) << printed;
+    }
+    fs::remove(damaged);
+    EXPECT_EQ(tool({"sh", "-c", run + "README.TXT"}), exitDone);
+    EXPECT_EQ(printed.find("settings"), printed.npos) << printed;
+}
+
 TEST_F(Requests, AListAloneIsPackedWhereTheSettingsSay) {
     WriteProfileInt({"ShellExt", "ShowCompDlg"}, 0);
     WriteProfileInt({"Option", "SaveArcName"}, 0);
@@ -706,6 +719,18 @@ TEST_F(Requests, DocumentsAndProgramsBesideArchivesStayAsTheyAre) {
     EXPECT_EQ(namesIn("out"), Names{"a"});
     EXPECT_EQ(withWindows({"-weh", "out", "letter.docx"}), exitDone);
     EXPECT_EQ(namesIn("out"), (Names{"a", "letter"})) << "alone it was meant";
+    write(folder / "OLD.ZOO", "ZOO 2.10 Archive.");
+    EXPECT_EQ(withWindows({"-weh", "new", "a.zip", "OLD.ZOO"}, {{Button::Ok}}), exitFailed);
+    ASSERT_EQ(said.size(), 1u) << "an archive that cannot be read is told";
+    EXPECT_TRUE(said.front().contains("OLD.ZOO")) << said.front().toStdString();
+    EXPECT_EQ(tool({"sh", "-c", "tar cf - letter.docx | split -b 4000 - c.tar."}), exitDone);
+    EXPECT_EQ(withWindows({"-weh", "joined", "c.tar.aa", "c.tar.ab", "c.tar.ac"}), exitDone);
+    EXPECT_EQ(namesIn("joined/c"), Names{"letter.docx"});
+    for (const char* name : {"b.zip.002", "b.zip.003", "report.002"}) write(folder / name, "1234");
+    EXPECT_EQ(withWindows({"-weh", "last", "a.zip", "b.zip.002", "b.zip.003", "report.002"}, {{Button::Ok}}),
+              exitFailed);
+    ASSERT_EQ(said.size(), 1u) << "the first part is missing";
+    EXPECT_TRUE(said.front().contains("b.zip.002")) << said.front().toStdString();
 }
 
 TEST_F(Requests, ACancelledQuestionAsksAboutTheOtherArchives) {

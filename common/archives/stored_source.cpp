@@ -44,16 +44,20 @@ StoredState CompareWithEntry(const fs::path& source, const ArcEntry& entry, std:
     return stateOf(Crc32Of(source, &cancel) == entry.crc);
 }
 
-std::string NameAsListed(const fs::path& source) {
-    const int codePage = OldCodePage();
-    fs::path listed;
-    for (const fs::path& part : source) {
-        bool lossy = false;
-        const std::string text =
-            IsValidUtf8(part.native()) ? part.native() : DecodeText(part.native(), codePage, &lossy);
-        listed /= lossy ? part : fs::path(text);
+std::vector<std::string> NamesAsListed(const fs::path& source) {
+    constexpr int eucJp = 51932;
+    std::vector<std::string> names;
+    for (const int codePage : {OldCodePage(), eucJp}) {
+        fs::path listed;
+        for (const fs::path& part : source) {
+            bool lossy = false;
+            const std::string text =
+                IsValidUtf8(part.native()) ? part.native() : DecodeText(part.native(), codePage, &lossy);
+            listed /= lossy ? part : fs::path(text);
+        }
+        names.push_back(listed);
     }
-    return listed;
+    return names;
 }
 
 bool FlushArchive(const std::string& path, std::error_code& reason) {

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <cerrno>
 
@@ -25,10 +26,12 @@ NearbyFolder::NearbyFolder(const fs::path& target, std::error_code& reason)
     m_lock.reset();
     if (reason) return;
     const bool isMade = mkdir(path.c_str(), 0700) == 0;
-    if (!isMade && errno != EEXIST)
-        reason = {errno, std::generic_category()};
-    else if (!isMade || !take())
-        reason = std::make_error_code(std::errc::device_or_resource_busy);
+    if (isMade && take()) return;
+    const int trouble = errno;
+    // Another run may have taken the new one for a leftover. Then it is locked, or gone.
+    const bool isOthers = isMade ? trouble == EWOULDBLOCK || trouble == ENOENT : trouble == EEXIST;
+    reason = {isOthers ? EBUSY : trouble, std::generic_category()};
+    if (isMade && !isOthers) rmdir(path.c_str());
 }
 
 NearbyFolder::~NearbyFolder() {

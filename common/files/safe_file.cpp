@@ -320,6 +320,8 @@ SafeFile::SafeFile(const fs::path& wanted, std::error_code& reason)
 SafeFile::~SafeFile() {
     if (!m_stayed.empty()) unlink(m_stayed.c_str());
     if (!m_file || !IsNamed(m_file.get(), m_part)) return;
+    // While it is locked: unlocked, the next writer would take it for a leftover and make its own, which would go here.
+    if (unlink(m_part.c_str()) == 0) return;
     m_file.reset();  // a full disk of Windows does not let go of an open one
     unlink(m_part.c_str());
 }

@@ -75,6 +75,14 @@ extern "C" int rename(const char* from, const char* to) noexcept {
     return -1;
 }
 
+// What another program does just before a file goes.
+static std::function<void()> beforeUnlink;
+
+extern "C" int unlink(const char* path) noexcept {
+    if (const auto others = std::exchange(beforeUnlink, nullptr)) others();
+    return static_cast<int>(syscall(SYS_unlink, path));
+}
+
 // Is told what goes to the disk; its false is a disk that fails.
 static std::function<bool(const fs::path&)> whenFlushed;
 
@@ -171,6 +179,14 @@ TEST_F(SafeFiles, OneWriterAtATimeAndNoneForever) {
     ASSERT_TRUE(file.write("new", reason) && file.commit(reason));
     EXPECT_EQ(read(target), "new");
     EXPECT_EQ(count(), 1u);
+}
+
+// The next one would take the hidden file for a leftover, and its own, of the same name, would go with the first one.
+TEST_F(SafeFiles, AWriterThatEndsHoldsItsFileUntilThatHasGone) {
+    std::error_code busy;
+    beforeUnlink = [&] { EXPECT_FALSE(SafeFile(target, busy)); };
+    { EXPECT_TRUE(SafeFile(target, reason).write("half", reason)); }
+    EXPECT_EQ(busy, std::errc::device_or_resource_busy);
 }
 
 // As a disk in a network may tell it when the connection has ended.

@@ -249,10 +249,15 @@ bool SettingsStore::beginAnew(const std::string& path) {
     return openFile(path) && write(ownSection, "DamagedFile", aside);
 }
 
-std::string SettingsStore::takeDamagedFile() {
+std::string SettingsStore::damagedFile() {
     const std::optional<StoredValue> path = read(ownSection, "DamagedFile");
-    if (path) removeValue(ownSection, "DamagedFile");
     return path ? std::get<std::string>(*path) : std::string();
+}
+
+std::string SettingsStore::takeDamagedFile() {
+    std::string path = damagedFile();
+    if (!path.empty()) removeValue(ownSection, "DamagedFile");
+    return path;
 }
 
 SettingsStore::~SettingsStore() {

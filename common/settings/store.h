@@ -27,7 +27,8 @@ public:
     SettingsStore& operator=(const SettingsStore&) = delete;
 
     bool inMemory() const { return m_memory; }
-    std::string takeDamagedFile();  // the new name of a damaged file, told once; else empty
+    std::string damagedFile();      // the new name of a damaged file that nobody has taken yet; else empty
+    std::string takeDamagedFile();  // the same, once
 
     std::optional<StoredValue> read(std::string_view section, std::string_view name);
     bool write(std::string_view section, std::string_view name, const StoredValue& value);

@@ -10,6 +10,7 @@
 #include "common/archives/bytes.h"
 #include "common/archives/crc16.h"
 #include "common/testing/refused_call.h"
+#include "engine/api/handlers.h"
 #include "engine/codecs/file_part.h"
 #include "engine/codecs/inflate.h"
 #include "engine/formats/lzh/header.h"
@@ -135,6 +136,31 @@ TEST_P(Contract, AFileThatGrowsBeforeItsTurnIsWholeOrNamed) {
         std::getline(std::ifstream(out / "readme.txt"), text);
         EXPECT_TRUE(text == later || isNamed) << text;
     }
+}
+
+// As a share does that is being connected anew: a new archive would take the old one's place.
+TEST_P(Contract, AnArchiveWhoseDiskIsAwayForAMomentIsNotMadeAnew) {
+    if (!GetParam().isChanged) return;
+    ASSERT_EQ(run('a', {{"readme.txt"}}), ArcDone) << failures();
+    std::error_code trouble;
+    const ArcFile found = probeArchive(archive, ProbeDepth::Full, trouble);
+    static fs::path place, away;
+    place = archive;
+    away = folder / "away";
+    fs::rename(place, away);
+    static constexpr auto comeBack = [] {
+        if (fs::exists(away)) fs::rename(away, place);
+    };
+    host.started = [](void*, char, uint64_t, uint32_t) { return comeBack(), 0; };
+    host.status = [](void*, const char*, int) { comeBack(); };
+    command.baseFolder = source;
+    command.names = {{"run.sh"}};
+    result = {};
+    EngineRun adding(command, &host, result, found);
+    EXPECT_NE(findHandler(type)->run(adding), ArcDone);
+    comeBack();
+    host = {.size = sizeof host};
+    EXPECT_EQ(list(), "readme.txt");
 }
 
 TEST_P(Contract, ANameForgesNoLineOfTheLog) {

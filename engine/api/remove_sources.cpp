@@ -141,7 +141,10 @@ private:
             SanitizeExtractPath(isBare ? source.filename().string() : name.path, DiskRules::Unix).value_or("");
         auto entry = m_table.find(path);
         if (entry == m_table.end()) entry = m_table.find(NfdToNfcName(path, true));
-        if (entry == m_table.end() && !IsValidUtf8(path)) entry = m_table.find(NameAsListed(path));
+        if (entry == m_table.end() && !IsValidUtf8(path)) {
+            for (const std::string& listed : NamesAsListed(path))
+                if (entry == m_table.end()) entry = m_table.find(listed);
+        }
         const std::atomic<bool> cancel = false;
         return entry != m_table.end() && CompareWithEntry(source, entry->second.facts, entry->second.linkTarget, true,
                                                           cancel) == StoredState::Stored;

@@ -80,6 +80,7 @@ enum Property : uint32_t {
     Method = 22,
     Block = 27,
     Comment = 28,
+    Offset = 36,       // of an archive: what stands in front of it
     LinkCount = 37,    // how many names a file has
     VolumeCount = 39,  // of an archive
     ArchiveSize = 44,  // of an archive, as its headers tell: its file may have less

@@ -28,6 +28,9 @@ inline bool NameOpenFile(const Descriptor& file, const Descriptor& folder, const
 inline int RenameToFreeName(int folder, const char* from, const char* to) {
     const int moved = renameat2(folder, from, folder, to, RENAME_NOREPLACE);
     if (moved == 0 || errno != EINVAL) return moved;  // not every disk knows the flag
+    // A second name is given only where nothing has it, also when somebody else has just taken it.
+    if (linkat(folder, from, folder, to, 0) == 0) return unlinkat(folder, from, 0);
+    if (errno == EEXIST) return -1;
     if (faccessat(folder, to, F_OK, AT_SYMLINK_NOFOLLOW) != 0) return renameat(folder, from, folder, to);
     errno = EEXIST;
     return -1;

@@ -2,8 +2,10 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
 
+#include "common/base/last_error.h"
 #include "common/files/disk_names.h"
 #include "common/files/times.h"
 #include "common/settings/profile.h"
@@ -52,8 +54,11 @@ Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& fol
     const std::lock_guard hold(m_question);
     struct stat there {};
     if (m_run.cancelled()) return Existing::Skip;
-    if (fstatat(folder->get(), name.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0)
-        return Existing::OtherName;  // gone: try again
+    if (fstatat(folder->get(), name.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0) {
+        if (errno == ENOENT) return Existing::OtherName;  // gone: try again
+        m_run.failed(item.path, SystemErrorText(lastError()));
+        return Existing::Skip;
+    }
     if (S_ISDIR(there.st_mode)) {
         m_run.failed(item.path, SystemErrorText(std::make_error_code(std::errc::is_a_directory)));
         return Existing::Skip;

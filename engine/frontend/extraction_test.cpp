@@ -18,6 +18,7 @@
 #include <fstream>
 #include <functional>
 #include <iterator>
+#include <optional>
 #include <set>
 #include <thread>
 
@@ -206,6 +207,25 @@ TEST_F(ExtractionTest, ADiskThatGivesNoNameToAFileWithoutOne) {
     EXPECT_EQ(filesBelow(folder), 1u);
 }
 
+// As on a damaged stick: the folder names the file, and nothing more is known of it.
+TEST_F(ExtractionTest, AnOlderFileThatCannotBeLookedAtStaysAndIsNamed) {
+    put("broken", "old");
+    command.overwrite = Overwrite::All;
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    RunWithRefusedCall(SYS_newfstatat, EIO, [&] {
+        alarm(20);
+        EXPECT_FALSE(extraction.store({.path = "broken"}, "new"));
+        alarm(0);
+        EXPECT_TRUE(extraction.store({.path = "other"}, "contents"));
+    });
+    extraction.finish();
+    EXPECT_EQ(run.outcome(), ArcSomeFailed);
+    EXPECT_EQ(result.failures.at(0).path, "broken");
+    EXPECT_EQ(contents("broken"), "old");
+    EXPECT_EQ(filesBelow(folder), 2u);
+}
+
 // As a full WebDAV share of a file manager, whose server refuses the file once it is closed.
 TEST_F(ExtractionTest, AShareThatDoesNotTakeAFileIsNoMissingOne) {
     std::error_code reason;
@@ -218,6 +238,25 @@ TEST_F(ExtractionTest, AShareThatDoesNotTakeAFileIsNoMissingOne) {
     });
     EXPECT_EQ(reason, std::errc::io_error);
     EXPECT_EQ(filesBelow(folder), 0u);
+}
+
+// Two extractions into one folder over SSHFS or NFS, where no rename spares what is there.
+TEST_F(ExtractionTest, WhatAnotherOneHasJustPutThereStays) {
+    command.overwrite = Overwrite::Rename;
+    EngineRun run(command, &host, result);
+    std::optional<Extraction> extraction;
+    RunWithRefusedCall(SYS_linkat, EOPNOTSUPP, [&] { extraction.emplace(run); });  // no files without a name
+    std::optional<OutputFile> file = extraction->create({.path = "new"});
+    std::error_code reason;
+    ASSERT_TRUE(file && file->write("ours", reason));
+    put("new", "theirs");
+    const auto keepAfterLook = [&] {  // which had found nothing there
+        RunWithRefusedCall(SYS_faccessat2, ENOENT, [&] { EXPECT_TRUE(file->keep(reason)) << reason.message(); });
+    };
+    RunWithRefusedCall(SYS_renameat2, EINVAL, keepAfterLook);
+    EXPECT_EQ(contents("new"), "theirs");
+    EXPECT_EQ(contents("new (1)"), "ours");
+    EXPECT_EQ(filesBelow(folder), 2u);
 }
 
 TEST_F(ExtractionTest, FilesThatAreThereMayNeedNoFurtherRoom) {

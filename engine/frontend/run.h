@@ -39,6 +39,9 @@ public:
     const ArcCommand& command;
     ArcContentsTaker* contentsTaker = nullptr;  // gets what is extracted, in place of the disk
     const ArcFile& file() const { return m_archive; }
+    // As it was found at the beginning. Who asks the disk again may get no answer, as from a share that is just being
+    // connected anew, and would take the archive for a new one.
+    bool hasArchive() const { return m_archive.stamp != FileStamp{}; }
 
     bool has(std::string_view word) const;                          // "-j"
     std::optional<std::string> value(std::string_view word) const;  // "-mm=" gives what stands behind it

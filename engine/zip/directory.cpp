@@ -258,6 +258,12 @@ bool ZipDirectory::placeEntries() {
     const bool countsFromFile =
         hasEntries && !hasMark(first.headerAt + m_shift, ZipLocalMark) && hasMark(first.headerAt, ZipLocalMark);
     if (countsFromFile) m_shift = 0;
+    m_isInFront =
+        !m_whole && !m_lastDisk && hasEntries && first.headerAt > m_end && hasMark(first.headerAt, ZipLocalMark);
+    if (m_isInFront) {
+        m_whole = true;
+        m_end += m_memory.size();  // which goes up to the end record, the entries included
+    }
     return m_shift == 0 || !hasMark(0, ZipLocalMark) || (hasEntries && (isArchiveEnd(m_shift) || beginsAnew()));
 }
 

@@ -21,6 +21,7 @@
 // - A program or anything else stands in front, and the places count from the file's beginning or from the archive's.
 // - macOS writes long archives without the ZIP64 records, so that only the lower halves of their numbers are known.
 // - Windows packages and what Info-ZIP packs from a pipe have those records without need.
+// - Firefox has the directory in front of the entries, where it is read first, and the end record behind both.
 // - The mark in front of a first volume, "PK\7\10", stays there when the volumes become one file.
 
 #include <algorithm>
@@ -64,6 +65,8 @@ public:
     // macOS writes long archives without long numbers. Where an entry stands is found again, but of its size only the
     // lower half is known.
     bool sizesAreCut() const { return m_cutNumbers; }
+    // Whether the entries follow the directory. No change keeps that order.
+    bool isInFront() const { return m_isInFront; }
     // Whether another ZIP archive stands in front, as when both were only joined. Nobody sees its entries.
     bool followsAnother() const { return m_shift > 0 && hasMark(0, ZipLocalMark) && isArchiveEnd(m_shift); }
     const std::string& comment() const { return m_remark; }
@@ -88,7 +91,7 @@ private:
     uint64_t m_entries = 0, m_end = 0, m_fileEnd = 0, m_shift = 0;
     uint64_t m_unloaded = 0;  // bytes that may still be taken for a directory
     uint32_t m_lastDisk = 0;
-    bool m_isStored = false, m_whole = true, m_joined = false, m_cutNumbers = false;
+    bool m_isStored = false, m_whole = true, m_joined = false, m_cutNumbers = false, m_isInFront = false;
     NameCoding m_coding;
     std::string m_remark, m_memory;
     std::string m_ownName;  // the archive's, without its extension

@@ -111,7 +111,7 @@ uint16_t CheckZipHeaders(const ZipDirectory& directory) {
         return true;
     });
     if (first != UINT64_MAX) return static_cast<uint16_t>(first);
-    return directory.complete(places.size()) ? Sound : Unknown;
+    return directory.complete(places.size()) && !directory.isInFront() ? Sound : Unknown;
 }
 
 bool HasMisplacedSignature(const ZipDirectory& directory) {

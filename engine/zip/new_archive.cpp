@@ -8,7 +8,6 @@
 #include "common/archives/bytes.h"
 #include "common/archives/program_file.h"
 #include "common/files/disk_names.h"
-#include "common/files/folders.h"
 #include "common/process/parallel.h"
 #include "common/text/coding.h"
 #include "common/text/names.h"
@@ -75,7 +74,7 @@ NewZip::NewZip(EngineRun& run)
       m_isAligned(FoldCase(run.command.archive).ends_with(".apk")) {}
 
 bool NewZip::open() {
-    m_exists = IsThere(m_run.command.archive);
+    m_exists = m_run.hasArchive();
     return !m_exists || m_run.file().isEmpty || readOld();
 }
 

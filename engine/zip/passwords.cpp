@@ -10,12 +10,14 @@
 namespace {
 
 // Archives hold no word on how a password became bytes: today it is UTF-8, older tools took the system's code page.
-// That of another country is known when the user has chosen it for the names.
+// That of another country is known when the user has chosen it for the names. Accents are nearly always those of
+// Western Windows, whose own programs and whose command line have a page each.
 std::vector<std::string> formsOf(const std::string& password, const std::string& archive) {
     std::vector<std::string> forms = {password};
     if (IsAscii(password)) return forms;
+    constexpr int western = 1252, westernCommandLine = 850;
     const int usual = OldCodePage();
-    for (const int page : {usual, ChosenNameCodePage(archive).value_or(usual)}) {
+    for (const int page : {usual, ChosenNameCodePage(archive).value_or(usual), western, westernCommandLine}) {
         bool lossy = false;
         std::string old = EncodeText(password, page, &lossy);
         if (!lossy && !std::ranges::count(forms, old)) forms.insert(forms.begin(), std::move(old));
@@ -44,6 +46,9 @@ ZipState ZipPasswords::read(const ZipEntry& entry, const std::string& path, cons
         if (state != ZipState::NeedsPassword && state != ZipState::WrongPassword && !doubtful) break;
         if (doubtful && tried) doubted.push_back(*tried);
         if (forms.empty()) {
+            // One of its forms fitted but made no sense, and by now it has opened others: the data are damaged.
+            if (m_unproven && std::ranges::count(doubted, *m_unproven) && m_run.hasOpened(*m_unproven))
+                return ZipState::BadData;
             std::string next;
             if (m_run.password(path, tried, next) != EngineRun::Answer::Given) return ZipState::Stopped;
             if (std::ranges::count(doubted, next))

@@ -317,6 +317,23 @@ TEST_F(Zip, FindsTheDirectoryWhereverItStands) {
     EXPECT_EQ(result.failures.size(), 1u);
 }
 
+TEST_F(Zip, EntriesMayFollowTheirDirectory) {
+    const std::vector<MadeEntry> entries = {{"a", "1"}, {"b", std::string(5000, 'x'), 8}};
+    const MadeZip plain = makeZip(entries);
+    const std::string length(4, 0);  // of what Firefox reads ahead
+    const size_t before = length.size() + plain.central.size() + plain.end.size();
+    const MadeZip moved = makeZip(entries, {}, std::string(before, 0));
+    std::string end = moved.end;
+    end.replace(16, 4, std::string("\4\0\0\0", 4));
+    write(length + moved.central + end + moved.local.substr(before) + end);
+    EXPECT_EQ(list().size(), 2u);
+    EXPECT_EQ(run('x'), ArcDone);
+    EXPECT_EQ(read(out / "b"), std::string(5000, 'x'));
+    const std::string stored = read(archive);
+    EXPECT_NE(run('d', {{"a"}}), ArcDone);
+    EXPECT_TRUE(read(archive) == stored) << "its order would be lost";
+}
+
 TEST_F(Zip, CutFilesGiveWhatIsThere) {
     const std::string text = "some text that takes its room in the archive";
     for (const bool sizesFollow : {false, true}) {
@@ -635,35 +652,52 @@ TEST_F(ForeignZip, TakesAPasswordInThePageThatWasChosenForTheNames) {
     ForgetNameCodePage(archive);
 }
 
+TEST_F(ForeignZip, TakesAPasswordWithAccentsAsWesternWindowsWritesIt) {
+    host.password = [](void*, const char*, const char*, int again, char* answer, size_t room) -> int {
+        answer[std::string_view("Grüße").copy(answer, room - 1)] = 0;
+        return again ? ZelborCancel : ZelborYes;
+    };
+    for (const std::string page : {"CP1252", "CP850"}) {
+        fs::remove(archive);
+        make("zip -qr -P $(echo Grüße | iconv -t " + page + ") a.zip");
+        EXPECT_EQ(run('t'), ArcDone) << page;
+    }
+}
+
 TEST_F(ForeignZip, APasswordThatHasOpenedOthersIsNotCalledWrongForDamage) {
-    make("7z a -mx=1 -tzip -pright -mem=ZipCrypto a.zip");
-    std::string bytes = read(archive);
-    bytes[bytes.find("in/4500000") + 100'000] ^= 1;
-    write(bytes);
+    static std::string password;
     static int asked;
-    asked = 0;
     host.password = [](void*, const char*, const char*, int, char* answer, size_t room) -> int {
         ++asked;
-        answer[std::string_view("right").copy(answer, room - 1)] = 0;
+        answer[password.copy(answer, room - 1)] = 0;
         return ZelborYes;
     };
-    ZipDirectory directory;
-    std::error_code reason;
-    ASSERT_TRUE(directory.open(archive, reason) && directory.read([] { return false; }));
-    const ArcCommand command;
-    EngineRun run(command, &host, result);
-    const auto readOne = [&](uint64_t size) {  // as a thread of its own would
-        std::string_view headers = directory.headers();
-        ZipEntry entry;
-        while (directory.next(headers, entry) && entry.size / 10'000 != size / 10'000) continue;
-        ZipReader reader(directory);
-        return ZipPasswords(run, reader).read(entry, "a", [&] {
-            return reader.stream(entry, directory.dataEnd(), [](std::string_view) { return true; });
-        });
-    };
-    EXPECT_EQ(readOne(100'000), ZipState::Good);
-    EXPECT_EQ(readOne(4'500'000), ZipState::BadData);
-    EXPECT_EQ(asked, 1);
+    for (const char* one : {"right", "正しい", "Grüße"}) {  // the last two have several forms
+        password = one;
+        asked = 0;
+        fs::remove(archive);
+        make("zip -qr -1 -P " + password + " a.zip");
+        std::string bytes = read(archive);
+        bytes[bytes.find("in/4500000") + 100'000] ^= 1;
+        write(bytes);
+        ZipDirectory directory;
+        std::error_code reason;
+        ASSERT_TRUE(directory.open(archive, reason) && directory.read([] { return false; }));
+        const ArcCommand command;
+        EngineRun run(command, &host, result);
+        const auto readOne = [&](uint64_t size) {  // as a thread of its own would
+            std::string_view headers = directory.headers();
+            ZipEntry entry;
+            while (directory.next(headers, entry) && entry.size / 10'000 != size / 10'000) continue;
+            ZipReader reader(directory);
+            return ZipPasswords(run, reader).read(entry, "a", [&] {
+                return reader.stream(entry, directory.dataEnd(), [](std::string_view) { return true; });
+            });
+        };
+        EXPECT_EQ(readOne(100'000), ZipState::Good);
+        EXPECT_EQ(readOne(4'500'000), ZipState::BadData);
+        EXPECT_EQ(asked, 1) << password;
+    }
 }
 
 // The old encryption lets one wrong password in 256 pass, and an empty file has no data that would tell.

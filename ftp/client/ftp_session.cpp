@@ -109,9 +109,9 @@ public:
             error = readListing("LIST", text);
             if (!error && !text.empty()) m_listsHidden = false;
         }
-        if (!error && text.empty() && m_listsHidden != false) error = findUnread(folder);
-        if (error && error.code != SiteError::Cut) return error;
         items = ParseListing(text, {FromUnixTime(std::time(nullptr)), m_zone});
+        if (!error && items.empty() && m_listsHidden != false && !holdsItself(text)) error = findUnread(folder);
+        if (error && error.code != SiteError::Cut) return error;
         const int assumed = m_zone;
         if (SiteError learning = learnZone(folder, items)) return learning;
         if (m_zone != assumed) items = ParseListing(text, {FromUnixTime(std::time(nullptr)), m_zone});
@@ -287,7 +287,9 @@ private:
 
     SiteError listAll(std::string& text) {
         const SiteError error = readListing("LIST -a", text);
-        if (!error && !text.empty() && !m_listsItself) m_listsItself = holdsItself(text);
+        if (error || m_listsItself) return error;
+        const bool holds = holdsItself(text);
+        if (holds || !ParseListing(text, {}).empty()) m_listsItself = holds;
         return error;
     }
 
@@ -301,8 +303,8 @@ private:
         return false;
     }
 
-    // Servers list nothing for a folder that they may enter but not read, and call that a success. One that lists "."
-    // in every other folder gives itself away.
+    // Servers list nothing for a folder that they may enter but not read, or have a line that says why, and call that a
+    // success. One that lists "." in every other folder gives itself away.
     SiteError findUnread(const std::string& folder) {
         for (const std::string& other : {std::string("/"), m_home}) {
             if (m_listsItself || other == folder) continue;

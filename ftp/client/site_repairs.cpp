@@ -96,6 +96,9 @@ SiteError Site::replace(const std::string& path, const std::string& target) {
         // In between nothing has that name, so a new connection goes on at once.
         error = tryAgain(exchanged);
         if (!error) m_lost = {};
+        if (error && !error.concernsItem())
+            error.detail += (error.detail.empty() ? "" : " ") +
+                            std::string("次に接続するまで、このファイルはホスト側にないことがあります。");
     }
     if (!error) forgetRemains(exchanged.path);
     forget(RemoteParent(path));

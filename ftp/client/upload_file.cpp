@@ -19,12 +19,31 @@ namespace {
 
 constexpr off_t largestSmallFile = 1 << 20;
 
-// Of the file behind a link, too; -1 where the server does not tell.
-SiteError readSize(Site& site, const std::string& path, int64_t& size) {
+struct SizeAndTime {
+    int64_t size = -1;
+    FileTime time = NoTime;
+};
+
+// Of the file behind a link, too; unchanged where the server does not tell.
+SiteError readSize(Site& site, const std::string& path, SizeAndTime& now) {
     RemoteItem there{.kind = RemoteItem::Link};
     const SiteError error = site.readTime(path, there);
-    size = there.size;
+    now = {there.size, there.time};
     return error.concernsItem() ? SiteError{} : error;
+}
+
+// Whether what the site has there begins otherwise than the file here.
+SiteError findOther(Site& site, const std::string& path, int file, bool& isOther) {
+    isOther = false;
+    std::string own;
+    off_t place = 0;
+    const SiteError reading = site.download(path, false, -1, [&](std::string_view there) {
+        own.resize(there.size());
+        isOther = pread(file, own.data(), own.size(), place) != std::ssize(own) || own != there;
+        place += std::ssize(own);
+        return !isOther;
+    });
+    return isOther ? SiteError{} : reading;
 }
 
 // Servers and proxies call it a success when the line between them has ended early, but in good order. Others call it
@@ -146,16 +165,16 @@ private:
         const fs::path copy = folder / MakeUniqueName(folder, LastPart(path));
         SiteProgress unseen = m_progress;
         m_hasBegun = false;
-        RemoteItem former;
-        if (SiteError error = readSize(m_site, path, former.size)) return error;
-        if (SiteError error = DownloadFile(m_site, path, former, copy, 0, {{}, unseen})) return error;
+        SizeAndTime former;
+        if (SiteError error = readSize(m_site, path, former)) return error;
+        if (SiteError error = DownloadFile(m_site, path, {.size = former.size}, copy, 0, {{}, unseen})) return error;
         m_copy.reset(open(copy.c_str(), O_RDONLY | O_CLOEXEC));
         struct stat status = {};
         if (m_copy && flock(m_copy.get(), LOCK_EX) == 0 && fstat(m_file, &status) == 0)
             m_site.noteWriting(path, copy, status.st_size);
         SiteError error = send(path);
         if (isClosed(error) && former.size > 0) m_hasBegun = isEmpty(path);
-        if (!error && !m_asText) error = checkWritten(path, former.size);
+        if (!error && !m_asText) error = checkWritten(path, former);
         m_site.noteWritten(copy);
         m_copy.reset();
         if (error && m_hasBegun && !m_site.putBack(path, copy, m_sent)) {
@@ -168,8 +187,8 @@ private:
 
     // Pure-FTPd makes or empties the file before it refuses it because the quota is exceeded.
     bool isEmpty(const std::string& path) {
-        int64_t size = -1;
-        return !readSize(m_site, path, size) && size == 0;
+        SizeAndTime now;
+        return !readSize(m_site, path, now) && now.size == 0;
     }
 
     SiteError lookAt(const std::string& path, std::optional<RemoteItem>& item) {
@@ -192,20 +211,33 @@ private:
         return error;
     }
 
+    // A corrected price leaves the size as it was, and within one second the time, too. Then the contents tell.
+    SiteError findFormer(const std::string& path, const SizeAndTime& former, const SizeAndTime& now, bool& isFormer) {
+        isFormer = now.size >= 0 && now.size == former.size;
+        if (!isFormer || static_cast<uint64_t>(now.size) != m_sent) return {};
+        isFormer = now.time == former.time;
+        const SiteError error = isFormer ? findOther(m_site, path, m_file, isFormer) : SiteError{};
+        return error.concernsItem() ? SiteError{} : error;
+    }
+
     // Some servers put a new file beside the old one, under another name, and call that a success. They may also do so
     // when only a part has arrived, or while they still write.
-    SiteError checkWritten(const std::string& path, int64_t former) {
-        for (int64_t before = -1, size = -1;; before = size) {
-            SiteError error = readSize(m_site, path, size);
-            if (error && !m_site.reconnect()) error = readSize(m_site, path, size);
+    SiteError checkWritten(const std::string& path, const SizeAndTime& former) {
+        for (int64_t before = -1;;) {
+            SizeAndTime now;
+            bool isFormer = false;
+            SiteError error = readSize(m_site, path, now);
+            if (error && !m_site.reconnect()) error = readSize(m_site, path, now);
+            if (!error) error = findFormer(path, former, now, isFormer);
             if (error) return error;
-            if (size < 0 || static_cast<uint64_t>(size) == m_sent) return {};
-            if (size == former) {
+            if (isFormer) {
                 m_hasBegun = false;
                 return {SiteError::Other, "サーバーは元のファイルを置き換えずに、別の名前で保存しました。"};
             }
-            if (static_cast<uint64_t>(size) > m_sent) return {};  // as a guest book, to which somebody has added
-            if (size <= before) return {SiteError::TransferBroken, "サーバーに届いたのはファイルの一部だけです。"};
+            // It may have more, as a guest book, to which somebody has added.
+            if (now.size < 0 || static_cast<uint64_t>(now.size) >= m_sent) return {};
+            if (now.size <= before) return {SiteError::TransferBroken, "サーバーに届いたのはファイルの一部だけです。"};
+            before = now.size;
             std::this_thread::sleep_for(std::chrono::seconds(1));
         }
     }
@@ -287,15 +319,8 @@ SiteError CheckUpload(Site& site, const fs::path& source, const std::string& pat
     const Descriptor file(open(source.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     if (error.code != SiteError::TransferBroken || !file) return error;
     // What begins otherwise was put there since, by somebody or by a program on the server.
-    std::string own;
-    off_t place = 0;
     bool isOther = false;
-    const SiteError reading = site.download(path, false, -1, [&](std::string_view there) {
-        own.resize(there.size());
-        isOther = pread(file.get(), own.data(), own.size(), place) != std::ssize(own) || own != there;
-        place += std::ssize(own);
-        return !isOther;
-    });
+    const SiteError reading = findOther(site, path, file.get(), isOther);
     if (isOther) return {};
     if (!reading) site.cleanUp(path, size - 1);
     return error;

@@ -846,9 +846,11 @@ TEST_F(Sites, AFolderThatAnotherProgramMakesAtTheSameMomentIsUsed) {
 TEST_F(Sites, AServerThatPutsTheNewFileBesideTheOldOneHasNotReplacedIt) {
     start("pyftpdlib", {"closed", "renames"});
     server->put("page.html", "old");
-    EXPECT_EQ(upload("page.html", "the new page").code, SiteError::Other);
-    EXPECT_EQ(server->names(), (Names{"page.html", "page.html.1"}));
-    EXPECT_EQ(read(server->folder / "page.html"), "old");
+    for (const char* page : {"the new page", "new"}) {
+        EXPECT_EQ(upload("page.html", page).code, SiteError::Other) << page;
+        EXPECT_EQ(server->names(), (Names{"page.html", "page.html.1"}));
+        EXPECT_EQ(read(server->folder / "page.html"), "old");
+    }
 }
 
 TEST_F(Sites, APageToWhichVisitorsAddAtOnceHasArrived) {
@@ -959,6 +961,7 @@ TEST_F(Sites, WhatABrokenLineLeavesOfAReplacedFileIsPutInOrder) {
         fs::permissions(server->folder / "index.html", fs::perms(0755));
         const SiteError error = upload("index.html", "the new page");
         EXPECT_EQ(!error, isReplaced && !waits) << error.line();
+        EXPECT_EQ(error.line().find("ホスト側にない") != std::string::npos, isReplaced && waits) << error.line();
         const auto contents = [&] { return read(server->folder / "index.html"); };
         const std::string wanted = isReplaced ? "the new page" : "old";
         EXPECT_EQ(contents() == wanted, !waits) << quirks.back();
@@ -1230,8 +1233,10 @@ TEST_F(Sites, AListingIsReadAgainOnlyWhereThatCanHelp) {
 }
 
 TEST_F(Sites, WhatIsInAFolderThatCannotBeReadIsMissedAndNeverTakenAsFree) {
-    for (const char* kind : {"vsftpd", "proftpd", "sshd"}) {
-        start(kind);
+    const std::pair<const char*, Names> servers[] = {
+        {"vsftpd", {}}, {"proftpd", {}}, {"sshd", {}}, {"pyftpdlib", {"ls", "old"}}};
+    for (const auto& [kind, quirks] : servers) {
+        start(kind, quirks);
         server->put("top/box/there", "somebody's work");
         server->put("top/empty/x", "");
         fs::remove(server->folder / "top/empty/x");

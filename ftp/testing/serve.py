@@ -74,6 +74,11 @@ def quirky_handler(quirks):
                                         "01-31-24  12:04AM                    5 a b.txt\r\n")
             if "cut" in quirks:
                 return self.answer_with(next(self.fs.format_list(path, sorted(self.fs.listdir(path)))).decode())
+            if "ls" in quirks:  # which writes its errors into the listing
+                if not os.stat(path).st_mode & 0o400:
+                    return self.answer_with(".: Permission denied\r\n")
+                itself = "drwxr-xr-x 1 u g 4 Jan  1  2020 .\r\n"
+                return self.answer_with(itself + b"".join(self.fs.format_list(path, self.fs.listdir(path))).decode())
             if "open-end" in quirks:
                 return self.answer_with(b"".join(self.fs.format_list(path, self.fs.listdir(path))).decode().rstrip())
             if "hostile" in quirks:

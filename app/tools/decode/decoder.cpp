@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "app/tools/decode/mime_headers.h"
 #include "app/tools/decode/text_lines.h"
 #include "common/files/disk_names.h"
 #include "common/text/coding.h"
@@ -41,8 +42,9 @@ EncodedText IsEncodedTextFile(std::string_view text) {
     while (!text.empty()) {
         const std::string_view line = TakeLine(text);
         if (line.starts_with("begin ") || line.starts_with("begin-base64")) return EncodedText::Begin;
+        if (line.find('=') == line.npos) continue;
         for (const char* name : {"name=", "name*=", "name*0"}) {
-            if (line.find(name) != line.npos) return EncodedText::Mime;
+            if (FindWord(line, name) != line.npos) return EncodedText::Mime;
         }
     }
     return EncodedText::None;

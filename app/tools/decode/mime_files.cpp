@@ -94,16 +94,18 @@ private:
     }
 
     void takeHeader(std::string_view line) {
+        if (line.find_first_of(":=") == line.npos) return;  // most lines of a message are text
         constexpr std::string_view encoding = "content-transfer-encoding:", disposition = "content-disposition:";
         const bool isDisposition = StartsWithWord(line, disposition);
+        const bool isOfPart = isDisposition || StartsWithWord(line, "content-type:");
         if (const std::string_view boundary = HeaderParameter(line, "boundary="); !boundary.empty())
             m_boundaries.emplace(boundary);
-        if (isDisposition && line.find("attachment") != line.npos) m_isAttachment = true;
-        // The tags of a message in HTML have names, too.
-        const bool isTag = line.find('<') < line.find("name");
-        if (std::string name = FileNameInHeader(line); !name.empty() && !isTag) {
+        if (isDisposition && FindWord(line, "attachment") != line.npos) m_isAttachment = true;
+        // The tags of a message in HTML have names, too, and so have settings that it quotes ("Name=").
+        const bool isText = line.find('<') < FindWord(line, "name") || (!isOfPart && line.find("name") == line.npos);
+        if (std::string name = FileNameInHeader(line); !name.empty() && !isText) {
             m_name = std::move(name);
-            m_isAttachment = isDisposition || StartsWithWord(line, "content-type:");
+            m_isAttachment = isOfPart;
         } else if (StartsWithWord(line, encoding)) {
             const size_t value = line.find_first_not_of(" \t", encoding.size());
             m_isBase64 = value != line.npos && StartsWithWord(line.substr(value), "base64");

@@ -72,7 +72,7 @@ std::string extendedName(std::string_view header) {
         if (coded.empty() && plain.empty()) break;
         name.append(decodeEscapes(coded, '%')).append(plain);
     }
-    if (whole.empty() && header.find("name*0*=") == header.npos) return name;
+    if (whole.empty() && FindWord(header, "name*0*=") == header.npos) return name;
     const size_t languageAt = name.find('\''), languageEnd = name.find('\'', languageAt + 1);
     return languageEnd == name.npos ? name : toUtf8(name.substr(languageEnd + 1), name.substr(0, languageAt));
 }
@@ -92,8 +92,16 @@ bool StartsWithWord(std::string_view text, std::string_view start) {
     return text.size() >= start.size() && strncasecmp(text.data(), start.data(), start.size()) == 0;
 }
 
+size_t FindWord(std::string_view text, std::string_view word) {
+    const auto isSame = [](char letter, char wanted) {
+        return letter == wanted || (letter >= 'A' && letter <= 'Z' && letter - 'A' + 'a' == wanted);
+    };
+    const auto at = std::search(text.begin(), text.end(), word.begin(), word.end(), isSame);
+    return at == text.end() ? text.npos : at - text.begin();
+}
+
 std::string_view HeaderParameter(std::string_view header, std::string_view key) {
-    const size_t at = header.find(key);
+    const size_t at = FindWord(header, key);
     if (at == header.npos) return {};
     const std::string_view value = header.substr(at + key.size());
     if (value.starts_with('"')) return value.substr(1, closingQuote(value) - 1);

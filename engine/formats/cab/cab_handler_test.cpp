@@ -3,6 +3,7 @@
 #include <unistd.h>
 #include "common/archives/bytes.h"
 #include "common/archives/volumes.h"
+#include "common/files/safe_file.h"
 #include "common/text/texts.h"
 #include "engine/formats/cab/blocks.h"
 #include "engine/formats/cab/lzx_encoder.h"
@@ -131,6 +132,22 @@ TEST_F(Cab, LzxInPieces) {
         EXPECT_EQ(run('x'), ArcDone) << failures();
         EXPECT_TRUE(read(out / "text") == text);
     }
+}
+
+// The volumes are made from a whole cabinet, and what its disk no longer gives back is not its end.
+TEST_F(Cab, VolumesOfWhatCannotBeReadAgainAreNoSuccess) {
+    put("noise.bin", noiseFrom(1));
+    static fs::path place;
+    place = folder;
+    host.status = [](void*, const char* text, int) {
+        if (text != GetText(Str::WritingWorkFileBack)) return;
+        for (const fs::directory_entry& file : fs::directory_iterator(place)) {
+            if (IsPartFile(file.path().native()) && file.file_size() > 0)
+                fs::resize_file(file.path(), file.file_size() / 2);
+        }
+    };
+    EXPECT_EQ(run('a', {{"noise.bin"}}, {"-v=64"}), ArcFailed);
+    EXPECT_FALSE(fs::exists(folder / "a001.CAB"));
 }
 
 TEST_F(Cab, Volumes) {

@@ -6,7 +6,6 @@
 #include <unordered_set>
 
 #include "common/archives/protection.h"
-#include "common/files/folders.h"
 #include "common/text/coding.h"
 #include "common/text/names.h"
 #include "common/text/path_words.h"
@@ -47,7 +46,7 @@ public:
         const std::string& path = m_run.command.archive;
         const bool makesSet =
             m_letter == 'a' && m_volumeSize > 0;  // always a new one, whatever has the archive's own name
-        m_hasOld = !makesSet && IsThere(path) && !m_run.file().isEmpty;
+        m_hasOld = !makesSet && m_run.hasArchive() && !m_run.file().isEmpty;
         if (!m_hasOld && m_letter != 'a') return ArcNothingToDo;
         if (m_hasOld && !openOld()) return ArcFailed;
         m_run.log((m_hasOld ? "Updating archive : " : "Creating archive : ") + path + "\n");

@@ -164,8 +164,10 @@ public:
         for (const CabFolder& folder : m_cabinet.folders()) {
             CabBlockReader reader(m_cabinet, folder);
             auto& sizes = blocks.emplace_back();
-            while (reader.next() == CabBlockReader::Good)
+            CabBlockReader::State state = reader.next();
+            for (; state == CabBlockReader::Good; state = reader.next())
                 sizes.push_back(static_cast<uint16_t>(reader.packed().size()));
+            if (state != CabBlockReader::End) return fail(m_run.command.archive, GetText(Str::SomeErrorOccurred));
         }
         const size_t names = 2 * (nameOf(100'000).size() + 2);
         Layout layout(m_cabinet, std::move(blocks), static_cast<size_t>(volumeSize), headerSize + names);
@@ -280,8 +282,9 @@ int SplitCabinet(EngineRun& run, const NewArchiveFile& cabinet, uint64_t volumeS
     std::error_code reason;
     // It is locked for its writer: a Windows share lets nobody else read it, not even this program by its name.
     Descriptor written(fcntl(cabinet.descriptor(), F_DUPFD_CLOEXEC, 0));
-    if (!whole.open(cabinet.path(), 0, reason, std::move(written))) {
-        run.abort(run.command.archive, SystemErrorText(reason));
+    const bool isRead = whole.open(cabinet.path(), 0, reason, std::move(written));
+    if (!isRead || whole.isDamaged() || whole.isCut()) {
+        run.abort(run.command.archive, SystemErrorText(reason ? reason : std::make_error_code(std::errc::io_error)));
         return ArcFailed;
     }
     run.status(GetText(Str::WritingWorkFileBack), true);

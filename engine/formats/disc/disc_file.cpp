@@ -39,20 +39,21 @@ bool DiscFile::open(const std::string& path, std::error_code& reason, std::optio
 
 // A copy of a whole disc has its sessions one behind another, with a gap that depends on the kind of disc. On a CD the
 // next one may begin with any sector. Their places count from the disc's beginning; those of another image that only
-// stands there do not. With UDF the first descriptors may speak of a small part of the image, and the search would take
-// long.
+// stands there do not. With UDF the first descriptors may speak of a small part of the session, and the search through
+// the rest would take long.
 uint64_t DiscFile::lastSessionOfImage() const {
     constexpr uint64_t step = 16, descriptor = 16, widestGapOfCd = 12'000, widestGap = 1 << 16;
     constexpr size_t lengthAt = 80, topFolderAt = 158;
+    const uint64_t udfEnd = IsUdf(*this) ? UdfEnd(*this) : 1;
+    if (udfEnd == 0) return 0;
     uint64_t last = 0, end = 0, at = 0;
-    if (IsUdf(*this)) return 0;
     std::string bytes;
     while (at <= end + widestGap && read((at + descriptor) * SectorSize, SectorSize, bytes)) {
         const Bytes volume(bytes);
         if (volume.has(0, "\1CD001") && volume.u32(topFolderAt) >= at) {
             last = at;
             const uint64_t length = volume.u32(lengthAt);  // for some writers this is where it ends
-            end = std::max(length > at ? length : at + length, at + 1);
+            end = std::max({length > at ? length : at + length, at + 1, udfEnd});
             at = end;
         } else if (at == 0) {
             break;

@@ -21,6 +21,17 @@ uint64_t largestSize(const DiscTree& tree) {
     return size;
 }
 
+// Files are known by the place of their contents, since their names may differ.
+bool hasFilesOf(const DiscTree& tree, const DiscTree& other) {
+    std::unordered_set<uint64_t> known;
+    for (const DiscEntry& entry : tree.entries) {
+        if (entry.extents) known.insert(tree.extents[entry.firstExtent].at);
+    }
+    return std::ranges::all_of(other.entries, [&](const DiscEntry& entry) {
+        return !entry.extents || known.contains(other.extents[entry.firstExtent].at);
+    });
+}
+
 // Joliet cuts names to 64 letters, some writers to 103, and replaces some letters, as all beyond U+FFFF; where an image
 // has such names, its UDF ones are often made from them.
 bool hasNamesBeyond(const DiscTree& other, const DiscTree& unixTree) {
@@ -84,11 +95,23 @@ bool hasFilesBeyond(const DiscTree& other, const DiscTree& unixTree) {
     });
 }
 
+// Some writers that join the files of earlier sessions leave such folders there in Joliet, and an empty file where they
+// belong.
+bool hasMovedFolders(const DiscTree& other, const DiscTree& unixTree) {
+    const auto moved = std::ranges::find_if(other.entries, isForMovedFolders);
+    const auto isMoved = [&](const DiscEntry& entry) {
+        return entry.isFolder && other.folderPath(entry.folder) == moved->name;
+    };
+    return moved != other.entries.end() && std::ranges::any_of(other.entries, isMoved) &&
+           std::ranges::any_of(unixTree.entries, [](const DiscEntry& entry) { return entry.mode != 0; });
+}
+
 // Where Rock Ridge has a name or a file that the other tree lacks, only its own tree is right. But in the older tree
 // files from 4 GiB on may be cut.
 bool isRightAlone(const DiscTree& unixTree, const DiscTree& other) {
     return !unixTree.damaged && largestSize(unixTree) >= largestSize(other) &&
-           (hasNamesBeyond(other, unixTree) || hasNamesMadeOfBytes(other, unixTree) || hasFilesBeyond(other, unixTree));
+           (hasNamesBeyond(other, unixTree) || hasNamesMadeOfBytes(other, unixTree) ||
+            hasFilesBeyond(other, unixTree) || hasMovedFolders(other, unixTree));
 }
 
 // Whether links and files that only stand there may be lost with a damaged folder of ISO 9660. Beside UDF there may be
@@ -121,17 +144,26 @@ bool DiscImage::read(const std::function<bool()>& stopped, const NameCoding& cod
         m_names = names;
         return m_tree;
     };
-    // Some writers join a later session's files with the older ones only in the folders of ISO 9660.
-    const bool mayLackOlderFiles = m_file.session() > 0 && volumes.primary;
-    const bool hasUdf = !mayLackOlderFiles && IsUdf(m_file);
-    if (hasUdf && !ReadUdfFolders(m_file, begin("Udf")) && !m_tree.damaged) return false;
+    DiscTree primary = emptyTree();
+    if (volumes.primary) ReadIsoFolders(m_file, *volumes.primary, false, primary);
+    bool hasUdf = IsUdf(m_file);
+    if (hasUdf) {
+        const bool isKnown = ReadUdfFolders(m_file, begin("Udf")) || m_tree.damaged;
+        // Some writers join a later session's files with the older ones only in the folders of ISO 9660. In UDF these
+        // are missing, or empty.
+        if (m_file.session() > 0 && (primary.damaged || !hasFilesOf(m_tree, primary))) {
+            m_tree = emptyTree();
+            m_names = "";
+            hasUdf = false;
+        } else if (!isKnown) {
+            return false;
+        }
+    }
     if (isMissing() && volumes.joliet) ReadIsoFolders(m_file, *volumes.joliet, true, begin("Joliet"));
     if (!volumes.primary) {  // what only Rock Ridge tells is lost with it
         m_tree.damaged |= volumes.lacksSome && volumes.joliet;
         return !isMissing();
     }
-    DiscTree primary = emptyTree();
-    ReadIsoFolders(m_file, *volumes.primary, false, primary);
     m_unmarked = primary.unmarked;
     const bool isRight = isRightAlone(primary, m_tree);
     if (isRight || isMissing()) {

@@ -39,6 +39,24 @@ protected:
                                  "' '" + source.string() + "' 2>/dev/null";
         ASSERT_EQ(std::system(line.c_str()), 0) << line;
     }
+    // The images of a disc that is written to twice, one behind the other.
+    struct Session {
+        std::string bytes;
+        std::string options;  // for the next one
+        fs::path copy;
+    };
+    Session makeFirst(const std::string& options) {
+        make(options);
+        const uint64_t next = fs::file_size(archive) / SectorSize + 7'000;
+        fs::resize_file(archive, next * SectorSize);
+        const fs::path copy = folder / "older.iso";
+        fs::copy_file(archive, copy);
+        return {read(archive), options + " -C 0," + std::to_string(next), copy};
+    }
+    void makeNext(const Session& first, const std::string& options) {
+        make(first.options + options);
+        write(first.bytes + read(archive));
+    }
     // Changes bytes that stand so far behind the beginning of the directory record with this identifier.
     void patchRecord(const std::string& identifier, size_t at, const std::string& bytes) {
         std::string image = read(archive);
@@ -420,7 +438,7 @@ TEST_F(Disc, ALaterSessionHasTheOlderFilesToo) {
         make(kinds + " -C 0," + std::to_string(next) + " -M '" + older.string() + "'");
         write(first + read(archive));
         for (const std::optional<uint64_t> session : {std::optional<uint64_t>(0), std::optional(next), {}}) {
-            const bool isLast = session ? *session != 0 : kinds.find("-udf") == kinds.npos;
+            const bool isLast = !session || *session != 0;
             DiscImage image;
             std::error_code reason;
             ASSERT_TRUE(image.open(archive, reason, session));
@@ -439,6 +457,32 @@ TEST_F(Disc, ALaterSessionHasTheOlderFilesToo) {
         fs::create_directories(source / "docs/deep");
         put("docs/deep/numbers.txt", std::string(3'000'000, '7'));
     }
+}
+
+TEST_F(Disc, ALaterSessionHasDeepFoldersWhereTheyBelong) {
+    const std::string deep = "1/2/3/4/5/6/7/8/9";  // too deep for ISO 9660
+    fs::create_directories(source / deep);
+    put(deep + "/a.txt", "text");
+    const Session first = makeFirst("-J -R");
+    fs::remove_all(source / "1");
+    makeNext(first, " -M '" + first.copy.string() + "'");
+    EXPECT_NE((" " + list()).find(" " + deep + "/a.txt=4"), std::string::npos) << list();
+}
+
+// Where a writer tells a file from 4 GiB on only in UDF, the older folders lack it. But some writers leave the files of
+// earlier sessions empty there.
+TEST_F(Disc, ALaterSessionIsReadByItsUdfWhenThatHasAllFiles) {
+    const Session first = makeFirst("-udf -J");
+    put("film", "long");
+    makeNext(first, " -hide film");
+    EXPECT_NE(list().find("film=4"), std::string::npos) << list();
+    EXPECT_EQ(entries.back().method, "Udf");
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+
+    fs::remove_all(source / "docs");
+    makeNext(first, " -M '" + first.copy.string() + "'");
+    EXPECT_NE(list().find("NUMBERS.TXT=3000000"), std::string::npos) << list();
+    EXPECT_NE(list().find("film=4"), std::string::npos) << list();
 }
 
 TEST_F(Disc, InItsDriveOpensLikeItsImage) {

@@ -72,18 +72,27 @@ public:
     Volume(const DiscFile& file, DiscTree& tree) : m_file(file), m_tree(tree) {}
 
     bool read() {
+        return find([this] { return readFileSet(); });
+    }
+    uint64_t end() {
+        return find([] { return true; }) ? m_end : 0;
+    }
+
+private:
+    // The first list of descriptors that can be read and is the right one.
+    template <typename IsRight>
+    bool find(const IsRight& isRight) {
         for (const uint64_t sector : anchors()) {
             std::string bytes;
             if (!m_file.read(sector * SectorSize, SectorSize, bytes) || tagOf(bytes) != Anchor) continue;
             constexpr size_t first = 16, reserve = 24;
             for (const size_t sequence : {first, reserve}) {
-                if (readSequence(u32(bytes, sequence + 4), u32(bytes, sequence)) && readFileSet()) return true;
+                if (readSequence(u32(bytes, sequence + 4), u32(bytes, sequence)) && isRight()) return true;
             }
         }
         return false;
     }
 
-private:
     std::vector<uint64_t> anchors() const {
         const uint64_t sectors = m_file.size() / SectorSize;
         std::vector<uint64_t> places = {m_file.session() + 256};
@@ -103,7 +112,10 @@ private:
         for (uint64_t end = sector + length / SectorSize; sector < end && ++links < mostLinks; ++sector) {
             if (!m_file.read(sector * SectorSize, SectorSize, bytes)) return false;
             const auto tag = tagOf(bytes);
-            if (tag == Partition) starts.push_back({u16(bytes, 22), u32(bytes, 188)});
+            if (tag == Partition) {
+                starts.push_back({u16(bytes, 22), u32(bytes, 188)});
+                m_end = std::max(m_end, uint64_t{u32(bytes, 188)} + u32(bytes, 192));
+            }
             if (tag == LogicalVolume) volume = bytes;
             if (tag == Pointer && u32(bytes, 20)) {
                 end = uint64_t{u32(bytes, 24)} + u32(bytes, 20) / SectorSize;
@@ -315,6 +327,7 @@ private:
     const DiscFile& m_file;
     DiscTree& m_tree;
     std::vector<uint32_t> m_partitions;  // first sectors, by the number in a Place
+    uint64_t m_end = 0;                  // the sector behind the last one of any partition
     Place m_fileSet;
 };
 
@@ -336,4 +349,9 @@ bool IsUdf(const DiscFile& file) {
 
 bool ReadUdfFolders(const DiscFile& file, DiscTree& tree) {
     return Volume(file, tree).read();
+}
+
+uint64_t UdfEnd(const DiscFile& file) {
+    DiscTree none(0);
+    return Volume(file, none).end();
 }

@@ -5,7 +5,7 @@
 //
 //     2  anchor, in sector 256 of the session, the last one or 256 in front of that: 16 size and 20 first sector of
 //        the list of the next two, 24 and 28 of its copy
-//     5  partition: 22 its number; 188 first sector
+//     5  partition: 22 its number; 188 first sector, 192 number of sectors
 //     6  volume: 212 size of a sector; 248 place of the file set; 268 number of partitions, 440 their numbers
 //   256  file set: 400 place of the top folder
 //   261  file or folder: 27 type; 34 how its contents are told; 56 size; 84 time; 168 length of the attributes, 172 of
@@ -23,3 +23,6 @@ bool IsUdf(const DiscFile& file);
 
 // False when the file system is of a newer or damaged kind of which nothing could be read.
 bool ReadUdfFolders(const DiscFile& file, DiscTree& tree);
+
+// The sector behind all files of the session; 0 when nothing tells it.
+uint64_t UdfEnd(const DiscFile& file);

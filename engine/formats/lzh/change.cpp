@@ -1,6 +1,5 @@
 #include <sys/stat.h>
 
-#include "common/files/folders.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
@@ -19,7 +18,7 @@ public:
 
     int all() {
         const std::string& path = m_run.command.archive;
-        const bool hasOld = IsThere(path) && !m_run.file().isEmpty;
+        const bool hasOld = m_run.hasArchive() && !m_run.file().isEmpty;
         if (hasOld && !readOld()) return m_run.outcome() == ArcCancelled ? ArcCancelled : ArcFailed;
         if (!hasOld && m_letter != 'a') return ArcNothingToDo;
         m_run.log((m_letter == 'd' ? "Deleting from archive : "

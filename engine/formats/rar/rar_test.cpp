@@ -251,6 +251,31 @@ TEST_F(Rar, AVolumeIsMissedAlsoWhenTheLastFileIsWhole) {
     EXPECT_EQ(failures(), missing + "a: " + NextVolumeMissingText + "\n");
 }
 
+// The 7-Zip engine takes some of these headers for the end.
+TEST_F(Rar, ADamagedHeaderOfAnOlderArchiveIsNotItsEnd) {
+    const std::string first = rar4::begin() + rar4::item({.name = "a", .data = "first"}),
+                      second = rar4::item({.name = "b", .data = "second"}), whole = first + second;
+    constexpr size_t flagsAt = 3, sizeAt = 5;
+    std::string flags = whole, size = whole;
+    flags.replace(first.size() + flagsAt, 2, std::string("\0\5", 2));
+    size[first.size() + sizeAt] -= 4;
+    for (const std::string& damaged : {flags, size, first + second.substr(9)}) {
+        write(damaged + rar4::end());
+        EXPECT_NE(run('t'), ArcDone);
+        EXPECT_NE(run('x'), ArcDone);
+        EXPECT_EQ(read(out / "a"), "first");
+        fs::remove_all(out);
+    }
+    // The oldest ones have no block for the end.
+    for (const std::string& sound : {whole, whole + rar4::end() + "signature", "junk" + whole + rar4::end() + "more"}) {
+        write(sound);
+        EXPECT_EQ(run('t'), ArcDone) << failures();
+        EXPECT_EQ(result.files, 2u);
+    }
+    write(whole + rar4::end() + whole + rar4::end());
+    EXPECT_EQ(run('t'), ArcSomeFailed) << "nobody reads the second one";
+}
+
 TEST_F(Rar, TheLibraryGivesWhatStandsInFrontOfAMissingVolume) {
     unrar = {.items = {{.name = L"a", .data = "first"}}, .lacksVolume = true};
     UnrarLibrary::replace(&standIn);

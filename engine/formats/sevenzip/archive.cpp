@@ -187,6 +187,20 @@ bool endsWithTrailer(FileReader& stream, uint64_t end) {
     return last.ends_with("TRAILER!!!");
 }
 
+// Since version 3 a block of its own stands at the end of a RAR archive. Before version 5 their reader takes some
+// damaged headers for the end, too, and what follows for foreign data.
+bool endsWithRarBlock(FileReader& stream, uint64_t end) {
+    constexpr size_t shortest = 7, longest = 20, typeAt = 2, sizeAt = 5;
+    constexpr char endType = 0x7B;
+    const uint64_t from = end - std::min<uint64_t>(end, longest);
+    const std::string last = stream.bytesAt(from, end - from);
+    for (size_t size = shortest; size <= last.size(); ++size) {
+        const std::string_view block = std::string_view(last).substr(last.size() - size);
+        if (block[typeAt] == endType && ByteReader(block.substr(sizeAt)).u16() == size) return true;
+    }
+    return false;
+}
+
 // On a FAT disk long names are Unicode. One that fits into the eight letters and three of DOS, as many Japanese ones
 // do, often has nothing but its bytes there.
 std::string withShortNames(std::string_view path) {
@@ -280,7 +294,20 @@ void Archive::take(Ref<InArchive> opened, SevenZipFormatId format) {
     // other warning, of wrong reference counts, is no damage.
     OwnValue warning;
     m_archive->GetArchiveProperty(WarningText, &warning);
-    m_damaged = m_damaged || warning.asText().find("XML") != std::string::npos;
+    m_damaged = m_damaged || warning.asText().find("XML") != std::string::npos || lacksWimNames();
+}
+
+// Where the part with the names is lost, as it is in a later volume alone, the engine makes some up for the contents.
+bool Archive::lacksWimNames() const {
+    bool hasMadeUp = false;
+    for (uint32_t index = 0; index < m_items; ++index) {
+        const std::string path = text(index, Path);
+        const bool isMadeUp = path.starts_with("[DELETED]");
+        const bool isImageList = path.starts_with('[') && path.ends_with("].xml");
+        if (!isMadeUp && !isImageList) return false;
+        hasMadeUp |= isMadeUp;
+    }
+    return hasMadeUp;
 }
 
 // A file with several names stands there once for each. Some programs, as afio, give only the first one its contents;
@@ -303,7 +330,8 @@ void Archive::findCpioLinks() {
 // and take any damaged header for the end. That of cut files doesn't look at what the pieces hold.
 bool Archive::isCut(FileReader& stream) {
     using Format = SevenZipFormatId;
-    constexpr Format told[] = {Format::Ar, Format::Cpio, Format::Rpm, Format::UefiVolume, Format::Fat};
+    constexpr Format told[] = {Format::Ar,  Format::Cpio, Format::Rpm,  Format::UefiVolume,
+                               Format::Fat, Format::Rar,  Format::Rar5, Format::SevenZip};
     if (m_kind == Format::Arj) return IsCutOff(*m_archive.get(), stream);
     if (m_kind == Format::Split) return promisesArchive(m_file.path);
     if (!std::ranges::count(told, m_kind)) return false;
@@ -314,6 +342,13 @@ bool Archive::isCut(FileReader& stream) {
     const uint64_t promised = value.asNumber().value_or(fileSize);
     // An ar archive has no end mark; the byte that fills up its last member may be missing.
     if (m_kind == Format::Ar) return promised > fileSize + 1 || fileSize > promised + 1;
+    if (m_kind == Format::Rar || m_kind == Format::Rar5 || m_kind == Format::SevenZip) {
+        constexpr size_t markSize = 6;
+        m_archive->GetArchiveProperty(Offset, &value);
+        const uint64_t begin = value.asNumber().value_or(0), end = begin + promised;
+        m_isFollowed = end < fileSize && stream.bytesAt(end, markSize) == stream.bytesAt(begin, markSize);
+        return m_kind == Format::Rar && end < fileSize && !endsWithRarBlock(stream, end);
+    }
     if (m_kind == Format::Fat) {
         // Some images lack only empty sectors at their end. But others were copied without those that could not be
         // read, and the files behind these have moved, as they have where a part of a sector is missing.

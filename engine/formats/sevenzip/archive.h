@@ -92,6 +92,7 @@ private:
                  std::error_code& reason);
     void take(Ref<InArchive> opened, SevenZipFormatId format);
     void findCpioLinks();
+    bool lacksWimNames() const;
     bool isCut(FileReader& stream);
     bool isBesideItsFile(std::string_view companion) const;  // "._name", when "name" is there, too
     bool isDeletion(uint32_t index) const;  // a differential archive says that this is gone since the full one

@@ -3,7 +3,6 @@
 #include <unordered_map>
 
 #include "common/archives/volumes.h"
-#include "common/files/folders.h"
 #include "common/modules/modules.h"
 #include "common/settings/profile.h"
 #include "common/text/coding.h"
@@ -140,7 +139,7 @@ bool hidesNames(const EngineRun& run, const Archive& archive, const std::optiona
 }  // namespace
 
 int changeArchive(EngineRun& run) {
-    if (!IsThere(run.command.archive) || run.file().isEmpty) return create(run);
+    if (!run.hasArchive() || run.file().isEmpty) return create(run);
     if (const auto reason = reasonAgainst(run)) {
         run.failed(run.command.archive, *reason);
         return ArcImpossible;

@@ -263,6 +263,17 @@ TEST_F(OtherFormats, AnArchiveBehindACpioArchiveIsNotPassedOverInSilence) {
     EXPECT_EQ(run('x', {{"a.txt"}}), ArcDone) << failures();
 }
 
+TEST_F(OtherFormats, Another7zBehindOneIsNotPassedOverInSilence) {
+    write(source / "a.txt", "text");
+    make(ArchiveTypeCode::SevenZip, "a.7z", "7z a $A a.txt");
+    const std::string bytes = read(archive);
+    FolderTest::write(archive, bytes + "a signature, say");
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    FolderTest::write(archive, bytes + bytes);
+    for (const char letter : {'t', 'x'}) EXPECT_EQ(run(letter), ArcSomeFailed);
+    EXPECT_EQ(failures(), archive.string() + ": 後ろに続くデータ (別の書庫など) は読み込めません。\n");
+}
+
 TEST_F(OtherFormats, InstallersOfNsisAreHeldAgainstTheirSum) {
     constexpr size_t begin = 1024, size = 28 + 5 + 4;
     const std::string program(begin, 'p'), data = "\xEF\xBE\xAD\xDENullsoftInst"s;
@@ -483,7 +494,15 @@ TEST_F(OtherFormats, AnyPartOfASplitWimOpensTheSet) {
     EXPECT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / "c"), read(source / "c"));
     fs::copy_file(archive, folder / "b2.swm");
+    archive = folder / "b2.swm";
     EXPECT_NE(list(), "") << "without the first it is shown as it is";
+    EXPECT_EQ(run('t'), ArcDamaged);
+    EXPECT_EQ(run('x'), ArcDamaged);
+}
+
+TEST_F(OtherFormats, ADiskCopyWithoutFilesIsSound) {
+    make(ArchiveTypeCode::SevenZip, "a.wim", "wimlib-imagex capture . $A");
+    EXPECT_EQ(run('t'), ArcDone) << failures();
 }
 
 TEST_F(OtherFormats, MissingPieceOfA7zIsNamed) {
