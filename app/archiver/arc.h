@@ -9,6 +9,7 @@
 #include "app/archiver/operation.h"
 #include "common/archives/probe.h"
 
+class ArcContentsTaker;
 struct CMyFtp;
 
 struct ArcSources {
@@ -57,8 +58,9 @@ public:
     // The complete list of what goes into the archive. Folders are walked, links followed where the archive keeps none;
     // the filters leave files out. No names: cancelled, or nothing was found and the user was told.
     ArcSources CollectFiles(const std::vector<std::string>& paths, const ArcFile& target, ArcOperation& operation);
-    // The only way to the engine. Questions and failures have been shown when it returns.
-    ArcResult Command(const ArcCommand& command, ArcOperation& operation);
+    // The only way to the engine. Questions and failures have been shown when it returns. What is extracted goes to the
+    // taker, where there is one, and not to the disk.
+    ArcResult Command(const ArcCommand& command, ArcOperation& operation, ArcContentsTaker* taker = nullptr);
     // Which of the sources stand whole in the finished archive, in `folder` there. Only what is not among the failures
     // may be deleted; these carry the names as the sources have them, and the user is told them, unless the archive was
     // there before and takes no more files. Without `isNew` it had some of them before: its data are tested, too.

@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <set>
@@ -297,6 +298,42 @@ TEST_F(ArcChange, VerifiesByDecodingWhereThereIsNoChecksum) {
     ASSERT_EQ(verified.failures.size(), 2u);
     EXPECT_EQ(verified.failures[0].path, "docs/a.txt");
     EXPECT_EQ(verified.failures[1].path, "docs/other");
+}
+
+// What is moved into an archive may be more than the disk of the home folder can take, and some accounts have no home.
+TEST_F(ArcChange, VerifiesWithoutRoomForACopy) {
+    WriteProfileInt({"Unlha32", "UseTemp"}, 1);
+    WriteProfileString({"Unlha32", "LhaTempDir"}, "/proc");  // nobody can make a file there
+    std::ofstream(folder / "in/docs/large") << std::string(3'000'000, 'x');
+    truncate((folder / "in/docs/large").c_str(), 5'000'000);
+    for (const CompressFormat format : {CompressFormat::Lzh, CompressFormat::Tar, CompressFormat::TarZst}) {
+        ScriptedUser user;
+        fs::remove(archive);
+        operation.choices.format = format;
+        const bool isOneFile = format == CompressFormat::TarZst;
+        const ArcFile target{.path = archive, .type = archiveType(format)};
+        const ArcSources sources =
+            GetArc().CollectFiles({folder / (isOneFile ? "in/docs/large" : "in/docs")}, target, operation);
+        ArcCommand create = GetArc().MakeCommand(OperationKind::Create, target, operation.choices);
+        create.baseFolder = sources.baseFolder;
+        create.names = sources.names;
+        ASSERT_EQ(GetArc().Command(create, operation).code, ArcDone);
+        EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation).code, ArcDone) << int(format);
+    }
+}
+
+// "tar -r" adds a file again, and the newer one is what comes out.
+TEST_F(ArcChange, AFileIsInATarArchiveWhenItIsTheLastOfItsStates) {
+    ScriptedUser user;
+    const fs::path file = folder / "in/docs/a.txt";
+    const std::string tar = "tar -C '" + file.parent_path().string() + "' -f '" + archive + "' a.txt ";
+    ASSERT_EQ(std::system((tar + "-c").c_str()), 0);
+    std::ofstream(file) << "IN/docs/a.txt";  // as long as before
+    ASSERT_EQ(std::system((tar + "-r").c_str()), 0);
+    const ArcSources sources{.baseFolder = file.parent_path(), .names = {{.path = "a.txt"}}};
+    EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation, false).code, ArcDone);
+    std::ofstream(file) << "in/docs/a.txt";
+    EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation, false).code, ArcSomeFailed);
 }
 
 // Stands in for the program: notes its arguments and its list, and asks for the password as it does.

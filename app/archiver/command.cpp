@@ -123,7 +123,7 @@ void nameFinalPlace(const std::string& archive, ArcResult& result) {
 
 }  // namespace
 
-ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
+ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation, ArcContentsTaker* taker) {
     ArcResult result;
     const bool changes = isChange(wanted.letter);
     if (changes) operation.changesArchive = true;
@@ -147,8 +147,9 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
         OperationHost host(operation, command.password, command.archive);
         result.code = RunOnWorker(
             [&] {
-                return changes ? runChange(command, host.record(), operation, result)
-                               : LoadEngine()->run(&command, host.record(), &result);
+                if (changes) return runChange(command, host.record(), operation, result);
+                if (taker) return LoadEngine()->readContents(&command, host.record(), taker, &result);
+                return LoadEngine()->run(&command, host.record(), &result);
             },
             &operation.cancel);
         host.finish();

@@ -3,17 +3,19 @@
 #include <filesystem>
 #include <iterator>
 #include <map>
+#include <memory>
+#include <optional>
 #include <set>
+#include <unordered_map>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/messages.h"
 #include "app/archiver/site_commands.h"
+#include "common/archives/contents_crc.h"
 #include "common/archives/kinds.h"
 #include "common/archives/stored_source.h"
-#include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/hash.h"
-#include "common/files/work_folders.h"
 #include "common/look/worker.h"
 #include "common/text/coding.h"
 #include "common/text/names.h"
@@ -23,13 +25,38 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// The sums of decoded entries, in place of copies: these may be more than the disk of the home folder can take, and
+// some accounts have no home.
+class DecodedSums final : public ArcContentsTaker {
+public:
+    explicit DecodedSums(const std::vector<ArcName>& names) {
+        for (const ArcName& name : names) m_sums.try_emplace(name.path);
+    }
+    // Nothing when it did not come whole.
+    std::optional<uint32_t> of(const std::string& path) const {
+        const auto sum = m_sums.find(path);
+        return sum == m_sums.end() ? std::nullopt : sum->second;
+    }
+
+private:
+    std::unique_ptr<ArcContentsReader> open(const ArcContentsItem& item) override {
+        const auto sum = m_sums.find(std::string(item.path));
+        if (sum == m_sums.end()) return nullptr;
+        return std::make_unique<ContentsCrc>([&sum = sum->second](uint32_t crc) { sum = crc; });
+    }
+    void hardLink(const ArcContentsItem&, std::string_view) override {}
+
+    std::unordered_map<std::string, std::optional<uint32_t>> m_sums;  // by paths; nobody adds any while they are read
+};
+
 class Verification {
 public:
-    Verification(const ArcEntryMap& entries, const ArcSources& sources, const std::string& folder, bool hasCrc32,
-                 bool isNew, const std::atomic<bool>& cancel)
+    Verification(const ArcEntryMap& entries, const ArcSources& sources, const std::string& folder, bool hasStates,
+                 bool hasCrc32, bool isNew, const std::atomic<bool>& cancel)
         : m_entries(entries),
           m_sources(sources),
           m_folder(folder),
+          m_hasStates(hasStates),
           m_hasCrc32(hasCrc32),
           m_isNew(isNew),
           m_cancel(cancel) {
@@ -65,12 +92,11 @@ public:
         }
     }
 
-    void compareDecoded(const fs::path& decoded, std::vector<ArcFailure>& missing) const {
+    void compareDecoded(const DecodedSums& decoded, std::vector<ArcFailure>& missing) const {
         for (const ArcName& name : m_undecided) {
             if (m_cancel) return;
-            const auto place = SanitizeExtractPath(m_entries.path(entryOf(name)), decoded);
             const auto here = Crc32Of(sourceOf(name), &m_cancel);
-            if (!place || !here || here != Crc32Of(decoded / *place, &m_cancel)) missing.push_back(whyMissing(name));
+            if (!here || here != decoded.of(m_entries.path(entryOf(name)))) missing.push_back(whyMissing(name));
         }
     }
 
@@ -103,14 +129,22 @@ private:
         }
         const size_t first = std::min(name.path.find_first_not_of('/'), name.path.size());
         const std::string path = (m_folder.empty() ? "" : m_folder + "/") + name.path.substr(first);
-        uint32_t entry = m_entries.find(path);
+        uint32_t entry = find(path);
         if (entry == ArcEntryMap::None && !IsValidUtf8(path)) {
             for (const std::string& listed : NamesAsListed(path))
-                if (entry == ArcEntryMap::None) entry = m_entries.find(listed);
+                if (entry == ArcEntryMap::None) entry = find(listed);
         }
         // Another name of a file that is in the archive already: that one has the contents.
         const bool isOtherName = entry != ArcEntryMap::None && m_entries[entry].kind & EntryHardLink;
-        return isOtherName ? m_entries.find(m_entries.linkTarget(entry)) : entry;
+        return isOtherName ? find(m_entries.linkTarget(entry)) : entry;
+    }
+
+    // Of the states that a tar archive has of one file, the last is what an extraction brings.
+    uint32_t find(std::string_view path) const {
+        uint32_t entry = m_entries.find(path);
+        for (uint32_t next = entry; m_hasStates && next != ArcEntryMap::None; next = m_entries.findNext(next))
+            entry = next;
+        return entry;
     }
 
     StoredState stateOf(const ArcName& name) const {
@@ -122,6 +156,7 @@ private:
     const ArcEntryMap& m_entries;
     const ArcSources& m_sources;
     const std::string& m_folder;
+    const bool m_hasStates;
     const bool m_hasCrc32;  // that can be relied on; LZH keeps a checksum of 16 bits
     const bool m_isNew;     // else checksums only tell what the data should be, not what has become of them
     const std::atomic<bool>& m_cancel;
@@ -160,7 +195,8 @@ ArcResult compareWith(const ArcFile& file, const ArcSources& sources, const std:
     }
     // What has become of the data of an archive that may have been there for long only decoding tells.
     const bool hasCrc32 = now.type != ArchiveTypeCode::Lzh && (isNew || isWritable(now.type));
-    Verification verification(*entries, sources, folder, hasCrc32, isNew, operation.cancel);
+    const bool hasStates = now.type == ArchiveTypeCode::Tar;
+    Verification verification(*entries, sources, folder, hasStates, hasCrc32, isNew, operation.cancel);
     if (isNameless(now, sources, *entries, view == UnpackedView)) verification.takeOnlyEntry();
     RunOnWorker(
         [&] {
@@ -186,16 +222,9 @@ ArcResult compareWith(const ArcFile& file, const ArcSources& sources, const std:
     decode.names = verification.namesToDecode();
     std::ranges::copy(everything, std::back_inserter(decode.switches));
     if (!decode.names.empty() && !operation.cancel) {
-        std::error_code reason;
-        const fs::path decoded = CreateTempWorkFolder("stage", reason);
-        decode.outputFolder = decoded;
-        if (!reason) GetArc().Command(decode, operation);
-        RunOnWorker(
-            [&] {
-                verification.compareDecoded(decoded, result.failures);
-                if (!reason) RemoveFolderTree(decoded, reason);
-            },
-            &operation.cancel);
+        DecodedSums decoded(decode.names);
+        GetArc().Command(decode, operation, &decoded);
+        RunOnWorker([&] { verification.compareDecoded(decoded, result.failures); }, &operation.cancel);
     }
     result.code = operation.cancel ? ArcCancelled : result.failures.empty() ? ArcDone : ArcSomeFailed;
     return result;

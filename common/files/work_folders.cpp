@@ -318,12 +318,22 @@ std::optional<fs::path> rescue(const fs::path& file) {
     return target;
 }
 
+// A part of it would be no rescue. LibreOffice keeps a document open for writing as long as it shows it: what it has
+// saved is whole after a moment, and the copy leaves the document where it is.
+bool isBeingSaved(const fs::path& file) {
+    constexpr FileTime moment = 2'000'000'000;
+    if (!IsBeingWritten(file)) return false;
+    struct stat status = {};
+    const bool rests = lstat(file.c_str(), &status) == 0 && now() - WriteTimeOf(status) > moment;
+    return !rests || !LaidFolder::around(file).isNoted();
+}
+
 // False: some of it must stay where it is for now.
 bool rescueAll(const std::vector<fs::path>& files, const Cleaning& cleaning, std::vector<fs::path>& rescued) {
     if (!files.empty() && cleaning.unsaved == Unsaved::Stays) return false;
     bool isSafe = true;
     for (const fs::path& file : files) {
-        if (IsBeingWritten(file)) {  // a part of it would be no rescue
+        if (isBeingSaved(file)) {
             isSafe = false;
             continue;
         }

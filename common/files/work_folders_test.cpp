@@ -135,6 +135,26 @@ TEST(WorkFolders, AFileThatIsStillBeingWrittenIsNotRescuedInPart) {
     EXPECT_EQ(rescuedNow(), std::vector<std::string>{"export.zip"});
 }
 
+TEST(WorkFolders, AnEditIsRescuedWhileItsProgramKeepsTheFileOpen) {
+    inKilledRun([] {
+        std::error_code reason;
+        layFiles(CreateTempWorkFolder("opened", reason));
+    });
+    fs::path edited;
+    for (const fs::directory_entry& file : fs::recursive_directory_iterator(workPlace())) {
+        if (file.path().filename() == "edited.txt") edited = file.path();
+    }
+    std::ofstream file(edited, std::ios::app);
+    file << " and edited" << std::flush;
+    EXPECT_EQ(rescuedNow(), std::vector<std::string>()) << "more may come";
+    fs::last_write_time(edited, fs::file_time_type::clock::now() - std::chrono::seconds(10));
+    EXPECT_EQ(rescuedNow(), std::vector<std::string>{"edited.txt"});
+    EXPECT_TRUE(IsThere(edited)) << "its program may save it once more";
+    EXPECT_EQ(rescuedNow(), std::vector<std::string>()) << "once is enough";
+    file.close();
+    fs::remove_all(workPlace());
+}
+
 TEST(WorkFolders, AnotherMachineLooksAfterItsOwn) {
     const fs::path others = workPlace() / "run-anothermachine";
     const auto leaveThere = [&] {

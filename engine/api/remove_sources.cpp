@@ -1,7 +1,6 @@
 #include "engine/api/remove_sources.h"
 
 #include <unistd.h>
-#include <zlib.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -9,7 +8,7 @@
 #include <set>
 #include <unordered_map>
 
-#include "common/archives/contents.h"
+#include "common/archives/contents_crc.h"
 #include "common/archives/stored_source.h"
 #include "common/files/disk_names.h"
 #include "common/files/file_stamp.h"
@@ -43,28 +42,11 @@ public:
     explicit Checksums(Table& table) : m_table(table) {}
 
 private:
-    class Reader final : public ArcContentsReader {
-    public:
-        explicit Reader(uint32_t& crc) : m_crc(crc) {}
-        void write(std::string_view bytes) override {
-            m_sum = crc32_z(m_sum, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size());
-        }
-        void hole(uint64_t length) override {
-            const std::string zeros(std::min<uint64_t>(length, 1 << 20), '\0');
-            for (; length > 0; length -= std::min<uint64_t>(length, zeros.size()))
-                write(std::string_view(zeros).substr(0, length));
-        }
-        void complete() override { m_crc = static_cast<uint32_t>(m_sum); }
-
-    private:
-        uint32_t& m_crc;  // of an entry that no other reader has
-        uLong m_sum = crc32(0, nullptr, 0);
-    };
-
     std::unique_ptr<ArcContentsReader> open(const ArcContentsItem& item) override {
         const auto entry = m_table.find(std::string(item.path));
         if (entry == m_table.end() || entry->second.facts.crc) return nullptr;
-        return std::make_unique<Reader>(entry->second.facts.crc);
+        // No other reader has this entry.
+        return std::make_unique<ContentsCrc>([&facts = entry->second.facts](uint32_t crc) { facts.crc = crc; });
     }
     void hardLink(const ArcContentsItem&, std::string_view) override {}
 
