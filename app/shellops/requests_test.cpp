@@ -420,7 +420,6 @@ TEST_F(Requests, ATarGoesWhenItHasBecomeAPackedTar) {
     }
 }
 
-// As a run leaves it that is killed between the two.
 TEST_F(Requests, FilesWithSeveralNamesGoToTheTrash) {
     WriteProfileInt({"ShellExt", "MoveToRecycled"}, 1);
     fs::create_hard_link("notes.txt", "other");
@@ -438,6 +437,7 @@ TEST_F(Requests, WhatIsMovedIntoAnArchiveFromTheTrashStaysThere) {
     }
 }
 
+// As a run leaves it that is killed between the two.
 TEST_F(Requests, MovingIntoAFinishedTarOnlyRemovesTheSources) {
     for (const char* archive : {"a.tar", "a.tar.gz"}) {
         write(folder / "in/tree/leaf", "leaf");
