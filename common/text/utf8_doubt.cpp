@@ -32,13 +32,14 @@ bool mayBeTwoKanji(std::string_view name, size_t at) {
            (at == 0 || !(isLetterOfAscii(name[at - 1]) || name[at - 1] & 0x80));
 }
 
-// Whether hardly any Japanese name begins a letter of UTF-8 and one of ASCII like that. But "凛_1", "凛A" and
-// "凛birthday" are names.
+// Whether two such Kanji are the better reading: the second one is common, and the letter of UTF-8 is none that
+// Japanese names have. But "凛_1", "凛A", "凛b" and "凛birthday" are names.
 bool isHardlyUtf8(std::string_view letters) {
     constexpr size_t size = 3;
     constexpr std::string_view firstRare = "\x98\x9F";
+    const bool isCommon = isWithin(letters[size - 1], 0x88, 0x97) && isWithin(letters[size], 'd', 'z');
     const bool isInWord = letters.size() > size + 1 && isLetterOfAscii(letters[size + 1]);
-    if (!isWithin(letters[0], 0xE3, 0xE9) || !isWithin(letters[size], 'a', 'z') || isInWord) return false;
+    if (!isWithin(letters[0], 0xE3, 0xE9) || !isCommon || isInWord) return false;
     constexpr int japanese = 932;
     bool lossy = false;
     const std::string old = EncodeText(letters.substr(0, size), japanese, &lossy);
