@@ -90,10 +90,14 @@ bool isWholeZip(const std::string& archive) {
 }
 
 // The first one that is there and says that others follow. A damaged one would keep these closed, and one that is whole
-// belongs to another set.
+// belongs to another set. In a self-extractor a program stands in front.
 std::string beginningOfArjSet(const std::string& volume) {
+    const auto isFollowed = [](const std::string& path) {
+        const std::string bytes = beginningOf(path);
+        return IsFollowedArj(path).value_or(bytes.starts_with("MZ") || bytes.starts_with("\177ELF"));
+    };
     std::string path = FirstArjVolume(volume);
-    while (path != volume && !path.empty() && !IsFollowedArj(path).value_or(false)) path = FollowingArjVolume(path);
+    while (path != volume && !path.empty() && !isFollowed(path)) path = FollowingArjVolume(path);
     return path.empty() ? volume : path;
 }
 
@@ -120,13 +124,16 @@ std::string FirstArjVolume(const std::string& volume) {
     const std::string kind = fs::path(volume).extension();
     if (kind.size() != 4 || !isNumber(kind.substr(2))) return volume;
     const std::string stem = volume.substr(0, volume.size() - kind.size());
-    if (kind[1] == 'a') return stem + ".arj";
-    if (kind[1] == 'A') return stem + ".ARJ";
+    constexpr std::pair<char, const char*> firstOf[] = {{'a', ".arj"}, {'A', ".ARJ"}, {'e', ".exe"}, {'E', ".EXE"}};
+    for (const auto& [letter, first] : firstOf) {
+        if (kind[1] == letter) return stem + first;
+    }
     for (const std::string first : {".000", ".001", ".arj", ".ARJ", ".a01", ".A01"}) {
         const bool mayLeadHere = first[1] == '0' ? first < kind : kind[1] != '0';  // letters count up to 99
         if (mayLeadHere && IsFollowedArj(stem + first).value_or(false)) return stem + first;
     }
-    return volume;
+    // All but the last one of a set say that others follow. A backup of its own is whole.
+    return kind > ".001" && IsFollowedArj(volume).value_or(false) ? stem + ".001" : volume;
 }
 
 std::string FollowingArjVolume(std::string volume) {

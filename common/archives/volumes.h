@@ -12,8 +12,8 @@
 std::string CabVolumePath(const std::string& archive, size_t number);
 
 // Those of an ARJ archive are a.arj, a.a01 ... a.a99, a.100 ..., or a.001, a.002 ...
-// The first one's name, also when it is lost. A mere number tells it only when that one is there, since backups of
-// their own may be numbered, too: else the volume itself comes back.
+// The first one's name, also when it is lost. Where a mere number is all that tells it and no set is there, the volume
+// itself comes back: backups of their own may be numbered, too.
 std::string FirstArjVolume(const std::string& volume);
 std::string FollowingArjVolume(std::string volume);  // empty behind the last number
 // Whether the volume says that others follow. Nothing for a file that does not begin like one.

@@ -90,7 +90,7 @@ TEST(Volumes, ArjVolumesCountOn) {
     };
     for (const auto& [volume, next] : following) EXPECT_EQ(FollowingArjVolume(volume), next) << volume;
     const std::pair<const char*, const char*> beginning[] = {
-        {"a.a12", "a.arj"}, {"A.A01", "A.ARJ"}, {"a.arj", "a.arj"}, {"a.012", "a.012"}};
+        {"a.a12", "a.arj"}, {"A.A01", "A.ARJ"}, {"a.arj", "a.arj"}, {"a.012", "a.012"}, {"a.e02", "a.exe"}};
     for (const auto& [volume, first] : beginning) EXPECT_EQ(FirstArjVolume(volume), first) << volume;
 }
 

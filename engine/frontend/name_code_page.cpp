@@ -1,9 +1,11 @@
 #include "engine/frontend/name_code_page.h"
 
 #include <algorithm>
+#include <cctype>
 #include <map>
 #include <mutex>
 
+#include "common/text/utf8_doubt.h"
 #include "engine/frontend/run.h"
 
 namespace {
@@ -16,63 +18,6 @@ std::map<std::string, int>& chosen() {
     static std::map<std::string, int> pages;
     return pages;
 }
-
-bool isLetterOfAscii(char byte) {
-    return (byte >= 'a' && byte <= 'z') || (byte >= 'A' && byte <= 'Z');
-}
-
-// Letters of two bytes in UTF-8 that names are written with: Latin, Greek, Cyrillic, Hebrew and Arabic ones.
-bool isUsual(char32_t letter) {
-    constexpr std::pair<char32_t, char32_t> usual[] = {{0xA0, 0x17F},  {0x386, 0x3CE}, {0x401, 0x45F},
-                                                       {0x5D0, 0x5EA}, {0x621, 0x63A}, {0x641, 0x64A}};
-    return std::ranges::any_of(usual, [=](auto range) { return letter >= range.first && letter <= range.second; });
-}
-
-// Whether two Kanji of the old Japanese page read as a letter of three bytes and one of ASCII: "莉子" as "从q". Real
-// letters like that, as in "Việt" or "Angela’s", stand behind Latin ones, or are marks.
-bool mayBeTwoKanji(std::string_view name, size_t at) {
-    constexpr auto isWithin = [](char byte, uint8_t least, uint8_t most) {
-        return static_cast<uint8_t>(byte) >= least && static_cast<uint8_t>(byte) <= most;
-    };
-    return at + 3 < name.size() && isWithin(name[at], 0xE0, 0xEA) && isWithin(name[at + 2], 0x81, 0x9F) &&
-           isWithin(name[at + 3], 0x40, 0x7E) && !name.substr(at).starts_with("\xE2\x80") &&
-           (at == 0 || !isLetterOfAscii(name[at - 1]));
-}
-
-// One in UTF-8 that hardly any Japanese name has.
-bool isRareKanji(std::string_view letter) {
-    constexpr std::string_view firstRare = "\x98\x9F";
-    bool lossy = false;
-    const std::string old = EncodeText(letter, japanese, &lossy);
-    return letter[0] >= '\xE3' && letter[0] <= '\xE9' && (lossy || old >= firstRare);
-}
-
-// A name in UTF-8 that could also be one in an old code page of East Asia, as half-width Katakana: all its letters have
-// two bytes from the upper half, and no accented one stands in a Latin word. Or it could be two Kanji.
-struct Doubt {
-    bool exists = true, isUnusual = false;
-    explicit Doubt(std::string_view name) {
-        constexpr auto isAbove = [](char byte, uint8_t least, uint8_t most) {
-            return static_cast<uint8_t>(byte) >= least && static_cast<uint8_t>(byte) <= most;
-        };
-        for (size_t at = 0; at < name.size() && exists; ++at) {
-            if (!(name[at] & 0x80)) continue;
-            if (mayBeTwoKanji(name, at)) {
-                isUnusual |= isLetterOfAscii(name[at + 3]) && isRareKanji(name.substr(at, 3));  // "凛_1" is none
-                at += 3;
-                continue;
-            }
-            exists = isAbove(name[at], 0xC2, 0xDF) && at + 1 < name.size() && isAbove(name[at + 1], 0xA1, 0xBF);
-            if (!exists) break;
-            const char32_t letter = static_cast<char32_t>((name[at] & 0x1F) << 6 | (name[at + 1] & 0x3F));
-            const bool isInWord =
-                (at && isLetterOfAscii(name[at - 1])) || (at + 2 < name.size() && isLetterOfAscii(name[at + 2]));
-            if (letter < 0x180 && isInWord) exists = false;
-            isUnusual |= !isUsual(letter);
-            ++at;
-        }
-    }
-};
 
 // Whether everything beyond ASCII is pairs of EUC-JP. Counts Hiragana and full-width Katakana, which read in the usual
 // page would be punctuation.
@@ -175,14 +120,16 @@ bool isCutUtf8(std::string_view name) {
 
 // Whether one part of a path that is no UTF-8 as a whole was still written in UTF-8: files from an old computer lie in
 // folders of the new one, and new files in old folders. A letter of three bytes that the page lacks has come about by
-// chance when it is the only such one and the first beyond ASCII: so a rare Kanji reads with what stands behind it.
+// chance when it is the only such one and the first beyond ASCII, though not in a Latin word as "Việt": so a rare Kanji
+// reads with what stands behind it.
 bool isUtf8Part(std::string_view part, int codePage) {
     constexpr auto isBeyondAscii = [](char byte) { return (byte & 0x80) != 0; };
     constexpr auto isLeadOfThree = [](char byte) { return (byte & 0xF0) == 0xE0; };
     if (!IsValidUtf8(part)) return isCutUtf8(part);
-    if (IsAscii(part) || Doubt(part).exists) return false;
-    const bool isFirst = isLeadOfThree(*std::ranges::find_if(part, isBeyondAscii));
-    if (std::ranges::count_if(part, isLeadOfThree) != 1 || !isFirst) return true;
+    if (IsAscii(part) || Utf8Doubt(part).exists) return false;
+    const auto first = std::ranges::find_if(part, isBeyondAscii);
+    const bool isInWord = first != part.begin() && std::isalpha(static_cast<unsigned char>(first[-1]));
+    if (std::ranges::count_if(part, isLeadOfThree) != 1 || !isLeadOfThree(*first) || isInWord) return true;
     bool lossy = false;
     EncodeText(part, codePage, &lossy);
     return !lossy;
@@ -229,7 +176,7 @@ bool NameCoding::isSettled() const {
 void NameCoding::look(std::string_view path) {
     if (IsAscii(path)) return;
     if (IsValidUtf8(path)) {
-        const Doubt doubt(path);
+        const Utf8Doubt doubt(path);
         m_hasUtf8 |= !doubt.exists;
         m_hasUnusualLetters |= doubt.exists && doubt.isUnusual;
         return;
@@ -253,7 +200,7 @@ const std::string& NameCoding::unexplained() const {
 
 std::optional<std::string> NameCoding::read(std::string_view name) const {
     if (IsValidUtf8(name)) {
-        if (!prefersPage() || IsAscii(name) || !Doubt(name).exists) return std::string(name);
+        if (!prefersPage() || IsAscii(name) || !Utf8Doubt(name).exists) return std::string(name);
         bool lossy = false;
         std::string decoded = DecodeText(name, m_page, &lossy);
         return lossy ? std::string(name) : decoded;

@@ -125,9 +125,15 @@ TEST(NameCoding, KnowsShortJapaneseNamesInBothCodings) {
         std::vector<const char*> names;
         int page;
     } archives[] = {
-        {{"莉子/1.jpg", "2.jpg"}, japanese}, {{"笙子.jpg", "写真.jpg", "莉子.jpg"}, japanese},
-        {{"星A.txt", "1.txt"}, utf8},        {{"☕Cafe.txt", "Việt.txt", "Angela’s.txt", "2019–May.txt"}, utf8},
-        {{"从q.txt", "写真.jpg"}, utf8},     {{"凛_1.jpg"}, utf8},
+        {{"莉子/1.jpg", "2.jpg"}, japanese},
+        {{"笙子.jpg", "写真.jpg", "莉子.jpg"}, japanese},
+        {{"星A.txt", "1.txt"}, utf8},
+        {{"☕Cafe.txt", "Việt.txt", "Angela’s.txt", "2019–May.txt"}, utf8},
+        {{"从q.txt", "写真.jpg"}, utf8},
+        {{"凛_1.jpg"}, utf8},
+        {{"凛A.jpg"}, utf8},
+        {{"凛birthday.mov"}, utf8},
+        {{"thư.txt", "Hướng.txt"}, utf8},
     };
     for (const auto& [names, page] : archives) {
         NameCoding coding(japanese);
@@ -145,6 +151,7 @@ TEST(NameCoding, ReadsEachPartOfAPathInItsOwnCoding) {
         {"画像/" + old("旅行/写真.jpg"), "画像/旅行/写真.jpg"},
         {old("旅行") + "/画像.jpg", "旅行/画像.jpg"},
         {"Pokémon/📷/사진/Hà Nội/" + old("写真.jpg"), "Pokémon/📷/사진/Hà Nội/写真.jpg"},  // the old coding lacks these
+        {"Việt/L’été/" + old("写真.jpg"), "Việt/L’été/写真.jpg"},
         {old("龜田/写真.jpg"), "龜田/写真.jpg"},               // and "龜田" in UTF-8, by chance
         {old("茗荷谷/写真.jpg"), "茗荷谷/写真.jpg"},           // with a letter of two bytes behind the first
         {"動画の家族\xE6\xB2.jpg", "動画の家族\xE6\xB2.jpg"},  // cut within its last letter

@@ -104,6 +104,21 @@ TEST(SiteNames, StayApartAndDoubtfulOnesFollowTheOthers) {
     EXPECT_EQ(namesOf(coder, {"\xC3\xA9", EncodeText("日本語", TextCoding::EucJp)}).at(0), "辿");
 }
 
+// Some names are valid in several codings.
+TEST(SiteNames, AreReadLikeThoseBesideThem) {
+    const std::pair<TextCoding, std::vector<std::string>> sites[] = {
+        {TextCoding::Old, {"写真.jpg", "莉子.jpg", "翔.jpg", "渡邊.jpg"}},
+        {TextCoding::EucJp, {"写真の表.jpg", "直之.jpg"}},
+        {TextCoding::Utf8, {"写真.jpg", "从q.jpg", "café.txt"}},
+    };
+    for (const auto& [coding, names] : sites) {
+        std::vector<std::string> listed;
+        for (const std::string& name : names) listed.push_back(EncodeText(name, coding));
+        NameCoder coder;
+        EXPECT_EQ(namesOf(coder, listed), names);
+    }
+}
+
 TEST(SiteNames, InHalfWidthKatakanaAreNotTakenForKanji) {
     const auto in = [](TextCoding coding, std::vector<std::string> names) {
         for (std::string& name : names) name = EncodeText(name, coding);

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "common/text/names.h"
+#include "common/text/utf8_doubt.h"
 
 namespace {
 
@@ -15,24 +16,32 @@ bool isEucByte(unsigned char byte) {
 
 bool looksLikeEuc(std::string_view bytes) {
     constexpr unsigned char kanaShift = 0x8E;
+    const auto isControl = [](unsigned char byte) { return byte >= 0x80 && byte <= 0xA0; };
+    if (!bytes.starts_with(kanaShift) && isControl(bytes[0])) return false;
     bool hasPair = false;
     for (size_t at = 0; at + 1 < bytes.size(); ++at) {
         const unsigned char byte = bytes[at], next = bytes[at + 1];
         if (isEucByte(byte) && isEucByte(next)) hasPair = true;
-        if (byte != kanaShift && next >= 0x80 && next <= 0xA0) return false;
+        if (byte != kanaShift && isControl(next)) return false;
     }
     return hasPair;
 }
 
-// "é" in UTF-8 is also a kanji in EUC-JP.
+// "é" in UTF-8 is also a kanji in EUC-JP, and "莉子" in Shift_JIS is valid UTF-8. ASCII is the same in all.
 bool isDoubtful(std::string_view bytes, TextCoding detected) {
-    return (detected == TextCoding::EucJp || detected == TextCoding::Old) && IsValidUtf8(bytes);
+    return (detected == TextCoding::Utf8 || detected == TextCoding::Old) && IsValidUtf8(bytes) &&
+           Utf8Doubt(bytes).exists;
 }
 
-// Half-width katakana in Shift_JIS are often whole kanji in EUC-JP, too.
-bool mayBeKatakana(std::string_view bytes, TextCoding detected) {
-    const auto fits = [](unsigned char byte) { return byte < 0x80 || (byte >= 0xA6 && byte <= 0xDF); };
-    return detected == TextCoding::EucJp && std::all_of(bytes.begin(), bytes.end(), fits);
+// Half-width katakana in Shift_JIS are often whole kanji in EUC-JP, too, and so are rare kanji such as "翔".
+bool mayBeShiftJis(std::string_view bytes, TextCoding detected) {
+    constexpr unsigned char firstKatakana = 0xA6, lastKatakana = 0xDF, lastKanji = 0xEA;
+    for (size_t at = 0; at < bytes.size(); ++at) {
+        const unsigned char byte = bytes[at];
+        if (byte >= 0x80 && (byte < firstKatakana || byte > lastKanji)) return false;
+        if (byte > lastKatakana) ++at;
+    }
+    return detected == TextCoding::EucJp;
 }
 
 }  // namespace
@@ -56,12 +65,16 @@ bool IsPrintableAscii(std::string_view name) {
 TextCoding NameCoder::codingOf(std::string_view bytes) const {
     if (listed != TextCoding::Guess) return listed;
     const TextCoding detected = detect(bytes);
-    if (isDoubtful(bytes, detected)) return m_seen == detected ? detected : TextCoding::Utf8;
-    return mayBeKatakana(bytes, detected) && m_seen == TextCoding::Old ? TextCoding::Old : detected;
+    if (isDoubtful(bytes, detected)) return m_seen && decode(bytes, *m_seen) ? *m_seen : TextCoding::Utf8;
+    const bool isAsOthers =
+        mayBeShiftJis(bytes, detected) && m_seen == TextCoding::Old && decode(bytes, TextCoding::Old);
+    return isAsOthers ? TextCoding::Old : detected;
 }
 
 TextCoding NameCoder::detect(std::string_view bytes) const {
     const TextCoding detected = DetectNameEncoding(bytes);
+    const bool isPlain = detected == TextCoding::EucJp || detected == TextCoding::Old;
+    if (isPlain && !IsAscii(bytes) && IsValidUtf8(bytes)) return TextCoding::Utf8;
     return detected == TextCoding::EucJp && !decode(bytes, detected) ? TextCoding::Old : detected;
 }
 
@@ -75,7 +88,7 @@ std::optional<std::string> NameCoder::decode(std::string_view bytes, TextCoding 
 
 std::vector<SiteEntry> NameCoder::read(std::vector<RemoteItem> items) {
     std::map<TextCoding, size_t> votes;
-    bool hasKatakana = false;
+    bool isUndecided = false;
     std::unordered_set<std::string> taken;
     std::vector<SiteEntry> entries;
     entries.reserve(items.size());
@@ -83,8 +96,8 @@ std::vector<SiteEntry> NameCoder::read(std::vector<RemoteItem> items) {
         if (!taken.insert(item.name).second) continue;
         const TextCoding detected = detect(item.name);
         if (!isDoubtful(item.name, detected)) {
-            if (mayBeKatakana(item.name, detected))
-                hasKatakana = true;
+            if (mayBeShiftJis(item.name, detected))
+                isUndecided = true;
             else
                 ++votes[detected];
         }
@@ -92,7 +105,7 @@ std::vector<SiteEntry> NameCoder::read(std::vector<RemoteItem> items) {
     }
     if (!votes.empty())
         m_seen = std::ranges::max_element(votes, {}, [](const auto& vote) { return vote.second; })->first;
-    else if (hasKatakana && !m_seen)
+    else if (isUndecided && !m_seen)
         m_seen = TextCoding::EucJp;
     for (SiteEntry& entry : entries) {
         if (IsPrintableAscii(entry.name)) continue;

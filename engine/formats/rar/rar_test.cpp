@@ -371,6 +371,23 @@ TEST_F(Rar, EncryptedItemsNeedTheLibrary) {
     }
 }
 
+// One empty file, whose header nobody can read without the password "p".
+TEST_F(Rar, WhatFollowsEncryptedHeadersOfAnOlderArchiveIsNoDamage) {
+    constexpr uint32_t areEncrypted = 0x80;
+    const std::string
+        file =
+            "\x41\x78\xAA\x4E\xFD\x0F\x27\xFF\x13\x72\x72\x34\x5E\x49\xCD\xED\x1E\x89\x1F\x24\xD1\x3C\x75\x1A"
+            "\xE9\x2D\x83\xEA\x64\x1D\x89\xB4\x52\xE8\x38\x59\x63\x43\xEB\x92\xE0\x96\xBE\x0B\x69\x3C\x90\xA9",
+        end = "\x5A\xBC\xB8\x9C\x1A\x7F\x17\xAE\x5A\xF2\x18\xAB\x03\xA3\xC8\xBC", salt = "saltsalt";
+    write(rar4::begin(areEncrypted) + salt + file + salt + end + "signature");
+    host.password = [](void*, const char*, const char*, int, char* answer, size_t) -> int {
+        *answer = 'p';
+        return ZelborYes;
+    };
+    EXPECT_EQ(list(), "a=0");
+    EXPECT_EQ(code, ArcDone);
+}
+
 TEST_F(Rar, PasswordsThroughTheLibrary) {
     UnrarLibrary::replace(&standIn);
     write(version5);

@@ -188,8 +188,13 @@ bool endsWithTrailer(FileReader& stream, uint64_t end) {
 }
 
 // Since version 3 a block of its own stands at the end of a RAR archive. Before version 5 their reader takes some
-// damaged headers for the end, too, and what follows for foreign data.
-bool endsWithRarBlock(FileReader& stream, uint64_t end) {
+// damaged headers for the end, too, and what follows for foreign data. Nobody sees the block where the archive's first
+// one says that all others are encrypted.
+bool mayEndWithRarBlock(FileReader& stream, uint64_t begin, uint64_t end) {
+    constexpr uint64_t flagsAt = 10;
+    constexpr char areEncrypted = '\x80';
+    const std::string flags = stream.bytesAt(begin + flagsAt, 1);
+    if (!flags.empty() && flags[0] & areEncrypted) return true;
     constexpr size_t shortest = 7, longest = 20, typeAt = 2, sizeAt = 5;
     constexpr char endType = 0x7B;
     const uint64_t from = end - std::min<uint64_t>(end, longest);
@@ -347,7 +352,7 @@ bool Archive::isCut(FileReader& stream) {
         m_archive->GetArchiveProperty(Offset, &value);
         const uint64_t begin = value.asNumber().value_or(0), end = begin + promised;
         m_isFollowed = end < fileSize && stream.bytesAt(end, markSize) == stream.bytesAt(begin, markSize);
-        return m_kind == Format::Rar && end < fileSize && !endsWithRarBlock(stream, end);
+        return m_kind == Format::Rar && end < fileSize && !mayEndWithRarBlock(stream, begin, end);
     }
     if (m_kind == Format::Fat) {
         // Some images lack only empty sectors at their end. But others were copied without those that could not be

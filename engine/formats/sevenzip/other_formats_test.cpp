@@ -143,6 +143,13 @@ TEST_F(OtherFormats, NumberedArjFilesAreVolumesOrBackups) {
         EXPECT_EQ(list(), "large.txt=25000") << opened;
         EXPECT_EQ(run('t'), ArcDone) << failures();
     }
+    // Without the first one the next begins with a whole file.
+    make(ArchiveTypeCode::Arj, "c.001",
+         "head -c 9000 /dev/zero >c1 && cp c1 c2 && cp c1 c3 && arj a -y -m0 -v10000 $A c?");
+    fs::remove(archive);
+    archive = folder / "c.002";
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_EQ(failures(), (folder / "c.001").string() + ": " + NextVolumeMissingText + "\n");
     make(ArchiveTypeCode::Arj, "b.arj", "echo newer >b && arj a -y $A b");
     make(ArchiveTypeCode::Arj, "b.002", "echo old >b && arj a -y $A b");
     EXPECT_EQ(run('x'), ArcDone) << failures();

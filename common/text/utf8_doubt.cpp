@@ -1,0 +1,69 @@
+#include "common/text/utf8_doubt.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <string>
+#include <utility>
+
+#include "common/text/coding.h"
+
+namespace {
+
+bool isWithin(char byte, uint8_t least, uint8_t most) {
+    return static_cast<uint8_t>(byte) >= least && static_cast<uint8_t>(byte) <= most;
+}
+
+bool isLetterOfAscii(char byte) {
+    return (byte >= 'a' && byte <= 'z') || (byte >= 'A' && byte <= 'Z');
+}
+
+// Letters of two bytes in UTF-8 that names are written with: Latin, Greek, Cyrillic, Hebrew and Arabic ones.
+bool isUsual(char32_t letter) {
+    constexpr std::pair<char32_t, char32_t> usual[] = {{0xA0, 0x17F},  {0x386, 0x3CE}, {0x401, 0x45F},
+                                                       {0x5D0, 0x5EA}, {0x621, 0x63A}, {0x641, 0x64A}};
+    return std::ranges::any_of(usual, [=](auto range) { return letter >= range.first && letter <= range.second; });
+}
+
+// Whether two Kanji of the old Japanese page read as a letter of three bytes and one of ASCII: "莉子" as "从q". Real
+// letters like that, as in "Việt", "Hướng" or "Angela’s", stand behind others, or are marks.
+bool mayBeTwoKanji(std::string_view name, size_t at) {
+    return at + 3 < name.size() && isWithin(name[at], 0xE0, 0xEA) && isWithin(name[at + 2], 0x81, 0x9F) &&
+           isWithin(name[at + 3], 0x40, 0x7E) && !name.substr(at).starts_with("\xE2\x80") &&
+           (at == 0 || !(isLetterOfAscii(name[at - 1]) || name[at - 1] & 0x80));
+}
+
+// Whether two such Kanji are the better reading: the second one is common, and the letter of UTF-8 is none that
+// Japanese names have. But "凛_1", "凛A", "凛b" and "凛birthday" are names.
+bool isHardlyUtf8(std::string_view letters) {
+    constexpr size_t size = 3;
+    constexpr std::string_view firstRare = "\x98\x9F";
+    const bool isCommon = isWithin(letters[size - 1], 0x88, 0x97) && isWithin(letters[size], 'd', 'z');
+    const bool isInWord = letters.size() > size + 1 && isLetterOfAscii(letters[size + 1]);
+    if (!isWithin(letters[0], 0xE3, 0xE9) || !isCommon || isInWord) return false;
+    constexpr int japanese = 932;
+    bool lossy = false;
+    const std::string old = EncodeText(letters.substr(0, size), japanese, &lossy);
+    return lossy || old >= firstRare;
+}
+
+}  // namespace
+
+Utf8Doubt::Utf8Doubt(std::string_view name) {
+    constexpr char32_t lastLatin = 0x1B0;  // "ư", with which Vietnamese is written
+    for (size_t at = 0; at < name.size() && exists; ++at) {
+        if (!(name[at] & 0x80)) continue;
+        if (mayBeTwoKanji(name, at)) {
+            isUnusual |= isHardlyUtf8(name.substr(at));
+            at += 3;
+            continue;
+        }
+        exists = isWithin(name[at], 0xC2, 0xDF) && at + 1 < name.size() && isWithin(name[at + 1], 0xA1, 0xBF);
+        if (!exists) break;
+        const char32_t letter = static_cast<char32_t>((name[at] & 0x1F) << 6 | (name[at + 1] & 0x3F));
+        const bool isInWord =
+            (at && isLetterOfAscii(name[at - 1])) || (at + 2 < name.size() && isLetterOfAscii(name[at + 2]));
+        if (letter <= lastLatin && isInWord) exists = false;
+        isUnusual |= !isUsual(letter);
+        ++at;
+    }
+}
