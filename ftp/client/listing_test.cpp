@@ -119,6 +119,18 @@ TEST(SiteNames, AreReadLikeThoseBesideThem) {
     }
 }
 
+// The bytes of "Üb" are a half-width katakana and a kanji in Shift_JIS.
+TEST(SiteNames, ThatAreWrittenInUtf8ReadTheSameBesideShiftJis) {
+    const std::string old = EncodeText("表", TextCoding::Old);
+    NameCoder coder;
+    coder.written = TextCoding::Utf8;
+    for (const std::string name : {"Übung.html", "Straße"}) {
+        EXPECT_EQ(namesOf(coder, {old, coder.write(name).value()}).at(1), name);
+        EXPECT_EQ(coder.asListed(name), name);
+    }
+    EXPECT_EQ(namesOf(coder, {old}).at(0), "表");
+}
+
 TEST(SiteNames, InHalfWidthKatakanaAreNotTakenForKanji) {
     const auto in = [](TextCoding coding, std::vector<std::string> names) {
         for (std::string& name : names) name = EncodeText(name, coding);
