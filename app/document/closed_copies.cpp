@@ -73,7 +73,7 @@ std::vector<std::shared_ptr<TabData>> ClosedCopies::takeAll() {
         const auto tab = std::make_shared<TabData>();
         tab->path = m_left.front().archive;
         takeBack(*tab);
-        if (!tab->workFolder.empty()) all.push_back(tab);
+        if (!tab->workFolder.empty() || !tab->openedItems.empty()) all.push_back(tab);
     }
     return all;
 }

@@ -608,6 +608,27 @@ TEST_F(WriteBack, AnEditThatIsSavedAfterItsWindowWasClosedIsOfferedInAnother) {
     }
 }
 
+// Its copy lies in the folder of the archive where it was, and its new one has none.
+TEST_F(WriteBack, AnEntryThatHasMovedIsOfferedInAnotherWindowToo) {
+    const std::string archive = makeZip({{"doc", "text"}});
+    ASSERT_EQ(run("cp a.zip old.zip"), 0);
+    CKAVORODoc closing{AskBeforeRelease}, other{AskBeforeRelease};
+    TabData& old = closing.current();
+    ASSERT_TRUE(closing.openArchive(folder / "old.zip") && closing.openArchive(archive, closing.addTab()));
+    const std::string copy = lentCopy(closing);
+    ASSERT_EQ(run("zip -qd old.zip doc; zip -q old.zip a.zip"), 0);
+    ASSERT_TRUE(closing.refresh(old));
+    FollowMovedEntries(old, *closing.findTab(archive), {{.path = "doc"}}, {"doc"});
+    EXPECT_TRUE(closing.mayClose());
+    for (const auto& closed : closing.closedCopies().takeAll())
+        NoteClosedCopies(other, closed->path, LeaveCopies(*closed).folder);
+    std::ofstream(copy) << "edit";
+    ASSERT_TRUE(other.openArchive(archive));
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(other, other.current()));
+    EXPECT_EQ(texts(), "edit");
+}
+
 TEST_F(WriteBack, CopiesThatNoWindowComesForAreKnownToTheirOwnAgain) {
     const std::string archive = makeZip({{"doc", "text"}});
     CKAVORODoc late{AskBeforeRelease};
