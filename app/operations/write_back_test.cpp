@@ -629,6 +629,33 @@ TEST_F(WriteBack, AnEntryThatHasMovedIsOfferedInAnotherWindowToo) {
     EXPECT_EQ(texts(), "edit");
 }
 
+TEST_F(WriteBack, AnArchiveThatIsRenamedAfterItWasClosedGetsWhatIsSavedLater) {
+    const std::string archive = makeZip({{"doc", "text"}});
+    CKAVORODoc elsewhere{AskBeforeRelease};
+    for (CKAVORODoc* const next : {&document, &elsewhere}) {
+        const std::string renamed = folder / (next == &document ? "here.zip" : "elsewhere.zip");
+        ASSERT_TRUE(document.openArchive(archive));
+        const std::string copy = lentCopy(document);
+        std::ofstream(copy) << "edit";
+        ScriptedUser user({{Button::Yes}, {Button::Yes}});
+        ASSERT_TRUE(document.closeTab(document.current()));
+        std::ofstream(copy) << "later edit";
+        ASSERT_EQ(run("ln a.zip backup.zip"), 0);
+        ASSERT_TRUE(document.openArchive(folder / "backup.zip"));
+        EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+        EXPECT_EQ(user.said.size(), 1u) << "the archive is still where it was";
+        ASSERT_TRUE(document.closeTab(document.current()));
+        ASSERT_EQ(run("rm backup.zip; mv a.zip " + renamed), 0);
+        ASSERT_TRUE(next->openArchive(renamed));
+        if (next == &elsewhere) NoteClosedCopies(elsewhere, renamed, GiveClosedCopies(document, renamed));
+        EXPECT_TRUE(WriteBackOpenedItems(*next, next->current()));
+        ASSERT_TRUE(next->closeTab(next->current()));
+        ASSERT_EQ(run("mv " + renamed + " a.zip"), 0);
+        EXPECT_EQ(texts(), "later edit");
+        ASSERT_EQ(run("echo -n text > doc; zip -q a.zip doc"), 0);
+    }
+}
+
 TEST_F(WriteBack, CopiesThatNoWindowComesForAreKnownToTheirOwnAgain) {
     const std::string archive = makeZip({{"doc", "text"}});
     CKAVORODoc late{AskBeforeRelease};
