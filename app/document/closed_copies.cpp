@@ -2,14 +2,31 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <optional>
 #include <utility>
 
+#include "app/core/look_up.h"
 #include "app/core/volumes.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/files/work_folders.h"
 
 namespace fs = std::filesystem;
+
+namespace {
+
+// The tab's last list may be older than what was put back when it closed, but it is all that tells of a file that has
+// gone before the tab.
+FileStamp lastStateOf(const TabData& tab) {
+    const std::optional<FileStamp> now = LookUpAtOnce([path = tab.path] { return fileStamp(path); });
+    return now.value_or(FileStamp{}) == FileStamp{} ? tab.entries->stamp : *now;
+}
+
+bool isGone(const std::string& archive) {
+    return LookUpAtOnce([archive] { return !IsThere(archive); }).value_or(false);
+}
+
+}  // namespace
 
 std::set<std::string> ClosedCopies::Left::folders() const {
     std::set<std::string> all;
@@ -30,12 +47,17 @@ void ClosedCopies::leave(TabData& tab) {
     }
     if (!IsThere(left.folder)) left.folder.clear();
     const auto isLeft = [](const OpenedItem& item) { return IsThere(item.file); };
-    if (!left.archive.empty() && (!left.folder.empty() || std::ranges::any_of(left.items, isLeft)))
-        m_left.push_back(std::move(left));
+    if (left.archive.empty() || (left.folder.empty() && std::ranges::none_of(left.items, isLeft))) return;
+    left.file = lastStateOf(tab);
+    m_left.push_back(std::move(left));
 }
 
 void ClosedCopies::takeBack(TabData& tab) {
-    const auto found = std::ranges::find(m_left, tab.path, &Left::archive);
+    auto found = std::ranges::find(m_left, tab.path, &Left::archive);
+    if (found == m_left.end() && tab.stamp != FileStamp{}) {
+        found = std::ranges::find_if(m_left,
+                                     [&](const Left& left) { return left.file == tab.stamp && isGone(left.archive); });
+    }
     if (found == m_left.end()) return;
     Left left = std::move(*found);
     m_left.erase(found);
@@ -73,7 +95,7 @@ std::vector<std::shared_ptr<TabData>> ClosedCopies::takeAll() {
         const auto tab = std::make_shared<TabData>();
         tab->path = m_left.front().archive;
         takeBack(*tab);
-        if (!tab->workFolder.empty()) all.push_back(tab);
+        if (!tab->workFolder.empty() || !tab->openedItems.empty()) all.push_back(tab);
     }
     return all;
 }

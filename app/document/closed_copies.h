@@ -13,7 +13,7 @@ class ClosedCopies {
 public:
     // The tab's archive is being closed. What nobody can need any more is removed.
     void leave(TabData& tab);
-    // The tab shows another archive now, which may have been closed before.
+    // The tab shows another archive now, which may have been closed before. It may have had another name then.
     void takeBack(TabData& tab);
     // Another window goes on with the tab's archive, and offers what is edited in these copies.
     void goElsewhere(const std::vector<OpenedItem>& items);
@@ -29,6 +29,7 @@ private:
     struct Left {
         std::string archive, folder;
         std::vector<OpenedItem> items;
+        FileStamp file = {};                    // the archive's, by which it is known again under another name
         std::set<std::string> folders() const;  // of all of them
     };
     std::vector<Left> m_left;

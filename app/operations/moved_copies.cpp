@@ -15,6 +15,7 @@
 #include <utility>
 
 #include "app/archiver/tab.h"
+#include "app/core/look_up.h"
 #include "app/document/document.h"
 #include "app/operations/work_copies.h"
 #include "common/archives/meant_entry.h"
@@ -162,6 +163,7 @@ void FetchClosedCopies(CKAVORODoc& document, const std::string& archive, const s
 std::string GiveClosedCopies(CKAVORODoc& document, const std::string& archive) {
     TabData closed;
     closed.path = archive;
+    closed.stamp = LookUpAtOnce([archive] { return fileStamp(archive); }).value_or(FileStamp{});
     document.closedCopies().takeBack(closed);
     document.closedCopies().goElsewhere(closed.openedItems);
     const auto copies = std::make_shared<MovedCopies>(LeaveCopies(closed));

@@ -608,6 +608,54 @@ TEST_F(WriteBack, AnEditThatIsSavedAfterItsWindowWasClosedIsOfferedInAnother) {
     }
 }
 
+// Its copy lies in the folder of the archive where it was, and its new one has none.
+TEST_F(WriteBack, AnEntryThatHasMovedIsOfferedInAnotherWindowToo) {
+    const std::string archive = makeZip({{"doc", "text"}});
+    ASSERT_EQ(run("cp a.zip old.zip"), 0);
+    CKAVORODoc closing{AskBeforeRelease}, other{AskBeforeRelease};
+    TabData& old = closing.current();
+    ASSERT_TRUE(closing.openArchive(folder / "old.zip") && closing.openArchive(archive, closing.addTab()));
+    const std::string copy = lentCopy(closing);
+    ASSERT_EQ(run("zip -qd old.zip doc; zip -q old.zip a.zip"), 0);
+    ASSERT_TRUE(closing.refresh(old));
+    FollowMovedEntries(old, *closing.findTab(archive), {{.path = "doc"}}, {"doc"});
+    EXPECT_TRUE(closing.mayClose());
+    for (const auto& closed : closing.closedCopies().takeAll())
+        NoteClosedCopies(other, closed->path, LeaveCopies(*closed).folder);
+    std::ofstream(copy) << "edit";
+    ASSERT_TRUE(other.openArchive(archive));
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(other, other.current()));
+    EXPECT_EQ(texts(), "edit");
+}
+
+TEST_F(WriteBack, AnArchiveThatIsRenamedAfterItWasClosedGetsWhatIsSavedLater) {
+    const std::string archive = makeZip({{"doc", "text"}});
+    CKAVORODoc elsewhere{AskBeforeRelease};
+    for (CKAVORODoc* const next : {&document, &elsewhere}) {
+        const std::string renamed = folder / (next == &document ? "here.zip" : "elsewhere.zip");
+        ASSERT_TRUE(document.openArchive(archive));
+        const std::string copy = lentCopy(document);
+        std::ofstream(copy) << "edit";
+        ScriptedUser user({{Button::Yes}, {Button::Yes}});
+        ASSERT_TRUE(document.closeTab(document.current()));
+        std::ofstream(copy) << "later edit";
+        ASSERT_EQ(run("ln a.zip backup.zip"), 0);
+        ASSERT_TRUE(document.openArchive(folder / "backup.zip"));
+        EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+        EXPECT_EQ(user.said.size(), 1u) << "the archive is still where it was";
+        ASSERT_TRUE(document.closeTab(document.current()));
+        ASSERT_EQ(run("rm backup.zip; mv a.zip " + renamed), 0);
+        ASSERT_TRUE(next->openArchive(renamed));
+        if (next == &elsewhere) NoteClosedCopies(elsewhere, renamed, GiveClosedCopies(document, renamed));
+        EXPECT_TRUE(WriteBackOpenedItems(*next, next->current()));
+        ASSERT_TRUE(next->closeTab(next->current()));
+        ASSERT_EQ(run("mv " + renamed + " a.zip"), 0);
+        EXPECT_EQ(texts(), "later edit");
+        ASSERT_EQ(run("echo -n text > doc; zip -q a.zip doc"), 0);
+    }
+}
+
 TEST_F(WriteBack, CopiesThatNoWindowComesForAreKnownToTheirOwnAgain) {
     const std::string archive = makeZip({{"doc", "text"}});
     CKAVORODoc late{AskBeforeRelease};
