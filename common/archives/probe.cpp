@@ -119,7 +119,7 @@ void probeContent(const ProbedFile& file, ProbeDepth depth, ArcFile& answer) {
     }
     if (auto other = sevenZipFamily(file)) return take(answer, *other);
     const Finding named = byExtension(answer.path);
-    if (full && !holdsArchivesUnseen(file.head()) && !isOldDisk(file.head())) {
+    if (full && !holdsArchivesUnseen(file.head()) && !isUnreadDisk(file.head())) {
         const std::optional<Finding> behind = archiveBehindSomething(file);
         if (behind && !isOnlyInside(file, *behind, named)) {
             if (file.head().starts("MZ")) answer.container = ArcFile::SelfExtractor;
