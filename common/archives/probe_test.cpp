@@ -367,6 +367,11 @@ TEST_F(Probe, ArchivesBehindOtherThings) {
     EXPECT_EQ(probe("backup.zip", damaged + zipArchive()).dataOffset, damaged.size());
     EXPECT_EQ(probe("backup.7z", damaged + sevenZipArchive() + rest).dataOffset, 0u);
     EXPECT_EQ(probe("backup.7z", damaged + sevenZipArchive()).dataOffset, damaged.size());
+    EXPECT_EQ(probe("disc.iso", damaged + lzhArchive() + rest).type, Type::Iso);
+    EXPECT_EQ(probe("backup.arj", damaged + zipArchive() + rest).type, Type::Arj);
+    EXPECT_EQ(probe("system.wim", damaged + sevenZipArchive() + rest).headerKind, Format::Wim);
+    EXPECT_EQ(probe("router.img", damaged + zipArchive()).type, Type::Zip) << "behind its maker's header";
+    EXPECT_EQ(probe("setup.ex_", "MZ" + damaged + lzhArchive()).type, Type::Lzh);
     EXPECT_EQ(probe("download.7z", "\r\n" + sevenZipArchive() + "\n").dataOffset, 2u) << "as some web sites send it";
     // What holds one that could not be packed any more.
     for (const std::string& mark :
