@@ -90,7 +90,9 @@ bool isOnlyInside(const ProbedFile& file, const Finding& found, const Finding& n
     }
     // Some makers of devices put a header in front of an archive and call both ".img".
     const std::optional<ZipPlace> zip = found.type == ArchiveTypeCode::Zip ? findZipFromEnd(file) : std::nullopt;
-    return zip ? !zip->endsFile : !isOwnKind;
+    if (zip) return !zip->endsFile;
+    // What the name promises may lie behind the header of a Mac or of a web site.
+    return found.type != named.type || (!isOwnKind && found.format != named.format);
 }
 
 // The first piece of a file that comes back as what it was, whatever it looks like: a document in pieces is no archive.

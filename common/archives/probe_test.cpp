@@ -369,6 +369,9 @@ TEST_F(Probe, ArchivesBehindOtherThings) {
     EXPECT_EQ(probe("backup.7z", damaged + sevenZipArchive()).dataOffset, damaged.size());
     EXPECT_EQ(probe("disc.iso", damaged + lzhArchive() + rest).type, Type::Iso);
     EXPECT_EQ(probe("backup.arj", damaged + zipArchive() + rest).type, Type::Arj);
+    const std::string arjHeader = "\x60\xEA\7\0\x1E\x0B\1\x0B\x10\0\2\xC3\xA4\x03\xD8"s;
+    EXPECT_EQ(probe("backup.arj", "\r\n" + arjHeader + rest).dataOffset, 2u)
+        << "behind what a mail or a Mac puts there";
     EXPECT_EQ(probe("system.wim", damaged + sevenZipArchive() + rest).headerKind, Format::Wim);
     EXPECT_EQ(probe("router.img", damaged + zipArchive()).type, Type::Zip) << "behind its maker's header";
     EXPECT_EQ(probe("setup.ex_", "MZ" + damaged + lzhArchive()).type, Type::Lzh);
