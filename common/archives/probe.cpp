@@ -77,17 +77,20 @@ bool hasGrowthHint(Bytes zip) {
     return zip.starts("PK\3\4") && zip.u16(extraLengthAt) && zip.u16(nameAt + zip.u16(nameLengthAt)) == growthHint;
 }
 
-// Where the beginning of an archive is damaged, one that it holds would pass for the whole.
+// Where the beginning of an archive or disk is damaged, one that it holds would pass for the whole.
 bool isOnlyInside(const ProbedFile& file, const Finding& found, const Finding& named) {
-    if (!mayBeginEmpty(named)) return false;
-    if (found.type != named.type) return true;
-    if (found.type == ArchiveTypeCode::SevenZip) {
+    if (named.type == ArchiveTypeCode::Unknown) return false;
+    const bool isOwnKind = mayBeginEmpty(named);
+    if (isOwnKind && found.type != named.type) return true;
+    if (!isOwnKind && file.head().starts("MZ")) return false;  // a self-extractor, as in "setup.ex_"
+    if (found.format == SevenZipFormatId::SevenZip) {
         constexpr uint64_t firstEntry = 32;  // nearer stand the blank lines that scripts of web sites put around it
         const uint64_t end = endOfSevenZip(file, found.offset);
         return found.offset >= firstEntry && end != 0 && end != file.size();
     }
+    // Some makers of devices put a header in front of an archive and call both ".img".
     const std::optional<ZipPlace> zip = found.type == ArchiveTypeCode::Zip ? findZipFromEnd(file) : std::nullopt;
-    return zip && !zip->endsFile;
+    return zip ? !zip->endsFile : !isOwnKind;
 }
 
 // The first piece of a file that comes back as what it was, whatever it looks like: a document in pieces is no archive.
@@ -119,7 +122,7 @@ void probeContent(const ProbedFile& file, ProbeDepth depth, ArcFile& answer) {
     }
     if (auto other = sevenZipFamily(file)) return take(answer, *other);
     const Finding named = byExtension(answer.path);
-    if (full && !holdsArchivesUnseen(file.head()) && !isOldDisk(file.head())) {
+    if (full && !holdsArchivesUnseen(file.head()) && !isUnreadDisk(file.head())) {
         const std::optional<Finding> behind = archiveBehindSomething(file);
         if (behind && !isOnlyInside(file, *behind, named)) {
             if (file.head().starts("MZ")) answer.container = ArcFile::SelfExtractor;

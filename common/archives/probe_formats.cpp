@@ -119,7 +119,7 @@ Format byTrailer(const ProbedFile& file) {
 
 }  // namespace
 
-bool isOldDisk(Bytes head) {
+bool isUnreadDisk(Bytes head) {
     // PC-98, MSX, X68000 and Atari ST use the FAT without the mark of a PC's first sector. Its name alone may also
     // stand in a script in front of an archive.
     if (hasFatTable(head) || (head.starts("DOS") && head.at(3) < 8)) return true;  // the latter are those of the Amiga
@@ -131,7 +131,10 @@ bool isOldDisk(Bytes head) {
     const bool isD88 = head.has(17, "\0\0\0\0\0\0\0\0\0") && head.u32(32) == firstTrack;
     const bool isMac = (head.has(1024, "BD") && head.has(1024 + 23, "\0")) ||  // its blocks are multiples of 512
                        (head.starts("ER") && head.has(512, "PM\0\0"));         // with partitions, as on CDs
-    return isAnex || isD88 || isMac || head.has(171, "DIFC HEADER");
+    const bool isCopiedFloppy =
+        head.starts("TD\0") || head.starts("IMD ") || head.starts("DMS!") || head.starts("2IMG");
+    const bool isLinux = head.starts("XFSB") || head.starts("-rom1fs-") || head.has(1024, "\xE2\xE1\xF5\xE0");
+    return isAnex || isD88 || isMac || isCopiedFloppy || isLinux || head.has(171, "DIFC HEADER");
 }
 
 std::optional<Finding> sevenZipFamily(const ProbedFile& file) {

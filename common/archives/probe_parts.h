@@ -49,9 +49,9 @@ bool holdsArchivesUnseen(Bytes head);
 
 // probe_formats.cpp: what the 7-Zip engine opens.
 std::optional<Finding> sevenZipFamily(const ProbedFile& file);
-// Whether it begins like the image of an old home computer's disk. None of these has a reader here, and an archive that
+// Whether it begins like the image of a disk that has no reader here, as those of old home computers. An archive that
 // lies on the disk would pass for all of it.
-bool isOldDisk(Bytes head);
+bool isUnreadDisk(Bytes head);
 
 // probe_programs.cpp
 std::optional<Finding> programItself(Bytes head);

@@ -207,6 +207,21 @@ bool isLzma(Bytes head) {
     return length == UINT64_MAX || length < (uint64_t{1} << 40);
 }
 
+// ARC and PAK begin with the first file's header: a mark, its method, and its name in 13 bytes, closed by a zero.
+bool isArc(Bytes head) {
+    constexpr uint8_t highestMethod = 11;
+    constexpr size_t nameAt = 2, nameSize = 13;
+    const std::string_view field = head.part(nameAt, nameSize);
+    const std::string_view name = field.substr(0, field.find('\0'));
+    return head.at(0) == 0x1A && head.at(1) >= 1 && head.at(1) <= highestMethod && !name.empty() &&
+           name.size() < field.size() && std::ranges::all_of(name, [](uint8_t byte) { return byte > ' '; });
+}
+
+// CP/M's libraries begin with the entry of their own directory, which has no name and lies at 0.
+bool isLbr(Bytes head) {
+    return head.has(0, "\0           \0\0") && head.u16(14) != 0;
+}
+
 }  // namespace
 
 std::optional<Finding> compressedStream(const ProbedFile& file) {
@@ -231,9 +246,10 @@ std::optional<Finding> compressedStream(const ProbedFile& file) {
 
 bool holdsArchivesUnseen(Bytes head) {
     constexpr std::string_view rawDisc("\0\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\0", 12);
-    // The first two are of lz4, the next ones of lzip, lzop, lrzip and zpaq.
-    constexpr std::string_view marks[] = {"\x04\x22M\x18", "\x02\x21L\x18", "LZIP",  "\x89LZO", "LRZI",
-                                          "7kSt\xA0",      "zPQ",           "ALZ\1", "EGGA",    "StuffIt",
-                                          "SIT!",          "ZOO ",          rawDisc};
-    return std::ranges::any_of(marks, [&](std::string_view mark) { return head.text().starts_with(mark); });
+    // The first two are of lz4, the next ones of lzip, lzop, lrzip and zpaq. "TAPE" begins a backup made by Windows.
+    constexpr std::string_view marks[] = {"\x04\x22M\x18", "\x02\x21L\x18", "LZIP", "\x89LZO", "LRZI", "7kSt\xA0",
+                                          "zPQ",           "ALZ\1",         "EGGA", "StuffIt", "SIT!", "ZOO ",
+                                          "HLSQZ",         "LZX",           "TAPE", rawDisc};
+    return isArc(head) || isLbr(head) ||
+           std::ranges::any_of(marks, [&](std::string_view mark) { return head.text().starts_with(mark); });
 }

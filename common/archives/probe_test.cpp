@@ -277,6 +277,8 @@ TEST_F(Probe, DiscImagesComeBeforeDisks) {
     const ArcFile found = probe("film", image);
     EXPECT_EQ(found.type, Type::Iso);
     EXPECT_EQ(found.headerKind, Format::Udf);
+    const std::string scratched = std::string(32768 + 2048, '\0') + "\2CD001" + std::string(2048, '\0');
+    EXPECT_EQ(probe("copy.bin", scratched + zipArchive()).type, Type::Iso);
 }
 
 TEST_F(Probe, NamesHelpWithoutSignature) {
@@ -367,11 +369,18 @@ TEST_F(Probe, ArchivesBehindOtherThings) {
     EXPECT_EQ(probe("backup.zip", damaged + zipArchive()).dataOffset, damaged.size());
     EXPECT_EQ(probe("backup.7z", damaged + sevenZipArchive() + rest).dataOffset, 0u);
     EXPECT_EQ(probe("backup.7z", damaged + sevenZipArchive()).dataOffset, damaged.size());
+    EXPECT_EQ(probe("disc.iso", damaged + lzhArchive() + rest).type, Type::Iso);
+    EXPECT_EQ(probe("backup.arj", damaged + zipArchive() + rest).type, Type::Arj);
+    EXPECT_EQ(probe("system.wim", damaged + sevenZipArchive() + rest).headerKind, Format::Wim);
+    EXPECT_EQ(probe("router.img", damaged + zipArchive()).type, Type::Zip) << "behind its maker's header";
+    EXPECT_EQ(probe("setup.ex_", "MZ" + damaged + lzhArchive()).type, Type::Lzh);
     EXPECT_EQ(probe("download.7z", "\r\n" + sevenZipArchive() + "\n").dataOffset, 2u) << "as some web sites send it";
     // What holds one that could not be packed any more.
-    for (const char* mark : {"\x04\x22M\x18", "LZIP", "\x89LZO", "LRZI"})
+    for (const std::string& mark :
+         {"\x04\x22M\x18"s, "LZIP"s, "\x89LZO"s, "LRZI"s, "TAPE"s, "\x1A\x02MAPS.ZIP\0"s, "\0           \0\0\1\0"s})
         EXPECT_EQ(probe("backup.tar.lz4", mark + damaged + sevenZipArchive()).type, Type::Unknown) << mark;
-    // Disks of old home computers, on which one lies.
+    EXPECT_EQ(probe("unknown", "\x1A\x02" + damaged + sevenZipArchive()).type, Type::SevenZip);
+    // Disks on which one lies.
     const std::string number4096("\0\x10\0\0", 4), zeros(4096, '\0');
     const std::pair<size_t, std::string> disks[] = {
         {11, std::string("\0\4\1\1\0\2\xC0\0\xD0\4\xFE", 11)},  // PC-98, X68000
@@ -380,7 +389,10 @@ TEST_F(Probe, ArchivesBehindOtherThings) {
         {32, std::string("\xB0\2\0\0", 4)},
         {1024, "BD"},
         {0, "ER" + std::string(510, '\0') + "PM"},
-        {171, "DIFC HEADER"}};
+        {171, "DIFC HEADER"},
+        {0, "TD\0"s},
+        {0, "XFSB"},
+        {1024, "\xE2\xE1\xF5\xE0"}};
     for (const auto& [at, mark] : disks)
         EXPECT_EQ(probe("game", std::string(zeros).replace(at, mark.size(), mark) + lzhArchive()).type, Type::Unknown)
             << at;

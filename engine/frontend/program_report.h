@@ -10,3 +10,6 @@ std::string ProgramReport(EngineRun& run);
 
 // The line for other bytes in front of an archive; empty when there are none, or when they are a program.
 std::string LeadingDataNote(const ArcFile& file);
+
+// Why an archive that is followed by another one does not come out as a whole.
+inline constexpr const char* UnreadBehindText = "後ろに続くデータ (別の書庫など) は読み込めません。";

@@ -87,6 +87,19 @@ TEST_F(Cab, CreatedCabinetsComeOutAgain) {
     EXPECT_NE(result.log.find("   3000046                            5 files\n"), std::string::npos) << result.log;
 }
 
+TEST_F(Cab, AnotherCabinetBehindItIsToldAsUnread) {
+    ASSERT_EQ(create({"-mm=MSZIP"}), ArcDone) << failures();
+    const std::string whole = read(archive), signature = "\x30\x82" + std::string(5000, 's');
+    write(whole + signature + whole.substr(0, 1000));  // what a transfer in blocks adds is no cabinet
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    write(whole + signature + whole + signature);
+    for (const char letter : {'t', 'x'}) {
+        EXPECT_NE(run(letter), ArcDone);
+        EXPECT_EQ(failures(), archive.string() + ": 後ろに続くデータ (別の書庫など) は読み込めません。\n");
+    }
+    EXPECT_EQ(run('x', {{"readme.txt"}}), ArcDone) << failures();
+}
+
 TEST_F(Cab, AnotherProgramMayReplaceItWhileItIsRead) {
     ASSERT_EQ(create({"-mm=None"}), ArcDone) << failures();
     const std::string whole = read(archive);

@@ -1,8 +1,10 @@
 #include <algorithm>
 
+#include "common/archives/cabinet_header.h"
 #include "common/process/parallel.h"
 #include "common/text/sizes.h"
 #include "common/text/texts.h"
+#include "engine/codecs/file_part.h"
 #include "engine/codecs/in_order.h"
 #include "engine/formats/cab/cab_handler.h"
 #include "engine/formats/cab/folder_output.h"
@@ -12,6 +14,22 @@
 namespace {
 
 constexpr EntryWords words = {.tested = "checked "};
+
+// Setup programs for Windows may carry several cabinets, with a signature between them. Only the first one is read.
+bool isFollowedByAnother(const CabVolume& volume) {
+    constexpr uint64_t longestSignature = 64 * 1024;
+    const uint64_t end = volume.begin + volume.size;
+    const Descriptor file = volume.open();
+    if (!file || end >= volume.fileSize) return false;
+    std::string bytes(std::min(longestSignature, volume.fileSize - end), '\0');
+    if (!ReadAt(file.get(), end, bytes.data(), bytes.size())) return false;
+    for (size_t at = 0; (at = bytes.find("MSCF", at)) != bytes.npos; ++at) {
+        const auto header = ReadCabinetHeader(std::string_view(bytes).substr(at));
+        if (header && header->files && header->filesAt < header->size && header->size <= volume.fileSize - end - at)
+            return true;
+    }
+    return false;
+}
 
 class Job {
 public:
@@ -122,6 +140,8 @@ private:
         const std::string& archive = m_run.command.archive;
         if (m_wantsAll && m_wanted.empty() && !m_cabinet.wantedNext().empty())
             m_run.failed(archive, FormatText(Str::NamedItemNotFound, m_cabinet.wantedNext()));
+        if (m_wantsAll && !m_cabinet.isSet() && isFollowedByAnother(m_cabinet.volumes().front()))
+            m_run.failed(archive, UnreadBehindText);
         if (!m_cabinet.isDamaged() && !m_cabinet.isCut()) return;
         m_run.failed(archive, FormatText(Str::CabinetBrokenSizeMismatch, archive));
         m_isBroken = true;

@@ -20,6 +20,7 @@
 #include "engine/formats/sevenzip/rpm_sum.h"
 #include "engine/formats/sevenzip/xar_contents.h"
 #include "engine/frontend/attributes.h"
+#include "engine/frontend/program_report.h"
 #include "engine/frontend/tidy_path.h"
 
 namespace fs = std::filesystem;
@@ -348,7 +349,7 @@ void Archive::tellWhatIsMissing(EngineRun& run) const {
 }
 
 void Archive::tellWhatFollows(EngineRun& run) const {
-    if (m_end.isFollowed && !m_damaged) run.failed(m_file.path, "後ろに続くデータ (別の書庫など) は読み込めません。");
+    if (m_end.isFollowed && !m_damaged) run.failed(m_file.path, UnreadBehindText);
 }
 
 bool Archive::isDeletion(uint32_t index) const {
