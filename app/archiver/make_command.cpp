@@ -129,6 +129,11 @@ void adding(ArcCommand& command, OperationKind kind, const ArcChoices& choices) 
     if (kind == OperationKind::WriteBack || !keepsAttributes(choices, options)) command.switches.push_back("-g");
     if (choices.withoutFolders.value_or(false)) command.switches.push_back("-j");
     if (choices.faithful) command.switches.push_back("-ol");
+    // A script that moves files is called again when it was ended before they went, or when one was still open. What it
+    // has stored by then does not go in once more. A copy beside its original does: the user wants a second one.
+    const bool keepsStates = choices.overwrite == Overwrite::Rename && !choices.faithful;
+    if (keepsStates && (command.type == ArchiveTypeCode::Zip || command.type == ArchiveTypeCode::SevenZip))
+        command.switches.push_back("--states");
     if (GetProfileInt({"Unlha32", "UseTemp"}) == 1) command.workFolder = GetProfileString({"Unlha32", "LhaTempDir"});
     AddCreationSwitches(command, choices, isNew);
 }

@@ -230,6 +230,18 @@ TEST_F(Requests, SourcesGoOnlyWithTheUsersConsent) {
     EXPECT_FALSE(fs::exists("README.TXT"));
     EXPECT_EQ(asScript({"-m", "/O:rename", "out/notes.zip", "notes.txt"}), exitDone) << printed;
     EXPECT_FALSE(fs::exists("notes.txt")) << "it is there as 'notes (1).txt'";
+    for (const char* archive : {"out/states.zip", "out/states.7z"}) {
+        for (const char* night : {"first", "other"}) {
+            write(folder / "log", night);
+            ASSERT_EQ(asScript({"-a", "/O:rename", archive, "log"}), exitDone) << printed;  // ended before the log went
+            std::ofstream writer("log", std::ios::app);
+            EXPECT_EQ(asScript({"-m", "/O:rename", archive, "log"}), exitFailed) << "it is still open";
+        }
+        EXPECT_EQ(asScript({"-m", "/O:rename", archive, "log"}), exitDone) << printed;
+        EXPECT_FALSE(fs::exists("log"));
+        EXPECT_EQ(entriesOf(archive), "log\nlog (1)\n") << "each state once";
+        fs::remove(archive);
+    }
     write(folder / "known", "known");
     ASSERT_EQ(asScript({"-a", "out/notes.zip", "known"}), exitDone) << printed;
     EXPECT_EQ(asScript({"-m", "out/notes.zip", "known"}), exitDone) << printed;

@@ -78,7 +78,8 @@ std::optional<Finding> ownFamily(const ProbedFile& file) {
     return compressedStream(file);
 }
 
-// The descriptors follow one another from sector 16 on, those of ISO 9660 before those of UDF.
+// The descriptors follow one another from sector 16 on, those of ISO 9660 before those of UDF. With the first one
+// damaged, the others may still lead to all files.
 std::optional<Finding> discImage(const ProbedFile& file) {
     constexpr uint64_t Sector = 2048, FirstSector = 16, LastSector = 80;
     std::optional<Finding> found;
@@ -88,7 +89,7 @@ std::optional<Finding> discImage(const ProbedFile& file) {
             return Finding{ArchiveTypeCode::Iso, TarArchiveKind::Unknown, SevenZipFormatId::Udf};
         if (mark == "CD001" || mark == "BEA01")
             found = Finding{ArchiveTypeCode::Iso, TarArchiveKind::Unknown, SevenZipFormatId::Iso};
-        else if (mark != "BOOT2" && mark != "CDW02" && mark != "TEA01")
+        else if (mark != "BOOT2" && mark != "CDW02" && mark != "TEA01" && sector != FirstSector)
             break;
     }
     return found;

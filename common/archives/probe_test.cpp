@@ -277,6 +277,8 @@ TEST_F(Probe, DiscImagesComeBeforeDisks) {
     const ArcFile found = probe("film", image);
     EXPECT_EQ(found.type, Type::Iso);
     EXPECT_EQ(found.headerKind, Format::Udf);
+    const std::string scratched = std::string(32768 + 2048, '\0') + "\2CD001" + std::string(2048, '\0');
+    EXPECT_EQ(probe("copy.bin", scratched + zipArchive()).type, Type::Iso);
 }
 
 TEST_F(Probe, NamesHelpWithoutSignature) {

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <ctime>
+#include <optional>
 
 #include "common/files/hash.h"
 #include "common/settings/profile.h"
@@ -73,6 +74,19 @@ bool canBeRunNow(const NewItem& coming, const ArcEntry& there) {
     return S_ISREG(mode) && S_ISREG(there.mode) && mode & ~there.mode & S_IXUSR;
 }
 
+bool hasCrc32(const ArcEntry& there, const EngineRun& run) {
+    const ArchiveTypeCode type = run.file().type;
+    return there.crc != 0 && (type == ArchiveTypeCode::Zip || type == ArchiveTypeCode::SevenZip);
+}
+
+// Nothing when the file cannot be read to its end.
+std::optional<uint32_t> crc32Of(const NewItem& coming, EngineRun& run) {
+    if (!coming.linkTarget.empty()) return Crc32(0, coming.linkTarget);
+    run.start(0, 0);  // reading a large file takes minutes, in which the user must see that and be able to cancel
+    run.item(coming.path);
+    return Crc32Of(coming.source, [&run] { return run.cancelledLately(); });
+}
+
 // Encrypted containers and tag editors can leave a file its size and its time when they change it, and packages as
 // those of npm give the files of all versions one time. Where something has touched the file since the archive was
 // written, its contents tell.
@@ -82,19 +96,22 @@ bool wasChangedInPlace(const NewItem& coming, const ArcEntry& there, FileTime ar
     if (hasOtherSize(coming, there)) return isSameTime(coming.writeTime, there.writeTime);
     if (canBeRunNow(coming, there)) return true;
     if (coming.size == 0) return false;
-    const ArchiveTypeCode type = run.file().type;
-    const bool hasCrc32 = there.crc != 0 && (type == ArchiveTypeCode::Zip || type == ArchiveTypeCode::SevenZip);
-    if (!coming.linkTarget.empty()) return hasCrc32 && Crc32(0, coming.linkTarget) != there.crc;
-    if (!hasCrc32) return true;
-    run.start(0, 0);  // reading a large file takes minutes, in which the user must see that and be able to cancel
-    run.item(coming.path);
-    return Crc32Of(coming.source, [&run] { return run.cancelledLately(); }) != there.crc;
+    if (!hasCrc32(there, run)) return coming.linkTarget.empty();
+    return crc32Of(coming, run) != there.crc;
 }
 
 }  // namespace
 
 bool IsNewerState(const NewItem& coming, const ArcEntry& there, FileTime archiveWritten, EngineRun& run) {
     return isNewer(coming.writeTime, there, run) || wasChangedInPlace(coming, there, archiveWritten, run);
+}
+
+bool IsSameState(const NewItem& coming, const ArcEntry& there, EngineRun& run) {
+    const bool isLater = IsLater(coming.writeTime, there.writeTime, there.writeTime, there.timeKind);
+    if (there.writeTime == NoTime || isLater || isOther(coming, there)) return false;
+    if (S_ISLNK(there.mode) == coming.linkTarget.empty() || canBeRunNow(coming, there)) return false;
+    if (coming.linkTarget.empty() && coming.size == 0) return true;
+    return hasCrc32(there, run) && crc32Of(coming, run) == there.crc;
 }
 
 bool IsOlderState(const NewItem& coming, const ArcEntry& there) {

@@ -7,6 +7,10 @@
 // By its time, or because something has changed it since the archive was written. That may read the file.
 bool IsNewerState(const NewItem& coming, const ArcEntry& there, FileTime archiveWritten, EngineRun& run);
 
+// Of the same time and with the same contents. Only what has a CRC-32 can tell, or an empty file. That may read the
+// file.
+bool IsSameState(const NewItem& coming, const ArcEntry& there, EngineRun& run);
+
 // Summer time, another zone or rounding makes all files on a FAT disk older than their entries, or than DOS times of
 // these. They don't count.
 bool IsOlderState(const NewItem& coming, const ArcEntry& there);

@@ -268,7 +268,7 @@ private:
                 if (!mayReplaceAll(item.path)) answer = ZelborNo;
             }
             if (answer == ZelborYes) replace(item, place);
-            if (answer == ZelborRename) {
+            if (answer == ZelborRename && !isStoredAlready(item)) {
                 item.path = freeName(item.path);
                 m_run.renamed(item.source, item.path);
                 append(item);
@@ -388,12 +388,33 @@ private:
         }
     }
 
-    std::string freeName(const std::string& path) {
+    // Under its own name or one that an earlier run gave it.
+    bool isStoredAlready(const NewItem& item) {
+        if (!m_run.has("--states")) return false;
+        std::string path = item.path;
+        for (int number = 1; m_places.contains(path); ++number) {
+            const ChangePlan::Item& there = m_plan.items[m_places.find(path)->second];
+            const bool isOne = m_places.count(path) == 1 && there.old != None && !isFolder(there);
+            if (isOne && IsSameState(item, m_old.facts(there.old), m_run)) {
+                m_run.skipped();
+                m_run.renamed(item.source, path);
+                return true;
+            }
+            path = asKnown(numberedName(item.path, number));
+        }
+        return false;
+    }
+
+    static std::string numberedName(const std::string& path, int number) {
         const std::string name = LastPart(path);
         const size_t dot = name.rfind('.') == 0 ? name.npos : name.rfind('.');
         const size_t cut = path.size() - name.size() + std::min(dot, name.size());
+        return path.substr(0, cut) + " (" + std::to_string(number) + ")" + path.substr(cut);
+    }
+
+    std::string freeName(const std::string& path) {
         for (int number = 1;; ++number) {
-            std::string other = path.substr(0, cut) + " (" + std::to_string(number) + ")" + path.substr(cut);
+            std::string other = numberedName(path, number);
             if (!m_places.contains(asKnown(other))) return other;
         }
     }

@@ -170,43 +170,6 @@ std::string missingVolume(InArchive& archive, const fs::path& first) {
     return text.starts_with(lead) ? (first.parent_path() / text.substr(lead.size())).string() : "";
 }
 
-// Whether joined pieces are named like an archive that would have been opened in their place if it began as it should.
-bool promisesArchive(std::string_view firstPiece) {
-    using enum ArchiveTypeCode;
-    constexpr ArchiveTypeCode withMark[] = {Lzh, Zip, Cab, Rar};
-    const Finding joined = byExtension(firstPiece.substr(0, firstPiece.rfind('.')));
-    return std::ranges::count(withMark, joined.type) || joined.format == SevenZipFormatId::SevenZip;
-}
-
-// The last entry of a cpio archive is only a mark, by its name. Other archives may follow, as those of a kernel's disk
-// do.
-bool endsWithTrailer(FileReader& stream, uint64_t end) {
-    constexpr uint64_t longestFilling = 64 * 1024;
-    const uint64_t from = end - std::min(end, longestFilling);
-    std::string last = stream.bytesAt(from, end - from);
-    last.resize(last.find_last_not_of('\0') + 1);
-    return last.ends_with("TRAILER!!!");
-}
-
-// Since version 3 a block of its own stands at the end of a RAR archive. Before version 5 their reader takes some
-// damaged headers for the end, too, and what follows for foreign data. Nobody sees the block where the archive's first
-// one says that all others are encrypted.
-bool mayEndWithRarBlock(FileReader& stream, uint64_t begin, uint64_t end) {
-    constexpr uint64_t flagsAt = 10;
-    constexpr char areEncrypted = '\x80';
-    const std::string flags = stream.bytesAt(begin + flagsAt, 1);
-    if (!flags.empty() && flags[0] & areEncrypted) return true;
-    constexpr size_t shortest = 7, longest = 20, typeAt = 2, sizeAt = 5;
-    constexpr char endType = 0x7B;
-    const uint64_t from = end - std::min<uint64_t>(end, longest);
-    const std::string last = stream.bytesAt(from, end - from);
-    for (size_t size = shortest; size <= last.size(); ++size) {
-        const std::string_view block = std::string_view(last).substr(last.size() - size);
-        if (block[typeAt] == endType && ByteReader(block.substr(sizeAt)).u16() == size) return true;
-    }
-    return false;
-}
-
 // On a FAT disk long names are Unicode. One that fits into the eight letters and three of DOS, as many Japanese ones
 // do, often has nothing but its bytes there.
 std::string withShortNames(std::string_view path) {
@@ -265,7 +228,7 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
     m_stream = stream;
     m_file = from;
     m_withoutMac = GetProfileInt({"Option", "SkipMacRes"}) != 0;
-    m_damaged = m_isFollowed = m_lacksEnd = false;
+    m_damaged = false;
     m_missing.clear();
     if (way.format == SevenZipFormatId::Arj) {
         ArjSet set = CompleteArj(library, opened, *stream.get(), from.path);
@@ -277,7 +240,8 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
     }
     take(std::move(opened), way.format);
     if (m_missing.empty()) m_missing = missingVolume(*m_archive.get(), from.path);
-    m_damaged = m_damaged || isCut(*stream.get());
+    m_end = m_damaged ? ArchiveEnd{} : LookAtEnd(*m_archive.get(), m_kind, from.path, *stream.get());
+    m_damaged = m_damaged || m_end.isCut;
     if (way.format == SevenZipFormatId::Rpm && m_asker && m_asker->command.letter != 'l')
         m_damaged = !HasRpmSum(*stream.get(), *m_asker) || m_damaged;
     // For a single file an installer is not read as a whole.
@@ -330,49 +294,6 @@ void Archive::findCpioLinks() {
         else if (const auto first = known.find(key); first != known.end())
             m_cpioLinks.emplace(index, first->second);
     }
-}
-
-// The readers of some formats leave it to their caller to compare the length that the headers promise with the file's,
-// and take any damaged header for the end. That of cut files doesn't look at what the pieces hold.
-bool Archive::isCut(FileReader& stream) {
-    using Format = SevenZipFormatId;
-    constexpr Format told[] = {Format::Ar,  Format::Cpio, Format::Rpm,  Format::UefiVolume,
-                               Format::Fat, Format::Rar,  Format::Rar5, Format::SevenZip};
-    if (m_kind == Format::Arj) return IsCutOff(*m_archive.get(), stream);
-    if (m_kind == Format::Split) return promisesArchive(m_file.path);
-    if (!std::ranges::count(told, m_kind)) return false;
-    OwnValue value;
-    uint64_t fileSize = 0;
-    stream.GetSize(&fileSize);
-    m_archive->GetArchiveProperty(ArchiveSize, &value);
-    const uint64_t promised = value.asNumber().value_or(fileSize);
-    // An ar archive has no end mark; the byte that fills up its last member may be missing.
-    if (m_kind == Format::Ar) return promised > fileSize + 1 || fileSize > promised + 1;
-    if (m_kind == Format::Rar || m_kind == Format::Rar5 || m_kind == Format::SevenZip) {
-        constexpr size_t markSize = 6;
-        m_archive->GetArchiveProperty(Offset, &value);
-        const uint64_t begin = value.asNumber().value_or(0), end = begin + promised;
-        m_isFollowed = end < fileSize && stream.bytesAt(end, markSize) == stream.bytesAt(begin, markSize);
-        return m_kind == Format::Rar && end < fileSize && !mayEndWithRarBlock(stream, begin, end);
-    }
-    if (m_kind == Format::Fat) {
-        // Some images lack only empty sectors at their end. But others were copied without those that could not be
-        // read, and the files behind these have moved, as they have where a part of a sector is missing.
-        constexpr uint64_t sectorSize = 512;
-        m_lacksEnd = promised > fileSize;
-        return m_lacksEnd && fileSize % sectorSize != 0;
-    }
-    if (promised > fileSize) return true;
-    if (m_kind == Format::UefiVolume) {
-        constexpr uint64_t markAt = 40;
-        m_isFollowed = stream.bytesAt(promised + markAt, 4) == "_FVH";
-        return false;
-    }
-    if (m_kind == Format::Cpio) {
-        m_isFollowed = !stream.hasOnlyZerosFrom(promised);
-        return !endsWithTrailer(stream, promised);
-    }
-    return false;
 }
 
 int Archive::open(EngineRun& run) {
@@ -428,7 +349,7 @@ void Archive::tellWhatIsMissing(EngineRun& run) const {
 }
 
 void Archive::tellWhatFollows(EngineRun& run) const {
-    if (m_isFollowed && !m_damaged) run.failed(m_file.path, UnreadBehindText);
+    if (m_end.isFollowed && !m_damaged) run.failed(m_file.path, UnreadBehindText);
 }
 
 bool Archive::isDeletion(uint32_t index) const {

@@ -25,6 +25,7 @@
 #include "engine/bridge/library.h"
 #include "engine/bridge/values.h"
 #include "engine/codecs/coders.h"
+#include "engine/formats/sevenzip/archive_end.h"
 #include "engine/formats/sevenzip/streams.h"
 #include "engine/frontend/name_code_page.h"
 #include "engine/frontend/run.h"
@@ -48,7 +49,7 @@ public:
 
     uint32_t count() const { return m_items; }
     bool isDamaged() const { return m_damaged; }  // the directory breaks off
-    bool lacksEnd() const { return m_lacksEnd; }  // a floppy disk's image is too short, which need be no damage
+    bool lacksEnd() const { return m_end.lacksEmptySectors; }
     const std::optional<std::string>& namesPassword() const { return m_password; }  // set when names are encrypted
     SevenZipFormatId format() const { return m_kind; }
     std::string comment() const;  // of the whole archive
@@ -93,7 +94,6 @@ private:
     void take(Ref<InArchive> opened, SevenZipFormatId format);
     void findCpioLinks();
     bool lacksWimNames() const;
-    bool isCut(FileReader& stream);
     bool isBesideItsFile(std::string_view companion) const;  // "._name", when "name" is there, too
     bool isDeletion(uint32_t index) const;  // a differential archive says that this is gone since the full one
     void tellWhatIsMissing(EngineRun& run) const;
@@ -117,8 +117,7 @@ private:
     uint32_t m_items = 0;
     std::unordered_map<uint32_t, uint32_t> m_cpioLinks;  // empty items, and the one that has the file's contents
     bool m_damaged = false, m_withoutMac = false;
-    bool m_lacksEnd = false;
-    bool m_isFollowed = false;  // by another archive, such as the system behind the microcode of a kernel's disk
+    ArchiveEnd m_end;
     mutable std::unordered_set<std::string> m_allPaths;  // from the first such name on
 };
 
