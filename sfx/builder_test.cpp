@@ -436,6 +436,7 @@ TEST_F(SfxBuilder, SevenZipArchivesExtractOrInstall) {
     const fs::path program = folder / "setup.run";
     ASSERT_EQ(create(SevenZipSfx, "7zSD.sfx", program, {.encrypt = true, .encryptNames = true}, "secret"), ArcDone);
     EXPECT_TRUE(ends(start({program, "-y"}, {.input = "secret\n"}), 5, "ran with a b beside noise.bin"));
+    EXPECT_TRUE(ends(start({program, "-y"}, {.input = " secret \n"}), 5, "ran with a b beside noise.bin"));
     EXPECT_TRUE(ends(start({program, "-y"}, {.input = "wrong\n"}), 1, "パスワードが違う"));
     EXPECT_TRUE(ends(start({program}), 3, "インストールを開始しますか"));
     EXPECT_TRUE(fs::is_empty(folder / "tmp"));

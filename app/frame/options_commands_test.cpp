@@ -12,6 +12,7 @@
 #include "common/base/places.h"
 #include "common/look/message_box.h"
 #include "common/secrets/stored_master_key.h"
+#include "common/secrets/user_secrets.h"
 #include "common/settings/profile.h"
 #include "common/settings/store.h"
 #include "common/testing/folder_test.h"
@@ -125,6 +126,19 @@ TEST_F(OptionsInWindow, AnExportTellsWhetherItsPasswordsNeedTheKeyring) {
         window.commands().action(Cmd::ExportSettings)->trigger();
         EXPECT_EQ(user.said.back().contains("キーリング"), way == Authentication::IdentityGate);
     }
+}
+
+TEST_F(OptionsInWindow, AnExportTellsWhenItHoldsTheKeyOfPasswords) {
+    const auto told = [&](const char* name) {
+        const ScriptedUser user({{Button::Ok, ToQString(folder / name)}});
+        window.commands().action(Cmd::ExportSettings)->trigger();
+        return user.said.back().contains("ほかの人に渡さないでください");
+    };
+    std::filesystem::remove(UserKeyFile());
+    EXPECT_FALSE(told("without"));
+    std::string reason;
+    ASSERT_TRUE(EncipherSecret("secret", SecretUse::Unattended, reason)) << reason;
+    EXPECT_TRUE(told("with"));
 }
 
 TEST_F(OptionsInWindow, RestoresWhatWasExported) {

@@ -21,6 +21,7 @@
 #include "common/look/message_box.h"
 #include "common/secrets/private_file.h"
 #include "common/secrets/stored_master_key.h"
+#include "common/secrets/user_secrets.h"
 #include "common/settings/profile.h"
 #include "common/settings/store.h"
 
@@ -178,6 +179,10 @@ QString askAndExport(CKAVORODoc& document, QWidget* owner) {
         saved +=
             "\n\n※書庫のパスワードは、このコンピューターのキーリングがないと開けません。"
             "ほかのコンピューターへ移すときは、[パスワード マネージャ] の [エクスポート] でも保存してください。";
+    if (IsThere(UserKeyFile()))
+        saved +=
+            "\n\n※2 には、定型圧縮などのパスワードを開く鍵も、暗号化せずに入っています。"
+            "ほかの人に渡さないでください。";
     return saved;
 }
 

@@ -14,12 +14,8 @@ namespace {
 constexpr char keyPurpose[] = "stored secrets";
 constexpr size_t longestKey = 128;
 
-std::filesystem::path keyFile() {
-    return UserFolder(UserPlace::Data) / "user.key";
-}
-
 std::filesystem::path damagedKeyFile() {
-    return keyFile() += ".damaged";
+    return UserKeyFile() += ".damaged";
 }
 
 // What is left of a key after a crash or on a full disk must not encipher anything.
@@ -30,16 +26,16 @@ bool isWholeKey(const std::string& text) {
 
 // A file that is there but cannot be read is never replaced. A damaged one is kept under another name.
 std::optional<std::string> obtainFileKey(std::error_code& reason) {
-    const Descriptor lock = WaitForLockFile(keyFile() += ".lock", reason);
+    const Descriptor lock = WaitForLockFile(UserKeyFile() += ".lock", reason);
     if (!lock) return std::nullopt;
-    const auto stored = ReadWholeFile(keyFile(), longestKey, reason);
+    const auto stored = ReadWholeFile(UserKeyFile(), longestKey, reason);
     if (stored && isWholeKey(*stored)) return stored;
     const bool isDamaged = stored || reason == std::errc::file_too_large;
     if (!isDamaged && reason != std::errc::no_such_file_or_directory) return std::nullopt;
     reason.clear();
-    if (isDamaged && !MoveFile(keyFile(), damagedKeyFile(), reason)) return std::nullopt;
+    if (isDamaged && !MoveFile(UserKeyFile(), damagedKeyFile(), reason)) return std::nullopt;
     std::string key = MakeRandomKey();
-    if (key.empty() || !WritePrivateFile(keyFile(), key, reason)) return std::nullopt;
+    if (key.empty() || !WritePrivateFile(UserKeyFile(), key, reason)) return std::nullopt;
     return key;
 }
 
@@ -56,6 +52,10 @@ std::string engineTrouble() {
 
 }  // namespace
 
+std::filesystem::path UserKeyFile() {
+    return UserFolder(UserPlace::Data) / "user.key";
+}
+
 std::optional<std::string> EncipherSecret(std::string_view text, SecretUse use, std::string& reason) {
     std::error_code trouble;
     std::string key = use == SecretUse::Attended ? ObtainKeyringKey(keyPurpose).key : std::string();
@@ -64,7 +64,7 @@ std::optional<std::string> EncipherSecret(std::string_view text, SecretUse use, 
     Cleanse(key);
     if (block) return block;
     return fail(reason, "パスワードを暗号化できませんでした。",
-                trouble ? keyFile().string() + ": " + SystemErrorText(trouble) : engineTrouble());
+                trouble ? UserKeyFile().string() + ": " + SystemErrorText(trouble) : engineTrouble());
 }
 
 std::optional<std::string> DecipherSecret(std::string_view block, std::string& reason) {
@@ -74,7 +74,7 @@ std::optional<std::string> DecipherSecret(std::string_view block, std::string& r
         return text.has_value();
     };
     std::error_code ignored;
-    std::string key = ReadWholeFile(keyFile(), longestKey, ignored).value_or("");
+    std::string key = ReadWholeFile(UserKeyFile(), longestKey, ignored).value_or("");
     const bool isDamaged = !ignored && !isWholeKey(key);
     const bool isOpen = fits(key) || fits(GetProfileString({"Option", "BuiltInCipherKey"}));
     Cleanse(key);
@@ -86,7 +86,7 @@ std::optional<std::string> DecipherSecret(std::string_view block, std::string& r
         if (text) return text;
         detail = KeyringTroubleText(answer.state);
         if (isDamaged || IsThere(damagedKeyFile()))
-            detail += "\n鍵のファイルが壊れています: " + (isDamaged ? keyFile() : damagedKeyFile()).string();
+            detail += "\n鍵のファイルが壊れています: " + (isDamaged ? UserKeyFile() : damagedKeyFile()).string();
     }
     return fail(reason, "保存されたパスワードを復号できませんでした。", detail);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -18,3 +19,6 @@ std::optional<std::string> EncipherSecret(std::string_view text, SecretUse use, 
 
 // Finds the key that fits: the file's, Option/BuiltInCipherKey, or the keyring's. Never makes one.
 std::optional<std::string> DecipherSecret(std::string_view block, std::string& reason);
+
+// Whoever has this file can read what was enciphered unattended.
+std::filesystem::path UserKeyFile();

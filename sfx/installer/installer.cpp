@@ -12,6 +12,7 @@
 #include "sfx/stub/call.h"
 #include "sfx/stub/own_file.h"
 #include "sfx/stub/start_program.h"
+#include "sfx/stub/text.h"
 
 asm(".section .rodata\n"
     "consoleModule: .incbin \"" SEVEN_ZIP_CONSOLE_MODULE
@@ -62,11 +63,17 @@ ExitCode extract(const std::string& folder, User& user) {
     const Child child{
         .arguments = {OwnProgramPath(), "-y", "-o" + folder}, .program = module.get(), .ownSession = true};
     std::string input;
-    for (int tried = 0;; ++tried) {
+    for (int tried = 0;;) {
         const std::optional<ChildOutput> output = RunChild(child, input, true);
         if (StopWasSignalled()) return ExitCancelled;
         if (output && output->exitCode == 0) return ExitDone;
         const bool wantsPassword = output && output->text.find("Enter password") != std::string::npos;
+        // The password as it was typed comes first: its blanks may belong to it.
+        const std::string inner = WithoutOuterBlanks(input) + "\n";
+        if (wantsPassword && !input.empty() && inner != input) {
+            input = inner;
+            continue;
+        }
         if (!wantsPassword || tried == (user.isScript ? 1 : passwordTries)) {
             user.tellTrouble(wantsPassword ? "パスワードが違うか、書庫が壊れています。"
                                            : "解凍できませんでした。\n" + (output ? output->text : LastSystemError()));
@@ -76,6 +83,7 @@ ExitCode extract(const std::string& folder, User& user) {
             user.askPassword(std::string(tried ? "パスワードが違います。" : "") + "パスワードを入力してください。");
         if (!password) return ExitCancelled;
         input = *password + "\n";
+        ++tried;
     }
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "sfx/stub/safe_names.h"
+#include "sfx/stub/text.h"
 
 namespace {
 
@@ -52,22 +53,23 @@ bool StubExtraction::opens(size_t index, const std::string& candidate, bool whol
     return state != Unpacked::WrongPassword && (!wholeEntry || state != Unpacked::Damaged);
 }
 
+// An archive holds no word on how a password became bytes.
+bool StubExtraction::accepts(size_t index, const std::string& typed, bool wholeEntry) {
+    const std::string old = EncodeCp932(typed);
+    const bool oldOpens = !old.empty() && old != typed && opens(index, old, wholeEntry);
+    const bool typedOpens = opens(index, typed, wholeEntry || oldOpens);
+    if (typedOpens || oldOpens) m_password = typedOpens ? typed : old;
+    return typedOpens || oldOpens;
+}
+
 ExitCode StubExtraction::findPassword(size_t index) {
     for (int tried = 0; tried < (m_user.isScript ? 1 : passwordTries); ++tried) {
         const auto typed =
             m_user.askPassword(std::string(tried ? wrongPasswordText : "") + "パスワードを入力してください。");
         if (!typed) return ExitCancelled;
-        // An archive holds no word on how a password became bytes.
-        const std::string old = EncodeCp932(*typed);
-        const bool oldOpens = !old.empty() && old != *typed && opens(index, old, false);
-        if (opens(index, *typed, oldOpens)) {
-            m_password = *typed;
-        } else if (oldOpens) {
-            m_password = old;
-        } else {
-            continue;
-        }
-        return ExitDone;
+        const std::string inner = WithoutOuterBlanks(*typed);
+        const bool hasBlanks = inner != *typed;
+        if (accepts(index, *typed, hasBlanks) || (hasBlanks && accepts(index, inner, false))) return ExitDone;
     }
     m_user.tellTrouble(wrongPasswordText);
     return ExitFailed;

@@ -21,6 +21,7 @@ public:
 
 private:
     ExitCode findPassword(size_t index);
+    bool accepts(size_t index, const std::string& typed, bool wholeEntry);
     bool opens(size_t index, const std::string& candidate, bool wholeEntry);
     ExitCode extract(size_t index, Destination& destination);
     ExitCode store(size_t index, const std::string& path, bool replaces, Destination& destination);

@@ -92,6 +92,8 @@ protected:
             if (*one.password) {
                 EXPECT_TRUE(ends(extract("wrong\n"), 1, "パスワードが違"));
                 EXPECT_FALSE(fs::exists(out / "noise.bin"));
+                const std::string line = one.password, copied = "\u3000" + line.substr(0, line.size() - 1) + " \n";
+                EXPECT_TRUE(ends(extract(copied), 0)) << "blanks are copied along from a letter";
             }
 
             std::string flipped = one.bytes;

@@ -52,6 +52,19 @@ std::string LowerAscii(std::string_view text) {
     return lowered;
 }
 
+std::string WithoutOuterBlanks(std::string_view password) {
+    constexpr std::string_view blanks[] = {" ", "\t", "\r", "\n", "\xC2\xA0", "\xE3\x80\x80"};
+    size_t before = 0;
+    do {
+        before = password.size();
+        for (const std::string_view blank : blanks) {
+            if (password.starts_with(blank)) password.remove_prefix(blank.size());
+            if (password.ends_with(blank)) password.remove_suffix(blank.size());
+        }
+    } while (password.size() < before);
+    return std::string(password);
+}
+
 std::string Printable(std::string_view text) {
     std::string shown(text);
     for (size_t i = 0; i < shown.size(); ++i) {

@@ -9,4 +9,6 @@ std::string FromStoredName(std::string_view bytes);
 std::string LowerAscii(std::string_view text);
 // Without the control characters by which a name could command a terminal; line breaks stay.
 std::string Printable(std::string_view text);
+// Blanks, also wide ones, are copied along with a password from a letter.
+std::string WithoutOuterBlanks(std::string_view password);
 std::string PathAsUsersWriteIt(std::string path);  // on Windows with backslashes
