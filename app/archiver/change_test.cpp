@@ -149,6 +149,17 @@ TEST_F(ArcChange, AZipKeepsALinkToADevice) {
     ASSERT_EQ(GetArc().Command(create, operation).code, ArcDone);
     EXPECT_EQ(listed(), "docs|docs/a.txt|docs/b [1].txt|docs/off.service|docs/sub|docs/sub/c|");
     EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation).code, ArcDone);
+
+    ScriptedUser user;
+    fs::remove(archive);
+    operation.choices.encrypt = true;  // also where a link leads to
+    operation.password = "secret";
+    create.switches = GetArc().MakeCommand(OperationKind::Create, {.path = archive}, operation.choices).switches;
+    ASSERT_EQ(GetArc().Command(create, operation).code, ArcDone);
+    EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation).code, ArcDone);
+    fs::remove(folder / "in/docs/off.service");
+    fs::create_symlink("/dev/zero", folder / "in/docs/off.service");
+    EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation).code, ArcSomeFailed);
 }
 
 // These formats do not tell how a name is written, and list it as it reads.

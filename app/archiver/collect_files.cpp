@@ -160,10 +160,7 @@ public:
             return true;
         });
         if (paths.empty()) return std::move(m_sources);
-        fs::path base = paths.front().parent_path();
-        for (const fs::path& path : paths) {
-            while (!isBelow(path, base)) base = base.parent_path();
-        }
+        const fs::path base = FolderOfAll(paths);
         if (!m_whole) m_sources.baseFolder = base;
         Folder top;
         for (const fs::path& path : paths) top.items.push_back({m_whole ? path : path.lexically_relative(base)});

@@ -32,21 +32,32 @@ public:
     explicit DecodedSums(const std::vector<ArcName>& names) {
         for (const ArcName& name : names) m_sums.try_emplace(name.path);
     }
-    // Nothing when it did not come whole.
-    std::optional<uint32_t> of(const std::string& path) const {
-        const auto sum = m_sums.find(path);
-        return sum == m_sums.end() ? std::nullopt : sum->second;
+    // Only what came whole can be equal.
+    bool equals(const std::string& path, const fs::path& source, const std::atomic<bool>& cancel) const {
+        const auto found = m_sums.find(path);
+        if (found == m_sums.end()) return false;
+        std::error_code reason;
+        const auto& [sum, target] = found->second;
+        return target.empty() ? sum && sum == Crc32Of(source, &cancel) : fs::read_symlink(source, reason) == target;
     }
 
 private:
     std::unique_ptr<ArcContentsReader> open(const ArcContentsItem& item) override {
         const auto sum = m_sums.find(std::string(item.path));
         if (sum == m_sums.end()) return nullptr;
-        return std::make_unique<ContentsCrc>([&sum = sum->second](uint32_t crc) { sum = crc; });
+        return std::make_unique<ContentsCrc>([&sum = sum->second.contents](uint32_t crc) { sum = crc; });
     }
     void hardLink(const ArcContentsItem&, std::string_view) override {}
+    void link(const ArcContentsItem& item, std::string_view target) override {
+        const auto sum = m_sums.find(std::string(item.path));
+        if (sum != m_sums.end()) sum->second.linkTarget = target;
+    }
 
-    std::unordered_map<std::string, std::optional<uint32_t>> m_sums;  // by paths; nobody adds any while they are read
+    struct Sum {
+        std::optional<uint32_t> contents;
+        std::string linkTarget;  // of a link, in place of contents
+    };
+    std::unordered_map<std::string, Sum> m_sums;  // by paths; nobody adds any while they are read
 };
 
 class Verification {
@@ -95,8 +106,8 @@ public:
     void compareDecoded(const DecodedSums& decoded, std::vector<ArcFailure>& missing) const {
         for (const ArcName& name : m_undecided) {
             if (m_cancel) return;
-            const auto here = Crc32Of(sourceOf(name), &m_cancel);
-            if (!here || here != decoded.of(m_entries.path(entryOf(name)))) missing.push_back(whyMissing(name));
+            if (!decoded.equals(m_entries.path(entryOf(name)), sourceOf(name), m_cancel))
+                missing.push_back(whyMissing(name));
         }
     }
 

@@ -129,6 +129,14 @@ bool IsBelow(const std::string& path, const std::string& folder) {
     return folder == "/" || path == folder || (path.starts_with(folder) && path[folder.size()] == '/');
 }
 
+fs::path FolderOfAll(const std::vector<fs::path>& paths) {
+    fs::path folder = paths.front().parent_path();
+    for (const fs::path& path : paths) {
+        while (folder.has_relative_path() && (path == folder || !IsBelow(path, folder))) folder = folder.parent_path();
+    }
+    return folder;
+}
+
 Volume VolumeOf(const std::vector<Volume>& volumes, const std::string& path) {
     const Volume* best = &volumes.front();
     for (const Volume& volume : volumes) {

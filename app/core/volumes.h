@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -34,3 +35,6 @@ std::vector<std::string> PlacesOfDisks(const char* table = "/etc/fstab");
 
 // Whether the path is the folder or lies below it.
 bool IsBelow(const std::string& path, const std::string& folder);
+
+// The folder that holds all of these. Files that are added together keep their paths below it.
+std::filesystem::path FolderOfAll(const std::vector<std::filesystem::path>& paths);

@@ -192,6 +192,23 @@ TEST_F(Changes, AnEntryThatKeptItsPlaceIsNotSelectedWithWhatArrived) {
     EXPECT_EQ(to.selectNext, arrived);
 }
 
+// As from the results of a file manager's search.
+TEST_F(Changes, WhereFilesFromSeveralFoldersWillLieIsToldBeforeTheyAreAdded) {
+    TabData& tab = open(makeArchive("a", zip));
+    tab.currentFolder = "docs";
+    const std::vector<std::string> files = {write("2024/a.txt", "other a"), write("2025/maps/b.txt", "letter b")};
+    DeleteProfileValue({"Option", "CompressMsg"});
+    ScriptedUser user({{Button::Ok}, {Button::Ok}});
+    EXPECT_TRUE(take(tab, "docs", files, false));
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said[0].contains("\n2024/a.txt\n2025/maps/b.txt\n")) << user.said[0].toStdString();
+    EXPECT_NE(tab.entries->find("docs/2025/maps/b.txt"), ArcEntryMap::None);
+    EXPECT_TRUE(tab.selectNext.empty()) << "the older docs/a.txt would go with the next Delete";
+    EXPECT_TRUE(take(tab, "docs", {files[0]}, false));
+    EXPECT_TRUE(user.said[1].contains("\n\na.txt\n"));
+    EXPECT_EQ(tab.selectNext, std::vector<std::string>{"docs/a.txt"});
+}
+
 TEST_F(Changes, AMoveReplacesNothingThatAnotherProgramAddsDuringItsQuestion) {
     write("in/docs/b.txt", "letter b");
     TabData& tab = open(makeArchive("a", zip));

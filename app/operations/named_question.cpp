@@ -3,8 +3,11 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "app/core/volumes.h"
 #include "app/document/work_archives.h"
 #include "common/text/path_words.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -27,11 +30,11 @@ QString withNames(const std::string& question, const std::vector<Item>& items, N
 
 QString NamedQuestion(Str question, const std::vector<std::string>& files, const CKAVORODoc& document,
                       const TabData& tab, const std::string& folder) {
-    const auto nameOf = [](const std::string& file) {
-        const std::filesystem::path path = file;
-        return (path.has_filename() ? path : path.parent_path()).filename().string();
-    };
-    return withNames(GetText(question), files, nameOf, placeOf(document, tab, folder));
+    std::vector<fs::path> paths;
+    for (const fs::path file : files) paths.push_back(file.has_filename() ? file : file.parent_path());
+    const fs::path shared = FolderOfAll(paths);
+    const auto nameOf = [&](const fs::path& path) { return path.lexically_relative(shared).string(); };
+    return withNames(GetText(question), paths, nameOf, placeOf(document, tab, folder));
 }
 
 QString NamedQuestion(const std::string& question, const std::vector<ArcName>& entries, const CKAVORODoc& document,

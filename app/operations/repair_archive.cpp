@@ -13,6 +13,7 @@
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
 #include "app/operations/test_report.h"
+#include "common/archives/password_wanted.h"
 #include "common/archives/repaired_path.h"
 #include "common/archives/volumes.h"
 #include "common/archives/zip_header_errors.h"
@@ -45,10 +46,16 @@ void tellSound(QWidget* owner, bool lacksPassword) {
 // need none can be found so.
 int tellOfData(const ArcFile& file, ArcOperation& operation, QWidget* owner) {
     const OperationKind kind = std::exchange(operation.kind, OperationKind::Test);  // the failures are told here
-    const ArcResult tested = GetArc().Command(GetArc().MakeCommand(OperationKind::Test, file), operation);
+    ArcCommand test = GetArc().MakeCommand(OperationKind::Test, file);
+    ArcResult tested = GetArc().Command(test, operation);
+    const bool lacksPassword = tested.code == ArcPasswordWrong;
+    if (lacksPassword && file.type == ArchiveTypeCode::Zip) {  // it has ended there, and others may come behind
+        test.password = "";
+        tested = GetArc().Command(test, operation);
+        std::erase_if(tested.failures, [](const ArcFailure& one) { return one.reason == PasswordWantedText; });
+    }
     operation.kind = kind;
     if (tested.code == ArcCancelled) return ArcCancelled;
-    const bool lacksPassword = tested.code == ArcPasswordWrong;
     if (isSound(tested) || (lacksPassword && tested.failures.empty())) {
         tellSound(owner, lacksPassword);
         return ArcNothingToDo;

@@ -53,19 +53,26 @@ TEST_F(Repairing, AsksThenOpensTheNewArchive) {
 
 TEST_F(Repairing, WithoutThePasswordTheOtherEntriesAreChecked) {
     const std::string archive = makeZip("a.zip", "name");
-    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && zip -qjP secret a.zip /etc/hostname").c_str()), 0);
-    std::string bytes = read(archive);
-    for (const int code : {ArcNothingToDo, ArcDamaged}) {
-        if (code == ArcDamaged) bytes[bytes.find("contents")] = 'k';
+    WriteProfileInt({"Zip32", "DecCpuThread"}, 1);  // others would read on while the password is asked for
+    const std::string add = "zip -qjP secret a.zip /etc/hostname && echo behind >last && zip -qj a.zip last";
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && " + add).c_str()), 0);
+    for (const std::string damaged : {"", "contents", "behind"}) {
+        std::string bytes = read(archive);
+        const std::string sound = bytes;
+        if (!damaged.empty()) bytes[bytes.find(damaged)] = 'k';
         write(archive, bytes);
         std::error_code trouble;
         const ArcFile file = GetArc().GetArcType(archive, trouble);
         ScriptedUser user;
         ArcOperation operation;
         operation.kind = OperationKind::Repair;
-        EXPECT_EQ(RepairAndTell(file, operation, nullptr).code, code);
-        EXPECT_TRUE(user.said.back().contains(code == ArcDamaged ? "name: " : "確認していません"));
+        EXPECT_EQ(RepairAndTell(file, operation, nullptr).code, damaged.empty() ? ArcNothingToDo : ArcDamaged);
+        const char* const told = damaged.empty() ? "確認していません" : damaged == "behind" ? "last: " : "name: ";
+        EXPECT_TRUE(user.said.back().contains(told)) << damaged << user.said.back().toStdString();
+        EXPECT_FALSE(user.said.back().contains("hostname")) << "nobody knows";
+        write(archive, sound);
     }
+    WriteProfileInt({"Zip32", "DecCpuThread"}, 0);
 }
 
 TEST_F(Repairing, ALongNameLeavesRoomForTheNewOne) {

@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "app/archiver/tab.h"
+#include "app/core/volumes.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/selection_stays.h"
 #include "app/operations/store_files.h"
@@ -22,25 +23,28 @@ std::vector<std::string> placesOf(const std::vector<std::string>& files, const S
     std::unordered_map<std::string, std::string> others;
     for (const ArcRenamed& one : stored.result.renamed)
         others.emplace(fs::path(one.source).lexically_normal(), one.path);
+    const std::string& base = stored.sources.baseFolder;
     std::vector<std::string> places;
     places.reserve(files.size());
     for (const std::string& file : files) {
         const fs::path path = fs::path(file).lexically_normal();
         const auto other = others.find(path);
-        const std::string name = path.has_filename() ? path : path.parent_path();
-        places.push_back(other != others.end() ? other->second : PathIn(folder, LastPart(name)));
+        const fs::path source = path.has_filename() ? path : path.parent_path();
+        const fs::path name = IsBelow(source, base) ? source.lexically_relative(base) : source.filename();
+        places.push_back(other != others.end() ? other->second : PathIn(folder, name));
     }
     return places;
 }
 
-// An entry that may have kept its place is not what arrived: the next key may be Delete. `before`: the folder's archive
-// as it was.
+// An entry that may have kept its place is not what arrived: the next key may be Delete. Nor is one of the same name as
+// a file that came with the folders around it. `before`: the folder's archive as it was.
 std::vector<ArcName> namesOfArrived(const std::vector<std::string>& places, const StoredFiles& stored,
-                                    const ArcEntryMap& before) {
+                                    const std::string& folder, const ArcEntryMap& before) {
     const bool someStayedOut = stored.result.skipped > 0 || !stored.result.failures.empty();
     std::vector<ArcName> names;
     names.reserve(places.size());
     for (const std::string& place : places) {
+        if (FolderOf(place) != folder) continue;
         if (!someStayedOut || before.find(place) == ArcEntryMap::None) names.push_back({place});
     }
     return names;
@@ -64,7 +68,7 @@ std::vector<std::string> ShowStored(const Transfer& transfer, const std::vector<
     std::vector<std::string> places;
     const std::vector<ArcName> arrived = RunOnWorker([&] {
         places = placesOf(files, stored, folder);
-        return namesOfArrived(places, stored, before);
+        return namesOfArrived(places, stored, folder, before);
     });
     SelectArrived(*transfer.target.tab, folder, arrived, selectionStays);
     return places;

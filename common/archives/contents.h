@@ -28,8 +28,10 @@ public:
 class ArcContentsTaker {
 public:
     virtual std::unique_ptr<ArcContentsReader> open(const ArcContentsItem& item) = 0;  // null: it is not wanted
-    // An entry with the contents of another one, which may not be complete yet. Symbolic links are not told.
+    // An entry with the contents of another one, which may not be complete yet.
     virtual void hardLink(const ArcContentsItem& item, std::string_view otherEntry) = 0;
+    // A symbolic link, which has no contents of its own.
+    virtual void link(const ArcContentsItem& /*item*/, std::string_view /*target*/) {}
 
 protected:
     ~ArcContentsTaker() = default;

@@ -32,6 +32,7 @@ StoredState CompareWithEntry(const fs::path& source, const ArcEntry& entry, std:
     if (S_ISLNK(link.st_mode) && (!linkTarget.empty() || S_ISLNK(entry.mode))) {
         std::error_code reason;
         const std::string target = fs::read_symlink(source, reason);
+        if (linkTarget.empty() && entry.crc == 0) return StoredState::Undecided;  // it is encrypted
         // 7z lists no targets: they are the contents of the entries.
         return stateOf(!reason && (linkTarget.empty() ? entry.crc == crcOf(target) : target == linkTarget));
     }

@@ -49,6 +49,10 @@ private:
         return std::make_unique<ContentsCrc>([&facts = entry->second.facts](uint32_t crc) { facts.crc = crc; });
     }
     void hardLink(const ArcContentsItem&, std::string_view) override {}
+    void link(const ArcContentsItem& item, std::string_view target) override {
+        const auto entry = m_table.find(std::string(item.path));
+        if (entry != m_table.end()) entry->second.linkTarget = target;
+    }
 
     Table& m_table;
 };

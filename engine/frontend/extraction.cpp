@@ -314,6 +314,7 @@ bool Extraction::store(const OutputItem& item, std::string_view contents) {
 }
 
 void Extraction::link(const OutputItem& item, std::string target) {
+    if (m_run.contentsTaker) return m_run.contentsTaker->link(contentsItem(item), target);
     addLink({Kind::Link, item, std::move(target)});
 }
 

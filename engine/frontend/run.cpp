@@ -9,6 +9,7 @@
 #include <thread>
 #include <utility>
 
+#include "common/archives/password_wanted.h"
 #include "common/text/password_spellings.h"
 #include "common/text/texts.h"
 #include "engine/frontend/log_name.h"
@@ -263,7 +264,7 @@ EngineRun::Answer EngineRun::password(std::string_view item, const std::optional
     }
     if (answer == ZelborNo || password.empty()) {
         skipped();
-        failed(item, tried ? GetText(Str::WrongPassword) : "パスワードが必要です。");
+        failed(item, tried ? GetText(Str::WrongPassword) : PasswordWantedText);
         return Answer::Skip;
     }
     learn(m_passwords, password);

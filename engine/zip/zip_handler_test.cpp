@@ -10,6 +10,7 @@
 #include <map>
 
 #include "common/archives/volumes.h"
+#include "common/files/file_stamp.h"
 #include "common/files/folders.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
@@ -73,7 +74,9 @@ protected:
         command.names = std::move(names);
         command.overwrite = Overwrite::All;
         result = {};
-        EngineRun run(command, &host, result);
+        ArcFile found{.path = archive};
+        found.stamp = fileStamp(archive);
+        EngineRun run(command, &host, result, found);
         return zipHandler.run(run);
     }
 
