@@ -89,7 +89,8 @@ void addToArchive(TabData& tab, const std::vector<OpenedItem*>& items, ArcOperat
             files.push_back(item->file);
             states.push_back(RunOnWorker([&] { return StateNow(item->file); }));
         }
-        if (!StoreFiles(tab, files, place.first, operation).done()) continue;
+        const StoredFiles stored = StoreFiles(tab, files, place.first, operation);
+        if (!stored.done() && !stored.isNothingNew()) continue;
         for (size_t at = 0; at < made.size(); ++at) {
             made[at]->settle(states[at]);
             takeAsOpened(tab, *made[at], states[at]);

@@ -464,6 +464,16 @@ TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsNotDeletedUnseen) {
     EXPECT_TRUE(CleanTempWorkFolders().empty()) << "given up";
 }
 
+TEST_F(WriteBack, WhatTheArchiveHasAlreadyNeedsNoOtherPlace) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}, {"near", "by"}})));
+    const fs::path copy = OpenedCopies(document, {document.current().entries->find("doc")}).at(0);
+    ASSERT_EQ(run("unzip -qo a.zip near -d '" + copy.parent_path().string() + "'"), 0);
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(document.closeTab(document.current()));
+    EXPECT_EQ(user.said.size(), 1u) << "nothing failed";
+    EXPECT_EQ(names(), "doc near ");
+}
+
 TEST_F(WriteBack, WhatWasSavedBesideAnEntryReplacesItselfWhenItIsSavedAgain) {
     const struct {
         ArchiveTypeCode type;

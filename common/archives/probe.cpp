@@ -79,8 +79,12 @@ bool hasGrowthHint(Bytes zip) {
 
 // Where the beginning of an archive or disk is damaged, one that it holds would pass for the whole.
 bool isOnlyInside(const ProbedFile& file, const Finding& found, const Finding& named) {
+    // Files of disks lie behind it. Nearer to the beginning some makers of devices put a header in front of an archive,
+    // often with a signature behind it, and call both ".img".
+    constexpr uint64_t firstFileOfDisk = 4096;
     if (named.type == ArchiveTypeCode::Unknown) return false;
-    const bool isOwnKind = mayBeginEmpty(named);
+    if (named.type == ArchiveTypeCode::Iso && found.offset < firstFileOfDisk) return false;
+    const bool isOwnKind = mayBeginEmpty(named) || (found.type == named.type && found.format == named.format);
     if (isOwnKind && found.type != named.type) return true;
     if (!isOwnKind && file.head().starts("MZ")) return false;  // a self-extractor, as in "setup.ex_"
     if (found.format == SevenZipFormatId::SevenZip) {
@@ -88,7 +92,6 @@ bool isOnlyInside(const ProbedFile& file, const Finding& found, const Finding& n
         const uint64_t end = endOfSevenZip(file, found.offset);
         return found.offset >= firstEntry && end != 0 && end != file.size();
     }
-    // Some makers of devices put a header in front of an archive and call both ".img".
     const std::optional<ZipPlace> zip = found.type == ArchiveTypeCode::Zip ? findZipFromEnd(file) : std::nullopt;
     if (zip) return !zip->endsFile;
     // What the name promises may lie behind the header of a Mac or of a web site.

@@ -369,13 +369,18 @@ TEST_F(Probe, ArchivesBehindOtherThings) {
     EXPECT_EQ(probe("backup.zip", damaged + zipArchive()).dataOffset, damaged.size());
     EXPECT_EQ(probe("backup.7z", damaged + sevenZipArchive() + rest).dataOffset, 0u);
     EXPECT_EQ(probe("backup.7z", damaged + sevenZipArchive()).dataOffset, damaged.size());
-    EXPECT_EQ(probe("disc.iso", damaged + lzhArchive() + rest).type, Type::Iso);
+    EXPECT_EQ(probe("disc.iso", std::string(4096, 'x') + lzhArchive() + rest).type, Type::Iso);
     EXPECT_EQ(probe("backup.arj", damaged + zipArchive() + rest).type, Type::Arj);
     const std::string arjHeader = "\x60\xEA\7\0\x1E\x0B\1\x0B\x10\0\2\xC3\xA4\x03\xD8"s;
     EXPECT_EQ(probe("backup.arj", "\r\n" + arjHeader + rest).dataOffset, 2u)
         << "behind what a mail or a Mac puts there";
     EXPECT_EQ(probe("system.wim", damaged + sevenZipArchive() + rest).headerKind, Format::Wim);
-    EXPECT_EQ(probe("router.img", damaged + zipArchive()).type, Type::Zip) << "behind its maker's header";
+    EXPECT_EQ(probe("router.img", std::string(4096, 'x') + zipArchive()).type, Type::Zip)
+        << "behind its maker's header";
+    EXPECT_EQ(probe("router.img", damaged + zipArchive() + rest).type, Type::Zip) << "with a signature";
+    const std::string arjHead = "\x22\x0B\1\x0B\x10\0\2"s + std::string(36, '\0');
+    const std::string arj = "\x60\xEA" + little(arjHead.size(), 2) + arjHead + little(crcOf(arjHead), 4);
+    EXPECT_EQ(probe("download.arj", "\r\n" + arj).dataOffset, 2u) << "other archives open behind blank lines, too";
     EXPECT_EQ(probe("setup.ex_", "MZ" + damaged + lzhArchive()).type, Type::Lzh);
     EXPECT_EQ(probe("download.7z", "\r\n" + sevenZipArchive() + "\n").dataOffset, 2u) << "as some web sites send it";
     // What holds one that could not be packed any more.
