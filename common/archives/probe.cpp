@@ -84,7 +84,9 @@ bool isOnlyInside(const ProbedFile& file, const Finding& found, const Finding& n
     constexpr uint64_t firstFileOfDisk = 4096;
     if (named.type == ArchiveTypeCode::Unknown) return false;
     if (named.type == ArchiveTypeCode::Iso && found.offset < firstFileOfDisk) return false;
-    const bool isOwnKind = mayBeginEmpty(named) || (found.type == named.type && found.format == named.format);
+    // What the name promises may lie behind the header of a Mac or of a web site.
+    const bool isPromised = found.type == named.type && found.format == named.format;
+    const bool isOwnKind = mayBeginEmpty(named) || isPromised;
     if (isOwnKind && found.type != named.type) return true;
     if (!isOwnKind && file.head().starts("MZ")) return false;  // a self-extractor, as in "setup.ex_"
     if (found.format == SevenZipFormatId::SevenZip) {
@@ -93,9 +95,7 @@ bool isOnlyInside(const ProbedFile& file, const Finding& found, const Finding& n
         return found.offset >= firstEntry && end != 0 && end != file.size();
     }
     const std::optional<ZipPlace> zip = found.type == ArchiveTypeCode::Zip ? findZipFromEnd(file) : std::nullopt;
-    if (zip) return !zip->endsFile;
-    // What the name promises may lie behind the header of a Mac or of a web site.
-    return found.type != named.type || (!isOwnKind && found.format != named.format);
+    return zip ? !zip->endsFile : !isOwnKind;
 }
 
 // The first piece of a file that comes back as what it was, whatever it looks like: a document in pieces is no archive.
