@@ -166,13 +166,17 @@ TEST_F(ArcChange, AZipKeepsALinkToADevice) {
 TEST_F(ArcChange, VerifiesFilesWhoseNamesAreOlderThanUtf8) {
     ScriptedUser user;
     const std::string old = EncodeText("報告", 932);
-    for (const std::string& path : {"old/資料/" + old + "/決定.txt", "old/" + old + ".txt", "old/" + old + "/\xFC.txt",
-                                    "euc/" + EncodeText("報告/ひらがな.txt", 51932)}) {
+    for (const std::string& path :
+         {"old/資料/" + old + "/決定.txt", "old/" + old + ".txt", "old/" + old + "/\xFC.txt",
+          "old/" + EncodeText("莉子.txt", 932),  // which can also be read as UTF-8
+          "euc/" + EncodeText("報告/ひらがな.txt", 51932), "euc/" + EncodeText("報告/直之.txt", 51932)}) {
         fs::create_directories((folder / path).parent_path());
         std::ofstream(folder / path) << path;
     }
-    for (const auto& [format, packed] :
-         {std::pair(CompressFormat::Zip, "old"), {CompressFormat::Tar, "old"}, {CompressFormat::Zip, "euc"}}) {
+    for (const auto& [format, packed] : {std::pair(CompressFormat::Zip, "old"),
+                                         {CompressFormat::Tar, "old"},
+                                         {CompressFormat::Zip, "euc"},
+                                         {CompressFormat::Tar, "euc"}}) {
         fs::remove(archive);
         GetArc().ForgetArchive(archive);  // and how its names were read
         operation.choices.format = format;

@@ -141,7 +141,7 @@ private:
         const size_t first = std::min(name.path.find_first_not_of('/'), name.path.size());
         const std::string path = (m_folder.empty() ? "" : m_folder + "/") + name.path.substr(first);
         uint32_t entry = find(path);
-        if (entry == ArcEntryMap::None && !IsValidUtf8(path)) {
+        if (entry == ArcEntryMap::None && !IsAscii(path)) {
             for (const std::string& listed : NamesAsListed(path))
                 if (entry == ArcEntryMap::None) entry = find(listed);
         }

@@ -10,6 +10,7 @@
 #include "common/files/in_use.h"
 #include "common/files/safe_file.h"
 #include "common/text/coding.h"
+#include "common/text/utf8_doubt.h"
 
 namespace fs = std::filesystem;
 
@@ -51,9 +52,9 @@ std::vector<std::string> NamesAsListed(const fs::path& source) {
     for (const int codePage : {OldCodePage(), eucJp}) {
         fs::path listed;
         for (const fs::path& part : source) {
+            const bool isUtf8 = IsValidUtf8(part.native()) && !Utf8Doubt(part.native()).exists;
             bool lossy = false;
-            const std::string text =
-                IsValidUtf8(part.native()) ? part.native() : DecodeText(part.native(), codePage, &lossy);
+            const std::string text = isUtf8 ? part.native() : DecodeText(part.native(), codePage, &lossy);
             listed /= lossy ? part : fs::path(text);
         }
         names.push_back(listed);

@@ -22,9 +22,9 @@ enum class StoredState {
 StoredState CompareWithEntry(const std::filesystem::path& source, const ArcEntry& entry, std::string_view linkTarget,
                              bool hasCrc32, const std::atomic<bool>& cancel);
 
-// What ZIP and tar archives may list a name as that is no UTF-8: they do not tell how it is written, so each part is
-// read in the usual page, or in EUC-JP where all names of the archive look like that. It keeps its bytes where the page
-// lacks them.
+// What ZIP and tar archives may list a name as that is no UTF-8, or only looks like it: they do not tell how it is
+// written, so each part is read in the usual page, or in EUC-JP where all names of the archive look like that. It keeps
+// its bytes where the page lacks them.
 std::vector<std::string> NamesAsListed(const std::filesystem::path& source);
 
 // Puts the archive on its disk, with the volumes behind it. Before that nothing may go for its sake: a power cut could

@@ -145,7 +145,7 @@ private:
             SanitizeExtractPath(isBare ? source.filename().string() : name.path, DiskRules::Unix).value_or("");
         auto entry = m_table.find(path);
         if (entry == m_table.end()) entry = m_table.find(NfdToNfcName(path, true));
-        if (entry == m_table.end() && !IsValidUtf8(path)) {
+        if (entry == m_table.end() && !IsAscii(path)) {
             for (const std::string& listed : NamesAsListed(path))
                 if (entry == m_table.end()) entry = m_table.find(listed);
         }
