@@ -193,20 +193,23 @@ TEST_F(Changes, AnEntryThatKeptItsPlaceIsNotSelectedWithWhatArrived) {
 }
 
 // As from the results of a file manager's search.
-TEST_F(Changes, WhereFilesFromSeveralFoldersWillLieIsToldBeforeTheyAreAdded) {
-    TabData& tab = open(makeArchive("a", zip));
+TEST_P(ChangesIn, FilesFromSeveralFoldersGoIntoTheFolderItself) {
+    TabData& tab = open(makeArchive("a", GetParam()));
     tab.currentFolder = "docs";
-    const std::vector<std::string> files = {write("2024/a.txt", "other a"), write("2025/maps/b.txt", "letter b")};
     DeleteProfileValue({"Option", "CompressMsg"});
     ScriptedUser user({{Button::Ok}, {Button::Ok}});
-    EXPECT_TRUE(take(tab, "docs", files, false));
-    ASSERT_EQ(user.said.size(), 1u);
-    EXPECT_TRUE(user.said[0].contains("\n2024/a.txt\n2025/maps/b.txt\n")) << user.said[0].toStdString();
-    EXPECT_NE(tab.entries->find("docs/2025/maps/b.txt"), ArcEntryMap::None);
+    const std::vector<std::string> files = {write("2024/c.txt", "letter c"), write("2025/maps/d.txt", "letter d")};
+    EXPECT_TRUE(take(tab, "docs", files, true));
+    EXPECT_TRUE(user.said[0].contains("\nc.txt\nd.txt\n")) << user.said[0].toStdString();
+    EXPECT_EQ(tab.selectNext, (std::vector<std::string>{"docs/c.txt", "docs/d.txt"}));
+    EXPECT_FALSE(IsThere(files[0]) || IsThere(files[1]));
+
+    // Two of one name can't both lie there.
+    const std::vector<std::string> twins = {write("2024/a.txt", "other a"), write("2025/a.txt", "third a")};
+    EXPECT_TRUE(take(tab, "docs", twins, false));
+    EXPECT_TRUE(user.said[1].contains("\n2024/a.txt\n2025/a.txt\n")) << user.said[1].toStdString();
+    EXPECT_NE(tab.entries->find("docs/2025/a.txt"), ArcEntryMap::None);
     EXPECT_TRUE(tab.selectNext.empty()) << "the older docs/a.txt would go with the next Delete";
-    EXPECT_TRUE(take(tab, "docs", {files[0]}, false));
-    EXPECT_TRUE(user.said[1].contains("\n\na.txt\n"));
-    EXPECT_EQ(tab.selectNext, std::vector<std::string>{"docs/a.txt"});
 }
 
 TEST_F(Changes, AMoveReplacesNothingThatAnotherProgramAddsDuringItsQuestion) {

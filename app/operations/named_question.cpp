@@ -29,11 +29,13 @@ QString withNames(const std::string& question, const std::vector<Item>& items, N
 }  // namespace
 
 QString NamedQuestion(Str question, const std::vector<std::string>& files, const CKAVORODoc& document,
-                      const TabData& tab, const std::string& folder) {
+                      const TabData& tab, const std::string& folder, bool withoutFolders) {
     std::vector<fs::path> paths;
     for (const fs::path file : files) paths.push_back(file.has_filename() ? file : file.parent_path());
     const fs::path shared = FolderOfAll(paths);
-    const auto nameOf = [&](const fs::path& path) { return path.lexically_relative(shared).string(); };
+    const auto nameOf = [&](const fs::path& path) {
+        return (withoutFolders ? path.filename() : path.lexically_relative(shared)).string();
+    };
     return withNames(GetText(question), paths, nameOf, placeOf(document, tab, folder));
 }
 

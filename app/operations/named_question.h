@@ -14,6 +14,6 @@ struct TabData;
 // it. Several archives look alike, another one may have come to the front since the user began, and more may be
 // selected than he sees.
 QString NamedQuestion(Str question, const std::vector<std::string>& files, const CKAVORODoc& document,
-                      const TabData& tab, const std::string& folder = {});
+                      const TabData& tab, const std::string& folder = {}, bool withoutFolders = false);
 QString NamedQuestion(const std::string& question, const std::vector<ArcName>& entries, const CKAVORODoc& document,
                       const TabData& tab, const std::string& folder = {});

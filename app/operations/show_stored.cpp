@@ -21,7 +21,7 @@ namespace {
 std::vector<std::string> placesOf(const std::vector<std::string>& files, const StoredFiles& stored,
                                   const std::string& folder) {
     std::unordered_map<std::string, std::string> others;
-    for (const ArcRenamed& one : stored.result.renamed)
+    for (const ArcRenamed& one : stored.sources.renamed)
         others.emplace(fs::path(one.source).lexically_normal(), one.path);
     const std::string& base = stored.sources.baseFolder;
     std::vector<std::string> places;

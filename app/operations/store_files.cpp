@@ -26,6 +26,7 @@
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
+#include "common/text/names.h"
 #include "common/text/path_words.h"
 
 namespace fs = std::filesystem;
@@ -258,6 +259,17 @@ void TellStayedOut(QWidget* owner, const StoredFiles& stored) {
     if (!text.empty()) AppMessageBox(ToQString(text), Box::Information, owner);
 }
 
+bool GoInWithoutFolders(const ArcFile& archive, const std::vector<std::string>& files) {
+    const auto folderOf = [](const std::string& file) { return fs::path(file).parent_path(); };
+    const auto isElsewhere = [&](const std::string& file) { return folderOf(file) != folderOf(files.front()); };
+    if (archive.type == ArchiveTypeCode::Ftp || std::ranges::none_of(files, isElsewhere)) return false;
+    std::set<std::string> names;
+    return std::ranges::all_of(files, [&](const std::string& file) {
+        std::error_code ignored;
+        return !fs::is_directory(file, ignored) && names.insert(FoldCase(LastPart(file))).second;
+    });
+}
+
 StoredFiles StoreFiles(const ArcFile& archive, const std::vector<std::string>& files, const std::string& folder,
                        ArcOperation& operation) {
     ArcSources sources = GetArc().CollectFiles(files, archive, operation);
@@ -289,6 +301,11 @@ StoredFiles StoreSources(const ArcFile& archive, ArcSources sources, const std::
     const bool becomesProgram = isNew && IsBuiltAsSfx(operation.choices);
     stored.result = becomesProgram ? PackAsSfx(command, operation) : GetArc().Command(command, operation);
     stored.sources.renamed = stored.result.renamed;
+    if (operation.choices.withoutFolders.value_or(false)) {
+        for (const ArcName& name : command.names)  // behind what the engine tells, which holds for its sources
+            stored.sources.renamed.push_back(
+                {command.baseFolder + "/" + name.path, PathIn(folder, LastPart(name.path))});
+    }
     return stored;
 }
 

@@ -28,6 +28,11 @@ std::vector<std::string> TextsOfLeftJournals(const std::vector<std::string>& ite
 // The first two, in windows and once all is done: who has forgotten such a setting may delete the files next.
 void TellStayedOut(QWidget* owner, const StoredFiles& stored);
 
+// Whether all go into the target folder itself, as into a folder of the disk: files that come from several folders, as
+// from a file manager's search. With folders among them, or two of one name, they keep their paths below the folder
+// that they share.
+bool GoInWithoutFolders(const ArcFile& archive, const std::vector<std::string>& files);
+
 // Into `folder` of the archive; empty: the top. Makes the archive when it is not there or empty. What lies in the
 // folder already is treated as the operation's choices and the settings say.
 StoredFiles StoreFiles(const ArcFile& archive, const std::vector<std::string>& files, const std::string& folder,

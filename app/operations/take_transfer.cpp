@@ -68,7 +68,8 @@ bool confirmFiles(const CKAVORODoc& document, QWidget* owner, const Transfer& tr
     const TabData& tab = *transfer.target.tab;
     const int encrypted = encryptionOf(tab);
     const bool mayStayPlain = encrypted == 1 && !transfer.move;
-    QString text = NamedQuestion(question, transfer.files, document, tab, transfer.target.folder);
+    QString text = NamedQuestion(question, transfer.files, document, tab, transfer.target.folder,
+                                 running.choices.withoutFolders.value_or(false));
     if (mayStayPlain) text += Tr(Str::NoteAddedFilesEncrypted);
     if (encrypted > 0 && transfer.move) text += readableNote;
     // Who has forgotten the filter would delete the files next.
@@ -100,6 +101,8 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     running.tab = &tab;
     const SelectionStays selectionStays(tab);
     if (!tab.isFree() && !GetArc().MayChange(tab, running)) return false;
+    if (!tab.isFree() && RunOnWorker([&] { return GoInWithoutFolders(tab, transfer.files); }))
+        running.choices.withoutFolders = true;
     if (!confirmFiles(document, owner, transfer, running)) return false;
     std::error_code ignored;
     const bool isOneFile = transfer.files.size() == 1 && fs::is_regular_file(transfer.files.front(), ignored);
@@ -114,6 +117,7 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     const std::string folder = transfer.target.folder;
     const std::shared_ptr<const ArcEntryMap> before = tab.entries;
     const StoredFiles stored = StoreFiles(tab, transfer.files, folder, running);
+    running.choices.withoutFolders.reset();  // an archive inside another one keeps its place there
     if (tab.isNew && tab.sourceFolder.empty() && !IsWorkCopy(transfer.files.front()))
         tab.sourceFolder = fs::path(transfer.files.front()).parent_path();
     if (stored.done() && transfer.move && SaveBeforeSourcesGo(document, owner, tab, running)) {
