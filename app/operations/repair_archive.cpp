@@ -1,5 +1,6 @@
 #include "app/operations/repair_archive.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <iostream>
 
@@ -42,18 +43,27 @@ void tellSound(QWidget* owner, bool lacksPassword) {
         std::cout << FromQString(text) << "\n";
 }
 
+// A test of a ZIP archive ends where the user has no password. One without any finds what is damaged behind that, and
+// what the first had opened before counts, too.
+void testWithoutPassword(ArcCommand test, ArcOperation& operation, ArcResult& tested) {
+    test.password = "";
+    std::vector<ArcFailure> damaged = std::exchange(tested, GetArc().Command(test, operation)).failures;
+    for (ArcFailure& other : tested.failures)
+        if (!std::ranges::count(damaged, other.path, &ArcFailure::path)) damaged.push_back(std::move(other));
+    std::erase_if(damaged, [wrong = GetText(Str::WrongPassword)](const ArcFailure& one) {
+        return one.reason == PasswordWantedText || one.reason == wrong;
+    });
+    tested.failures = std::move(damaged);
+}
+
 // Sound headers need no repair, and cannot help data that are damaged. Without a password only those of entries that
 // need none can be found so.
 int tellOfData(const ArcFile& file, ArcOperation& operation, QWidget* owner) {
     const OperationKind kind = std::exchange(operation.kind, OperationKind::Test);  // the failures are told here
-    ArcCommand test = GetArc().MakeCommand(OperationKind::Test, file);
+    const ArcCommand test = GetArc().MakeCommand(OperationKind::Test, file);
     ArcResult tested = GetArc().Command(test, operation);
     const bool lacksPassword = tested.code == ArcPasswordWrong;
-    if (lacksPassword && file.type == ArchiveTypeCode::Zip) {  // it has ended there, and others may come behind
-        test.password = "";
-        tested = GetArc().Command(test, operation);
-        std::erase_if(tested.failures, [](const ArcFailure& one) { return one.reason == PasswordWantedText; });
-    }
+    if (lacksPassword && file.type == ArchiveTypeCode::Zip) testWithoutPassword(test, operation, tested);
     operation.kind = kind;
     if (tested.code == ArcCancelled) return ArcCancelled;
     if (isSound(tested) || (lacksPassword && tested.failures.empty())) {

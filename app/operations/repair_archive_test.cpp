@@ -75,6 +75,28 @@ TEST_F(Repairing, WithoutThePasswordTheOtherEntriesAreChecked) {
     WriteProfileInt({"Zip32", "DecCpuThread"}, 0);
 }
 
+TEST_F(Repairing, WithOneOfTwoPasswordsWhatItHasShownIsTold) {
+    const std::string archive = makeZip("a.zip", "name"), in = "cd '" + folder.string() + "/in' && ";
+    const std::string add = in + "7z a -tzip -mem=AES256 -mx0 ../a.zip ", quiet = " >/dev/null";
+    write(folder / "in/first", std::string(100, 'x'));
+    write(folder / "in/second", "other");
+    ASSERT_EQ(std::system((add + "-pone first" + quiet).c_str()), 0);
+    ASSERT_EQ(std::system((add + "-ptwo second" + quiet).c_str()), 0);
+    std::string bytes = read(archive);
+    bytes[bytes.find("first") + 60] ^= 1;  // behind its salt
+    write(archive, bytes);
+    WriteProfileInt({"Zip32", "DecCpuThread"}, 1);  // in their order
+    std::error_code trouble;
+    const ArcFile file = GetArc().GetArcType(archive, trouble);
+    ScriptedUser user({{Button::Ok, "one"}});
+    ArcOperation operation;
+    operation.kind = OperationKind::Repair;
+    EXPECT_EQ(RepairAndTell(file, operation, nullptr).code, ArcDamaged);
+    EXPECT_TRUE(user.said.back().contains("first: ")) << user.said.back().toStdString();
+    EXPECT_FALSE(user.said.back().contains("second: ")) << "nobody knows";
+    WriteProfileInt({"Zip32", "DecCpuThread"}, 0);
+}
+
 TEST_F(Repairing, ALongNameLeavesRoomForTheNewOne) {
     EXPECT_EQ(RepairedPath(folder / (std::string(250, 'x') + ".zip")),
               folder / (std::string(242, 'x') + "_repaired.zip"));
