@@ -133,13 +133,17 @@ private:
 
     fs::path sourceOf(const ArcName& name) const { return fs::path(m_sources.baseFolder) / name.path; }
 
-    uint32_t entryOf(const ArcName& name) const {
+    std::string placeOf(const ArcName& name) const {
         if (!m_renamed.empty()) {
             const auto other = m_renamed.find(sourceOf(name).lexically_normal());
-            if (other != m_renamed.end()) return m_entries.find(other->second);
+            if (other != m_renamed.end()) return other->second;
         }
         const size_t first = std::min(name.path.find_first_not_of('/'), name.path.size());
-        const std::string path = (m_folder.empty() ? "" : m_folder + "/") + name.path.substr(first);
+        return (m_folder.empty() ? "" : m_folder + "/") + name.path.substr(first);
+    }
+
+    uint32_t entryOf(const ArcName& name) const {
+        const std::string path = placeOf(name);
         uint32_t entry = find(path);
         if (entry == ArcEntryMap::None && !IsAscii(path)) {
             for (const std::string& listed : NamesAsListed(path))

@@ -38,6 +38,7 @@
 #include "common/settings/profile.h"
 #include "common/testing/button_presser.h"
 #include "common/testing/full_disk.h"
+#include "common/text/coding.h"
 #include "ftp/testing/test_server.h"
 
 namespace fs = std::filesystem;
@@ -197,7 +198,7 @@ TEST_P(ChangesIn, FilesFromSeveralFoldersGoIntoTheFolderItself) {
     TabData& tab = open(makeArchive("a", GetParam()));
     tab.currentFolder = "docs";
     DeleteProfileValue({"Option", "CompressMsg"});
-    ScriptedUser user({{Button::Ok}, {Button::Ok}});
+    ScriptedUser user({{Button::Ok}, {Button::Ok}, {Button::Ok}});
     const std::vector<std::string> files = {write("2024/c.txt", "letter c"), write("2025/maps/d.txt", "letter d")};
     EXPECT_TRUE(take(tab, "docs", files, true));
     EXPECT_TRUE(user.said[0].contains("\nc.txt\nd.txt\n")) << user.said[0].toStdString();
@@ -210,6 +211,11 @@ TEST_P(ChangesIn, FilesFromSeveralFoldersGoIntoTheFolderItself) {
     EXPECT_TRUE(user.said[1].contains("\n2024/a.txt\n2025/a.txt\n")) << user.said[1].toStdString();
     EXPECT_NE(tab.entries->find("docs/2025/a.txt"), ArcEntryMap::None);
     EXPECT_TRUE(tab.selectNext.empty()) << "the older docs/a.txt would go with the next Delete";
+
+    const std::vector<std::string> old = {write("2024/" + EncodeText("報告", 932), "report"),
+                                          write("2025/" + EncodeText("決定", 932), "decision")};
+    EXPECT_TRUE(take(tab, "docs", old, true));
+    EXPECT_FALSE(IsThere(old[0]) || IsThere(old[1])) << "listed under their names in UTF-8";
 }
 
 TEST_F(Changes, AMoveReplacesNothingThatAnotherProgramAddsDuringItsQuestion) {
