@@ -1,5 +1,7 @@
 #include "engine/frontend/name_code_page.h"
 
+#include <algorithm>
+
 #include "common/settings/profile.h"
 #include "common/text/coding.h"
 #include "engine/frontend/tried_archive.h"
@@ -139,6 +141,26 @@ TEST(NameCoding, KnowsShortJapaneseNamesInBothCodings) {
         NameCoding coding(japanese);
         for (const char* name : names) coding.look(EncodeText(name, page));
         for (const char* name : names) EXPECT_EQ(coding.text(EncodeText(name, page)), name);
+    }
+}
+
+// Where nobody answers, the likelier of the two old Japanese codings holds.
+TEST(NameCoding, KnowsEucJpByRareLettersAndKanjiAlone) {
+    constexpr int eucJp = 51932, japanese = 932;
+    const std::pair<int, std::vector<const char*>> archives[] = {
+        {eucJp, {"髙橋さんのメモ.txt", "写真.jpg"}},
+        {eucJp, {"議事録.txt"}},
+        {eucJp, {"写真/運動会.jpg", "桑田.csv"}},
+        {eucJp, {"ﾒﾆｭｰの表.txt"}},
+        {japanese, {"ﾀｰﾐﾈｰﾄ.doc"}},
+        {japanese, {"ﾊﾟｰﾙ･ﾊｰﾊﾞｰ.txt", "ﾅｶﾞｻｷ.txt"}},
+    };
+    for (const auto& [page, names] : archives) {
+        std::vector<std::string> stored;
+        for (const char* name : names) stored.push_back(EncodeText(name, page));
+        const NameCoding coding =
+            JudgeNames("", nullptr, [&](const auto& look) { std::ranges::for_each(stored, look); });
+        for (size_t i = 0; i < names.size(); ++i) EXPECT_EQ(coding.text(stored[i]), names[i]);
     }
 }
 
