@@ -168,7 +168,11 @@ std::string withoutUtf8Parts(std::string_view path, int codePage) {
 }
 
 int usualPage(const NameCoding& coding) {
-    return coding.isEucJp() || coding.isPerhapsEucJp() ? eucJp : OldCodePage();
+    return coding.isEucJp() ? eucJp : OldCodePage();
+}
+
+int likeliestPage(const NameCoding& coding) {
+    return coding.isPerhapsEucJp() ? eucJp : usualPage(coding);
 }
 
 }  // namespace
@@ -193,7 +197,7 @@ void NameCoding::look(std::string_view path) {
     bool lossy = false;
     if (m_strange.empty()) DecodeText(name, m_page, &lossy);
     if (lossy) m_strange = name;
-    constexpr int clear = 11;  // for a half-width word, which is one in both, the odds are much worse
+    constexpr int clear = 11;  // what half-width words reach by chance
     const int likelierEucJp = LikelierEucJp(name) - clear;
     m_likelierEucJp += likelierEucJp;
     if (m_page != japanese || m_hasKana) return;
@@ -244,12 +248,12 @@ NameCoding JudgeNames(const std::string& archive, EngineRun* run, const EachName
 
 int ChooseNameCodePage(EngineRun* run, const std::string& archive, const NameCoding& coding) {
     if (const std::optional<int> known = ChosenNameCodePage(archive)) return *known;
-    const int usual = usualPage(coding);
     const std::string& name = coding.unexplained();
     const int answer = run && !coding.isEucJp() && !name.empty() ? run->codePage(name) : -1;
-    if (answer < 0) return usual;  // a later command may have somebody to ask
+    // A later command may have somebody to ask. A search never has, and looks through what the usual page gives.
+    if (answer < 0) return run ? usualPage(coding) : likeliestPage(coding);
     const std::lock_guard hold(lock);
-    return chosen().insert_or_assign(archive, answer ? answer : usual).first->second;
+    return chosen().insert_or_assign(archive, answer ? answer : likeliestPage(coding)).first->second;
 }
 
 std::optional<int> ChosenNameCodePage(const std::string& archive) {

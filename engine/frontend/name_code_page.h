@@ -52,7 +52,7 @@ using EachName = std::function<void(const std::function<void(std::string_view)>&
 NameCoding JudgeNames(const std::string& archive, EngineRun* run, const EachName& each);
 
 // The page for the names of the run's archive; `coding` has met one that it could not read. Without an answer the usual
-// one, or EUC-JP when they look like that.
+// one, or EUC-JP when that is likelier.
 int ChooseNameCodePage(EngineRun* run, const std::string& archive, const NameCoding& coding);
 // The answer of an earlier command.
 std::optional<int> ChosenNameCodePage(const std::string& archive);
