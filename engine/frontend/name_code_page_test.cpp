@@ -136,6 +136,7 @@ TEST(NameCoding, KnowsShortJapaneseNamesInBothCodings) {
         {{"凛A.jpg"}, utf8},
         {{"凛birthday.mov"}, utf8},
         {{"thư.txt", "Hướng.txt"}, utf8},
+        {{"کار.pdf"}, utf8},
     };
     for (const auto& [names, page] : archives) {
         NameCoding coding(japanese);
@@ -174,6 +175,8 @@ TEST(NameCoding, ReadsEachPartOfAPathInItsOwnCoding) {
         {old("旅行") + "/画像.jpg", "旅行/画像.jpg"},
         {"Pokémon/📷/사진/Hà Nội/" + old("写真.jpg"), "Pokémon/📷/사진/Hà Nội/写真.jpg"},  // the old coding lacks these
         {"Việt/L’été/" + old("写真.jpg"), "Việt/L’été/写真.jpg"},
+        {"€/" + old("写真.jpg"), "€/写真.jpg"},
+        {"ệ/" + old("写真.jpg"), "ệ/写真.jpg"},
         {old("龜田/写真.jpg"), "龜田/写真.jpg"},               // and "龜田" in UTF-8, by chance
         {old("茗荷谷/写真.jpg"), "茗荷谷/写真.jpg"},           // with a letter of two bytes behind the first
         {"動画の家族\xE6\xB2.jpg", "動画の家族\xE6\xB2.jpg"},  // cut within its last letter

@@ -111,6 +111,7 @@ TEST(SiteNames, AreReadLikeThoseBesideThem) {
         {TextCoding::Old, {"写真.jpg", "莉子.jpg", "翔.jpg", "渡邊.jpg"}},
         {TextCoding::EucJp, {"写真の表.jpg", "直之.jpg"}},
         {TextCoding::Utf8, {"写真.jpg", "从q.jpg", "café.txt"}},
+        {TextCoding::Utf8, {"کار.pdf"}},
         {TextCoding::Old, {"写真.jpg", "ﾊﾟｰﾙ･ﾊｰﾊﾞｰ.mp3"}},
         {TextCoding::Old, {"ﾀｰﾐﾈｰﾄ.doc"}},
         {TextCoding::EucJp, {"写真.jpg", "ｽﾀｰ.xls", "髙橋.txt", "神﨑.txt", "全斎.doc"}},
