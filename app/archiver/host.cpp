@@ -343,8 +343,9 @@ int OperationHost::codePage(const char* bytes, size_t length) {
     if (m_operation.cancel) return 0;
     if (m_operation.kind == OperationKind::Test && HasDisplay()) return -1;  // it makes no files of these names
     if (!HasDisplay()) {
-        tellUnasked(std::string(bytes, length),
-                    "UTF-8 ではない名前です。設定 Option/OldCodePage の文字コードで読める名前は、それで読みました。");
+        tellUnasked(
+            std::string(bytes, length),
+            "UTF-8 ではない名前です。設定 Option/OldCodePage の文字コードか EUC-JP で読める名前は、それで読みました。");
         return 0;
     }
     int page = 0;

@@ -50,6 +50,8 @@ bool isHardlyUtf8(std::string_view letters) {
 
 Utf8Doubt::Utf8Doubt(std::string_view name) {
     constexpr char32_t lastLatin = 0x1B0;  // "ư", with which Vietnamese is written
+    char32_t first = 0xFFFF, last = 0;
+    bool hasRare = false;
     for (size_t at = 0; at < name.size() && exists; ++at) {
         if (!(name[at] & 0x80)) continue;
         if (mayBeTwoKanji(name, at)) {
@@ -63,7 +65,12 @@ Utf8Doubt::Utf8Doubt(std::string_view name) {
         const bool isInWord =
             (at && isLetterOfAscii(name[at - 1])) || (at + 2 < name.size() && isLetterOfAscii(name[at + 2]));
         if (letter <= lastLatin && isInWord) exists = false;
-        isUnusual |= !isUsual(letter);
+        hasRare |= !isUsual(letter);
+        first = std::min(first, letter);
+        last = std::max(last, letter);
         ++at;
     }
+    // But a word of them from one script is one, as in Persian and Armenian. Latin ones have letters of ASCII, too.
+    constexpr char32_t firstGreek = 0x370, script = 0xC0;
+    isUnusual |= hasRare && (first == last || first < firstGreek || last - first >= script);
 }

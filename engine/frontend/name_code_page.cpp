@@ -5,6 +5,7 @@
 #include <map>
 #include <mutex>
 
+#include "common/text/japanese_coding.h"
 #include "common/text/utf8_doubt.h"
 #include "engine/frontend/run.h"
 
@@ -22,8 +23,9 @@ std::map<std::string, int>& chosen() {
 // Whether everything beyond ASCII is pairs of EUC-JP. Counts Hiragana and full-width Katakana, which read in the usual
 // page would be punctuation.
 bool isEucJpText(std::string_view name, size_t& kana) {
-    constexpr uint8_t halfWidth = 0x8E, hiragana = 0xA4, katakana = 0xA5, first = 0xA1, last = 0xFE;
+    constexpr uint8_t halfWidth = 0x8E, third = 0x8F, hiragana = 0xA4, katakana = 0xA5, first = 0xA1, last = 0xFE;
     for (size_t at = 0; at < name.size(); ++at) {
+        if (static_cast<uint8_t>(name[at]) == third && at + 1 < name.size()) ++at;  // "髙" and "﨑" are such a pair
         const auto lead = static_cast<uint8_t>(name[at]);
         if (lead < 0x80) continue;
         const auto second = static_cast<uint8_t>(at + 1 < name.size() ? name[at + 1] : 0);
@@ -130,6 +132,10 @@ bool isUtf8Part(std::string_view part, int codePage) {
     const auto first = std::ranges::find_if(part, isBeyondAscii);
     const bool isInWord = first != part.begin() && std::isalpha(static_cast<unsigned char>(first[-1]));
     if (std::ranges::count_if(part, isLeadOfThree) != 1 || !isLeadOfThree(*first) || isInWord) return true;
+    // A Kanji of the page takes two of its bytes, and its third one begins the next Kanji.
+    const auto third = static_cast<uint8_t>(first[2]),
+               next = static_cast<uint8_t>(first + 3 < part.end() ? first[3] : 0);
+    if (third < 0x81 || third > 0x9F || next < 0x40) return true;
     bool lossy = false;
     EncodeText(part, codePage, &lossy);
     return !lossy;
@@ -165,6 +171,10 @@ int usualPage(const NameCoding& coding) {
     return coding.isEucJp() ? eucJp : OldCodePage();
 }
 
+int likeliestPage(const NameCoding& coding) {
+    return coding.isPerhapsEucJp() ? eucJp : usualPage(coding);
+}
+
 }  // namespace
 
 NameCoding::NameCoding(int codePage) : m_page(codePage), m_mayBeEucJp(OldCodePage() == japanese) {}
@@ -187,10 +197,13 @@ void NameCoding::look(std::string_view path) {
     bool lossy = false;
     if (m_strange.empty()) DecodeText(name, m_page, &lossy);
     if (lossy) m_strange = name;
+    constexpr int clear = 11;  // what half-width words reach by chance
+    const int likelierEucJp = LikelierEucJp(name) - clear;
+    m_likelierEucJp += likelierEucJp;
     if (m_page != japanese || m_hasKana) return;
     m_hasKana = hasKana(name);
     if (m_doubted.empty() && isHardlyJapanese(name)) m_doubted = name;
-    if (m_byChance.empty() && isKatakanaByChance(name)) m_byChance = name;
+    if (m_byChance.empty() && (likelierEucJp > 0 || isKatakanaByChance(name))) m_byChance = name;
 }
 
 const std::string& NameCoding::unexplained() const {
@@ -226,7 +239,7 @@ NameCoding JudgeNames(const std::string& archive, EngineRun* run, const EachName
     const std::optional<int> known = ChosenNameCodePage(archive);
     NameCoding coding(known ? *known : OldCodePage());
     each([&](std::string_view name) { coding.look(name); });
-    if (!known && usualPage(coding) == eucJp)
+    if (!known && coding.isEucJp())
         coding.useCodePage(eucJp);
     else if (!known && !coding.unexplained().empty())
         coding.useCodePage(ChooseNameCodePage(run, archive, coding));
@@ -235,12 +248,12 @@ NameCoding JudgeNames(const std::string& archive, EngineRun* run, const EachName
 
 int ChooseNameCodePage(EngineRun* run, const std::string& archive, const NameCoding& coding) {
     if (const std::optional<int> known = ChosenNameCodePage(archive)) return *known;
-    const int usual = usualPage(coding);
     const std::string& name = coding.unexplained();
-    const int answer = run && usual != eucJp && !name.empty() ? run->codePage(name) : -1;
-    if (answer < 0) return usual;  // a later command may have somebody to ask
+    const int answer = run && !coding.isEucJp() && !name.empty() ? run->codePage(name) : -1;
+    // A later command may have somebody to ask. A search never has, and looks through what the usual page gives.
+    if (answer < 0) return run ? usualPage(coding) : likeliestPage(coding);
     const std::lock_guard hold(lock);
-    return chosen().insert_or_assign(archive, answer ? answer : usual).first->second;
+    return chosen().insert_or_assign(archive, answer ? answer : likeliestPage(coding)).first->second;
 }
 
 std::optional<int> ChosenNameCodePage(const std::string& archive) {

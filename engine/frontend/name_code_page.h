@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <optional>
 #include <string>
@@ -24,6 +25,8 @@ public:
     // Half-width Katakana are doubted only where all names are pairs of bytes, as Chinese and Korean ones are.
     const std::string& unexplained() const;
     bool isEucJp() const { return m_mayBeEucJp && m_eucKana > 1 && !m_hasOtherThanEuc; }
+    // Chinese and Korean names look like that, too. So the user is asked.
+    bool isPerhapsEucJp() const { return m_mayBeEucJp && !m_hasOtherThanEuc && m_likelierEucJp > 0; }
     bool prefersPage() const { return !m_hasUtf8 && (m_hasOther || m_hasUnusualLetters); }
 
     int codePage() const { return m_page; }
@@ -41,6 +44,7 @@ private:
     bool m_hasUtf8 = false, m_hasOther = false, m_hasUnusualLetters = false, m_hasOtherThanEuc = false,
          m_hasKana = false;
     size_t m_eucKana = 0;
+    int64_t m_likelierEucJp = 0;
 };
 
 // `each` hands all unmarked names over. Without a run nobody is asked.
@@ -48,7 +52,7 @@ using EachName = std::function<void(const std::function<void(std::string_view)>&
 NameCoding JudgeNames(const std::string& archive, EngineRun* run, const EachName& each);
 
 // The page for the names of the run's archive; `coding` has met one that it could not read. Without an answer the usual
-// one, or EUC-JP when they look like that.
+// one, or EUC-JP when that is likelier.
 int ChooseNameCodePage(EngineRun* run, const std::string& archive, const NameCoding& coding);
 // The answer of an earlier command.
 std::optional<int> ChosenNameCodePage(const std::string& archive);

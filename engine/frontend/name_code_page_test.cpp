@@ -1,5 +1,7 @@
 #include "engine/frontend/name_code_page.h"
 
+#include <algorithm>
+
 #include "common/settings/profile.h"
 #include "common/text/coding.h"
 #include "engine/frontend/tried_archive.h"
@@ -134,11 +136,32 @@ TEST(NameCoding, KnowsShortJapaneseNamesInBothCodings) {
         {{"凛A.jpg"}, utf8},
         {{"凛birthday.mov"}, utf8},
         {{"thư.txt", "Hướng.txt"}, utf8},
+        {{"کار.pdf"}, utf8},
     };
     for (const auto& [names, page] : archives) {
         NameCoding coding(japanese);
         for (const char* name : names) coding.look(EncodeText(name, page));
         for (const char* name : names) EXPECT_EQ(coding.text(EncodeText(name, page)), name);
+    }
+}
+
+// Where nobody answers, the likelier of the two old Japanese codings holds.
+TEST(NameCoding, KnowsEucJpByRareLettersAndKanjiAlone) {
+    constexpr int eucJp = 51932, japanese = 932;
+    const std::pair<int, std::vector<const char*>> archives[] = {
+        {eucJp, {"髙橋さんのメモ.txt", "写真.jpg"}},
+        {eucJp, {"議事録.txt"}},
+        {eucJp, {"写真/運動会.jpg", "桑田.csv"}},
+        {eucJp, {"ﾒﾆｭｰの表.txt"}},
+        {japanese, {"ﾀｰﾐﾈｰﾄ.doc"}},
+        {japanese, {"ﾊﾟｰﾙ･ﾊｰﾊﾞｰ.txt", "ﾅｶﾞｻｷ.txt"}},
+    };
+    for (const auto& [page, names] : archives) {
+        std::vector<std::string> stored;
+        for (const char* name : names) stored.push_back(EncodeText(name, page));
+        const NameCoding coding =
+            JudgeNames("", nullptr, [&](const auto& look) { std::ranges::for_each(stored, look); });
+        for (size_t i = 0; i < names.size(); ++i) EXPECT_EQ(coding.text(stored[i]), names[i]);
     }
 }
 
@@ -152,6 +175,8 @@ TEST(NameCoding, ReadsEachPartOfAPathInItsOwnCoding) {
         {old("旅行") + "/画像.jpg", "旅行/画像.jpg"},
         {"Pokémon/📷/사진/Hà Nội/" + old("写真.jpg"), "Pokémon/📷/사진/Hà Nội/写真.jpg"},  // the old coding lacks these
         {"Việt/L’été/" + old("写真.jpg"), "Việt/L’été/写真.jpg"},
+        {"€/" + old("写真.jpg"), "€/写真.jpg"},
+        {"ệ/" + old("写真.jpg"), "ệ/写真.jpg"},
         {old("龜田/写真.jpg"), "龜田/写真.jpg"},               // and "龜田" in UTF-8, by chance
         {old("茗荷谷/写真.jpg"), "茗荷谷/写真.jpg"},           // with a letter of two bytes behind the first
         {"動画の家族\xE6\xB2.jpg", "動画の家族\xE6\xB2.jpg"},  // cut within its last letter

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "common/settings/profile.h"
 #include "ftp/client/name_coding.h"
 
 namespace {
@@ -110,6 +111,11 @@ TEST(SiteNames, AreReadLikeThoseBesideThem) {
         {TextCoding::Old, {"写真.jpg", "莉子.jpg", "翔.jpg", "渡邊.jpg"}},
         {TextCoding::EucJp, {"写真の表.jpg", "直之.jpg"}},
         {TextCoding::Utf8, {"写真.jpg", "从q.jpg", "café.txt"}},
+        {TextCoding::Utf8, {"کار.pdf"}},
+        {TextCoding::Old, {"写真.jpg", "ﾊﾟｰﾙ･ﾊｰﾊﾞｰ.mp3"}},
+        {TextCoding::Old, {"ﾀｰﾐﾈｰﾄ.doc"}},
+        {TextCoding::EucJp, {"写真.jpg", "ｽﾀｰ.xls", "髙橋.txt", "神﨑.txt", "全斎.doc"}},
+        {TextCoding::EucJp, {"俵町.txt"}},  // which reads as "ɶĮ" in UTF-8
     };
     for (const auto& [coding, names] : sites) {
         std::vector<std::string> listed;
@@ -147,4 +153,14 @@ TEST(SiteNames, InHalfWidthKatakanaAreNotTakenForKanji) {
     EXPECT_EQ(namesOf(euc, in(TextCoding::EucJp, {"写真"})).at(0), "写真");
     EXPECT_EQ(euc.write("新規"), EncodeText("新規", TextCoding::EucJp));
     EXPECT_EQ(namesOf(euc, in(TextCoding::EucJp, {"写真", "の"})).at(0), "写真");
+}
+
+// Chinese and Korean names are pairs as EUC-JP ones are. Who sets their page means them.
+TEST(SiteNames, AreEucJpOnlyWhereTheOldPageIsJapanese) {
+    constexpr int chinese = 936;
+    WriteProfileInt({"Option", "OldCodePage"}, chinese);
+    NameCoder coder;
+    EXPECT_EQ(namesOf(coder, {EncodeText("发票.pdf", chinese)}).at(0), "发票.pdf");
+    EXPECT_EQ(coder.write("报价单"), EncodeText("报价单", chinese));
+    DeleteProfileValue({"Option", "OldCodePage"});
 }

@@ -1,10 +1,12 @@
 #include "ftp/client/name_coding.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <map>
 #include <unordered_set>
 #include <utility>
 
+#include "common/text/japanese_coding.h"
 #include "common/text/names.h"
 #include "common/text/utf8_doubt.h"
 
@@ -33,17 +35,6 @@ bool isDoubtful(std::string_view bytes, TextCoding detected) {
            Utf8Doubt(bytes).exists;
 }
 
-// Half-width katakana in Shift_JIS are often whole kanji in EUC-JP, too, and so are rare kanji such as "翔".
-bool mayBeShiftJis(std::string_view bytes, TextCoding detected) {
-    constexpr unsigned char firstKatakana = 0xA6, lastKatakana = 0xDF, lastKanji = 0xEA;
-    for (size_t at = 0; at < bytes.size(); ++at) {
-        const unsigned char byte = bytes[at];
-        if (byte >= 0x80 && (byte < firstKatakana || byte > lastKanji)) return false;
-        if (byte > lastKatakana) ++at;
-    }
-    return detected == TextCoding::EucJp;
-}
-
 }  // namespace
 
 TextCoding DetectNameEncoding(std::string_view bytes) {
@@ -65,17 +56,35 @@ bool IsPrintableAscii(std::string_view name) {
 TextCoding NameCoder::codingOf(std::string_view bytes) const {
     if (listed != TextCoding::Guess) return listed;
     const TextCoding detected = detect(bytes);
-    if (isDoubtful(bytes, detected)) return m_seen && decode(bytes, *m_seen) ? *m_seen : TextCoding::Utf8;
-    const bool isAsOthers =
-        mayBeShiftJis(bytes, detected) && m_seen == TextCoding::Old && decode(bytes, TextCoding::Old);
-    return isAsOthers ? TextCoding::Old : detected;
+    if (isDoubtful(bytes, detected)) {
+        if (m_seen && decode(bytes, *m_seen)) return *m_seen;
+        const TextCoding old = Utf8Doubt(bytes).isUnusual ? oldCoding(bytes) : TextCoding::Utf8;
+        return decode(bytes, old) ? old : TextCoding::Utf8;
+    }
+    const bool isAsOthers = (m_seen == TextCoding::Old || m_seen == TextCoding::EucJp) && decode(bytes, *m_seen);
+    return isAsOthers && isUnclear(bytes, detected) ? *m_seen : detected;
+}
+
+int NameCoder::likelierEucJp(std::string_view bytes) const {
+    constexpr int japanese = 932, never = -1000;
+    return m_oldCodePage == japanese ? LikelierEucJp(bytes) : never;
+}
+
+bool NameCoder::isUnclear(std::string_view bytes, TextCoding detected) const {
+    constexpr int clear = 16;
+    const bool isEither = detected == TextCoding::Old || detected == TextCoding::EucJp;
+    return isEither && !IsAscii(bytes) && std::abs(likelierEucJp(bytes)) <= clear;
 }
 
 TextCoding NameCoder::detect(std::string_view bytes) const {
     const TextCoding detected = DetectNameEncoding(bytes);
     const bool isPlain = detected == TextCoding::EucJp || detected == TextCoding::Old;
     if (isPlain && !IsAscii(bytes) && IsValidUtf8(bytes)) return TextCoding::Utf8;
-    return detected == TextCoding::EucJp && !decode(bytes, detected) ? TextCoding::Old : detected;
+    return isPlain ? oldCoding(bytes) : detected;
+}
+
+TextCoding NameCoder::oldCoding(std::string_view bytes) const {
+    return likelierEucJp(bytes) > 0 && decode(bytes, TextCoding::EucJp) ? TextCoding::EucJp : TextCoding::Old;
 }
 
 std::optional<std::string> NameCoder::decode(std::string_view bytes, TextCoding coding) const {
@@ -88,7 +97,7 @@ std::optional<std::string> NameCoder::decode(std::string_view bytes, TextCoding 
 
 std::vector<SiteEntry> NameCoder::read(std::vector<RemoteItem> items) {
     std::map<TextCoding, size_t> votes;
-    bool isUndecided = false;
+    int unclear = 0;  // how much likelier they are EUC-JP together
     std::unordered_set<std::string> taken;
     std::vector<SiteEntry> entries;
     entries.reserve(items.size());
@@ -96,8 +105,8 @@ std::vector<SiteEntry> NameCoder::read(std::vector<RemoteItem> items) {
         if (!taken.insert(item.name).second) continue;
         const TextCoding detected = detect(item.name);
         if (!isDoubtful(item.name, detected)) {
-            if (mayBeShiftJis(item.name, detected))
-                isUndecided = true;
+            if (isUnclear(item.name, detected))
+                unclear += likelierEucJp(item.name);
             else
                 ++votes[detected];
         }
@@ -105,8 +114,8 @@ std::vector<SiteEntry> NameCoder::read(std::vector<RemoteItem> items) {
     }
     if (!votes.empty())
         m_seen = std::ranges::max_element(votes, {}, [](const auto& vote) { return vote.second; })->first;
-    else if (isUndecided && !m_seen)
-        m_seen = TextCoding::EucJp;
+    else if (unclear != 0 && !m_seen)
+        m_seen = unclear > 0 ? TextCoding::EucJp : TextCoding::Old;
     for (SiteEntry& entry : entries) {
         if (IsPrintableAscii(entry.name)) continue;
         const TextCoding coding = codingOf(entry.name);

@@ -41,6 +41,10 @@ public:
 private:
     TextCoding codingOf(std::string_view bytes) const;
     TextCoding detect(std::string_view bytes) const;  // by the name alone, but never one in which it can't be read
+    int likelierEucJp(std::string_view bytes) const;  // by how many bits, where the old page is Japanese, too
+    // Short names in Shift_JIS and EUC-JP can often be read in both.
+    bool isUnclear(std::string_view bytes, TextCoding detected) const;
+    TextCoding oldCoding(std::string_view bytes) const;  // EUC-JP or the old page
     std::optional<std::string> decode(std::string_view bytes, TextCoding coding) const;
 
     std::optional<TextCoding> m_seen;  // of the site's names that leave no doubt

@@ -47,8 +47,7 @@ void ReadGzipMember(const Descriptor& file, uint64_t fileSize, PackedFile& known
     if (flags & 8) {
         const std::string_view rest = std::string_view(head).substr(header.position());
         const std::string_view stored = rest.substr(0, rest.find('\0'));
-        NameCoding coding;
-        coding.look(stored);
+        const NameCoding coding = JudgeNames("", nullptr, [&](const auto& look) { look(stored); });
         std::string name = LastPart(NfdToNfcName(coding.text(stored)));
         if (!name.empty() && name != "." && name != "..") known.name = name;
     }
