@@ -120,8 +120,9 @@ ProgressDialog::ProgressDialog(QWidget* owner, ProgressKind kind)
     connect(m_cancel, &QPushButton::clicked, this, &ProgressDialog::reject);
     connect(m_everySecond, &QTimer::timeout, this, &ProgressDialog::showTimeLeft);
     m_everySecond->start(1000);
-    // On X11 the session asks the program itself.
-    if (IsWayland()) {
+    // On X11 the session asks the program itself. GNOME takes the answer, but its own question stays on the screen, and
+    // who says yes there ends the work unasked.
+    if (IsWayland() || qEnvironmentVariable("XDG_CURRENT_DESKTOP").toUpper().contains("GNOME")) {
         QTimer::singleShot(1000, this, [this] {
             if (!m_cancelWanted) m_logoutHold.emplace(windowTitle());
         });

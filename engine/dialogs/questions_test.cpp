@@ -15,6 +15,7 @@
 #include "common/files/times.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/testing/session_manager.h"
 #include "common/testing/window_tests.h"
 #include "engine/dialogs/control_numbers.h"
 #include "engine/dialogs/progress.h"
@@ -185,6 +186,17 @@ TEST(EngineDialogs, ProgressKeepsWhatWasToldInItWhateverTheWorkSays) {
     const auto* phase = qobject_cast<QLabel*>(Control(&dialog, ProgressControl::Phase));
     ASSERT_TRUE(phase);
     EXPECT_EQ(phase->text(), "after this work");
+}
+
+TEST(EngineDialogs, ProgressHoldsTheLogoutOfGnomeUntilCancelled) {
+    const OwnSessionBus session;
+    SessionManager manager(session);
+    qputenv("XDG_CURRENT_DESKTOP", "ubuntu:GNOME");
+    ProgressDialog dialog(nullptr, ProgressKind::Create);
+    qunsetenv("XDG_CURRENT_DESKTOP");
+    EXPECT_TRUE(WaitFor([&] { return !manager.holds.empty(); }));
+    dialog.reject();
+    EXPECT_TRUE(WaitFor([&] { return manager.holds.empty(); }));
 }
 
 TEST(EngineDialogs, ProgressCancelsOnlyWhileItMay) {
