@@ -137,6 +137,7 @@ TEST(NameCoding, KnowsShortJapaneseNamesInBothCodings) {
         {{"凛birthday.mov"}, utf8},
         {{"thư.txt", "Hướng.txt"}, utf8},
         {{"کار.pdf"}, utf8},
+        {{"ﾕｳﾔｹ.jpg"}, japanese},
     };
     for (const auto& [names, page] : archives) {
         NameCoding coding(japanese);
