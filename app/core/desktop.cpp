@@ -47,14 +47,6 @@ void askFileManager(const char* method, const std::string& item, const std::stri
     if (QThread::currentThread()->loopLevel() == 0) answer->waitForFinished();
 }
 
-// The desktop's mail program if it is Thunderbird. On KDE xdg-email gives it a mailto address, and of that it takes no
-// attachments: the message would begin without them.
-std::string findThunderbird() {
-    const std::vector<AssociatedProgram> programs = FindAssociatedProgram("x-scheme-handler/mailto");
-    const std::string program = programs.empty() ? "" : programs.front().executable();
-    return fs::path(program).filename().string().find("thunderbird") == std::string::npos ? "" : program;
-}
-
 }  // namespace
 
 void OpenFolderWindow(const std::string& path, bool madeFolder, bool select) {
@@ -86,9 +78,17 @@ std::vector<std::string> ChosenTextEditor() {
     return editor;
 }
 
+std::string FindThunderbird() {
+    const std::vector<AssociatedProgram> programs = FindAssociatedProgram("x-scheme-handler/mailto");
+    const std::string program = programs.empty() ? "" : programs.front().executable();
+    return fs::path(program).filename().string().find("thunderbird") == std::string::npos ? "" : program;
+}
+
+// On KDE xdg-email gives Thunderbird a mailto address, and of that it takes no attachments: the message would begin
+// without them.
 bool AttachToMail(const std::string& program, const std::vector<std::string>& files, std::error_code& reason) {
     std::vector<std::string> arguments;
-    if (const std::string thunderbird = findThunderbird(); !thunderbird.empty()) {
+    if (const std::string thunderbird = FindThunderbird(); !thunderbird.empty()) {
         QByteArrayList urls;  // in which commas and quotes are encoded
         for (const std::string& file : files) urls += FileUrl(file).toEncoded();
         arguments = {thunderbird, "-compose", "attachment='" + urls.join(',').toStdString() + "'"};

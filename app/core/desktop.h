@@ -37,6 +37,9 @@ std::optional<AssociatedProgram> ReadDesktopFile(const std::string& path);
 // The text editor that the user has set, with its options. Empty: the desktop's own is meant.
 std::vector<std::string> ChosenTextEditor();
 
+// The desktop's mail program if it is Thunderbird; empty for another one.
+std::string FindThunderbird();
+
 // Starts a new message with the files attached, in the desktop's mail program; `program` is xdg-email.
 bool AttachToMail(const std::string& program, const std::vector<std::string>& files, std::error_code& reason);
 

@@ -238,6 +238,13 @@ TEST_F(OutsidePrograms, AMailHasItsAttachmentsInEveryMailProgram) {
     };
     EXPECT_TRUE(isSent("post", "--utf8\n--attach\n/a b.zip\n--attach\n/c, it's %1.zip\n"));
     EXPECT_TRUE(isSent("thunderbird", "-compose\nattachment='file:///a%20b.zip,file:///c%2C%20it%27s%20%251.zip'\n"));
+
+    const fs::path launcher = folder / "thunar-sendto-email.desktop";
+    write(launcher,
+          "[Desktop Entry]\nType=Application\nName=Post\nExec=\"" + noter(folder / "thunar").string() + "\" %F\n");
+    fs::remove(called);
+    EXPECT_TRUE(SendFilesTo(nullptr, launcher, {"/list (1).pdf"}));
+    EXPECT_TRUE(wasCalled("-compose\nattachment='file:///list%20%281%29.pdf'\n")) << "the launcher would lose it";
 }
 
 // KDE's viewer also shows folders, and a packed drawing could be opened as an archive, too.

@@ -104,6 +104,13 @@ void addDesktopTargets(QMenu& menu, const Chosen& chosen) {
         addTarget(menu, {ColourIcon("mail-send"), "メール (添付ファイル)"}, *program, chosen);
 }
 
+// Thunar's launcher for mails garbles such names, as that of "list (1).pdf", for Thunderbird: the message begins
+// without the file, or not at all.
+bool losesAttachments(const fs::path& target, const std::vector<std::string>& files) {
+    const auto isLost = [](const std::string& file) { return file.find_first_of("#&()+?") != std::string::npos; };
+    return target.filename() == mailLauncher && std::ranges::any_of(files, isLost) && !FindThunderbird().empty();
+}
+
 }  // namespace
 
 fs::path GetSendToFolder() {
@@ -143,9 +150,10 @@ bool SendFilesTo(QWidget* owner, const fs::path& target, const std::vector<std::
             ShowSystemErrorBox(copied.failures.front().reason, ToQString(copied.failures.front().path), owner);
         return copied.done;
     }
-    const bool isMail = target.filename() == mailProgram;
     const auto isFolder = [&](const std::string& file) { return fs::is_directory(file, trouble); };
-    if (isMail && std::ranges::any_of(files, isFolder)) {
+    const bool hasFolder = std::ranges::any_of(files, isFolder);  // which the launcher packs
+    const bool isMail = target.filename() == mailProgram || (!hasFolder && losesAttachments(target, files));
+    if (isMail && hasFolder) {
         AppMessageBox("フォルダはメールに添付できません。中のファイルを選んでください。", Box::Warning, owner);
         return false;
     }
