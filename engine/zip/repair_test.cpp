@@ -227,6 +227,16 @@ TEST_F(ZipRepair, AnEncryptedEntryNeverGetsTheDataOfTheNext) {
     EXPECT_EQ(list(), "first third");
 }
 
+TEST_F(ZipRepair, AFolderIsNotLostWhenOnlyTheHeadOfItsEncryptionIsMissing) {
+    const std::string head = "twelve bytes";
+    std::string zip = makeZip({{.name = "d/", .contents = head, .flags = ZipFlagEncrypted, .size = 0, .crc = 0},
+                               {.name = "d/a", .contents = std::string(40, 'a'), .flags = ZipFlagEncrypted}})
+                          .all();
+    zip.erase(zip.find(head), head.size());
+    EXPECT_EQ(repair(zip), "");
+    EXPECT_EQ(list(), "d d/a");
+}
+
 TEST_F(ZipRepair, OtherHostsAndHopelessFiles) {
     write("");
     EXPECT_EQ(run('F'), ArcDamaged) << "a download that broke off at once";

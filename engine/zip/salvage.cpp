@@ -204,6 +204,13 @@ private:
     // When no record tells the packed size rightly, the data may just reach to the next one. Only a check can prove it.
     std::optional<SalvagedEntry> guessLength(const ZipLocalHeader& local) {
         SalvagedEntry guess{SalvagedEntry::Sound, local.record, local.dataAt};
+        if (local.record.name.ends_with('/') && !local.record.size && local.record.method != ZipMethodAes) {
+            // A folder has no data. Some programs only announce the head of its encryption.
+            guess.record.packedSize = 0;
+            guess.record.method = ZipMethodStored;
+            guess.record.flags &= static_cast<uint16_t>(~ZipFlagEncrypted);
+            return guess;
+        }
         guess.record.packedSize = local.record.method ? nextBorder(local.dataAt) - local.dataAt : local.record.size;
         return local.record.crc && check(guess) == SalvagedEntry::Sound ? std::optional(guess) : std::nullopt;
     }
