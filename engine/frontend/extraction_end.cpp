@@ -1,6 +1,9 @@
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/sysmacros.h>
+#include <sys/vfs.h>
 
 #include <algorithm>
 #include <map>
@@ -24,6 +27,15 @@ namespace {
 constexpr const char* FileStayedText =
     "を上書きしなかったため、同じファイルの別名であるこの項目は解凍できませんでした。この項目だけを選ぶと解凍できます"
     "。";
+
+// A folder of another machine that sshfs has mounted gives the time of a link to the file that the link leads to. Only
+// file systems with a disk of their own, such as NTFS, are trusted there among those outside the kernel.
+bool keepsTimesOfLinks(int folder) {
+    struct statfs disk = {};
+    struct stat status = {};
+    if (fstatfs(folder, &disk) != 0 || disk.f_type != FUSE_SUPER_MAGIC) return true;
+    return fstat(folder, &status) == 0 && major(status.st_dev) != 0;
+}
 
 }  // namespace
 
@@ -252,7 +264,7 @@ std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
             break;
         }
     }
-    if (wanted.kind == Kind::Link && wanted.item.writeTime != NoTime)
+    if (wanted.kind == Kind::Link && wanted.item.writeTime != NoTime && keepsTimesOfLinks(folder->get()))
         utimensat(folder->get(), name.c_str(), WrittenAt(wanted.item.writeTime).data(), AT_SYMLINK_NOFOLLOW);
     m_written.put(path, wanted.item.index, wanted.item.ownName(), true);
     return path;

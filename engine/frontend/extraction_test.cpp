@@ -2,11 +2,13 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/magic.h>
 #include <linux/posix_acl.h>
 #include <linux/posix_acl_xattr.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/vfs.h>
 #include <sys/wait.h>
 #include <sys/xattr.h>
 
@@ -36,6 +38,25 @@ extern "C" int symlinkat(const char* target, int folder, const char* name) noexc
     if (!isDiskWithoutLinks) return static_cast<int>(syscall(SYS_symlinkat, target, folder, name));
     errno = faccessat(folder, name, F_OK, AT_SYMLINK_NOFOLLOW) == 0 ? EEXIST : EPERM;
     return -1;
+}
+
+static bool isOverSftp = false;
+
+extern "C" int fstatfs(int file, struct statfs* disk) noexcept {
+    const int result = static_cast<int>(syscall(SYS_fstatfs, file, disk));
+    if (isOverSftp) disk->f_type = FUSE_SUPER_MAGIC;
+    return result;
+}
+
+extern "C" int fstat(int file, struct stat* status) noexcept {
+    const int result = fstatat(file, "", status, AT_EMPTY_PATH);
+    if (isOverSftp) status->st_dev = 0;
+    return result;
+}
+
+// SFTP has no times for links: the server follows them.
+extern "C" int utimensat(int folder, const char* name, const timespec* times, int flags) noexcept {
+    return static_cast<int>(syscall(SYS_utimensat, folder, name, times, isOverSftp ? 0 : flags));
 }
 
 namespace {
@@ -487,6 +508,22 @@ TEST_F(ExtractionTest, AFileGivesWayOnlyToALinkThatCanBeMade) {
         EXPECT_EQ(contents("copy"), takesLinks ? "new" : "old");
         EXPECT_EQ(filesBelow(folder), 2u);
     }
+}
+
+TEST_F(ExtractionTest, AFileKeepsItsTimeWhenALinkToItArrivesOverSftp) {
+    const FileTime ofFile = FromUnixTime(1'000'000'000), ofLink = FromUnixTime(1'500'000'000);
+    isOverSftp = true;
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    EXPECT_TRUE(extraction.store({.path = "file", .writeTime = ofFile}, "text"));
+    extraction.link({.path = "newest", .index = 1, .writeTime = ofLink}, "file");
+    extraction.finish();
+    isOverSftp = false;
+    EXPECT_EQ(run.outcome(), ArcDone);
+    EXPECT_TRUE(fs::is_symlink(folder / "newest"));
+    struct stat status = {};
+    ASSERT_EQ(stat((folder / "file").c_str(), &status), 0);
+    EXPECT_EQ(WriteTimeOf(status), ofFile);
 }
 
 TEST_F(ExtractionTest, NamesOfOneFileThatStayAreNoFailures) {
