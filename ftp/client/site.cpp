@@ -52,6 +52,7 @@ SiteError Site::begin(SiteLogin& login, SiteUser& user) {
     m_listed.clear();
     m_newFiles.clear();
     m_notAdopted.clear();
+    m_keepsNames = false;
     if (!isSameAccount(login, m_login)) {
         m_namesOfOthers[accountOf(m_login)] = m_names;
         disconnect();
@@ -320,9 +321,10 @@ SiteError Site::makeFolder(const std::string& path) {
     });
 }
 
-bool Site::mayRename(const std::string& path) {
+bool Site::mayRename(const std::string& folder) {
     bool may = false;
-    call(path, [&](const std::string& bytes) {
+    if (m_keepsNames) return may;
+    call(folder, [&](const std::string& bytes) {
         may = m_session->mayRename(bytes);
         return SiteError{};
     });

@@ -843,6 +843,24 @@ TEST_F(Sites, AFolderThatAnotherProgramMakesAtTheSameMomentIsUsed) {
     EXPECT_EQ(read(server->folder / "tree/deep/file"), "1");
 }
 
+// What is sent there under another name could never go again.
+TEST_F(Sites, AMailboxThatRenamesAndDeletesNothingGetsEachFileOnce) {
+    const std::string bytes = noise(1'500'000), corrected = noise(1'400'000);
+    start("sshd", {"ForceCommand internal-sftp -P posix-rename,rename,remove"});
+    for (const std::string& sent : {bytes, corrected}) {
+        EXPECT_EQ(upload("master.wav", sent).line(), "");
+        EXPECT_EQ(server->names(), Names{"master.wav"});
+        EXPECT_TRUE(read(server->folder / "master.wav") == sent);
+    }
+    // This one tells it only after the first file has arrived.
+    start("proftpd", {"<Limit RNTO DELE>", "DenyAll", "</Limit>"});
+    for (const char* name : {"1.wav", "2.wav", "3.wav"}) write(folder / name, bytes);
+    EXPECT_EQ(uploadItems({"1.wav", "2.wav", "3.wav"}).code, ArcDone);
+    const Names there = server->names();
+    EXPECT_EQ(there.size(), 4u);
+    EXPECT_TRUE(there.back().ends_with(".part")) << there.back();
+}
+
 TEST_F(Sites, AServerThatPutsTheNewFileBesideTheOldOneHasNotReplacedIt) {
     start("pyftpdlib", {"closed", "renames"});
     server->put("page.html", "old");

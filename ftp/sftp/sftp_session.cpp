@@ -152,11 +152,18 @@ public:
     SiteError makeFolder(const std::string& path) override {
         return m_channel.run(SftpType::MakeDir, PacketWriter().text(path).u32(noAttributes));
     }
-    bool mayRename(const std::string&) override { return true; }
+    // Mailboxes for uploads deny it whatever the name, while others miss a file that is not there.
+    bool mayRename(const std::string& folder) override {
+        if (m_mayRename) return *m_mayRename;
+        const std::string missing = RemoteChild(folder, "kavoro-.part");
+        SftpReply reply;
+        if (!rename(missing, missing, reply).concernsItem()) return true;
+        m_mayRename = !reply.isDenied();
+        return *m_mayRename;
+    }
     SiteError rename(const std::string& path, const std::string& target) override {
-        if (m_channel.offers(replacingRename))
-            return m_channel.run(SftpType::Extended, PacketWriter().text(replacingRename).text(path).text(target));
-        return m_channel.run(SftpType::Rename, PacketWriter().text(path).text(target));
+        SftpReply reply;
+        return rename(path, target, reply);
     }
     SiteError changeMode(const std::string& path, uint32_t mode) override {
         return m_channel.run(SftpType::SetStat, PacketWriter().text(path).u32(hasMode).u32(mode & 07777));
@@ -175,6 +182,14 @@ private:
     struct Block {
         uint32_t request, size;
     };
+
+    SiteError rename(const std::string& path, const std::string& target, SftpReply& reply) {
+        const bool mayReplace = m_channel.offers(replacingRename);
+        PacketWriter fields;
+        if (mayReplace) fields.text(replacingRename);
+        fields.text(path).text(target);
+        return m_channel.ask(mayReplace ? SftpType::Extended : SftpType::Rename, fields, SftpType::Status, reply);
+    }
 
     SiteError follow(const std::string& path, RemoteItem& item) {
         SftpReply reply;
@@ -275,6 +290,7 @@ private:
     const Patience& m_patience;
     SftpChannel m_channel;
     std::string m_home;
+    std::optional<bool> m_mayRename;
 };
 
 }  // namespace
