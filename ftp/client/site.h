@@ -86,6 +86,7 @@ public:
     bool mayAdopt(const RemoteItem& old) const;
     // Removes what a broken upload left, which has at most so many bytes. Also after the user has cancelled.
     void cleanUp(const std::string& path, uint64_t most);
+    bool isHalf(const std::string& path, const RemoteItem& there);  // what a broken upload left and nobody may remove
     // Before a file is written to, and when that has ended: should this program be killed meanwhile, the next
     // connection gives the file what it held, from a copy on this computer. The writer holds a lock on that copy, and
     // touches it while he writes. The new contents have `size` bytes.

@@ -37,10 +37,12 @@ bool isBeingWritten(const Remain& remain) {
     return locked && flock(locked.get(), LOCK_SH | LOCK_NB) != 0;
 }
 
-// Whether it is to be done again: the server may have emptied the file before a transfer broke.
+// Whether it is to be done again: the server may have emptied the file before a transfer broke. And where nothing may
+// be deleted, a half file is known by its note until the whole one has come.
 bool isLeftUndone(const Remain& remain, const SiteError& error) {
     const bool isBroken = remain.task == Remain::PutBack && error.code == SiteError::TransferBroken;
-    return error && (isBroken || !error.concernsItem());
+    const bool isStuck = remain.task == Remain::Remove && !isTemporary(remain.path) && error.code == SiteError::Refused;
+    return error && (isBroken || isStuck || !error.concernsItem());
 }
 
 std::string attributesOf(const RemoteItem& item) {
@@ -254,6 +256,14 @@ void Site::forgetRemains(const std::string& bytes) {
     };
     if (std::ranges::none_of(StoredRemains(m_login), isOver)) return;
     ChangeRemains(m_login, [&](std::vector<Remain>& remains) { std::erase_if(remains, isOver); });
+}
+
+bool Site::isHalf(const std::string& path, const RemoteItem& there) {
+    std::string bytes;
+    if (there.kind != RemoteItem::File || bytesOf(path, bytes)) return false;
+    return std::ranges::any_of(StoredRemains(m_login), [&](const Remain& one) {
+        return one.task == Remain::Remove && one.path == bytes && there.size <= one.most;
+    });
 }
 
 void Site::cleanUp(const std::string& path, uint64_t most) {

@@ -308,6 +308,7 @@ SiteError UploadFile(Site& site, const fs::path& source, const std::string& path
     ShowTransferMode(site, asText, watch.progress);
     Sender sender(site, file.get(), asText, watch.progress);
     if (old && old->kind == RemoteItem::Link) return sender.sendThroughLink(path);
+    if (old && site.isHalf(path, *old)) return sender.sendNew(path);
     // A small file is not worth two more answers of the server.
     struct stat status = {};
     const bool isLarge = fstat(file.get(), &status) == 0 && status.st_size > largestSmallFile;

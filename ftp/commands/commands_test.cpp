@@ -861,6 +861,21 @@ TEST_F(Sites, AMailboxThatRenamesAndDeletesNothingGetsEachFileOnce) {
     EXPECT_TRUE(there.back().ends_with(".part")) << there.back();
 }
 
+// It is younger than the whole file here, so "only newer ones" would leave it.
+TEST_F(Sites, AHalfFileThatNobodyMayDeleteIsReplacedByTheNextUploadWhateverTheRule) {
+    start("sshd", {"ForceCommand internal-sftp -P posix-rename,rename,remove"});
+    const std::string bytes = noise(3'000'000);
+    write(folder / "master.wav", bytes);
+    fs::last_write_time(folder / "master.wav", fs::file_time_type::clock::now() - std::chrono::hours(1));
+    person.cancelsAt = 1'000'000;
+    EXPECT_EQ(uploadItems({"master.wav"}, Overwrite::Newer).code, ArcCancelled);
+    EXPECT_LT(fs::file_size(server->folder / "master.wav"), bytes.size());
+    person.cancelsAt = UINT64_MAX;
+    EXPECT_EQ(uploadItems({"master.wav"}, Overwrite::Newer).files, 1u);
+    EXPECT_TRUE(read(server->folder / "master.wav") == bytes);
+    EXPECT_EQ(uploadItems({"master.wav"}, Overwrite::Newer).skipped, 1u);
+}
+
 TEST_F(Sites, AServerThatPutsTheNewFileBesideTheOldOneHasNotReplacedIt) {
     start("pyftpdlib", {"closed", "renames"});
     server->put("page.html", "old");
