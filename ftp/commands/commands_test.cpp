@@ -863,17 +863,22 @@ TEST_F(Sites, AMailboxThatRenamesAndDeletesNothingGetsEachFileOnce) {
 
 // It is younger than the whole file here, so "only newer ones" would leave it.
 TEST_F(Sites, AHalfFileThatNobodyMayDeleteIsReplacedByTheNextUploadWhateverTheRule) {
-    start("sshd", {"ForceCommand internal-sftp -P posix-rename,rename,remove"});
     const std::string bytes = noise(3'000'000);
     write(folder / "master.wav", bytes);
     fs::last_write_time(folder / "master.wav", fs::file_time_type::clock::now() - std::chrono::hours(1));
-    person.cancelsAt = 1'000'000;
-    EXPECT_EQ(uploadItems({"master.wav"}, Overwrite::Newer).code, ArcCancelled);
-    EXPECT_LT(fs::file_size(server->folder / "master.wav"), bytes.size());
-    person.cancelsAt = UINT64_MAX;
-    EXPECT_EQ(uploadItems({"master.wav"}, Overwrite::Newer).files, 1u);
-    EXPECT_TRUE(read(server->folder / "master.wav") == bytes);
-    EXPECT_EQ(uploadItems({"master.wav"}, Overwrite::Newer).skipped, 1u);
+    for (const auto& [kind, denied] :
+         {std::pair("sshd", Names{"ForceCommand internal-sftp -P posix-rename,rename,remove"}),
+          {"proftpd", {"<Limit RNFR RNTO DELE>", "DenyAll", "</Limit>"}}}) {
+        SCOPED_TRACE(kind);
+        start(kind, denied);
+        person.cancelsAt = 1'000'000;
+        EXPECT_EQ(uploadItems({"master.wav"}, Overwrite::Newer).code, ArcCancelled);
+        EXPECT_LT(fs::file_size(server->folder / "master.wav"), bytes.size());
+        person.cancelsAt = UINT64_MAX;
+        EXPECT_EQ(uploadItems({"master.wav"}, Overwrite::Newer).files, 1u);
+        EXPECT_TRUE(read(server->folder / "master.wav") == bytes);
+        EXPECT_EQ(uploadItems({"master.wav"}, Overwrite::Newer).skipped, 1u);
+    }
 }
 
 TEST_F(Sites, AServerThatPutsTheNewFileBesideTheOldOneHasNotReplacedIt) {
