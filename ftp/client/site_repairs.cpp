@@ -37,12 +37,10 @@ bool isBeingWritten(const Remain& remain) {
     return locked && flock(locked.get(), LOCK_SH | LOCK_NB) != 0;
 }
 
-// Whether it is to be done again: the server may have emptied the file before a transfer broke. And where nothing may
-// be deleted, a half file is known by its note until the whole one has come.
+// Whether it is to be done again: the server may have emptied the file before a transfer broke.
 bool isLeftUndone(const Remain& remain, const SiteError& error) {
     const bool isBroken = remain.task == Remain::PutBack && error.code == SiteError::TransferBroken;
-    const bool isStuck = remain.task == Remain::Remove && !isTemporary(remain.path) && error.code == SiteError::Refused;
-    return error && (isBroken || isStuck || !error.concernsItem());
+    return error && (isBroken || !error.concernsItem());
 }
 
 std::string attributesOf(const RemoteItem& item) {
@@ -185,6 +183,15 @@ SiteError Site::isStillHalf(const Remain& remain, bool& isHalf) {
     return {};
 }
 
+// Where nothing may be deleted, a half file is known by its size until the whole one has come.
+SiteError Site::removeHalf(const std::string& bytes) {
+    const SiteError error = m_session->removeFile(bytes);
+    std::optional<RemoteItem> there;
+    const bool isStuck = error.code == SiteError::Refused && !isTemporary(bytes) && !m_session->look(bytes, there);
+    if (isStuck && there) leaveUndone({.task = Remain::Half, .path = bytes, .most = there->size});
+    return error;
+}
+
 SiteError Site::settle(const Remain& remain, bool& isWritten) {
     if (remain.task == Remain::Exchange) return exchange(remain, true);
     bool isHalf = remain.most < 0;
@@ -194,7 +201,7 @@ SiteError Site::settle(const Remain& remain, bool& isWritten) {
         if (SiteError error = isStillHalf(timed, isHalf)) return error;
     }
     if (!isHalf) return {};
-    if (remain.task == Remain::Remove) return m_session->removeFile(remain.path);
+    if (remain.task == Remain::Remove) return removeHalf(remain.path);
     const Descriptor copy(::open(remain.former.c_str(), O_RDONLY | O_CLOEXEC));
     if (!copy) return LastLocalError();
     Pieces pieces(copy.get());
@@ -211,7 +218,7 @@ SiteError Site::settle(const Remain& remain, bool& isWritten) {
 
 void Site::settleRemains() {
     for (const Remain& remain : StoredRemains(m_login)) {
-        if (isBeingWritten(remain)) continue;
+        if (remain.task == Remain::Half || isBeingWritten(remain)) continue;
         // A writer takes back his note before he lets go of the lock, maybe while an earlier one was settled here.
         const std::vector<Remain> now = StoredRemains(m_login);
         if (std::ranges::find(now, remain) == now.end()) continue;
@@ -262,7 +269,7 @@ bool Site::isHalf(const std::string& path, const RemoteItem& there) {
     std::string bytes;
     if (there.kind != RemoteItem::File || bytesOf(path, bytes)) return false;
     return std::ranges::any_of(StoredRemains(m_login), [&](const Remain& one) {
-        return one.task == Remain::Remove && one.path == bytes && there.size <= one.most;
+        return one.task == Remain::Half && one.path == bytes && there.size == one.most;
     });
 }
 
