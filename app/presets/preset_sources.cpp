@@ -7,6 +7,7 @@
 #include "app/operations/store_files.h"
 #include "app/presets/older_archives.h"
 #include "common/files/folders.h"
+#include "common/files/safe_file.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
@@ -68,7 +69,7 @@ struct Expansion {
         const bool takesTrees = job.recurses && (pattern == "*" || pattern == "*.*");
         std::error_code reason, ignored;
         for (fs::directory_iterator at(folder, reason), end; !reason && at != end && !cancel; at.increment(reason)) {
-            if (!WildcardMatch(at->path().filename().string(), pattern)) continue;
+            if (IsPartFile(at->path().native()) || !WildcardMatch(at->path().filename().string(), pattern)) continue;
             if (takesTrees || !at->is_directory(ignored))
                 wholeItems.push_back(at->path());
             else if (addFolder(at->path()) && job.recurses && !at->is_symlink(ignored))

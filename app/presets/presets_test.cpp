@@ -90,6 +90,7 @@ TEST_F(Presets, EntriesNameFilesFoldersAndPatterns) {
         {{"in"}, false, true, true, "in/\nin/a.txt\nin/b.png\nin/more.txt/\nin/sub/\n"},
         {{"in/sub", "in/*.png", "in/*.none"}, true, false, true, "b.png\nc.txt\n"},
         {{folder / "in/a.txt"}, true, true, false, whole},
+        {{"*", "in/a.txt"}, false, true, true, "in/\nin/a.txt\n"},  // without the new archive itself
     };
     for (const auto& one : cases) {
         job.files = one.files;

@@ -319,11 +319,16 @@ SafeFile::SafeFile(const fs::path& wanted, std::error_code& reason)
 
 SafeFile::~SafeFile() {
     if (!m_stayed.empty()) unlink(m_stayed.c_str());
-    if (!m_file || !IsNamed(m_file.get(), m_part)) return;
+    if (!m_file) return;
+    if (!IsNamed(m_file.get(), m_part)) {
+        // What has only lost its disk or share is there again when that is back.
+        if (whyLost(m_file.get(), m_part) != std::errc::device_or_resource_busy) m_note.keep();
+        return;
+    }
     // While it is locked: unlocked, the next writer would take it for a leftover and make its own, which would go here.
     if (unlink(m_part.c_str()) == 0) return;
     m_file.reset();  // a full disk of Windows does not let go of an open one
-    unlink(m_part.c_str());
+    if (unlink(m_part.c_str()) != 0 && errno != ENOENT) m_note.keep();
 }
 
 bool SafeFile::write(std::string_view bytes, std::error_code& reason) {

@@ -13,6 +13,9 @@ public:
     UnfinishedNote(const UnfinishedNote&) = delete;
     UnfinishedNote& operator=(const UnfinishedNote&) = delete;
 
+    // For what could not be removed, as when the connection to its share has ended: that is left to the next start.
+    void keep() { m_name.clear(); }
+
     // For the installer, which has a record of its own and must not give a home from which it removes Kavoro a work
     // folder again.
     static void turnOff();

@@ -79,6 +79,26 @@ TEST_F(Unfinished, AProgramThatExitsInTheMiddleOfItsWorkLeavesItsNotes) {
     EXPECT_TRUE(fs::is_empty(folder));
 }
 
+TEST_F(Unfinished, WhatAShareKeptWhenItWasLostGoesOnceItIsBack) {
+    const fs::path share = folder / "share", away = folder / "away";
+    fs::create_directory(share);
+    const pid_t writer = fork();
+    if (writer == 0) {
+        std::error_code reason;
+        {
+            SafeFile file(share / "backup.zip", reason);
+            file.write("half", reason);
+            fs::rename(share, away);
+        }
+        exit(1);
+    }
+    waitpid(writer, nullptr, 0);
+    fs::rename(away, share);
+    ASSERT_FALSE(fs::is_empty(share));
+    CleanTempWorkFolders({.unsaved = Unsaved::Stays});
+    EXPECT_TRUE(fs::is_empty(share));
+}
+
 TEST_F(Unfinished, TheNotesStayShortWhileWorkGoesOn) {
     const pid_t writer = fork();
     if (writer == 0) {

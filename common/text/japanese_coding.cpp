@@ -57,7 +57,7 @@ int rarityOfHalfWidth(uint8_t letter, uint8_t before) {
 }
 
 int rarity(std::string_view bytes, Letter (*letterOf)(uint8_t, uint8_t, uint8_t)) {
-    constexpr int impossible = 1000;
+    constexpr int impossible = 1000, wordInEucJp = 8;
     const auto byte = [&](size_t at) { return static_cast<uint8_t>(at < bytes.size() ? bytes[at] : 0); };
     int sum = 0;
     uint8_t before = 0;
@@ -66,6 +66,8 @@ int rarity(std::string_view bytes, Letter (*letterOf)(uint8_t, uint8_t, uint8_t)
         const Letter letter = isAscii ? Letter{1} : letterOf(byte(at), byte(at + 1), byte(at + 2));
         if (letter.bytes == 0) return impossible;
         if (!isAscii) sum += letter.halfWidth ? rarityOfHalfWidth(letter.halfWidth, before) : rarityInRow(letter.row);
+        // Few half-width words are in EUC-JP, where their letters take two bytes. "実写" in Shift_JIS reads as one.
+        if (letter.halfWidth && letter.bytes > 1 && before < 0x80) sum += wordInEucJp;
         before = isAscii && std::isalnum(byte(at)) ? byte(at) : letter.halfWidth;
         at += letter.bytes;
     }

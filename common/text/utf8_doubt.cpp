@@ -51,6 +51,7 @@ bool isHardlyUtf8(std::string_view letters) {
 Utf8Doubt::Utf8Doubt(std::string_view name) {
     constexpr char32_t lastLatin = 0x1B0;  // "ư", with which Vietnamese is written
     char32_t first = 0xFFFF, last = 0;
+    size_t letters = 0;
     bool hasRare = false;
     for (size_t at = 0; at < name.size() && exists; ++at) {
         if (!(name[at] & 0x80)) continue;
@@ -68,9 +69,12 @@ Utf8Doubt::Utf8Doubt(std::string_view name) {
         hasRare |= !isUsual(letter);
         first = std::min(first, letter);
         last = std::max(last, letter);
+        ++letters;
         ++at;
     }
-    // But a word of them from one script is one, as in Persian and Armenian. Latin ones have letters of ASCII, too.
+    // But a word of them from one script is one, as in Persian and Armenian. Latin ones have letters of ASCII, too, and
+    // two letters are one by chance: "ﾕｳﾔｹ" reads as Armenian, and "系统" of the Chinese page as Greek.
     constexpr char32_t firstGreek = 0x370, script = 0xC0;
-    isUnusual |= hasRare && (first == last || first < firstGreek || last - first >= script);
+    constexpr size_t shortestWord = 3;
+    isUnusual |= hasRare && (letters < shortestWord || first < firstGreek || last - first >= script);
 }

@@ -197,7 +197,7 @@ void NameCoding::look(std::string_view path) {
     bool lossy = false;
     if (m_strange.empty()) DecodeText(name, m_page, &lossy);
     if (lossy) m_strange = name;
-    constexpr int clear = 11;  // what half-width words reach by chance
+    constexpr int clear = 20;  // what half-width words reach by chance
     const int likelierEucJp = LikelierEucJp(name) - clear;
     m_likelierEucJp += likelierEucJp;
     if (m_page != japanese || m_hasKana) return;

@@ -100,6 +100,7 @@ TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
         {"报价单 5.xls", 936, true},
         {"계약서.pdf", korean, true},
         {"ｺﾋﾟｰﾘｽﾄ.txt", japanese, false},
+        {"ﾋﾛｴｷﾏｴ.txt", japanese, false},
         {"珈琲ﾒﾆｭｰ.txt", japanese, false},
         {"｢ﾒﾓ｣ﾃｽﾄ･1.txt", japanese, false},
         {"ｻﾖﾅﾗ･･.mp3", japanese, false},
@@ -137,6 +138,7 @@ TEST(NameCoding, KnowsShortJapaneseNamesInBothCodings) {
         {{"凛birthday.mov"}, utf8},
         {{"thư.txt", "Hướng.txt"}, utf8},
         {{"کار.pdf"}, utf8},
+        {{"ﾕｳﾔｹ.jpg"}, japanese},
     };
     for (const auto& [names, page] : archives) {
         NameCoding coding(japanese);

@@ -52,7 +52,8 @@ void leaveToOwner(const Descriptor& file, mode_t wanted, const Descriptor& folde
 
 OutputFile::~OutputFile() {
     m_file.reset();  // a full disk of Windows does not let go of an open one
-    if (m_folder && !m_partName.empty()) unlinkat(m_folder->get(), m_partName.c_str(), 0);
+    if (!m_folder || m_partName.empty()) return;
+    if (unlinkat(m_folder->get(), m_partName.c_str(), 0) != 0 && errno != ENOENT && m_note) m_note->keep();
 }
 
 bool OutputFile::write(std::string_view bytes, std::error_code& reason) {

@@ -114,6 +114,7 @@ TEST(SiteNames, AreReadLikeThoseBesideThem) {
         {TextCoding::Utf8, {"کار.pdf"}},
         {TextCoding::Old, {"写真.jpg", "ﾊﾟｰﾙ･ﾊｰﾊﾞｰ.mp3"}},
         {TextCoding::Old, {"ﾀｰﾐﾈｰﾄ.doc"}},
+        {TextCoding::Old, {"実写.jpg"}},
         {TextCoding::EucJp, {"写真.jpg", "ｽﾀｰ.xls", "髙橋.txt", "神﨑.txt", "全斎.doc"}},
         {TextCoding::EucJp, {"俵町.txt"}},  // which reads as "ɶĮ" in UTF-8
     };

@@ -151,6 +151,7 @@ TEST(LzhHeader, WhatIsWrittenIsRead) {
         const std::string bytes = MakeLzhHeader(header);
         LzhHeader read;
         EXPECT_NE(bytes[0], '\0') << "would end the archive";
+        EXPECT_FALSE(level == 2 && bytes.ends_with(std::string_view("\0\0\0", 3))) << "7z would read no further";
         ASSERT_EQ(ParseLzhHeader(bytes, LzhNames(), read), LzhHeaderState::Good) << header.path;
         EXPECT_EQ(read.path, header.path);
         EXPECT_EQ(read.level, level) << header.path;

@@ -185,7 +185,12 @@ std::string makeNew(const LzhHeader& header) {
     size_t crcAt = out.bytes.size() + chain.crcAt;
     out.text(chain.finish());
     std::string& bytes = out.bytes;
-    if (!isLevel3 && bytes.size() % 256 == 0) bytes += '\0';  // a first byte of 0 would be the archive's end mark
+    if (!isLevel3 && bytes.size() % 256 == 0) {
+        // A first byte of 0 would be the archive's end mark. The one that is added belongs to the part with the sum:
+        // 7z takes one behind the last part for the next member, and leaves out all that follow.
+        bytes.insert(crcAt + 2, 1, '\0');
+        ++bytes[crcAt - 3];
+    }
     const auto put = [&](size_t at, uint64_t value, size_t width) {
         for (size_t i = 0; i < width; ++i) bytes[at + i] = static_cast<char>(value >> 8 * i);
     };
