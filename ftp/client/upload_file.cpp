@@ -96,7 +96,7 @@ public:
         m_site.cleanUp(part, m_sent);
         if (error.code != SiteError::Refused) return error;
         error = sendNew(path);
-        if (!error) m_site.noteKeptNames();
+        if (!error) m_site.noteKeptNames(RemoteParent(path));
         return error;
     }
 

@@ -861,6 +861,19 @@ TEST_F(Sites, AMailboxThatRenamesAndDeletesNothingGetsEachFileOnce) {
     EXPECT_TRUE(there.back().ends_with(".part")) << there.back();
 }
 
+// Only an exchange replaces a file that the server's account may not write to.
+TEST_F(Sites, AFolderThatDeniesNewNamesSaysNothingOfTheOthers) {
+    start("sshd");
+    server->put("closed/old", "1");
+    fs::permissions(server->folder / "closed", fs::perms(0444));
+    server->put("page.html", "old");
+    fs::permissions(server->folder / "page.html", fs::perms(0444));
+    ASSERT_TRUE(geteuid() != 0 || chown((server->folder / "page.html").c_str(), 12345, 12345) == 0);
+    EXPECT_EQ(upload("closed/new.wav", noise(1'500'000)).code, SiteError::Refused);
+    EXPECT_EQ(upload("page.html", "new").line(), "");
+    EXPECT_EQ(read(server->folder / "page.html"), "new");
+}
+
 // It is younger than the whole file here, so "only newer ones" would leave it.
 TEST_F(Sites, AHalfFileThatNobodyMayDeleteIsReplacedByTheNextUploadWhateverTheRule) {
     const std::string bytes = noise(3'000'000);

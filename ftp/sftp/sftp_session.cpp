@@ -154,12 +154,9 @@ public:
     }
     // Mailboxes for uploads deny it whatever the name, while others miss a file that is not there.
     bool mayRename(const std::string& folder) override {
-        if (m_mayRename) return *m_mayRename;
         const std::string missing = RemoteChild(folder, "kavoro-.part");
         SftpReply reply;
-        if (!rename(missing, missing, reply).concernsItem()) return true;
-        m_mayRename = !reply.isDenied();
-        return *m_mayRename;
+        return !rename(missing, missing, reply).concernsItem() || !reply.isDenied();
     }
     SiteError rename(const std::string& path, const std::string& target) override {
         SftpReply reply;
@@ -290,7 +287,6 @@ private:
     const Patience& m_patience;
     SftpChannel m_channel;
     std::string m_home;
-    std::optional<bool> m_mayRename;
 };
 
 }  // namespace
