@@ -21,9 +21,9 @@ struct Remain {
     // Of a file that is being sent, `former` is one here that is locked meanwhile: a program that is killed cannot note
     // anything any more.
     std::string added = {}, former = {};
-    // Of a half file that has its final name: how long it can have become or is, and when it was written last. What
-    // differs is somebody's new file, and stays. Without that time the copy's tells it. Less than 0: nobody can have
-    // come between.
+    // Of a half file that has its final name: how long it can have become, and when it was written last; of a `Half`
+    // both as the server tells them. What differs is somebody's new file, and stays. Without that time the copy's tells
+    // it. Less than 0: nobody can have come between.
     int64_t most = -1;
     FileTime broken = NoTime;
 

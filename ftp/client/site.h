@@ -114,6 +114,7 @@ private:
     SiteError settle(const Remain& remain, bool& isWritten);  // true: the server may have a part of what is put back
     SiteError exchange(const Remain& exchanged, bool isResumed);
     SiteError removeHalf(const std::string& bytes);
+    SiteError readHalf(Remain& half);
     SiteError isStillHalf(const Remain& remain, bool& isHalf);
     SiteError besideFreshFile(const std::string& path, const std::function<SiteError()>& work);
     SiteError tryAgain(const Remain& remain);

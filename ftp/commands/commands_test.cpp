@@ -886,11 +886,23 @@ TEST_F(Sites, AHalfFileThatNobodyMayDeleteIsReplacedByTheNextUploadWhateverTheRu
         start(kind, denied);
         person.cancelsAt = 1'000'000;
         EXPECT_EQ(uploadItems({"master.wav"}, Overwrite::Newer).code, ArcCancelled);
-        EXPECT_LT(fs::file_size(server->folder / "master.wav"), bytes.size());
+        const uintmax_t half = fs::file_size(server->folder / "master.wav");
+        const fs::file_time_type broken = fs::last_write_time(server->folder / "master.wav");
+        EXPECT_LT(half, bytes.size());
         person.cancelsAt = UINT64_MAX;
+        // Somebody's whole file of that size is none.
+        fs::last_write_time(server->folder / "master.wav", broken + std::chrono::seconds(5));
+        EXPECT_EQ(uploadItems({"master.wav"}, Overwrite::Newer).skipped, 1u);
+        EXPECT_EQ(fs::file_size(server->folder / "master.wav"), half);
+        fs::last_write_time(server->folder / "master.wav", broken);
         EXPECT_EQ(uploadItems({"master.wav"}, Overwrite::Newer).files, 1u);
         EXPECT_TRUE(read(server->folder / "master.wav") == bytes);
         EXPECT_EQ(uploadItems({"master.wav"}, Overwrite::Newer).skipped, 1u);
+        EXPECT_TRUE(StoredRemains(server->login).empty());
+        ChangeRemains(server->login,
+                      [&](auto& remains) { remains = {{.task = Remain::Half, .path = "/x", .most = 1, .broken = 1}}; });
+        EXPECT_EQ(connect().line(), "");
+        EXPECT_TRUE(StoredRemains(server->login).empty()) << "nobody has sent that one again";
     }
 }
 
