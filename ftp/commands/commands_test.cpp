@@ -872,6 +872,7 @@ TEST_F(Sites, AFolderThatDeniesNewNamesSaysNothingOfTheOthers) {
     EXPECT_EQ(upload("closed/new.wav", noise(1'500'000)).code, SiteError::Refused);
     EXPECT_EQ(upload("page.html", "new").line(), "");
     EXPECT_EQ(read(server->folder / "page.html"), "new");
+    fs::permissions(server->folder / "closed", fs::perms(0755));  // so that the server can clear away
 }
 
 // It is younger than the whole file here, so "only newer ones" would leave it.
