@@ -14,15 +14,16 @@ struct Remain {
         Remove = 'r',    // the file
         Exchange = 'e',  // `added` takes the file's place, and what stood there, now `former`, goes
         PutBack = 'b',   // the file gets what it held, from the copy `former` on this computer
+        Half = 'h',      // nothing: the server removes no half file, and the next upload replaces this one
     };
     Task task = Remove;
     std::string path;
     // Of a file that is being sent, `former` is one here that is locked meanwhile: a program that is killed cannot note
     // anything any more.
     std::string added = {}, former = {};
-    // Of a half file that has its final name: how long it can have become, and when it was written last. What differs
-    // is somebody's new file, and stays. Without that time the copy's tells it. Less than 0: nobody can have come
-    // between.
+    // Of a half file that has its final name: how long it can have become, and when it was written last; of a `Half`
+    // both as the server tells them. What differs is somebody's new file, and stays. Without that time the copy's tells
+    // it. Less than 0: nobody can have come between.
     int64_t most = -1;
     FileTime broken = NoTime;
 

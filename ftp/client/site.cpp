@@ -52,6 +52,7 @@ SiteError Site::begin(SiteLogin& login, SiteUser& user) {
     m_listed.clear();
     m_newFiles.clear();
     m_notAdopted.clear();
+    m_mayRename.clear();
     if (!isSameAccount(login, m_login)) {
         m_namesOfOthers[accountOf(m_login)] = m_names;
         disconnect();
@@ -320,13 +321,14 @@ SiteError Site::makeFolder(const std::string& path) {
     });
 }
 
-bool Site::mayRename(const std::string& path) {
-    bool may = false;
-    call(path, [&](const std::string& bytes) {
-        may = m_session->mayRename(bytes);
+bool Site::mayRename(const std::string& folder) {
+    const auto [may, isFirst] = m_mayRename.try_emplace(folder, false);
+    if (!isFirst) return may->second;
+    call(folder, [&](const std::string& bytes) {
+        may->second = m_session->mayRename(bytes);
         return SiteError{};
     });
-    return may;
+    return may->second;
 }
 
 SiteError Site::rename(const std::string& path, const std::string& target) {

@@ -59,7 +59,9 @@ public:
     SiteError removeFile(const std::string& path);
     SiteError removeFolder(const std::string& path);
     SiteError makeFolder(const std::string& path);
-    bool mayRename(const std::string& path);  // as far as the server tells before it is tried
+    // As far as the server tells before it is tried, and false once it has refused to rename what was sent there.
+    bool mayRename(const std::string& folder);
+    void noteKeptNames(const std::string& folder) { m_mayRename[folder] = false; }
     SiteError rename(const std::string& path, const std::string& target);
     SiteError changeMode(const std::string& path, uint32_t mode);
     SiteError changeTime(const std::string& path, FileTime time);  // only by SFTP
@@ -85,6 +87,7 @@ public:
     bool mayAdopt(const RemoteItem& old) const;
     // Removes what a broken upload left, which has at most so many bytes. Also after the user has cancelled.
     void cleanUp(const std::string& path, uint64_t most);
+    bool isHalf(const std::string& path, const RemoteItem& there);  // what a broken upload left and nobody may remove
     // Before a file is written to, and when that has ended: should this program be killed meanwhile, the next
     // connection gives the file what it held, from a copy on this computer. The writer holds a lock on that copy, and
     // touches it while he writes. The new contents have `size` bytes.
@@ -110,6 +113,8 @@ private:
     void settleRemains();
     SiteError settle(const Remain& remain, bool& isWritten);  // true: the server may have a part of what is put back
     SiteError exchange(const Remain& exchanged, bool isResumed);
+    SiteError removeHalf(const std::string& bytes);
+    SiteError readHalf(Remain& half);
     SiteError isStillHalf(const Remain& remain, bool& isHalf);
     SiteError besideFreshFile(const std::string& path, const std::function<SiteError()>& work);
     SiteError tryAgain(const Remain& remain);
@@ -141,6 +146,7 @@ private:
     std::map<std::string, Listed> m_listed;
     std::map<std::string, RemoteItem> m_newFiles;  // by folder: owner, group and permissions that a new file has there
     std::set<std::string> m_notAdopted;            // owners, groups and permissions that new files cannot get
+    std::map<std::string, bool> m_mayRename;       // by folder: servers deny it in some and allow it in others
     std::map<std::string, std::string> m_folderBytes;  // of folders' names that are not ASCII; kept between commands
     std::map<std::string, FileTime> m_seconds;
 };

@@ -183,6 +183,26 @@ SiteError Site::isStillHalf(const Remain& remain, bool& isHalf) {
     return {};
 }
 
+// Where nothing may be deleted, a half file is known by its size and time until the whole one has come.
+SiteError Site::removeHalf(const std::string& bytes) {
+    const SiteError error = m_session->removeFile(bytes);
+    if (error.code != SiteError::Refused || isTemporary(bytes)) return error;
+    Remain half{.task = Remain::Half, .path = bytes};
+    const SiteError reading = readHalf(half);
+    if (!reading && half.broken != NoTime) leaveUndone(half);
+    return reading && !reading.concernsItem() ? reading : error;
+}
+
+// Without a time where the server tells none.
+SiteError Site::readHalf(Remain& half) {
+    std::optional<RemoteItem> there;
+    if (SiteError error = m_session->look(half.path, there); error || !there) return error;
+    if (SiteError error = there->time == NoTime ? m_session->readTime(half.path, *there) : SiteError{}) return error;
+    half.most = there->size;
+    half.broken = there->time;
+    return {};
+}
+
 SiteError Site::settle(const Remain& remain, bool& isWritten) {
     if (remain.task == Remain::Exchange) return exchange(remain, true);
     bool isHalf = remain.most < 0;
@@ -192,7 +212,7 @@ SiteError Site::settle(const Remain& remain, bool& isWritten) {
         if (SiteError error = isStillHalf(timed, isHalf)) return error;
     }
     if (!isHalf) return {};
-    if (remain.task == Remain::Remove) return m_session->removeFile(remain.path);
+    if (remain.task == Remain::Remove) return removeHalf(remain.path);
     const Descriptor copy(::open(remain.former.c_str(), O_RDONLY | O_CLOEXEC));
     if (!copy) return LastLocalError();
     Pieces pieces(copy.get());
@@ -208,8 +228,13 @@ SiteError Site::settle(const Remain& remain, bool& isWritten) {
 }
 
 void Site::settleRemains() {
+    // Whoever has not sent a file again by then will not.
+    constexpr FileTime longestWait = std::chrono::nanoseconds(std::chrono::days(30)).count();
+    const FileTime oldest = FromUnixTime(std::time(nullptr)) - longestWait;
     for (const Remain& remain : StoredRemains(m_login)) {
-        if (isBeingWritten(remain)) continue;
+        if (remain.task == Remain::Half && remain.broken < oldest)
+            ChangeRemains(m_login, [&](std::vector<Remain>& remains) { std::erase(remains, remain); });
+        if (remain.task == Remain::Half || isBeingWritten(remain)) continue;
         // A writer takes back his note before he lets go of the lock, maybe while an earlier one was settled here.
         const std::vector<Remain> now = StoredRemains(m_login);
         if (std::ranges::find(now, remain) == now.end()) continue;
@@ -254,6 +279,20 @@ void Site::forgetRemains(const std::string& bytes) {
     };
     if (std::ranges::none_of(StoredRemains(m_login), isOver)) return;
     ChangeRemains(m_login, [&](std::vector<Remain>& remains) { std::erase_if(remains, isOver); });
+}
+
+bool Site::isHalf(const std::string& path, const RemoteItem& there) {
+    constexpr FileTime quarter = std::chrono::nanoseconds(std::chrono::minutes(15)).count();
+    Remain now{.task = Remain::Half};
+    if (there.kind != RemoteItem::File || bytesOf(path, now.path)) return false;
+    std::vector<Remain> halves = StoredRemains(m_login);
+    std::erase_if(halves, [&](const Remain& one) {
+        return one.task != Remain::Half || one.path != now.path || one.most != there.size;
+    });
+    if (halves.empty() || call([&] { return readHalf(now); }) || now.broken == NoTime) return false;
+    // Some servers tell the time of their own place, which only shows later.
+    return std::ranges::any_of(
+        halves, [&](const Remain& one) { return one.most == now.most && (one.broken - now.broken) % quarter == 0; });
 }
 
 void Site::cleanUp(const std::string& path, uint64_t most) {

@@ -94,7 +94,10 @@ public:
         error = m_site.rename(part, path);
         if (!error) return {};
         m_site.cleanUp(part, m_sent);
-        return error.code == SiteError::Refused ? sendNew(path) : error;
+        if (error.code != SiteError::Refused) return error;
+        error = sendNew(path);
+        if (!error) m_site.noteKeptNames(RemoteParent(path));
+        return error;
     }
 
     // The new file takes the old one's place when it is whole and has got owner, group and mode of it. Where the server
@@ -102,7 +105,9 @@ public:
     SiteError replace(const std::string& path, const RemoteItem& old, std::string& notKept) {
         const std::string part = TemporaryRemotePath(path);
         bool hasPart = false;
-        if (m_site.mayAdopt(old)) {
+        // By FTP the question takes longer than most files.
+        const bool mayRename = !m_site.login().sftp || m_site.mayRename(RemoteParent(path));
+        if (mayRename && m_site.mayAdopt(old)) {
             SiteError error = sendPart(part);
             if (error && !isClosed(error)) return error;
             hasPart = !error;
@@ -116,7 +121,7 @@ public:
             }
         }
         const SiteError writing = sendInto(path);
-        if (!isClosed(writing)) {
+        if (!isClosed(writing) || !mayRename) {
             if (hasPart) m_site.cleanUp(part, m_sent);
             return writing;
         }
@@ -303,6 +308,7 @@ SiteError UploadFile(Site& site, const fs::path& source, const std::string& path
     ShowTransferMode(site, asText, watch.progress);
     Sender sender(site, file.get(), asText, watch.progress);
     if (old && old->kind == RemoteItem::Link) return sender.sendThroughLink(path);
+    if (old && site.isHalf(path, *old)) return sender.sendNew(path);
     // A small file is not worth two more answers of the server.
     struct stat status = {};
     const bool isLarge = fstat(file.get(), &status) == 0 && status.st_size > largestSmallFile;

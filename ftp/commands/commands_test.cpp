@@ -843,6 +843,70 @@ TEST_F(Sites, AFolderThatAnotherProgramMakesAtTheSameMomentIsUsed) {
     EXPECT_EQ(read(server->folder / "tree/deep/file"), "1");
 }
 
+// What is sent there under another name could never go again.
+TEST_F(Sites, AMailboxThatRenamesAndDeletesNothingGetsEachFileOnce) {
+    const std::string bytes = noise(1'500'000), corrected = noise(1'400'000);
+    start("sshd", {"ForceCommand internal-sftp -P posix-rename,rename,remove"});
+    for (const std::string& sent : {bytes, corrected}) {
+        EXPECT_EQ(upload("master.wav", sent).line(), "");
+        EXPECT_EQ(server->names(), Names{"master.wav"});
+        EXPECT_TRUE(read(server->folder / "master.wav") == sent);
+    }
+    // This one tells it only after the first file has arrived.
+    start("proftpd", {"<Limit RNTO DELE>", "DenyAll", "</Limit>"});
+    for (const char* name : {"1.wav", "2.wav", "3.wav"}) write(folder / name, bytes);
+    EXPECT_EQ(uploadItems({"1.wav", "2.wav", "3.wav"}).code, ArcDone);
+    const Names there = server->names();
+    EXPECT_EQ(there.size(), 4u);
+    EXPECT_TRUE(there.back().ends_with(".part")) << there.back();
+}
+
+// Only an exchange replaces a file that the server's account may not write to.
+TEST_F(Sites, AFolderThatDeniesNewNamesSaysNothingOfTheOthers) {
+    start("sshd");
+    server->put("closed/old", "1");
+    fs::permissions(server->folder / "closed", fs::perms(0444));
+    server->put("page.html", "old");
+    fs::permissions(server->folder / "page.html", fs::perms(0444));
+    ASSERT_TRUE(geteuid() != 0 || chown((server->folder / "page.html").c_str(), 12345, 12345) == 0);
+    EXPECT_EQ(upload("closed/new.wav", noise(1'500'000)).code, SiteError::Refused);
+    EXPECT_EQ(upload("page.html", "new").line(), "");
+    EXPECT_EQ(read(server->folder / "page.html"), "new");
+    fs::permissions(server->folder / "closed", fs::perms(0755));  // so that the server can clear away
+}
+
+// It is younger than the whole file here, so "only newer ones" would leave it.
+TEST_F(Sites, AHalfFileThatNobodyMayDeleteIsReplacedByTheNextUploadWhateverTheRule) {
+    const std::string bytes = noise(3'000'000);
+    write(folder / "master.wav", bytes);
+    fs::last_write_time(folder / "master.wav", fs::file_time_type::clock::now() - std::chrono::hours(1));
+    for (const auto& [kind, denied] :
+         {std::pair("sshd", Names{"ForceCommand internal-sftp -P posix-rename,rename,remove"}),
+          {"proftpd", {"<Limit RNFR RNTO DELE>", "DenyAll", "</Limit>"}}}) {
+        SCOPED_TRACE(kind);
+        start(kind, denied);
+        person.cancelsAt = 1'000'000;
+        EXPECT_EQ(uploadItems({"master.wav"}, Overwrite::Newer).code, ArcCancelled);
+        const uintmax_t half = fs::file_size(server->folder / "master.wav");
+        const fs::file_time_type broken = fs::last_write_time(server->folder / "master.wav");
+        EXPECT_LT(half, bytes.size());
+        person.cancelsAt = UINT64_MAX;
+        // Somebody's whole file of that size is none.
+        fs::last_write_time(server->folder / "master.wav", broken + std::chrono::seconds(5));
+        EXPECT_EQ(uploadItems({"master.wav"}, Overwrite::Newer).skipped, 1u);
+        EXPECT_EQ(fs::file_size(server->folder / "master.wav"), half);
+        fs::last_write_time(server->folder / "master.wav", broken);
+        EXPECT_EQ(uploadItems({"master.wav"}, Overwrite::Newer).files, 1u);
+        EXPECT_TRUE(read(server->folder / "master.wav") == bytes);
+        EXPECT_EQ(uploadItems({"master.wav"}, Overwrite::Newer).skipped, 1u);
+        EXPECT_TRUE(StoredRemains(server->login).empty());
+        ChangeRemains(server->login,
+                      [&](auto& remains) { remains = {{.task = Remain::Half, .path = "/x", .most = 1, .broken = 1}}; });
+        EXPECT_EQ(connect().line(), "");
+        EXPECT_TRUE(StoredRemains(server->login).empty()) << "nobody has sent that one again";
+    }
+}
+
 TEST_F(Sites, AServerThatPutsTheNewFileBesideTheOldOneHasNotReplacedIt) {
     start("pyftpdlib", {"closed", "renames"});
     server->put("page.html", "old");

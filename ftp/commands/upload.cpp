@@ -309,7 +309,7 @@ private:
             if (!m_site.user().confirm(question)) return {SiteError::Cancelled};
             m_site.resume();
         }
-        if (old) {
+        if (old && !m_site.isHalf(path, *old)) {
             if (m_overwrite.comparesTimes() && !isLink) {
                 if (SiteError error = m_site.readTimeToCompare(path, *old)) return error;
             }

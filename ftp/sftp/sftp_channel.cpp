@@ -4,7 +4,8 @@
 
 namespace {
 
-constexpr uint32_t protocolVersion = 3, statusOk = 0, statusEnd = 1, statusNoSuchFile = 2, longestPacket = 4 << 20;
+constexpr uint32_t protocolVersion = 3, longestPacket = 4 << 20;
+constexpr uint32_t statusOk = 0, statusEnd = 1, statusNoSuchFile = 2, statusDenied = 3;
 constexpr uint32_t typeAndNumber = 5;  // the bytes between a packet's length and its fields
 
 SiteError nonsense() {
@@ -25,6 +26,10 @@ bool SftpReply::isEnd() const {
 
 bool SftpReply::isMissing() const {
     return type == SftpType::Status && PacketReader(body).u32() == statusNoSuchFile;
+}
+
+bool SftpReply::isDenied() const {
+    return type == SftpType::Status && PacketReader(body).u32() == statusDenied;
 }
 
 SiteError SftpReply::expect(SftpType wanted) const {

@@ -13,6 +13,7 @@ struct SftpReply {
 
     bool isEnd() const;                       // of a file or a folder
     bool isMissing() const;                   // there is no such file
+    bool isDenied() const;                    // the account may not do that
     SiteError expect(SftpType wanted) const;  // a status is wanted only when it says that all is well
 };
 

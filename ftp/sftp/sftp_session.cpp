@@ -152,11 +152,15 @@ public:
     SiteError makeFolder(const std::string& path) override {
         return m_channel.run(SftpType::MakeDir, PacketWriter().text(path).u32(noAttributes));
     }
-    bool mayRename(const std::string&) override { return true; }
+    // Mailboxes for uploads deny it whatever the name, while others miss a file that is not there.
+    bool mayRename(const std::string& folder) override {
+        const std::string missing = RemoteChild(folder, "kavoro-.part");
+        SftpReply reply;
+        return !rename(missing, missing, reply).concernsItem() || !reply.isDenied();
+    }
     SiteError rename(const std::string& path, const std::string& target) override {
-        if (m_channel.offers(replacingRename))
-            return m_channel.run(SftpType::Extended, PacketWriter().text(replacingRename).text(path).text(target));
-        return m_channel.run(SftpType::Rename, PacketWriter().text(path).text(target));
+        SftpReply reply;
+        return rename(path, target, reply);
     }
     SiteError changeMode(const std::string& path, uint32_t mode) override {
         return m_channel.run(SftpType::SetStat, PacketWriter().text(path).u32(hasMode).u32(mode & 07777));
@@ -175,6 +179,14 @@ private:
     struct Block {
         uint32_t request, size;
     };
+
+    SiteError rename(const std::string& path, const std::string& target, SftpReply& reply) {
+        const bool mayReplace = m_channel.offers(replacingRename);
+        PacketWriter fields;
+        if (mayReplace) fields.text(replacingRename);
+        fields.text(path).text(target);
+        return m_channel.ask(mayReplace ? SftpType::Extended : SftpType::Rename, fields, SftpType::Status, reply);
+    }
 
     SiteError follow(const std::string& path, RemoteItem& item) {
         SftpReply reply;
