@@ -27,6 +27,10 @@ bool IsOpenedCopy(const std::string& archive) {
     return LiesInWorkFolder("opened", archive);
 }
 
+bool IsFetchedCopy(const std::string& archive) {
+    return IsBelow(archive, UserFolder(UserPlace::Cache).parent_path() / "kioexec");
+}
+
 void LendArchive(const std::string& archive) {
     if (IsWorkCopy(archive)) LaidFolder::around(archive).lend();
 }
@@ -37,7 +41,7 @@ bool IsUnsavedArchive(const std::string& archive) {
 
 bool HasNoOwnPlace(const std::string& archive) {
     return IsOpenedCopy(archive) || IsUnsavedArchive(archive) || LiesInWorkFolder("copy", archive) ||
-           IsLentFile(archive) || LiesInTrash(archive);
+           IsLentFile(archive) || IsFetchedCopy(archive) || LiesInTrash(archive);
 }
 
 std::string BringToOwnPlace(const ArcFile& archive, BringFile* bring) {

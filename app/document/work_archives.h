@@ -16,6 +16,10 @@ bool IsWorkCopy(const std::string& archive);
 // Whether it is the copy of an entry that some window has opened, and whose changes that window will offer to put back.
 bool IsOpenedCopy(const std::string& archive);
 
+// Whether Plasma has fetched it from a network folder, for a program that cannot read there. Changes in such a copy are
+// offered for uploading, but only until the user logs out. The copy stays, and later changes reach no original.
+bool IsFetchedCopy(const std::string& archive);
+
 // Another program gets the archive and may read it later, as a letter does when it is sent: such a copy stays for a day
 // after it is closed here.
 void LendArchive(const std::string& archive);

@@ -35,6 +35,7 @@
 #include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/files/whole_file.h"
+#include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/look/text.h"
 #include "common/testing/window_tests.h"
@@ -574,6 +575,17 @@ TEST_F(ChangeCommands, TheEntryAboveADeletedOneIsSelected) {
     run(Cmd::DeleteEntries);
     EXPECT_EQ(entries().find("docs/b.txt"), ArcEntryMap::None);
     EXPECT_EQ(selected(), "docs/a.txt|");
+}
+
+TEST_F(ChangeCommands, AFileThatWasMovedOutMayBeTheOnlyOneOnceItsEntryIsDeleted) {
+    const std::vector<uint32_t> entry = {entries().find("docs/b.txt")};
+    const fs::path copy = TakeOutForOpening(window.document(), &window, entry, OpenFor::Showing).at(0);
+    fs::rename(copy, folder / "b.txt");
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    window.list().selectPaths({"docs/b.txt"});
+    run(Cmd::DeleteEntries);
+    fs::rename(folder / "b.txt", copy);  // as a file manager undoes its move
+    EXPECT_EQ(WorkIn(window.document().current().workFolder), std::vector{copy});
 }
 
 TEST_F(ChangeCommands, ADeletionNamesWhatGoes) {

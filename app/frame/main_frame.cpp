@@ -68,6 +68,11 @@ void giveMemoryBack(const CKAVORODoc& document, QObject* owner) {
     QObject::connect(&document, &CKAVORODoc::tabsChanged, soon, qOverload<>(&QTimer::start));
 }
 
+// A copy is opened from where it came from: later it may be old, or take changes that go nowhere.
+bool isKeptAsRecent(const std::string& archive) {
+    return !IsWorkCopy(archive) && !IsFetchedCopy(archive);
+}
+
 QWidget* makeTreePane(CMainFrame& window) {
     CKAVOROTree& tree = window.tree();
     auto* pane = new QWidget;
@@ -205,7 +210,7 @@ void CMainFrame::connectDocument() {
     connect(
         &m_document, &CKAVORODoc::currentChanged, this, [this] { CheckShownArchive(*this); }, Qt::QueuedConnection);
     connect(&m_document, &CKAVORODoc::listingChanged, this, [this](TabData* tab) {
-        if (!tab->path.empty() && !IsWorkCopy(tab->path)) m_application.recentFiles().add(tab->path);
+        if (!tab->path.empty() && isKeptAsRecent(tab->path)) m_application.recentFiles().add(tab->path);
         if (tab == &m_document.current())
             showTab();
         else
@@ -297,7 +302,7 @@ void CMainFrame::openArchive(const std::string& given, const ArcName& inside, Op
     tab->selectAfterLoad = inside;
     if (place != OpenPlace::Behind) m_document.selectTab(*tab);
     if (m_document.openArchive(archive, *tab)) {
-        if (!IsWorkCopy(archive) && !tab->isSite()) NoteRecentDocument(archive);
+        if (isKeptAsRecent(archive) && !tab->isSite()) NoteRecentDocument(archive);
         if (ownTab) m_document.closeSurplusTab(left);
         // An editor may have saved an entry since the archive was closed.
         QMetaObject::invokeMethod(

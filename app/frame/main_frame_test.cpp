@@ -422,6 +422,13 @@ TEST_F(MainFrame, RecentArchivesStandInTheFileMenu) {
     window.openArchives({copy});
     EXPECT_EQ(document.current().path, copy);
     EXPECT_EQ(application.recentFiles().archives(), std::vector{path}) << "it goes with the archive it came from";
+
+    const fs::path fetched = UserFolder(UserPlace::Cache).parent_path() / "kioexec/krun/1_0/nas.zip";
+    fs::create_directories(fetched.parent_path());
+    fs::copy(path, fetched);
+    window.openArchives({fetched});
+    EXPECT_EQ(document.current().path, fetched);
+    EXPECT_EQ(application.recentFiles().archives(), std::vector{path}) << "after the next login nobody uploads it";
 }
 
 TEST_F(MainFrame, TheFolderOfTheAddressBarIsTheUsers) {

@@ -11,6 +11,7 @@
 #include "app/operations/selection_stays.h"
 #include "app/views/columns.h"
 #include "common/files/fresh_stamp.h"
+#include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 
@@ -76,6 +77,7 @@ bool DeleteEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std
     const std::shared_ptr<const ArcEntryMap> listing = tab.entries;
     const bool someStay = keepWhatHasCome(document, owner, tab, command.names, running);
     const bool done = !command.names.empty() && GetArc().Command(command, running).code == ArcDone;
+    if (done && !tab.workFolder.empty()) RunOnWorker([folder = tab.workFolder] { DisownTakenFiles(folder); });
     const bool isSameListing = tab.entries == listing;
     if (done && selectionStays && isSameListing && next < listing->size()) {  // the next listing takes the marks over
         std::vector<uint8_t>& marks = tab.entries->marks;

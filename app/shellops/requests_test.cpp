@@ -163,6 +163,8 @@ TEST_F(Requests, WhatIsMadeOfCopiesDoesNotLieBesideThem) {
     std::string attachment = fs::temp_directory_path() / "dnd_file-XXXXXX";  // as mail programs call it
     ASSERT_NE(mkdtemp(attachment.data()), nullptr);
     const fs::path thrown = folder / "Trash/files";
+    const fs::path fetched = UserFolder(UserPlace::Cache).parent_path() / "kioexec/krun/1_0";  // by Plasma, from a NAS
+    fs::create_directories(fetched);
     for (const char* name : {"Trash/files", "Trash/info/inner.zip.trashinfo"}) fs::create_directories(folder / name);
     WriteProfileInt({"ShellExt", "ShowCompDlg"}, 0);
     WriteProfileInt({"Option", "BrowseFolder"}, 0);
@@ -171,7 +173,7 @@ TEST_F(Requests, WhatIsMadeOfCopiesDoesNotLieBesideThem) {
     WriteProfileInt({"Folders", "EAddress"}, 1);
     WriteProfileString({"Folders", "SaveDir"}, (folder / "out").string());
     WriteProfileString({"Folders", "ExtractDir"}, (folder / "out").string());
-    for (const fs::path& copy : {entry, fs::path(attachment), thrown}) {
+    for (const fs::path& copy : {entry, fs::path(attachment), thrown, fetched}) {
         ASSERT_EQ(asScript({"-a", "/h", "/A:2", "out", "notes.txt"}), exitDone);
         fs::rename("out/notes.zip", copy / "inner.zip");
         EXPECT_EQ(withWindows({"-e", copy / "inner.zip"}), exitDone);

@@ -201,6 +201,12 @@ void LaidFolder::disown() const {
     if (isNoted()) fs::resize_file(record(), marksOnly, ignored);
 }
 
+void LaidFolder::disownTaken() const {
+    for (const auto& [file, state] : statesIn(ReadWhatIsThere(record()), path)) {
+        if (!IsThere(file)) settle(file, {});
+    }
+}
+
 std::vector<fs::path> LaidFolder::work() const {
     std::vector<fs::path> work;
     struct stat ignored {};

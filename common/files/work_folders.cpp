@@ -446,6 +446,10 @@ std::vector<fs::path> WorkIn(const fs::path& folder) {
     return work;
 }
 
+void DisownTakenFiles(const fs::path& folder) {
+    for (const fs::path& laid : foldersIn(folder)) LaidFolder(laid).disownTaken();
+}
+
 Descriptor LeaveOpenedFolder(const fs::path& folder) {
     markClosed(folder);
     Descriptor mark = holdClosed(folder);

@@ -34,6 +34,10 @@ bool MayBeOtherMachines(const std::filesystem::path& file);
 // Everything in such a folder that must not be deleted unseen.
 std::vector<std::filesystem::path> WorkIn(const std::filesystem::path& folder);
 
+// Entries of the archive are deleted whose files may have been moved out of such a folder. A file manager that undoes
+// its move brings back the only ones.
+void DisownTakenFiles(const std::filesystem::path& folder);
+
 // The archive is closed from which the "opened" folder got its files. What other programs got stays another day, since
 // they may still copy or save it, and so does work that came after the user was asked.
 void CloseOpenedFolder(const std::filesystem::path& folder);
