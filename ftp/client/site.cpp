@@ -322,13 +322,14 @@ SiteError Site::makeFolder(const std::string& path) {
 }
 
 bool Site::mayRename(const std::string& folder) {
-    const auto [may, isFirst] = m_mayRename.try_emplace(folder, false);
-    if (!isFirst) return may->second;
+    if (const auto known = m_mayRename.find(folder); known != m_mayRename.end()) return known->second;
+    bool may = false;
     call(folder, [&](const std::string& bytes) {
-        may->second = m_session->mayRename(bytes);
+        may = m_session->mayRename(bytes);
         return SiteError{};
     });
-    return may->second;
+    m_mayRename[folder] = may;
+    return may;
 }
 
 SiteError Site::rename(const std::string& path, const std::string& target) {
