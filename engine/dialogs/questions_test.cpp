@@ -199,6 +199,24 @@ TEST(EngineDialogs, ProgressHoldsTheLogoutOfGnomeUntilCancelled) {
     EXPECT_TRUE(WaitFor([&] { return manager.holds.empty(); }));
 }
 
+// The window may open while somebody types in his editor, and Esc there closes a list of words.
+TEST(EngineDialogs, ProgressIsNotCancelledByAnEscThatWasMeantForAnotherProgram) {
+    const int usual = QApplication::doubleClickInterval();
+    QApplication::setDoubleClickInterval(1'000'000);
+    ProgressDialog unseen(nullptr, ProgressKind::Create);
+    unseen.show();
+    PressKey(unseen.windowHandle(), Qt::Key_Escape);
+    EXPECT_FALSE(unseen.cancelled());
+    QApplication::setDoubleClickInterval(0);
+    ProgressDialog seen(nullptr, ProgressKind::Create);
+    seen.show();
+    EXPECT_TRUE(WaitFor([&] {
+        PressKey(seen.windowHandle(), Qt::Key_Escape);
+        return seen.cancelled();
+    }));
+    QApplication::setDoubleClickInterval(usual);
+}
+
 TEST(EngineDialogs, ProgressCancelsOnlyWhileItMay) {
     ProgressDialog dialog(nullptr, ProgressKind::Extract);
     dialog.setTotal(uint64_t{1} << 50);
