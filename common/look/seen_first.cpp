@@ -20,7 +20,8 @@ bool isLetter(const QEvent& press, int except) {
 // In front of the dialog's window: what it swallows reaches no control.
 class SeenFirst : public QObject {
 public:
-    SeenFirst(QDialog* dialog, int harmless) : QObject(dialog), m_dialog(dialog), m_harmless(harmless) {
+    SeenFirst(QDialog* dialog, int harmless, Guarded guarded)
+        : QObject(dialog), m_dialog(dialog), m_harmless(harmless), m_guarded(guarded) {
         m_pause.setSingleShot(true);
         m_pause.setInterval(QApplication::doubleClickInterval());
         connect(&m_pause, &QTimer::timeout, this, &SeenFirst::passLetter);
@@ -33,8 +34,8 @@ private:
         if (receiver == m_dialog && type == QEvent::Show) m_pause.start();
         const bool isKey = type == QEvent::KeyPress || type == QEvent::KeyRelease;
         const bool isHeld = isKey && receiver->isWindowType() && m_key.isRepeated(*static_cast<QKeyEvent*>(event));
-        const bool isPress =
-            type == QEvent::KeyPress || type == QEvent::MouseButtonPress || type == QEvent::MouseButtonDblClick;
+        const bool isClick = type == QEvent::MouseButtonPress || type == QEvent::MouseButtonDblClick;
+        const bool isPress = type == QEvent::KeyPress || (isClick && m_guarded == Guarded::KeysAndMouse);
         if (!isPress || event == m_passed || !receiver->isWindowType() || receiver != m_dialog->windowHandle())
             return false;
         const bool isTooSoon = m_pause.isActive() || (isHeld && !m_isSeen);
@@ -60,6 +61,7 @@ private:
 
     QDialog* m_dialog;
     const int m_harmless;
+    const Guarded m_guarded;
     QTimer m_pause;
     HeldKey m_key;
     bool m_isSeen = false;                // so a key that is held down moves the focus or scrolls the text
@@ -69,6 +71,6 @@ private:
 
 }  // namespace
 
-void LetBeSeenFirst(QDialog* dialog, int harmless) {
-    new SeenFirst(dialog, harmless);
+void LetBeSeenFirst(QDialog* dialog, int harmless, Guarded guarded) {
+    new SeenFirst(dialog, harmless, guarded);
 }

@@ -8,4 +8,7 @@
 // before repeats itself later than that, and doesn't count either. A letter answers only when no other press follows as
 // soon: else it begins a name that is meant for the list below, and its "n" would give up an edited file. The letter of
 // an answer that loses nothing is `harmless` and does not wait: if it went unheard, the next Enter could say yes.
-void LetBeSeenFirst(QDialog* dialog, int harmless = 0);
+//
+// With `Guarded::Keys` the mouse counts at once: where only a small button answers, who hits it has seen it.
+enum class Guarded { Keys, KeysAndMouse };
+void LetBeSeenFirst(QDialog* dialog, int harmless = 0, Guarded guarded = Guarded::KeysAndMouse);

@@ -118,7 +118,8 @@ ProgressDialog::ProgressDialog(QWidget* owner, ProgressKind kind)
     resize(fontMetrics().lineSpacing() * 28, sizeHint().height());
 
     KeepFromTyping(m_cancel);
-    LetBeSeenFirst(this);  // it takes the keyboard from whatever the user went on with, and an Esc was meant for that
+    // It takes the keyboard from whatever the user went on with, and an Esc was meant for that.
+    LetBeSeenFirst(this, 0, Guarded::Keys);
     connect(m_cancel, &QPushButton::clicked, this, &ProgressDialog::reject);
     connect(m_everySecond, &QTimer::timeout, this, &ProgressDialog::showTimeLeft);
     m_everySecond->start(1000);

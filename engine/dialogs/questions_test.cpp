@@ -6,7 +6,9 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMouseEvent>
 #include <QPlainTextEdit>
+#include <QPushButton>
 #include <QWindow>
 #include <algorithm>
 #include <cstring>
@@ -207,6 +209,14 @@ TEST(EngineDialogs, ProgressIsNotCancelledByAnEscThatWasMeantForAnotherProgram) 
     unseen.show();
     PressKey(unseen.windowHandle(), Qt::Key_Escape);
     EXPECT_FALSE(unseen.cancelled());
+    const auto* const button = unseen.findChild<QPushButton*>();
+    const QPoint place = button->mapTo(&unseen, button->rect().center());
+    for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+        const Qt::MouseButtons held = type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton;
+        QMouseEvent click(type, place, unseen.mapToGlobal(place), Qt::LeftButton, held, Qt::NoModifier);
+        QApplication::sendEvent(unseen.windowHandle(), &click);
+    }
+    EXPECT_TRUE(unseen.cancelled()) << "with small archives each window is gone after a moment";
     QApplication::setDoubleClickInterval(0);
     ProgressDialog seen(nullptr, ProgressKind::Create);
     seen.show();
