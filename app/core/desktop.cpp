@@ -4,6 +4,8 @@
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusPendingCallWatcher>
+#include <QSettings>
+#include <QStandardPaths>
 #include <QThread>
 #include <QUrl>
 #include <filesystem>
@@ -47,6 +49,15 @@ void askFileManager(const char* method, const std::string& item, const std::stri
     if (QThread::currentThread()->loopLevel() == 0) answer->waitForFinished();
 }
 
+// Xfce's own settings make a starter the program for mails, and keep the chosen one here. The user's file comes first.
+std::string mailProgramOfXfce() {
+    for (const QString& file : QStandardPaths::locateAll(QStandardPaths::GenericConfigLocation, "xfce4/helpers.rc")) {
+        const std::string name = QSettings(file, QSettings::IniFormat).value("MailReader").toString().toStdString();
+        if (!name.empty()) return FindArcLibrary(name).value_or("");
+    }
+    return {};
+}
+
 }  // namespace
 
 void OpenFolderWindow(const std::string& path, bool madeFolder, bool select) {
@@ -80,7 +91,8 @@ std::vector<std::string> ChosenTextEditor() {
 
 std::string FindThunderbird() {
     const std::vector<AssociatedProgram> programs = FindAssociatedProgram("x-scheme-handler/mailto");
-    const std::string program = programs.empty() ? "" : programs.front().executable();
+    std::string program = programs.empty() ? "" : programs.front().executable();
+    if (fs::path(program).filename() == "exo-open") program = mailProgramOfXfce();
     return fs::path(program).filename().string().find("thunderbird") == std::string::npos ? "" : program;
 }
 

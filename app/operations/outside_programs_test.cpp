@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <QMenu>
+#include <QStandardPaths>
 
 #include "app/core/desktop.h"
 #include "app/core/scripted_user.h"
@@ -245,6 +246,15 @@ TEST_F(OutsidePrograms, AMailHasItsAttachmentsInEveryMailProgram) {
     fs::remove(called);
     EXPECT_TRUE(SendFilesTo(nullptr, launcher, {"/list (1).pdf"}));
     EXPECT_TRUE(wasCalled("-compose\nattachment='file:///list%20%281%29.pdf'\n")) << "the launcher would lose it";
+
+    // As Xfce's own settings leave it.
+    const QByteArray usual = qgetenv("PATH");
+    qputenv("PATH", folder.c_str() + (":" + usual));
+    const fs::path choice = ToPath(QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation)) / "xfce4";
+    fs::create_directories(choice);
+    write(choice / "helpers.rc", "# Preferred Applications\nMailReader=thunderbird\n");
+    EXPECT_TRUE(isSent("exo-open", "-compose\nattachment='file:///a%20b.zip,file:///c%2C%20it%27s%20%251.zip'\n"));
+    qputenv("PATH", usual);
 }
 
 // KDE's viewer also shows folders, and a packed drawing could be opened as an archive, too.
