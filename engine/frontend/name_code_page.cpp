@@ -249,7 +249,7 @@ NameCoding JudgeNames(const std::string& archive, EngineRun* run, const EachName
 int ChooseNameCodePage(EngineRun* run, const std::string& archive, const NameCoding& coding) {
     if (const std::optional<int> known = ChosenNameCodePage(archive)) return *known;
     const std::string& name = coding.unexplained();
-    const int answer = run && !coding.isEucJp() && !name.empty() ? run->codePage(name) : -1;
+    const int answer = run && usualPage(coding) != eucJp && !name.empty() ? run->codePage(name) : -1;
     // A later command may have somebody to ask. A search never has, and looks through what the usual page gives.
     if (answer < 0) return run ? usualPage(coding) : likeliestPage(coding);
     const std::lock_guard hold(lock);

@@ -74,6 +74,16 @@ TEST_F(NameCodePage, WithoutAnAnswerTheUsualOneHolds) {
     DeleteProfileValue({"Option", "OldCodePage"});
 }
 
+// Who has chosen it in the options would be asked for each tar archive.
+TEST_F(NameCodePage, EucJpThatIsChosenInTheOptionsIsTaken) {
+    WriteProfileInt({"Option", "OldCodePage"}, 51932);
+    make(ArchiveTypeCode::Tar);
+    answer(korean);
+    list();
+    EXPECT_EQ(asked, 0);
+    DeleteProfileValue({"Option", "OldCodePage"});
+}
+
 // Nearly every German name can be read as a Japanese one, and many others, as half of the short Chinese ones.
 TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
     constexpr int japanese = 932;
