@@ -193,17 +193,19 @@ void NameCoding::look(std::string_view path) {
     }
     m_hasOther = true;
     const std::string name = withoutUtf8Parts(path, m_page);
-    m_hasOtherThanEuc |= !isEucJpText(name, m_eucKana);
+    size_t kana = 0;
+    m_hasOtherThanEuc |= !isEucJpText(name, kana);
     bool lossy = false;
     if (m_strange.empty()) DecodeText(name, m_page, &lossy);
     if (lossy) m_strange = name;
-    constexpr int clear = 20;  // what half-width words reach by chance
-    const int likelierEucJp = LikelierEucJp(name) - clear;
+    const int likelierEucJp = LikelierEucJp(name);
     m_likelierEucJp += likelierEucJp;
+    // The dots in "ｴｲ･ｱｲ･ｴｽ" begin letters like Kana, too.
+    if (likelierEucJp > 0) m_eucKana += kana;
     if (m_page != japanese || m_hasKana) return;
     m_hasKana = hasKana(name);
     if (m_doubted.empty() && isHardlyJapanese(name)) m_doubted = name;
-    if (m_byChance.empty() && (likelierEucJp > 0 || isKatakanaByChance(name))) m_byChance = name;
+    if (m_byChance.empty() && (likelierEucJp > clearlyEucJp || isKatakanaByChance(name))) m_byChance = name;
 }
 
 const std::string& NameCoding::unexplained() const {

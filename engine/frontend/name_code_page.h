@@ -26,7 +26,7 @@ public:
     const std::string& unexplained() const;
     bool isEucJp() const { return m_mayBeEucJp && m_eucKana > 1 && !m_hasOtherThanEuc; }
     // Chinese and Korean names look like that, too. So the user is asked.
-    bool isPerhapsEucJp() const { return m_mayBeEucJp && !m_hasOtherThanEuc && m_likelierEucJp > 0; }
+    bool isPerhapsEucJp() const { return m_mayBeEucJp && !m_hasOtherThanEuc && m_likelierEucJp > clearlyEucJp; }
     bool prefersPage() const { return !m_hasUtf8 && (m_hasOther || m_hasUnusualLetters); }
 
     int codePage() const { return m_page; }
@@ -38,6 +38,8 @@ public:
     std::string text(std::string_view name) const;
 
 private:
+    static constexpr int clearlyEucJp = 20;  // bits, which half-width words hardly reach by chance
+
     int m_page;
     std::string m_strange, m_doubted, m_byChance;
     bool m_mayBeEucJp;  // where the usual page is Japanese, too

@@ -163,9 +163,11 @@ TEST(NameCoding, KnowsEucJpByRareLettersAndKanjiAlone) {
     const std::pair<int, std::vector<const char*>> archives[] = {
         {eucJp, {"髙橋さんのメモ.txt", "写真.jpg"}},
         {eucJp, {"議事録.txt"}},
+        {eucJp, {"住所録.txt", "写真.jpg"}},  // of which the second could be "ｼﾌｿｿ"
         {eucJp, {"写真/運動会.jpg", "桑田.csv"}},
         {eucJp, {"ﾒﾆｭｰの表.txt"}},
         {japanese, {"ﾀｰﾐﾈｰﾄ.doc"}},
+        {japanese, {"ｸﾗｯｸ･ﾊﾞｳ･ﾊｳｽ.doc"}},
         {japanese, {"ﾊﾟｰﾙ･ﾊｰﾊﾞｰ.txt", "ﾅｶﾞｻｷ.txt"}},
     };
     for (const auto& [page, names] : archives) {
