@@ -53,6 +53,7 @@ SiteError Site::begin(SiteLogin& login, SiteUser& user) {
     m_newFiles.clear();
     m_notAdopted.clear();
     m_mayRename.clear();
+    m_keepsNames = false;
     if (!isSameAccount(login, m_login)) {
         m_namesOfOthers[accountOf(m_login)] = m_names;
         disconnect();

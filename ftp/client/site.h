@@ -61,7 +61,12 @@ public:
     SiteError makeFolder(const std::string& path);
     // As far as the server tells before it is tried, and false once it has refused to rename what was sent there.
     bool mayRename(const std::string& folder);
-    void noteKeptNames(const std::string& folder) { m_mayRename[folder] = false; }
+    void noteKeptNames(const std::string& folder) {
+        m_mayRename[folder] = false;
+        m_keepsNames = true;
+    }
+    // It has refused so in any folder: each further new file might be sent twice, and its first copy stay.
+    bool keepsNames() const { return m_keepsNames; }
     SiteError rename(const std::string& path, const std::string& target);
     SiteError changeMode(const std::string& path, uint32_t mode);
     SiteError changeTime(const std::string& path, FileTime time);  // only by SFTP
@@ -147,6 +152,7 @@ private:
     std::map<std::string, RemoteItem> m_newFiles;  // by folder: owner, group and permissions that a new file has there
     std::set<std::string> m_notAdopted;            // owners, groups and permissions that new files cannot get
     std::map<std::string, bool> m_mayRename;       // by folder: servers deny it in some and allow it in others
+    bool m_keepsNames = false;
     std::map<std::string, std::string> m_folderBytes;  // of folders' names that are not ASCII; kept between commands
     std::map<std::string, FileTime> m_seconds;
 };

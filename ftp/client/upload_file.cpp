@@ -314,7 +314,8 @@ SiteError UploadFile(Site& site, const fs::path& source, const std::string& path
     const bool isLarge = fstat(file.get(), &status) == 0 && status.st_size > largestSmallFile;
     if (SiteError error = isLarge ? sender.watch(path, old.has_value()) : SiteError{}) return error;
     if (old) return sender.replace(path, *old, notes.notKept);
-    if (isLarge) return site.mayRename(RemoteParent(path)) ? sender.sendNewAside(path) : sender.sendNew(path);
+    const bool isAside = isLarge && !site.keepsNames() && site.mayRename(RemoteParent(path));
+    if (isLarge) return isAside ? sender.sendNewAside(path) : sender.sendNew(path);
     const SiteError error = sender.sendNew(path, false);
     if (!error) notes.unchecked = sender.size();
     return error;

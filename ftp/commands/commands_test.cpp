@@ -854,11 +854,13 @@ TEST_F(Sites, AMailboxThatRenamesAndDeletesNothingGetsEachFileOnce) {
     }
     // This one tells it only after the first file has arrived.
     start("proftpd", {"<Limit RNTO DELE>", "DenyAll", "</Limit>"});
-    for (const char* name : {"1.wav", "2.wav", "3.wav"}) write(folder / name, bytes);
-    EXPECT_EQ(uploadItems({"1.wav", "2.wav", "3.wav"}).code, ArcDone);
+    const Names names = {"1.wav", "2.wav", "live/3.wav", "live/4.wav"};
+    for (const std::string& name : names) write(folder / name, bytes);
+    EXPECT_EQ(uploadItems(names).code, ArcDone);
     const Names there = server->names();
     EXPECT_EQ(there.size(), 4u);
-    EXPECT_TRUE(there.back().ends_with(".part")) << there.back();
+    EXPECT_TRUE(there[2].ends_with(".part")) << there[2];
+    EXPECT_EQ(server->names("live"), (Names{"3.wav", "4.wav"}));
 }
 
 // Only an exchange replaces a file that the server's account may not write to.
