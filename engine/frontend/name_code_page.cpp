@@ -151,12 +151,16 @@ void eachPart(std::string_view path, const std::function<void(std::string_view p
     }
 }
 
-// Nothing, when the page does not explain a part that is no UTF-8.
-std::optional<std::string> readPart(std::string_view part, int codePage) {
-    if (isUtf8Part(part, codePage)) return std::string(part);
-    bool lossy = false;
-    std::string decoded = DecodeText(part, codePage, &lossy);
+// Nothing, when the page does not explain the name. What is no EUC-JP would give control characters.
+std::optional<std::string> readIn(int codePage, std::string_view name) {
+    size_t kana = 0;
+    bool lossy = codePage == eucJp && !isEucJpText(name, kana);
+    std::string decoded = DecodeText(name, codePage, &lossy);
     return lossy ? std::nullopt : std::optional(std::move(decoded));
+}
+
+std::optional<std::string> readPart(std::string_view part, int codePage) {
+    return isUtf8Part(part, codePage) ? std::string(part) : readIn(codePage, part);
 }
 
 std::string withoutUtf8Parts(std::string_view path, int codePage) {
@@ -195,9 +199,7 @@ void NameCoding::look(std::string_view path) {
     const std::string name = withoutUtf8Parts(path, m_page);
     size_t kana = 0;
     m_hasOtherThanEuc |= !isEucJpText(name, kana);
-    bool lossy = false;
-    if (m_strange.empty()) DecodeText(name, m_page, &lossy);
-    if (lossy) m_strange = name;
+    if (m_strange.empty() && !readIn(m_page, name)) m_strange = name;
     const int likelierEucJp = LikelierEucJp(name);
     m_likelierEucJp += likelierEucJp;
     // The dots in "ｴｲ･ｱｲ･ｴｽ" begin letters like Kana, too.
@@ -251,7 +253,7 @@ NameCoding JudgeNames(const std::string& archive, EngineRun* run, const EachName
 int ChooseNameCodePage(EngineRun* run, const std::string& archive, const NameCoding& coding) {
     if (const std::optional<int> known = ChosenNameCodePage(archive)) return *known;
     const std::string& name = coding.unexplained();
-    const int answer = run && usualPage(coding) != eucJp && !name.empty() ? run->codePage(name) : -1;
+    const int answer = run && !coding.isEucJp() && !name.empty() ? run->codePage(name) : -1;
     // A later command may have somebody to ask. A search never has, and looks through what the usual page gives.
     if (answer < 0) return run ? usualPage(coding) : likeliestPage(coding);
     const std::lock_guard hold(lock);

@@ -14,14 +14,14 @@ class NameCodePage : public TriedArchive {
 protected:
     NameCodePage() : TriedArchive(ArchiveTypeCode::Zip) {}
 
-    // Of the two names, the first could as well be Japanese.
-    void make(ArchiveTypeCode type) {
+    // Of the two Korean names, the first could as well be Japanese.
+    void make(ArchiveTypeCode type, const std::string& names = "주문서.txt 한국어.txt", int page = korean) {
         command.type = type;
         ForgetNameCodePage(archive);
         std::ofstream(folder / "make.py") << R"(
 import sys, tarfile, zipfile
 def pack(path, add):
-    for name in ('주문서.txt', '한국어.txt'): add(name.encode('cp949').decode('latin1'))
+    for name in sys.argv[4:]: add(name.encode('cp' + sys.argv[3]).decode('latin1'))
 if sys.argv[1] == 'tar':
     with tarfile.open(sys.argv[2], 'w', format=tarfile.GNU_FORMAT, encoding='latin1') as out:
         pack(out, lambda name: out.addfile(tarfile.TarInfo(name)))
@@ -31,8 +31,8 @@ else:
         pack(out, lambda name: out.writestr(zipfile.ZipInfo(name), ''))
 )";
         const std::string kind = type == ArchiveTypeCode::Tar ? "tar" : "zip";
-        const std::string line = "python3 '" + (folder / "make.py").string() + "' " + kind + " ";
-        ASSERT_EQ(std::system((line + "'" + archive.string() + "'").c_str()), 0);
+        const std::string line = "python3 '" + (folder / "make.py").string() + "' " + kind + " '" + archive.string();
+        ASSERT_EQ(std::system((line + "' " + std::to_string(page) + " " + names).c_str()), 0);
     }
 
     void answer(int page) {
@@ -74,13 +74,20 @@ TEST_F(NameCodePage, WithoutAnAnswerTheUsualOneHolds) {
     DeleteProfileValue({"Option", "OldCodePage"});
 }
 
-// Who has chosen it in the options would be asked for each tar archive.
-TEST_F(NameCodePage, EucJpThatIsChosenInTheOptionsIsTaken) {
+// Who has chosen it in the options would be asked for each tar archive. What comes from Windows is still asked for.
+TEST_F(NameCodePage, EucJpThatIsChosenInTheOptionsIsTakenWhereItExplainsTheNames) {
+    constexpr int japanese = 932;
     WriteProfileInt({"Option", "OldCodePage"}, 51932);
-    make(ArchiveTypeCode::Tar);
-    answer(korean);
-    list();
-    EXPECT_EQ(asked, 0);
+    for (const ArchiveTypeCode type : {ArchiveTypeCode::Zip, ArchiveTypeCode::Tar}) {
+        make(type);
+        answer(korean);
+        list();
+        EXPECT_EQ(asked, 0);
+        make(type, "メモ.txt", japanese);
+        answer(japanese);
+        EXPECT_EQ(list(), "メモ.txt=0");
+        EXPECT_EQ(asked, 1);
+    }
     DeleteProfileValue({"Option", "OldCodePage"});
 }
 

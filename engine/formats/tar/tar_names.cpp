@@ -7,15 +7,27 @@
 #include "engine/formats/tar/tar_reader.h"
 #include "engine/frontend/tidy_path.h"
 
+namespace {
+
+constexpr int utf8 = 65001;
+
+// Who has chosen EUC-JP in the options is asked only for names that are none.
+int firstCodePage() {
+    constexpr int eucJp = 51932;
+    const int page = static_cast<int>(GetProfileInt({"Tar32", "CodePage"}));
+    return page == utf8 && OldCodePage() == eucJp ? eucJp : page;
+}
+
+}  // namespace
+
 TarNames::TarNames(EngineRun& run)
     : m_run(run),
-      m_coding(static_cast<int>(GetProfileInt({"Tar32", "CodePage"}))),
+      m_coding(firstCodePage()),
       m_compose(GetProfileInt({"Option", "NfdToNfc"})),
       m_skipMac(GetProfileInt({"Option", "SkipMacRes"}) && !run.has("--all")) {}
 
 // The names follow one another in a stream. So they are looked through only when the first ones do not tell.
 void TarNames::judge(std::string_view first) {
-    constexpr int utf8 = 65001;
     m_isJudged = true;
     m_coding.look(first);
     if (!m_coding.isSettled()) {
