@@ -446,8 +446,8 @@ std::vector<fs::path> WorkIn(const fs::path& folder) {
     return work;
 }
 
-void DisownTakenFiles(const fs::path& folder) {
-    for (const fs::path& laid : foldersIn(folder)) LaidFolder(laid).disownTaken();
+void DisownTakenFiles(const fs::path& folder, const std::unordered_set<std::string>& kept) {
+    for (const fs::path& laid : foldersIn(folder)) LaidFolder(laid).disownTaken(kept);
 }
 
 Descriptor LeaveOpenedFolder(const fs::path& folder) {
