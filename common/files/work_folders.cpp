@@ -516,7 +516,8 @@ void RemoveOwnWorkFolders() {
     for (const Run& run : runs.all) {
         std::error_code ignored;
         for (const fs::path& folder : foldersIn(run.folder)) {
-            if (closedAt(folder)) continue;
+            const bool isForNextStart = isFor("unfinished", folder) && UnfinishedNote::isAnyLeft();
+            if (isForNextStart || closedAt(folder)) continue;
             if (holdsLaidFolders(folder))
                 CloseOpenedFolder(folder);
             else if (WorkIn(folder).empty())
