@@ -251,13 +251,14 @@ OpenedItem* itemOf(TabData& outer, const std::string& inner) {
     return item == outer.openedItems.end() ? nullptr : &*item;
 }
 
-// The archives around this one, from the nearest on, as long as each holds the one inside it as that is.
+// The archives around this one, from the nearest on, as long as each holds the one inside it as that is. To send it to
+// a site may take long, so the user is asked first.
 std::vector<std::shared_ptr<TabData>> upToDateAround(const CKAVORODoc& document, const TabData& tab) {
     std::vector<std::shared_ptr<TabData>> around;
     for (const TabData* inner = &tab; const TabData* parent = ParentTab(document, *inner); inner = parent) {
         const std::shared_ptr<TabData>& outer = document.tabs()[document.placeOf(*parent)];
         const OpenedItem* const item = itemOf(*outer, inner->path);
-        if (!item || item->isRefused || item->isEdited() || !TakesBack(*outer)) break;
+        if (!item || item->isRefused || item->isEdited() || !TakesBack(*outer) || outer->isSite()) break;
         around.push_back(outer);
     }
     return around;
