@@ -166,7 +166,7 @@ void BindChangeCommands(CMainFrame& window) {
         TabData& tab = document.current();
         const bool mayBeLost = !tab.isSite() && document.lookAtFile(tab) == FileStamp{};
         if (mayBeLost && !IsThere(tab.path)) return CloseLostArchives(window);
-        WriteBackOpenedItems(document, tab);
+        WriteBackThroughout(document, tab);
         if (tab.isSite()) GiveUpCopies(tab);
         document.refresh(tab);
     });

@@ -578,14 +578,15 @@ TEST_F(ChangeCommands, TheEntryAboveADeletedOneIsSelected) {
 }
 
 TEST_F(ChangeCommands, AFileThatWasMovedOutMayBeTheOnlyOneOnceItsEntryIsDeleted) {
-    const std::vector<uint32_t> entry = {entries().find("docs/b.txt")};
-    const fs::path copy = TakeOutForOpening(window.document(), &window, entry, OpenFor::Showing).at(0);
-    fs::rename(copy, folder / "b.txt");
+    const std::vector<uint32_t> both = {entries().find("docs/b.txt"), entries().find("docs/c.txt")};
+    const std::vector<std::string> copies = TakeOutForOpening(window.document(), &window, both, OpenFor::Showing);
+    ASSERT_EQ(copies.size(), 2u);
+    for (const fs::path copy : copies) fs::rename(copy, folder / copy.filename());
     const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     window.list().selectPaths({"docs/b.txt"});
     run(Cmd::DeleteEntries);
-    fs::rename(folder / "b.txt", copy);  // as a file manager undoes its move
-    EXPECT_EQ(WorkIn(window.document().current().workFolder), std::vector{copy});
+    for (const fs::path copy : copies) fs::rename(folder / copy.filename(), copy);  // as a file manager undoes its move
+    EXPECT_EQ(WorkIn(window.document().current().workFolder), std::vector<fs::path>{copies.front()});
 }
 
 TEST_F(ChangeCommands, ADeletionNamesWhatGoes) {

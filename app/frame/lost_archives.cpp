@@ -61,7 +61,7 @@ void check(CMainFrame& window, TabData& tab, const FileNow& file) {
     CKAVORODoc& document = window.document();
     if (tab.isSite() || file.isThere) {
         const FileStamp before = tab.stamp;
-        WriteBackOpenedItems(document, tab);
+        WriteBackThroughout(document, tab);
         if (tab.stamp != before) return;
         if (isArriving(tab, file.stamp)) return lookAgainSoon(window);
         if (document.refreshIfChanged(tab, file.stamp)) return;

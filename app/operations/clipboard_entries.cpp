@@ -6,6 +6,7 @@
 #include "app/archiver/arc.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/operations/journals.h"
 #include "app/operations/take_transfer.h"
 #include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
@@ -34,12 +35,13 @@ constexpr auto diskFullText =
 
 }  // namespace
 
-bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& entries, ClipboardUse use) {
-    if (entries.empty()) return false;
+bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& chosen, ClipboardUse use) {
+    if (chosen.empty()) return false;
     RunningOperation running(document, OperationKind::ToWorkFolder);
     if (!running) return false;
     running.blocksWindow = false;  // a click on the tab to paste into must count, or the copy would come into this one
     TabData& tab = *running.tab;
+    const std::vector<uint32_t> entries = WithJournals(tab, chosen);
     Transfer transfer;
     transfer.archive = tab.path;
     transfer.entries = RunOnWorker([&, table = tab.entries] { return SelectedNames(*table, entries); });

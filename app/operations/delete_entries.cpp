@@ -57,6 +57,16 @@ bool keepWhatHasCome(CKAVORODoc& document, QWidget* owner, TabData& tab, std::ve
     return names.size() < EachEntryOf(*tab.entries, chosen).size();
 }
 
+void disownTakenFiles(const TabData& tab, const std::vector<ArcName>& deleted) {
+    if (tab.workFolder.empty()) return;
+    std::unordered_set<std::string> gone, kept;
+    for (const ArcName& name : EachEntryOf(*tab.entries, deleted)) gone.insert(name.path);
+    for (const OpenedItem& item : tab.openedItems) {
+        if (!gone.contains(item.entry)) kept.insert(item.file);
+    }
+    RunOnWorker([&kept, folder = tab.workFolder] { DisownTakenFiles(folder, kept); });
+}
+
 }  // namespace
 
 bool DeleteEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::vector<ArcName>& entries,
@@ -77,7 +87,7 @@ bool DeleteEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std
     const std::shared_ptr<const ArcEntryMap> listing = tab.entries;
     const bool someStay = keepWhatHasCome(document, owner, tab, command.names, running);
     const bool done = !command.names.empty() && GetArc().Command(command, running).code == ArcDone;
-    if (done && !tab.workFolder.empty()) RunOnWorker([folder = tab.workFolder] { DisownTakenFiles(folder); });
+    if (done) disownTakenFiles(tab, command.names);
     const bool isSameListing = tab.entries == listing;
     if (done && selectionStays && isSameListing && next < listing->size()) {  // the next listing takes the marks over
         std::vector<uint8_t>& marks = tab.entries->marks;

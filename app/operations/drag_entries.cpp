@@ -14,6 +14,7 @@
 #include "app/document/work_archives.h"
 #include "app/operations/delete_entries.h"
 #include "app/operations/drag_run.h"
+#include "app/operations/journals.h"
 #include "app/operations/named_entries.h"
 #include "app/operations/named_question.h"
 #include "app/operations/told_folder.h"
@@ -73,8 +74,9 @@ void deleteWhenTaken(CKAVORODoc& document, QWidget* owner, const std::string& ar
 
 }  // namespace
 
-void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32_t>& entries) {
+void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32_t>& chosen) {
     TabData& tab = document.current();
+    const std::vector<uint32_t> entries = WithJournals(tab, chosen);
     if (document.operation()) {
         AppMessageBox(Str::ArchiverBusy, Box::Warning, source);
         return;
@@ -112,7 +114,7 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
         folder->judge(running.result, source->isSite());
         return folder->lend();
     };
-    DragRun drag{source, data, pictureOf(tab, entries, *source), takeOut, [&document] { document.cancelOperation(); }};
+    DragRun drag{source, data, pictureOf(tab, chosen, *source), takeOut, [&document] { document.cancelOperation(); }};
     const bool isAll = entries.empty();  // one folder, also for the other tabs
     drag.preparesForOwnWindows = isAll;
     // File managers may move the files out of our folder, which is quicker; only Shift means the entries, too.

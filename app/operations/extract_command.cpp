@@ -5,6 +5,7 @@
 #include <map>
 #include <optional>
 #include <unordered_set>
+#include <utility>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/messages.h"
@@ -15,11 +16,11 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/operations/batch.h"
+#include "app/operations/journals.h"
 #include "common/archives/volumes.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/full_disk.h"
-#include "common/files/sqlite_files.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
@@ -69,15 +70,6 @@ bool settleFolder(const ArcFile& archive, const ArcEntryMap* entries, bool isAll
     return true;
 }
 
-// By its size, since other files may be called "travel" and "travel-journal", too.
-bool mayBeDatabase(const ArcEntryMap& entries, const std::string& path) {
-    constexpr int64_t smallestPage = 512;
-    const uint32_t entry = entries.find(path);
-    return entry != ArcEntryMap::None && entries[entry].size > 0 && entries[entry].size % smallestPage == 0;
-}
-
-// The last changes of an SQLite database that was packed while in use lie beside it. Without them it is an older one,
-// or damaged, so they come along with a database that was chosen by itself.
 void addJournals(const ArcEntryMap& entries, std::vector<ArcName>& names) {
     std::unordered_set<std::string> files;
     std::vector<std::string> patterns;
@@ -85,15 +77,13 @@ void addJournals(const ArcEntryMap& entries, std::vector<ArcName>& names) {
         if (name.kind == ArcName::Entry) files.insert(name.path);
         if (name.kind == ArcName::Pattern) patterns.push_back(name.path);
     }
-    for (uint32_t entry = 0; entry < entries.size(); ++entry) {
-        for (const std::string_view ending : SqliteChangesEndings) {
-            if (!entries.name(entry).ends_with(ending) || entries.isFolder(entry) || entries[entry].size <= 0) continue;
-            const std::string journal = entries.path(entry);
-            const std::string database = journal.substr(0, journal.size() - ending.size());
-            const auto isMeant = [&](const std::string& pattern) { return WildcardMatch(database, pattern); };
-            const bool isChosen = files.contains(database) || std::ranges::any_of(patterns, isMeant);
-            if (isChosen && !files.contains(journal) && mayBeDatabase(entries, database)) names.push_back({journal});
-        }
+    const auto isChosen = [&](uint32_t database) {
+        const std::string path = entries.path(database);
+        const auto isMeant = [&](const std::string& pattern) { return WildcardMatch(path, pattern); };
+        return files.contains(path) || std::ranges::any_of(patterns, isMeant);
+    };
+    for (const uint32_t journal : JournalsOf(entries, isChosen)) {
+        if (std::string path = entries.path(journal); !files.contains(path)) names.push_back({std::move(path)});
     }
 }
 

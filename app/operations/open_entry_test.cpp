@@ -92,6 +92,23 @@ protected:
 
 }  // namespace
 
+// Without it the user would see an older state, and what he saves there would replace the newest one.
+TEST_F(Opening, ADatabaseBringsItsJournalAlong) {
+    for (const char* name : {"notes.db", "notes.db-wal"}) std::ofstream(folder / name) << std::string(512, 'x');
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && zip -q databases.zip notes.db notes.db-wal").c_str()), 0);
+    ASSERT_TRUE(document.openArchive(folder / "databases.zip"));
+    const std::vector<std::string> copies = OpenedCopies(document, {find("notes.db")});
+    ASSERT_EQ(copies.size(), 1u) << "its program gets the database alone";
+    EXPECT_EQ(contents(copies[0] + "-wal"), contents(folder / "notes.db-wal"));
+    // In this order they go back: a database without its journal would take that out of the archive.
+    for (const char* ending : {"", "-wal"}) std::ofstream(copies[0] + ending) << "changed";
+    std::vector<std::string> offered;
+    for (const OpenedItem* item : EditedItems(document.current().openedItems)) offered.push_back(item->entry);
+    EXPECT_EQ(offered, (std::vector<std::string>{"notes.db-wal", "notes.db"}));
+    ASSERT_TRUE(EntriesToClipboard(document, {find("notes.db")}, ClipboardUse::Copy));
+    EXPECT_EQ(namesOnClipboard(), (std::vector<std::string>{"notes.db", "notes.db-wal"}));
+}
+
 TEST_F(Opening, CopiesLiveAloneAndPrivateUntilTheArchiveIsClosed) {
     const std::string copy = OpenedCopies(document, {find("docs/a.txt")}).at(0);
     ASSERT_EQ(contents(copy), "text");

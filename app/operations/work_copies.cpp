@@ -17,6 +17,7 @@
 #include "app/document/extract_place.h"
 #include "app/document/running.h"
 #include "app/operations/batch.h"
+#include "app/operations/journals.h"
 #include "app/operations/site_copies.h"
 #include "common/archives/meant_entry.h"
 #include "common/archives/volumes.h"
@@ -400,7 +401,7 @@ std::vector<std::string> OpenedCopies(CKAVORODoc& document, std::vector<uint32_t
     }
     copies.resize(entries.size());
     std::map<uint32_t, std::string> places;
-    for (const std::vector<uint32_t>& part : withoutNamesakes(*tab.entries, missing)) {
+    for (const std::vector<uint32_t>& part : withoutNamesakes(*tab.entries, WithJournals(tab, missing))) {
         const std::string folder = newFolder(tab);
         if (folder.empty()) return {};
         takeOut(tab, part, folder, CopyPaths::AsInArchive, Overwrite::All, running);

@@ -237,6 +237,48 @@ bool mayLackEdits(TabData& tab, const std::string& reason) {
     return true;
 }
 
+void followListing(TabData& tab) {
+    for (OpenedItem& item : tab.openedItems) {
+        if (tab.isSite())
+            takeListed(tab, item);
+        else
+            findAgain(*tab.entries, item);
+    }
+}
+
+OpenedItem* itemOf(TabData& outer, const std::string& inner) {
+    const auto item = std::ranges::find(outer.openedItems, inner, &OpenedItem::file);
+    return item == outer.openedItems.end() ? nullptr : &*item;
+}
+
+// The archives around this one, from the nearest on, as long as each holds the one inside it as that is. To send it to
+// a site may take long, so the user is asked first.
+std::vector<std::shared_ptr<TabData>> upToDateAround(const CKAVORODoc& document, const TabData& tab) {
+    std::vector<std::shared_ptr<TabData>> around;
+    for (const TabData* inner = &tab; const TabData* parent = ParentTab(document, *inner); inner = parent) {
+        const std::shared_ptr<TabData>& outer = document.tabs()[document.placeOf(*parent)];
+        const OpenedItem* const item = itemOf(*outer, inner->path);
+        if (!item || item->isRefused || item->isEdited() || !TakesBack(*outer) || outer->isSite()) break;
+        around.push_back(outer);
+    }
+    return around;
+}
+
+// False: the outer archive has not got the one inside it.
+bool passOn(CKAVORODoc& document, TabData& outer, const std::string& inner) {
+    RunningOperation running(document, OperationKind::WriteBack);
+    if (!running) return false;
+    running.tab = &outer;
+    if (RunOnWorker([&] { return ReasonAgainstChange(outer); })) return false;
+    OpenedItem* const item = itemOf(outer, inner);
+    if (!item || !item->isEdited()) return false;
+    item->offered = ChangeTimeOf(inner);
+    const bool isStored = putBack(outer, *item, running);
+    running.finish();
+    followListing(outer);
+    return isStored;
+}
+
 // Those of one name, from several folders of the archive, get free ones. An older file that is there is asked about.
 bool copyTo(const std::string& folder, const std::vector<OpenedItem*>& items) {
     std::vector<std::string> files;
@@ -362,13 +404,21 @@ bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when
     running.tab = &tab;
     const bool goesOn = WriteBackOpenedItems(document, tab, when, running);
     running.finish();
-    for (OpenedItem& item : tab.openedItems) {
-        if (tab.isSite())
-            takeListed(tab, item);
-        else
-            findAgain(*tab.entries, item);
-    }
+    followListing(tab);
     return goesOn;
+}
+
+void WriteBackThroughout(CKAVORODoc& document, TabData& shown) {
+    const std::vector<std::shared_ptr<TabData>> around = upToDateAround(document, shown);
+    const std::shared_ptr<const TabData> asked = shown.shared_from_this();
+    const FileStamp before = shown.stamp;
+    WriteBackOpenedItems(document, shown);
+    if (shown.stamp == before) return;
+    std::string inner = shown.path;
+    for (const auto& outer : around) {
+        if (!document.findTab(outer) || !passOn(document, *outer, inner)) return;
+        inner = outer->path;
+    }
 }
 
 bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*>& items, WriteBackWhen when) {

@@ -284,6 +284,33 @@ TEST_F(WriteBack, AnEditDeepInsideReachesTheOuterArchiveBeforeThatIsUsedOrClosed
     EXPECT_TRUE(user.said[0].endsWith("書庫: a.zip/middle.zip/deep.zip")) << "other archives may hold such a one, too";
 }
 
+// He may send the outer archive next.
+TEST_F(WriteBack, AYesInAnArchiveFromInsideOthersMeansTheseToo) {
+    ASSERT_EQ(run("echo 0 > x && zip -q deep.zip x && zip -q middle.zip deep.zip && zip -q a.zip middle.zip"), 0);
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    for (int depth = 0; depth < 2; ++depth) {
+        const std::string copy = OpenedCopies(document, {0}).at(0);
+        TabData& inner = document.addTab();
+        ASSERT_TRUE(document.openArchive(copy, inner));
+        document.selectTab(inner);
+    }
+    TabData& deep = document.current();
+    const std::string text = OpenedCopies(document, {0}).at(0);
+    const auto answer = [&](int button, const char* edit) {
+        std::ofstream(text) << edit;
+        const ScriptedUser user({{button}});
+        WriteBackThroughout(document, deep);
+        EXPECT_EQ(user.said.size(), 1u);
+        EXPECT_EQ(run("unzip -p a.zip middle.zip > m.zip; unzip -p m.zip deep.zip > d.zip; unzip -p d.zip x > now"), 0);
+        return read(folder / "now");
+    };
+    EXPECT_EQ(answer(Button::Yes, "edit 1"), "edit 1");
+    EXPECT_EQ(answer(Button::No, "edit 2"), "edit 1");
+    EXPECT_EQ(answer(Button::Yes, "edit 3"), "edit 3");
+    ASSERT_EQ(run("zip -q '" + deep.path + "' deep.zip"), 0);
+    EXPECT_EQ(answer(Button::Yes, "edit 4"), "edit 3") << "the user has not been asked about the other change";
+}
+
 TEST_F(WriteBack, AnArchiveWithAnEditInsideWaitsForWorkThereAndGivesItsTabToAnother) {
     ASSERT_EQ(run("echo 0 > x && zip -q inner.zip x && zip -q a.zip inner.zip && zip -q b.zip x"), 0);
     ASSERT_TRUE(document.openArchive(folder / "a.zip"));

@@ -30,6 +30,7 @@
 #include "app/core/desktop.h"
 #include "app/core/file_urls.h"
 #include "app/core/show_options.h"
+#include "app/document/work_archives.h"
 #include "app/frame/bring_to_front.h"
 #include "app/frame/change_commands.h"
 #include "app/frame/main_frame.h"
@@ -45,6 +46,7 @@
 #include "app/shellops/hand_over.h"
 #include "app/shellops/requests.h"
 #include "common/base/places.h"
+#include "common/files/file_stamp.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
@@ -179,6 +181,14 @@ void holdSessionForWork(QSessionManager& session) {
     if (QWidget* const front = FrontWindow()) BringToFront(*front);
 }
 
+std::vector<std::pair<std::string, FileStamp>> fetchedArchives(const CKAVORODoc& document) {
+    std::vector<std::pair<std::string, FileStamp>> fetched;
+    for (const auto& tab : document.tabs()) {
+        if (IsFetchedCopy(tab->path)) fetched.emplace_back(tab->path, fileStamp(tab->path));
+    }
+    return fetched;
+}
+
 }  // namespace
 
 void EndLikeInterrupted() {
@@ -281,15 +291,22 @@ int Program::runWindow(const StartWishes& wishes) {
     });
     m_startLock.reset();
     // The end of the desktop's session: questions only when it allows them, and a refusal holds it.
+    bool isUploadDue = false;
     connect(
         qApp, &QGuiApplication::commitDataRequest, &window,
-        [&window](QSessionManager& session) {
+        [&window, &isUploadDue](QSessionManager& session) {
             if (!session.allowsInteraction()) return;
+            const auto fetched = fetchedArchives(window.document());
             if (window.isVisible()) BringToFront(window);  // its questions would open behind another program's window
             // While the user is still asked by an earlier close, Qt says yes to a second one. Qt passes a refusal on
             // when this ends. A release before that would tell that nothing is in the way, and some desktops log out at
             // once.
-            if (!window.close() || window.isVisible())
+            const bool isClosed = window.close() && !window.isVisible();
+            // The session would take Plasma's question along whether to upload what the user has just answered Yes to.
+            isUploadDue = isClosed && std::ranges::any_of(fetched, [](const auto& archive) {
+                              return fileStamp(archive.first) != archive.second;
+                          });
+            if (!isClosed || isUploadDue)
                 session.cancel();
             else
                 session.release();
@@ -330,6 +347,12 @@ int Program::runWindow(const StartWishes& wishes) {
     const int exitCode = QApplication::exec();
     m_channel.reset();  // its requests are answered by the window
     if (m_untold && !m_signalled) m_untold();
+    if (isUploadDue && !m_signalled) {
+        AppMessageBox(
+            "ネットワーク上のフォルダから開いた書庫が変更されたため、ログアウトを中止しました。\n"
+            "デスクトップの確認に答えて変更をアップロードしてから、もう一度ログアウトしてください。",
+            Box::Information, nullptr, {.isSeenFirst = true});
+    }
     if (!m_signalled) tellSavedSince(window.document().closedCopies().savedSince());
     return isArchiveMissing ? 1 : exitCode;
 }

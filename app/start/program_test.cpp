@@ -23,6 +23,7 @@
 #include "app/core/scripted_user.h"
 #include "app/frame/main_frame.h"
 #include "app/operations/extract_command.h"
+#include "app/operations/open_entry.h"
 #include "app/security/arc_passwords.h"
 #include "app/start/program.h"
 #include "app/views/entry_view.h"
@@ -383,6 +384,30 @@ TEST_F(ProgramStart, OnlyAWindowThatClosesLetsTheSessionEnd) {
     });
     EXPECT_EQ(Program(true).run({}), 0);
     EXPECT_EQ(toldSession, (std::vector<std::string>{"cancel", "release"}));
+}
+
+TEST_F(ProgramStart, ALogoutWaitsForTheUploadOfAnArchiveThatItsLastEditHasChanged) {
+    const fs::path fetched = UserFolder(UserPlace::Cache).parent_path() / "kioexec/krun/1_0/nas.zip";
+    fs::create_directories(fetched.parent_path());
+    fs::copy_file("sample.zip", fetched);
+    for (const int answer : {Button::No, Button::Yes}) {
+        toldSession.clear();
+        const ScriptedUser user({{answer}, {Button::Ok}});
+        QTimer asker;
+        asker.callOnTimeout([&] {
+            auto* const window = qobject_cast<CMainFrame*>(QApplication::activeWindow());
+            const uint32_t entry = window ? window->document().current().entries->find("top.txt") : ArcEntryMap::None;
+            if (entry == ArcEntryMap::None || window->document().operation()) return;
+            asker.stop();
+            std::ofstream(TakeOutForOpening(window->document(), window, {entry}).at(0)) << "edited";
+            emit qApp->commitDataRequest(*qApp->findChild<QSessionManager*>());
+        });
+        asker.start(10);
+        EXPECT_EQ(Program(true).run({fetched}), 0);
+        const bool isChanged = answer == Button::Yes;
+        EXPECT_EQ(toldSession, std::vector<std::string>{isChanged ? "cancel" : "release"});
+        EXPECT_EQ(user.said.size(), isChanged ? 2u : 1u) << "where the upload is asked about";
+    }
 }
 
 // It would be started in vain at the next login. What it has begun is finished first.

@@ -201,9 +201,9 @@ void LaidFolder::disown() const {
     if (isNoted()) fs::resize_file(record(), marksOnly, ignored);
 }
 
-void LaidFolder::disownTaken() const {
+void LaidFolder::disownTaken(const std::unordered_set<std::string>& kept) const {
     for (const auto& [file, state] : statesIn(ReadWhatIsThere(record()), path)) {
-        if (!IsThere(file)) settle(file, {});
+        if (!kept.contains(file) && !IsThere(file)) settle(file, {});
     }
 }
 

@@ -5,6 +5,7 @@
 #include <string>
 #include <system_error>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "common/files/file_stamp.h"
@@ -61,8 +62,8 @@ public:
     void settle(const std::string& file, const LaidState& state) const;
     // The originals of all that lay here are gone. What comes back, as when a file manager undoes its move, is work.
     void disown() const;
-    // The same for the files that somebody has taken away from here, when originals are deleted later.
-    void disownTaken() const;
+    // The same for the files that somebody has taken away from here, when originals are deleted later; not for `kept`.
+    void disownTaken(const std::unordered_set<std::string>& kept) const;
     // What is somebody's work. Empty files, and what editors leave beside a file for themselves, are none. While the
     // disk does not tell, the whole folder may be.
     std::vector<std::filesystem::path> work() const;

@@ -120,10 +120,10 @@ TEST_F(LaidFolders, IsFoundAroundAFileWithWhatIsKnownOfIt) {
     found.lend();
     EXPECT_TRUE(found.isLent());
     EXPECT_EQ(work(), std::vector<std::string>()) << "the marks leave the record as it is";
-    found.disownTaken();
+    found.disownTaken({});
     EXPECT_EQ(work(), std::vector<std::string>()) << "nobody has taken it";
     fs::rename(item / "sub/a", folder / "taken");
-    found.disownTaken();
+    found.disownTaken({});
     fs::rename(folder / "taken", item / "sub/a");
     EXPECT_EQ(work(), std::vector<std::string>{"sub/a"}) << "the file manager has undone its move";
     found.settle(item / "sub/a", StateNow(item / "sub/a"));

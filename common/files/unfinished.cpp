@@ -2,12 +2,17 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
+#include <chrono>
+#include <climits>
 #include <fstream>
 #include <mutex>
+#include <set>
 #include <string>
 #include <system_error>
 #include <thread>
@@ -27,6 +32,7 @@ namespace {
 
 constexpr const char* notesName = "names";
 std::atomic<bool> isOff = false;
+std::atomic<size_t> noted = 0;  // and not finished
 
 // One file for this process, in which each name ends with a zero byte. What is finished stays in it until it has grown
 // long: its name leads nowhere any more.
@@ -104,16 +110,65 @@ void removeLeft(const std::string& part) {
     RemoveFolderTree(part, ignored);
 }
 
+enum class Places { There, SomeAway, Silent };
+
+// Nobody can end a thread that waits for a share which no longer answers, nor the program with it. So another process
+// looks first.
+Places lookAtPlaces(const std::vector<std::string>& parts) {
+    constexpr size_t mostFolders = 100;
+    constexpr std::chrono::seconds longestSilence(2);
+    std::set<std::string> folders;
+    for (const std::string& part : parts) {
+        if (folders.size() < mostFolders) folders.insert(fs::path(part).parent_path());
+    }
+    const pid_t looking = fork();
+    if (looking == 0) {
+        close_range(0, UINT_MAX, 0);  // who reads what the program prints does not wait for this process
+        bool isAway = false;
+        for (const std::string& folder : folders) {
+            const int opened = open(folder.c_str(), O_RDONLY | O_DIRECTORY);
+            isAway |= opened < 0 && errno == ENOENT;
+            close(opened);
+        }
+        _exit(isAway);
+    }
+    if (looking < 0) return Places::There;
+    const auto end = std::chrono::steady_clock::now() + longestSilence;
+    int status = 0;
+    for (pid_t ended = 0; ended == 0; ended = waitpid(looking, &status, WNOHANG)) {
+        if (std::chrono::steady_clock::now() > end) return Places::Silent;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return status == 0 ? Places::There : Places::SomeAway;
+}
+
+// Shares and sticks take their folders along when they go. One that the user has deleted looks the same, so nobody
+// waits for ever, nor with very many notes.
+bool isWorthWaiting(const std::vector<std::string>& parts, const fs::path& notes) {
+    constexpr size_t most = 1000;
+    constexpr std::chrono::hours month(30 * 24);
+    std::error_code ignored;
+    return parts.size() <= most && fs::file_time_type::clock::now() - fs::last_write_time(notes, ignored) < month;
+}
+
 }  // namespace
 
 UnfinishedNote::UnfinishedNote(const fs::path& part) {
     std::error_code reason;
     const fs::path full = isOff ? fs::path() : fs::absolute(part, reason);
-    if (!full.empty() && notes().add(full)) m_name = full;
+    if (full.empty() || !notes().add(full)) return;
+    m_name = full;
+    ++noted;
 }
 
 UnfinishedNote::~UnfinishedNote() {
-    if (!m_name.empty()) notes().finish(m_name);
+    if (m_name.empty()) return;
+    notes().finish(m_name);
+    --noted;
+}
+
+bool UnfinishedNote::isAnyLeft() {
+    return noted > 0;
 }
 
 void UnfinishedNote::turnOff() {
@@ -126,6 +181,9 @@ bool RemoveUnfinished(const fs::path& notes, const std::atomic<bool>* stop) {
     for (std::string part; std::getline(file, part, '\0');) {
         if (IsPartFile(part)) parts.push_back(part);
     }
+    if (parts.empty()) return true;
+    const Places places = lookAtPlaces(parts);
+    if (places == Places::Silent) return false;
     std::atomic<size_t> next = 0;
     const auto work = [&] {
         while (!(stop && *stop)) {
@@ -144,5 +202,5 @@ bool RemoveUnfinished(const fs::path& notes, const std::atomic<bool>* stop) {
     }
     work();
     helpers.clear();
-    return next >= parts.size();
+    return next >= parts.size() && !(places == Places::SomeAway && isWorthWaiting(parts, notes / notesName));
 }

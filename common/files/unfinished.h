@@ -15,6 +15,7 @@ public:
 
     // For what could not be removed, as when the connection to its share has ended: that is left to the next start.
     void keep() { m_name.clear(); }
+    static bool isAnyLeft();  // of this run's
 
     // For the installer, which has a record of its own and must not give a home from which it removes Kavoro a work
     // folder again.
@@ -24,6 +25,6 @@ private:
     std::string m_name;  // as it is noted
 };
 
-// Removes what the notes in a dead run's folder name, except what somebody works on now. False: `stop` was set before
-// the end, and the notes are still needed.
+// Removes what the notes in a dead run's folder name, except what somebody works on now. False: the notes are still
+// needed, since `stop` was set before the end, or the share or stick is away on which some of it may lie.
 bool RemoveUnfinished(const std::filesystem::path& notes, const std::atomic<bool>* stop = nullptr);

@@ -90,9 +90,12 @@ TEST_F(Unfinished, WhatAShareKeptWhenItWasLostGoesOnceItIsBack) {
             file.write("half", reason);
             fs::rename(share, away);
         }
+        RemoveOwnWorkFolders();  // as each program ends
+        CleanTempWorkFolders({.unsaved = Unsaved::Stays});
         exit(1);
     }
     waitpid(writer, nullptr, 0);
+    CleanTempWorkFolders({.unsaved = Unsaved::Stays});  // the next start comes too early
     fs::rename(away, share);
     ASSERT_FALSE(fs::is_empty(share));
     CleanTempWorkFolders({.unsaved = Unsaved::Stays});

@@ -446,8 +446,8 @@ std::vector<fs::path> WorkIn(const fs::path& folder) {
     return work;
 }
 
-void DisownTakenFiles(const fs::path& folder) {
-    for (const fs::path& laid : foldersIn(folder)) LaidFolder(laid).disownTaken();
+void DisownTakenFiles(const fs::path& folder, const std::unordered_set<std::string>& kept) {
+    for (const fs::path& laid : foldersIn(folder)) LaidFolder(laid).disownTaken(kept);
 }
 
 Descriptor LeaveOpenedFolder(const fs::path& folder) {
@@ -516,7 +516,8 @@ void RemoveOwnWorkFolders() {
     for (const Run& run : runs.all) {
         std::error_code ignored;
         for (const fs::path& folder : foldersIn(run.folder)) {
-            if (closedAt(folder)) continue;
+            const bool isForNextStart = isFor("unfinished", folder) && UnfinishedNote::isAnyLeft();
+            if (isForNextStart || closedAt(folder)) continue;
             if (holdsLaidFolders(folder))
                 CloseOpenedFolder(folder);
             else if (WorkIn(folder).empty())

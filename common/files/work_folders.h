@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 #include <system_error>
+#include <unordered_set>
 #include <vector>
 
 #include "common/base/descriptor.h"
@@ -35,8 +36,8 @@ bool MayBeOtherMachines(const std::filesystem::path& file);
 std::vector<std::filesystem::path> WorkIn(const std::filesystem::path& folder);
 
 // Entries of the archive are deleted whose files may have been moved out of such a folder. A file manager that undoes
-// its move brings back the only ones.
-void DisownTakenFiles(const std::filesystem::path& folder);
+// its move brings back the only ones. `kept` are the files of entries that stay.
+void DisownTakenFiles(const std::filesystem::path& folder, const std::unordered_set<std::string>& kept);
 
 // The archive is closed from which the "opened" folder got its files. What other programs got stays another day, since
 // they may still copy or save it, and so does work that came after the user was asked.

@@ -459,10 +459,13 @@ TEST_F(Disc, ALaterSessionHasTheOlderFilesToo) {
     }
 }
 
-TEST_F(Disc, ALaterSessionHasDeepFoldersWhereTheyBelong) {
+TEST_F(Disc, DeepFoldersAreWhereTheyBelong) {
     const std::string deep = "1/2/3/4/5/6/7/8/9";  // too deep for ISO 9660
     fs::create_directories(source / deep);
     put(deep + "/a.txt", "text");
+    make("-R");
+    EXPECT_NE((" " + list()).find(" " + deep + "/a.txt=4"), std::string::npos) << list();
+    EXPECT_EQ(list().find("rr_moved"), std::string::npos) << "the writer's own, with nothing left in it";
     const Session first = makeFirst("-J -R");
     fs::remove_all(source / "1");
     makeNext(first, " -M '" + first.copy.string() + "'");

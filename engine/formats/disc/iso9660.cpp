@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "common/archives/bytes.h"
 #include "common/text/coding.h"
@@ -146,6 +147,7 @@ private:
         if (!m_isJoliet && record.field.size() > m_fieldBegin)
             more = ReadRockRidge(m_file, record.field.substr(m_fieldBegin));
         m_tree.damaged |= more.isCut;
+        m_hasMoved |= more.isMoved;
         if (more.isMoved) return false;
         DiscEntry entry;
         entry.folder = folder;
@@ -163,10 +165,14 @@ private:
         m_tree.entries.push_back(std::move(entry));
         if (!isFolder) return true;
         const uint32_t below = m_tree.addFolder(folder, m_tree.entries.back().name);
+        const size_t before = m_tree.entries.size();
+        m_hasMoved = false;
         if (more.movedTo)
             walkMoved(uint64_t{more.movedTo} * SectorSize, below, depth);
         else
             walk(record.at, record.length, below, depth + 1);
+        // It was made only to hold folders that lie too deep for ISO 9660, and these are shown where they belong.
+        if (std::exchange(m_hasMoved, false) && m_tree.entries.size() == before) m_tree.entries.pop_back();
         return false;
     }
 
@@ -184,6 +190,7 @@ private:
     const bool m_isJoliet;
     DiscTree& m_tree;
     size_t m_fieldBegin = 0;
+    bool m_hasMoved = false;  // the folder that is being walked has such that belong elsewhere
 };
 
 }  // namespace
