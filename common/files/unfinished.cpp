@@ -11,8 +11,8 @@
 #include <chrono>
 #include <climits>
 #include <fstream>
+#include <map>
 #include <mutex>
-#include <set>
 #include <string>
 #include <system_error>
 #include <thread>
@@ -113,22 +113,24 @@ void removeLeft(const std::string& part) {
 enum class Places { There, SomeAway, Silent };
 
 // Nobody can end a thread that waits for a share which no longer answers, nor the program with it. So another process
-// looks first.
-Places lookAtPlaces(const std::vector<std::string>& parts) {
+// looks first, and keeps `turn` locked for as long as it waits.
+Places lookAtPlaces(const std::vector<std::string>& parts, int turn) {
     constexpr size_t mostFolders = 100;
     constexpr std::chrono::seconds longestSilence(2);
-    std::set<std::string> folders;
+    std::map<std::string, std::string> lastIn;  // each folder
     for (const std::string& part : parts) {
-        if (folders.size() < mostFolders) folders.insert(fs::path(part).parent_path());
+        if (lastIn.size() < mostFolders) lastIn[fs::path(part).parent_path()] = part;
     }
     const pid_t looking = fork();
     if (looking == 0) {
-        close_range(0, UINT_MAX, 0);  // who reads what the program prints does not wait for this process
+        dup2(turn, 0);
+        close_range(1, UINT_MAX, 0);  // who reads what the program prints does not wait for this process
         bool isAway = false;
-        for (const std::string& folder : folders) {
+        for (const auto& [folder, part] : lastIn) {
             const int opened = open(folder.c_str(), O_RDONLY | O_DIRECTORY);
             isAway |= opened < 0 && errno == ENOENT;
             close(opened);
+            close(open(part.c_str(), O_RDONLY | O_NONBLOCK | O_NOFOLLOW));  // the system may know the folder by itself
         }
         _exit(isAway);
     }
@@ -182,7 +184,9 @@ bool RemoveUnfinished(const fs::path& notes, const std::atomic<bool>* stop) {
         if (IsPartFile(part)) parts.push_back(part);
     }
     if (parts.empty()) return true;
-    const Places places = lookAtPlaces(parts);
+    const Descriptor turn(open((notes / notesName).c_str(), O_RDONLY | O_CLOEXEC));
+    if (flock(turn.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) return false;  // still silent
+    const Places places = lookAtPlaces(parts, turn.get());
     if (places == Places::Silent) return false;
     std::atomic<size_t> next = 0;
     const auto work = [&] {
