@@ -251,14 +251,20 @@ OpenedItem* itemOf(TabData& outer, const std::string& inner) {
     return item == outer.openedItems.end() ? nullptr : &*item;
 }
 
-// The archives around this one, from the nearest on, as long as each holds the one inside it as that is. To send it to
-// a site may take long, so the user is asked first.
+// To send it to a site may take long, and so may writing a large archive anew for each small edit inside it.
+bool takesLong(const TabData& outer) {
+    constexpr uint64_t mostBytes = 50 << 20;  // packing them again takes seconds
+    return outer.isSite() || outer.totals.size > mostBytes;
+}
+
+// The archives around this one, from the nearest on, as long as each holds the one inside it as that is. About one that
+// takes long the user is asked first.
 std::vector<std::shared_ptr<TabData>> upToDateAround(const CKAVORODoc& document, const TabData& tab) {
     std::vector<std::shared_ptr<TabData>> around;
     for (const TabData* inner = &tab; const TabData* parent = ParentTab(document, *inner); inner = parent) {
         const std::shared_ptr<TabData>& outer = document.tabs()[document.placeOf(*parent)];
         const OpenedItem* const item = itemOf(*outer, inner->path);
-        if (!item || item->isRefused || item->isEdited() || !TakesBack(*outer) || outer->isSite()) break;
+        if (!item || item->isRefused || item->isEdited() || !TakesBack(*outer) || takesLong(*outer)) break;
         around.push_back(outer);
     }
     return around;
@@ -274,6 +280,7 @@ bool passOn(CKAVORODoc& document, TabData& outer, const std::string& inner) {
     if (!item || !item->isEdited()) return false;
     item->offered = ChangeTimeOf(inner);
     const bool isStored = putBack(outer, *item, running);
+    if (WasCancelled(running)) item->offered = NoTime;  // the user is asked when he comes to the outer archive
     running.finish();
     followListing(outer);
     return isStored;

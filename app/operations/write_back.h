@@ -23,8 +23,8 @@ bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhe
 bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when = WriteBackWhen::Returning);
 
 // The same for the user who comes back to the shown archive. When that lies in another one, the question names both,
-// and a Yes means both: he may copy or send the outer one next. A site, and an archive that lacks earlier changes
-// already, wait for a question of their own.
+// and a Yes means both: he may copy or send the outer one next. A site, a large archive, and one that lacks earlier
+// changes already wait for a question of their own.
 void WriteBackThroughout(CKAVORODoc& document, TabData& shown);
 
 // Whether the user who comes back to the window has still to be asked.

@@ -311,6 +311,28 @@ TEST_F(WriteBack, AYesInAnArchiveFromInsideOthersMeansTheseToo) {
     EXPECT_EQ(answer(Button::Yes, "edit 4"), "edit 3") << "the user has not been asked about the other change";
 }
 
+TEST_F(WriteBack, ALargeArchiveAroundOrOneWhoseUpdateWasStoppedWaitsForAQuestionOfItsOwn) {
+    ASSERT_EQ(run("echo 0 > x && zip -q inner.zip x && truncate -s 60M large"), 0);
+    for (const bool isLarge : {true, false}) {
+        ASSERT_EQ(run(std::string("rm -f a.zip && zip -q a.zip inner.zip ") + (isLarge ? "large" : "x")), 0);
+        CKAVORODoc window{AskBeforeRelease};
+        TabData& outer = window.current();
+        ASSERT_TRUE(window.openArchive(folder / "a.zip"));
+        const std::string copy = OpenedCopies(window, {0}).at(0);
+        TabData& inner = window.addTab();
+        ASSERT_TRUE(window.openArchive(copy, inner));
+        window.selectTab(inner);
+        std::ofstream(OpenedCopies(window, {0}).at(0)) << "edited";
+        QObject::connect(&window, &CKAVORODoc::operationChanged, &window, [&] {
+            if (!isLarge && window.operation()->tab == &outer) window.cancelOperation();
+        });
+        const ScriptedUser user({{Button::Yes}});
+        WriteBackThroughout(window, inner);
+        EXPECT_EQ(run("unzip -p '" + copy + "' x | grep -q edited"), 0);
+        EXPECT_TRUE(AwaitsWriteBack(window, outer)) << isLarge;
+    }
+}
+
 TEST_F(WriteBack, AnArchiveWithAnEditInsideWaitsForWorkThereAndGivesItsTabToAnother) {
     ASSERT_EQ(run("echo 0 > x && zip -q inner.zip x && zip -q a.zip inner.zip && zip -q b.zip x"), 0);
     ASSERT_TRUE(document.openArchive(folder / "a.zip"));
