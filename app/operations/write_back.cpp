@@ -24,6 +24,7 @@
 #include "common/files/folders.h"
 #include "common/files/private_folder.h"
 #include "common/files/safe_file.h"
+#include "common/files/sqlite_files.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
@@ -238,6 +239,11 @@ bool mayLackEdits(TabData& tab, const std::string& reason) {
 }
 
 void followListing(TabData& tab) {
+    // A database that went back without its journal took that out of the archive. If its program makes another one,
+    // that is new.
+    std::erase_if(tab.openedItems, [&](const OpenedItem& item) {
+        return IsSqliteJournal(item.entry) && !IsThere(item.file) && tab.entries->find(item.entry) == ArcEntryMap::None;
+    });
     for (OpenedItem& item : tab.openedItems) {
         if (tab.isSite())
             takeListed(tab, item);

@@ -333,6 +333,21 @@ TEST_F(WriteBack, ALargeArchiveAroundOrOneWhoseUpdateWasStoppedWaitsForAQuestion
     }
 }
 
+TEST_F(WriteBack, WhatADatabaseWritesAfterItWentBackWithoutItsJournalCanGoInToo) {
+    const std::string old = std::string("SQLite format 3").append(512 - 15, '\0');
+    ASSERT_TRUE(document.openArchive(makeZip({{"a.db", old}, {"a.db-wal", "changes"}})));
+    TabData& tab = document.current();
+    const std::string database = OpenedCopies(document, {0}).at(0);
+    fs::remove(database + "-wal");  // its program was closed, and has put the changes into the database
+    std::ofstream(database, std::ios::app) << "changes";
+    const ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab));
+    EXPECT_EQ(names(), "a.db ");
+    std::ofstream(database + "-wal") << "more";
+    EXPECT_TRUE(document.closeTab(tab));
+    EXPECT_EQ(names(), "a.db a.db-wal ");
+}
+
 TEST_F(WriteBack, AnArchiveWithAnEditInsideWaitsForWorkThereAndGivesItsTabToAnother) {
     ASSERT_EQ(run("echo 0 > x && zip -q inner.zip x && zip -q a.zip inner.zip && zip -q b.zip x"), 0);
     ASSERT_TRUE(document.openArchive(folder / "a.zip"));
