@@ -303,9 +303,10 @@ int Program::runWindow(const StartWishes& wishes) {
             // once.
             const bool isClosed = window.close() && !window.isVisible();
             // The session would take Plasma's question along whether to upload what the user has just answered Yes to.
-            isUploadDue = isClosed && std::ranges::any_of(fetched, [](const auto& archive) {
-                              return fileStamp(archive.first) != archive.second;
-                          });
+            // Another logout may come before he has seen why this one did not go on.
+            isUploadDue |= isClosed && std::ranges::any_of(fetched, [](const auto& archive) {
+                               return fileStamp(archive.first) != archive.second;
+                           });
             if (!isClosed || isUploadDue)
                 session.cancel();
             else
