@@ -23,6 +23,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <map>
 #include <set>
 #include <thread>
 
@@ -181,12 +182,9 @@ void holdSessionForWork(QSessionManager& session) {
     if (QWidget* const front = FrontWindow()) BringToFront(*front);
 }
 
-std::vector<std::pair<std::string, FileStamp>> fetchedArchives(const CKAVORODoc& document) {
-    std::vector<std::pair<std::string, FileStamp>> fetched;
-    for (const auto& tab : document.tabs()) {
-        if (IsFetchedCopy(tab->path)) fetched.emplace_back(tab->path, fileStamp(tab->path));
-    }
-    return fetched;
+bool isChanged(const std::pair<const std::string, FileStamp>& archive) {
+    const FileStamp now = fileStamp(archive.first);
+    return now != FileStamp{} && now != archive.second;
 }
 
 }  // namespace
@@ -292,21 +290,22 @@ int Program::runWindow(const StartWishes& wishes) {
     m_startLock.reset();
     // The end of the desktop's session: questions only when it allows them, and a refusal holds it.
     bool isUploadDue = false;
+    std::map<std::string, FileStamp> fetched;  // by Plasma: as they were when they were opened
+    connect(&window.document(), &CKAVORODoc::listingChanged, &window, [&fetched](const TabData* tab) {
+        if (IsFetchedCopy(tab->path)) fetched.try_emplace(tab->path, tab->stamp);
+    });
     connect(
         qApp, &QGuiApplication::commitDataRequest, &window,
-        [&window, &isUploadDue](QSessionManager& session) {
+        [&window, &isUploadDue, &fetched](QSessionManager& session) {
             if (!session.allowsInteraction()) return;
-            const auto fetched = fetchedArchives(window.document());
             if (window.isVisible()) BringToFront(window);  // its questions would open behind another program's window
             // While the user is still asked by an earlier close, Qt says yes to a second one. Qt passes a refusal on
             // when this ends. A release before that would tell that nothing is in the way, and some desktops log out at
             // once.
             const bool isClosed = window.close() && !window.isVisible();
-            // The session would take Plasma's question along whether to upload what the user has just answered Yes to.
-            // Another logout may come before he has seen why this one did not go on.
-            isUploadDue |= isClosed && std::ranges::any_of(fetched, [](const auto& archive) {
-                               return fileStamp(archive.first) != archive.second;
-                           });
+            // Plasma asks whether to upload the changes once this program has ended, and the session would take the
+            // question along. Another logout may come before the user has seen why this one did not go on.
+            isUploadDue |= isClosed && std::ranges::any_of(fetched, isChanged);
             if (!isClosed || isUploadDue)
                 session.cancel();
             else

@@ -24,6 +24,7 @@
 #include "app/frame/main_frame.h"
 #include "app/operations/extract_command.h"
 #include "app/operations/open_entry.h"
+#include "app/operations/write_back.h"
 #include "app/security/arc_passwords.h"
 #include "app/start/program.h"
 #include "app/views/entry_view.h"
@@ -386,20 +387,22 @@ TEST_F(ProgramStart, OnlyAWindowThatClosesLetsTheSessionEnd) {
     EXPECT_EQ(toldSession, (std::vector<std::string>{"cancel", "release"}));
 }
 
-TEST_F(ProgramStart, ALogoutWaitsForTheUploadOfAnArchiveThatItsLastEditHasChanged) {
+TEST_F(ProgramStart, ALogoutWaitsForTheUploadOfAChangedArchive) {
     const fs::path fetched = UserFolder(UserPlace::Cache).parent_path() / "kioexec/krun/1_0/nas.zip";
     fs::create_directories(fetched.parent_path());
     fs::copy_file("sample.zip", fetched);
-    for (const int answer : {Button::No, Button::Yes}) {
+    for (const auto& [answer, isAskedBefore] :
+         {std::pair(Button::No, false), {Button::Yes, false}, {Button::Yes, true}}) {
         toldSession.clear();
         const ScriptedUser user({{answer}, {Button::Ok}});
         QTimer asker;
-        asker.callOnTimeout([&] {
+        asker.callOnTimeout([&, isBefore = isAskedBefore] {
             auto* const window = qobject_cast<CMainFrame*>(QApplication::activeWindow());
             const uint32_t entry = window ? window->document().current().entries->find("top.txt") : ArcEntryMap::None;
             if (entry == ArcEntryMap::None || window->document().operation()) return;
             asker.stop();
-            std::ofstream(TakeOutForOpening(window->document(), window, {entry}).at(0)) << "edited";
+            std::ofstream(TakeOutForOpening(window->document(), window, {entry}).at(0)) << "edited" << isBefore;
+            if (isBefore) WriteBackOpenedItems(window->document(), window->document().current());
             emit qApp->commitDataRequest(*qApp->findChild<QSessionManager*>());
         });
         asker.start(10);
