@@ -20,7 +20,7 @@ bool isLetter(const QEvent& press, int except) {
 // In front of the dialog's window: what it swallows reaches no control.
 class SeenFirst : public QObject {
 public:
-    SeenFirst(QDialog* dialog, int harmless, Guarded guarded)
+    SeenFirst(QWidget* dialog, int harmless, Guarded guarded)
         : QObject(dialog), m_dialog(dialog), m_harmless(harmless), m_guarded(guarded) {
         m_pause.setSingleShot(true);
         m_pause.setInterval(QApplication::doubleClickInterval());
@@ -64,7 +64,7 @@ private:
         m_passed = nullptr;
     }
 
-    QDialog* m_dialog;
+    QWidget* m_dialog;
     const int m_harmless;
     const Guarded m_guarded;
     QTimer m_pause;
@@ -76,6 +76,6 @@ private:
 
 }  // namespace
 
-void LetBeSeenFirst(QDialog* dialog, int harmless, Guarded guarded) {
+void LetBeSeenFirst(QWidget* dialog, int harmless, Guarded guarded) {
     new SeenFirst(dialog, harmless, guarded);
 }

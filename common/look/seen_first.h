@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QDialog>
+#include <QWidget>
 
 // Keeps presses of keys and of the mouse from a dialog that nobody can have read yet. Who presses Enter twice in the
 // dialog before, or types on for the window below, would answer it unseen. A press counts as soon as there was none for
@@ -12,4 +12,4 @@
 // With `Guarded::Keys` the mouse counts at once: where only a small button answers, who hits it has seen it. Nor does
 // Esc begin a new pause then.
 enum class Guarded { Keys, KeysAndMouse };
-void LetBeSeenFirst(QDialog* dialog, int harmless = 0, Guarded guarded = Guarded::KeysAndMouse);
+void LetBeSeenFirst(QWidget* dialog, int harmless = 0, Guarded guarded = Guarded::KeysAndMouse);
