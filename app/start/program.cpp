@@ -50,6 +50,7 @@
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
+#include "common/look/at_work.h"
 #include "common/look/controls.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
@@ -181,6 +182,13 @@ void holdSessionForWork(QSessionManager& session) {
     if (QWidget* const front = FrontWindow()) BringToFront(*front);
 }
 
+// GNOME asks the programs first and then the user, who may still stay. A window without questions waits for that: once
+// the user has decided to go, the session closes it.
+bool mayStayUntilDecided(CMainFrame& window) {
+    return qEnvironmentVariable("XDG_CURRENT_DESKTOP").toUpper().contains("GNOME") && window.isVisible() &&
+           !AtWork::isHandler() && !window.document().holdsWork() && SecretFolders(Runs::DeadAndOwn).empty();
+}
+
 std::vector<std::pair<std::string, FileStamp>> fetchedArchives(const CKAVORODoc& document) {
     std::vector<std::pair<std::string, FileStamp>> fetched;
     for (const auto& tab : document.tabs()) {
@@ -296,6 +304,7 @@ int Program::runWindow(const StartWishes& wishes) {
         qApp, &QGuiApplication::commitDataRequest, &window,
         [&window, &isUploadDue](QSessionManager& session) {
             if (!session.allowsInteraction()) return;
+            if (mayStayUntilDecided(window)) return session.release();
             const auto fetched = fetchedArchives(window.document());
             if (window.isVisible()) BringToFront(window);  // its questions would open behind another program's window
             // While the user is still asked by an earlier close, Qt says yes to a second one. Qt passes a refusal on
