@@ -4,6 +4,7 @@
 #define signals Q_SIGNALS
 
 #include <algorithm>
+#include <cstdlib>
 #include <filesystem>
 #include <memory>
 
@@ -61,7 +62,10 @@ std::string LocalPath(const QUrl& url) {
 }
 
 std::string PathOutsideSandbox(const std::string& path) {
-    const std::string documents = std::string(g_get_user_runtime_dir()) + "/doc/";
+    // GLib's own answer would make ~/.cache where no runtime folder is set, also as root in the home of a user.
+    const char* const runtime = getenv("XDG_RUNTIME_DIR");
+    if (!runtime || !*runtime) return path;
+    const std::string documents = runtime + std::string("/doc/");
     if (!path.starts_with(documents)) return path;
     const size_t end = std::min(path.find('/', documents.size()), path.size());
     const std::filesystem::path document = placeOfDocument(path.substr(documents.size(), end - documents.size()));

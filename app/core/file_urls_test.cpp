@@ -70,3 +70,11 @@ TEST(FileUrls, FilesFromSandboxesLieWhereTheirUserKeepsThem) {
     thread.quit();
     thread.wait();
 }
+
+TEST(FileUrls, WithoutARuntimeFolderNothingIsMadeForIt) {
+    const fs::path cache = fs::temp_directory_path() / "cache";
+    setenv("XDG_CACHE_HOME", cache.c_str(), 1);
+    unsetenv("XDG_RUNTIME_DIR");
+    EXPECT_EQ(PathOutsideSandbox("/home/hana/添付.zip"), "/home/hana/添付.zip");
+    EXPECT_FALSE(fs::exists(cache));
+}

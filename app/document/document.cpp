@@ -530,6 +530,10 @@ bool CKAVORODoc::mayClose() {
     return closeAll(std::move(asking));
 }
 
+bool CKAVORODoc::holdsWork() const {
+    return m_operation || std::ranges::any_of(m_tabs, [](const auto& tab) { return holdsUnsavedWork(*tab); });
+}
+
 void CKAVORODoc::noteClosed() {
     m_closed = true;
     for (const Waiting& one : std::exchange(m_waiting, {})) {

@@ -83,6 +83,8 @@ public:
     // For the window's close event: asks about every tab. False when the user wants to keep one or is in a dialog or a
     // menu, and while an operation runs: it is asked to stop, and the next try closes the window.
     bool mayClose();
+    // Whether something goes on, or closing now would lose something.
+    bool holdsWork() const;
     // The window is closed. Nothing that waits is begun now: an operation would keep the program from ending, and
     // nobody could see it any more.
     void noteClosed();

@@ -168,24 +168,29 @@ void TabDrags::dragOut(TabData& tab) {
     if (left && end.action == Qt::IgnoreAction && isOutside) tearOff(*left, place);
 }
 
+TabData* TabDrags::takerOf(const QDropEvent& event) const {
+    if (TabData* const tab = m_bar.tabUnder(event.position().toPoint())) return tab;
+    const bool isFromOtherWindow = event.source() != &m_bar && event.mimeData()->hasFormat(tabFormat);
+    return isFromOtherWindow ? &m_window.document().current() : nullptr;
+}
+
 void TabDrags::follow(QDropEvent& event) {
-    const QPoint place = event.position().toPoint();
-    const int index = m_bar.tabAt(place);
+    const int index = m_bar.tabAt(event.position().toPoint());
     Qt::DropAction action = Qt::IgnoreAction;
     if (index >= 0 && event.source() == &m_bar)
         action = Qt::CopyAction;  // the only one that the drag allows
-    else if (index >= 0)
-        action = m_transfers.actionFor(event, *m_bar.tabUnder(place));
+    else if (TabData* const taker = takerOf(event))
+        action = m_transfers.actionFor(event, *taker);
     event.setDropAction(action);
     event.setAccepted(action != Qt::IgnoreAction);
     m_frame->setGeometry(m_bar.tabRect(index));
-    m_frame->setVisible(event.isAccepted());
+    m_frame->setVisible(index >= 0 && event.isAccepted());
 }
 
 void TabDrags::drop(QDropEvent& event) {
     const QPoint place = event.position().toPoint();
     if (event.source() != &m_bar)
-        m_transfers.take(event, *m_bar.tabUnder(place));
+        m_transfers.take(event, *takerOf(event));
     else if (const TabData* dragged = m_window.document().findTab(m_dragged))
         m_bar.moveTab(static_cast<int>(m_window.document().placeOf(*dragged)), m_bar.tabAt(place));
 }

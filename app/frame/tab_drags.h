@@ -46,6 +46,8 @@ private:
     void handOver(const std::weak_ptr<TabData>& leaving, const std::string& inside,
                   const std::optional<Instance>& window, HandOverMode mode);
     void closeEmptyWindow();
+    // The tab under the mouse. The room beside the tabs takes only those of other windows, as the shown tab does.
+    TabData* takerOf(const QDropEvent& event) const;
     void follow(QDropEvent& event) override;
     void leave() override { m_frame->hide(); }
     void drop(QDropEvent& event) override;

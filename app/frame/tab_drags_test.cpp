@@ -7,6 +7,7 @@
 
 #include <QCborArray>
 #include <QDrag>
+#include <QDropEvent>
 #include <QLocalServer>
 #include <QLocalSocket>
 #include <QMimeData>
@@ -123,6 +124,29 @@ TEST_F(TabDragging, ATabThatIsDroppedOnAnotherWindowGoesThere) {
     EXPECT_TRUE(window.isVisible());
     EXPECT_EQ(give(tab(0).path), "done");
     EXPECT_TRUE(WaitFor([&] { return !window.isVisible(); })) << "a window without a tab is of no use";
+}
+
+TEST_F(TabDragging, ATabOfAnotherWindowMayBeDroppedBesideTheTabs) {
+    window.resize(1600, 600);
+    QCoreApplication::processEvents();
+    const std::string other = fs::temp_directory_path() / "other.zip";
+    fs::copy_file(tab(0).path, other);
+    const QPoint beside = bar.tabRect(3).center() + QPoint(bar.tabRect(3).width(), 0);
+    ASSERT_EQ(bar.tabAt(beside), -1);
+    QMimeData data;
+    data.setUrls({FileUrl(other)});
+    const auto drop = [&] {
+        QDragEnterEvent enter(beside, Qt::CopyAction, &data, Qt::LeftButton, {});  // else Qt keeps the drop
+        QCoreApplication::sendEvent(&bar, &enter);
+        QDropEvent event(beside, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QCoreApplication::sendEvent(&bar, &event);
+        return event.isAccepted();
+    };
+    EXPECT_FALSE(drop()) << "a file belongs into a tab";
+    data.setData(tabFormat, "7" + QByteArray::fromStdString(other));  // its window has closed meanwhile
+    EXPECT_TRUE(drop());
+    EXPECT_TRUE(WaitFor([&] { return window.document().current().path == other; }));
+    EXPECT_EQ(window.document().tabs().size(), 5u);
 }
 
 TEST_F(TabDragging, ATabGoesToAWindowThatFirstReadsTheClipboardOfThisOne) {

@@ -1,18 +1,28 @@
 #include "app/sites/site_call.h"
 
+#include <QUrl>
+
 #include "common/look/message_box.h"
+#include "common/look/text.h"
 #include "common/modules/modules.h"
 #include "common/secrets/cipher.h"
+#include "common/text/coding.h"
 #include "common/text/path_words.h"
 
 namespace {
 
 constexpr uint32_t leastAddOnVersion = 218, leastUpdateModuleVersion = 92;
 
+// Servers are looked up by ASCII names, but a user may type "日本語.jp", or any name in full width.
+std::string asciiHost(const std::string& host) {
+    const QByteArray ascii = IsAscii(host) ? QByteArray() : QUrl::toAce(ToQString(host));
+    return ascii.isEmpty() ? host : ascii.toStdString();
+}
+
 }  // namespace
 
 SiteCall::SiteCall(const CMyFtp& site, QWidget* owner)
-    : there{.login = {.host = site.host,
+    : there{.login = {.host = asciiHost(site.host),
                       .user = site.user,
                       .password = site.password,
                       .keyFile = site.sftp ? site.keyFile : "",

@@ -6,6 +6,7 @@
 
 #include "app/security/master_password_form.h"
 #include "app/sites/host_page.h"
+#include "app/sites/site_call.h"
 #include "app/sites/site_logins.h"
 #include "app/sites/site_sheet.h"
 #include "common/base/places.h"
@@ -271,6 +272,18 @@ TEST(SiteSheet, TheBoxForSftpChangesOnlyTheUsualPort) {
         });
         EXPECT_FALSE(EditFtpSite(nullptr, {}, site, {}));
     }
+}
+
+// An input method that is still on writes them in full width.
+TEST(SiteRecord, HostsInOtherLettersAreLookedUpByTheirAsciiNames) {
+    const std::map<std::string, std::string> names = {{"ｆｔｐ．example。ｊｐ", "ftp.example.jp"},
+                                                      {"１２７．０．０．１", "127.0.0.1"},
+                                                      {"ftp.müller.de", "ftp.xn--mller-kva.de"},
+                                                      {"日本語.jp", "xn--wgv71a119e.jp"},
+                                                      {"My_Host", "My_Host"},
+                                                      {"::1", "::1"}};
+    for (const auto& [typed, lookedUp] : names)
+        EXPECT_EQ(SiteCall({.host = typed}, nullptr).there.login.host, lookedUp);
 }
 
 TEST(SiteRecord, NamesCopiesAndMapsPaths) {

@@ -51,6 +51,7 @@
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
+#include "common/look/at_work.h"
 #include "common/look/controls.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
@@ -182,6 +183,13 @@ void holdSessionForWork(QSessionManager& session) {
     if (QWidget* const front = FrontWindow()) BringToFront(*front);
 }
 
+// GNOME asks the programs first and then the user, who may still stay. A window without questions waits for that: once
+// the user has decided to go, the session closes it.
+bool mayStayUntilDecided(CMainFrame& window) {
+    return qEnvironmentVariable("XDG_CURRENT_DESKTOP").toUpper().contains("GNOME") && window.isVisible() &&
+           !AtWork::isHandler() && !window.document().holdsWork() && SecretFolders(Runs::DeadAndOwn).empty();
+}
+
 bool isChanged(const std::pair<const std::string, FileStamp>& archive) {
     const FileStamp now = fileStamp(archive.first);
     return now != FileStamp{} && now != archive.second;
@@ -298,6 +306,7 @@ int Program::runWindow(const StartWishes& wishes) {
         qApp, &QGuiApplication::commitDataRequest, &window,
         [&window, &isUploadDue, &fetched](QSessionManager& session) {
             if (!session.allowsInteraction()) return;
+            if (mayStayUntilDecided(window)) return session.release();
             if (window.isVisible()) BringToFront(window);  // its questions would open behind another program's window
             // While the user is still asked by an earlier close, Qt says yes to a second one. Qt passes a refusal on
             // when this ends. A release before that would tell that nothing is in the way, and some desktops log out at

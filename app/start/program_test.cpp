@@ -387,6 +387,33 @@ TEST_F(ProgramStart, OnlyAWindowThatClosesLetsTheSessionEnd) {
     EXPECT_EQ(toldSession, (std::vector<std::string>{"cancel", "release"}));
 }
 
+// Who stays after all goes on with what was open. What must be asked is asked at once: there may be no later moment.
+TEST_F(ProgramStart, OnGnomeAWindowWithoutQuestionsStaysUntilTheUserHasDecidedToGo) {
+    setenv("XDG_CURRENT_DESKTOP", "GNOME", 1);
+    toldSession.clear();
+    const ScriptedUser user({ScriptedUser::Answer{Button::No}});
+    QTimer asker;
+    asker.callOnTimeout([&] {
+        auto* const window = qobject_cast<CMainFrame*>(QApplication::activeWindow());
+        const uint32_t entry = window ? window->document().current().entries->find("top.txt") : ArcEntryMap::None;
+        if (entry == ArcEntryMap::None || window->document().operation()) return;
+        asker.stop();
+        auto* const session = qApp->findChild<QSessionManager*>();
+        const std::string opened = TakeOutForOpening(window->document(), window, {entry}).at(0);
+        emit qApp->commitDataRequest(*session);
+        EXPECT_TRUE(window->isVisible());
+        EXPECT_EQ(user.said.size(), 0u);
+        std::ofstream(opened) << "edited";
+        emit qApp->commitDataRequest(*session);
+        EXPECT_FALSE(window->isVisible());
+    });
+    asker.start(10);
+    EXPECT_EQ(Program(true).run({"sample.zip"}), 0);
+    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(toldSession, (std::vector<std::string>{"release", "release"}));
+    unsetenv("XDG_CURRENT_DESKTOP");
+}
+
 TEST_F(ProgramStart, ALogoutWaitsForTheUploadOfAChangedArchive) {
     const fs::path fetched = UserFolder(UserPlace::Cache).parent_path() / "kioexec/krun/1_0/nas.zip";
     fs::create_directories(fetched.parent_path());

@@ -12,6 +12,7 @@
 
 #include "common/look/at_work.h"
 #include "common/look/low_screen.h"
+#include "common/look/seen_first.h"
 #include "common/look/text.h"
 #include "common/look/wayland.h"
 
@@ -111,6 +112,7 @@ QHBoxLayout* ButtonRow(std::initializer_list<QPushButton*> buttons) {
 
 void KeepFromTyping(QPushButton* stopButton) {
     keepKeyboard(stopButton->window());
+    LetBeSeenFirst(stopButton->window(), 0, Guarded::Keys);
     stopButton->setAutoDefault(false);
     stopButton->setDefault(false);
     stopButton->window()->setFocus();  // else Qt gives it to the dialog's first control

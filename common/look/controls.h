@@ -51,8 +51,9 @@ private:
 // of the dialog already, or it does not learn of its default.
 QHBoxLayout* ButtonRow(std::initializer_list<QPushButton*> buttons);
 
-// For the button that stops work, in a dialog that opens by itself: who types on for the window below would press it
-// with the next Space or Enter. Those press it only after Tab has chosen it; Esc and the mouse always stop the work.
+// For the button that stops work, in a dialog that opens by itself and takes the keyboard: who types on for the window
+// below, or in another program, would press it with the next Space or Enter. Those press it only after Tab has chosen
+// it, and an Esc in the midst of typing doesn't count: LetBeSeenFirst. The mouse always stops the work.
 void KeepFromTyping(QPushButton* stopButton);
 
 // The window that a question belongs to when its caller names none: the open dialog, else the active window, else one

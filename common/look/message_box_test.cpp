@@ -93,6 +93,14 @@ TEST(Dialogs, EscStopsWorkAlsoAfterAClickOnTheWindowBelow) {
     EXPECT_EQ(QGuiApplication::focusWindow(), dialog.windowHandle());
 }
 
+TEST(Dialogs, EscThatWasMeantForAnotherProgramStopsNoWork) {
+    QDialog dialog;
+    KeepFromTyping(new QPushButton(&dialog));
+    dialog.show();
+    PressKey(dialog.windowHandle(), Qt::Key_Escape);
+    EXPECT_TRUE(dialog.isVisible());
+}
+
 TEST(MessageBox, TheUnderlinedLetterAnswers) {
     WhenDialogOpens([](QWidget* box) {
         PressKey(box, Qt::Key_Q);

@@ -20,7 +20,7 @@ bool isLetter(const QEvent& press, int except) {
 // In front of the dialog's window: what it swallows reaches no control.
 class SeenFirst : public QObject {
 public:
-    SeenFirst(QDialog* dialog, int harmless, Guarded guarded)
+    SeenFirst(QWidget* dialog, int harmless, Guarded guarded)
         : QObject(dialog), m_dialog(dialog), m_harmless(harmless), m_guarded(guarded) {
         m_pause.setSingleShot(true);
         m_pause.setInterval(QApplication::doubleClickInterval());
@@ -38,7 +38,7 @@ private:
         const bool isPress = type == QEvent::KeyPress || (isClick && m_guarded == Guarded::KeysAndMouse);
         if (!isPress || event == m_passed || !receiver->isWindowType() || receiver != m_dialog->windowHandle())
             return false;
-        const bool isTooSoon = m_pause.isActive() || (isHeld && !m_isSeen);
+        const bool isTooSoon = m_pause.isActive() || (isHeld && !m_isSeen && !isStop(*event));
         if (!isTooSoon && !isLetter(*event, m_harmless)) {
             m_isSeen = true;
             return false;
@@ -47,8 +47,13 @@ private:
             m_letter.reset(static_cast<QKeyEvent*>(event)->clone());
         else if (!isHeld)
             m_letter.reset();  // it began a word
-        m_pause.start();
+        if (!isStop(*event)) m_pause.start();
         return true;
+    }
+
+    // Who wants to stop some work presses Esc again and again or holds it down, and would never make a pause.
+    bool isStop(const QEvent& press) const {
+        return m_guarded == Guarded::Keys && static_cast<const QKeyEvent&>(press).key() == Qt::Key_Escape;
     }
 
     void passLetter() {
@@ -59,7 +64,7 @@ private:
         m_passed = nullptr;
     }
 
-    QDialog* m_dialog;
+    QWidget* m_dialog;
     const int m_harmless;
     const Guarded m_guarded;
     QTimer m_pause;
@@ -71,6 +76,6 @@ private:
 
 }  // namespace
 
-void LetBeSeenFirst(QDialog* dialog, int harmless, Guarded guarded) {
+void LetBeSeenFirst(QWidget* dialog, int harmless, Guarded guarded) {
     new SeenFirst(dialog, harmless, guarded);
 }

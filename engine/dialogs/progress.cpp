@@ -9,7 +9,6 @@
 
 #include "common/look/dock_progress.h"
 #include "common/look/message_box.h"
-#include "common/look/seen_first.h"
 #include "common/look/wayland.h"
 #include "engine/dialogs/control_numbers.h"
 #include "engine/dialogs/dialog.h"
@@ -118,8 +117,6 @@ ProgressDialog::ProgressDialog(QWidget* owner, ProgressKind kind)
     resize(fontMetrics().lineSpacing() * 28, sizeHint().height());
 
     KeepFromTyping(m_cancel);
-    // It takes the keyboard from whatever the user went on with, and an Esc was meant for that.
-    LetBeSeenFirst(this, 0, Guarded::Keys);
     connect(m_cancel, &QPushButton::clicked, this, &ProgressDialog::reject);
     connect(m_everySecond, &QTimer::timeout, this, &ProgressDialog::showTimeLeft);
     m_everySecond->start(1000);

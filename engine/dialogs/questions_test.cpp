@@ -217,13 +217,14 @@ TEST(EngineDialogs, ProgressIsNotCancelledByAnEscThatWasMeantForAnotherProgram) 
         QApplication::sendEvent(unseen.windowHandle(), &click);
     }
     EXPECT_TRUE(unseen.cancelled()) << "with small archives each window is gone after a moment";
-    QApplication::setDoubleClickInterval(0);
+    QApplication::setDoubleClickInterval(200);
     ProgressDialog seen(nullptr, ProgressKind::Create);
     seen.show();
     EXPECT_TRUE(WaitFor([&] {
-        PressKey(seen.windowHandle(), Qt::Key_Escape);
+        QKeyEvent held(QEvent::KeyPress, Qt::Key_Escape, Qt::NoModifier, {}, true);
+        QApplication::sendEvent(seen.windowHandle(), &held);
         return seen.cancelled();
-    }));
+    })) << "who wants to stop the work makes no pause";
     QApplication::setDoubleClickInterval(usual);
 }
 

@@ -63,6 +63,15 @@ struct Calendar {
     }
 };
 
+// Where a line has none. Months to come are those of last year, but a server whose clock is ahead, or which lies
+// farther east, has its new year first.
+int yearOf(int month, int day, const tm& now) {
+    constexpr int december = 12, lastDay = 31;
+    const int year = now.tm_year + 1900, thisMonth = now.tm_mon + 1;
+    if (month > thisMonth) return year - 1;
+    return month == 1 && day == 1 && thisMonth == december && now.tm_mday == lastDay ? year + 1 : year;
+}
+
 // The words of a line that tell when its file was written, from the first that is given on.
 struct WrittenTime {
     Calendar date;
@@ -74,7 +83,7 @@ WrittenTime readUsualTime(const std::string_view* words, const tm& now) {
     WrittenTime time{{now.tm_year + 1900, monthOf(words[0]).value_or(1), numberOf(words[1]).value_or(1)}};
     Calendar& date = time.date;
     if (date.readClock(words[2])) {
-        if (date.month > now.tm_mon + 1) --date.year;
+        date.year = yearOf(date.month, date.day, now);
     } else if (words[2].size() == 2 || words[2].size() == 4) {
         date.year = fullYear(numberOf(words[2]).value_or(date.year));
     }
@@ -99,7 +108,7 @@ std::optional<WrittenTime> readIsoTime(const std::string_view* words, const tm& 
     // After the day alone a second blank stands in front of the name.
     const bool hasClock = words[1].data() == words[0].data() + words[0].size() + 1 && time.date.readClock(words[1]);
     if (!hasClock) return hasYear ? std::optional(time) : std::nullopt;
-    if (!hasYear && *month > now.tm_mon + 1) --time.date.year;
+    if (!hasYear) time.date.year = yearOf(*month, *inMonth, now);
     time.words = words[1].find('.') == words[1].npos ? 2 : 3;
     return time;
 }

@@ -50,10 +50,9 @@ bool CabBlockReader::take(size_t length, std::string& bytes) {
             if (m_at >= fileSize) return false;
             m_buffer.resize(std::min<uint64_t>(stretch, fileSize - m_at));
             m_bufferAt = m_at;
-            if (!m_file || !ReadAt(m_file.get(), m_at, m_buffer.data(), m_buffer.size())) {
-                m_buffer.clear();
-                return false;
-            }
+            // A disk with a bad sector still gives what stands before it.
+            m_buffer.resize(m_file ? ReadUpTo(m_file.get(), m_at, m_buffer.data(), m_buffer.size()) : 0);
+            if (m_buffer.empty()) return false;
         }
         const std::string_view there =
             std::string_view(m_buffer).substr(static_cast<size_t>(m_at - m_bufferAt)).substr(0, length);

@@ -260,6 +260,20 @@ TEST_F(Cab, WhatStandsBeforeAMissingOrDamagedBlockComesOut) {
     }
 }
 
+// Reading stops there as it does at a bad sector, in the middle of the stretch that is read at once.
+TEST_F(Cab, WhatStandsBeforeAnUnreadablePlaceComesOut) {
+    put("noise.bin", noiseFrom(1));
+    ASSERT_EQ(run('a', {{"readme.txt"}, {"noise.bin"}}, {"-mm=None"}), ArcDone) << failures();
+    host.owner = &archive;
+    host.started = [](void* owner, char, uint64_t, uint32_t) {
+        fs::resize_file(*static_cast<fs::path*>(owner), 2 * CabBlockSize);
+        return 0;
+    };
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_EQ(read(out / "readme.txt"), read(source / "readme.txt"));
+    EXPECT_FALSE(fs::exists(out / "noise.bin"));
+}
+
 // Blocks may refer to the one before, so what was copied from a damaged one is lost with it.
 TEST_F(Cab, ADamagedBlockCostsOnlyTheFilesThatNeedIt) {
     const std::string noise = noiseFrom(1);
