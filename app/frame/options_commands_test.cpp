@@ -10,6 +10,7 @@
 #include "app/views/folder_tree.h"
 #include "app/views/list_font.h"
 #include "common/base/places.h"
+#include "common/desktop/install_record.h"
 #include "common/look/message_box.h"
 #include "common/secrets/stored_master_key.h"
 #include "common/secrets/user_secrets.h"
@@ -100,10 +101,12 @@ TEST_F(OptionsInWindow, ExportsSettingsAndDataForTheUserAlone) {
     WriteProfileInt({"Option", "MaxTab"}, 7);
     WriteProfileInt({"Option", "UseExcept"}, 1);  // would leave "*.log" out
     write(UserFolder(UserPlace::Data) / "mine.log", "data");
+    write(InstallRecordPath(), "belongs to this installation");
     const ScriptedUser user({{Button::Ok, ToQString(folder / "out.sqlite")}});
     window.commands().action(Cmd::ExportSettings)->trigger();
     EXPECT_TRUE(run("test \"$(stat -c %a out.sqlite Kavoro-APPDATA-*.zip | uniq)\" = 600"));
     EXPECT_TRUE(run("test \"$(unzip -p Kavoro-APPDATA-*.zip kavoro/mine.log)\" = data"));
+    EXPECT_FALSE(run("unzip -l Kavoro-APPDATA-*.zip | grep installed"));
     EXPECT_EQ(SettingsStore(folder / "out.sqlite").read("Option", "MaxTab"), StoredValue(7));
 }
 

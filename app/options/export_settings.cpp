@@ -11,6 +11,7 @@
 #include "app/document/running.h"
 #include "common/base/last_error.h"
 #include "common/base/places.h"
+#include "common/desktop/install_record.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/nearby_folder.h"
@@ -112,8 +113,12 @@ bool packDataFolder(const fs::path& target, RunningOperation& running, QWidget* 
                            .zipBySevenZip = false,
                            .faithful = true,
                            .filter = {0, 0}};
-        const ArcSources sources = GetArc().CollectFiles({UserFolder(UserPlace::Data)}, archive, running);
+        ArcSources sources = GetArc().CollectFiles({UserFolder(UserPlace::Data)}, archive, running);
         if (sources.names.empty()) return false;
+        // It tells what is installed here and now. Restored elsewhere or later, it would hide the installation there.
+        std::erase_if(sources.names, [&](const ArcName& name) {
+            return fs::path(sources.baseFolder) / name.path == InstallRecordPath();
+        });
         ArcCommand command = GetArc().MakeCommand(running.kind, archive, running.choices);
         command.baseFolder = sources.baseFolder;
         command.names = sources.names;
