@@ -25,6 +25,7 @@
 #include "common/files/folders.h"
 #include "common/files/fresh_stamp.h"
 #include "common/files/hash.h"
+#include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
@@ -305,13 +306,24 @@ std::vector<uint32_t> otherVolumes(const ArcEntryMap& table, const std::vector<u
     return others;
 }
 
+// The entry was renamed after another program had got the copy. An editor would show the old name, a mail take it
+// along, and its ending may belong to another program. Whoever is still at work there goes on with that copy, and so
+// does an archive from inside this one, which any window may show.
+bool hasOldName(const CKAVORODoc& document, const OpenedItem& item) {
+    const fs::path file = item.file, folder = file.parent_path();
+    const std::optional<std::string> place = SanitizeExtractPath(item.entry, folder);
+    return place && file.filename() != fs::path(*place).filename() && LaidFolder::around(file).isLent() &&
+           !item.isEdited() && !document.findTab(item.file) && ProgramsUsing(folder).empty();
+}
+
 // The copies that can be given once more; empty where there is none.
-std::vector<std::string> knownCopies(const TabData& tab, const std::vector<uint32_t>& wanted) {
+std::vector<std::string> knownCopies(const CKAVORODoc& document, const TabData& tab,
+                                     const std::vector<uint32_t>& wanted) {
     std::vector<std::string> copies;
     copies.reserve(wanted.size());
     for (const uint32_t entry : wanted) {
         const OpenedItem* known = findOpened(tab, entry, tab.entries->path(entry));
-        copies.push_back(known ? known->file : std::string());
+        copies.push_back(known && !hasOldName(document, *known) ? known->file : std::string());
     }
     return copies;
 }
@@ -378,11 +390,12 @@ std::vector<std::string> ExtractForTransfer(TabData& tab, const std::vector<uint
 }
 
 std::vector<std::string> OpenedCopies(CKAVORODoc& document, std::vector<uint32_t> entries) {
-    const bool isAnyKnown = !std::ranges::all_of(knownCopies(document.current(), entries), &std::string::empty);
+    const bool isAnyKnown =
+        !std::ranges::all_of(knownCopies(document, document.current(), entries), &std::string::empty);
     if (isAnyKnown && !followReplaced(document, entries)) return {};
     std::vector<uint32_t> missing, wanted = entries;
     std::ranges::copy(otherVolumes(*document.current().entries, entries), std::back_inserter(wanted));
-    std::vector<std::string> copies = knownCopies(document.current(), wanted);
+    std::vector<std::string> copies = knownCopies(document, document.current(), wanted);
     const bool mayBeOutdated = document.current().isSite() && !document.operation();
     if (!mayBeOutdated && std::ranges::count(copies, "") == 0) {  // an open copy can be shown during other work
         copies.resize(entries.size());
@@ -394,7 +407,7 @@ std::vector<std::string> OpenedCopies(CKAVORODoc& document, std::vector<uint32_t
     if (tab.isSite()) {
         GiveUpOutdated(tab, copies, running);
         if (WasCancelled(running)) return {};
-        copies = knownCopies(tab, wanted);
+        copies = knownCopies(document, tab, wanted);
     }
     for (size_t i = 0; i < wanted.size(); ++i) {
         if (copies[i].empty()) missing.push_back(wanted[i]);

@@ -292,17 +292,19 @@ bool passOn(CKAVORODoc& document, TabData& outer, const std::string& inner) {
     return isStored;
 }
 
-// Those of one name, from several folders of the archive, get free ones. An older file that is there is asked about.
+// Under the names that their entries have now. Where the program that edits the file knows another one, and where
+// several folders of the archive have the same, that is a free one. An older file that is there is asked about.
 bool copyTo(const std::string& folder, const std::vector<OpenedItem*>& items) {
     std::vector<std::string> files;
     std::set<std::string> names;
-    std::vector<std::pair<std::string, std::string>> namesakes;
+    std::vector<std::pair<std::string, std::string>> renamed;
     for (const OpenedItem* item : items) {
-        const std::string name = fs::path(item->file).filename();
-        if (names.insert(name).second)
+        const std::string known = fs::path(item->file).filename();
+        const std::string name = SanitizeExtractPath(LastPart(item->entry), folder).value_or(known);
+        if (names.insert(name).second && name == known)
             files.push_back(item->file);
         else
-            namesakes.emplace_back(item->file, name);
+            renamed.emplace_back(item->file, name);
     }
     const auto copy = [](const std::vector<std::string>& from, const std::string& to) {
         const FileJobResult copied = CopyFileWithProgress(nullptr, from, to, FileJob::Copy);
@@ -310,7 +312,7 @@ bool copyTo(const std::string& folder, const std::vector<OpenedItem*>& items) {
             ShowSystemErrorBox(copied.failures.front().reason, ToQString(copied.failures.front().path));
         return copied.isWhole;
     };
-    return copy(files, folder + "/") && std::ranges::all_of(namesakes, [&](const auto& one) {
+    return (files.empty() || copy(files, folder + "/")) && std::ranges::all_of(renamed, [&](const auto& one) {
                return copy({one.first}, fs::path(folder) / MakeUniqueName(folder, one.second));
            });
 }

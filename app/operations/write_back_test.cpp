@@ -27,6 +27,7 @@
 #include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
 #include "common/files/folders.h"
+#include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
 #include "common/look/message_box.h"
 #include "common/look/text.h"
@@ -125,6 +126,36 @@ TEST_F(WriteBack, ARenamedEntryTakesItsEditedCopyBack) {
         EXPECT_EQ(texts(), std::string(text) + "|x");
         EXPECT_EQ(run("unzip -l a.zip letter > texts"), 0);
     }
+}
+
+// Of two versions that changed their names each would be taken for the other.
+TEST_F(WriteBack, ARenamedEntryIsShownAndSavedElsewhereUnderItsNewName) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"old.txt", "text"}, {"x", "x"}})));
+    TabData& tab = document.current();
+    const auto open = [&](const char* entry) {
+        return fs::path(OpenedCopies(document, {tab.entries->find(entry)}).at(0));
+    };
+    const fs::path first = open("old.txt");
+    ASSERT_TRUE(RenameEntry(document, tab, {.path = "old.txt"}, "new.xml"));
+    EXPECT_EQ(open("new.xml"), first) << "an archive may be shown in another window";
+    LaidFolder::around(first).lend();
+    ASSERT_EQ(run("(sleep 20 < '" + first.string() + "' & echo $! > user)"), 0);
+    EXPECT_EQ(open("new.xml"), first) << "somebody is at work there";
+    ASSERT_EQ(run("kill $(cat user)"), 0);
+    ASSERT_TRUE(WaitFor([&] { return ProgramsUsing(first.parent_path()).empty(); }));
+    const fs::path second = open("new.xml");
+    EXPECT_EQ(second.filename(), "new.xml");
+    EXPECT_EQ(open("new.xml"), second);
+
+    ASSERT_TRUE(RenameEntry(document, tab, {.path = "new.xml"}, "third"));
+    std::ofstream(second) << "edited";
+    EXPECT_EQ(open("third"), second) << "the edit is not in the archive yet";
+    fs::create_directory(folder / "out");
+    saveIn(folder / "out");
+    const auto item = std::ranges::find(tab.openedItems, second.string(), &OpenedItem::file);
+    ASSERT_NE(item, tab.openedItems.end());
+    EXPECT_TRUE(OfferToSaveElsewhere("?", {&*item}));
+    EXPECT_EQ(read(folder / "out/third"), "edited");
 }
 
 TEST_F(WriteBack, NothingGoesIntoAnArchiveThatOthersChanged) {
