@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sys/stat.h>
+
 #include <atomic>
 #include <cstdint>
 #include <functional>
@@ -55,6 +57,10 @@ struct HardLinkAlone {
     uint32_t index;
     std::string file;  // as the archive lists it
 };
+
+// What has that name in the folder, when what replaces it stays with its owner. In a folder that is open to all, such
+// as /tmp, anybody may have put it there, to get at what replaces it.
+std::optional<struct stat> FormerOwner(int folder, const std::string& name);
 
 // Whether `first` is later, told as exactly as an archive keeps `stored`, which is one of the two.
 bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind);

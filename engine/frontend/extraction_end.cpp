@@ -4,8 +4,10 @@
 #include <sys/statvfs.h>
 #include <sys/sysmacros.h>
 #include <sys/vfs.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <map>
 
 #include "common/files/links.h"
@@ -35,6 +37,16 @@ bool keepsTimesOfLinks(int folder) {
     struct stat status = {};
     if (fstatfs(folder, &disk) != 0 || disk.f_type != FUSE_SUPER_MAGIC) return true;
     return fstat(folder, &status) == 0 && major(status.st_dev) != 0;
+}
+
+// A web server may be told to follow a link only to files of the link's owner. By its name, a file of root's could
+// change hands instead: whoever may write in the folder could have put one in the new link's place.
+void leaveLinkToOwner(int folder, const std::string& link, const std::string& replaced) {
+    const std::optional<struct stat> former = FormerOwner(folder, replaced);
+    const Descriptor made(openat(folder, link.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    struct stat status {};
+    if (!former || !made || fstat(made.get(), &status) != 0 || !S_ISLNK(status.st_mode)) return;
+    if (fchownat(made.get(), "", former->st_uid, former->st_gid, AT_EMPTY_PATH) != 0) errno = 0;  // only root may
 }
 
 }  // namespace
@@ -203,6 +215,7 @@ bool Extraction::replace(const Deferred& wanted, const Folder& folder, const std
                          std::error_code& reason) {
     const std::string part = nextPartName();
     if (!place(wanted, folder, part, reason)) return false;
+    if (wanted.kind == Kind::Link) leaveLinkToOwner(folder->get(), part, name);
     const bool isMoved = renameOver(folder, part, name) == 0;
     if (!isMoved) reason = lastError();
     unlinkat(folder->get(), part.c_str(), 0);  // still there, too, when both were names of one file

@@ -1003,7 +1003,7 @@ TEST_F(ExtractionTest, WhatReplacesAFileStaysWithItsOwner) {
         ASSERT_EQ(chmod(folder.c_str(), 0755 | openness), 0);
         const auto look = [&](const char* name, uid_t owner) {
             struct stat status {};
-            ASSERT_EQ(stat((folder / name).c_str(), &status), 0);
+            ASSERT_EQ(lstat((folder / name).c_str(), &status), 0);
             EXPECT_EQ(status.st_uid, owner) << "where all may write, anybody may have put it there";
             EXPECT_EQ(status.st_gid, owner);
         };
@@ -1018,6 +1018,16 @@ TEST_F(ExtractionTest, WhatReplacesAFileStaysWithItsOwner) {
         EXPECT_TRUE(appended.store({.path = "old", .index = 2, .comesAgain = true}, "newer"));
         EXPECT_EQ(contents("old"), "newer");
         look("old", openness ? 0 : user);
+        fs::remove(folder / "link");
+        fs::create_symlink("old", folder / "link");
+        ASSERT_EQ(lchown((folder / "link").c_str(), user, user), 0);
+        appended.link({.path = "link"}, "new");
+        appended.link({.path = "free"}, "new");
+        appended.finish();
+        EXPECT_EQ(fs::read_symlink(folder / "link"), "new");
+        look("link", openness ? 0 : user);  // a web server may follow a link only to its owner's files
+        look("free", 0);
+        fs::remove(folder / "free");
     }
 }
 

@@ -35,20 +35,25 @@ void leaveToOthers(int file, mode_t wanted, int replaced) {
     if (isListed(file)) KeepFormerOwners(file, old);
 }
 
-// Else root, who restores single files of a home or a service, would lock their owner out. But in a folder that is open
-// to all, such as /tmp, anybody may have put the older file there, to get at what replaces it.
+// Else root, who restores single files of a home or a service, would lock their owner out.
 void leaveToOwner(const Descriptor& file, mode_t wanted, const Descriptor& folder, const std::string& replaced) {
-    struct stat around {
-    }, there{};
-    if (fstat(folder.get(), &around) != 0 || around.st_mode & (S_ISVTX | S_IWOTH)) return;
-    if (fstatat(folder.get(), replaced.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0 || !S_ISREG(there.st_mode)) return;
-    const bool isGiven = fchown(file.get(), there.st_uid, there.st_gid) == 0;  // only root may give files away
-    if (!isGiven && fchown(file.get(), -1, there.st_gid) != 0) errno = 0;      // only members of the group may, too
+    const std::optional<struct stat> there = FormerOwner(folder.get(), replaced);
+    if (!there || !S_ISREG(there->st_mode)) return;
+    const bool isGiven = fchown(file.get(), there->st_uid, there->st_gid) == 0;  // only root may give files away
+    if (!isGiven && fchown(file.get(), -1, there->st_gid) != 0) errno = 0;       // only members of the group may, too
     const Descriptor old(openat(folder.get(), replaced.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
     if (old) leaveToOthers(file.get(), wanted, old.get());
 }
 
 }  // namespace
+
+std::optional<struct stat> FormerOwner(int folder, const std::string& name) {
+    struct stat around {
+    }, there{};
+    if (fstat(folder, &around) != 0 || around.st_mode & (S_ISVTX | S_IWOTH)) return std::nullopt;
+    if (fstatat(folder, name.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0) return std::nullopt;
+    return there;
+}
 
 OutputFile::~OutputFile() {
     m_file.reset();  // a full disk of Windows does not let go of an open one
