@@ -189,6 +189,14 @@ bool mayStayUntilDecided(CMainFrame& window) {
            !AtWork::isHandler() && !window.document().holdsWork() && SecretFolders(Runs::DeadAndOwn).empty();
 }
 
+// Plasma asks all programs at once. In its second phase the editors have saved what they show of an archive, and none
+// of them has held the session. Xfce comes to that phase even when one has.
+bool letsOthersGoFirst(QSessionManager& session) {
+    if (session.isPhase2() || !qEnvironmentVariable("XDG_CURRENT_DESKTOP").toUpper().contains("KDE")) return false;
+    session.requestPhase2();
+    return true;
+}
+
 std::vector<std::pair<std::string, FileStamp>> fetchedArchives(const CKAVORODoc& document) {
     std::vector<std::pair<std::string, FileStamp>> fetched;
     for (const auto& tab : document.tabs()) {
@@ -300,9 +308,12 @@ int Program::runWindow(const StartWishes& wishes) {
     m_startLock.reset();
     // The end of the desktop's session: questions only when it allows them, and a refusal holds it.
     bool isUploadDue = false;
+    // Plasma's program that has fetched an archive answers the session only when this one has ended.
+    const bool isWaitedFor = std::ranges::any_of(wishes.archives, IsFetchedCopy);
     connect(
         qApp, &QGuiApplication::commitDataRequest, &window,
-        [&window, &isUploadDue](QSessionManager& session) {
+        [&window, &isUploadDue, isWaitedFor](QSessionManager& session) {
+            if (!isWaitedFor && letsOthersGoFirst(session)) return;
             if (!session.allowsInteraction()) return;
             if (mayStayUntilDecided(window)) return session.release();
             const auto fetched = fetchedArchives(window.document());
