@@ -190,6 +190,14 @@ bool mayStayUntilDecided(CMainFrame& window) {
            !AtWork::isHandler() && !window.document().holdsWork() && SecretFolders(Runs::DeadAndOwn).empty();
 }
 
+// Plasma asks all programs at once. In its second phase the editors have saved what they show of an archive, and none
+// of them has held the session. Xfce comes to that phase even when one has.
+bool letsOthersGoFirst(QSessionManager& session) {
+    if (session.isPhase2() || !qEnvironmentVariable("XDG_CURRENT_DESKTOP").toUpper().contains("KDE")) return false;
+    session.requestPhase2();
+    return true;
+}
+
 bool isChanged(const std::pair<const std::string, FileStamp>& archive) {
     const FileStamp now = fileStamp(archive.first);
     return now != FileStamp{} && now != archive.second;
@@ -302,9 +310,12 @@ int Program::runWindow(const StartWishes& wishes) {
     connect(&window.document(), &CKAVORODoc::listingChanged, &window, [&fetched](const TabData* tab) {
         if (IsFetchedCopy(tab->path)) fetched.try_emplace(tab->path, tab->stamp);
     });
+    // Plasma's program that has fetched an archive answers the session only when this one has ended.
+    const bool isWaitedFor = std::ranges::any_of(wishes.archives, IsFetchedCopy);
     connect(
         qApp, &QGuiApplication::commitDataRequest, &window,
-        [&window, &isUploadDue, &fetched](QSessionManager& session) {
+        [&window, &isUploadDue, &fetched, isWaitedFor](QSessionManager& session) {
+            if (!isWaitedFor && letsOthersGoFirst(session)) return;
             if (!session.allowsInteraction()) return;
             if (mayStayUntilDecided(window)) return session.release();
             if (window.isVisible()) BringToFront(window);  // its questions would open behind another program's window

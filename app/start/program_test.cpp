@@ -61,6 +61,7 @@ protected:
 
 // What the program tells the session manager, in place of Qt's own functions: without a desktop they do nothing.
 std::vector<std::string> toldSession;
+bool areOthersDone = false;
 
 }  // namespace
 
@@ -74,6 +75,14 @@ void QSessionManager::cancel() {
 
 void QSessionManager::release() {
     toldSession.push_back("release");
+}
+
+bool QSessionManager::isPhase2() const {
+    return areOthersDone;
+}
+
+void QSessionManager::requestPhase2() {
+    toldSession.push_back("later");
 }
 
 TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
@@ -414,7 +423,37 @@ TEST_F(ProgramStart, OnGnomeAWindowWithoutQuestionsStaysUntilTheUserHasDecidedTo
     unsetenv("XDG_CURRENT_DESKTOP");
 }
 
+// The logout may end there, or its question whether to save makes the edit that the archive is to get.
+TEST_F(ProgramStart, OnPlasmaTheWindowClosesAfterTheEditorsWereAsked) {
+    setenv("XDG_CURRENT_DESKTOP", "KDE", 1);
+    toldSession.clear();
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    QTimer asker;
+    asker.callOnTimeout([&] {
+        auto* const window = qobject_cast<CMainFrame*>(QApplication::activeWindow());
+        const uint32_t entry = window ? window->document().current().entries->find("top.txt") : ArcEntryMap::None;
+        if (entry == ArcEntryMap::None || window->document().operation()) return;
+        asker.stop();
+        auto* const session = qApp->findChild<QSessionManager*>();
+        const std::string opened = TakeOutForOpening(window->document(), window, {entry}).at(0);
+        emit qApp->commitDataRequest(*session);
+        EXPECT_TRUE(window->isVisible());
+        std::ofstream(opened) << "edited";
+        areOthersDone = true;
+        emit qApp->commitDataRequest(*session);
+        EXPECT_FALSE(window->isVisible());
+    });
+    asker.start(10);
+    EXPECT_EQ(Program(true).run({"sample.zip"}), 0);
+    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(toldSession, (std::vector<std::string>{"later", "release"}));
+    areOthersDone = false;
+    unsetenv("XDG_CURRENT_DESKTOP");
+}
+
+// It asks at once: the program that has fetched the archive holds up the second phase until this one has ended.
 TEST_F(ProgramStart, ALogoutWaitsForTheUploadOfAChangedArchive) {
+    setenv("XDG_CURRENT_DESKTOP", "KDE", 1);
     const fs::path fetched = UserFolder(UserPlace::Cache).parent_path() / "kioexec/krun/1_0/nas.zip";
     fs::create_directories(fetched.parent_path());
     fs::copy_file("sample.zip", fetched);
@@ -438,6 +477,7 @@ TEST_F(ProgramStart, ALogoutWaitsForTheUploadOfAChangedArchive) {
         EXPECT_EQ(toldSession, std::vector<std::string>{isChanged ? "cancel" : "release"});
         EXPECT_EQ(user.said.size(), isChanged ? 2u : 1u) << "where the upload is asked about";
     }
+    unsetenv("XDG_CURRENT_DESKTOP");
 }
 
 // It would be started in vain at the next login. What it has begun is finished first.
