@@ -163,8 +163,8 @@ TabData* CKAVORODoc::spareTab(const TabData* kept, size_t newest) const {
     return spare;
 }
 
-bool CKAVORODoc::mayAddTab(size_t newest) const {
-    return m_tabs.size() < mostTabs() || spareTab(nullptr, newest);
+bool CKAVORODoc::mayAddTab(size_t newest, size_t arriving) const {
+    return m_tabs.size() + arriving < mostTabs() || spareTab(nullptr, newest);
 }
 
 void CKAVORODoc::closeSurplusTab(const TabData* kept) {

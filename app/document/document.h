@@ -28,8 +28,9 @@ public:
     size_t placeOf(const TabData& tab) const;
     TabData* findTab(const std::weak_ptr<TabData>& meant) const;  // null: it has been closed meanwhile
     // The setting MaxTab limits them. Beyond it an empty tab makes room, else the first whose archive can go without a
-    // question; never the shown one, nor one of the last `newest`, which came together with the one to add.
-    bool mayAddTab(size_t newest = 0) const;
+    // question; never the shown one, nor one of the last `newest`, which came together with the one to add. `arriving`
+    // others are about to get a tab.
+    bool mayAddTab(size_t newest = 0, size_t arriving = 0) const;
     void closeSurplusTab(const TabData* kept = nullptr);  // after a new one has been filled
     TabData& addTab();                                    // an empty one after all others, not shown yet
     // The shown tab, whose file has vanished, and the others that lost theirs and hold nothing unsaved.

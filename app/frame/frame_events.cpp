@@ -206,7 +206,10 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
     const bool mustWait = AtWork::isAnybody();
     const std::string copies = bytes("copies");
     const bool hasCopies = IsOpenedCopy(copies + "/") && AdoptOpenedFolder(copies);  // before the other side lets go
-    const auto open = [this, archive, place, inside = ArcName{bytes("inside")}, copies, hasCopies] {
+    const std::string given = bytes("archive");
+    m_arriving.push_back(given);
+    const auto open = [this, given, archive, place, inside = ArcName{bytes("inside")}, copies, hasCopies] {
+        std::erase(m_arriving, given);
         const bool wasOpen = m_document.findTab(archive);
         openArchive(archive, inside, place);
         if (!hasCopies) return;

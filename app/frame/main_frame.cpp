@@ -259,8 +259,10 @@ void CMainFrame::readSettings() {
 }
 
 bool CMainFrame::hasRoomFor(const std::string& archive, size_t cameBefore) const {
-    return !m_tabMode || m_document.current().isFree() || m_document.findTab(archiveOfPart(archive)) ||
-           m_document.mayAddTab(cameBefore);
+    if (!m_tabMode || m_document.findTab(archiveOfPart(archive))) return true;
+    if (std::ranges::find(m_arriving, archive) != m_arriving.end()) return true;
+    const bool takesFreeTab = m_document.current().isFree() && m_arriving.empty();
+    return takesFreeTab || m_document.mayAddTab(cameBefore, m_arriving.size());
 }
 
 void CMainFrame::openArchives(const std::vector<std::string>& archives, const ArcName& inside) {

@@ -97,8 +97,9 @@ private:
     NotificationIcon* m_notification;
     ArchiveTransfers* m_transfers;
     TabDrags* m_tabDrags;
-    QString m_outcome;   // of the last operation
-    QString m_selected;  // what the list says of its selection
+    std::vector<std::string> m_arriving;  // from other programs, and not opened yet
+    QString m_outcome;                    // of the last operation
+    QString m_selected;                   // what the list says of its selection
     bool m_tabMode = true;
     bool m_besideOther = false;
 };

@@ -262,6 +262,26 @@ TEST_F(MainFrame, ArchivesThatComeTogetherDoNotCloseOneAnother) {
     DeleteProfileValue({"Option", "MaxTab"});
 }
 
+TEST_F(MainFrame, ArchivesThatWaitForTheirTabsCountAsWell) {
+    WriteProfileInt({"Option", "MaxTab"}, 3);
+    window.openArchives({archive("old.zip")});
+    const auto handOver = [&](const char* name, const char* mode) {
+        const QByteArray path = QByteArray::fromStdString(archive(name));
+        const QCborMap answer = window.answerInstance({{"request", "open"}, {"archive", path}, {"mode", mode}});
+        return answer[QLatin1String("answer")].toString();
+    };
+    EXPECT_EQ(handOver("one.zip", "plain"), "opened");
+    EXPECT_EQ(handOver("two.zip", "tab"), "opened");
+    EXPECT_EQ(handOver("three.zip", "tab"), "full") << "the window has had no time to open the others";
+    EXPECT_EQ(handOver("one.zip", "plain"), "opened") << "will have a tab";
+    settle();
+    EXPECT_EQ(document.tabs().size(), 3u);
+    for (const char* name : {"old.zip", "one.zip", "two.zip"}) EXPECT_TRUE(document.findTab(archive(name))) << name;
+    EXPECT_EQ(handOver("four.zip", "plain"), "opened") << "nothing waits any more";
+    settle();
+    DeleteProfileValue({"Option", "MaxTab"});
+}
+
 TEST_F(MainFrame, AnArchiveFromAnotherDisplayIsLeftToTheWindowsThere) {
     const QByteArray before = qgetenv("DISPLAY");
     qputenv("DISPLAY", ":0");
