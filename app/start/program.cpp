@@ -11,7 +11,6 @@
 #include <QLibraryInfo>
 #include <QLocale>
 #include <QPointer>
-#include <QSessionManager>
 #include <QSocketNotifier>
 #include <QThreadPool>
 #include <QTimer>
@@ -23,7 +22,6 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
-#include <map>
 #include <set>
 #include <thread>
 
@@ -32,7 +30,6 @@
 #include "app/core/file_urls.h"
 #include "app/core/show_options.h"
 #include "app/document/work_archives.h"
-#include "app/frame/bring_to_front.h"
 #include "app/frame/change_commands.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/update_commands.h"
@@ -46,19 +43,16 @@
 #include "app/security/private_memory.h"
 #include "app/shellops/hand_over.h"
 #include "app/shellops/requests.h"
+#include "app/start/session_end.h"
 #include "common/base/places.h"
-#include "common/files/file_stamp.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
-#include "common/look/at_work.h"
-#include "common/look/controls.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
 #include "common/settings/store.h"
-#include "engine/dialogs/progress.h"
 
 namespace {
 
@@ -169,40 +163,6 @@ void tellOfDamagedSettings() {
     AppMessageBox(text + ToQString(aside), Box::Warning);
 }
 
-// The end of the desktop's session would end a request's work in its middle, and nobody would hear of it.
-void holdSessionForWork(QSessionManager& session) {
-    ProgressDialog* progress = nullptr;  // is there from the work's first moment, though not always to be seen
-    for (QWidget* window : QApplication::topLevelWidgets()) {
-        auto* const dialog = qobject_cast<ProgressDialog*>(window);
-        // Work on a share that no longer answers never ends. Who has cancelled it may go.
-        if (dialog && !dialog->cancelled()) progress = dialog;
-    }
-    if (!progress || !session.allowsInteraction()) return;
-    session.cancel();
-    progress->tell("ログアウトは、この処理が終わってからもう一度行ってください。");
-    if (QWidget* const front = FrontWindow()) BringToFront(*front);
-}
-
-// GNOME asks the programs first and then the user, who may still stay. A window without questions waits for that: once
-// the user has decided to go, the session closes it.
-bool mayStayUntilDecided(CMainFrame& window) {
-    return qEnvironmentVariable("XDG_CURRENT_DESKTOP").toUpper().contains("GNOME") && window.isVisible() &&
-           !AtWork::isHandler() && !window.document().holdsWork() && SecretFolders(Runs::DeadAndOwn).empty();
-}
-
-// Plasma asks all programs at once. In its second phase the editors have saved what they show of an archive, and none
-// of them has held the session. Xfce comes to that phase even when one has.
-bool letsOthersGoFirst(QSessionManager& session) {
-    if (session.isPhase2() || !qEnvironmentVariable("XDG_CURRENT_DESKTOP").toUpper().contains("KDE")) return false;
-    session.requestPhase2();
-    return true;
-}
-
-bool isChanged(const std::pair<const std::string, FileStamp>& archive) {
-    const FileStamp now = fileStamp(archive.first);
-    return now != FileStamp{} && now != archive.second;
-}
-
 }  // namespace
 
 void EndLikeInterrupted() {
@@ -228,7 +188,7 @@ int Program::run(const std::vector<std::string>& arguments) {
     std::vector<std::string> asked(arguments.size());
     std::ranges::transform(arguments, asked.begin(), PathOutsideSandbox);
     const QMetaObject::Connection holding = m_hasDisplay ? connect(qApp, &QGuiApplication::commitDataRequest, this,
-                                                                   holdSessionForWork, Qt::DirectConnection)
+                                                                   HoldSessionForWork, Qt::DirectConnection)
                                                          : QMetaObject::Connection();
     RequestAnswer answer = RunRequests(asked);
     disconnect(holding);  // the window has its own way
@@ -304,34 +264,7 @@ int Program::runWindow(const StartWishes& wishes) {
         return window.answerInstance(request);
     });
     m_startLock.reset();
-    // The end of the desktop's session: questions only when it allows them, and a refusal holds it.
-    bool isUploadDue = false;
-    std::map<std::string, FileStamp> fetched;  // by Plasma: as they were when they were opened
-    connect(&window.document(), &CKAVORODoc::listingChanged, &window, [&fetched](const TabData* tab) {
-        if (IsFetchedCopy(tab->path)) fetched.try_emplace(tab->path, tab->stamp);
-    });
-    // Plasma's program that has fetched an archive answers the session only when this one has ended.
-    const bool isWaitedFor = std::ranges::any_of(wishes.archives, IsFetchedCopy);
-    connect(
-        qApp, &QGuiApplication::commitDataRequest, &window,
-        [&window, &isUploadDue, &fetched, isWaitedFor](QSessionManager& session) {
-            if (!isWaitedFor && letsOthersGoFirst(session)) return;
-            if (!session.allowsInteraction()) return;
-            if (mayStayUntilDecided(window)) return session.release();
-            if (window.isVisible()) BringToFront(window);  // its questions would open behind another program's window
-            // While the user is still asked by an earlier close, Qt says yes to a second one. Qt passes a refusal on
-            // when this ends. A release before that would tell that nothing is in the way, and some desktops log out at
-            // once.
-            const bool isClosed = window.close() && !window.isVisible();
-            // Plasma asks whether to upload the changes once this program has ended, and the session would take the
-            // question along. Another logout may come before the user has seen why this one did not go on.
-            isUploadDue |= isClosed && std::ranges::any_of(fetched, isChanged);
-            if (!isClosed || isUploadDue)
-                session.cancel();
-            else
-                session.release();
-        },
-        Qt::DirectConnection);
+    const SessionEnd sessionEnd(window, std::ranges::any_of(wishes.archives, IsFetchedCopy));
     // Qt would first ask the other windows, and a running search refuses: the program went on without its main window.
     connect(qApp, &QGuiApplication::lastWindowClosed, &window, [&window] {
         if (window.isHidden()) QCoreApplication::exit();
@@ -367,12 +300,7 @@ int Program::runWindow(const StartWishes& wishes) {
     const int exitCode = QApplication::exec();
     m_channel.reset();  // its requests are answered by the window
     if (m_untold && !m_signalled) m_untold();
-    if (isUploadDue && !m_signalled) {
-        AppMessageBox(
-            "ネットワーク上のフォルダから開いた書庫が変更されたため、ログアウトを中止しました。\n"
-            "デスクトップの確認に答えて変更をアップロードしてから、もう一度ログアウトしてください。",
-            Box::Information, nullptr, {.isSeenFirst = true});
-    }
+    if (!m_signalled) sessionEnd.tellOfUpload();
     if (!m_signalled) tellSavedSince(window.document().closedCopies().savedSince());
     return isArchiveMissing ? 1 : exitCode;
 }

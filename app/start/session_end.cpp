@@ -1,0 +1,92 @@
+#include "app/start/session_end.h"
+
+#include <QApplication>
+#include <QSessionManager>
+#include <algorithm>
+#include <utility>
+
+#include "app/document/document.h"
+#include "app/document/work_archives.h"
+#include "app/frame/bring_to_front.h"
+#include "app/frame/main_frame.h"
+#include "common/files/work_folders.h"
+#include "common/look/at_work.h"
+#include "common/look/controls.h"
+#include "common/look/message_box.h"
+#include "engine/dialogs/progress.h"
+
+namespace {
+
+bool isOn(const char* desktop) {
+    return qEnvironmentVariable("XDG_CURRENT_DESKTOP").toUpper().contains(desktop);
+}
+
+// GNOME asks the programs first and then the user, who may still stay. A window without questions waits for that: once
+// the user has decided to go, the session closes it, but leaves no time to store a name that is still being typed.
+bool mayStayUntilDecided(CMainFrame& window) {
+    return isOn("GNOME") && window.isVisible() && !AtWork::isAnybody() && !window.document().holdsWork() &&
+           SecretFolders(Runs::DeadAndOwn).empty();
+}
+
+// Plasma asks all programs at once. In its second phase the editors have saved what they show of an archive, and none
+// of them has held the session. Xfce comes to that phase even when one has.
+bool letsOthersGoFirst(QSessionManager& session) {
+    if (session.isPhase2() || !isOn("KDE")) return false;
+    session.requestPhase2();
+    return true;
+}
+
+bool isChanged(const std::pair<const std::string, FileStamp>& archive) {
+    const FileStamp now = fileStamp(archive.first);
+    return now != FileStamp{} && now != archive.second;
+}
+
+}  // namespace
+
+void HoldSessionForWork(QSessionManager& session) {
+    ProgressDialog* progress = nullptr;  // is there from the work's first moment, though not always to be seen
+    for (QWidget* window : QApplication::topLevelWidgets()) {
+        auto* const dialog = qobject_cast<ProgressDialog*>(window);
+        // Work on a share that no longer answers never ends. Who has cancelled it may go.
+        if (dialog && !dialog->cancelled()) progress = dialog;
+    }
+    if (!progress || !session.allowsInteraction()) return;
+    session.cancel();
+    progress->tell("ログアウトは、この処理が終わってからもう一度行ってください。");
+    if (QWidget* const front = FrontWindow()) BringToFront(*front);
+}
+
+SessionEnd::SessionEnd(CMainFrame& window, bool isWaitedFor) : m_window(window), m_isWaitedFor(isWaitedFor) {
+    connect(&window.document(), &CKAVORODoc::listingChanged, this, [this](const TabData* tab) {
+        if (IsFetchedCopy(tab->path)) m_fetched.try_emplace(tab->path, tab->stamp);
+    });
+    const auto answer = [this](QSessionManager& session) {
+        if (!m_isWaitedFor && letsOthersGoFirst(session)) return;
+        if (!session.allowsInteraction()) return;
+        if (mayStayUntilDecided(m_window)) return session.release();
+        close(session);
+    };
+    connect(qApp, &QGuiApplication::commitDataRequest, this, answer, Qt::DirectConnection);
+}
+
+// While the user is still asked by an earlier close, Qt says yes to a second one. Qt passes a refusal on when this
+// ends. A release before that would tell that nothing is in the way, and some desktops log out at once.
+void SessionEnd::close(QSessionManager& session) {
+    if (m_window.isVisible()) BringToFront(m_window);  // its questions would open behind another program's window
+    const bool isClosed = m_window.close() && !m_window.isVisible();
+    // Plasma asks whether to upload the changes once this program has ended, and the session would take the question
+    // along. Another logout may come before the user has seen why this one did not go on.
+    m_isUploadDue |= isClosed && std::ranges::any_of(m_fetched, isChanged);
+    if (!isClosed || m_isUploadDue)
+        session.cancel();
+    else
+        session.release();
+}
+
+void SessionEnd::tellOfUpload() const {
+    if (!m_isUploadDue) return;
+    AppMessageBox(
+        "ネットワーク上のフォルダから開いた書庫が変更されたため、ログアウトを中止しました。\n"
+        "デスクトップの確認に答えて変更をアップロードしてから、もう一度ログアウトしてください。",
+        Box::Information, nullptr, {.isSeenFirst = true});
+}
