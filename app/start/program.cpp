@@ -184,10 +184,10 @@ void holdSessionForWork(QSessionManager& session) {
 }
 
 // GNOME asks the programs first and then the user, who may still stay. A window without questions waits for that: once
-// the user has decided to go, the session closes it.
+// the user has decided to go, the session closes it, but leaves no time to store a name that is still being typed.
 bool mayStayUntilDecided(CMainFrame& window) {
     return qEnvironmentVariable("XDG_CURRENT_DESKTOP").toUpper().contains("GNOME") && window.isVisible() &&
-           !AtWork::isHandler() && !window.document().holdsWork() && SecretFolders(Runs::DeadAndOwn).empty();
+           !AtWork::isAnybody() && !window.document().holdsWork() && SecretFolders(Runs::DeadAndOwn).empty();
 }
 
 bool isChanged(const std::pair<const std::string, FileStamp>& archive) {

@@ -7,6 +7,7 @@
 #include <QCoreApplication>
 #include <QDialog>
 #include <QDropEvent>
+#include <QLineEdit>
 #include <QMimeData>
 #include <QSessionManager>
 #include <QThreadPool>
@@ -411,6 +412,28 @@ TEST_F(ProgramStart, OnGnomeAWindowWithoutQuestionsStaysUntilTheUserHasDecidedTo
     EXPECT_EQ(Program(true).run({"sample.zip"}), 0);
     EXPECT_EQ(user.said.size(), 1u);
     EXPECT_EQ(toldSession, (std::vector<std::string>{"release", "release"}));
+    unsetenv("XDG_CURRENT_DESKTOP");
+}
+
+// The session gives no time for work once the user has decided.
+TEST_F(ProgramStart, OnGnomeANameThatIsBeingTypedIsStoredBeforeTheSessionEnds) {
+    setenv("XDG_CURRENT_DESKTOP", "GNOME", 1);
+    QTimer asker;
+    asker.callOnTimeout([&] {
+        auto* const window = qobject_cast<CMainFrame*>(QApplication::activeWindow());
+        const uint32_t entry = window ? window->document().current().entries->find("top.txt") : ArcEntryMap::None;
+        if (entry == ArcEntryMap::None || window->document().operation()) return;
+        asker.stop();
+        window->list().selectEntry(entry);
+        window->commands().action(Cmd::RenameEntry)->trigger();
+        window->list().findChild<QLineEdit*>("name")->setText("renamed.txt");
+        emit qApp->commitDataRequest(*qApp->findChild<QSessionManager*>());
+        EXPECT_FALSE(window->isVisible());
+        window->close();
+    });
+    asker.start(10);
+    EXPECT_EQ(Program(true).run({"sample.zip"}), 0);
+    EXPECT_EQ(std::system(("unzip -l '" + (folder / "sample.zip").string() + "' renamed.txt").c_str()), 0);
     unsetenv("XDG_CURRENT_DESKTOP");
 }
 
