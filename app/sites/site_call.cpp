@@ -13,10 +13,12 @@ namespace {
 
 constexpr uint32_t leastAddOnVersion = 218, leastUpdateModuleVersion = 92;
 
-// Servers are looked up by ASCII names, but a user may type "日本語.jp", or any name in full width.
+// Servers are looked up by ASCII names, but a user may type "日本語.jp", or any name in full width. Only a home
+// network's own names, such as "倉庫" or "太郎-PC.local", are known as they are written.
 std::string asciiHost(const std::string& host) {
     const QByteArray ascii = IsAscii(host) ? QByteArray() : QUrl::toAce(ToQString(host));
-    return ascii.isEmpty() ? host : ascii.toStdString();
+    const bool isNearby = !ascii.contains('.') || ascii.endsWith(".local");
+    return ascii.isEmpty() || (isNearby && ascii.contains("xn--")) ? host : ascii.toStdString();
 }
 
 }  // namespace

@@ -280,6 +280,9 @@ TEST(SiteRecord, HostsInOtherLettersAreLookedUpByTheirAsciiNames) {
                                                       {"１２７．０．０．１", "127.0.0.1"},
                                                       {"ftp.müller.de", "ftp.xn--mller-kva.de"},
                                                       {"日本語.jp", "xn--wgv71a119e.jp"},
+                                                      {"ｎａｓ", "nas"},
+                                                      {"倉庫", "倉庫"},
+                                                      {"太郎-PC.local", "太郎-PC.local"},
                                                       {"My_Host", "My_Host"},
                                                       {"::1", "::1"}};
     for (const auto& [typed, lookedUp] : names)

@@ -8,7 +8,6 @@
 #include <QDialog>
 #include <QDropEvent>
 #include <QMimeData>
-#include <QSessionManager>
 #include <QThreadPool>
 #include <QUrl>
 #include <atomic>
@@ -23,8 +22,6 @@
 #include "app/core/scripted_user.h"
 #include "app/frame/main_frame.h"
 #include "app/operations/extract_command.h"
-#include "app/operations/open_entry.h"
-#include "app/operations/write_back.h"
 #include "app/security/arc_passwords.h"
 #include "app/start/program.h"
 #include "app/views/entry_view.h"
@@ -59,31 +56,7 @@ protected:
     const fs::path folder = fs::temp_directory_path() / "start";
 };
 
-// What the program tells the session manager, in place of Qt's own functions: without a desktop they do nothing.
-std::vector<std::string> toldSession;
-bool areOthersDone = false;
-
 }  // namespace
-
-bool QSessionManager::allowsInteraction() {
-    return true;
-}
-
-void QSessionManager::cancel() {
-    toldSession.push_back("cancel");
-}
-
-void QSessionManager::release() {
-    toldSession.push_back("release");
-}
-
-bool QSessionManager::isPhase2() const {
-    return areOthersDone;
-}
-
-void QSessionManager::requestPhase2() {
-    toldSession.push_back("later");
-}
 
 TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
     const struct {
@@ -367,156 +340,6 @@ TEST_F(ProgramStart, AfterItsWindowItAnswersNobodyAnyMore) {
     CMemArcPassData stored;
     ASSERT_TRUE(stored.unlock("master"));
     EXPECT_EQ(stored.records().count("/a.zip"), 1u);
-}
-
-// A release tells the session manager that nothing is in its way, whatever was said before.
-TEST_F(ProgramStart, OnlyAWindowThatClosesLetsTheSessionEnd) {
-    struct Refusal : QObject {
-        bool eventFilter(QObject*, QEvent* event) override {
-            if (event->type() != QEvent::Close) return false;
-            event->ignore();
-            return true;
-        }
-    };
-    toldSession.clear();
-    QTimer::singleShot(0, [] {
-        auto* session = qApp->findChild<QSessionManager*>();
-        ASSERT_TRUE(session);
-        for (QWidget* window : QApplication::topLevelWidgets()) {
-            if (!qobject_cast<CMainFrame*>(window)) continue;
-            Refusal refusal;
-            window->installEventFilter(&refusal);
-            emit qApp->commitDataRequest(*session);
-            window->removeEventFilter(&refusal);
-            EXPECT_EQ(toldSession, std::vector<std::string>{"cancel"});
-            emit qApp->commitDataRequest(*session);
-        }
-    });
-    EXPECT_EQ(Program(true).run({}), 0);
-    EXPECT_EQ(toldSession, (std::vector<std::string>{"cancel", "release"}));
-}
-
-// Who stays after all goes on with what was open. What must be asked is asked at once: there may be no later moment.
-TEST_F(ProgramStart, OnGnomeAWindowWithoutQuestionsStaysUntilTheUserHasDecidedToGo) {
-    setenv("XDG_CURRENT_DESKTOP", "GNOME", 1);
-    toldSession.clear();
-    const ScriptedUser user({ScriptedUser::Answer{Button::No}});
-    QTimer asker;
-    asker.callOnTimeout([&] {
-        auto* const window = qobject_cast<CMainFrame*>(QApplication::activeWindow());
-        const uint32_t entry = window ? window->document().current().entries->find("top.txt") : ArcEntryMap::None;
-        if (entry == ArcEntryMap::None || window->document().operation()) return;
-        asker.stop();
-        auto* const session = qApp->findChild<QSessionManager*>();
-        const std::string opened = TakeOutForOpening(window->document(), window, {entry}).at(0);
-        emit qApp->commitDataRequest(*session);
-        EXPECT_TRUE(window->isVisible());
-        EXPECT_EQ(user.said.size(), 0u);
-        std::ofstream(opened) << "edited";
-        emit qApp->commitDataRequest(*session);
-        EXPECT_FALSE(window->isVisible());
-    });
-    asker.start(10);
-    EXPECT_EQ(Program(true).run({"sample.zip"}), 0);
-    EXPECT_EQ(user.said.size(), 1u);
-    EXPECT_EQ(toldSession, (std::vector<std::string>{"release", "release"}));
-    unsetenv("XDG_CURRENT_DESKTOP");
-}
-
-// The logout may end there, or its question whether to save makes the edit that the archive is to get.
-TEST_F(ProgramStart, OnPlasmaTheWindowClosesAfterTheEditorsWereAsked) {
-    setenv("XDG_CURRENT_DESKTOP", "KDE", 1);
-    toldSession.clear();
-    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
-    QTimer asker;
-    asker.callOnTimeout([&] {
-        auto* const window = qobject_cast<CMainFrame*>(QApplication::activeWindow());
-        const uint32_t entry = window ? window->document().current().entries->find("top.txt") : ArcEntryMap::None;
-        if (entry == ArcEntryMap::None || window->document().operation()) return;
-        asker.stop();
-        auto* const session = qApp->findChild<QSessionManager*>();
-        const std::string opened = TakeOutForOpening(window->document(), window, {entry}).at(0);
-        emit qApp->commitDataRequest(*session);
-        EXPECT_TRUE(window->isVisible());
-        std::ofstream(opened) << "edited";
-        areOthersDone = true;
-        emit qApp->commitDataRequest(*session);
-        EXPECT_FALSE(window->isVisible());
-    });
-    asker.start(10);
-    EXPECT_EQ(Program(true).run({"sample.zip"}), 0);
-    EXPECT_EQ(user.said.size(), 1u);
-    EXPECT_EQ(toldSession, (std::vector<std::string>{"later", "release"}));
-    areOthersDone = false;
-    unsetenv("XDG_CURRENT_DESKTOP");
-}
-
-// It asks at once: the program that has fetched the archive holds up the second phase until this one has ended.
-TEST_F(ProgramStart, ALogoutWaitsForTheUploadOfAChangedArchive) {
-    setenv("XDG_CURRENT_DESKTOP", "KDE", 1);
-    const fs::path fetched = UserFolder(UserPlace::Cache).parent_path() / "kioexec/krun/1_0/nas.zip";
-    fs::create_directories(fetched.parent_path());
-    fs::copy_file("sample.zip", fetched);
-    for (const auto& [answer, isAskedBefore] :
-         {std::pair(Button::No, false), {Button::Yes, false}, {Button::Yes, true}}) {
-        toldSession.clear();
-        const ScriptedUser user({{answer}, {Button::Ok}});
-        QTimer asker;
-        asker.callOnTimeout([&, isBefore = isAskedBefore] {
-            auto* const window = qobject_cast<CMainFrame*>(QApplication::activeWindow());
-            const uint32_t entry = window ? window->document().current().entries->find("top.txt") : ArcEntryMap::None;
-            if (entry == ArcEntryMap::None || window->document().operation()) return;
-            asker.stop();
-            std::ofstream(TakeOutForOpening(window->document(), window, {entry}).at(0)) << "edited" << isBefore;
-            if (isBefore) WriteBackOpenedItems(window->document(), window->document().current());
-            emit qApp->commitDataRequest(*qApp->findChild<QSessionManager*>());
-        });
-        asker.start(10);
-        EXPECT_EQ(Program(true).run({fetched}), 0);
-        const bool isChanged = answer == Button::Yes;
-        EXPECT_EQ(toldSession, std::vector<std::string>{isChanged ? "cancel" : "release"});
-        EXPECT_EQ(user.said.size(), isChanged ? 2u : 1u) << "where the upload is asked about";
-    }
-    unsetenv("XDG_CURRENT_DESKTOP");
-}
-
-// It would be started in vain at the next login. What it has begun is finished first.
-TEST_F(ProgramStart, ARequestHoldsTheSessionForItsWorkAndIsNotKeptWithIt) {
-    fs::create_directories(folder / "out");
-    std::ofstream(folder / "out/top.txt") << "there already";
-    const struct {
-        std::vector<std::string> arguments;  // which lead to a question
-        std::vector<std::string> told;
-        bool isCancelled = false;  // and does not end all the same
-        int showsProgress = 1;
-    } cases[] = {{{"--window", "-e", "sample.zip"}, {}},
-                 {{"--window", "-e", "out", "sample.zip"}, {"cancel"}},
-                 {{"--window", "-e", "out", "sample.zip"}, {"cancel"}, false, 0},
-                 {{"--window", "-e", "out", "sample.zip"}, {}, true}};
-    for (const auto& one : cases) {
-        toldSession.clear();
-        WriteProfileInt({"Option", "ArcDlgBox"}, one.showsProgress);
-        auto hint = QSessionManager::RestartIfRunning;
-        QTimer asker;
-        asker.callOnTimeout([&] {
-            QWidget* const dialog = QApplication::activeModalWidget();
-            if (!dialog) return;
-            asker.stop();
-            for (QWidget* window : QApplication::topLevelWidgets()) {
-                if (one.isCancelled && window->inherits("ProgressDialog")) static_cast<QDialog*>(window)->reject();
-            }
-            if (auto* session = qApp->findChild<QSessionManager*>()) {
-                session->setRestartHint(hint);
-                emit qApp->commitDataRequest(*session);
-                hint = session->restartHint();
-            }
-            dialog->close();
-        });
-        asker.start(10);
-        EXPECT_EQ(Program(true).run(one.arguments), 1);
-        EXPECT_EQ(hint, QSessionManager::RestartNever);
-        EXPECT_EQ(toldSession, one.told);
-    }
 }
 
 TEST_F(ProgramStart, EndsWithItsWindowAlsoWhileAnotherOneStaysOpen) {

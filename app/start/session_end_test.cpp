@@ -1,0 +1,230 @@
+#include "app/start/session_end.h"
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QDialog>
+#include <QLineEdit>
+#include <QSessionManager>
+#include <QTimer>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "app/core/scripted_user.h"
+#include "app/frame/main_frame.h"
+#include "app/operations/open_entry.h"
+#include "app/operations/write_back.h"
+#include "app/start/program.h"
+#include "app/views/entry_view.h"
+#include "common/base/places.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// What the program tells the session manager, in place of Qt's own functions: without a desktop they do nothing.
+std::vector<std::string> toldSession;
+bool areOthersDone = false;
+
+void logOut() {
+    emit qApp->commitDataRequest(*qApp->findChild<QSessionManager*>());
+}
+
+class SessionEnds : public testing::Test {
+protected:
+    void SetUp() override {
+        unsetenv("DISPLAY");
+        unsetenv("WAYLAND_DISPLAY");
+        fs::create_directory(fs::temp_directory_path() / "session");
+        fs::current_path(fs::temp_directory_path() / "session");
+        std::ofstream("top.txt") << "text";
+        ASSERT_EQ(std::system("zip -q sample.zip top.txt"), 0);
+    }
+    void TearDown() override { unsetenv("XDG_CURRENT_DESKTOP"); }
+
+    // The program shows the archive, whose entry "top.txt" `act` gets.
+    static int show(const fs::path& archive, const std::function<void(CMainFrame& window, uint32_t entry)>& act) {
+        QTimer asker;
+        asker.callOnTimeout([&] {
+            auto* const window = qobject_cast<CMainFrame*>(QApplication::activeWindow());
+            const uint32_t entry = window ? window->document().current().entries->find("top.txt") : ArcEntryMap::None;
+            if (entry == ArcEntryMap::None || window->document().operation()) return;
+            asker.stop();
+            act(*window, entry);
+        });
+        asker.start(10);
+        return Program(true).run({archive});
+    }
+    static std::string open(CMainFrame& window, uint32_t entry) {
+        return TakeOutForOpening(window.document(), &window, {entry}).at(0);
+    }
+};
+
+}  // namespace
+
+bool QSessionManager::allowsInteraction() {
+    return true;
+}
+
+void QSessionManager::cancel() {
+    toldSession.push_back("cancel");
+}
+
+void QSessionManager::release() {
+    toldSession.push_back("release");
+}
+
+bool QSessionManager::isPhase2() const {
+    return areOthersDone;
+}
+
+void QSessionManager::requestPhase2() {
+    toldSession.push_back("later");
+}
+
+// A release tells the session manager that nothing is in its way, whatever was said before.
+TEST_F(SessionEnds, OnlyAWindowThatClosesLetsTheSessionEnd) {
+    struct Refusal : QObject {
+        bool eventFilter(QObject*, QEvent* event) override {
+            if (event->type() != QEvent::Close) return false;
+            event->ignore();
+            return true;
+        }
+    };
+    toldSession.clear();
+    QTimer::singleShot(0, [] {
+        auto* session = qApp->findChild<QSessionManager*>();
+        ASSERT_TRUE(session);
+        for (QWidget* window : QApplication::topLevelWidgets()) {
+            if (!qobject_cast<CMainFrame*>(window)) continue;
+            Refusal refusal;
+            window->installEventFilter(&refusal);
+            emit qApp->commitDataRequest(*session);
+            window->removeEventFilter(&refusal);
+            EXPECT_EQ(toldSession, std::vector<std::string>{"cancel"});
+            emit qApp->commitDataRequest(*session);
+        }
+    });
+    EXPECT_EQ(Program(true).run({}), 0);
+    EXPECT_EQ(toldSession, (std::vector<std::string>{"cancel", "release"}));
+}
+
+// Who stays after all goes on with what was open. What must be asked is asked at once: there may be no later moment.
+TEST_F(SessionEnds, OnGnomeAWindowWithoutQuestionsStaysUntilTheUserHasDecidedToGo) {
+    setenv("XDG_CURRENT_DESKTOP", "GNOME", 1);
+    const ScriptedUser user({ScriptedUser::Answer{Button::No}});
+    const auto act = [&](CMainFrame& window, uint32_t entry) {
+        const std::string opened = open(window, entry);
+        logOut();
+        EXPECT_TRUE(window.isVisible());
+        EXPECT_EQ(user.said.size(), 0u);
+        std::ofstream(opened) << "edited";
+        logOut();
+        EXPECT_FALSE(window.isVisible());
+    };
+    EXPECT_EQ(show("sample.zip", act), 0);
+    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(toldSession, (std::vector<std::string>{"release", "release"}));
+}
+
+// The session gives no time for work once the user has decided.
+TEST_F(SessionEnds, OnGnomeANameThatIsBeingTypedIsStoredBefore) {
+    setenv("XDG_CURRENT_DESKTOP", "GNOME", 1);
+    const auto act = [](CMainFrame& window, uint32_t entry) {
+        window.list().selectEntry(entry);
+        window.commands().action(Cmd::RenameEntry)->trigger();
+        window.list().findChild<QLineEdit*>("name")->setText("renamed.txt");
+        logOut();
+        EXPECT_FALSE(window.isVisible());
+        window.close();
+    };
+    const fs::path archive = fs::absolute("sample.zip");
+    EXPECT_EQ(show(archive, act), 0);
+    EXPECT_EQ(std::system(("unzip -l '" + archive.string() + "' renamed.txt").c_str()), 0);
+}
+
+// The logout may end there, or its question whether to save makes the edit that the archive is to get.
+TEST_F(SessionEnds, OnPlasmaTheWindowClosesAfterTheEditorsWereAsked) {
+    setenv("XDG_CURRENT_DESKTOP", "KDE", 1);
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    const auto act = [](CMainFrame& window, uint32_t entry) {
+        const std::string opened = open(window, entry);
+        logOut();
+        EXPECT_TRUE(window.isVisible());
+        std::ofstream(opened) << "edited";
+        areOthersDone = true;
+        logOut();
+        EXPECT_FALSE(window.isVisible());
+    };
+    EXPECT_EQ(show("sample.zip", act), 0);
+    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(toldSession, (std::vector<std::string>{"later", "release"}));
+    areOthersDone = false;
+}
+
+// It asks at once: the program that has fetched the archive holds up the second phase until this one has ended.
+TEST_F(SessionEnds, ALogoutWaitsForTheUploadOfAChangedArchive) {
+    setenv("XDG_CURRENT_DESKTOP", "KDE", 1);
+    const fs::path fetched = UserFolder(UserPlace::Cache).parent_path() / "kioexec/krun/1_0/nas.zip";
+    fs::create_directories(fetched.parent_path());
+    fs::copy_file("sample.zip", fetched);
+    for (const auto& [answer, isAskedBefore] :
+         {std::pair(Button::No, false), {Button::Yes, false}, {Button::Yes, true}}) {
+        toldSession.clear();
+        const ScriptedUser user({{answer}, {Button::Ok}});
+        const auto act = [isBefore = isAskedBefore](CMainFrame& window, uint32_t entry) {
+            std::ofstream(open(window, entry)) << "edited" << isBefore;
+            if (isBefore) WriteBackOpenedItems(window.document(), window.document().current());
+            logOut();
+        };
+        EXPECT_EQ(show(fetched, act), 0);
+        const bool isChanged = answer == Button::Yes;
+        EXPECT_EQ(toldSession, std::vector<std::string>{isChanged ? "cancel" : "release"});
+        EXPECT_EQ(user.said.size(), isChanged ? 2u : 1u) << "where the upload is asked about";
+    }
+}
+
+// It would be started in vain at the next login. What it has begun is finished first.
+TEST_F(SessionEnds, ARequestHoldsTheSessionForItsWorkAndIsNotKeptWithIt) {
+    fs::create_directories("out");
+    std::ofstream("out/top.txt") << "there already";
+    const struct {
+        std::vector<std::string> arguments;  // which lead to a question
+        std::vector<std::string> told;
+        bool isCancelled = false;  // and does not end all the same
+        int showsProgress = 1;
+    } cases[] = {{{"--window", "-e", "sample.zip"}, {}},
+                 {{"--window", "-e", "out", "sample.zip"}, {"cancel"}},
+                 {{"--window", "-e", "out", "sample.zip"}, {"cancel"}, false, 0},
+                 {{"--window", "-e", "out", "sample.zip"}, {}, true}};
+    for (const auto& one : cases) {
+        toldSession.clear();
+        WriteProfileInt({"Option", "ArcDlgBox"}, one.showsProgress);
+        auto hint = QSessionManager::RestartIfRunning;
+        QTimer asker;
+        asker.callOnTimeout([&] {
+            QWidget* const dialog = QApplication::activeModalWidget();
+            if (!dialog) return;
+            asker.stop();
+            for (QWidget* window : QApplication::topLevelWidgets()) {
+                if (one.isCancelled && window->inherits("ProgressDialog")) static_cast<QDialog*>(window)->reject();
+            }
+            if (auto* session = qApp->findChild<QSessionManager*>()) {
+                session->setRestartHint(hint);
+                emit qApp->commitDataRequest(*session);
+                hint = session->restartHint();
+            }
+            dialog->close();
+        });
+        asker.start(10);
+        EXPECT_EQ(Program(true).run(one.arguments), 1);
+        EXPECT_EQ(hint, QSessionManager::RestartNever);
+        EXPECT_EQ(toldSession, one.told);
+    }
+}
