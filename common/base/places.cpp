@@ -49,9 +49,11 @@ fs::path desktopFolder(const std::string& name) {
     return name == "DESKTOP" && fs::is_directory(usual, ignored) ? usual : homeFolder();
 }
 
+// Where the folder around it is missing, too, as ~/.cache, other programs will rely on its being private.
 fs::path ownFolder(const fs::path& path) {
     std::error_code ignored;
-    fs::create_directories(path.parent_path(), ignored);
+    fs::create_directories(path.parent_path().parent_path(), ignored);
+    mkdir(path.parent_path().c_str(), 0700);
     mkdir(path.c_str(), 0700);
     return path;
 }

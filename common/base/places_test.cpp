@@ -36,3 +36,13 @@ TEST(Places, RootMakesNothingInAUsersHome) {
             EXPECT_FALSE(UserFolder(place).native().starts_with(home.native()));
     });
 }
+
+TEST(Places, AFolderThatAllProgramsShareIsMadeForItsUserAlone) {
+    const fs::path home = getenv("HOME");
+    for (const char* variable : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"}) unsetenv(variable);
+    for (const UserPlace place : {UserPlace::Config, UserPlace::Data, UserPlace::Cache}) {
+        const fs::path shared = UserFolder(place).parent_path();
+        ASSERT_TRUE(shared.native().starts_with(home.native()));
+        EXPECT_EQ(fs::status(shared).permissions(), fs::perms::owner_all) << shared;
+    }
+}
