@@ -329,7 +329,7 @@ TEST_F(WriteBack, AYesInAnArchiveFromInsideOthersMeansTheseToo) {
     const std::string text = OpenedCopies(document, {0}).at(0);
     const auto answer = [&](int button, const char* edit) {
         std::ofstream(text) << edit;
-        const ScriptedUser user({{button}});
+        const ScriptedUser user({ScriptedUser::Answer{button}});
         WriteBackThroughout(document, deep);
         EXPECT_EQ(user.said.size(), 1u);
         EXPECT_EQ(run("unzip -p a.zip middle.zip > m.zip; unzip -p m.zip deep.zip > d.zip; unzip -p d.zip x > now"), 0);
@@ -357,7 +357,7 @@ TEST_F(WriteBack, ALargeArchiveAroundOrOneWhoseUpdateWasStoppedWaitsForAQuestion
         QObject::connect(&window, &CKAVORODoc::operationChanged, &window, [&] {
             if (!isLarge && window.operation()->tab == &outer) window.cancelOperation();
         });
-        const ScriptedUser user({{Button::Yes}});
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
         WriteBackThroughout(window, inner);
         EXPECT_EQ(run("unzip -p '" + copy + "' x | grep -q edited"), 0);
         EXPECT_TRUE(AwaitsWriteBack(window, outer)) << isLarge;
