@@ -1,6 +1,9 @@
 #include "app/start/session_end.h"
 
 #include <QApplication>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusReply>
 #include <QSessionManager>
 #include <algorithm>
 #include <utility>
@@ -13,6 +16,7 @@
 #include "common/look/at_work.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
+#include "common/look/session_bus.h"
 #include "engine/dialogs/progress.h"
 
 namespace {
@@ -28,12 +32,26 @@ bool mayStayUntilDecided(CMainFrame& window) {
            SecretFolders(Runs::DeadAndOwn).empty();
 }
 
-// Plasma asks all programs at once. In its second phase the editors have saved what they show of an archive, and none
-// of them has held the session. Xfce comes to that phase even when one has.
+// Xfce comes to the session's second phase even when an editor has held the logout in the first. Only here it tells.
+bool isXfceEnding() {
+    constexpr uint endingState = 3;
+    constexpr int patienceMs = 2000;
+    if (!isOn("XFCE") || !HasSessionBus()) return false;
+    const QDBusMessage question = QDBusMessage::createMethodCall("org.xfce.SessionManager", "/org/xfce/SessionManager",
+                                                                 "org.xfce.Session.Manager", "GetState");
+    const QDBusReply<uint> state = QDBusConnection::sessionBus().call(question, QDBus::Block, patienceMs);
+    return state.isValid() && state.value() == endingState;
+}
+
+// Plasma and Xfce ask all programs at once. In the second phase the editors have saved what they show of an archive.
 bool letsOthersGoFirst(QSessionManager& session) {
-    if (session.isPhase2() || !isOn("KDE")) return false;
+    if (session.isPhase2() || !(isOn("KDE") || isXfceEnding())) return false;
     session.requestPhase2();
     return true;
+}
+
+bool isHeldByOthers(QSessionManager& session) {
+    return session.isPhase2() && isOn("XFCE") && !isXfceEnding();
 }
 
 bool isChanged(const std::pair<const std::string, FileStamp>& archive) {
@@ -62,7 +80,7 @@ SessionEnd::SessionEnd(CMainFrame& window, bool isWaitedFor) : m_window(window),
     });
     const auto answer = [this](QSessionManager& session) {
         if (!m_isWaitedFor && letsOthersGoFirst(session)) return;
-        if (!session.allowsInteraction()) return;
+        if (isHeldByOthers(session) || !session.allowsInteraction()) return;
         if (mayStayUntilDecided(m_window)) return session.release();
         close(session);
     };

@@ -3,10 +3,15 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusVirtualObject>
 #include <QDialog>
 #include <QLineEdit>
 #include <QSessionManager>
+#include <QThread>
 #include <QTimer>
+#include <atomic>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -23,6 +28,7 @@
 #include "common/base/places.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/testing/own_session_bus.h"
 
 namespace fs = std::filesystem;
 
@@ -31,6 +37,35 @@ namespace {
 // What the program tells the session manager, in place of Qt's own functions: without a desktop they do nothing.
 std::vector<std::string> toldSession;
 bool areOthersDone = false;
+
+// Xfce's session manager, as far as a program asks it whether a logout goes on. It answers on a thread of its own,
+// since the program waits for it.
+class XfceSession : public QDBusVirtualObject {
+public:
+    explicit XfceSession(const OwnSessionBus& session) {
+        moveToThread(&m_thread);
+        m_thread.start();
+        QDBusConnection bus = QDBusConnection::connectToBus(session.address, "session manager");
+        EXPECT_TRUE(bus.registerVirtualObject("/org/xfce/SessionManager", this));
+        EXPECT_TRUE(bus.registerService("org.xfce.SessionManager"));
+    }
+
+    ~XfceSession() override {
+        m_thread.quit();
+        m_thread.wait();
+    }
+    Q_DISABLE_COPY_MOVE(XfceSession)
+
+    std::atomic<uint> state = 0;
+
+    QString introspect(const QString& /*path*/) const override { return {}; }
+    bool handleMessage(const QDBusMessage& call, const QDBusConnection& bus) override {
+        return bus.send(call.createReply(state.load()));
+    }
+
+private:
+    QThread m_thread;
+};
 
 void logOut() {
     emit qApp->commitDataRequest(*qApp->findChild<QSessionManager*>());
@@ -165,6 +200,28 @@ TEST_F(SessionEnds, OnPlasmaTheWindowClosesAfterTheEditorsWereAsked) {
     EXPECT_EQ(show("sample.zip", act), 0);
     EXPECT_EQ(user.said.size(), 1u);
     EXPECT_EQ(toldSession, (std::vector<std::string>{"later", "release"}));
+    areOthersDone = false;
+}
+
+// Whoever stays after all, since an editor has asked, would find the window gone.
+TEST_F(SessionEnds, OnXfceTheWindowStaysWhenAnEditorHasHeldTheLogout) {
+    setenv("XDG_CURRENT_DESKTOP", "XFCE", 1);
+    constexpr uint saving = 2, ending = 3;
+    const OwnSessionBus bus;
+    XfceSession session(bus);
+    const auto act = [&](CMainFrame& window, uint32_t /*entry*/) {
+        for (const uint after : {saving, ending}) {
+            session.state = ending;
+            areOthersDone = false;
+            logOut();
+            session.state = after;
+            areOthersDone = true;
+            logOut();
+            EXPECT_EQ(window.isVisible(), after == saving);
+        }
+    };
+    EXPECT_EQ(show("sample.zip", act), 0);
+    EXPECT_EQ(toldSession, (std::vector<std::string>{"later", "later", "release"}));
     areOthersDone = false;
 }
 
