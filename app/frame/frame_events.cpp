@@ -19,6 +19,7 @@
 #include "app/operations/moved_copies.h"
 #include "app/operations/secret_copies.h"
 #include "app/views/name_field.h"
+#include "common/archives/volumes.h"
 #include "common/base/places.h"
 #include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
@@ -206,10 +207,10 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
     const bool mustWait = AtWork::isAnybody();
     const std::string copies = bytes("copies");
     const bool hasCopies = IsOpenedCopy(copies + "/") && AdoptOpenedFolder(copies);  // before the other side lets go
-    const std::string given = bytes("archive");
-    m_arriving.push_back(given);
+    const std::string given = archiveOfPart(bytes("archive"));
+    m_arriving.insert(given);
     const auto open = [this, given, archive, place, inside = ArcName{bytes("inside")}, copies, hasCopies] {
-        std::erase(m_arriving, given);
+        m_arriving.erase(given);
         const bool wasOpen = m_document.findTab(archive);
         openArchive(archive, inside, place);
         if (!hasCopies) return;

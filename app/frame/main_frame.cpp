@@ -258,9 +258,9 @@ void CMainFrame::readSettings() {
     m_commands.update();
 }
 
-bool CMainFrame::hasRoomFor(const std::string& archive, size_t cameBefore) const {
-    if (!m_tabMode || m_document.findTab(archiveOfPart(archive))) return true;
-    if (std::ranges::find(m_arriving, archive) != m_arriving.end()) return true;
+bool CMainFrame::hasRoomFor(const std::string& given, size_t cameBefore) const {
+    const std::string archive = archiveOfPart(given);
+    if (!m_tabMode || m_document.findTab(archive) || m_arriving.contains(archive)) return true;
     const bool takesFreeTab = m_document.current().isFree() && m_arriving.empty();
     return takesFreeTab || m_document.mayAddTab(cameBefore, m_arriving.size());
 }

@@ -3,6 +3,7 @@
 #include <QCborMap>
 #include <QMainWindow>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -52,7 +53,7 @@ public:
     void openArchives(const std::vector<std::string>& archives, const ArcName& inside = {});
     // Whether it can be shown without the loss of something unsaved, or of the tabs that came before it at the same
     // time.
-    bool hasRoomFor(const std::string& archive, size_t cameBefore = 0) const;
+    bool hasRoomFor(const std::string& given, size_t cameBefore = 0) const;
     void openFolder(uint32_t folder);  // ArcEntryMap::None: the top
     // In the status bar, until something is selected. While an operation runs, at its end.
     void showOutcome(const QString& text);
@@ -97,9 +98,9 @@ private:
     NotificationIcon* m_notification;
     ArchiveTransfers* m_transfers;
     TabDrags* m_tabDrags;
-    std::vector<std::string> m_arriving;  // from other programs, and not opened yet
-    QString m_outcome;                    // of the last operation
-    QString m_selected;                   // what the list says of its selection
+    std::set<std::string> m_arriving;  // from other programs, and not opened yet
+    QString m_outcome;                 // of the last operation
+    QString m_selected;                // what the list says of its selection
     bool m_tabMode = true;
     bool m_besideOther = false;
 };

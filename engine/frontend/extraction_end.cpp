@@ -30,9 +30,9 @@ constexpr const char* FileStayedText =
     "を上書きしなかったため、同じファイルの別名であるこの項目は解凍できませんでした。この項目だけを選ぶと解凍できます"
     "。";
 
-// A folder of another machine that sshfs has mounted gives the time of a link to the file that the link leads to. Only
-// file systems with a disk of their own, such as NTFS, are trusted there among those outside the kernel.
-bool keepsTimesOfLinks(int folder) {
+// A folder of another machine that sshfs has mounted gives the time and the owner of a link to the file that the link
+// leads to. Only file systems with a disk of their own, such as NTFS, are trusted there among those outside the kernel.
+bool changesLinksThemselves(int folder) {
     struct statfs disk = {};
     struct stat status = {};
     if (fstatfs(folder, &disk) != 0 || disk.f_type != FUSE_SUPER_MAGIC) return true;
@@ -42,6 +42,7 @@ bool keepsTimesOfLinks(int folder) {
 // A web server may be told to follow a link only to files of the link's owner. By its name, a file of root's could
 // change hands instead: whoever may write in the folder could have put one in the new link's place.
 void leaveLinkToOwner(int folder, const std::string& link, const std::string& replaced) {
+    if (!changesLinksThemselves(folder)) return;
     const std::optional<struct stat> former = FormerOwner(folder, replaced);
     const Descriptor made(openat(folder, link.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
     struct stat status {};
@@ -277,7 +278,7 @@ std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
             break;
         }
     }
-    if (wanted.kind == Kind::Link && wanted.item.writeTime != NoTime && keepsTimesOfLinks(folder->get()))
+    if (wanted.kind == Kind::Link && wanted.item.writeTime != NoTime && changesLinksThemselves(folder->get()))
         utimensat(folder->get(), name.c_str(), WrittenAt(wanted.item.writeTime).data(), AT_SYMLINK_NOFOLLOW);
     m_written.put(path, wanted.item.index, wanted.item.ownName(), true);
     return path;

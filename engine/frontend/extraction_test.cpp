@@ -54,9 +54,14 @@ extern "C" int fstat(int file, struct stat* status) noexcept {
     return result;
 }
 
-// SFTP has no times for links: the server follows them.
+// SFTP has no times and no owners for links: the server follows them.
 extern "C" int utimensat(int folder, const char* name, const timespec* times, int flags) noexcept {
     return static_cast<int>(syscall(SYS_utimensat, folder, name, times, isOverSftp ? 0 : flags));
+}
+
+extern "C" int fchownat(int link, const char* name, uid_t owner, gid_t group, int flags) noexcept {
+    if (!isOverSftp) return static_cast<int>(syscall(SYS_fchownat, link, name, owner, group, flags));
+    return chown(fs::read_symlink("/proc/self/fd/" + std::to_string(link)).c_str(), owner, group);
 }
 
 namespace {
@@ -510,8 +515,12 @@ TEST_F(ExtractionTest, AFileGivesWayOnlyToALinkThatCanBeMade) {
     }
 }
 
-TEST_F(ExtractionTest, AFileKeepsItsTimeWhenALinkToItArrivesOverSftp) {
+TEST_F(ExtractionTest, AFileKeepsItsTimeAndOwnerWhenALinkToItArrivesOverSftp) {
     const FileTime ofFile = FromUnixTime(1'000'000'000), ofLink = FromUnixTime(1'500'000'000);
+    const uid_t other = geteuid() == 0 ? 65534 : geteuid();  // only root can make another user's link
+    fs::create_symlink("older", folder / "newest");
+    ASSERT_EQ(lchown((folder / "newest").c_str(), other, -1), 0);
+    command.overwrite = Overwrite::All;
     isOverSftp = true;
     EngineRun run(command, &host, result);
     Extraction extraction(run);
@@ -520,10 +529,11 @@ TEST_F(ExtractionTest, AFileKeepsItsTimeWhenALinkToItArrivesOverSftp) {
     extraction.finish();
     isOverSftp = false;
     EXPECT_EQ(run.outcome(), ArcDone);
-    EXPECT_TRUE(fs::is_symlink(folder / "newest"));
+    EXPECT_EQ(fs::read_symlink(folder / "newest"), "file");
     struct stat status = {};
     ASSERT_EQ(stat((folder / "file").c_str(), &status), 0);
     EXPECT_EQ(WriteTimeOf(status), ofFile);
+    EXPECT_EQ(status.st_uid, geteuid());
 }
 
 TEST_F(ExtractionTest, NamesOfOneFileThatStayAreNoFailures) {
