@@ -210,6 +210,18 @@ bool renameTo(const fs::path& from, const fs::path& to, bool replaces, std::erro
     return replaces ? replaceFile(from, to, reason, stayed) : renameWithoutReplacing(from, to, reason);
 }
 
+// Thunar 4.18 drops a name from its window when a file from another folder replaces the one that it shows there, also
+// the empty one that holds a new file's place. The next news of the file brings it back: here that its times were set,
+// to what they are. From shares mounted outside the kernel no such news reaches it.
+void keepInSight(const fs::path& from, const fs::path& to) {
+    struct stat status = {};
+    if (from.parent_path() == to.parent_path() || lstat(to.c_str(), &status) != 0) return;
+    const bool isDevice = major(status.st_dev) != 0;
+    if (!isDevice && isOutsideKernel(to)) return;
+    const timespec times[2] = {status.st_atim, status.st_mtim};
+    utimensat(AT_FDCWD, to.c_str(), times, AT_SYMLINK_NOFOLLOW);
+}
+
 // Why the file that is open no longer has its name: its disk was pulled out, its folder was deleted, or somebody took
 // the file away.
 std::error_code whyLost(int descriptor, const fs::path& path) {
@@ -453,7 +465,10 @@ bool CopyLink(const fs::path& source, const fs::path& target, bool replace, std:
 bool MoveFile(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason,
               const CopyWatcher& watcher) {
     reason.clear();
-    if (renameTo(source, target, replace, reason)) return true;
+    if (renameTo(source, target, replace, reason)) {
+        keepInSight(source, target);
+        return true;
+    }
     if (reason != std::errc::cross_device_link) return false;
     struct stat status = {};
     if (lstat(source.c_str(), &status) != 0) return fail(reason);

@@ -416,6 +416,35 @@ TEST_F(SafeFiles, AMoveToAFreeNameOpensNothingThere) {
     EXPECT_EQ(count(), 2u);
 }
 
+// Thunar 4.18 drops from its window what is replaced from another folder, until it hears of the name again.
+TEST_F(SafeFiles, FileManagersHearOfWhatIsReplacedFromAnotherFolder) {
+    const fs::path beside = folder / "beside";
+    fs::create_directory(beside);
+    const Descriptor opened(inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
+    ASSERT_GE(inotify_add_watch(opened.get(), folder.c_str(), IN_MOVED_TO | IN_ATTRIB), 0);
+    const auto lastNews = [&] {
+        alignas(inotify_event) char events[4096];
+        const ssize_t size = ::read(opened.get(), events, sizeof events);
+        uint32_t last = 0;
+        for (ssize_t at = 0; at < size;) {
+            const auto* event = reinterpret_cast<const inotify_event*>(events + at);
+            last = event->mask;
+            at += static_cast<ssize_t>(sizeof *event + event->len);
+        }
+        return last;
+    };
+    put(beside / "archive.zip", "new");
+    const auto time = fs::last_write_time(beside / "archive.zip");
+    ASSERT_TRUE(MoveFile(beside / "archive.zip", target, reason)) << reason.message();
+    EXPECT_EQ(lastNews(), IN_ATTRIB);
+    EXPECT_EQ(fs::last_write_time(target), time);
+
+    put(beside / "free.zip", "new");  // on a disk where an empty file holds the place
+    RunWithRefusedCall(SYS_renameat2, EINVAL,
+                       [&] { EXPECT_TRUE(MoveFile(beside / "free.zip", folder / "free.zip", false, reason)); });
+    EXPECT_EQ(lastNews(), IN_ATTRIB);
+}
+
 TEST_F(SafeFiles, AMoveToAFreeNameNeedsNoDiskThatReplacesFiles) {
     const fs::path other = folder / "other.zip";
     put(other, "other");
