@@ -25,10 +25,12 @@ bool isOn(const char* desktop) {
     return qEnvironmentVariable("XDG_CURRENT_DESKTOP").toUpper().contains(desktop);
 }
 
-// GNOME asks the programs first and then the user, who may still stay. A window without questions waits for that: once
-// the user has decided to go, the session closes it, but leaves no time to store a name that is still being typed.
+// These ask the programs first and then the user, who may still stay: GNOME always, the others when a program holds the
+// session. A window without questions waits for that: once the user has decided to go, the session closes it, but
+// leaves no time to store a name that is still being typed.
 bool mayStayUntilDecided(CMainFrame& window) {
-    return isOn("GNOME") && window.isVisible() && !AtWork::isAnybody() && !window.document().holdsWork() &&
+    const bool isUserAskedLast = isOn("GNOME") || isOn("CINNAMON") || isOn("MATE");
+    return isUserAskedLast && window.isVisible() && !AtWork::isAnybody() && !window.document().holdsWork() &&
            SecretFolders(Runs::DeadAndOwn).empty();
 }
 

@@ -151,21 +151,24 @@ TEST_F(SessionEnds, OnlyAWindowThatClosesLetsTheSessionEnd) {
 }
 
 // Who stays after all goes on with what was open. What must be asked is asked at once: there may be no later moment.
-TEST_F(SessionEnds, OnGnomeAWindowWithoutQuestionsStaysUntilTheUserHasDecidedToGo) {
-    setenv("XDG_CURRENT_DESKTOP", "GNOME", 1);
-    const ScriptedUser user({ScriptedUser::Answer{Button::No}});
-    const auto act = [&](CMainFrame& window, uint32_t entry) {
-        const std::string opened = open(window, entry);
-        logOut();
-        EXPECT_TRUE(window.isVisible());
-        EXPECT_EQ(user.said.size(), 0u);
-        std::ofstream(opened) << "edited";
-        logOut();
-        EXPECT_FALSE(window.isVisible());
-    };
-    EXPECT_EQ(show("sample.zip", act), 0);
-    EXPECT_EQ(user.said.size(), 1u);
-    EXPECT_EQ(toldSession, (std::vector<std::string>{"release", "release"}));
+TEST_F(SessionEnds, WhereTheUserIsAskedLastAWindowWithoutQuestionsStaysUntilThen) {
+    for (const char* const desktop : {"GNOME", "X-Cinnamon", "MATE"}) {
+        setenv("XDG_CURRENT_DESKTOP", desktop, 1);
+        toldSession.clear();
+        const ScriptedUser user({ScriptedUser::Answer{Button::No}});
+        const auto act = [&](CMainFrame& window, uint32_t entry) {
+            const std::string opened = open(window, entry);
+            logOut();
+            ASSERT_TRUE(window.isVisible()) << desktop;
+            EXPECT_EQ(user.said.size(), 0u);
+            std::ofstream(opened) << "edited";
+            logOut();
+            EXPECT_FALSE(window.isVisible());
+        };
+        EXPECT_EQ(show("sample.zip", act), 0);
+        EXPECT_EQ(user.said.size(), 1u);
+        EXPECT_EQ(toldSession, (std::vector<std::string>{"release", "release"}));
+    }
 }
 
 // The session gives no time for work once the user has decided.
