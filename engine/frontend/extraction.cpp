@@ -315,7 +315,9 @@ bool Extraction::store(const OutputItem& item, std::string_view contents) {
 
 void Extraction::link(const OutputItem& item, std::string target) {
     if (m_run.contentsTaker) return m_run.contentsTaker->link(contentsItem(item), target);
-    addLink({Kind::Link, item, std::move(target)});
+    OutputItem link = item;
+    link.mode = S_IFLNK;  // a ZIP entry tells it only by its contents
+    addLink({Kind::Link, std::move(link), std::move(target)});
 }
 
 void Extraction::hardLink(const OutputItem& item, std::string otherEntry) {

@@ -30,6 +30,14 @@ bool isUsedSince(const OutputItem& item, const Descriptor& folder, const std::st
            IsLater(WriteTimeOf(journal), item.writeTime, item.writeTime, item.timeKind);
 }
 
+// Where an archive keeps what links lead to, as ZIP does, its entry is as old as that, and not as the link.
+FileTime timeFor(const OutputItem& item, const struct stat& there, const Descriptor& folder, const std::string& name) {
+    struct stat target {};
+    const bool leadsToFile = S_ISLNK(there.st_mode) && !S_ISLNK(item.mode) &&
+                             fstatat(folder.get(), name.c_str(), &target, 0) == 0 && S_ISREG(target.st_mode);
+    return leadsToFile ? std::max(WriteTimeOf(there), WriteTimeOf(target)) : WriteTimeOf(there);
+}
+
 }  // namespace
 
 bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind) {
@@ -141,7 +149,7 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
     }
     if (rule == Overwrite::All) return Existing::Replace;
     if (rule == Overwrite::Newer) {
-        const FileTime old = WriteTimeOf(there);
+        const FileTime old = timeFor(item, there, *folder, name);
         const bool isOlder =
             IsLater(item.writeTime, old, item.writeTime, item.timeKind) &&
             !(item.timeKind == TimeDos && hasOwnTime(there) && IsSinceArchive(old, m_run.file(), item.writeTime)) &&

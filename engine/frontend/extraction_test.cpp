@@ -25,6 +25,7 @@
 #include <thread>
 
 #include "common/files/work_folders.h"
+#include "common/files/written_at.h"
 #include "common/settings/profile.h"
 #include "common/testing/refused_call.h"
 #include "common/text/texts.h"
@@ -752,6 +753,34 @@ TEST_F(ExtractionTest, NewerComparesAsExactlyAsTheCoarserTime) {
         EXPECT_EQ(extraction.store({.path = "file", .writeTime = stored + later, .timeKind = kind}, "new"), replaces)
             << later;
         EXPECT_EQ(contents("file"), replaces ? "new" : "old");
+    }
+}
+
+// As "current.txt -> v3.txt" beside a ZIP archive, which has the text of that day in place of the link.
+TEST_F(ExtractionTest, NewerSparesALinkWhoseFileIsNoOlder) {
+    const FileTime ofLink = FromUnixTime(1'000'000'000), stored = FromUnixTime(1'500'000'000);
+    command.overwrite = Overwrite::Newer;
+    put("v3", "today's");
+    const struct {
+        FileTime ofFile;
+        bool comesAsLink, stays;
+    } cases[] = {{stored, false, true}, {stored - 1'000'000'000, false, false}, {stored, true, false}};
+    for (const auto& [ofFile, comesAsLink, stays] : cases) {
+        fs::remove(folder / "current");
+        fs::create_symlink("v3", folder / "current");
+        utimensat(AT_FDCWD, (folder / "current").c_str(), WrittenAt(ofLink).data(), AT_SYMLINK_NOFOLLOW);
+        std::error_code reason;
+        SetFileTimes(folder / "v3", ofFile, NoTime, reason);
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        const OutputItem item{.path = "current", .writeTime = stored};
+        if (comesAsLink)
+            extraction.link(item, "v4");
+        else
+            extraction.store(item, "that day's");
+        extraction.finish();
+        EXPECT_EQ(fs::is_symlink(folder / "current") && fs::read_symlink(folder / "current") == "v3", stays);
+        EXPECT_EQ(contents("v3"), "today's");
     }
 }
 
