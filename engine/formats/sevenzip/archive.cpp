@@ -15,6 +15,7 @@
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/formats/sevenzip/arj_set.h"
+#include "engine/formats/sevenzip/ext_image.h"
 #include "engine/formats/sevenzip/nsis_sum.h"
 #include "engine/formats/sevenzip/outcome.h"
 #include "engine/formats/sevenzip/rpm_sum.h"
@@ -221,7 +222,9 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
     if (way.format == SevenZipFormatId::Split && !MissingPieceOfFile(from.path).empty()) return false;
     const auto stream = FileReader::open(from.path, reason, way.begin);
     if (stream && way.format != SevenZipFormatId::Split) stream->addVolumes(from.path);  // that one asks for them
-    if (!stream || opened->Open(stream.get(), &way.search, callback) != Ok) {
+    Ref<InStream> seen(stream.get());
+    if (stream && way.format == SevenZipFormatId::Ext) seen = WithoutUnwrittenBitmaps(seen);
+    if (!stream || opened->Open(seen.get(), &way.search, callback) != Ok) {
         opened->Close();
         return false;
     }

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "common/archives/bytes.h"
+#include "engine/formats/sevenzip/streams.h"
 
 namespace sz {
 
@@ -13,19 +14,6 @@ namespace {
 constexpr uint16_t headerMark = 0xEA60;
 constexpr size_t longestHeader = 2600, checksumSize = 4;
 enum Flag : uint8_t { GoesOn = 0x04, IsContinued = 0x08 };
-
-// Fewer bytes at the end of the stream.
-std::string readAt(InStream& stream, uint64_t at, size_t size) {
-    std::string bytes(size, 0);
-    size_t done = 0;
-    uint32_t got = 0;
-    if (stream.Seek(static_cast<int64_t>(at), 0, nullptr) != Ok) size = 0;
-    for (; done < size; done += got) {
-        if (stream.Read(bytes.data() + done, static_cast<uint32_t>(size - done), &got) != Ok || got == 0) break;
-    }
-    bytes.resize(done);
-    return bytes;
-}
 
 struct Header {
     ArjHeaders::Item item;
@@ -80,7 +68,7 @@ ArjHeaders ReadArjHeaders(InStream& stream) {
     ArjHeaders found;
     uint64_t at = 0;
     for (bool isArchiveItself = true;; isArchiveItself = false) {
-        const std::string bytes = readAt(stream, at, 2 + 2 + longestHeader + checksumSize + 2);
+        const std::string bytes = BytesAt(stream, at, 2 + 2 + longestHeader + checksumSize + 2);
         ByteReader reader(bytes);
         const uint16_t mark = reader.u16(), size = reader.u16();
         if (mark != headerMark || size == 0 || size > longestHeader) return found;
@@ -88,7 +76,7 @@ ArjHeaders ReadArjHeaders(InStream& stream) {
         reader.skip(checksumSize);
         at += reader.position() + 2;
         for (uint16_t more = reader.u16(); reader.ok() && more != 0;) {
-            const std::string next = readAt(stream, at, more + checksumSize + 2);
+            const std::string next = BytesAt(stream, at, more + checksumSize + 2);
             ByteReader further(next);
             readSpecial(ByteReader(further.text(more)), header.item);
             further.skip(checksumSize);

@@ -639,3 +639,22 @@ TEST_F(OtherFormats, A7zIsReadWhereNoMoreThreadsCanBeMade) {
     RunWithRefusedCall(SYS_clone3, EAGAIN, [&] { EXPECT_EQ(run('x'), ArcDone) << failures(); });
     EXPECT_EQ(read(out / "a.txt"), "text");
 }
+
+// Ext4 writes a group's bitmap of inodes with its first file. Until then what the disk held before stands there.
+TEST_F(OtherFormats, FileSystemOnAUsedDiskIsSound) {
+    write(source / "a.txt", "text");
+    const std::string disk =
+        "head -c 4194304 /dev/zero | tr '\\0' '\\377' > $A && "
+        "/sbin/mke2fs -q -F -t ext4 -O ^has_journal -E nodiscard -g 1024 -d . $A";
+    const std::string table =
+        "{ head -c 446 /dev/zero; printf '\\0\\0\\2\\0\\203\\202\\3\\0\\1\\0\\0\\0\\0\\040\\0\\0';"
+        " head -c 48 /dev/zero; printf '\\125\\252'; cat $A; } > $A.disk && mv $A.disk $A";
+    for (const std::string& line : {disk, disk + " && " + table}) {
+        SCOPED_TRACE(line);
+        make(ArchiveTypeCode::SevenZip, "a.img", line);
+        EXPECT_EQ(run('t'), ArcDone) << failures();
+        EXPECT_EQ(run('x'), ArcDone) << failures();
+        EXPECT_EQ(read(out / "a.txt"), "text");
+        fs::remove_all(out);
+    }
+}

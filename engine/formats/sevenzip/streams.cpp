@@ -12,6 +12,18 @@
 
 namespace sz {
 
+std::string BytesAt(InStream& stream, uint64_t place, size_t length) {
+    std::string bytes(length, 0);
+    size_t done = 0;
+    uint32_t got = 0;
+    if (stream.Seek(static_cast<int64_t>(place), SEEK_SET, nullptr) != Ok) length = 0;
+    for (; done < length; done += got) {
+        if (stream.Read(bytes.data() + done, static_cast<uint32_t>(length - done), &got) != Ok || got == 0) break;
+    }
+    bytes.resize(done);
+    return bytes;
+}
+
 bool FileReader::add(const std::string& path, std::error_code& reason) {
     Descriptor file(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     if (!file) {

@@ -11,6 +11,9 @@
 
 namespace sz {
 
+// Fewer at the end of the stream.
+std::string BytesAt(InStream& stream, uint64_t place, size_t length);
+
 // A file from `begin` on.
 class FileReader final : public Served<InStream, StreamSize> {
 public:
