@@ -13,6 +13,7 @@
 namespace {
 
 constexpr size_t pieceSize = 1 << 18;
+constexpr int zoneStep = 15;  // All zones lie whole quarters of an hour from Greenwich.
 constexpr int minutesPerHour = 60, secondsPerMinute = 60, unreachable = 425, unknownCommand = 500, unavailable = 550;
 
 // 257 "/a ""quoted"" name" is the current directory
@@ -116,7 +117,8 @@ public:
         if (SiteError learning = learnZone(folder, items)) return learning;
         if (m_zone != assumed) items = ParseListing(text, {FromUnixTime(std::time(nullptr)), m_zone});
         if (tellsOwnTime(items)) {
-            m_zone = m_toldZone = m_siteZone;
+            m_zone = m_siteZone;
+            if (!m_knowsClock) m_toldZone = m_siteZone;
             items = ParseListing(text, {FromUnixTime(std::time(nullptr)), m_zone});
         }
         return !error && items.size() >= MostListed ? SiteError{SiteError::Cut} : error;
@@ -167,8 +169,16 @@ public:
         return {};
     }
 
-    bool needsFreshFile() override {
-        return m_mayTellOwnTime && m_siteZone > 0 && m_toldZone == 0 && !std::exchange(m_hadFreshFile, true);
+    bool needsFreshFile() override { return m_mayTellOwnTime && !std::exchange(m_hadFreshFile, true); }
+
+    SiteError learnClock(const std::string& fresh) override {
+        m_toldZone = 0;
+        RemoteItem made;
+        if (SiteError error = readTime(fresh, made); error || made.time == NoTime) return error;
+        const time_t ahead = ToTimespec(made.time).tv_sec - std::time(nullptr);
+        m_toldZone = static_cast<int>(std::lround(static_cast<double>(ahead) / secondsPerMinute / zoneStep)) * zoneStep;
+        m_knowsClock = true;
+        return {};
     }
 
     SiteError resolveFolder(const std::string& path, std::string& real) override {
@@ -254,7 +264,7 @@ private:
 
     // Servers list the time of their own place or that of Greenwich. What they tell of one file shows which.
     SiteError learnZone(const std::string& folder, const std::vector<RemoteItem>& items) {
-        constexpr int step = 15, farthest = 14 * minutesPerHour;
+        constexpr int farthest = 14 * minutesPerHour;
         const auto minutesOf = [](FileTime time) { return ToTimespec(time).tv_sec / secondsPerMinute; };
         const auto hasClock = [](const RemoteItem& item) {
             return item.kind == RemoteItem::File && item.time != NoTime && !item.tellsDayAlone;
@@ -266,7 +276,8 @@ private:
         m_knowsZone = exact.time != NoTime || m_tellsTimes == false;
         if (exact.time == NoTime) return {};
         const auto zone =
-            std::lround(static_cast<double>(minutesOf(file->time) + m_zone - minutesOf(exact.time)) / step) * step;
+            std::lround(static_cast<double>(minutesOf(file->time) + m_zone - minutesOf(exact.time)) / zoneStep) *
+            zoneStep;
         if (std::abs(zone) <= farthest) m_zone = static_cast<int>(zone);
         return {};
     }
@@ -423,6 +434,7 @@ private:
     int m_zone = m_siteZone;  // of the times in listings
     int m_toldZone = 0;       // of those that are told of one file
     bool m_knowsZone = false, m_mayTellOwnTime = false, m_hadFreshFile = false;
+    bool m_knowsClock = false;  // m_toldZone was measured
     Endpoint m_peer;
     std::string m_home;
     bool m_extended = false;  // EPSV in place of PASV

@@ -121,7 +121,7 @@ private:
     SiteError removeHalf(const std::string& bytes);
     SiteError readHalf(Remain& half);
     SiteError isStillHalf(const Remain& remain, bool& isHalf);
-    SiteError besideFreshFile(const std::string& path, const std::function<SiteError()>& work);
+    SiteError learnClock(const std::string& path);  // from a fresh file beside that one, where that is needed
     SiteError tryAgain(const Remain& remain);
     void leaveUndone(const Remain& remain);
     void forgetRemains(const std::string& bytes);  // of what had that name before something whole got it

@@ -952,6 +952,32 @@ TEST_F(Sites, AHalfNewFileGoesWithTheNextConnectionUnlessSomebodyHasPutAnotherTh
     EXPECT_EQ(server->names(), (Names{"again.html", "shorter.html", "taken.html", "there"}));
 }
 
+// The site's setting stays while summer time begins and ends, or was never made.
+TEST_F(Sites, OfTwoPagesTheNewerStaysWhateverZoneIsSetForAServerThatTellsItsOwnTime) {
+    const auto now = fs::file_time_type::clock::now();
+    constexpr std::chrono::minutes halfHour(30);
+    const std::pair<const char*, int> places[] = {
+        {"Asia/Tokyo", 8}, {"Asia/Tokyo", 10}, {"Asia/Tokyo", 0}, {"America/Bogota", -5}, {"Europe/Berlin", 1}};
+    for (const auto& [place, zone] : places) {
+        setenv("TZ", place, 1);
+        start("vsftpd", {"use_localtime=YES"});
+        server->login.timeZone = zone;
+        for (const int daysAgo : {0, 182}) {  // also in the other half of the year
+            for (const bool isNewerHere : {true, false}) {
+                const auto there = now - std::chrono::hours(24 * daysAgo + 2);
+                server->put("page", "there");
+                fs::last_write_time(server->folder / "page", there);
+                write(folder / "page", "here");
+                fs::last_write_time(folder / "page", isNewerHere ? there + halfHour : there - halfHour);
+                uploadItems({"page"}, Overwrite::Newer);
+                EXPECT_EQ(read(server->folder / "page"), isNewerHere ? "here" : "there")
+                    << place << " " << zone << ", " << daysAgo << " days ago";
+            }
+        }
+        unsetenv("TZ");
+    }
+}
+
 TEST_F(Sites, AHalfNewFileGoesAlsoWhereTheServerTellsItsOwnTime) {
     setenv("TZ", "Asia/Tokyo", 1);
     start("vsftpd", {"use_localtime=YES"});
