@@ -117,8 +117,7 @@ public:
         if (SiteError learning = learnZone(folder, items)) return learning;
         if (m_zone != assumed) items = ParseListing(text, {FromUnixTime(std::time(nullptr)), m_zone});
         if (tellsOwnTime(items)) {
-            m_zone = m_siteZone;
-            if (!m_knowsClock) m_toldZone = m_siteZone;
+            m_zone = m_toldZone = m_siteZone;
             items = ParseListing(text, {FromUnixTime(std::time(nullptr)), m_zone});
         }
         return !error && items.size() >= MostListed ? SiteError{SiteError::Cut} : error;
@@ -172,13 +171,21 @@ public:
     bool needsFreshFile() override { return m_mayTellOwnTime && !std::exchange(m_hadFreshFile, true); }
 
     SiteError learnClock(const std::string& fresh) override {
-        m_toldZone = 0;
         RemoteItem made;
-        if (SiteError error = readTime(fresh, made); error || made.time == NoTime) return error;
-        const time_t ahead = ToTimespec(made.time).tv_sec - std::time(nullptr);
-        m_toldZone = static_cast<int>(std::lround(static_cast<double>(ahead) / secondsPerMinute / zoneStep)) * zoneStep;
+        if (SiteError error = readTime(fresh, made)) return error;
+        if (made.time == NoTime) return {SiteError::Refused};
+        const auto ahead = static_cast<double>(ToTimespec(made.time).tv_sec - std::time(nullptr));
+        const int off = static_cast<int>(std::lround(ahead / secondsPerMinute / zoneStep)) * zoneStep;
+        m_toldZone += off;
+        if (m_knowsZone) m_zone += off;
         m_knowsClock = true;
         return {};
+    }
+
+    int zone() const override { return m_knowsClock ? m_toldZone : m_siteZone; }
+    void assumeZone(int zone) override {
+        m_toldZone = zone;
+        m_knowsClock = true;
     }
 
     SiteError resolveFolder(const std::string& path, std::string& real) override {
@@ -285,7 +292,7 @@ private:
     // vsFTPd as Debian sets it up tells the time of its own place also where that of Greenwich is asked for. Files that
     // were changed in the last hours then seem to come from the future, and the site's setting explains them.
     bool tellsOwnTime(const std::vector<RemoteItem>& items) const {
-        if (!m_mayTellOwnTime || !m_knowsZone || m_zone != 0 || m_siteZone <= 0) return false;
+        if (!m_mayTellOwnTime || m_knowsClock || !m_knowsZone || m_zone != 0 || m_siteZone <= 0) return false;
         constexpr int slack = minutesPerHour / 4;
         const FileTime now = FromUnixTime(std::time(nullptr));
         const auto later = [now](int minutes) {

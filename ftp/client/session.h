@@ -40,6 +40,9 @@ public:
     virtual bool needsFreshFile() { return false; }
     // Learns from a file that was made a moment ago what time the server tells.
     virtual SiteError learnClock(const std::string&) { return {}; }
+    // By how many minutes times may differ that were listed before and after that; for the next session, too.
+    virtual int zone() const { return 0; }
+    virtual void assumeZone(int) {}
     // Refused unless the path leads to a folder; `real` is what the server calls that.
     virtual SiteError resolveFolder(const std::string& path, std::string& real) = 0;
 

@@ -137,6 +137,7 @@ SiteError Site::learnClock(const std::string& path) {
     SiteError error = m_session->upload(fresh, false, [] { return std::string_view(); });
     if (error.code == SiteError::Refused) return {};  // nothing was made
     if (!error) error = m_session->learnClock(fresh);
+    if (!error) m_zones[{m_login.host, m_login.port}] = m_session->zone();
     const SiteError removing = !error || error.concernsItem() ? m_session->removeFile(fresh) : error;
     if (removing) leaveUndone({.path = fresh});
     if (!error) error = removing;

@@ -978,6 +978,35 @@ TEST_F(Sites, OfTwoPagesTheNewerStaysWhateverZoneIsSetForAServerThatTellsItsOwnT
     }
 }
 
+TEST_F(Sites, ACopyIsNoNewerThanWhatOthersPutOnAServerThatTellsItsOwnTimeAfterwards) {
+    setenv("TZ", "Asia/Tokyo", 1);
+    start("vsftpd", {"use_localtime=YES"});
+    unsetenv("TZ");
+    server->login.timeZone = 8;
+    server->put("page", "first");
+    run(DownloadItems, {"page"});
+    server->put("page", "by somebody else");
+    uploadItems({"page"}, Overwrite::Newer);
+    EXPECT_EQ(read(server->folder / "page"), "by somebody else");
+
+    // Nor does it count as a change by others when the copy is put back, also on another connection.
+    run(DownloadItems, {"page"}, {.overwrite = Overwrite::All});
+    struct stat copy = {};
+    EXPECT_EQ(stat((folder / "page").c_str(), &copy), 0);
+    write(folder / "page", "edited");
+    site.disconnect();
+    person.agrees = false;
+    const ArcCommand command{.letter = 'a',
+                             .baseFolder = folder,
+                             .outputFolder = server->path(),
+                             .names = {{.path = "page", .size = copy.st_size, .writeTime = WriteTimeOf(copy)}},
+                             .overwrite = Overwrite::All};
+    ArcResult result;
+    EXPECT_EQ(connect().line(), "");
+    UploadItems(site, command, result);
+    EXPECT_EQ(read(server->folder / "page"), "edited");
+}
+
 TEST_F(Sites, AHalfNewFileGoesAlsoWhereTheServerTellsItsOwnTime) {
     setenv("TZ", "Asia/Tokyo", 1);
     start("vsftpd", {"use_localtime=YES"});
