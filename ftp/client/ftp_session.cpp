@@ -13,6 +13,7 @@
 namespace {
 
 constexpr size_t pieceSize = 1 << 18;
+constexpr int zoneStep = 15;  // All zones lie whole quarters of an hour from Greenwich.
 constexpr int minutesPerHour = 60, secondsPerMinute = 60, unreachable = 425, unknownCommand = 500, unavailable = 550;
 
 // 257 "/a ""quoted"" name" is the current directory
@@ -167,8 +168,24 @@ public:
         return {};
     }
 
-    bool needsFreshFile() override {
-        return m_mayTellOwnTime && m_siteZone > 0 && m_toldZone == 0 && !std::exchange(m_hadFreshFile, true);
+    bool needsFreshFile() override { return m_mayTellOwnTime && !std::exchange(m_hadFreshFile, true); }
+
+    SiteError learnClock(const std::string& fresh) override {
+        RemoteItem made;
+        if (SiteError error = readTime(fresh, made)) return error;
+        if (made.time == NoTime) return {SiteError::Refused};
+        const auto ahead = static_cast<double>(ToTimespec(made.time).tv_sec - std::time(nullptr));
+        const int off = static_cast<int>(std::lround(ahead / secondsPerMinute / zoneStep)) * zoneStep;
+        m_toldZone += off;
+        if (m_knowsZone) m_zone += off;
+        m_knowsClock = true;
+        return {};
+    }
+
+    int zone() const override { return m_knowsClock ? m_toldZone : m_siteZone; }
+    void assumeZone(int zone) override {
+        m_toldZone = zone;
+        m_knowsClock = true;
     }
 
     SiteError resolveFolder(const std::string& path, std::string& real) override {
@@ -254,7 +271,7 @@ private:
 
     // Servers list the time of their own place or that of Greenwich. What they tell of one file shows which.
     SiteError learnZone(const std::string& folder, const std::vector<RemoteItem>& items) {
-        constexpr int step = 15, farthest = 14 * minutesPerHour;
+        constexpr int farthest = 14 * minutesPerHour;
         const auto minutesOf = [](FileTime time) { return ToTimespec(time).tv_sec / secondsPerMinute; };
         const auto hasClock = [](const RemoteItem& item) {
             return item.kind == RemoteItem::File && item.time != NoTime && !item.tellsDayAlone;
@@ -266,7 +283,8 @@ private:
         m_knowsZone = exact.time != NoTime || m_tellsTimes == false;
         if (exact.time == NoTime) return {};
         const auto zone =
-            std::lround(static_cast<double>(minutesOf(file->time) + m_zone - minutesOf(exact.time)) / step) * step;
+            std::lround(static_cast<double>(minutesOf(file->time) + m_zone - minutesOf(exact.time)) / zoneStep) *
+            zoneStep;
         if (std::abs(zone) <= farthest) m_zone = static_cast<int>(zone);
         return {};
     }
@@ -274,7 +292,7 @@ private:
     // vsFTPd as Debian sets it up tells the time of its own place also where that of Greenwich is asked for. Files that
     // were changed in the last hours then seem to come from the future, and the site's setting explains them.
     bool tellsOwnTime(const std::vector<RemoteItem>& items) const {
-        if (!m_mayTellOwnTime || !m_knowsZone || m_zone != 0 || m_siteZone <= 0) return false;
+        if (!m_mayTellOwnTime || m_knowsClock || !m_knowsZone || m_zone != 0 || m_siteZone <= 0) return false;
         constexpr int slack = minutesPerHour / 4;
         const FileTime now = FromUnixTime(std::time(nullptr));
         const auto later = [now](int minutes) {
@@ -423,6 +441,7 @@ private:
     int m_zone = m_siteZone;  // of the times in listings
     int m_toldZone = 0;       // of those that are told of one file
     bool m_knowsZone = false, m_mayTellOwnTime = false, m_hadFreshFile = false;
+    bool m_knowsClock = false;  // m_toldZone was measured
     Endpoint m_peer;
     std::string m_home;
     bool m_extended = false;  // EPSV in place of PASV

@@ -115,8 +115,11 @@ SiteError Site::open() {
         m_login = inner;
         error = {};
     }
-    if (!error) m_home = RemotePath(m_session->home());
-    return error;
+    if (error) return error;
+    m_home = RemotePath(m_session->home());
+    const auto zone = m_zones.find({m_login.host, m_login.port});
+    if (zone != m_zones.end()) m_session->assumeZone(zone->second);
+    return {};
 }
 
 SiteError Site::connect() {

@@ -84,6 +84,7 @@ public:
     // readTime() before the time decides which of two files stays. Where only a fresh file shows what time the server
     // tells, one is made for a moment.
     SiteError readTimeToCompare(const std::string& path, RemoteItem& item);
+    int zone() const { return m_session ? m_session->zone() : 0; }  // SiteSession::zone()
     // Puts a file in the place of another, which stays when that fails.
     SiteError replace(const std::string& path, const std::string& target);
     // Gives a new file the owner, group and mode of the one that it is to replace. Refused where the server cannot do
@@ -121,7 +122,7 @@ private:
     SiteError removeHalf(const std::string& bytes);
     SiteError readHalf(Remain& half);
     SiteError isStillHalf(const Remain& remain, bool& isHalf);
-    SiteError besideFreshFile(const std::string& path, const std::function<SiteError()>& work);
+    SiteError learnClock(const std::string& path);  // from a fresh file beside that one, where that is needed
     SiteError tryAgain(const Remain& remain);
     void leaveUndone(const Remain& remain);
     void forgetRemains(const std::string& bytes);  // of what had that name before something whole got it
@@ -155,6 +156,7 @@ private:
     bool m_keepsNames = false;
     std::map<std::string, std::string> m_folderBytes;  // of folders' names that are not ASCII; kept between commands
     std::map<std::string, FileTime> m_seconds;
+    std::map<std::pair<std::string, int>, int> m_zones;  // by host and port: what learnClock() has found
 };
 
 // The same for all names that are one to Windows' and Macs' disks.

@@ -130,26 +130,24 @@ SiteError Site::exchange(const Remain& exchanged, bool isResumed) {
     return error.concernsItem() ? SiteError{} : error;
 }
 
-SiteError Site::besideFreshFile(const std::string& path, const std::function<SiteError()>& work) {
+// Where nothing may be written the server's word has to do.
+SiteError Site::learnClock(const std::string& path) {
+    if (!m_session->needsFreshFile()) return {};
     const std::string fresh = TemporaryRemotePath(path);
     SiteError error = m_session->upload(fresh, false, [] { return std::string_view(); });
-    if (error.code == SiteError::Refused) return error;  // nothing was made
-    if (!error) error = work();
+    if (error.code == SiteError::Refused) return {};  // nothing was made
+    if (!error) error = m_session->learnClock(fresh);
+    if (!error) m_zones[{m_login.host, m_login.port}] = m_session->zone();
     const SiteError removing = !error || error.concernsItem() ? m_session->removeFile(fresh) : error;
     if (removing) leaveUndone({.path = fresh});
-    return error ? error : removing;
+    if (!error) error = removing;
+    return error.concernsItem() ? SiteError{} : error;
 }
 
 SiteError Site::readTimeToCompare(const std::string& path, RemoteItem& item) {
     return call(path, [&](const std::string& bytes) -> SiteError {
-        const auto list = [&] {
-            std::vector<RemoteItem> beside;
-            std::string text;
-            return m_session->list(RemoteParent(bytes), beside, text);
-        };
-        // Where nothing may be written the server's word has to do.
-        const SiteError error = m_session->needsFreshFile() ? besideFreshFile(bytes, list) : SiteError{};
-        return error && !error.concernsItem() ? error : m_session->readTime(bytes, item);
+        const SiteError error = learnClock(bytes);
+        return error ? error : m_session->readTime(bytes, item);
     });
 }
 
@@ -159,19 +157,8 @@ SiteError Site::isStillHalf(const Remain& remain, bool& isHalf) {
     std::optional<RemoteItem> there;
     if (SiteError error = m_session->look(remain.path, there)) return error;
     if (!there) return {};
-    // Some FTP servers tell the time of their own place, which only shows in a listing with a fresh file.
-    const auto readTime = [&]() -> SiteError {
-        std::vector<RemoteItem> beside;
-        std::string text;
-        const SiteError listing = m_login.sftp ? SiteError{} : m_session->list(RemoteParent(remain.path), beside, text);
-        return listing && !listing.concernsItem() ? listing : m_session->readTime(remain.path, *there);
-    };
-    if (SiteError error = readTime()) return error;
-    // A day later there may be none. Where all depends on it, one is made for a moment.
-    const FileTime ahead = std::chrono::nanoseconds(std::chrono::hours(m_login.timeZone)).count();
-    const bool mayBeAhead = !m_login.sftp && there->kind == RemoteItem::File && there->size <= remain.most &&
-                            there->time > remain.broken + slack && there->time <= remain.broken + ahead + slack;
-    if (SiteError error = mayBeAhead ? besideFreshFile(remain.path, readTime) : SiteError{}) return error;
+    if (SiteError error = learnClock(remain.path)) return error;
+    if (SiteError error = m_session->readTime(remain.path, *there)) return error;
     // Many programs keep the times of the files that they send, and a link may lead to another file by now. Those are
     // older than what was being written to. The copy tells when that was, however often it was to be put back since.
     const bool isNew = remain.task == Remain::Remove;

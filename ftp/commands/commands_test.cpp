@@ -952,6 +952,61 @@ TEST_F(Sites, AHalfNewFileGoesWithTheNextConnectionUnlessSomebodyHasPutAnotherTh
     EXPECT_EQ(server->names(), (Names{"again.html", "shorter.html", "taken.html", "there"}));
 }
 
+// The site's setting stays while summer time begins and ends, or was never made.
+TEST_F(Sites, OfTwoPagesTheNewerStaysWhateverZoneIsSetForAServerThatTellsItsOwnTime) {
+    const auto now = fs::file_time_type::clock::now();
+    constexpr std::chrono::minutes halfHour(30);
+    const std::pair<const char*, int> places[] = {
+        {"Asia/Tokyo", 8}, {"Asia/Tokyo", 10}, {"Asia/Tokyo", 0}, {"America/Bogota", -5}, {"Europe/Berlin", 1}};
+    for (const auto& [place, zone] : places) {
+        setenv("TZ", place, 1);
+        start("vsftpd", {"use_localtime=YES"});
+        server->login.timeZone = zone;
+        for (const int daysAgo : {0, 182}) {  // also in the other half of the year
+            for (const bool isNewerHere : {true, false}) {
+                const auto there = now - std::chrono::hours(24 * daysAgo + 2);
+                server->put("page", "there");
+                fs::last_write_time(server->folder / "page", there);
+                write(folder / "page", "here");
+                fs::last_write_time(folder / "page", isNewerHere ? there + halfHour : there - halfHour);
+                uploadItems({"page"}, Overwrite::Newer);
+                EXPECT_EQ(read(server->folder / "page"), isNewerHere ? "here" : "there")
+                    << place << " " << zone << ", " << daysAgo << " days ago";
+            }
+        }
+        unsetenv("TZ");
+    }
+}
+
+TEST_F(Sites, ACopyIsNoNewerThanWhatOthersPutOnAServerThatTellsItsOwnTimeAfterwards) {
+    setenv("TZ", "Asia/Tokyo", 1);
+    start("vsftpd", {"use_localtime=YES"});
+    unsetenv("TZ");
+    server->login.timeZone = 8;
+    server->put("page", "first");
+    run(DownloadItems, {"page"});
+    server->put("page", "by somebody else");
+    uploadItems({"page"}, Overwrite::Newer);
+    EXPECT_EQ(read(server->folder / "page"), "by somebody else");
+
+    // Nor does it count as a change by others when the copy is put back, also on another connection.
+    run(DownloadItems, {"page"}, {.overwrite = Overwrite::All});
+    struct stat copy = {};
+    EXPECT_EQ(stat((folder / "page").c_str(), &copy), 0);
+    write(folder / "page", "edited");
+    site.disconnect();
+    person.agrees = false;
+    const ArcCommand command{.letter = 'a',
+                             .baseFolder = folder,
+                             .outputFolder = server->path(),
+                             .names = {{.path = "page", .size = copy.st_size, .writeTime = WriteTimeOf(copy)}},
+                             .overwrite = Overwrite::All};
+    ArcResult result;
+    EXPECT_EQ(connect().line(), "");
+    UploadItems(site, command, result);
+    EXPECT_EQ(read(server->folder / "page"), "edited");
+}
+
 TEST_F(Sites, AHalfNewFileGoesAlsoWhereTheServerTellsItsOwnTime) {
     setenv("TZ", "Asia/Tokyo", 1);
     start("vsftpd", {"use_localtime=YES"});

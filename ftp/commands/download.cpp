@@ -117,6 +117,10 @@ private:
                 return {};
             }
         }
+        // A copy that seems to come from the future would later pass for newer than what others have put there since.
+        constexpr int slack = 15 * 60;
+        const bool isAhead = one.item.time > FromUnixTime(std::time(nullptr) + slack);
+        if (SiteError error = isAhead ? m_site.readTimeToCompare(one.path, one.item) : SiteError{}) return error;
         // A listing tells no seconds. What changes later in the same minute would seem to be no newer than this copy.
         const bool mayChangeInMinute = isWithin(std::chrono::minutes(5), one.item.time);
         const bool needsTime = one.item.tellsDayAlone || isLink || mayChangeInMinute || has(FtpMoveSwitch);

@@ -35,7 +35,7 @@ std::string codingNote(const std::string& path, TextCoding coding) {
 
 // Where a server lists the time of its own place, the file that shows which that is may be one of winter in one session
 // and one of summer in the next. Then all files are listed an hour off. Where a server says that it is in Greenwich, a
-// fresh file may show that it is in the site's zone. By SFTP, and of links, the exact time is known, else the minute.
+// fresh file may show that it is elsewhere. By SFTP, and of links, the exact time is known, else the minute.
 bool isListedOtherwise(const RemoteItem& now, int64_t size, FileTime time, int zone) {
     constexpr FileTime minute = std::chrono::nanoseconds(std::chrono::minutes(1)).count(), hour = 60 * minute;
     const bool isExact = now.ids || now.kind == RemoteItem::Link || now.time == NoTime || time == NoTime;
@@ -43,7 +43,7 @@ bool isListedOtherwise(const RemoteItem& now, int64_t size, FileTime time, int z
     const FileTime there = isMinute ? now.time - now.time % minute : now.time;
     if (isMinute) time -= time % minute;
     const FileTime apart = isExact ? -1 : std::abs(there - time);
-    return now.size != size || (there != time && apart != hour && apart != std::abs(zone) * hour);
+    return now.size != size || (there != time && apart != hour && apart != std::abs(zone) * minute);
 }
 
 // An edited file's name tells what that was made of.
@@ -286,7 +286,6 @@ private:
     }
 
     SiteError transfer(const Source& source) {
-        const int zone = m_site.login().timeZone;
         std::string path = source.path;
         bool made = false;
         std::optional<RemoteItem> old;
@@ -300,7 +299,7 @@ private:
         // Of a link that tells nothing of what has become of the file.
         const bool isLink = old && old->kind == RemoteItem::Link;
         if (SiteError error = isLink ? m_site.readTime(path, *old) : SiteError{}) return error;
-        bool hasChanged = old && hasChangedSince(source.name, *old, zone);
+        bool hasChanged = old && hasChangedSince(source.name, *old, m_site.zone());
         const bool isEdit = old && old->kind == RemoteItem::File && source.name.size >= 0;
         if (SiteError error = isEdit && !hasChanged ? findChangeInMinute(path, hasChanged) : SiteError{}) return error;
         if (hasChanged) {
@@ -325,7 +324,7 @@ private:
             // The answer was about what was there when the user was asked.
             std::optional<RemoteItem> now;
             if (SiteError error = m_site.findTaken(path, now)) return error;
-            if (now && (now->kind != listed.kind || isListedOtherwise(*now, listed.size, listed.time, zone)))
+            if (now && (now->kind != listed.kind || isListedOtherwise(*now, listed.size, listed.time, m_site.zone())))
                 return transfer(source);
         }
         // What the listing does not show under that name has it in another case. And the site's coding may have one
