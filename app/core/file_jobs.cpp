@@ -7,11 +7,12 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <QDBusConnection>
-#include <QDBusMessage>
+#include <chrono>
 #include <filesystem>
 #include <map>
 #include <optional>
+#include <semaphore>
+#include <thread>
 
 #include "app/core/file_jobs.h"
 #include "common/files/disk_names.h"
@@ -200,11 +201,40 @@ bool moveToTrash(const std::string& path) {
     return g_file_trash(file, nullptr, nullptr);
 }
 
+// A connection for what the desktop is told of the trash. Null where nobody listens. GIO tells it something, too, and
+// would wait without an end for a bus that doesn't answer: then it gets to know none.
+GDBusConnection* connectToDesktop() {
+    constexpr std::chrono::seconds longest(5);
+    constexpr auto asClient = static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
+                                                                G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
+    if (!IsSessionBusNamed()) return nullptr;
+    g_autoptr(GCancellable) stop = g_cancellable_new();
+    std::binary_semaphore hasAnswered(0);
+    const std::jthread limit([&] {
+        if (!hasAnswered.try_acquire_for(longest)) g_cancellable_cancel(stop);
+    });
+    g_autofree char* address = g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SESSION, stop, nullptr);
+    GDBusConnection* const bus =
+        address ? g_dbus_connection_new_for_address_sync(address, asClient, nullptr, stop, nullptr) : nullptr;
+    hasAnswered.release();
+    if (!bus) {
+        constexpr auto choice = "GIO_USE_VFS";  // read once
+        const QByteArray before = qgetenv(choice);
+        qputenv(choice, "local");
+        g_vfs_get_default();
+        if (before.isNull())
+            qunsetenv(choice);
+        else
+            qputenv(choice, before);
+    }
+    return bus;
+}
+
 // Dolphin watches no trash: one that was empty when it looked stays empty there, and nothing can be restored.
-void tellOfNewTrash() {
-    if (!HasSessionBus()) return;
-    QDBusMessage signal = QDBusMessage::createSignal("/", "org.kde.KDirNotify", "FilesAdded");
-    QDBusConnection::sessionBus().send(signal << "trash:/");
+void tellOfNewTrash(GDBusConnection* desktop) {
+    g_dbus_connection_emit_signal(desktop, nullptr, "/", "org.kde.KDirNotify", "FilesAdded",
+                                  g_variant_new("(s)", "trash:/"), nullptr);
+    g_dbus_connection_flush_sync(desktop, nullptr, nullptr);
 }
 
 class Removal {
@@ -278,6 +308,7 @@ FileJobResult CopyFileWithProgress(QWidget* owner, const std::vector<std::string
     CMyAnimate progress(owner);
     progress.setStatus(FromQString(options.title));
     Run run(owner, job, options, progress);
+    g_autoptr(GDBusConnection) desktop = job == FileJob::Trash ? connectToDesktop() : nullptr;
     bool complete = true;  // a cancel that comes when all is done changes nothing
     RunOnWorker(
         [&] {
@@ -310,7 +341,7 @@ FileJobResult CopyFileWithProgress(QWidget* owner, const std::vector<std::string
             }
         },
         &progress.cancelFlag());
-    if (job == FileJob::Trash) tellOfNewTrash();
+    if (desktop) tellOfNewTrash(desktop);
     run.result.cancelled = progress.cancelled() && !complete;
     run.result.done = !run.result.cancelled && run.result.failures.empty();
     run.result.isWhole = run.result.done && complete;

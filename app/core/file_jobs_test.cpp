@@ -2,7 +2,9 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 #include <sys/syscall.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 #include <QApplication>
@@ -18,6 +20,7 @@
 #include <fstream>
 #include <thread>
 
+#include "common/base/descriptor.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/testing/folder_test.h"
@@ -263,6 +266,17 @@ TEST_F(FileJobs, KdeIsToldOfWhatCameIntoTheTrash) {
     write(folder / "picture", "picture");
     EXPECT_TRUE(CopyFileWithProgress(nullptr, {folder / "picture"}, {}, FileJob::Trash).done);
     EXPECT_TRUE(WaitFor([&] { return dolphin.text() == "trash:/"; }));
+}
+
+TEST_F(FileJobs, ASessionBusThatDoesNotAnswerHoldsUpNoWork) {
+    const Descriptor bus(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    sockaddr_un place{.sun_family = AF_UNIX, .sun_path = {}};
+    (folder / "bus").native().copy(place.sun_path, sizeof place.sun_path - 1);
+    ASSERT_EQ(bind(bus.get(), reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
+    ASSERT_EQ(listen(bus.get(), 1), 0);
+    qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=" + QByteArray(place.sun_path));
+    write(folder / "picture", "picture");
+    EXPECT_TRUE(CopyFileWithProgress(nullptr, {folder / "picture"}, {}, FileJob::Trash).done);
 }
 
 TEST_F(FileJobs, JoinedFilesStandOneBehindTheOther) {

@@ -15,6 +15,7 @@
 #include "app/frame/program_menus.h"
 #include "app/frame/tab_bar.h"
 #include "app/frame/window_title.h"
+#include "app/operations/nested_edits.h"
 #include "app/operations/write_back.h"
 #include "common/archives/command.h"
 #include "common/files/folders.h"

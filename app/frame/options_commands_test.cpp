@@ -131,17 +131,22 @@ TEST_F(OptionsInWindow, AnExportTellsWhetherItsPasswordsNeedTheKeyring) {
     }
 }
 
-TEST_F(OptionsInWindow, AnExportTellsWhenItHoldsTheKeyOfPasswords) {
+TEST_F(OptionsInWindow, AnExportTellsWhichSecretsItHolds) {
     const auto told = [&](const char* name) {
         const ScriptedUser user({{Button::Ok, ToQString(folder / name)}});
         window.commands().action(Cmd::ExportSettings)->trigger();
         return user.said.back().contains("ほかの人に渡さないでください");
     };
+    const std::filesystem::path rescued = UserFolder(UserPlace::Data) / "rescued";
     std::filesystem::remove(UserKeyFile());
     EXPECT_FALSE(told("without"));
+    write(rescued / "letter.txt", "from an encrypted archive");
+    EXPECT_TRUE(told("with a rescued file"));
+    std::filesystem::remove(rescued / "letter.txt");
+    EXPECT_FALSE(told("with nothing rescued any more"));
     std::string reason;
     ASSERT_TRUE(EncipherSecret("secret", SecretUse::Unattended, reason)) << reason;
-    EXPECT_TRUE(told("with"));
+    EXPECT_TRUE(told("with the key of passwords"));
 }
 
 TEST_F(OptionsInWindow, RestoresWhatWasExported) {

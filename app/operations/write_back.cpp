@@ -205,23 +205,6 @@ void giveUp(OpenedItem& item) {
     item.isRefused = true;
 }
 
-// False: not in the archive, and the user knows, unless he has stopped it.
-bool putBack(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
-    const Present now = tab.isSite() ? Present() : presentEntries(tab, operation);
-    const QString change = tab.isSite() ? QString() : changeByOthers(tab, now, item);
-    if (WasCancelled(operation)) return false;  // perhaps while the archive was read, which tells nothing of the entry
-    if (!change.isEmpty() && now.isWhole) {
-        OfferToSaveElsewhere(change + "\n\n編集したファイルを別のフォルダに保存しますか？", {&item});
-        return false;
-    }
-    const int code = change.isEmpty() ? store(tab, item, operation) : ArcFailed;
-    if (code != ArcDone && !WasCancelled(operation)) {
-        tellOfKeptCopies(tab, {&item}, code);
-        item.isKnownMissing = true;
-    }
-    return code == ArcDone;
-}
-
 // The archive takes no changes. Who has put an edit off was not told so, and believes to hand it on with the archive.
 bool mayLackEdits(TabData& tab, const std::string& reason) {
     std::vector<OpenedItem*> missing = toOffer(tab, WriteBackWhen::GivingAway);
@@ -236,60 +219,6 @@ bool mayLackEdits(TabData& tab, const std::string& reason) {
     if (AppMessageBox(ToQString(reason) + question + EntryLines(missing), flags) != Button::Ok) return false;
     for (OpenedItem* item : missing) item->isKnownMissing = true;
     return true;
-}
-
-void followListing(TabData& tab) {
-    // A database that went back without its journal took that out of the archive. If its program makes another one,
-    // that is new.
-    std::erase_if(tab.openedItems, [&](const OpenedItem& item) {
-        return IsSqliteJournal(item.entry) && !IsThere(item.file) && tab.entries->find(item.entry) == ArcEntryMap::None;
-    });
-    for (OpenedItem& item : tab.openedItems) {
-        if (tab.isSite())
-            takeListed(tab, item);
-        else
-            findAgain(*tab.entries, item);
-    }
-}
-
-OpenedItem* itemOf(TabData& outer, const std::string& inner) {
-    const auto item = std::ranges::find(outer.openedItems, inner, &OpenedItem::file);
-    return item == outer.openedItems.end() ? nullptr : &*item;
-}
-
-// To send it to a site may take long, and so may writing a large archive anew for each small edit inside it.
-bool takesLong(const TabData& outer) {
-    constexpr uint64_t mostBytes = 50 << 20;  // packing them again takes seconds
-    return outer.isSite() || outer.totals.size > mostBytes;
-}
-
-// The archives around this one, from the nearest on, as long as each holds the one inside it as that is. About one that
-// takes long the user is asked first.
-std::vector<std::shared_ptr<TabData>> upToDateAround(const CKAVORODoc& document, const TabData& tab) {
-    std::vector<std::shared_ptr<TabData>> around;
-    for (const TabData* inner = &tab; const TabData* parent = ParentTab(document, *inner); inner = parent) {
-        const std::shared_ptr<TabData>& outer = document.tabs()[document.placeOf(*parent)];
-        const OpenedItem* const item = itemOf(*outer, inner->path);
-        if (!item || item->isRefused || item->isEdited() || !TakesBack(*outer) || takesLong(*outer)) break;
-        around.push_back(outer);
-    }
-    return around;
-}
-
-// False: the outer archive has not got the one inside it.
-bool passOn(CKAVORODoc& document, TabData& outer, const std::string& inner) {
-    RunningOperation running(document, OperationKind::WriteBack);
-    if (!running) return false;
-    running.tab = &outer;
-    if (RunOnWorker([&] { return ReasonAgainstChange(outer); })) return false;
-    OpenedItem* const item = itemOf(outer, inner);
-    if (!item || !item->isEdited()) return false;
-    item->offered = ChangeTimeOf(inner);
-    const bool isStored = putBack(outer, *item, running);
-    if (WasCancelled(running)) item->offered = NoTime;  // the user is asked when he comes to the outer archive
-    running.finish();
-    followListing(outer);
-    return isStored;
 }
 
 // Under the names that their entries have now. Where the program that edits the file knows another one, and where
@@ -337,6 +266,36 @@ QString EntryLines(const std::vector<OpenedItem*>& items) {
     return items.size() > mostNames ? lines + "\n..." : lines;
 }
 
+bool PutBack(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
+    const Present now = tab.isSite() ? Present() : presentEntries(tab, operation);
+    const QString change = tab.isSite() ? QString() : changeByOthers(tab, now, item);
+    if (WasCancelled(operation)) return false;  // perhaps while the archive was read, which tells nothing of the entry
+    if (!change.isEmpty() && now.isWhole) {
+        OfferToSaveElsewhere(change + "\n\n編集したファイルを別のフォルダに保存しますか？", {&item});
+        return false;
+    }
+    const int code = change.isEmpty() ? store(tab, item, operation) : ArcFailed;
+    if (code != ArcDone && !WasCancelled(operation)) {
+        tellOfKeptCopies(tab, {&item}, code);
+        item.isKnownMissing = true;
+    }
+    return code == ArcDone;
+}
+
+void FollowListing(TabData& tab) {
+    // A database that went back without its journal took that out of the archive. If its program makes another one,
+    // that is new.
+    std::erase_if(tab.openedItems, [&](const OpenedItem& item) {
+        return IsSqliteJournal(item.entry) && !IsThere(item.file) && tab.entries->find(item.entry) == ArcEntryMap::None;
+    });
+    for (OpenedItem& item : tab.openedItems) {
+        if (tab.isSite())
+            takeListed(tab, item);
+        else
+            findAgain(*tab.entries, item);
+    }
+}
+
 bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation) {
     if (!TakesBack(tab)) {
         const bool comesLater = when == WriteBackWhen::Closing;  // then there is one question about all that is left
@@ -366,7 +325,7 @@ bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhe
         } else if (answer != Button::Yes) {  // no more questions for now: neither about the others
             for (OpenedItem& other : tab.openedItems) other.offered = ChangeTimeOf(other.file);
             return false;
-        } else if (putBack(tab, *item, operation)) {
+        } else if (PutBack(tab, *item, operation)) {
             if (when == WriteBackWhen::Returning && selectionStays) tab.selectAfterLoad = nameOf(*item);
         } else if (WasCancelled(operation)) {  // then the others do not go back either
             offered.erase(offered.begin(), offered.begin() + static_cast<std::ptrdiff_t>(at));
@@ -419,21 +378,8 @@ bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when
     running.tab = &tab;
     const bool goesOn = WriteBackOpenedItems(document, tab, when, running);
     running.finish();
-    followListing(tab);
+    FollowListing(tab);
     return goesOn;
-}
-
-void WriteBackThroughout(CKAVORODoc& document, TabData& shown) {
-    const std::vector<std::shared_ptr<TabData>> around = upToDateAround(document, shown);
-    const std::shared_ptr<const TabData> asked = shown.shared_from_this();
-    const FileStamp before = shown.stamp;
-    WriteBackOpenedItems(document, shown);
-    if (shown.stamp == before) return;
-    std::string inner = shown.path;
-    for (const auto& outer : around) {
-        if (!document.findTab(outer) || !passOn(document, *outer, inner)) return;
-        inner = outer->path;
-    }
 }
 
 bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*>& items, WriteBackWhen when) {

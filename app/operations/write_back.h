@@ -22,17 +22,18 @@ bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhe
 // edits reach it only through them. Does nothing while an operation runs.
 bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when = WriteBackWhen::Returning);
 
-// The same for the user who comes back to the shown archive. When that lies in another one, the question names both,
-// and a Yes means both: he may copy or send the outer one next. A site, a large archive, and one that lacks earlier
-// changes already wait for a question of their own.
-void WriteBackThroughout(CKAVORODoc& document, TabData& shown);
-
 // Whether the user who comes back to the window has still to be asked.
 bool AwaitsWriteBack(const CKAVORODoc& document, TabData& tab);
 
 // These entries, or everything without any, are about to be taken out of the archive: of what the user has put off, the
 // edits that would be missing there are offered once more.
 void OfferPutOffEdits(const CKAVORODoc& document, TabData& tab, const std::vector<uint32_t>& entries);
+
+// Puts one edited copy back, after a Yes. False: it is not in the archive, and the user knows, unless he has stopped
+// it.
+bool PutBack(const TabData& tab, OpenedItem& item, ArcOperation& operation);
+// The list has been read again after that: the copies' entries may have other places now.
+void FollowListing(TabData& tab);
 
 // Into other formats nothing is ever put back: the user is asked about saving elsewhere, lest he take the archive for
 // one that has his edits.

@@ -22,6 +22,7 @@
 #include "app/operations/clipboard_entries.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/moved_copies.h"
+#include "app/operations/nested_edits.h"
 #include "app/operations/release_tab.h"
 #include "app/operations/store_files.h"
 #include "app/operations/transfer_data.h"

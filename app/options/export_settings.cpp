@@ -184,10 +184,14 @@ QString askAndExport(CKAVORODoc& document, QWidget* owner) {
         saved +=
             "\n\n※書庫のパスワードは、このコンピューターのキーリングがないと開けません。"
             "ほかのコンピューターへ移すときは、[パスワード マネージャ] の [エクスポート] でも保存してください。";
-    if (IsThere(UserKeyFile()))
+    QStringList secrets;
+    if (IsThere(UserKeyFile())) secrets += "定型圧縮などのパスワードを開く鍵";
+    // They may come from encrypted archives.
+    const fs::path rescued = UserFolder(UserPlace::Data) / "rescued";
+    if (IsThere(rescued) && !fs::is_empty(rescued, trouble)) secrets += "rescued フォルダに残した未保存のファイル";
+    if (!secrets.isEmpty())
         saved +=
-            "\n\n※2 には、定型圧縮などのパスワードを開く鍵も、暗号化せずに入っています。"
-            "ほかの人に渡さないでください。";
+            "\n\n※2 には、" + secrets.join("と、") + "も、暗号化せずに入っています。ほかの人に渡さないでください。";
     return saved;
 }
 

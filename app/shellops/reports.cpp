@@ -37,7 +37,9 @@ std::optional<ArcFile> FindRequestedArchive(const std::string& given, std::strin
     else if (!trouble)
         trouble = std::make_error_code(std::errc::no_such_file_or_directory);
     if (!trouble && (file.type != ArchiveTypeCode::Unknown || file.isEmpty)) return file;
-    reason = trouble ? SystemErrorText(trouble) : "書庫ファイルではないか、対応していない形式です。";
+    reason = trouble                      ? SystemErrorText(trouble)
+             : fs::is_fifo(path, trouble) ? "パイプからは読み込めません。先にファイルに保存してください。"
+                                          : "書庫ファイルではないか、対応していない形式です。";
     return std::nullopt;
 }
 

@@ -707,6 +707,8 @@ TEST_F(Requests, NamesAreData) {
 TEST_F(Requests, ANamedPipeIsNotWaitedFor) {
     ASSERT_EQ(mkfifo("pipe.exe", 0600), 0);
     EXPECT_EQ(asScript({"-sign", "pipe.exe"}), exitFailed);
+    EXPECT_EQ(asScript({"-x", "pipe.exe", "out"}), exitFailed);
+    EXPECT_NE(printed.find("先にファイルに保存してください"), printed.npos) << printed;
 }
 
 TEST_F(Requests, SeveralArchivesEndWithASummary) {

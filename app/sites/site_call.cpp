@@ -1,5 +1,8 @@
 #include "app/sites/site_call.h"
 
+#include <netdb.h>
+#include <strings.h>
+
 #include <QUrl>
 
 #include "common/look/message_box.h"
@@ -13,11 +16,23 @@ namespace {
 
 constexpr uint32_t leastAddOnVersion = 218, leastUpdateModuleVersion = 92;
 
+// Whether /etc/hosts names it. No server is asked: they give no lists.
+bool isInHostsFile(const std::string& host) {
+    bool isListed = false;
+    sethostent(0);
+    while (const hostent* known = isListed ? nullptr : gethostent()) {
+        isListed = strcasecmp(host.c_str(), known->h_name) == 0;
+        for (char** alias = known->h_aliases; *alias; ++alias) isListed |= strcasecmp(host.c_str(), *alias) == 0;
+    }
+    endhostent();
+    return isListed;
+}
+
 // Servers are looked up by ASCII names, but a user may type "日本語.jp", or any name in full width. Only a home
-// network's own names, such as "倉庫" or "太郎-PC.local", are known as they are written.
+// network's own names, such as "倉庫" or "太郎-PC.local", and those of /etc/hosts are known as they are written.
 std::string asciiHost(const std::string& host) {
     const QByteArray ascii = IsAscii(host) ? QByteArray() : QUrl::toAce(ToQString(host));
-    const bool isNearby = !ascii.contains('.') || ascii.endsWith(".local");
+    const bool isNearby = !ascii.contains('.') || ascii.endsWith(".local") || isInHostsFile(host);
     return ascii.isEmpty() || (isNearby && ascii.contains("xn--")) ? host : ascii.toStdString();
 }
 

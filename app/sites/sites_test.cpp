@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
+#include <netdb.h>
 
 #include <QCheckBox>
 #include <QLineEdit>
 #include <map>
+#include <utility>
 
 #include "app/security/master_password_form.h"
 #include "app/sites/host_page.h"
@@ -13,6 +15,17 @@
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 #include "common/testing/window_tests.h"
+
+// What /etc/hosts holds.
+static bool isHostListAtStart = true;
+extern "C" void sethostent(int) {
+    isHostListAtStart = true;
+}
+extern "C" hostent* gethostent() {
+    static char name[] = "nas.lan", alias[] = "倉庫.lan", *aliases[] = {alias, nullptr}, *addresses[] = {nullptr};
+    static hostent listed = {name, aliases, AF_INET, 4, addresses};
+    return std::exchange(isHostListAtStart, false) ? &listed : nullptr;
+}
 
 namespace {
 
@@ -283,6 +296,7 @@ TEST(SiteRecord, HostsInOtherLettersAreLookedUpByTheirAsciiNames) {
                                                       {"ｎａｓ", "nas"},
                                                       {"倉庫", "倉庫"},
                                                       {"太郎-PC.local", "太郎-PC.local"},
+                                                      {"倉庫.lan", "倉庫.lan"},
                                                       {"My_Host", "My_Host"},
                                                       {"::1", "::1"}};
     for (const auto& [typed, lookedUp] : names)

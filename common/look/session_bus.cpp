@@ -3,10 +3,13 @@
 #include <QDBusConnection>
 #include <filesystem>
 
-bool HasSessionBus() {
+bool IsSessionBusNamed() {
     std::error_code ignored;
     const std::string runtime = qgetenv("XDG_RUNTIME_DIR").toStdString();
-    const bool isNamed = !qEnvironmentVariableIsEmpty("DBUS_SESSION_BUS_ADDRESS");
-    return (isNamed || std::filesystem::exists(runtime + "/bus", ignored)) &&
-           QDBusConnection::sessionBus().isConnected();
+    return !qEnvironmentVariableIsEmpty("DBUS_SESSION_BUS_ADDRESS") ||
+           std::filesystem::exists(runtime + "/bus", ignored);
+}
+
+bool HasSessionBus() {
+    return IsSessionBusNamed() && QDBusConnection::sessionBus().isConnected();
 }

@@ -1,9 +1,34 @@
+#include <dlfcn.h>
+#include <netdb.h>
+
+#include <string_view>
+
 #include "common/modules/modules.h"
 #include "common/testing/folder_test.h"
 #include "ftp/client/sftp_calls.h"
 #include "ftp/testing/test_request.h"
 
 using SftpLibrary = FolderTest;
+
+// A home network knows its servers by Japanese names, too.
+extern "C" __attribute__((visibility("default"))) int getaddrinfo(const char* name, const char* service,
+                                                                  const addrinfo* wanted, addrinfo** found) {
+    static const auto ask = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    return ask(name && std::string_view(name) == "倉庫" ? "127.0.0.1" : name, service, wanted, found);
+}
+
+TEST_F(SftpLibrary, ReachesAServerWithAJapaneseName) {
+    ModuleTrouble trouble = ModuleTrouble::None;
+    const Module library = LoadArcLibrary("kavsftp.dll", "SftpGetVersion", 140, trouble).value();
+    TestServer server("sshd");
+    const TestRequest request(server);
+    server.login.host = "e58089e5baab";  // as known_hosts has it
+    server.trustHostKey();
+    const std::string host = "倉庫@" + std::to_string(server.login.port);
+    const auto connect = library.function<int(void*, const char*, const char*, const char*)>("SftpConnect");
+    EXPECT_EQ(connect(nullptr, host.c_str(), request.user, request.password), 0);
+    library.function<void()>("SftpDisconnect")();
+}
 
 TEST_F(SftpLibrary, ServesItsFlatFunctionsToAKnownHostOnly) {
     ModuleTrouble trouble = ModuleTrouble::None;

@@ -25,6 +25,20 @@ std::filesystem::path knownHostsFile() {
     return std::filesystem::path(home ? home : "/") / ".ssh" / "known_hosts";
 }
 
+// libssh takes only ASCII names, but a home network may have a server "倉庫". It is told the name only after we have
+// connected, and finds the server's key in known_hosts by it: the other letters become the digits of their bytes.
+std::string nameOfKey(const std::string& host) {
+    constexpr std::string_view digits = "0123456789abcdef";
+    std::string name;
+    for (const unsigned char byte : host) {
+        if (byte < 0x80)
+            name += static_cast<char>(byte);
+        else
+            name.append({digits[byte >> 4], digits[byte & 15]});
+    }
+    return name;
+}
+
 SshKey keyOf(ssh_session session) {
     ssh_key key = nullptr;
     return SshKey(ssh_get_server_publickey(session, &key) == SSH_OK ? key : nullptr);
@@ -122,10 +136,10 @@ SiteError SshLink::open(const SiteLogin& login) {
     if (m_lent < 0) return {SiteError::CannotConnect};
     const unsigned port = login.port;
     const bool readsConfiguration = false;
-    const std::string knownHosts = knownHostsFile();
+    const std::string knownHosts = knownHostsFile(), host = nameOfKey(login.host);
     const std::pair<ssh_options_e, const void*> options[] = {
         {SSH_OPTIONS_PROCESS_CONFIG, &readsConfiguration},
-        {SSH_OPTIONS_HOST, login.host.c_str()},
+        {SSH_OPTIONS_HOST, host.c_str()},
         {SSH_OPTIONS_PORT, &port},
         {SSH_OPTIONS_USER, login.user.c_str()},
         {SSH_OPTIONS_KNOWNHOSTS, knownHosts.c_str()},
