@@ -1042,6 +1042,23 @@ TEST_F(Sites, ACopyFromBeforeTheServersClockWasKnownCountsAsUnchangedOnBothSides
     }
 }
 
+TEST_F(Sites, NewerOnlyFetchesNothingAgainBecauseTheServersClockIsNotKnownYet) {
+    setenv("TZ", "Asia/Tokyo", 1);
+    start("vsftpd", {"use_localtime=YES"});
+    unsetenv("TZ");
+    const auto longAgo = std::chrono::floor<std::chrono::minutes>(fs::file_time_type::clock::now()) -
+                         std::chrono::hours(20) + std::chrono::seconds(30);
+    for (const char* name : {"compared", "page"}) {
+        server->put(name, "there");
+        fs::last_write_time(server->folder / name, longAgo);
+    }
+    write(folder / "compared", "here");
+    uploadItems({"compared"}, Overwrite::Newer);
+    run(DownloadItems, {"page"});
+    server->login.host = "localhost";  // of which nothing is known, as when the program has started again
+    EXPECT_EQ(run(DownloadItems, {"page"}, {.overwrite = Overwrite::Newer}).skipped, 1u);
+}
+
 TEST_F(Sites, TheServersClockLeavesOneFileAtMostWhereNothingMayBeDeleted) {
     start("vsftpd", {"cmds_denied=DELE"});
     server->put("page", "there");
