@@ -292,6 +292,7 @@ void Extraction::replaceNamesOfLinks() {
         const WrittenFiles::File* file = other == known.end() ? nullptr : m_written.find(*other->first);
         if (other != known.end() && !(file && file->index > other->second->item.index)) {
             link.kind = Kind::Link;
+            link.item.mode = S_IFLNK;
             link.target = other->second->target;
         }
         if (link.kind == Kind::Link) known[diskPath(link.item.path)] = &link;

@@ -766,19 +766,24 @@ TEST_F(ExtractionTest, NewerSparesALinkWhoseFileIsNoOlder) {
         bool comesAsLink, stays;
     } cases[] = {{stored, false, true}, {stored - 1'000'000'000, false, false}, {stored, true, false}};
     for (const auto& [ofFile, comesAsLink, stays] : cases) {
-        fs::remove(folder / "current");
-        fs::create_symlink("v3", folder / "current");
-        utimensat(AT_FDCWD, (folder / "current").c_str(), WrittenAt(ofLink).data(), AT_SYMLINK_NOFOLLOW);
+        for (const char* name : {"current", "latest"}) {
+            fs::remove(folder / name);
+            fs::create_symlink("v3", folder / name);
+            utimensat(AT_FDCWD, (folder / name).c_str(), WrittenAt(ofLink).data(), AT_SYMLINK_NOFOLLOW);
+        }
         std::error_code reason;
         SetFileTimes(folder / "v3", ofFile, NoTime, reason);
         EngineRun run(command, &host, result);
         Extraction extraction(run);
-        const OutputItem item{.path = "current", .writeTime = stored};
-        if (comesAsLink)
+        const OutputItem item{.path = "current", .index = 0, .writeTime = stored};
+        if (comesAsLink) {
             extraction.link(item, "v4");
-        else
+            extraction.hardLink({.path = "latest", .index = 1, .writeTime = stored}, "current");
+        } else {
             extraction.store(item, "that day's");
+        }
         extraction.finish();
+        EXPECT_EQ(fs::read_symlink(folder / "latest"), comesAsLink ? "v4" : "v3") << "a second name of the link";
         EXPECT_EQ(fs::is_symlink(folder / "current") && fs::read_symlink(folder / "current") == "v3", stays);
         EXPECT_EQ(contents("v3"), "today's");
     }

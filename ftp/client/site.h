@@ -157,6 +157,7 @@ private:
     std::map<std::string, std::string> m_folderBytes;  // of folders' names that are not ASCII; kept between commands
     std::map<std::string, FileTime> m_seconds;
     std::map<std::pair<std::string, int>, int> m_zones;  // by host and port: what learnClock() has found
+    std::set<std::pair<std::string, int>> m_keepsFresh;  // where its file could not be removed: one there is enough
 };
 
 // The same for all names that are one to Windows' and Macs' disks.

@@ -132,14 +132,16 @@ SiteError Site::exchange(const Remain& exchanged, bool isResumed) {
 
 // Where nothing may be written the server's word has to do.
 SiteError Site::learnClock(const std::string& path) {
-    if (!m_session->needsFreshFile()) return {};
+    const std::pair server(m_login.host, m_login.port);
+    if (m_keepsFresh.contains(server) || !m_session->needsFreshFile()) return {};
     const std::string fresh = TemporaryRemotePath(path);
     SiteError error = m_session->upload(fresh, false, [] { return std::string_view(); });
     if (error.code == SiteError::Refused) return {};  // nothing was made
     if (!error) error = m_session->learnClock(fresh);
-    if (!error) m_zones[{m_login.host, m_login.port}] = m_session->zone();
+    if (!error) m_zones[server] = m_session->zone();
     const SiteError removing = !error || error.concernsItem() ? m_session->removeFile(fresh) : error;
     if (removing) leaveUndone({.path = fresh});
+    if (removing.code == SiteError::Refused) m_keepsFresh.insert(server);
     if (!error) error = removing;
     return error.concernsItem() ? SiteError{} : error;
 }

@@ -1007,6 +1007,70 @@ TEST_F(Sites, ACopyIsNoNewerThanWhatOthersPutOnAServerThatTellsItsOwnTimeAfterwa
     EXPECT_EQ(read(server->folder / "page"), "edited");
 }
 
+// Until a fresh file shows what time the server tells, copies get that of its place, or what the site's setting makes
+// of it.
+TEST_F(Sites, ACopyFromBeforeTheServersClockWasKnownCountsAsUnchangedOnBothSides) {
+    const struct {
+        const char* place;
+        int zone;
+        bool isQuiet;
+    } cases[] = {{"Asia/Tokyo", 9, true}, {"Asia/Tokyo", 0, true}, {"Asia/Bangkok", 9, false}};
+    for (const auto& [place, zone, isQuiet] : cases) {
+        setenv("TZ", place, 1);
+        start("vsftpd", {"use_localtime=YES"});
+        unsetenv("TZ");
+        server->login.timeZone = zone;
+        server->put("page", "page");
+        fs::last_write_time(server->folder / "page", fs::file_time_type::clock::now() - std::chrono::hours(20));
+        if (!isQuiet) server->put("news", "");
+        run(DownloadItems, {"page"}, {.overwrite = Overwrite::All});
+        struct stat copy = {};
+        EXPECT_EQ(stat((folder / "page").c_str(), &copy), 0);
+        EXPECT_EQ(uploadItems({"page"}, Overwrite::Newer).skipped, 1u) << place << " " << zone;
+
+        write(folder / "page", "edited");
+        person.agrees = false;
+        const ArcCommand command{.letter = 'a',
+                                 .baseFolder = folder,
+                                 .outputFolder = server->path(),
+                                 .names = {{.path = "page", .size = copy.st_size, .writeTime = WriteTimeOf(copy)}},
+                                 .overwrite = Overwrite::All};
+        ArcResult result;
+        EXPECT_EQ(connect().line(), "");
+        UploadItems(site, command, result);
+        EXPECT_EQ(read(server->folder / "page"), "edited") << place << " " << zone;
+    }
+}
+
+TEST_F(Sites, NewerOnlyFetchesNothingAgainBecauseTheServersClockIsNotKnownYet) {
+    setenv("TZ", "Asia/Tokyo", 1);
+    start("vsftpd", {"use_localtime=YES"});
+    unsetenv("TZ");
+    const auto longAgo = std::chrono::floor<std::chrono::minutes>(fs::file_time_type::clock::now()) -
+                         std::chrono::hours(20) + std::chrono::seconds(30);
+    for (const char* name : {"compared", "page"}) {
+        server->put(name, "there");
+        fs::last_write_time(server->folder / name, longAgo);
+    }
+    write(folder / "compared", "here");
+    uploadItems({"compared"}, Overwrite::Newer);
+    run(DownloadItems, {"page"});
+    server->login.host = "localhost";  // of which nothing is known, as when the program has started again
+    EXPECT_EQ(run(DownloadItems, {"page"}, {.overwrite = Overwrite::Newer}).skipped, 1u);
+}
+
+TEST_F(Sites, TheServersClockLeavesOneFileAtMostWhereNothingMayBeDeleted) {
+    start("vsftpd", {"cmds_denied=DELE"});
+    server->put("page", "there");
+    write(folder / "page", "here");
+    fs::last_write_time(folder / "page", fs::file_time_type::clock::now() - std::chrono::hours(1));
+    for (int connections = 0; connections < 2; ++connections) {
+        uploadItems({"page"}, Overwrite::Newer);
+        EXPECT_EQ(server->names().size(), 2u);
+        site.disconnect();
+    }
+}
+
 TEST_F(Sites, AHalfNewFileGoesAlsoWhereTheServerTellsItsOwnTime) {
     setenv("TZ", "Asia/Tokyo", 1);
     start("vsftpd", {"use_localtime=YES"});

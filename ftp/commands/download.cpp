@@ -102,14 +102,20 @@ private:
         if (struct stat there = {}; lstat(target.c_str(), &there) == 0) {
             if (!S_ISREG(there.st_mode))
                 return {SiteError::Other, "ダウンロード先に同名のフォルダまたはリンクがあります。"};
-            // A file that came with the listed time is known to be no older.
-            if (m_overwrite.comparesTimes() && (isLink || one.item.time != WriteTimeOf(there))) {
+            // A file that came with a listed time, which has no seconds, is known to be no older. Before the server's
+            // clock is known again the list may tell another.
+            constexpr FileTime minute = std::chrono::nanoseconds(std::chrono::minutes(1)).count();
+            const FileTime here = WriteTimeOf(there);
+            FileTime theirs = one.item.time;
+            if (m_overwrite.comparesTimes() && (isLink || theirs != here)) {
                 one.item.tellsDayAlone = false;
                 if (SiteError error = m_site.readTimeToCompare(one.path, one.item)) return error;
+                theirs = one.item.time;
+                if (!m_site.login().sftp && theirs - theirs % minute == here) theirs = here;
             }
             const OverwriteRule::Verdict verdict = m_overwrite.decide(
-                m_site, {target.c_str(), static_cast<uint64_t>(there.st_size), WriteTimeOf(there)},
-                {one.path.c_str(), static_cast<uint64_t>(std::max<int64_t>(one.item.size, 0)), one.item.time});
+                m_site, {target.c_str(), static_cast<uint64_t>(there.st_size), here},
+                {one.path.c_str(), static_cast<uint64_t>(std::max<int64_t>(one.item.size, 0)), theirs});
             if (verdict == OverwriteRule::Cancel) return {SiteError::Cancelled};
             if (verdict != OverwriteRule::Replace) {
                 ++m_result.skipped;

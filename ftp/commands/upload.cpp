@@ -33,23 +33,40 @@ std::string codingNote(const std::string& path, TextCoding coding) {
     return name ? std::string("  [filename encoded ") + name + "]" : "";
 }
 
+constexpr FileTime minute = std::chrono::nanoseconds(std::chrono::minutes(1)).count();
+
+// Until it is known what time a server tells, that is taken for Greenwich's or for that of the site's setting.
+bool mayBeZone(FileTime ahead, const Site& site) {
+    const int zone = site.zone(), set = site.login().timeZone * 60;
+    return ahead == zone * minute || ahead == (zone - set) * minute;
+}
+
 // Where a server lists the time of its own place, the file that shows which that is may be one of winter in one session
 // and one of summer in the next. Then all files are listed an hour off. Where a server says that it is in Greenwich, a
 // fresh file may show that it is elsewhere. By SFTP, and of links, the exact time is known, else the minute.
-bool isListedOtherwise(const RemoteItem& now, int64_t size, FileTime time, int zone) {
-    constexpr FileTime minute = std::chrono::nanoseconds(std::chrono::minutes(1)).count(), hour = 60 * minute;
+bool isListedOtherwise(const RemoteItem& now, int64_t size, FileTime time, const Site& site) {
+    constexpr FileTime hour = 60 * minute;
     const bool isExact = now.ids || now.kind == RemoteItem::Link || now.time == NoTime || time == NoTime;
     const bool isMinute = !isExact && (now.time % minute == 0 || time % minute == 0);
     const FileTime there = isMinute ? now.time - now.time % minute : now.time;
     if (isMinute) time -= time % minute;
-    const FileTime apart = isExact ? -1 : std::abs(there - time);
-    return now.size != size || (there != time && apart != hour && apart != std::abs(zone) * minute);
+    const FileTime apart = isExact ? 1 : there - time;
+    const bool isZone = std::abs(apart) == hour || mayBeZone(apart, site) || mayBeZone(-apart, site);
+    return now.size != size || (there != time && !isZone);
 }
 
 // An edited file's name tells what that was made of.
-bool hasChangedSince(const ArcName& edited, const RemoteItem& now, int zone) {
+bool hasChangedSince(const ArcName& edited, const RemoteItem& now, const Site& site) {
     return edited.size >= 0 &&
-           isListedOtherwise(now, edited.size, edited.writeTime == NoTime ? now.time : edited.writeTime, zone);
+           isListedOtherwise(now, edited.size, edited.writeTime == NoTime ? now.time : edited.writeTime, site);
+}
+
+// A copy that was fetched before it was known what time the server tells may seem newer than its original. Almost every
+// disk gives an edited file a time with parts of a second.
+bool isUneditedCopy(const Source& source, const RemoteItem& there, const Site& site) {
+    const FileTime here = WriteTimeOf(source.status), second = minute / 60;
+    if (here % second != 0 || there.time == NoTime || there.size != static_cast<int64_t>(source.bytes())) return false;
+    return mayBeZone(here - (here % minute == 0 ? there.time - there.time % minute : there.time), site);
 }
 
 class Upload {
@@ -299,7 +316,7 @@ private:
         // Of a link that tells nothing of what has become of the file.
         const bool isLink = old && old->kind == RemoteItem::Link;
         if (SiteError error = isLink ? m_site.readTime(path, *old) : SiteError{}) return error;
-        bool hasChanged = old && hasChangedSince(source.name, *old, m_site.zone());
+        bool hasChanged = old && hasChangedSince(source.name, *old, m_site);
         const bool isEdit = old && old->kind == RemoteItem::File && source.name.size >= 0;
         if (SiteError error = isEdit && !hasChanged ? findChangeInMinute(path, hasChanged) : SiteError{}) return error;
         if (hasChanged) {
@@ -309,12 +326,14 @@ private:
             m_site.resume();
         }
         if (old && !m_site.isHalf(path, *old)) {
+            FileTime here = FromUnixTime(source.status.st_mtime);
             if (m_overwrite.comparesTimes() && !isLink) {
                 if (SiteError error = m_site.readTimeToCompare(path, *old)) return error;
+                if (isUneditedCopy(source, *old, m_site)) here = old->time;
             }
             const OverwriteRule::Verdict verdict = m_overwrite.decide(
                 m_site, {path.c_str(), static_cast<uint64_t>(std::max<int64_t>(old->size, 0)), old->time},
-                {source.file.c_str(), source.bytes(), FromUnixTime(source.status.st_mtime)});
+                {source.file.c_str(), source.bytes(), here});
             if (verdict == OverwriteRule::Cancel) return {SiteError::Cancelled};
             if (verdict != OverwriteRule::Replace) {
                 m_result.log += verdict == OverwriteRule::KeepNewer ? GetText(Str::SkippedNewerExists) : "skipped.\r\n";
@@ -324,7 +343,7 @@ private:
             // The answer was about what was there when the user was asked.
             std::optional<RemoteItem> now;
             if (SiteError error = m_site.findTaken(path, now)) return error;
-            if (now && (now->kind != listed.kind || isListedOtherwise(*now, listed.size, listed.time, m_site.zone())))
+            if (now && (now->kind != listed.kind || isListedOtherwise(*now, listed.size, listed.time, m_site)))
                 return transfer(source);
         }
         // What the listing does not show under that name has it in another case. And the site's coding may have one
