@@ -37,8 +37,9 @@ public:
         addQuestion(Numbered(IconLabel("dialog-question"), OverwriteControl::Icon),
                     Numbered(new TextPane(question, 8), OverwriteControl::Question));
         addFile("現在のファイル", name, there, OverwriteControl::ThereIcon, OverwriteControl::ThereFacts);
-        const bool isOlder =
-            coming.writeTime != NoTime && there.writeTime != NoTime && coming.writeTime < there.writeTime;
+        // By the seconds that stand below: a disk keeps finer times than an archive of the same file.
+        const bool isOlder = coming.writeTime != NoTime && there.writeTime != NoTime &&
+                             ToTimespec(coming.writeTime).tv_sec < ToTimespec(there.writeTime).tv_sec;
         addFile(isOlder ? "に古い次のファイルを上書きしますか？" : "に新しい次のファイルを上書きしますか？", name,
                 coming, OverwriteControl::ComingIcon, OverwriteControl::ComingFacts);
         addButtons();

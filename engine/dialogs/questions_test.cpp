@@ -112,19 +112,24 @@ TEST(EngineDialogs, OverwriteAnswers) {
     EXPECT_EQ(AskOverwrite(nullptr, there, coming, nullptr), ZelborCancel);
 }
 
-TEST(EngineDialogs, AnOlderFileIsNotCalledNew) {
-    const ZelborItem older{"a.txt", 1, FromUnixTime(0)}, newer{"a.txt", 1, FromUnixTime(86400)};
-    for (const bool isOlder : {false, true}) {
+// An archive keeps times less exactly than a disk. What was packed and not changed since is no older than its file.
+TEST(EngineDialogs, OnlyAnOlderFileIsCalledOld) {
+    const ZelborItem there{"a.txt", 1, FromUnixTime(86400, 271'917'281)};
+    const struct {
+        FileTime time;
+        bool isOlder;
+    } cases[] = {{FromUnixTime(0), true}, {FromUnixTime(2 * 86400), false}, {FromUnixTime(86400, 271'917'200), false}};
+    for (const auto& coming : cases) {
         WhenDialogOpens([=](QWidget* dialog) {
             const QList<QLabel*> labels = dialog->findChildren<QLabel*>();
             const auto says = [&](const char* word) {
                 return std::ranges::any_of(labels, [=](const QLabel* label) { return label->text().contains(word); });
             };
-            EXPECT_EQ(says("古い次のファイル"), isOlder);
-            EXPECT_EQ(says("新しい次のファイル"), !isOlder);
+            EXPECT_EQ(says("古い次のファイル"), coming.isOlder);
+            EXPECT_EQ(says("新しい次のファイル"), !coming.isOlder);
             dialog->close();
         });
-        AskOverwrite(nullptr, isOlder ? newer : older, isOlder ? older : newer, nullptr);
+        AskOverwrite(nullptr, there, {"a.txt", 1, coming.time}, nullptr);
     }
 }
 
