@@ -210,7 +210,9 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
     const std::string given = archiveOfPart(bytes("archive"));
     m_arriving.insert(given);
     const auto open = [this, given, archive, place, inside = ArcName{bytes("inside")}, copies, hasCopies] {
-        m_arriving.erase(given);
+        // Who has refused the password, or seen what is wrong, is not asked again for each further volume.
+        const bool isTried = m_arriving.erase(given) == 0;
+        if (isTried && archive != given && !m_document.findTab(given)) return;
         const bool wasOpen = m_document.findTab(archive);
         openArchive(archive, inside, place);
         if (!hasCopies) return;

@@ -283,6 +283,18 @@ TEST_F(MainFrame, ArchivesThatWaitForTheirTabsCountAsWell) {
     DeleteProfileValue({"Option", "MaxTab"});
 }
 
+TEST_F(MainFrame, TheVolumesOfADamagedArchiveThatWaitTellItOnce) {
+    const ScriptedUser user;
+    std::ofstream(archive("damaged.zip")) << "nothing";
+    for (const char* name : {"damaged.zip", "damaged.z01", "damaged.z02"}) {
+        const QByteArray path = QByteArray::fromStdString(folder / name);
+        window.answerInstance({{"request", "open"}, {"archive", path}});
+    }
+    settle();
+    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(document.current().isFree());
+}
+
 TEST_F(MainFrame, AnArchiveFromAnotherDisplayIsLeftToTheWindowsThere) {
     const QByteArray before = qgetenv("DISPLAY");
     qputenv("DISPLAY", ":0");

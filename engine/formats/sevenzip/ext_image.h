@@ -8,7 +8,7 @@
 //   32  4  blocks in a group
 //   40  4  inodes in a group
 //   56  2  53 EF
-//   96  4  features: 10 the groups' descriptors are scattered, 80 numbers have upper halves
+//   96  4  features: 80 numbers have upper halves
 //  100  4  features: 10 or 400 the descriptors have sums, and flags
 //  254  2  with upper halves the size of a descriptor, else it is 32
 //

@@ -645,11 +645,12 @@ TEST_F(OtherFormats, FileSystemOnAUsedDiskIsSound) {
     write(source / "a.txt", "text");
     const std::string disk =
         "head -c 4194304 /dev/zero | tr '\\0' '\\377' > $A && "
-        "/sbin/mke2fs -q -F -t ext4 -O ^has_journal -E nodiscard -g 1024 -d . $A";
+        "/sbin/mke2fs -q -F -t ext4 -E nodiscard -g 1024 -d . -O ^has_journal";
+    const std::string plain = disk + " $A", others = disk + ",^resize_inode,meta_bg $A";
     const std::string table =
         "{ head -c 446 /dev/zero; printf '\\0\\0\\2\\0\\203\\202\\3\\0\\1\\0\\0\\0\\0\\040\\0\\0';"
         " head -c 48 /dev/zero; printf '\\125\\252'; cat $A; } > $A.disk && mv $A.disk $A";
-    for (const std::string& line : {disk, disk + " && " + table}) {
+    for (const std::string& line : {plain, others, plain + " && " + table}) {
         SCOPED_TRACE(line);
         make(ArchiveTypeCode::SevenZip, "a.img", line);
         EXPECT_EQ(run('t'), ArcDone) << failures();
