@@ -20,6 +20,7 @@ struct CompressPlan {
     enum Existing { New, Add, Replace };
     Existing existing = New;   // Replace: the old archive goes when the new one is whole, not before
     bool oneEach = false;      // an archive for each source, each named after it: SourceArchiveName
+    std::string inside;        // the folder of the archive into which all go; empty: its top
     bool belowFolder = false;  // what lies in a folder that was given, without the folder itself
 
     // Afterwards, in this order. Volumes are not tested, split or opened.

@@ -98,9 +98,14 @@ public:
     }
 
 private:
+    // A packed file has no folders.
+    std::string insideOf(const ArcFile& archive) const {
+        return isSingleStream(archive.tarKind) ? std::string() : m_plan.inside;
+    }
+
     bool store(const ArcFile& archive, const std::vector<std::string>& items, StoredFiles& stored) {
         stored = m_batch.steps.collect ? StoreSources(archive, m_batch.steps.collect(archive), {}, m_running)
-                                       : StoreFiles(archive, items, {}, m_running);
+                                       : StoreFiles(archive, items, insideOf(archive), m_running);
         m_batch.created.needsPassword = stored.result.code == ArcPasswordWrong && stored.result.failures.empty();
         return stored.done();
     }
@@ -127,7 +132,8 @@ private:
         stored.sources = GetArc().CollectFiles(items, archive, m_running);
         if (stored.sources.names.empty() || !m_running.left.empty()) return false;
         constexpr bool isNew = false;  // the user is told that such an archive cannot be changed
-        if (GetArc().VerifyStored(archive, stored.sources, {}, m_running, isNew).code != ArcDone) return false;
+        if (GetArc().VerifyStored(archive, stored.sources, insideOf(archive), m_running, isNew).code != ArcDone)
+            return false;
         stored.result.code = ArcNothingToDo;
         return true;
     }
@@ -301,7 +307,7 @@ private:
         if (m_plan.test && !m_isSet && !passesTest(archive)) return false;
         const SourcesGo how = m_plan.sourcesGo == CompressPlan::Delete ? SourcesGo::Deleted : SourcesGo::ToTrash;
         const bool gone = m_plan.sourcesGo == CompressPlan::Keep || !mayRemoveSources() ||
-                          RemoveStoredSources(m_owner, archive, sources, stored, {}, how, m_running);
+                          RemoveStoredSources(m_owner, archive, sources, stored, insideOf(archive), how, m_running);
         if (m_plan.oneEach) GetArc().ForgetArchive(archive.path);  // what was decoded to compare it takes room
         if (m_plan.split && !m_isSet && !m_running.cancel) split(archive.path);
         if (m_plan.open && !m_isSet) m_batch.created.toOpen.push_back(archive.path);

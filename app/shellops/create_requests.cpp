@@ -83,6 +83,15 @@ std::optional<CompressPlan> planOf(const CFromExt& job, size_t first) {
     return plan;
 }
 
+// The folder of the archive in which the items of a list keep their paths below the folder in front of the list. The
+// next call may list what lies in another folder, and files of one name must not replace each other.
+std::string placeBelowBase(const CFromExt& job, const CompressPlan& plan) {
+    if (job.baseFolder.empty()) return {};
+    const fs::path base = FullPath(fs::path(job.baseFolder) / "").parent_path();
+    const fs::path folder = FolderOfAll({plan.sources.begin(), plan.sources.end()});
+    return folder != base && IsBelow(folder, base) ? folder.lexically_relative(base) : fs::path();
+}
+
 // Nobody who asks for a password gets an open archive.
 bool canKeepSecret(const CompressPlan& plan, ArchiveTypeCode type) {
     if (!plan.choices.encrypt.value_or(false) || canEncrypt(type)) return true;
@@ -266,7 +275,7 @@ int compress(CFromExt& job, const CompressPlan& plan, Naming naming) {
     steps.begins = [&](const std::string& archive) { job.placeIcon(archive); };
     steps.stored = [&](const std::string& archive, const StoredFiles& stored) {
         const int told = tellStored(archive, stored);
-        if (adds && stored.done() && !HasDisplay())
+        if (adds && stored.done() && plan.inside.empty() && !HasDisplay())
             tellPlaces(archive, stored.sources, plan.sourcesGo == CompressPlan::Keep);
         const bool isSecret = adds && !HasDisplay() && plan.choices.encrypt.value_or(false);
         if (isSecret && (stored.done() || stored.isNothingNew())) tellOpenEntries(archive);
@@ -364,6 +373,7 @@ int StoreFromShell(CFromExt& job) {
     std::optional<CompressPlan> plan = planOf(job, 1);
     if (!plan) return exitFailed;
     if (!ReadOverwriteRule(job, plan->choices.overwrite)) return exitWrongCall;
+    plan->inside = placeBelowBase(job, *plan);
     const fs::path path = FullPath(job.names.front());
     plan->folder = path.parent_path();
     plan->name = path.filename();

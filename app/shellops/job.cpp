@@ -52,7 +52,6 @@ CFromExt::CFromExt(std::string form, std::span<const std::string> arguments, std
 }
 
 bool CFromExt::LoadFileList(size_t places) {
-    std::string baseFolder;
     std::error_code reason;
     const std::optional<size_t> before = hasList() ? m_lists.front().nameBefore : std::nullopt;
     if (before && names.size() == places + 1 && std::filesystem::is_directory(names[*before], reason)) {

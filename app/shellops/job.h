@@ -29,6 +29,7 @@ public:
 
     std::string form;                 // as it was given, with "-" in front
     std::vector<std::string> names;   // as they were given: paths may be relative
+    std::string baseFolder;           // of the list's items; empty: none was given
     std::vector<std::string> toOpen;  // set by the request: archives that the main window shows afterwards
 
 private:

@@ -638,6 +638,22 @@ TEST_F(Requests, ANewFileThatGoesInAboveItsFolderIsToldAlsoWhenItIsMoved) {
     EXPECT_EQ(printed.find("の中ではない"), printed.npos) << "the folder lies beside the file: " << printed;
 }
 
+TEST_F(Requests, ListedFilesKeepTheirPathsBelowTheFolderOfTheList) {
+    for (const char* device : {"laser", "oven"}) {  // each hour only one of them has delivered anything
+        const std::string file = std::string("lab/") + device + "/1.csv";
+        write(folder / file, device);
+        std::error_code reason;
+        const std::string list = WriteSelectionListFile({file}, reason);
+        EXPECT_EQ(asScript({"-m", "out/lab.zip", folder / "", "?" + list}), exitDone);
+        EXPECT_FALSE(fs::exists(folder / file));
+    }
+    EXPECT_EQ(entriesOf("out/lab.zip"), "lab/laser/1.csv\nlab/oven/1.csv\n");
+
+    std::error_code reason;
+    const std::string list = WriteSelectionListFile({"pics/a.png"}, reason);
+    EXPECT_EQ(asScript({"-m", "a.png.gz", folder / "", "?" + list}), exitDone) << "has no folders: " << printed;
+}
+
 TEST_F(Requests, WhoAddsAFolderBesideItsContentsIsToldSo) {
     for (const char* name : {"home/a/1", "home/2", "other/2", "other/3", "other/4"}) write(folder / name, name);
     ASSERT_EQ(tool({"sh", "-c", "cd home && 7z a ../a.zip ."}), 0) << printed;
