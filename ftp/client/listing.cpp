@@ -169,7 +169,7 @@ std::optional<RemoteItem> parseUnixLine(std::string_view line, const ListingCloc
 
 // "01-31-24  03:04PM  <DIR>  name"
 std::optional<RemoteItem> parseDosLine(std::string_view line, const ListingClock& clock) {
-    const std::string_view day = takeWord(line), time = takeWord(line), size = takeWord(line);
+    const std::string_view day = takeWord(line), time = takeWord(line), columns = line, size = takeWord(line);
     constexpr size_t yearAt = 6;
     if (day.size() <= yearAt) return std::nullopt;
     Calendar date{fullYear(numberOf(day.substr(yearAt)).value_or(0)), numberOf(day.substr(0, 2)).value_or(0),
@@ -181,7 +181,12 @@ std::optional<RemoteItem> parseDosLine(std::string_view line, const ListingClock
     item.permissions = item.kind == RemoteItem::Folder ? "D--W" : "---W";
     item.size = numberOf<int64_t>(size).value_or(-1);
     item.time = date.time(clock);
-    item.name = line.substr(std::min(line.find_first_not_of(' '), line.size()));
+    // Behind the columns of Windows itself further blanks belong to the name. Other servers align in their own ways.
+    constexpr size_t sizeEnd = 21, folderMarkEnd = 12, nameAt = 22;
+    const size_t end = columns.size() - line.size();
+    size_t name = std::min(columns.find_first_not_of(' ', end), columns.size());
+    if (end == (item.kind == RemoteItem::Folder ? folderMarkEnd : sizeEnd)) name = std::min(name, nameAt);
+    item.name = columns.substr(name);
     return item;
 }
 

@@ -22,9 +22,13 @@ std::string accountOf(const SiteLogin& login) {
     return login.user + "@" + login.host + ":" + std::to_string(login.port);
 }
 
-SiteError openSftpSession(const SiteLogin& login, const Patience& patience, std::unique_ptr<SiteSession>& session) {
+std::optional<Module> loadSftpLibrary() {
     ModuleTrouble trouble = ModuleTrouble::None;
-    const std::optional<Module> module = LoadArcLibrary("kavsftp.dll", "SftpGetVersion", leastSftpVersion, trouble);
+    return LoadArcLibrary("kavsftp.dll", "SftpGetVersion", leastSftpVersion, trouble);
+}
+
+SiteError openSftpSession(const SiteLogin& login, const Patience& patience, std::unique_ptr<SiteSession>& session) {
+    const std::optional<Module> module = loadSftpLibrary();
     auto* open = module ? module->function<decltype(SftpOpenSession)>("SftpOpenSession") : nullptr;
     if (!open) return {SiteError::Other, FormatText(Str::MissingOrTooOld, "kavsftp.so")};
     SiteError error;
@@ -46,6 +50,9 @@ std::string NameWithoutCase(const std::string& name) {
 }
 
 SiteError Site::begin(SiteLogin& login, SiteUser& user) {
+    // Its sessions fit only the build that this library is from. Loaded at once, also for FTP, it stays that one when a
+    // new installation replaces both while the program runs.
+    loadSftpLibrary();
     m_patience = {
         &user, std::chrono::milliseconds(std::clamp<int64_t>(GetProfileInt({"FtpSite", "TimeOut"}), 100, INT32_MAX))};
     m_lost = {};

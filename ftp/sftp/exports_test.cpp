@@ -60,3 +60,11 @@ TEST_F(SftpLibrary, ServesItsFlatFunctionsToAKnownHostOnly) {
     library.function<void()>("SftpDisconnect")();
     EXPECT_EQ(library.function<const char*()>("SftpGetHomeDir")(), nullptr);
 }
+
+// A running program may go on after a new installation has replaced both libraries, whose records differ then.
+TEST_F(SftpLibrary, IsLoadedWithTheFirstSiteEvenAnFtpOne) {
+    SiteLogin login{.host = "127.0.0.1", .port = 1};
+    SiteUser nobody;
+    EXPECT_TRUE(Site().begin(login, nobody));
+    EXPECT_TRUE(dlopen(FindArcLibrary("kavsftp.dll").value().c_str(), RTLD_NOW | RTLD_NOLOAD));
+}
