@@ -107,6 +107,10 @@ int FinishRequest(const std::string& archive, const ArcResult& result) {
 
 int FinishExtractRequest(const std::string& archive, const std::string& folder, const ArcOperation& operation) {
     const ArcResult& result = operation.result;
+    // Who packs them again would have them beside the entries that they came from.
+    if (!HasDisplay() && !result.renamed.empty())
+        std::cerr << "Kavoro: " << archive << ": このディスクで使えない名前のため、" << result.renamed.size()
+                  << " 個の項目を別の名前で解凍しました。例: " << result.renamed.front().path << "\n";
     if (HasDisplay() || result.code != ArcDone) return FinishRequest(archive, result);
     const std::string skipped = std::to_string(result.skipped) + " 個の項目を解凍しませんでした。";
     if (result.skipped > 0 && !operation.choices.overwrite) return FailRequest(archive, skipped);

@@ -234,7 +234,20 @@ void Extraction::nowThere(const OutputItem& item, const std::string& path) {
     m_written.put(path, item.index, item.ownName(), true);
 }
 
+// Whether all parts of the planned place are the entry's own. Some disks refuse characters that others allow, and
+// Windows has room for longer names.
+static bool hasOwnName(const std::string& entryPath, const std::string& planned) {
+    if (entryPath.ends_with(planned)) return true;
+    const std::string parts = "/" + entryPath + "/", wanted = planned + "/";
+    for (size_t start = 0, end; start < wanted.size(); start = end + 1) {
+        end = wanted.find('/', start);
+        if (parts.find("/" + wanted.substr(start, end + 1 - start)) == parts.npos) return false;
+    }
+    return true;
+}
+
 void Extraction::arrived(const OutputItem& item, const std::string& planned, const std::string& path, uint64_t bytes) {
+    if (!hasOwnName(item.path, planned)) m_run.renamed(item.path, planned);
     const bool hasOtherName = path != planned;
     const std::string after = hasOtherName ? item.remark + (" -> " + LogName(LastPart(path))) : std::string();
     m_run.done({m_words.extracted, item.path, hasOtherName ? after : item.remark, item.index}, EngineRun::Kind::File,

@@ -162,6 +162,15 @@ TEST_F(ExtractionTest, NamesArriveAsStoredAndNeverOutside) {
     EXPECT_EQ(result.failures.at(0).path, "..");
 }
 
+TEST_F(ExtractionTest, NamesThatTheDiskCannotHoldAreTold) {
+    std::string name;  // Windows holds 255 characters, Linux 255 bytes
+    for (int letter = 0; letter < 100; ++letter) name += "表";
+    EXPECT_EQ(extract({"../a/../same", "a/" + name + ".txt", name + "/b"}), ArcDone);
+    ASSERT_EQ(result.renamed.size(), 2u);
+    EXPECT_EQ(result.renamed[0].source, "a/" + name + ".txt");
+    for (const ArcRenamed& renamed : result.renamed) EXPECT_EQ(contents(renamed.path), renamed.source);
+}
+
 TEST_F(ExtractionTest, FoldersWithoutEndAreRefused) {
     std::string path;
     for (int depth = 0; depth < 30'000; ++depth) path += "a/";
