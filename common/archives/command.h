@@ -57,7 +57,7 @@ struct ArcCommand {
 struct ArcFailure {
     std::string path, reason;
 };
-// A file that went in under another path than its own, because an entry had that.
+// A file that went in or came out under another path than its own: an entry had that, or the disk refuses it.
 struct ArcRenamed {
     std::string source, path;
 };
