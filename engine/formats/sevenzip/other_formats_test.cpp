@@ -230,6 +230,14 @@ TEST_F(OtherFormats, LocalTimesFollowTheZonesRulesOfTheirDay) {
     tzset();
 }
 
+TEST_F(OtherFormats, AnArjArchiveBehindAnotherIsNotPassedOverInSilence) {
+    make(ArchiveTypeCode::Arj, "a.arj",
+         "echo a >a && echo b >b && arj a -y $A a && arj a -y b b && cat b.arj >>$A && true");
+    EXPECT_EQ(run('t'), ArcSomeFailed);
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_EQ(read(out / "a"), "a\n");
+}
+
 TEST_F(OtherFormats, ArjLinksAreNotEmptyFiles) {
     const std::string name(40, 'n');
     write(source / name, "contents");
