@@ -121,6 +121,16 @@ uint32_t ToDosTime(FileTime time) {
            local.tm_hour << 11 | local.tm_min << 5 | local.tm_sec / 2;
 }
 
+FileTime ByRulesOfItsDay(FileTime time) {
+    if (time == NoTime) return time;
+    const tm today = localTime(FromUnixTime(::time(nullptr)));
+    const timespec parts = ToTimespec(time);
+    const time_t clock = parts.tv_sec + today.tm_gmtoff;
+    tm local{};
+    gmtime_r(&clock, &local);
+    return FromUnixTime(fromLocalTime(local), parts.tv_nsec);
+}
+
 bool SetFileTimes(const std::filesystem::path& path, FileTime written, FileTime read, std::error_code& reason) {
     std::array times = WrittenAt(written);
     if (read != NoTime || written == NoTime) times[0] = ToTimespec(read);

@@ -27,6 +27,8 @@ uint64_t ToWindowsTime(FileTime time);
 // NoTime.
 FileTime FromDosTime(uint32_t dateAndTime);
 uint32_t ToDosTime(FileTime time);
+// Mends a time that was taken from local time to UTC by the zone's distance of today in place of that of its own day.
+FileTime ByRulesOfItsDay(FileTime time);
 
 bool SetFileTimes(const std::filesystem::path& path, FileTime written, FileTime read, std::error_code& reason);
 

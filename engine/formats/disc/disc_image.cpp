@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <unordered_map>
 #include <unordered_set>
@@ -132,7 +133,7 @@ bool DiscImage::read(const std::function<bool()>& stopped, const NameCoding& cod
         return empty;
     };
     const IsoVolumes volumes = FindIsoVolumes(m_file);
-    m_lacksBytes = m_file.size() % SectorSize != 0 && m_file.size() / SectorSize < volumes.sectors;
+    m_isShort = m_file.size() / SectorSize < volumes.sectors;
     m_tree = emptyTree();
     m_names = "";
     // The next kind of names serves when the top folder of a better one is damaged.
@@ -224,5 +225,23 @@ bool DiscImage::isSound(const DiscEntry& entry) const {
     const auto first = m_tree.extents.begin() + entry.firstExtent;
     return std::all_of(first, first + entry.extents, [&](const DiscExtent& extent) {
         return !extent.isStored || m_file.holds(extent.at, extent.length);
+    });
+}
+
+// Zeros fill up the last sector of a file. Where the files have moved, something of the next one stands there. The last
+// ones have moved wherever the gap is.
+bool DiscImage::hasMovedFiles() const {
+    constexpr size_t enough = 64;
+    std::vector<uint64_t> ends;
+    for (const DiscExtent& extent : m_tree.extents) {
+        const uint64_t end = extent.at + extent.length;
+        if (extent.isStored && extent.at % SectorSize == 0 && end % SectorSize != 0) ends.push_back(end);
+    }
+    const auto last = ends.begin() + static_cast<ptrdiff_t>(std::min(enough, ends.size()));
+    std::partial_sort(ends.begin(), last, ends.end(), std::greater());
+    return std::any_of(ends.begin(), last, [&](uint64_t end) {
+        std::string filling;
+        return m_file.read(end, SectorSize - end % SectorSize, filling) &&
+               filling.find_first_not_of('\0') != filling.npos;
     });
 }

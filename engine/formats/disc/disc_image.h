@@ -29,15 +29,17 @@ public:
     const DiscFile& bytes() const { return m_file; }
     bool isSound(const DiscEntry& entry) const;  // all of it lies in the image
     // Copies of discs may end before the last sectors, which are empty. But where a part of a sector is missing, bytes
-    // were lost on the way, as by a transfer as text, and all files behind them have moved.
-    bool lacksBytes() const { return m_lacksBytes; }
+    // were lost on the way, as by a transfer as text, and all files behind them have moved. So they have where the
+    // program that copied the disc left out sectors that it could not read.
+    bool lacksBytes() const { return m_isShort && (m_file.size() % SectorSize != 0 || hasMovedFiles()); }
 
 private:
     void joinUnixFacts(const DiscTree& unixTree);
+    bool hasMovedFiles() const;
 
     DiscFile m_file;
     DiscTree m_tree{0};
     std::vector<std::string> m_unmarked;
     const char* m_names = "";
-    bool m_lacksBytes = false;
+    bool m_isShort = false;  // the volume had more sectors
 };

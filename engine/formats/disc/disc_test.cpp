@@ -272,6 +272,17 @@ TEST_F(Disc, BytesThatATransferAsTextTookAreMissed) {
     EXPECT_EQ(run('x'), ArcSomeFailed);
 }
 
+TEST_F(Disc, ACopyWithoutTheSectorsThatCouldNotBeReadIsDamaged) {
+    for (const char* name : {"docs/deep/x.txt", "docs/deep/y.txt"}) put(name, std::string(3000, 'x'));
+    for (const char* options : {"-J -R", "-udf", ""}) {
+        make(options);
+        std::string image = read(archive);
+        write(image.erase(image.find(std::string(SectorSize, '7')) / SectorSize * SectorSize, SectorSize));
+        EXPECT_EQ(run('t'), ArcDamaged) << options;
+        EXPECT_EQ(run('x'), ArcSomeFailed) << options;
+    }
+}
+
 // Programs that copy a scratched disc put zeros where they could not read a sector.
 TEST_F(Disc, AFolderWithoutOneOfItsSectorsIsDamaged) {
     for (int number = 100; number < 200; ++number) put("docs/" + std::to_string(number) + ".jpg", "x");

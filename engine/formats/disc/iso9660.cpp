@@ -213,10 +213,9 @@ IsoVolumes FindIsoVolumes(const DiscFile& file) {
         if (ByteReader(std::string_view(sector).substr(blockSize)).u16() != SectorSize) continue;
         const bool isJoliet = sector[escapes] == '%' && sector[escapes + 1] == '/' &&
                               std::string_view("@CE").find(sector[escapes + 2]) != std::string_view::npos;
-        if (kind == Primary && !found.primary) {
-            found.primary = {top.at, top.length};
+        if (!found.sectors && (kind == Primary || isJoliet))
             found.sectors = ByteReader(std::string_view(sector).substr(sectors)).u32();
-        }
+        if (kind == Primary && !found.primary) found.primary = {top.at, top.length};
         if (kind == Supplementary && isJoliet) found.joliet = {top.at, top.length};
     }
     return found;

@@ -459,6 +459,14 @@ std::string Archive::method(uint32_t index) const {
     return tag.size() > 2 ? tag.substr(1, tag.size() - 2) : tag;
 }
 
+// Some formats have local times. The engine takes them to UTC by the zone's distance of today.
+FileTime Archive::time(uint32_t index, Property property, uint8_t& kind) const {
+    using Format = SevenZipFormatId;
+    const FileTime time = value(index, property).asTime(kind);
+    const bool isLocal = m_kind == Format::Fat || m_kind == Format::Rar || (m_kind == Format::Arj && kind == TimeDos);
+    return isLocal ? ByRulesOfItsDay(time) : time;
+}
+
 ArcEntry Archive::facts(uint32_t index) const {
     const auto number = [&](Property property) { return value(index, property).asNumber(); };
     const auto size = [](std::optional<uint64_t> bytes) {
@@ -481,8 +489,8 @@ ArcEntry Archive::facts(uint32_t index) const {
     // What 7-Zip read from its input has the mode of the pipe, socket or terminal, which tells nothing about a file.
     const bool isOwnFormat = m_kind == SevenZipFormatId::SevenZip || m_kind == SevenZipFormatId::Wim;
     if (isOwnFormat && IsDeviceOrPipe(facts.mode) && facts.size > 0) facts.mode = 0;
-    facts.createTime = value(index, CreateTime).asTime(facts.timeKind);
-    facts.writeTime = value(index, WriteTime).asTime(facts.timeKind);
+    facts.createTime = time(index, CreateTime, facts.timeKind);
+    facts.writeTime = time(index, WriteTime, facts.timeKind);
     facts.crc = static_cast<uint32_t>(number(Crc).value_or(0));
     if (isFolder) facts.kind = EntryFolder | EntryOwnFolder;
     if (!hardLinkTarget(index).empty()) facts.kind |= EntryHardLink;

@@ -66,6 +66,7 @@ public:
     std::string hardLinkTarget(uint32_t index) const;
     std::string text(uint32_t index, Property property) const { return value(index, property).asText(); }
     OwnValue value(uint32_t index, Property property) const;
+    FileTime time(uint32_t index, Property property, uint8_t& kind) const;
     std::string_view raw(uint32_t index, Property property) const;  // valid as long as the archive
     const std::string& sha256() const { return m_split.sha256; }    // of the only item, where a script tells it
     // A package of Debian or Windows, or one whose contents could not be opened: packed files without sums around them.

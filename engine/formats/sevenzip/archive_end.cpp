@@ -53,7 +53,6 @@ bool mayEndWithRarBlock(FileReader& stream, uint64_t begin, uint64_t end) {
 
 ArchiveEnd LookAtEnd(InArchive& archive, SevenZipFormatId kind, std::string_view path, FileReader& file) {
     using Format = SevenZipFormatId;
-    if (kind == Format::Arj) return {.isCut = IsCutOff(archive, file)};
     if (kind == Format::Split) return {.isCut = promisesArchive(path)};  // its reader doesn't look at what pieces hold
     uint64_t fileSize = 0;
     file.GetSize(&fileSize);
@@ -64,6 +63,8 @@ ArchiveEnd LookAtEnd(InArchive& archive, SevenZipFormatId kind, std::string_view
     };
     const uint64_t promised = number(ArchiveSize, fileSize);
     switch (kind) {
+        case Format::Arj:
+            return {.isCut = IsCutOff(archive, file), .isFollowed = file.bytesAt(promised, 2) == "\x60\xEA"};
         case Format::Ar:  // has no end mark; the byte that fills up its last member may be missing
             return {.isCut = promised > fileSize + 1 || fileSize > promised + 1};
         case Format::Rar:

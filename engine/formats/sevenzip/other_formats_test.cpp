@@ -198,6 +198,46 @@ TEST_F(OtherFormats, ArjMadeOnUnixKeepsTimesAndModes) {
     EXPECT_EQ(fs::status(out / "run.sh").permissions(), static_cast<fs::perms>(0750));
 }
 
+TEST_F(OtherFormats, LocalTimesFollowTheZonesRulesOfTheirDay) {
+    setenv("TZ", "EST5EDT,M3.2.0,M11.1.0", 1);
+    tzset();
+    constexpr uint32_t winter = 0x1C2F6000, summer = 0x1CEF6000;  // noon of 15 January and of 15 July 1994
+    ByteWriter arj, disk;
+    for (const auto& [name, type, time] : {std::tuple("", 2, winter), {"a", 0, winter}, {"b", 0, summer}}) {
+        ByteWriter header;  // from DOS
+        header.u8(30).u8(11).u8(1).u8(0).u8(0).u8(0).u8(type).u8(0).u32(time).text(std::string(18, 0)).text(name);
+        header.text("\0\0"s);
+        arj.text("\x60\xEA").u16(static_cast<uint16_t>(header.bytes.size())).text(header.bytes);
+        arj.u32(Crc32(0, header.bytes)).u16(0);
+    }
+    arj.text("\x60\xEA\0\0"s);
+    disk.text("\xEB\x3C\x90MSDOS5.0").u16(512).u8(1).u16(1).u8(1).u16(16).u16(32).u8(0xF0).u16(1);
+    disk.text(std::string(510 - disk.bytes.size(), 0)).u16(0xAA55).text("\xF0\xFF\xFF").text(std::string(509, 0));
+    for (const auto& [name, time] : {std::pair("A          ", winter), {"B          ", summer}})
+        disk.text(name).u8(0x20).text(std::string(10, 0)).u32(time).text(std::string(6, 0));
+    disk.bytes.resize(32 * 512);
+    for (const auto& [name, type, bytes] :
+         {std::tuple("a.arj", ArchiveTypeCode::Arj, arj.bytes), {"a.img", ArchiveTypeCode::SevenZip, disk.bytes}}) {
+        command.type = type;
+        archive = folder / name;
+        FolderTest::write(archive, bytes);
+        list();
+        ASSERT_EQ(entries.size(), 2u) << name;
+        EXPECT_EQ(entries[0].facts.writeTime, FromUnixTime(758'653'200)) << name;
+        EXPECT_EQ(entries[1].facts.writeTime, FromUnixTime(774'288'000)) << name;
+    }
+    setenv("TZ", "Asia/Tokyo", 1);
+    tzset();
+}
+
+TEST_F(OtherFormats, AnArjArchiveBehindAnotherIsNotPassedOverInSilence) {
+    make(ArchiveTypeCode::Arj, "a.arj",
+         "echo a >a && echo b >b && arj a -y $A a && arj a -y b b && cat b.arj >>$A && true");
+    EXPECT_EQ(run('t'), ArcSomeFailed);
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_EQ(read(out / "a"), "a\n");
+}
+
 TEST_F(OtherFormats, ArjLinksAreNotEmptyFiles) {
     const std::string name(40, 'n');
     write(source / name, "contents");
