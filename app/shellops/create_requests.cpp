@@ -87,8 +87,13 @@ std::optional<CompressPlan> planOf(const CFromExt& job, size_t first) {
 // next call may list what lies in another folder, and files of one name must not replace each other.
 std::string placeBelowBase(const CFromExt& job, const CompressPlan& plan) {
     if (job.baseFolder.empty()) return {};
-    const fs::path base = FullPath(fs::path(job.baseFolder) / "").parent_path();
-    const fs::path folder = FolderOfAll({plan.sources.begin(), plan.sources.end()});
+    fs::path base = FullPath(fs::path(job.baseFolder) / "").parent_path();
+    fs::path folder = FolderOfAll({plan.sources.begin(), plan.sources.end()});
+    std::error_code isGone;
+    if (!IsBelow(folder, base)) {  // a shell's "$PWD" names the links that lead there, and "." does not
+        base = fs::canonical(base, isGone);
+        folder = fs::canonical(folder, isGone);
+    }
     return folder != base && IsBelow(folder, base) ? folder.lexically_relative(base) : fs::path();
 }
 
@@ -167,9 +172,10 @@ using Entries = std::vector<std::string>;
 
 // Who names a file of a folder that the archive has means its entry there, but it goes in above that folder. False:
 // there is none.
-bool tellEntryBelow(const std::string& archive, const ArcSources& sources, const Entries& entries) {
-    const std::string& name = sources.names.back().path;  // as good as the others: all come from one folder
-    const std::string file = fs::path(sources.baseFolder) / name;
+bool tellEntryBelow(const std::string& archive, const ArcSources& sources, const std::string& inside,
+                    const Entries& entries) {
+    const std::string& last = sources.names.back().path;  // as good as the others: all come from one folder
+    const std::string name = PathIn(inside, last), file = fs::path(sources.baseFolder) / last;
     const auto below = std::ranges::find_if(
         entries, [&](const std::string& entry) { return entry.size() > name.size() && file.ends_with("/" + entry); });
     if (below == entries.end()) return false;
@@ -220,13 +226,15 @@ void tellFolderTwice(const std::string& archive, const ArcSources& sources, cons
 }
 
 // Where files went in that a script has added, when it may mean another place.
-void tellPlaces(const std::string& archive, const ArcSources& sources, bool sourcesStay) {
+void tellPlaces(const std::string& archive, const ArcSources& sources, const CompressPlan& plan) {
+    const bool sourcesStay = plan.sourcesGo == CompressPlan::Keep;
     const bool areFiles =
         std::ranges::none_of(sources.names, [](const ArcName& name) { return !UpToLastPart(name.path).empty(); });
     if (sources.names.empty() || (!sourcesStay && !areFiles)) return;
     std::error_code trouble;
     const Entries entries = GetArc().FindSetupEntry(GetArc().GetArcType(archive, trouble), "*");
-    const bool isTold = sourcesStay && tellEntryBelow(archive, sources, entries);
+    const bool isTold = sourcesStay && tellEntryBelow(archive, sources, plan.inside, entries);
+    if (!plan.inside.empty()) return;  // they are where the list's folder puts them
     if (areFiles && !isTold) tellFolderBelow(archive, sources, entries);
     if (!areFiles) tellFolderTwice(archive, sources, entries);
 }
@@ -275,8 +283,7 @@ int compress(CFromExt& job, const CompressPlan& plan, Naming naming) {
     steps.begins = [&](const std::string& archive) { job.placeIcon(archive); };
     steps.stored = [&](const std::string& archive, const StoredFiles& stored) {
         const int told = tellStored(archive, stored);
-        if (adds && stored.done() && plan.inside.empty() && !HasDisplay())
-            tellPlaces(archive, stored.sources, plan.sourcesGo == CompressPlan::Keep);
+        if (adds && stored.done() && !HasDisplay()) tellPlaces(archive, stored.sources, plan);
         const bool isSecret = adds && !HasDisplay() && plan.choices.encrypt.value_or(false);
         if (isSecret && (stored.done() || stored.isNothingNew())) tellOpenEntries(archive);
         if (naming != Naming::ByDialog) exitCode = std::max(exitCode, told);  // the dialog may be a second try

@@ -639,19 +639,27 @@ TEST_F(Requests, ANewFileThatGoesInAboveItsFolderIsToldAlsoWhenItIsMoved) {
 }
 
 TEST_F(Requests, ListedFilesKeepTheirPathsBelowTheFolderOfTheList) {
+    const auto listOf = [](const std::string& file) {
+        std::error_code reason;
+        return "?" + WriteSelectionListFile({file}, reason).string();
+    };
     for (const char* device : {"laser", "oven"}) {  // each hour only one of them has delivered anything
         const std::string file = std::string("lab/") + device + "/1.csv";
         write(folder / file, device);
-        std::error_code reason;
-        const std::string list = WriteSelectionListFile({file}, reason);
-        EXPECT_EQ(asScript({"-m", "out/lab.zip", folder / "", "?" + list}), exitDone);
+        EXPECT_EQ(asScript({"-m", "out/lab.zip", folder / "", listOf(file)}), exitDone);
         EXPECT_FALSE(fs::exists(folder / file));
     }
     EXPECT_EQ(entriesOf("out/lab.zip"), "lab/laser/1.csv\nlab/oven/1.csv\n");
+    EXPECT_EQ(asScript({"-m", "a.png.gz", folder / "", listOf("pics/a.png")}), exitDone)
+        << "has no folders: " << printed;
 
-    std::error_code reason;
-    const std::string list = WriteSelectionListFile({"pics/a.png"}, reason);
-    EXPECT_EQ(asScript({"-m", "a.png.gz", folder / "", "?" + list}), exitDone) << "has no folders: " << printed;
+    write(folder / "lab/oven/1.csv", "oven");
+    ASSERT_EQ(asScript({"-a", "all.zip", "lab"}), exitDone);
+    EXPECT_EQ(asScript({"-a", "all.zip", "lab/", listOf(folder / "lab/oven/1.csv")}), exitDone);
+    EXPECT_NE(printed.find("「lab/oven/1.csv」は元のまま"), printed.npos) << printed;
+    fs::create_directory_symlink("lab", "link");
+    EXPECT_EQ(asScript({"-a", "link.zip", "lab/", listOf(folder / "link/oven/1.csv")}), exitDone);
+    EXPECT_EQ(entriesOf("link.zip"), "oven/1.csv\n");
 }
 
 TEST_F(Requests, WhoAddsAFolderBesideItsContentsIsToldSo) {

@@ -1,6 +1,7 @@
 #include <dlfcn.h>
 #include <netdb.h>
 
+#include <algorithm>
 #include <string_view>
 
 #include "common/modules/modules.h"
@@ -10,24 +11,33 @@
 
 using SftpLibrary = FolderTest;
 
-// A home network knows its servers by Japanese names, too.
+// A home network knows its servers by other names than the internet, too.
+constexpr std::string_view hostsAtHome[] = {"倉庫", "経理部のファイルサーバー", "my_nas"};
+
 extern "C" __attribute__((visibility("default"))) int getaddrinfo(const char* name, const char* service,
                                                                   const addrinfo* wanted, addrinfo** found) {
     static const auto ask = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
-    return ask(name && std::string_view(name) == "倉庫" ? "127.0.0.1" : name, service, wanted, found);
+    const bool isAtHome = name && std::ranges::count(hostsAtHome, std::string_view(name)) > 0;
+    return ask(isAtHome ? "127.0.0.1" : name, service, wanted, found);
 }
 
-TEST_F(SftpLibrary, ReachesAServerWithAJapaneseName) {
+TEST_F(SftpLibrary, ReachesServersWhoseNamesLibsshRefuses) {
     ModuleTrouble trouble = ModuleTrouble::None;
     const Module library = LoadArcLibrary("kavsftp.dll", "SftpGetVersion", 140, trouble).value();
+    const auto connect = library.function<int(void*, const char*, const char*, const char*)>("SftpConnect");
     TestServer server("sshd");
     const TestRequest request(server);
-    server.login.host = "e58089e5baab";  // as known_hosts has it
-    server.trustHostKey();
-    const std::string host = "倉庫@" + std::to_string(server.login.port);
-    const auto connect = library.function<int(void*, const char*, const char*, const char*)>("SftpConnect");
-    EXPECT_EQ(connect(nullptr, host.c_str(), request.user, request.password), 0);
-    library.function<void()>("SftpDisconnect")();
+    for (const char* inKnownHosts :
+         {".e58089.e5baab", ".e7b58c.e79086.e983a8.e381ae.e38395.e382a1.e382a4.e383ab.e382b5.e383bc.e38390.e383bc",
+          "my5fnas"}) {
+        server.login.host = inKnownHosts;
+        server.trustHostKey();
+    }
+    for (const std::string_view name : hostsAtHome) {
+        const std::string host = std::string(name) + "@" + std::to_string(server.login.port);
+        EXPECT_EQ(connect(nullptr, host.c_str(), request.user, request.password), 0) << name;
+        library.function<void()>("SftpDisconnect")();
+    }
 }
 
 TEST_F(SftpLibrary, ServesItsFlatFunctionsToAKnownHostOnly) {

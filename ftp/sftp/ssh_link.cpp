@@ -25,13 +25,16 @@ std::filesystem::path knownHostsFile() {
     return std::filesystem::path(home ? home : "/") / ".ssh" / "known_hosts";
 }
 
-// libssh takes only ASCII names, but a home network may have a server "倉庫". It is told the name only after we have
-// connected, and finds the server's key in known_hosts by it: the other letters become the digits of their bytes.
+// libssh takes only ASCII names without "_" and with up to 63 letters between two dots, but a home network may have a
+// server "倉庫" or "my_nas". It is told the name only after we have connected, and finds the server's key in
+// known_hosts by it: such letters become the digits of their bytes, the Japanese ones behind a dot.
 std::string nameOfKey(const std::string& host) {
     constexpr std::string_view digits = "0123456789abcdef";
     std::string name;
     for (const unsigned char byte : host) {
-        if (byte < 0x80)
+        const bool isAscii = byte < 0x80, beginsLetter = byte >= 0xC0;
+        if (beginsLetter) name += '.';
+        if (isAscii && byte != '_')
             name += static_cast<char>(byte);
         else
             name.append({digits[byte >> 4], digits[byte & 15]});
