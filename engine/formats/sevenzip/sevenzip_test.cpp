@@ -450,6 +450,16 @@ TEST_F(SevenZip, PasswordsOfContents) {
     }
 }
 
+TEST_F(SevenZip, TheTextOfAKeyFileOpensWhatItHasEncrypted) {
+    const std::string key(1368, 'k');  // 1 KB in Base64
+    password = key;
+    ASSERT_EQ(run('a', {{"readme.txt"}}), ArcDone) << failures();
+    password.reset();
+    answers = {key};
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "readme.txt"), "read me");
+}
+
 TEST_F(SevenZip, ADamagedFirstFileDoesNotMakeThePasswordWrong) {
     std::string noise(200, 0);  // is stored as it is, so that only its damaged bytes are lost
     std::ranges::generate(noise, std::mt19937());
