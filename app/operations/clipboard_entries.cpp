@@ -2,6 +2,9 @@
 
 #include <QClipboard>
 #include <QGuiApplication>
+#include <algorithm>
+#include <filesystem>
+#include <optional>
 
 #include "app/archiver/arc.h"
 #include "app/document/document.h"
@@ -13,9 +16,13 @@
 #include "app/views/columns.h"
 #include "app/views/entry_names.h"
 #include "common/archives/ftp.h"
+#include "common/files/safe_file.h"
 #include "common/look/message_box.h"
 #include "common/look/wayland.h"
 #include "common/look/worker.h"
+#include "common/text/path_words.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -81,6 +88,30 @@ bool PasteFromClipboard(CKAVORODoc& document, QWidget* owner) {
     const bool isDone = TakeTransfer(document, owner, transfer);
     if (isDone && transfer.move && !holdsOther) QGuiApplication::clipboard()->clear();
     return isDone;
+}
+
+void RenewOnClipboard(TabData& tab, const OpenedItem& stored) {
+    // Of several entries with one name nobody knows whose copy it is.
+    const uint32_t entry = tab.entries->find(stored.entry);
+    if (entry != ArcEntryMap::None && tab.entries->findNext(entry) != ArcEntryMap::None) return;
+    std::optional<std::vector<std::string>> pasteable;
+    for (OpenedItem& copy : tab.openedItems) {
+        const bool isLent = copy.way == OpenedItem::Lent && copy.entry == stored.entry && copy.file != stored.file;
+        if (!isLent || copy.isEdited()) continue;
+        if (!pasteable) pasteable = FilesOnClipboard().value_or(std::vector<std::string>());
+        const auto holdsIt = [&](const std::string& file) { return IsWithin(copy.file, file); };
+        if (std::ranges::none_of(*pasteable, holdsIt)) continue;
+        const bool isRenewed = RunOnWorker([&] {
+            std::error_code reason;
+            const fs::perms mode = fs::status(copy.file, reason).permissions();  // another than that of opened copies
+            if (reason || !CopyFile(stored.file, copy.file, reason)) return false;
+            fs::permissions(copy.file, mode, reason);
+            copy.settle(StateNow(copy.file));
+            return true;
+        });
+        // Nothing to paste is noticed, the old state is not.
+        if (!isRenewed) return QGuiApplication::clipboard()->clear();
+    }
 }
 
 void MarkCutEntries(const CKAVORODoc& document) {

@@ -5,6 +5,8 @@
 
 class CKAVORODoc;
 class QWidget;
+struct OpenedItem;
+struct TabData;
 
 // Entries of the shown archive, which lie side by side in it, onto the clipboard: as entries for this window and as
 // files for other programs. False: nothing new is there to paste, and the user has been told.
@@ -14,6 +16,10 @@ bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& entri
 // What the clipboard holds into the shown folder; a window without an archive gets a new one. What was cut, here or in
 // a file manager, is on the clipboard only once.
 bool PasteFromClipboard(CKAVORODoc& document, QWidget* owner);
+
+// The archive has got this edited copy of an entry. Who had put the entry onto the clipboard before he edited it pastes
+// the edit in other programs, too.
+void RenewOnClipboard(TabData& tab, const OpenedItem& stored);
 
 // Marks the entries that are cut at the moment, in all tabs.
 void MarkCutEntries(const CKAVORODoc& document);

@@ -17,6 +17,7 @@
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
 #include "app/operations/batch.h"
+#include "app/operations/clipboard_entries.h"
 #include "app/operations/may_be_cut.h"
 #include "app/operations/selection_stays.h"
 #include "common/archives/meant_entry.h"
@@ -266,7 +267,7 @@ QString EntryLines(const std::vector<OpenedItem*>& items) {
     return items.size() > mostNames ? lines + "\n..." : lines;
 }
 
-bool PutBack(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
+bool PutBack(TabData& tab, OpenedItem& item, ArcOperation& operation) {
     const Present now = tab.isSite() ? Present() : presentEntries(tab, operation);
     const QString change = tab.isSite() ? QString() : changeByOthers(tab, now, item);
     if (WasCancelled(operation)) return false;  // perhaps while the archive was read, which tells nothing of the entry
@@ -279,6 +280,7 @@ bool PutBack(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
         tellOfKeptCopies(tab, {&item}, code);
         item.isKnownMissing = true;
     }
+    if (code == ArcDone) RenewOnClipboard(tab, item);
     return code == ArcDone;
 }
 

@@ -31,7 +31,7 @@ void OfferPutOffEdits(const CKAVORODoc& document, TabData& tab, const std::vecto
 
 // Puts one edited copy back, after a Yes. False: it is not in the archive, and the user knows, unless he has stopped
 // it.
-bool PutBack(const TabData& tab, OpenedItem& item, ArcOperation& operation);
+bool PutBack(TabData& tab, OpenedItem& item, ArcOperation& operation);
 // The list has been read again after that: the copies' entries may have other places now.
 void FollowListing(TabData& tab);
 

@@ -30,6 +30,7 @@
 #include "common/files/folders.h"
 #include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
+#include "common/files/whole_file.h"
 #include "common/look/message_box.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
@@ -631,6 +632,20 @@ TEST_F(WriteBack, ACopyThatWasPastedIntoAnEditorComesBack) {
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
     EXPECT_EQ(texts(), "edit");
+}
+
+TEST_F(WriteBack, WhoCopiedAnEntryBeforeHeEditedItPastesTheEditInAFileManagerToo) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"label", "1832"}, {"other", "|"}})));
+    ASSERT_TRUE(EntriesToClipboard(document, {0, 1}, ClipboardUse::Copy));
+    const std::string pasted = FilesOnClipboard().value().at(0);
+    const fs::perms mode = fs::status(pasted).permissions();
+    std::ofstream(OpenedCopies(document, {0}).at(0)) << "1833";
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    std::error_code reason;
+    EXPECT_EQ(ReadWholeFile(pasted, SIZE_MAX, reason), "1833");
+    EXPECT_EQ(fs::status(pasted).permissions(), mode);
+    EXPECT_TRUE(LaidFolder::around(pasted).work().empty()) << "that is nobody's edit";
 }
 
 TEST_F(WriteBack, OpenedCopiesGoAlongToAnotherWindow) {
