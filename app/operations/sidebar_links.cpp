@@ -84,6 +84,8 @@ void lookLater(QWidget* owner, int looks) {
 }  // namespace
 
 void ReplaceSidebarLinks(QWidget* owner) {
-    constexpr int looks = 25;
-    if (qEnvironmentVariable("XDG_CURRENT_DESKTOP").toUpper().contains("GNOME")) lookLater(owner, looks);
+    constexpr int afterDrop = 25, afterMenu = 300;  // that is a minute for reading KDE's menu
+    const QString desktops = qEnvironmentVariable("XDG_CURRENT_DESKTOP").toUpper();
+    if (desktops.contains("GNOME")) lookLater(owner, afterDrop);
+    if (desktops.contains("KDE")) lookLater(owner, afterMenu);
 }

@@ -15,9 +15,11 @@
 
 namespace fs = std::filesystem;
 
-using SidebarLinks = FolderTest;
+class SidebarLinks : public FolderTest, public testing::WithParamInterface<const char*> {};
 
-TEST_F(SidebarLinks, GiveWayToWhatTheyLeadTo) {
+INSTANTIATE_TEST_SUITE_P(Desktops, SidebarLinks, testing::Values("ubuntu:GNOME", "KDE"));
+
+TEST_P(SidebarLinks, GiveWayToWhatTheyLeadTo) {
     const fs::path dragged = folder / "dragged", place = folder / "旅行 2026";
     const fs::path other = UserFolder(UserPlace::Home) / "the user's own";
     write(dragged / "sofa.jpg", "picture");
@@ -29,7 +31,7 @@ TEST_F(SidebarLinks, GiveWayToWhatTheyLeadTo) {
     fs::create_symlink(other, place / "older link");
     const fs::path settings = FromQString(QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation));
     write(settings / "gtk-3.0" / "bookmarks", FileUrl(place).toEncoded().toStdString() + " holiday\n");
-    setenv("XDG_CURRENT_DESKTOP", "ubuntu:GNOME", 1);
+    setenv("XDG_CURRENT_DESKTOP", GetParam(), 1);
 
     QWidget owner;
     ReplaceSidebarLinks(&owner);
