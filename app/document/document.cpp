@@ -456,6 +456,7 @@ void CKAVORODoc::showMoved(TabData& tab, const std::string& path) {
     tab.title = std::filesystem::path(path).filename();
     tab.isNew = false;
     tab.stamp = {};
+    if (!tab.workFolder.empty()) NameArchiveOf(tab.workFolder, tab.title);  // what is edited there goes into this one
 }
 
 bool CKAVORODoc::startNewArchive(TabData& tab, ArchiveTypeCode type, const std::string& name) {

@@ -20,7 +20,9 @@
 #include "app/operations/work_copies.h"
 #include "app/operations/write_back.h"
 #include "common/files/folders.h"
+#include "common/files/laid_folder.h"
 #include "common/files/safe_file.h"
+#include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
@@ -228,6 +230,22 @@ TEST_F(SavingAs, AnEditorThatIsOpenMeanwhileSavesIntoTheNewFormat) {
     EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
     EXPECT_EQ(user.said.size(), 1u) << "nobody else has changed it";
     EXPECT_TRUE(run("test \"$(7z x -so '" + tab().title + "')\" = edited"));
+}
+
+TEST_F(SavingAs, AnEditThatComesTooLateIsRescuedUnderTheNewName) {
+    ASSERT_TRUE(run("echo text > doc && zip -q old.zip doc"));
+    ASSERT_TRUE(document.openArchive(folder / "old.zip"));
+    const std::string copy = OpenedCopies(document, {tab().entries->find("doc")}).at(0);
+    saveAs("LZH");
+    const std::string archive = tab().title;
+    LaidFolder::around(copy).lend();  // as to an editor
+    ASSERT_TRUE(document.closeTab(tab()));
+    std::ofstream(copy) << "edited";
+    RemoveOwnWorkFolders();
+    const std::vector<fs::path> rescued = CleanTempWorkFolders();
+    ASSERT_EQ(rescued.size(), 1u);
+    if (rescued[0].filename() == "doc") GTEST_SKIP() << "this disk keeps no attributes";
+    EXPECT_EQ(rescued[0].filename(), "doc (" + archive + ")");
 }
 
 TEST_F(SavingAs, AnEditThatATarDidNotTakeIsOfferedToTheZipMadeOfIt) {
