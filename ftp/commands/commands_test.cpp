@@ -82,13 +82,23 @@ protected:
         return result;
     }
 
-    ArcResult uploadItems(const Names& names, Overwrite rule = Overwrite::All) {
-        ArcCommand command{.letter = 'a', .baseFolder = folder, .outputFolder = server->path(), .overwrite = rule};
-        for (const std::string& name : names) command.names.push_back({name});
+    ArcResult upload(const std::vector<ArcName>& names, Overwrite rule) {
+        const ArcCommand command{
+            .letter = 'a', .baseFolder = folder, .outputFolder = server->path(), .names = names, .overwrite = rule};
         ArcResult result;
         EXPECT_EQ(connect().line(), "");
         UploadItems(site, command, result);
         return result;
+    }
+    ArcResult uploadItems(const Names& names, Overwrite rule = Overwrite::All) {
+        std::vector<ArcName> items;
+        for (const std::string& name : names) items.push_back({name});
+        return upload(items, rule);
+    }
+    // An edited copy goes back, unless others have changed what it was made of, which its name tells.
+    void putBack(const ArcName& edited) {
+        person.agrees = false;
+        upload(std::vector{edited}, Overwrite::All);
     }
 
     SiteError upload(const std::string& name, const std::string& bytes) {
@@ -506,17 +516,9 @@ TEST_F(Sites, WhoPutsAnEditBackIsNotAskedAboutSummerTime) {
     EXPECT_EQ(connect().line(), "");
     EXPECT_EQ(ListRemoteFolder(site, server->path(), entries).line(), "");
     const RemoteItem opened = entries.at(0).item;
-    person.agrees = false;
     for (const int hours : {2, 1}) {
         const FileTime listed = opened.time - std::chrono::nanoseconds(std::chrono::hours(hours)).count();
-        const ArcCommand command{.letter = 'a',
-                                 .baseFolder = folder,
-                                 .outputFolder = server->path(),
-                                 .names = {{.path = "page", .size = opened.size, .writeTime = listed}},
-                                 .overwrite = Overwrite::All};
-        ArcResult result;
-        EXPECT_EQ(connect().line(), "");
-        UploadItems(site, command, result);
+        putBack({.path = "page", .size = opened.size, .writeTime = listed});
         EXPECT_EQ(read(server->folder / "page"), hours == 1 ? "mine" : "before");
     }
 }
@@ -548,44 +550,36 @@ TEST_F(Sites, WhoPutsAnEditBackIsAskedAboutChangesInTheSameMinute) {
         server->put("page", bytes);
         fs::last_write_time(server->folder / "page", minute + std::chrono::seconds(second));
     };
-    const auto putBack = [&](const char* bytes) {
+    const auto store = [&](const char* bytes) {
         write(folder / "page", bytes);
         std::vector<ListedEntry> entries;
         EXPECT_EQ(connect().line(), "");
         EXPECT_EQ(ListRemoteFolder(site, server->path(), entries).line(), "");
         const RemoteItem listed = entries.at(0).item;
-        const ArcCommand command{.letter = 'a',
-                                 .baseFolder = folder,
-                                 .outputFolder = server->path(),
-                                 .names = {{.path = "page", .size = listed.size, .writeTime = listed.time}},
-                                 .overwrite = Overwrite::All};
-        ArcResult result;
-        EXPECT_EQ(connect().line(), "");
-        UploadItems(site, command, result);
+        putBack({.path = "page", .size = listed.size, .writeTime = listed.time});
         return read(server->folder / "page");
     };
-    person.agrees = false;
     change("980", 10);
     run(DownloadItems, {"page"});
     change("970", 40);
-    EXPECT_EQ(putBack("950"), "970");
+    EXPECT_EQ(store("950"), "970");
 
     run(DownloadItems, {"page"}, {.overwrite = Overwrite::All});
-    EXPECT_EQ(putBack("950"), "950");
-    EXPECT_EQ(putBack("940"), "940");
+    EXPECT_EQ(store("950"), "950");
+    EXPECT_EQ(store("940"), "940");
     const auto written = fs::last_write_time(server->folder / "page");
     const auto inMinute = written - std::chrono::floor<std::chrono::minutes>(written);
     const bool isEarly = inMinute < std::chrono::seconds(30);
     server->put("page", "930");
     fs::last_write_time(server->folder / "page", written + std::chrono::seconds(isEarly ? 20 : -20));
-    EXPECT_EQ(putBack("920"), "930");
+    EXPECT_EQ(store("920"), "930");
 
     // What was known of a fresh page says nothing about the one that is opened when it is older.
     for (const int second : {-230, -250}) {
         change("910", second);
         run(DownloadItems, {"page"}, {.overwrite = Overwrite::All});
     }
-    EXPECT_EQ(putBack("900"), "900");
+    EXPECT_EQ(store("900"), "900");
 }
 
 TEST_F(Sites, JapaneseNamesAreRightInEveryCoding) {
@@ -995,15 +989,7 @@ TEST_F(Sites, ACopyIsNoNewerThanWhatOthersPutOnAServerThatTellsItsOwnTimeAfterwa
     EXPECT_EQ(stat((folder / "page").c_str(), &copy), 0);
     write(folder / "page", "edited");
     site.disconnect();
-    person.agrees = false;
-    const ArcCommand command{.letter = 'a',
-                             .baseFolder = folder,
-                             .outputFolder = server->path(),
-                             .names = {{.path = "page", .size = copy.st_size, .writeTime = WriteTimeOf(copy)}},
-                             .overwrite = Overwrite::All};
-    ArcResult result;
-    EXPECT_EQ(connect().line(), "");
-    UploadItems(site, command, result);
+    putBack({.path = "page", .size = copy.st_size, .writeTime = WriteTimeOf(copy)});
     EXPECT_EQ(read(server->folder / "page"), "edited");
 }
 
@@ -1029,15 +1015,7 @@ TEST_F(Sites, ACopyFromBeforeTheServersClockWasKnownCountsAsUnchangedOnBothSides
         EXPECT_EQ(uploadItems({"page"}, Overwrite::Newer).skipped, 1u) << place << " " << zone;
 
         write(folder / "page", "edited");
-        person.agrees = false;
-        const ArcCommand command{.letter = 'a',
-                                 .baseFolder = folder,
-                                 .outputFolder = server->path(),
-                                 .names = {{.path = "page", .size = copy.st_size, .writeTime = WriteTimeOf(copy)}},
-                                 .overwrite = Overwrite::All};
-        ArcResult result;
-        EXPECT_EQ(connect().line(), "");
-        UploadItems(site, command, result);
+        putBack({.path = "page", .size = copy.st_size, .writeTime = WriteTimeOf(copy)});
         EXPECT_EQ(read(server->folder / "page"), "edited") << place << " " << zone;
     }
 }
