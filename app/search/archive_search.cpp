@@ -208,7 +208,7 @@ int ArchiveSearch::password(bool wasWrong, char* answer, size_t room) {
     if (m_isSkipped || !m_request.askPassword) return ZelborNo;
 
     std::string typed;
-    const ZelborAnswer reply = m_request.askPassword(m_archive->path, wasWrong && m_wasAsked, typed);
+    const ZelborAnswer reply = m_request.askPassword(m_archive->path, wasWrong && m_wasAsked, typed, room - 1);
     m_wasAsked = true;
     if (reply == ZelborCancel) m_search.cancel();
     m_isSkipped = reply != ZelborYes || !give(typed);

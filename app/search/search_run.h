@@ -31,7 +31,8 @@ struct SearchRequest {
     // For encrypted archives; called from the search's threads, one at a time. Without them such archives are not
     // searched.
     std::function<std::optional<std::string>(const std::string& archive)> knownPassword;
-    std::function<ZelborAnswer(const std::string& archive, bool wasWrong, std::string& typed)> askPassword;
+    std::function<ZelborAnswer(const std::string& archive, bool wasWrong, std::string& typed, size_t longest)>
+        askPassword;
     std::function<void(const std::string& archive, const std::string& password)> passwordAccepted;
 };
 

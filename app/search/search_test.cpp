@@ -163,14 +163,15 @@ TEST_F(Search, NamesDamagedLockedAndAbsentPlaces) {
     EXPECT_EQ(failed, (Names{"2009", "crc.zip", "cut.tar.xz", "locked.7z", "locked.zip", "lost.zip", "none.7z"}));
 
     int questions = 0;
-    request.askPassword = [&](const std::string&, bool, std::string& typed) {
+    request.askPassword = [&](const std::string&, bool, std::string& typed, size_t longest) {
+        EXPECT_GT(longest, 1368u) << "the text of a key file may be the password";
         typed = ++questions == 1 ? "wrong" : "secret";
         return ZelborYes;
     };
     EXPECT_EQ(search(), (Names{"locked.7z:a.txt", "locked.zip:a.txt"}));
     EXPECT_EQ(questions, 2);
 
-    request.askPassword = [](const std::string&, bool, std::string&) { return ZelborCancel; };
+    request.askPassword = [](const std::string&, bool, std::string&, size_t) { return ZelborCancel; };
     SearchRun cancelled(request);
     cancelled.run();
     EXPECT_TRUE(cancelled.isCancelled());

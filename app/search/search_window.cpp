@@ -31,8 +31,7 @@ namespace {
 
 enum ControlNumber { Start = 1107, Help = 1194, Progress = 1518, Results = 1102, Status = 1108, NotSearched = 1103 };
 
-constexpr int pollPause = 100;  // milliseconds
-constexpr size_t longestPassword = 1023;
+constexpr int pollPause = 100;                 // milliseconds
 constexpr int linesWide = 68, linesHigh = 46;  // of the window at first
 constexpr int mostFailuresInSight = 4;
 
@@ -215,11 +214,10 @@ void CLzhFind::supplyPasswords(SearchRequest& request) {
     request.passwordAccepted = [](const std::string& archive, const std::string& password) {
         ArcPasswords().RememberArcPassword(archive, password);
     };
-    request.askPassword = [this](const std::string& archive, bool wasWrong, std::string& typed) {
+    request.askPassword = [this](const std::string& archive, bool wasWrong, std::string& typed, size_t longest) {
         ZelborAnswer answer = ZelborCancel;
         RunInWindow([&] {
-            if (m_search && !m_search->isCancelled())
-                answer = AskPassword(this, archive, wasWrong, typed, longestPassword);
+            if (m_search && !m_search->isCancelled()) answer = AskPassword(this, archive, wasWrong, typed, longest);
         });
         return answer;
     };
