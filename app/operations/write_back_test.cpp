@@ -356,8 +356,9 @@ TEST_F(WriteBack, ALargeArchiveAroundOrOneWhoseUpdateWasStoppedWaitsForAQuestion
         ASSERT_TRUE(window.openArchive(copy, inner));
         window.selectTab(inner);
         std::ofstream(OpenedCopies(window, {0}).at(0)) << "edited";
-        QObject::connect(&window, &CKAVORODoc::operationChanged, &window, [&] {
-            if (!isLarge && window.operation()->tab == &outer) window.cancelOperation();
+        // The second operation is that of the outer archive, which is small: its progress might come too late.
+        QObject::connect(&window, &CKAVORODoc::busyChanged, &window, [&, started = 0]() mutable {
+            if (window.operation() && ++started == 2 && !isLarge) window.cancelOperation();
         });
         const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
         WriteBackThroughout(window, inner);
