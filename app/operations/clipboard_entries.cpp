@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <optional>
+#include <string_view>
 
 #include "app/archiver/arc.h"
 #include "app/document/document.h"
@@ -16,7 +17,9 @@
 #include "app/views/columns.h"
 #include "app/views/entry_names.h"
 #include "common/archives/ftp.h"
+#include "common/files/folders.h"
 #include "common/files/safe_file.h"
+#include "common/files/sqlite_files.h"
 #include "common/look/message_box.h"
 #include "common/look/wayland.h"
 #include "common/look/worker.h"
@@ -32,6 +35,25 @@ void offerNothing() {
     auto* const nothing = new QMimeData;
     nothing->setData("application/x-kavoro-unfinished", {});
     QGuiApplication::clipboard()->setMimeData(nothing);
+}
+
+bool isOnClipboard(const std::string& copy) {
+    const std::vector<std::string> files = FilesOnClipboard().value_or(std::vector<std::string>());
+    return std::ranges::any_of(files, [&](const std::string& file) { return IsWithin(copy, file); });
+}
+
+// The copy's new state; nothing: it could not be renewed.
+std::optional<LaidState> renew(const std::string& copy, const std::string& edited) {
+    // The edit of a database has taken its journal in. That of the old state would damage the new one.
+    const auto hasOldJournal = [&](std::string_view ending) {
+        return IsThere(copy + std::string(ending)) && !IsThere(edited + std::string(ending));
+    };
+    if (std::ranges::any_of(SqliteChangesEndings, hasOldJournal)) return std::nullopt;
+    std::error_code reason;
+    const fs::perms mode = fs::status(copy, reason).permissions();  // another than that of opened copies
+    if (reason || !CopyFile(edited, copy, reason)) return std::nullopt;
+    fs::permissions(copy, mode, reason);
+    return StateNow(copy);
 }
 
 constexpr auto cutShortText =
@@ -94,23 +116,16 @@ void RenewOnClipboard(TabData& tab, const OpenedItem& stored) {
     // Of several entries with one name nobody knows whose copy it is.
     const uint32_t entry = tab.entries->find(stored.entry);
     if (entry != ArcEntryMap::None && tab.entries->findNext(entry) != ArcEntryMap::None) return;
-    std::optional<std::vector<std::string>> pasteable;
     for (OpenedItem& copy : tab.openedItems) {
         const bool isLent = copy.way == OpenedItem::Lent && copy.entry == stored.entry && copy.file != stored.file;
-        if (!isLent || copy.isEdited()) continue;
-        if (!pasteable) pasteable = FilesOnClipboard().value_or(std::vector<std::string>());
-        const auto holdsIt = [&](const std::string& file) { return IsWithin(copy.file, file); };
-        if (std::ranges::none_of(*pasteable, holdsIt)) continue;
-        const bool isRenewed = RunOnWorker([&] {
-            std::error_code reason;
-            const fs::perms mode = fs::status(copy.file, reason).permissions();  // another than that of opened copies
-            if (reason || !CopyFile(stored.file, copy.file, reason)) return false;
-            fs::permissions(copy.file, mode, reason);
-            copy.settle(StateNow(copy.file));
-            return true;
-        });
-        // Nothing to paste is noticed, the old state is not.
-        if (!isRenewed) return QGuiApplication::clipboard()->clear();
+        if (!isLent || copy.isEdited() || !isOnClipboard(copy.file)) continue;
+        const std::optional<LaidState> renewed = RunOnWorker([&] { return renew(copy.file, stored.file); });
+        // Nothing to paste is noticed, the old state is not. What the user has copied meanwhile stays.
+        if (!renewed && isOnClipboard(copy.file)) offerNothing();
+        if (!renewed) continue;
+        copy.settle(*renewed);
+        copy.packed = stored.packed;
+        copy.archive = stored.archive;
     }
 }
 

@@ -641,12 +641,27 @@ TEST_F(WriteBack, WhoCopiedAnEntryBeforeHeEditedItPastesTheEditInAFileManagerToo
     const std::string pasted = FilesOnClipboard().value().at(0);
     const fs::perms mode = fs::status(pasted).permissions();
     std::ofstream(OpenedCopies(document, {0}).at(0)) << "1833";
-    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    ScriptedUser user({{Button::Yes}, {Button::Yes}});
     EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
     std::error_code reason;
     EXPECT_EQ(ReadWholeFile(pasted, SIZE_MAX, reason), "1833");
     EXPECT_EQ(fs::status(pasted).permissions(), mode);
     EXPECT_TRUE(LaidFolder::around(pasted).work().empty()) << "that is nobody's edit";
+    std::ofstream(pasted) << "1834";  // by an editor into which it was pasted
+    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    EXPECT_EQ(texts(), "1834|");
+}
+
+TEST_F(WriteBack, ADatabaseIsNotPastedWithTheJournalOfItsOlderState) {
+    const std::string page(512, '|');
+    ASSERT_TRUE(document.openArchive(makeZip({{"hives", page}, {"hives-wal", "last changes"}})));
+    ASSERT_TRUE(EntriesToClipboard(document, {0}, ClipboardUse::Copy));
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    fs::remove(copy + "-wal");
+    std::ofstream(copy) << page << page;
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    EXPECT_TRUE(FilesOnClipboard().value().empty());
 }
 
 TEST_F(WriteBack, OpenedCopiesGoAlongToAnotherWindow) {
