@@ -65,6 +65,7 @@ void ClosedCopies::takeBack(TabData& tab) {
     for (const std::string& folder : left.folders()) AdoptOpenedFolder(folder);
     std::erase_if(left.items, [](const OpenedItem& item) { return !IsThere(item.file); });
     tab.workFolder = std::move(left.folder);
+    if (!tab.workFolder.empty()) NameArchiveOf(tab.workFolder, tab.path);  // it may have got another name meanwhile
     tab.openedItems = std::move(left.items);
 }
 

@@ -233,19 +233,26 @@ TEST_F(SavingAs, AnEditorThatIsOpenMeanwhileSavesIntoTheNewFormat) {
 }
 
 TEST_F(SavingAs, AnEditThatComesTooLateIsRescuedUnderTheNewName) {
-    ASSERT_TRUE(run("echo text > doc && zip -q old.zip doc"));
-    ASSERT_TRUE(document.openArchive(folder / "old.zip"));
-    const std::string copy = OpenedCopies(document, {tab().entries->find("doc")}).at(0);
-    saveAs("LZH");
-    const std::string archive = tab().title;
-    LaidFolder::around(copy).lend();  // as to an editor
-    ASSERT_TRUE(document.closeTab(tab()));
-    std::ofstream(copy) << "edited";
-    RemoveOwnWorkFolders();
-    const std::vector<fs::path> rescued = CleanTempWorkFolders();
-    ASSERT_EQ(rescued.size(), 1u);
-    if (rescued[0].filename() == "doc") GTEST_SKIP() << "this disk keeps no attributes";
-    EXPECT_EQ(rescued[0].filename(), "doc (" + archive + ")");
+    for (const bool isRenamedWhileClosed : {false, true}) {
+        ASSERT_TRUE(run("echo text > doc && zip -q old.zip doc"));
+        ASSERT_TRUE(document.openArchive(folder / "old.zip"));
+        const std::string copy = OpenedCopies(document, {tab().entries->find("doc")}).at(0);
+        LaidFolder::around(copy).lend();  // as to an editor
+        if (isRenamedWhileClosed) {
+            ASSERT_TRUE(document.closeTab(tab()) && run("mv old.zip new.zip"));
+            ASSERT_TRUE(document.openArchive(folder / "new.zip"));
+        } else {
+            saveAs("LZH");
+        }
+        const std::string archive = tab().title;
+        ASSERT_TRUE(document.closeTab(tab()));
+        std::ofstream(copy) << "edited";
+        RemoveOwnWorkFolders();
+        const std::vector<fs::path> rescued = CleanTempWorkFolders();
+        ASSERT_EQ(rescued.size(), 1u);
+        if (rescued[0].filename() == "doc") GTEST_SKIP() << "this disk keeps no attributes";
+        EXPECT_EQ(rescued[0].filename(), "doc (" + archive + ")");
+    }
 }
 
 TEST_F(SavingAs, AnEditThatATarDidNotTakeIsOfferedToTheZipMadeOfIt) {
