@@ -50,10 +50,11 @@ protected:
         return all;
     }
 
-    void storeEncrypted(const char* name) {
-        operation.choices.format = CompressFormat::Zip;
+    void storeEncrypted(const char* name, CompressFormat format = CompressFormat::Zip,
+                        const std::string& password = "one") {
+        operation.choices.format = format;
         operation.choices.encrypt = true;
-        operation.password = "one";
+        operation.password = password;
         ArcCommand store = GetArc().MakeCommand(OperationKind::Create, {.path = archive}, operation.choices);
         store.baseFolder = folder / "in/docs";
         store.names = {{.path = name}};
@@ -234,6 +235,15 @@ TEST_F(ArcChange, ALockedPasswordStaysWithAnArchiveThatIsChangedAndRenamed) {
     ASSERT_TRUE(ArcPasswords().unlock("master"));
     EXPECT_EQ(ArcPasswords().FindArcPassword(folder / "renamed"), "one");
     EXPECT_TRUE(ArcPasswords().reset());
+}
+
+TEST_F(ArcChange, TheTextOfAKeyFileIsTakenWhereA7zArchiveIsAddedTo) {
+    const std::string key(1368, 'k');  // 1 KB in Base64
+    storeEncrypted("a.txt", CompressFormat::SevenZip, key);
+    ArcPasswords().forgetAll();
+    ScriptedUser user({{Button::Ok, QString::fromStdString(key)}});
+    ArcOperation later;
+    EXPECT_EQ(QueryArcPassword(probed(), later).text, key);
 }
 
 TEST_F(ArcChange, ACopyFromBeforeAChangeOpensWithoutAQuestion) {

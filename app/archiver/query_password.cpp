@@ -73,7 +73,9 @@ ArcPassword QueryArcPassword(const ArcFile& file, ArcOperation& operation) {
         answer.method = typed->method;
         answer.encryptNames = typed->encryptNames;
     }
-    const size_t longest = answer.method.starts_with("AES") ? longestAes : longestOther;
+    const size_t longest = type == ArchiveTypeCode::SevenZip  ? PasswordRoom - 1
+                           : answer.method.starts_with("AES") ? longestAes
+                                                              : longestOther;
     operation.passwordWasTyped = !text && isEncrypted;
     if (!text) text = isEncrypted ? ask(LastPart(file.path), longest) : ReadNewPassword(LastPart(file.path));
     if (!text) return {.cancelled = true};

@@ -101,7 +101,8 @@ TEST_F(ThumbnailsOfZip, AskForThePasswordOnce) {
         EXPECT_EQ(refusing.said.size(), 1u);
     }
     list();
-    ScriptedUser user({{Button::Ok, "wrong"}, {Button::Ok, "word"}});
+    const QString keyFile(1368, 'k');  // whose text may be a password, too
+    ScriptedUser user({{Button::Ok, keyFile}, {Button::Ok, "word"}});
     EXPECT_TRUE(comes("secret.png") && comes("secret2.png"));
     EXPECT_EQ(user.said.size(), 2u);
     std::error_code none;

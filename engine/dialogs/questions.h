@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "common/archives/host.h"
+#include "common/archives/password_wanted.h"
 
 class QComboBox;
 class QWidget;
@@ -16,7 +17,7 @@ class QWidget;
 // ZelborYes with the password typed, ZelborNo to skip the item, ZelborCancel. `wrong` says that the last one did not
 // fit. A password of more than `longest` bytes is refused.
 ZelborAnswer AskPassword(QWidget* owner, const std::string& name, bool wrong, std::string& password,
-                         size_t longest = 255);
+                         size_t longest = PasswordRoom - 1);
 
 // The same for a DGCA archive, which may want a key file instead: that comes as KeyFileMark and its path.
 ZelborAnswer AskPasswordOrKeyFile(QWidget* owner, const std::string& name, bool wrong, std::string& password);

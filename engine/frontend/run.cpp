@@ -246,8 +246,7 @@ EngineRun::Answer EngineRun::password(std::string_view item, const std::optional
         return Answer::Given;
     }
     const bool wanted = !command.password || !command.password->empty();
-    constexpr size_t mostRoom = 64 * 1024;  // 7z archives may have the text of a whole key file as their password
-    std::vector<char> room(mostRoom);
+    std::vector<char> room(PasswordRoom);
     int answer = ZelborNo;
     if (wanted && m_host.password) {
         answer = m_host.password(m_host.owner, command.archive.c_str(), std::string(item).c_str(), tried.has_value(),

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <cstdio>
 #include <ctime>
+#include <set>
 #include <utility>
 
 #include "common/text/names.h"
@@ -168,9 +169,15 @@ public:
         return {};
     }
 
-    bool needsFreshFile() override { return m_mayTellOwnTime && !std::exchange(m_hadFreshFile, true); }
+    // Many a home folder takes no files, but those in it do. Where none does, not every folder has to say so.
+    bool needsFreshFile(const std::string& folder) override {
+        constexpr size_t mostTried = 3;
+        return m_mayTellOwnTime && !m_hadFreshFile && m_triedFolders.size() < mostTried &&
+               m_triedFolders.insert(folder).second;
+    }
 
     SiteError learnClock(const std::string& fresh) override {
+        m_hadFreshFile = true;
         RemoteItem made;
         if (SiteError error = readTime(fresh, made)) return error;
         if (made.time == NoTime) return {SiteError::Refused};
@@ -441,7 +448,8 @@ private:
     int m_zone = m_siteZone;  // of the times in listings
     int m_toldZone = 0;       // of those that are told of one file
     bool m_knowsZone = false, m_mayTellOwnTime = false, m_hadFreshFile = false;
-    bool m_knowsClock = false;  // m_toldZone was measured
+    std::set<std::string> m_triedFolders;  // for a fresh file
+    bool m_knowsClock = false;             // m_toldZone was measured
     Endpoint m_peer;
     std::string m_home;
     bool m_extended = false;  // EPSV in place of PASV

@@ -63,13 +63,15 @@ struct Calendar {
     }
 };
 
-// Where a line has none. Months to come are those of last year, but a server whose clock is ahead, or which lies
-// farther east, has its new year first.
+// Where a line has none. Months to come are those of last year, but for their first days: a server's clock may be a day
+// ahead, and it may lie farther east.
 int yearOf(int month, int day, const tm& now) {
-    constexpr int december = 12, lastDay = 31;
-    const int year = now.tm_year + 1900, thisMonth = now.tm_mon + 1;
-    if (month > thisMonth) return year - 1;
-    return month == 1 && day == 1 && thisMonth == december && now.tm_mday == lastDay ? year + 1 : year;
+    constexpr int mostAhead = 2;
+    if (month == now.tm_mon + 1) return now.tm_year + 1900;
+    tm soon = now;
+    soon.tm_mday += mostAhead;
+    timegm(&soon);
+    return soon.tm_year + 1900 - (std::pair(month, day) > std::pair(soon.tm_mon + 1, soon.tm_mday));
 }
 
 // The words of a line that tell when its file was written, from the first that is given on.

@@ -63,9 +63,12 @@ TEST(SiteListing, ReadsTheLinesOfManyServers) {
     for (const auto& [line, expected] : cases) EXPECT_EQ(describe(line), expected) << line;
     EXPECT_EQ(describe("-rw-r--r-- 1 me staff 1 Jun  1 12:00 a", {midJune2024.now, 0}), "f|a|1|2024-06-01 21:00|me|");
     EXPECT_EQ(describe("-rw-r--r-- 1 me staff 1 Jun  1  2020 a", {midJune2024.now, 0}), "f|a|1|2020-06-01 00:00|me|");
-    const ListingClock newYearsEve = {FromUnixTime(1735646400), midJune2024.zone};
-    EXPECT_EQ(describe("-rw-r--r-- 1 me staff 1 Jan  1 00:05 a", newYearsEve), "f|a|1|2025-01-01 00:05|me|")
-        << "the server's clock is ahead";
+    for (const auto& [noon, line, day] :
+         {std::tuple(1735646400, "-rw-r--r-- 1 me staff 1 Jan  1 00:05 a", "2025-01-01"),
+          {1719748800, "-rw-r--r-- 1 me staff 1 Jul  1 00:05 a", "2024-07-01"},
+          {1719748800, "-rw-r--r-- 1 me staff 1 Jul  3 00:05 a", "2023-07-03"}})
+        EXPECT_EQ(describe(line, {FromUnixTime(noon), midJune2024.zone}), std::string("f|a|1|") + day + " 00:05|me|")
+            << "the server's clock may be ahead";
     for (const auto& [line, group] : {std::pair{"-rw-r--r-- 1 me staff 1 Jun  1 12:00 a", "staff"},
                                       {"-rw-r--r-- 1 me 1 Jun  1 12:00 a", ""},
                                       {"drwxr-xr-x1234 me staff 7 Feb  3  2001 a", "staff"}})

@@ -36,8 +36,9 @@ public:
     // Makes the item's time exact, whatever zone the listing is in. A link gets time and size of its file. Unchanged
     // where the server does not tell.
     virtual SiteError readTime(const std::string& path, RemoteItem& item) = 0;
-    // Whether these times may be those of the server's own place, which only a fresh file shows. True but once.
-    virtual bool needsFreshFile() { return false; }
+    // Whether these times may be those of the server's own place, which only a fresh file shows, and that folder may
+    // take one: true but once for each of a few folders.
+    virtual bool needsFreshFile(const std::string&) { return false; }
     // Learns from a file that was made a moment ago what time the server tells.
     virtual SiteError learnClock(const std::string&) { return {}; }
     // By how many minutes times may differ that were listed before and after that; for the next session, too.

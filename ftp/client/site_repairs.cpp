@@ -133,7 +133,7 @@ SiteError Site::exchange(const Remain& exchanged, bool isResumed) {
 // Where nothing may be written the server's word has to do.
 SiteError Site::learnClock(const std::string& path) {
     const std::pair server(m_login.host, m_login.port);
-    if (m_keepsFresh.contains(server) || !m_session->needsFreshFile()) return {};
+    if (m_keepsFresh.contains(server) || !m_session->needsFreshFile(RemoteParent(path))) return {};
     const std::string fresh = TemporaryRemotePath(path);
     SiteError error = m_session->upload(fresh, false, [] { return std::string_view(); });
     if (error.code == SiteError::Refused) return {};  // nothing was made

@@ -1037,6 +1037,23 @@ TEST_F(Sites, NewerOnlyFetchesNothingAgainBecauseTheServersClockIsNotKnownYet) {
     EXPECT_EQ(run(DownloadItems, {"page"}, {.overwrite = Overwrite::Newer}).skipped, 1u);
 }
 
+TEST_F(Sites, WhereTheHomeFolderTakesNoFilesAnotherShowsTheServersClock) {
+    setenv("TZ", "Asia/Tokyo", 1);
+    start("vsftpd", {"use_localtime=YES"});
+    unsetenv("TZ");
+    const auto now = fs::file_time_type::clock::now();
+    for (const char* name : {"readme", "www/page"}) {
+        server->put(name, "there");
+        fs::last_write_time(server->folder / name, now - std::chrono::hours(30));
+        write(folder / name, "edited");
+        fs::last_write_time(folder / name, now - std::chrono::hours(28));
+    }
+    fs::permissions(server->folder, fs::perms(0555));
+    run(DownloadItems, {"readme", "www/"}, {.overwrite = Overwrite::Newer});
+    EXPECT_EQ(read(folder / "www/page"), "edited");
+    fs::permissions(server->folder, fs::perms(0755));  // so that the server can clear away
+}
+
 TEST_F(Sites, TheServersClockLeavesOneFileAtMostWhereNothingMayBeDeleted) {
     start("vsftpd", {"cmds_denied=DELE"});
     server->put("page", "there");
