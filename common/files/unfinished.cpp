@@ -128,7 +128,9 @@ Places lookAtPlaces(const std::vector<std::string>& parts, int turn) {
         bool isAway = false;
         for (const auto& [folder, part] : lastIn) {
             const int opened = open(folder.c_str(), O_RDONLY | O_DIRECTORY);
-            isAway |= opened < 0 && errno == ENOENT;
+            std::error_code ignored;
+            // A folder on which a disk is mounted stays when that goes, and is empty then.
+            isAway |= opened < 0 ? errno == ENOENT : fs::is_empty(folder, ignored);
             close(opened);
             close(open(part.c_str(), O_RDONLY | O_NONBLOCK | O_NOFOLLOW));  // the system may know the folder by itself
         }
@@ -144,8 +146,8 @@ Places lookAtPlaces(const std::vector<std::string>& parts, int turn) {
     return status == 0 ? Places::There : Places::SomeAway;
 }
 
-// Shares and sticks take their folders along when they go. One that the user has deleted looks the same, so nobody
-// waits for ever, nor with very many notes.
+// Shares and sticks take their folders along when they go, or what is in them. One that the user has deleted or emptied
+// looks the same, so nobody waits for ever, nor with very many notes.
 bool isWorthWaiting(const std::vector<std::string>& parts, const fs::path& notes) {
     constexpr size_t most = 1000;
     constexpr std::chrono::hours month(30 * 24);

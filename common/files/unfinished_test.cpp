@@ -81,25 +81,28 @@ TEST_F(Unfinished, AProgramThatExitsInTheMiddleOfItsWorkLeavesItsNotes) {
 
 TEST_F(Unfinished, WhatAShareKeptWhenItWasLostGoesOnceItIsBack) {
     const fs::path share = folder / "share", away = folder / "away";
-    fs::create_directory(share);
-    const pid_t writer = fork();
-    if (writer == 0) {
-        std::error_code reason;
-        {
-            SafeFile file(share / "backup.zip", reason);
-            file.write("half", reason);
-            fs::rename(share, away);
+    for (const bool leavesFolder : {false, true}) {  // on which it is mounted
+        fs::create_directory(share);
+        const pid_t writer = fork();
+        if (writer == 0) {
+            std::error_code reason;
+            {
+                SafeFile file(share / "backup.zip", reason);
+                file.write("half", reason);
+                fs::rename(share, away);
+            }
+            RemoveOwnWorkFolders();  // as each program ends
+            CleanTempWorkFolders({.unsaved = Unsaved::Stays});
+            exit(1);
         }
-        RemoveOwnWorkFolders();  // as each program ends
+        waitpid(writer, nullptr, 0);
+        if (leavesFolder) fs::create_directory(share);
+        CleanTempWorkFolders({.unsaved = Unsaved::Stays});  // the next start comes too early
+        fs::rename(away, share);
+        ASSERT_FALSE(fs::is_empty(share));
         CleanTempWorkFolders({.unsaved = Unsaved::Stays});
-        exit(1);
+        EXPECT_TRUE(fs::is_empty(share)) << leavesFolder;
     }
-    waitpid(writer, nullptr, 0);
-    CleanTempWorkFolders({.unsaved = Unsaved::Stays});  // the next start comes too early
-    fs::rename(away, share);
-    ASSERT_FALSE(fs::is_empty(share));
-    CleanTempWorkFolders({.unsaved = Unsaved::Stays});
-    EXPECT_TRUE(fs::is_empty(share));
 }
 
 TEST_F(Unfinished, TheNotesStayShortWhileWorkGoesOn) {

@@ -138,6 +138,22 @@ TEST_P(Contract, AFileThatGrowsBeforeItsTurnIsWholeOrNamed) {
     }
 }
 
+// As a recording that ends while a large folder is packed. Its beginning must not count as all of it for ever.
+TEST_P(Contract, ALargeFileThatGrewBeforeItsTurnIsWholeAfterTheNextRun) {
+    if (!GetParam().isChanged) return;
+    put("show.wav", std::string(5'000'000, 'x'));
+    static fs::path file;
+    file = source / "show.wav";
+    fs::last_write_time(file, fs::last_write_time(file) - std::chrono::hours(1));
+    host.started = [](void*, char, uint64_t, uint32_t) { return std::ofstream(file, std::ios::app) << "end", 0; };
+    EXPECT_EQ(run('a', {{"show.wav"}}), ArcSomeFailed);
+    host = {.size = sizeof host};
+    command.overwrite = Overwrite::Newer;
+    EXPECT_EQ(run('a', {{"show.wav"}}), ArcDone) << failures();
+    ASSERT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_TRUE(read(out / "show.wav") == read(file));
+}
+
 // As a share does that is being connected anew: a new archive would take the old one's place.
 TEST_P(Contract, AnArchiveWhoseDiskIsAwayForAMomentIsNotMadeAnew) {
     if (!GetParam().isChanged) return;

@@ -47,6 +47,7 @@ private:
         source.name = std::move(item.path);
         if (source.path.empty()) source.kind = item.isFolder ? ArcName::NewFolder : ArcName::NewFile;
         source.size = item.linkTarget.empty() ? item.size : 0;
+        source.written = item.writeTime;
         source.isLink = !item.linkTarget.empty();
         source.folder = item.isFolder;
         source.replaces = replaced;

@@ -37,6 +37,8 @@ struct ZipPacker::Large {
     void open(EngineRun& run, const ZipPacking& packing, ZipEntryPacker* packer) {
         std::call_once(opened, [&] {
             if (!file.open(*source, packing.links, trouble)) return;
+            // No more goes in than was counted. With the time of its new state the rest would count as stored.
+            if (file.size != source->size) file.written = source->written;
             run.item(source->name);  // the first look at its contents may take minutes
             method = ZipMethodFor(packing, *source, file);
             if (method == ZipMethodDeflate && !packing.zopfli && packer && !isWorthIt(*packer))

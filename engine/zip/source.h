@@ -17,7 +17,8 @@ struct ZipSource {
     size_t followed = std::string::npos;  // so much of it may lead through links (OpenFoundFile)
     std::string name;                     // in the archive, without "/" at its end
     ArcName::Kind kind = ArcName::Entry;
-    uint64_t size = 0;  // when it was counted; 0 for folders and links
+    uint64_t size = 0;          // when it was counted; 0 for folders and links
+    FileTime written = NoTime;  // then, too
     bool folder = false, isLink = false;
     bool isStored = false;                 // whoever reads it wants it unpacked
     bool isAligned = false;                // and beginning at such a place as the old entry
