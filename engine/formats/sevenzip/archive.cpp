@@ -16,6 +16,7 @@
 #include "common/text/texts.h"
 #include "engine/formats/sevenzip/arj_set.h"
 #include "engine/formats/sevenzip/ext_image.h"
+#include "engine/formats/sevenzip/ext_journal.h"
 #include "engine/formats/sevenzip/nsis_sum.h"
 #include "engine/formats/sevenzip/outcome.h"
 #include "engine/formats/sevenzip/rpm_sum.h"
@@ -223,7 +224,7 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
     const auto stream = FileReader::open(from.path, reason, way.begin);
     if (stream && way.format != SevenZipFormatId::Split) stream->addVolumes(from.path);  // that one asks for them
     Ref<InStream> seen(stream.get());
-    if (stream && way.format == SevenZipFormatId::Ext) seen = WithoutUnwrittenBitmaps(seen);
+    if (stream && way.format == SevenZipFormatId::Ext) seen = WithoutUnwrittenBitmaps(WithJournal(seen));
     if (!stream || opened->Open(seen.get(), &way.search, callback) != Ok) {
         opened->Close();
         return false;
@@ -438,6 +439,12 @@ std::string Archive::path(uint32_t index) const {
 
 bool Archive::needsPassword(uint32_t index) const {
     return m_kind != SevenZipFormatId::Arj && value(index, Encrypted).asTruth();
+}
+
+// Of links, which have such a note, too, the size is 0. What the service has brought to the disk takes its place there.
+bool Archive::isOnlyForWindows(uint32_t index) const {
+    return m_kind == SevenZipFormatId::Ntfs && value(index, PackedSize).asNumber() == 0 &&
+           value(index, Size).asNumber().value_or(0) > 0 && !raw(index, WindowsLink).empty();
 }
 
 std::string Archive::linkTarget(uint32_t index) const {
