@@ -32,7 +32,7 @@ namespace sz {
 namespace {
 
 constexpr uint64_t furthestStart = 8 * 1024 * 1024;
-constexpr uint32_t folderBit = 0x10, windowsLinkBit = 0x400, hasUnixMode = 0x8000;
+constexpr uint32_t folderBit = 0x10, windowsLinkBit = 0x400, encryptedBit = 0x4000, hasUnixMode = 0x8000;
 constexpr const char* topFolder = ".";
 
 // Asks for the password of encrypted names, without a run nobody, and finds the volumes beside the first one.
@@ -441,10 +441,16 @@ bool Archive::needsPassword(uint32_t index) const {
     return m_kind != SevenZipFormatId::Arj && value(index, Encrypted).asTruth();
 }
 
-// Of links, which have such a note, too, the size is 0. What the service has brought to the disk takes its place there.
-bool Archive::isOnlyForWindows(uint32_t index) const {
-    return m_kind == SevenZipFormatId::Ntfs && value(index, PackedSize).asNumber() == 0 &&
-           value(index, Size).asNumber().value_or(0) > 0 && !raw(index, WindowsLink).empty();
+std::string Archive::whyUnreadable(uint32_t index) const {
+    const bool isOfWindows = m_kind == SevenZipFormatId::Ntfs;
+    if ((!isOfWindows && m_kind != SevenZipFormatId::Ext) || value(index, Size).asNumber().value_or(0) == 0) return {};
+    const bool isEncrypted = isOfWindows ? value(index, Attributes).asNumber().value_or(0) & encryptedBit
+                                         : text(index, Features).find("ENCRYPT") != std::string::npos;
+    if (isEncrypted) return OutcomeReason(UnsupportedMethod, true);
+    // What a cloud service keeps, or what Windows has packed in its newer way, has a note and no room on the disk.
+    const bool isElsewhere =
+        isOfWindows && value(index, PackedSize).asNumber() == 0 && !raw(index, WindowsLink).empty();
+    return isElsewhere ? "Windows でしか読めないため、解凍できません (OneDrive のファイルなど)。" : "";
 }
 
 std::string Archive::linkTarget(uint32_t index) const {

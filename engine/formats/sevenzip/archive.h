@@ -62,9 +62,9 @@ public:
     std::string method(uint32_t index) const;
     ArcEntry facts(uint32_t index) const;
     bool needsPassword(uint32_t index) const;  // encrypted in a way that the engine can undo
-    // On a disk of Windows: a file that a cloud service keeps, or that Windows has packed in its newer way. The engine
-    // reads nothing but zeros there.
-    bool isOnlyForWindows(uint32_t index) const;
+    // In the image of a disk, a file that only its own system can read. The engine gives zeros or encrypted data for it.
+    // Empty for all others.
+    std::string whyUnreadable(uint32_t index) const;
     std::string linkTarget(uint32_t index) const;  // not of 7z: there it is the data
     std::string hardLinkTarget(uint32_t index) const;
     std::string text(uint32_t index, Property property) const { return value(index, property).asText(); }

@@ -726,24 +726,36 @@ TEST_F(OtherFormats, FileSystemIsReadWithItsJournal) {
     }
 }
 
-// Windows fills the empty part of such a file when somebody opens it. The engine reads zeros there.
-TEST_F(OtherFormats, FilesThatOnlyWindowsCanReadAreFailures) {
+// Windows fills the empty part of such a file when somebody opens it. The engine reads zeros there, and of encrypted
+// files what stands on the disk.
+TEST_F(OtherFormats, FilesThatOnlyTheirSystemCanReadAreFailures) {
     const std::string disk = "'" + (folder / "a.img").string() + "'", mounted = "'" + source.string() + "'";
     const std::string mount = "exec >/dev/null 2>&1; truncate -s 8M " + disk + " && mkfs.ntfs -FQq " + disk +
-                              " && ntfs-3g " + disk + " " + mounted;
+                              " && ntfs-3g -o efs_raw " + disk + " " + mounted;
     if (std::system(mount.c_str()) != 0) GTEST_SKIP() << "only root can mount a disk";
+    const auto mark = [&](const char* name, const char* kind, const std::string& note) {
+        EXPECT_EQ(setxattr((source / name).c_str(), kind, note.data(), note.size(), 0), 0) << name;
+    };
     for (const char* name : {"cloud", "here", "holes"}) write(source / name, name == "here"s ? "text" : "");
     for (const char* name : {"cloud", "holes"}) fs::resize_file(source / name, 5000);
-    constexpr std::string_view note("\x1A\x60\0\x90\4\0\0\0note", 12);  // its kind, its length
-    for (const char* name : {"cloud", "here"})
-        EXPECT_EQ(setxattr((source / name).c_str(), "system.ntfs_reparse_data", note.data(), note.size(), 0), 0);
+    for (const char* name : {"cloud", "here"}) mark(name, "system.ntfs_reparse_data", "\x1A\x60\0\x90\4\0\0\0note"s);
+    write(source / "locked", std::string(512, 'x') + "\2\0"s);  // its last two bytes tell how many are not its own
+    mark("locked", "system.ntfs_efsinfo", "\x40"s + std::string(63, 0));
     ASSERT_EQ(std::system(("umount " + mounted).c_str()), 0);
 
     make(ArchiveTypeCode::SevenZip, "a.img", "true");
     EXPECT_NE(run('t'), ArcDone);
     EXPECT_NE(run('x'), ArcDone);
-    EXPECT_EQ(failures(), "cloud: Windows でしか読めないため、解凍できません (OneDrive のファイルなど)。\n");
-    EXPECT_FALSE(fs::exists(out / "cloud"));
+    EXPECT_EQ(failures(),
+              "cloud: Windows でしか読めないため、解凍できません (OneDrive のファイルなど)。\n"
+              "locked: この暗号化方式には対応していません。\n");
+    EXPECT_FALSE(fs::exists(out / "cloud") || fs::exists(out / "locked"));
     EXPECT_EQ(read(out / "here"), "text");
     EXPECT_EQ(read(out / "holes"), std::string(5000, 0));
+
+    write(source / "a.txt", "text");
+    make(ArchiveTypeCode::SevenZip, "b.img",
+         "/sbin/mke2fs -q -d . -t ext4 $A 4M && /sbin/debugfs -w -R 'sif a.txt flags 0x80800' $A");
+    EXPECT_NE(run('x'), ArcDone);
+    EXPECT_EQ(failures(), "a.txt: この暗号化方式には対応していません。\n");
 }

@@ -162,11 +162,8 @@ private:
 
     void prepare(uint32_t index) {
         if (m_isFolder) return passOver([&] { m_sink.folder(m_item); });
-        if (m_archive.isOnlyForWindows(index)) {
-            return passOver([&] {
-                refuse("Windows でしか読めないため、解凍できません (OneDrive のファイルなど)。", UnsupportedMethod);
-            });
-        }
+        const std::string unreadable = m_archive.whyUnreadable(index);
+        if (!unreadable.empty()) return passOver([&] { refuse(unreadable, UnsupportedMethod); });
         if (m_sink.isTesting()) return;
         if (IsDeviceOrPipe(m_item.mode)) return passOver([&] { m_sink.special(m_item); });
         const std::string target = m_archive.linkTarget(index), other = m_archive.hardLinkTarget(index);
