@@ -53,15 +53,15 @@ public:
 
     NewerBlocks read() {
         if (m_blocks.empty()) return {};
-        constexpr uint32_t endServesOtherwise = 0x20, usualRest = 256;
+        constexpr uint32_t hasFastCommits = 0x20, usualLength = 256;
         const std::string start = block(m_blocks[0]);
         const Bytes head(start);
         m_features = bigEndian(head, 40);
         m_first = bigEndian(head, 20);
         m_at = bigEndian(head, 28);
         uint64_t count = bigEndian(head, 16);
-        const uint32_t rest = bigEndian(head, 84);
-        if (m_features & endServesOtherwise) count -= std::min<uint64_t>(count, rest ? rest : usualRest);
+        const uint32_t fastCommits = bigEndian(head, 84);
+        if (m_features & hasFastCommits) count -= std::min<uint64_t>(count, fastCommits ? fastCommits : usualLength);
         if (bigEndian(head, 0) != journalMark || m_at == 0) return {};
         m_blocks.resize(std::min<uint64_t>(m_blocks.size(), count));
         if (std::max(m_first, m_at) >= m_blocks.size()) return {};

@@ -13,7 +13,8 @@
 //
 //   12  4  size of a block         24  4  number of the first transaction
 //   16  4  number of blocks        28  4  its place, or 0 when nothing is left to do
-//   20  4  first block of the log  40  4  features: 2 long places, 8 and 10 sums, 20 its end serves otherwise
+//   20  4  first block of the log  40  4  features: 2 long places, 8 and 10 sums, 20 fast commits at its end, which are
+//                                         not read here: few disks have them
 //
 // A transaction is kind 1 with the places of the blocks that follow it, kind 5 with those whose older states do not
 // count, and kind 2 at its end.
