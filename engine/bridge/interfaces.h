@@ -85,6 +85,7 @@ enum Property : uint32_t {
     VolumeCount = 39,  // of an archive
     ArchiveSize = 44,  // of an archive, as its headers tell: its file may have less
     Checksum = 46,     // longer than a CRC; only as raw data
+    Features = 47,     // words that differ by format
     UnixMode = 53,
     LinkTarget = 54,
     ErrorText = 55,     // of an archive

@@ -101,6 +101,7 @@ TEST(Decoder, FindsWholeFilesUnderSafeNames) {
 TEST(Decoder, TellsDamageFromWhatMailersDo) {
     const std::string full = "M" + std::string(60, '!') + "\n", zeros = "M" + std::string(60, ' ') + "\n";
     const std::string fullBytes = Base64Decode(std::string(60, 'B')), zeroBytes(45, '\0');
+    const std::string coded = "Content-Transfer-Encoding: base64\n\nYWJj\n";
     const std::string head = "begin 644 a\n", tail = "#86)C\n \nend\n", multipart = "Content-Type: x/y; boundary=x\n\n";
     // With a text and its signature, as most mails are.
     const std::string inner =
@@ -136,6 +137,8 @@ TEST(Decoder, TellsDamageFromWhatMailersDo) {
         {multipart + "--x\nContent-Type: a/b; name=c\nContent-Transfer-Encoding: base64\n\nYWJj\n", "!c|"},
         {multipart + "--x\n" + inner + "\n--x\n" + inner.substr(0, inner.find("--y--")), "c=abc|!c|"},
         {"--x\nContent-Disposition: attachment\n\nYWJj\n--x--\n", "?|"},
+        {"--x\nContent-Type: image/png\n" + coded + attachment("c", "YWJj"), "c=abc|?|"},
+        {"--x\nContent-Type: text/html\n" + coded + attachment("c", "YWJj"), "c=abc|"},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(decoded(text), expected) << text;
 }

@@ -16,6 +16,7 @@
 #include "common/text/texts.h"
 #include "engine/formats/sevenzip/arj_set.h"
 #include "engine/formats/sevenzip/ext_image.h"
+#include "engine/formats/sevenzip/ext_journal.h"
 #include "engine/formats/sevenzip/nsis_sum.h"
 #include "engine/formats/sevenzip/outcome.h"
 #include "engine/formats/sevenzip/rpm_sum.h"
@@ -31,7 +32,7 @@ namespace sz {
 namespace {
 
 constexpr uint64_t furthestStart = 8 * 1024 * 1024;
-constexpr uint32_t folderBit = 0x10, windowsLinkBit = 0x400, hasUnixMode = 0x8000;
+constexpr uint32_t folderBit = 0x10, windowsLinkBit = 0x400, encryptedBit = 0x4000, hasUnixMode = 0x8000;
 constexpr const char* topFolder = ".";
 
 // Asks for the password of encrypted names, without a run nobody, and finds the volumes beside the first one.
@@ -223,7 +224,7 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
     const auto stream = FileReader::open(from.path, reason, way.begin);
     if (stream && way.format != SevenZipFormatId::Split) stream->addVolumes(from.path);  // that one asks for them
     Ref<InStream> seen(stream.get());
-    if (stream && way.format == SevenZipFormatId::Ext) seen = WithoutUnwrittenBitmaps(seen);
+    if (stream && way.format == SevenZipFormatId::Ext) seen = WithoutUnwrittenBitmaps(WithJournal(seen));
     if (!stream || opened->Open(seen.get(), &way.search, callback) != Ok) {
         opened->Close();
         return false;
@@ -438,6 +439,18 @@ std::string Archive::path(uint32_t index) const {
 
 bool Archive::needsPassword(uint32_t index) const {
     return m_kind != SevenZipFormatId::Arj && value(index, Encrypted).asTruth();
+}
+
+std::string Archive::whyUnreadable(uint32_t index) const {
+    const bool isOfWindows = m_kind == SevenZipFormatId::Ntfs;
+    if ((!isOfWindows && m_kind != SevenZipFormatId::Ext) || value(index, Size).asNumber().value_or(0) == 0) return {};
+    const bool isEncrypted = isOfWindows ? value(index, Attributes).asNumber().value_or(0) & encryptedBit
+                                         : text(index, Features).find("ENCRYPT") != std::string::npos;
+    if (isEncrypted) return OutcomeReason(UnsupportedMethod, true);
+    // What a cloud service keeps, or what Windows has packed in its newer way, has a note and no room on the disk.
+    const bool isElsewhere =
+        isOfWindows && value(index, PackedSize).asNumber() == 0 && !raw(index, WindowsLink).empty();
+    return isElsewhere ? "Windows でしか読めないため、解凍できません (OneDrive のファイルなど)。" : "";
 }
 
 std::string Archive::linkTarget(uint32_t index) const {

@@ -61,7 +61,10 @@ public:
     std::string path(uint32_t index) const;
     std::string method(uint32_t index) const;
     ArcEntry facts(uint32_t index) const;
-    bool needsPassword(uint32_t index) const;      // encrypted in a way that the engine can undo
+    bool needsPassword(uint32_t index) const;  // encrypted in a way that the engine can undo
+    // In the image of a disk, a file that only its own system can read. The engine gives zeros or encrypted data for
+    // it. Empty for all others.
+    std::string whyUnreadable(uint32_t index) const;
     std::string linkTarget(uint32_t index) const;  // not of 7z: there it is the data
     std::string hardLinkTarget(uint32_t index) const;
     std::string text(uint32_t index, Property property) const { return value(index, property).asText(); }

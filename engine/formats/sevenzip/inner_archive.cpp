@@ -2,6 +2,7 @@
 #include "common/process/parallel.h"
 #include "engine/formats/sevenzip/archive.h"
 #include "engine/formats/sevenzip/ext_image.h"
+#include "engine/formats/sevenzip/ext_journal.h"
 #include "engine/formats/sevenzip/trial.h"
 #include "engine/formats/tar/known_tars.h"
 #include "engine/formats/tar/tar_archive.h"
@@ -139,7 +140,7 @@ bool Archive::goInside(const Library& library, EngineRun& run) {
         const uint64_t search = 0;
         auto inner = library.object<InArchive>(format);
         if (!inner) continue;
-        const Ref<InStream> seen = format == SevenZipFormatId::Ext ? WithoutUnwrittenBitmaps(item) : item;
+        const Ref<InStream> seen = format == SevenZipFormatId::Ext ? WithoutUnwrittenBitmaps(WithJournal(item)) : item;
         if (seen->Seek(0, SEEK_SET, nullptr) == Ok && inner->Open(seen.get(), &search, nullptr) == Ok) {
             m_around.push_back(m_archive);
             take(std::move(inner), format);

@@ -1,6 +1,7 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/xattr.h>
 
 #include <cstdlib>
 
@@ -680,6 +681,11 @@ TEST_F(OtherFormats, A7zIsReadWhereNoMoreThreadsCanBeMade) {
     EXPECT_EQ(read(out / "a.txt"), "text");
 }
 
+// Makes an image of 4 MB the only partition of a disk.
+const std::string asPartition =
+    " && { head -c 446 /dev/zero; printf '\\0\\0\\2\\0\\203\\202\\3\\0\\1\\0\\0\\0\\0\\040\\0\\0';"
+    " head -c 48 /dev/zero; printf '\\125\\252'; cat $A; } > $A.disk && mv $A.disk $A";
+
 // Ext4 writes a group's bitmap of inodes with its first file. Until then what the disk held before stands there.
 TEST_F(OtherFormats, FileSystemOnAUsedDiskIsSound) {
     write(source / "a.txt", "text");
@@ -687,10 +693,7 @@ TEST_F(OtherFormats, FileSystemOnAUsedDiskIsSound) {
         "head -c 4194304 /dev/zero | tr '\\0' '\\377' > $A && "
         "/sbin/mke2fs -q -F -t ext4 -E nodiscard -g 1024 -d . -O ^has_journal";
     const std::string plain = disk + " $A", others = disk + ",^resize_inode,meta_bg $A";
-    const std::string table =
-        "{ head -c 446 /dev/zero; printf '\\0\\0\\2\\0\\203\\202\\3\\0\\1\\0\\0\\0\\0\\040\\0\\0';"
-        " head -c 48 /dev/zero; printf '\\125\\252'; cat $A; } > $A.disk && mv $A.disk $A";
-    for (const std::string& line : {plain, others, plain + " && " + table}) {
+    for (const std::string& line : {plain, others, plain + asPartition}) {
         SCOPED_TRACE(line);
         make(ArchiveTypeCode::SevenZip, "a.img", line);
         EXPECT_EQ(run('t'), ArcDone) << failures();
@@ -698,4 +701,61 @@ TEST_F(OtherFormats, FileSystemOnAUsedDiskIsSound) {
         EXPECT_EQ(read(out / "a.txt"), "text");
         fs::remove_all(out);
     }
+}
+
+// A disk that was in use until its plug was pulled has its newest contents in the journal alone.
+TEST_F(OtherFormats, FileSystemIsReadWithItsJournal) {
+    write(source / "a.txt", "old text");
+    write(source / "b.txt", "one text");
+    write(folder / "new", "\xC0\x3B\x39\x98 new" + std::string(1016, 0));  // begins like a block of the journal
+    const auto disk = [](const std::string& type, const std::string& sums) {
+        return "/sbin/mke2fs -q -F -b 1024 -J size=1 -d . -t " + type +
+               " $A 4M && place() { /sbin/debugfs -R \"bmap $1 0\" $A; } && a=$(place a.txt) && b=$(place b.txt) && "
+               "printf '%s\\n' 'jo " +
+               sums +
+               "' \"jw -b $a ../new\" \"jw -b $b ../new\" \"jw -r $b\" jc |"
+               " /sbin/debugfs -w $A";
+    };
+    for (const std::string& line : {disk("ext4", "-c -v 3"), disk("ext3", ""), disk("ext4", "") + asPartition}) {
+        SCOPED_TRACE(line);
+        make(ArchiveTypeCode::SevenZip, "a.img", line);
+        EXPECT_EQ(run('x'), ArcDone) << failures();
+        EXPECT_EQ(read(out / "a.txt"), "\xC0\x3B\x39\x98 new");
+        EXPECT_EQ(read(out / "b.txt"), "one text") << "the journal has taken its change back";
+        fs::remove_all(out);
+    }
+}
+
+// Windows fills the empty part of such a file when somebody opens it. The engine reads zeros there, and of encrypted
+// files what stands on the disk.
+TEST_F(OtherFormats, FilesThatOnlyTheirSystemCanReadAreFailures) {
+    const std::string disk = "'" + (folder / "a.img").string() + "'", mounted = "'" + source.string() + "'";
+    const std::string mount = "exec >/dev/null 2>&1; truncate -s 8M " + disk + " && mkfs.ntfs -FQq " + disk +
+                              " && ntfs-3g -o efs_raw " + disk + " " + mounted;
+    if (std::system(mount.c_str()) != 0) GTEST_SKIP() << "only root can mount a disk";
+    const auto mark = [&](const char* name, const char* kind, const std::string& note) {
+        EXPECT_EQ(setxattr((source / name).c_str(), kind, note.data(), note.size(), 0), 0) << name;
+    };
+    for (const char* name : {"cloud", "here", "holes"}) write(source / name, name == "here"s ? "text" : "");
+    for (const char* name : {"cloud", "holes"}) fs::resize_file(source / name, 5000);
+    for (const char* name : {"cloud", "here"}) mark(name, "system.ntfs_reparse_data", "\x1A\x60\0\x90\4\0\0\0note"s);
+    write(source / "locked", std::string(512, 'x') + "\2\0"s);  // its last two bytes tell how many are not its own
+    mark("locked", "system.ntfs_efsinfo", "\x40"s + std::string(63, 0));
+    ASSERT_EQ(std::system(("umount " + mounted).c_str()), 0);
+
+    make(ArchiveTypeCode::SevenZip, "a.img", "true");
+    EXPECT_NE(run('t'), ArcDone);
+    EXPECT_NE(run('x'), ArcDone);
+    EXPECT_EQ(failures(),
+              "cloud: Windows でしか読めないため、解凍できません (OneDrive のファイルなど)。\n"
+              "locked: この暗号化方式には対応していません。\n");
+    EXPECT_FALSE(fs::exists(out / "cloud") || fs::exists(out / "locked"));
+    EXPECT_EQ(read(out / "here"), "text");
+    EXPECT_EQ(read(out / "holes"), std::string(5000, 0));
+
+    write(source / "a.txt", "text");
+    make(ArchiveTypeCode::SevenZip, "b.img",
+         "/sbin/mke2fs -q -d . -t ext4 $A 4M && /sbin/debugfs -w -R 'sif a.txt flags 0x80800' $A");
+    EXPECT_NE(run('x'), ArcDone);
+    EXPECT_EQ(failures(), "a.txt: この暗号化方式には対応していません。\n");
 }

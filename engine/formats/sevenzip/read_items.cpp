@@ -162,6 +162,8 @@ private:
 
     void prepare(uint32_t index) {
         if (m_isFolder) return passOver([&] { m_sink.folder(m_item); });
+        const std::string unreadable = m_archive.whyUnreadable(index);
+        if (!unreadable.empty()) return passOver([&] { refuse(unreadable, UnsupportedMethod); });
         if (m_sink.isTesting()) return;
         if (IsDeviceOrPipe(m_item.mode)) return passOver([&] { m_sink.special(m_item); });
         const std::string target = m_archive.linkTarget(index), other = m_archive.hardLinkTarget(index);
@@ -192,6 +194,12 @@ private:
         m_wanted = false;
     }
 
+    void refuse(const std::string& reason, int32_t outcome) {
+        m_sink.damaged(m_item, reason, m_sink.isTesting() ? words.tested : words.extracted,
+                       std::string("\t\tError : ") + OutcomeWords(outcome));
+        ++errors;
+    }
+
     bool hasDigest() const { return !m_archive.sha256().empty(); }
 
     void finish(int32_t outcome, const Ref<Destination>& written) {
@@ -204,9 +212,7 @@ private:
             !m_archive.isReadable(m_run, m_item.index))
             outcome = DataDamaged;
         if (outcome != Good) {
-            m_sink.damaged(m_item, OutcomeReason(outcome, m_isEncrypted), written ? words.extracted : words.tested,
-                           std::string("\t\tError : ") + OutcomeWords(outcome));
-            ++errors;
+            refuse(OutcomeReason(outcome, m_isEncrypted), outcome);
         } else if (written) {
             written->file.keep();
         } else {
