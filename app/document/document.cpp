@@ -434,7 +434,11 @@ FileStamp CKAVORODoc::lookAtFile(TabData& tab) {
 
 void CKAVORODoc::RefreshAfterChange(TabData& tab, ArcOperation& running) {
     if (tab.path.empty()) return;
-    if (tab.isSite() || IsThere(tab.path)) {
+    std::error_code ignored;
+    const auto kind = std::filesystem::symlink_status(tab.path, ignored).type();
+    // A disk that doesn't answer leaves open what became of the file. Whoever comes back to the tab looks again.
+    if (!tab.isSite() && kind == std::filesystem::file_type::none) return;
+    if (tab.isSite() || kind != std::filesystem::file_type::not_found) {
         if (tab.isSite() ? !wasReached(running.result) : fileStamp(tab.path) == tab.stamp) return;
         running.cancel = false;  // Esc stopped the change; the list has to show what came of it
         refresh(tab, running);

@@ -102,6 +102,26 @@ TEST(Document, AnEditedEntryIsNeverDroppedInSilence) {
     EXPECT_EQ(user.said.size(), 2u);
 }
 
+TEST(Document, AnArchiveWhoseDiskStoppedAnsweringDuringAChangeKeepsItsTab) {
+    CKAVORODoc document{AskBeforeRelease};
+    const fs::path share = fs::temp_directory_path() / "share", away = fs::temp_directory_path() / "away";
+    fs::create_directory(share);
+    const std::string archive = emptyArchive(share / "a.zip");
+    ASSERT_TRUE(document.openArchive(archive));
+    const auto change = [&] {
+        RunningOperation running(document, OperationKind::WriteBack);
+        running.tab = &document.current();
+        document.RefreshAfterChange(document.current(), running);
+    };
+    fs::rename(share, away);
+    fs::create_symlink("share", share);  // a link to itself: nothing below it can be looked at
+    change();
+    EXPECT_EQ(document.current().path, archive);
+    fs::remove(share);
+    change();  // now the file is known to be gone, as with its last entry
+    EXPECT_TRUE(document.current().isFree());
+}
+
 TEST(Document, NoArchiveIsShownInAWorkFolder) {
     CKAVORODoc document(AskBeforeRelease);
     std::error_code reason;

@@ -89,7 +89,9 @@ std::string CMyFtp::webUrlOf(const std::string& remote) const {
     if (webUrl.empty()) return {};
     std::string below = pathBelow(remote, baseDir).value_or(withoutSlashes(remote));
     if (!below.empty() && remote.ends_with('/')) below += '/';
-    return (ssl ? "https://" : "http://") + webUrl + (webUrl.ends_with('/') ? "" : "/") +
+    // Who pastes the address from the browser brings its scheme along.
+    const std::string scheme = webUrl.find("://") != webUrl.npos ? "" : ssl ? "https://" : "http://";
+    return scheme + webUrl + (webUrl.ends_with('/') ? "" : "/") +
            QByteArray::fromStdString(below).toPercentEncoding("/").toStdString();
 }
 

@@ -159,10 +159,11 @@ private:
     }
 
     // Providers send it all in one address. Left in the host's field, its password would be shown and stored readably.
-    // "host:2222" has only a port. "host@2222" is what the library takes for that, and stays.
+    // "host:2222" and "host/folder" need no scheme. "host@2222" is what the library takes for a port, and stays.
     void spreadAddress() {
         static const QRegularExpression address(
-            R"(^(?:(s?)ftp://|(?=[^:/@[]+:\d+$))(?:([^:/[]*)(?::(.*?))?@)?(\[[^]]+\]|(?!\d+/?$)[^:/@]+)(?::(\d+))?(/.*)?$)",
+            R"(^(?:(s?)ftp://|(?=[^:/@[]+(?::\d+$|(?::\d+)?/[^@]*$)))(?:([^:/[]*)(?::(.*?))?@)?)"
+            R"((\[[^]]+\]|(?!\d+/?$)[^:/@]+)(?::(\d+))?(/.*)?$)",
             QRegularExpression::CaseInsensitiveOption);
         const QRegularExpressionMatch parts = address.match(m_host->text().trimmed());
         const bool sftp = !parts.captured(1).isEmpty();

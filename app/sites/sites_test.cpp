@@ -251,6 +251,9 @@ TEST(SiteSheet, AnAddressWithALoginIsSpreadOverTheFields) {
         {"web.jp", {"web.jp", "u", "p", "21", "/old"}, false},
         {"web.jp:10022 ", {"web.jp", "u", "p", "10022", "/old"}, false},
         {"2001:db8::1", {"2001:db8::1", "u", "p", "21", "/old"}, false},
+        {"web.jp/public_html", {"web.jp", "u", "p", "21", "/public_html"}, false},
+        {"web.jp:2121/a/", {"web.jp", "u", "p", "2121", "/a/"}, false},
+        {"https://web.jp/a", {"https://web.jp/a", "u", "p", "21", "/old"}, false},
     };
     for (const Case& tried : cases) {
         CMyFtp site{.name = "s", .user = "u", .password = "p", .port = 21, .uploadDir = "/old"};
@@ -306,13 +309,15 @@ TEST(SiteRecord, HostsInOtherLettersAreLookedUpByTheirAsciiNames) {
 TEST(SiteRecord, NamesCopiesAndMapsPaths) {
     EXPECT_EQ(NameForSiteCopy("ftp1", {"ftp1"}), "コピー ～ ftp1");
     EXPECT_EQ(NameForSiteCopy("コピー ～  (1) ftp1", {"コピー ～  (1) ftp1"}), "コピー ～  (2) ftp1");
-    const CMyFtp site{.user = "me",
-                      .password = "hush",
-                      .webUrl = "example.org/",
-                      .baseDir = "/pub",
-                      .localDir = "/home/me/web",
-                      .ssl = false};
+    CMyFtp site{.user = "me",
+                .password = "hush",
+                .webUrl = "example.org/",
+                .baseDir = "/pub",
+                .localDir = "/home/me/web",
+                .ssl = false};
     EXPECT_EQ(site.webUrlOf("/pub/docs/a #1.txt"), "http://example.org/docs/a%20%231.txt");
     EXPECT_EQ(site.localPathOf("pub/docs"), "/home/me/web/docs");
     EXPECT_FALSE(site.localPathOf("public"));
+    site.webUrl = "https://example.org";  // as it is pasted from a browser
+    EXPECT_EQ(site.webUrlOf("/pub/a.txt"), "https://example.org/a.txt");
 }
