@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <utility>
 
 #include "app/archiver/host.h"
 #include "app/archiver/locked_rar.h"
@@ -238,12 +239,14 @@ TEST(OperationHost, WithoutADisplayAnUnlockedWindowGivesTheKeyToAllPasswords) {
     fs::create_symlink(sockets / std::to_string(getpid()), sockets / "1");
 
     SetHasDisplay(false);
+    const int usualTimeLimit = std::exchange(passwordTimeLimit, 60'000);
     ArcOperation operation;
     OperationHost host(operation, {});
     const ZelborHost& record = *host.record();
     char answer[64] = {};
     RunOnWorker([&] { record.password(record.owner, "/here/imported.zip", "x", 0, answer, sizeof answer); });
     EXPECT_STREQ(answer, "generated");
+    passwordTimeLimit = usualTimeLimit;
     SetHasDisplay(true);
     fs::remove(sockets / "1");
     EXPECT_TRUE(ArcPasswords().reset());

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
+#include <set>
 #include <thread>
 #include <utility>
 
@@ -53,20 +54,25 @@ bool isElsewhere(const std::optional<QCborMap>& answer) {
 // it for hours: it is waited for a little, and then the archive gets a window of its own. Another start that has
 // waited, too, may have opened one meanwhile.
 std::vector<Instance> windowsFor(const std::string& archive) {
-    constexpr int looks = 50;
+    using std::chrono::steady_clock;
+    constexpr std::chrono::seconds longestWait(10);
     constexpr std::chrono::milliseconds betweenLooks(200);
+    std::set<std::string> atWork;
     const auto isFree = [&](const Instance& window) {
-        const QCborMap state = AskInstance(window, {{"request", "state"}}, 1000).value_or(QCborMap());
-        const QCborArray open = state[QLatin1String("archives")].toArray();
-        return state[QLatin1String("state")].toString() != "working" ||
-               open.contains(QByteArray::fromStdString(archive));
+        const std::optional<QCborMap> state = AskInstance(window, {{"request", "state"}}, 1000);
+        // The work that keeps the machine busy also delays the window's answers.
+        if (!state) return !atWork.contains(window.socket);
+        const QCborArray open = state->value(QLatin1String("archives")).toArray();
+        const bool isWorking = state->value(QLatin1String("state")).toString() == "working";
+        if (isWorking) atWork.insert(window.socket);
+        return !isWorking || open.contains(QByteArray::fromStdString(archive));
     };
-    for (int look = 0; look < looks; ++look) {
-        if (look > 0) std::this_thread::sleep_for(betweenLooks);
+    for (const auto end = steady_clock::now() + longestWait; steady_clock::now() < end;) {
         std::vector<Instance> windows = OtherInstances();
         if (windows.empty()) return {};
         windows.erase(windows.begin(), std::ranges::find_if(windows, isFree));
         if (!windows.empty()) return windows;
+        std::this_thread::sleep_for(betweenLooks);
     }
     return {};
 }

@@ -53,8 +53,9 @@ std::optional<QCborMap> HandOver(const Instance& instance, const std::string& ar
 bool ComesFromOtherDisplay(const QCborMap& request);
 
 // Asks all others at once. One archive brings up several questions about passwords, and a frozen program would hold up
-// each of them: so little time, and who has used it up is not asked again for a while.
-constexpr int passwordTimeLimit = 1000;  // milliseconds
+// each of them: so little time, and who has used it up is not asked again for a while. Tests have more: a busy machine
+// is no frozen program.
+inline int passwordTimeLimit = 1000;  // milliseconds
 std::vector<QCborMap> ExchangePasswordData(const QCborMap& payload, int timeLimit = passwordTimeLimit);
 
 // While the installer works it holds a write lock (fcntl) on install.lock in the runtime folder.
