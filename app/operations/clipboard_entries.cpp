@@ -1,8 +1,12 @@
 #include "app/operations/clipboard_entries.h"
 
 #include <QClipboard>
+#include <QEventLoop>
 #include <QGuiApplication>
+#include <QTimer>
+#include <QWindow>
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <optional>
 #include <string_view>
@@ -56,11 +60,25 @@ std::optional<LaidState> renew(const std::string& copy, const std::string& edite
     return StateNow(copy);
 }
 
+constexpr auto readyText = "コピーの準備ができました。[OK] をクリックすると、貼り付けられるようになります。";
 constexpr auto cutShortText =
     "一部しか受信できなかったため、クリップボードにコピーしませんでした。もう一度コピーしてください。";
 constexpr auto diskFullText =
     "一部しか取り出せなかったため、クリップボードにコピーしませんでした。"
     "空き容量を増やしてから、もう一度コピーしてください。";
+
+// Wayland's desktops take the clipboard's content only from the program that has the keyboard. They refuse it from one
+// whose user went to the file manager while the files were made, and he would paste what was copied before.
+bool isRefused() {
+    constexpr std::chrono::milliseconds longestAnswer(300);
+    QClipboard* const clipboard = QGuiApplication::clipboard();
+    if (!IsWayland() || QGuiApplication::focusWindow()) return false;
+    QEventLoop waiting;
+    QObject::connect(clipboard, &QClipboard::dataChanged, &waiting, &QEventLoop::quit);
+    QTimer::singleShot(longestAnswer, &waiting, &QEventLoop::quit);
+    if (clipboard->ownsClipboard()) waiting.exec();
+    return !clipboard->ownsClipboard();
+}
 
 }  // namespace
 
@@ -91,8 +109,19 @@ bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& chose
         return false;
     }
     if (!folder->lend()) return false;
-    auto* data = new TransferData(std::move(transfer), folder->files, folder);
-    QGuiApplication::clipboard()->setMimeData(data);
+    const auto offer = [&] {
+        QGuiApplication::clipboard()->setMimeData(new TransferData(transfer, folder->files, folder));
+    };
+    offer();
+    if (isRefused()) {
+        // The box gets the keyboard, and when it closes that may go back to the other program.
+        QObject asking;
+        QObject::connect(qApp, &QGuiApplication::focusWindowChanged, &asking, [&](const QWindow* window) {
+            if (window) offer();
+        });
+        AppMessageBox(readyText, Box::Information);
+        if (!QGuiApplication::clipboard()->ownsClipboard()) offer();
+    }
     return true;
 }
 

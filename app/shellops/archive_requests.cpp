@@ -23,6 +23,7 @@
 #include "common/files/folders.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/look/wayland.h"
 #include "common/text/names.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
@@ -194,7 +195,8 @@ int ListArchiveFromShell(CFromExt& job) {
     ArcOperation operation;
     operation.kind = OperationKind::List;
     const std::string listing = GetArc().RunListCommand(*file, operation);
-    if (!HasDisplay() || job.has("/d")) {
+    // Wayland's desktops take nothing for the clipboard from a program without a window.
+    if (!HasDisplay() || job.has("/d") || IsWayland()) {
         if (!listing.empty()) ShowOrPrintLog(nullptr, {.text = listing, .type = LogWindowType::List});
     } else if (operation.result.code == ArcDone) {
         QGuiApplication::clipboard()->setText(ToQString(listing));
