@@ -284,8 +284,11 @@ bool CKAVORODoc::detachInnerArchives(const std::string& folder) {
     if (worked && worked != m_released && isInner(*worked)) return false;
     for (const auto& tab : m_tabs) {
         if (!isInner(*tab)) continue;
+        const TabData* const parent = ParentTab(*this, *tab);  // null when another window has it
+        const std::string outer = parent ? parent->title : NamedArchiveOf(folder);
         const std::string own = BringToOwnPlace(*tab, LaidFolder::around(tab->path).isLent() ? copyOut : moveOut);
         if (own.empty()) continue;  // the window tells that the file is gone when the tab is shown
+        if (IsUnsavedArchive(own)) NameArchiveOf(std::filesystem::path(own).parent_path(), outer);
         GetArc().ForgetArchive(tab->path);
         tab->path = own;
         tab->isNew = IsUnsavedArchive(own);

@@ -409,7 +409,7 @@ TEST_F(Opening, TheArchiveToWhichAChangeMustGoBackFollowsTheOneThatCloses) {
 }
 
 TEST_F(Opening, AnInnerArchiveOutlivesItsParentAsAnUnsavedOne) {
-    const TabData& inner = openInner();
+    TabData& inner = openInner();
     WriteProfileInt({"Folders", "EAddress"}, 1);
     EXPECT_EQ(DefaultExtractFolder(document.current()), folder);
     EXPECT_EQ(DefaultExtractFolder(inner), GetProfileString({"Folders", "ExtractDir"})) << "not in the work folder";
@@ -417,6 +417,10 @@ TEST_F(Opening, AnInnerArchiveOutlivesItsParentAsAnUnsavedOne) {
     EXPECT_TRUE(document.closeTab(document.current()));
     EXPECT_TRUE(IsThere(inner.path));
     EXPECT_TRUE(inner.isNew);
+    ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
+    EXPECT_FALSE(document.closeTab(inner));
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said[0].contains("outer.zip")) << "the user learns that later changes are not in there";
 }
 
 TEST_F(Opening, AnInnerArchiveIsNotRescuedAfterBothWereClosedWithTheWindow) {

@@ -26,7 +26,10 @@ namespace {
 // An archive that was made here and has no place of its own yet is saved, or deleted when the user says so.
 bool askSaveNewArchive(TabData& tab, ArcOperation& operation) {
     if (!tab.isNew || !IsThere(tab.path)) return true;
-    const QString question = Tr(Str::SaveNewArchiveQuestion) + "\n\n" + ToQString(tab.title);
+    QString question = Tr(Str::SaveNewArchiveQuestion) + "\n\n" + ToQString(tab.title);
+    // Who was asked before whether to update this one takes his edits for stored in the archive that he closed.
+    const std::string outer = NamedArchiveOf(fs::path(tab.path).parent_path());
+    if (!outer.empty()) question += ToQString("\n\n※ '" + outer + "' を閉じた後の変更は、その書庫には入っていません。");
     const int answer = AppMessageBox(question, Box::YesNoCancel | Box::Question, nullptr, {.isSeenFirst = true});
     if (answer == Button::Yes) {
         const std::string path = SaveArchive(tab, operation);

@@ -290,11 +290,10 @@ constexpr const char* archiveAttribute = "user.kavoro.opened-from";
 
 // "letter (mail.zip).txt" for one that was opened from that archive.
 std::string rescuedName(const fs::path& file) {
-    char archive[NAME_MAX + 1];
     for (fs::path folder = file.parent_path(); folder.has_relative_path(); folder = folder.parent_path()) {
-        const ssize_t length = getxattr(folder.c_str(), archiveAttribute, archive, sizeof archive);
-        if (length <= 0) continue;
-        const std::string from = " (" + std::string(archive, static_cast<size_t>(length)) + ")";
+        const std::string archive = NamedArchiveOf(folder);
+        if (archive.empty()) continue;
+        const std::string from = " (" + archive + ")";
         std::string name = file.filename();
         if (name.size() + from.size() > NAME_MAX) break;  // its own name tells more
         const std::string beforeLast = file.stem().extension() == ".tar" ? ".tar" : "";
@@ -419,6 +418,12 @@ fs::path GetUniqueTempPath(std::string_view purpose, const std::string& name, st
 void NameArchiveOf(const fs::path& folder, const std::string& archive) {
     const Descriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (opened) SetFileAttribute(opened.get(), archiveAttribute, fs::path(archive).filename().native());
+}
+
+std::string NamedArchiveOf(const fs::path& folder) {
+    char archive[NAME_MAX + 1];
+    const ssize_t length = getxattr(folder.c_str(), archiveAttribute, archive, sizeof archive);
+    return length > 0 ? std::string(archive, static_cast<size_t>(length)) : std::string();
 }
 
 bool LiesInWorkFolder(std::string_view purpose, const fs::path& file) {

@@ -24,6 +24,7 @@ std::filesystem::path GetUniqueTempPath(std::string_view purpose, const std::str
 // The name of the archive from which such a folder gets its files: what has to be rescued is called after both. Not
 // every disk keeps it.
 void NameArchiveOf(const std::filesystem::path& folder, const std::string& archive);
+std::string NamedArchiveOf(const std::filesystem::path& folder);  // empty: nobody knows
 
 // Whether a file lies in a folder for that purpose, of whichever run.
 bool LiesInWorkFolder(std::string_view purpose, const std::filesystem::path& file);
