@@ -1,15 +1,14 @@
 #include "app/operations/clipboard_entries.h"
 
 #include <QClipboard>
-#include <QEventLoop>
 #include <QGuiApplication>
-#include <QTimer>
 #include <QWindow>
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
 #include <optional>
 #include <string_view>
+#include <thread>
 
 #include "app/archiver/arc.h"
 #include "app/document/document.h"
@@ -71,13 +70,9 @@ constexpr auto diskFullText =
 // whose user went to the file manager while the files were made, and he would paste what was copied before.
 bool isRefused() {
     constexpr std::chrono::milliseconds longestAnswer(300);
-    QClipboard* const clipboard = QGuiApplication::clipboard();
     if (!IsWayland() || QGuiApplication::focusWindow()) return false;
-    QEventLoop waiting;
-    QObject::connect(clipboard, &QClipboard::dataChanged, &waiting, &QEventLoop::quit);
-    QTimer::singleShot(longestAnswer, &waiting, &QEventLoop::quit);
-    if (clipboard->ownsClipboard()) waiting.exec();
-    return !clipboard->ownsClipboard();
+    RunOnWorker([=] { std::this_thread::sleep_for(longestAnswer); });
+    return !QGuiApplication::clipboard()->ownsClipboard();
 }
 
 }  // namespace
