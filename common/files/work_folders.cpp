@@ -288,19 +288,25 @@ std::vector<fs::path> savedAbove(const fs::path& folder) {
 
 constexpr const char* archiveAttribute = "user.kavoro.opened-from";
 
+// An attribute of the copy's folder, since many editors replace the file that they save.
+std::string entryAttribute(const fs::path& copy) {
+    return "user.kavoro.entry." + copy.filename().native();
+}
+
 // "letter (mail.zip).txt" for one that was opened from that archive.
 std::string rescuedName(const fs::path& file) {
+    const fs::path entry = EntryNameOf(file);
     char archive[NAME_MAX + 1];
     for (fs::path folder = file.parent_path(); folder.has_relative_path(); folder = folder.parent_path()) {
         const ssize_t length = getxattr(folder.c_str(), archiveAttribute, archive, sizeof archive);
         if (length <= 0) continue;
         const std::string from = " (" + std::string(archive, static_cast<size_t>(length)) + ")";
-        std::string name = file.filename();
+        std::string name = entry;
         if (name.size() + from.size() > NAME_MAX) break;  // its own name tells more
-        const std::string beforeLast = file.stem().extension() == ".tar" ? ".tar" : "";
-        return name.insert(name.size() - file.extension().native().size() - beforeLast.size(), from);
+        const std::string beforeLast = entry.stem().extension() == ".tar" ? ".tar" : "";
+        return name.insert(name.size() - entry.extension().native().size() - beforeLast.size(), from);
     }
-    return file.filename();
+    return entry;
 }
 
 // Gives where the file is safe now, or nothing. What another program has may be saved once more, so it stays there,
@@ -419,6 +425,19 @@ fs::path GetUniqueTempPath(std::string_view purpose, const std::string& name, st
 void NameArchiveOf(const fs::path& folder, const std::string& archive) {
     const Descriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (opened) SetFileAttribute(opened.get(), archiveAttribute, fs::path(archive).filename().native());
+}
+
+void NameEntryOf(const fs::path& copy, const std::string& name) {
+    const fs::path folder = copy.parent_path();
+    const Descriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const std::string known = SanitizeExtractPath(name, folder).value_or(copy.filename());
+    if (opened) SetFileAttribute(opened.get(), entryAttribute(copy).c_str(), known);
+}
+
+std::string EntryNameOf(const fs::path& copy) {
+    char name[NAME_MAX];
+    const ssize_t length = getxattr(copy.parent_path().c_str(), entryAttribute(copy).c_str(), name, sizeof name);
+    return length > 0 ? std::string(name, static_cast<size_t>(length)) : copy.filename().string();
 }
 
 bool LiesInWorkFolder(std::string_view purpose, const fs::path& file) {
