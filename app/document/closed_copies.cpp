@@ -84,7 +84,7 @@ std::set<std::string> ClosedCopies::savedSince() const {
     for (const Left& left : m_left) {
         for (const std::string& folder : left.folders()) {
             for (const fs::path& file : WorkIn(folder))
-                files.insert(file.filename().string() + " (" + fs::path(left.archive).filename().string() + ")");
+                files.insert(EntryNameOf(file) + " (" + fs::path(left.archive).filename().string() + ")");
         }
     }
     return files;

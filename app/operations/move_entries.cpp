@@ -163,7 +163,7 @@ void followOpenedItems(TabData& tab, const ArcCommand& command) {
         for (size_t at = 0; at < command.names.size(); ++at) {
             const ArcName& name = command.names[at];
             if (!IsCopyOf(item, name, tab)) continue;
-            item.entry = command.targets[at] + item.entry.substr(name.path.size());
+            FollowEntry(item, command.targets[at] + item.entry.substr(name.path.size()));
             break;
         }
     }

@@ -112,7 +112,7 @@ void FollowMovedEntries(TabData& from, TabData& to, const std::vector<ArcName>& 
             staying.push_back(std::move(item));
             continue;
         }
-        item.entry = place;
+        FollowEntry(item, place);
         item.packed = (*to.entries)[now];
         item.archive = to.stamp;
         to.openedItems.push_back(std::move(item));

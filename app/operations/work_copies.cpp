@@ -442,6 +442,12 @@ bool IsCopyOf(const OpenedItem& item, const ArcName& name, const TabData& tab) {
            (isPathEnough || FindNamedEntry(name, item.archive, {item.packed}).has_value());
 }
 
+void FollowEntry(OpenedItem& item, const std::string& path) {
+    const std::string name = LastPart(path);
+    if (name != LastPart(item.entry)) NameEntryOf(item.file, name);
+    item.entry = path;
+}
+
 std::string OpenedCopyAmongAll(CKAVORODoc& document, uint32_t entry) {
     RunningOperation running(document, OperationKind::ToWorkFolder);
     if (!running) return {};

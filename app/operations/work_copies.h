@@ -48,5 +48,8 @@ void GiveUpCopies(TabData& tab);
 // Whether the tab's copy was made of the named entry, or of one below it.
 bool IsCopyOf(const OpenedItem& item, const ArcName& name, const TabData& tab);
 
+// The copy's entry has this path now. What is rescued of the copy is called after it, too.
+void FollowEntry(OpenedItem& item, const std::string& path);
+
 // The whole archive beside the opened copies, for a program that needs its neighbours: the copy of that one entry.
 std::string OpenedCopyAmongAll(CKAVORODoc& document, uint32_t entry);

@@ -31,6 +31,7 @@
 #include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
 #include "common/files/whole_file.h"
+#include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
@@ -816,6 +817,28 @@ TEST_F(WriteBack, WhatIsSavedAfterItsArchiveWasClosedIsToldAtTheEnd) {
     std::ofstream(copy) << "later edit";
     EXPECT_EQ(closing.closedCopies().savedSince(),
               std::set<std::string>{"doc (" + fs::path(archive).filename().string() + ")"});
+}
+
+// Under the name that the editor knows it would be put back into the place of another chapter.
+TEST_F(WriteBack, WhatIsSavedAfterItsArchiveWasClosedIsRescuedUnderTheNewNameOfItsEntry) {
+    std::set<std::string> told;
+    {
+        CKAVORODoc closing{AskBeforeRelease};
+        ASSERT_TRUE(closing.openArchive(makeZip({{"10.txt", "a"}, {"11.txt", "b"}})));
+        const std::string tenth = lentCopy(closing);
+        ASSERT_TRUE(RenameEntry(closing, closing.current(), {.path = "11.txt"}, "12.txt"));
+        ASSERT_TRUE(RenameEntry(closing, closing.current(), {.path = "10.txt"}, "11.txt"));
+        ASSERT_TRUE(closing.mayClose());
+        fs::remove(tenth);  // many editors put a new file in its place
+        std::ofstream(tenth) << "later edit";
+        told = closing.closedCopies().savedSince();
+    }
+    RemoveOwnWorkFolders();
+    const std::vector<fs::path> rescued = CleanTempWorkFolders();
+    ASSERT_EQ(rescued.size(), 1u);
+    if (rescued[0].filename() == "10.txt") GTEST_SKIP() << "this disk keeps no attributes";
+    EXPECT_EQ(rescued[0].filename(), "11 (a.zip).txt");
+    EXPECT_EQ(told, std::set<std::string>{"11.txt (a.zip)"});
 }
 
 TEST_F(WriteBack, CopiesThatNoOtherWindowTakesAreNoWork) {

@@ -288,18 +288,30 @@ std::vector<fs::path> savedAbove(const fs::path& folder) {
 
 constexpr const char* archiveAttribute = "user.kavoro.opened-from";
 
+// An attribute of the copy's folder, since many editors replace the file that they save.
+std::string entryAttribute(const fs::path& copy) {
+    return "user.kavoro.entry." + copy.filename().native();
+}
+
+std::string attributeOf(const fs::path& folder, const std::string& attribute) {
+    char value[NAME_MAX + 1];
+    const ssize_t length = getxattr(folder.c_str(), attribute.c_str(), value, sizeof value);
+    return length > 0 ? std::string(value, static_cast<size_t>(length)) : std::string();
+}
+
 // "letter (mail.zip).txt" for one that was opened from that archive.
 std::string rescuedName(const fs::path& file) {
+    const fs::path entry = EntryNameOf(file);
     for (fs::path folder = file.parent_path(); folder.has_relative_path(); folder = folder.parent_path()) {
         const std::string archive = NamedArchiveOf(folder);
         if (archive.empty()) continue;
         const std::string from = " (" + archive + ")";
-        std::string name = file.filename();
+        std::string name = entry;
         if (name.size() + from.size() > NAME_MAX) break;  // its own name tells more
-        const std::string beforeLast = file.stem().extension() == ".tar" ? ".tar" : "";
-        return name.insert(name.size() - file.extension().native().size() - beforeLast.size(), from);
+        const std::string beforeLast = entry.stem().extension() == ".tar" ? ".tar" : "";
+        return name.insert(name.size() - entry.extension().native().size() - beforeLast.size(), from);
     }
-    return file.filename();
+    return entry;
 }
 
 // Gives where the file is safe now, or nothing. What another program has may be saved once more, so it stays there,
@@ -421,9 +433,19 @@ void NameArchiveOf(const fs::path& folder, const std::string& archive) {
 }
 
 std::string NamedArchiveOf(const fs::path& folder) {
-    char archive[NAME_MAX + 1];
-    const ssize_t length = getxattr(folder.c_str(), archiveAttribute, archive, sizeof archive);
-    return length > 0 ? std::string(archive, static_cast<size_t>(length)) : std::string();
+    return attributeOf(folder, archiveAttribute);
+}
+
+void NameEntryOf(const fs::path& copy, const std::string& name) {
+    const fs::path folder = copy.parent_path();
+    const Descriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const std::string known = SanitizeExtractPath(name, folder).value_or(copy.filename());
+    if (opened) SetFileAttribute(opened.get(), entryAttribute(copy).c_str(), known);
+}
+
+std::string EntryNameOf(const fs::path& copy) {
+    const std::string name = attributeOf(copy.parent_path(), entryAttribute(copy));
+    return name.empty() ? copy.filename().string() : name;
 }
 
 bool LiesInWorkFolder(std::string_view purpose, const fs::path& file) {
