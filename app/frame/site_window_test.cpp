@@ -570,6 +570,16 @@ TEST_P(SiteWindow, AFileThatIsMovedToItsOwnPlaceThroughAnotherTabStays) {
         EXPECT_TRUE(answers.left.empty());
         EXPECT_EQ(read(server.folder / "docs/a.bin"), "remote") << buttons[0];
     }
+    fs::create_directories(server.folder / "docs/empty/deep");
+    Transfer whole;
+    whole.archive = first;
+    whole.entries = {{inner("docs/empty"), ArcName::Tree}};
+    whole.move = true;
+    whole.target = {Transfer::Target::InArchive, &tab(), inner("docs")};
+    answers.left = {Button::Ok};
+    TakeTransfer(window.document(), &window, whole);
+    EXPECT_TRUE(answers.left.empty());
+    EXPECT_TRUE(fs::is_directory(server.folder / "docs/empty/deep"));
 
     // A copy elsewhere is as private as the first one.
     constexpr fs::perms own = fs::perms::owner_read | fs::perms::owner_write;

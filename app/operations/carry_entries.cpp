@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <numeric>
+#include <tuple>
 #include <unordered_set>
 #include <utility>
 
@@ -23,6 +24,7 @@
 #include "app/operations/store_files.h"
 #include "app/operations/transfer_data.h"
 #include "app/security/arc_passwords.h"
+#include "app/sites/open_sites.h"
 #include "app/views/entry_names.h"
 #include "common/archives/ftp.h"
 #include "common/files/disk_names.h"
@@ -265,10 +267,21 @@ private:
         return arrived;
     }
 
+    // Two of the user's sites may lead to one server. An empty folder there looks as if it had arrived.
+    bool isMovedOntoItself() const {
+        const CMyFtp *from = FindOpenSite(m_source.path), *to = FindOpenSite(m_target.path);
+        const auto place = [](const CMyFtp& site) { return std::tie(site.host, site.port, site.user, site.sftp); };
+        return from && to && place(*from) == place(*to) && m_baseFolder == m_transfer.target.folder;
+    }
+
     // Exactly those that were copied; what others have put there since then stays.
     void removeOriginals(const StoredFiles& stored) {
         // The new archive may have been saved in the place of the one that the entries are from. That is gone.
         if (IsSameFile(m_source.path, m_target.path)) return;
+        if (isMovedOntoItself()) {
+            AppMessageBox(Tr(Str::SourceAndTargetFolderSame, m_names.front().path), Box::Error);
+            return;
+        }
         // Two tabs may show one folder of a server. Whoever keeps the file that is in the way keeps this one then.
         if (isSite() && m_target.isSite() && stored.result.skipped > 0) {
             AppMessageBox("移動先に同じ名前のファイルがあるため、元のファイルは削除していません。", Box::Information);

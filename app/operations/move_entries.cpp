@@ -157,21 +157,22 @@ bool listWhatMeets(CKAVORODoc& document, TabData& tab, const std::vector<ArcName
     return true;
 }
 
-// An opened copy goes back to where its entry is now.
-void followOpenedItems(TabData& tab, const ArcCommand& command) {
+// An opened copy goes back to where its entry is now. An archive that is open from inside this one is called like it.
+void followOpenedItems(CKAVORODoc& document, TabData& tab, const ArcCommand& command) {
     for (OpenedItem& item : tab.openedItems) {
         for (size_t at = 0; at < command.names.size(); ++at) {
             const ArcName& name = command.names[at];
             if (!IsCopyOf(item, name, tab)) continue;
             FollowEntry(item, command.targets[at] + item.entry.substr(name.path.size()));
+            if (TabData* inner = document.findTab(item.file)) inner->title = LastPart(item.entry);
             break;
         }
     }
 }
 
-bool run(TabData& tab, const ArcCommand& command, RunningOperation& running) {
+bool run(CKAVORODoc& document, TabData& tab, const ArcCommand& command, RunningOperation& running) {
     const bool done = GetArc().Command(command, running).code == ArcDone;
-    if (done) followOpenedItems(tab, command);
+    if (done) followOpenedItems(document, tab, command);
     return done;
 }
 
@@ -211,7 +212,7 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
         if (mayReplace && !listWhatMeets(document, tab, entries, folder, running)) return false;
         isAgreed = !mayReplace || plan.holdsFor(*tab.entries);
     }
-    if (command.names.empty() || !run(tab, command, running)) {
+    if (command.names.empty() || !run(document, tab, command, running)) {
         running.finish();
         return false;
     }
@@ -235,7 +236,7 @@ bool RenameEntry(CKAVORODoc& document, TabData& tab, const ArcName& entry, const
     ArcCommand command = GetArc().MakeCommand(running.kind, tab);
     command.names = {entry};
     command.targets = {PathIn(FolderOf(entry.path), name)};
-    const bool done = run(tab, command, running);
+    const bool done = run(document, tab, command, running);
     const QObject untilListed;
     // The user may have been inside the folder: the tree renames the one whose contents are shown.
     if (done && IsWithin(tab.currentFolder, entry.path)) {

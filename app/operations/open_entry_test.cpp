@@ -19,6 +19,7 @@
 #include "app/document/extract_place.h"
 #include "app/operations/clipboard_entries.h"
 #include "app/operations/expand_command.h"
+#include "app/operations/move_entries.h"
 #include "app/operations/release_tab.h"
 #include "app/operations/run_guard.h"
 #include "app/operations/secret_copies.h"
@@ -392,6 +393,14 @@ TEST_F(Opening, AnArchiveInsideAnotherGivesItsChangesToItsParent) {
         "cd '" + folder.string() +
         "' && unzip -p outer.zip a.zip > back.zip && unzip -p back.zip docs/a.txt | grep -q edited";
     EXPECT_EQ(std::system(check.c_str()), 0);
+}
+
+TEST_F(Opening, TheTabOfAnInnerArchiveIsCalledLikeItsEntry) {
+    TabData& inner = openInner();
+    TabData& outer = document.current();
+    const std::string entry = outer.openedItems.at(0).entry;
+    ASSERT_TRUE(RenameEntry(document, outer, {entry}, "final.zip"));
+    EXPECT_EQ(inner.title, "final.zip");
 }
 
 // Its user takes the change for stored, and would learn only much later that it was not.

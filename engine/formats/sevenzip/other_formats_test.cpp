@@ -366,6 +366,10 @@ TEST_F(OtherFormats, XarKeepsHardLinksAndNames) {
     EXPECT_EQ(read(out / "second.txt"), "one file");
     EXPECT_EQ(read(out / "書類/一覧.txt"), "list");
     EXPECT_EQ(run('t'), ArcDone) << failures();
+
+    write(source / "  docs/ b.txt", "in front");
+    make(ArchiveTypeCode::SevenZip, "b.xar", "bsdtar --format xar -cf $A '  docs'");
+    EXPECT_EQ(list(), "  docs/   docs/ b.txt=8");
 }
 
 // Japanese Windows gives "手紙" on a stick or a floppy disk no other name than the bytes of its short one.

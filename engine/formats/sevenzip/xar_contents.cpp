@@ -63,7 +63,8 @@ public:
             const bool isOnTop = file.folder == XarFile::None;
             const std::string stored = pathOf(this->m_archive, index);
             const size_t folderLength = isOnTop ? 0 : pathOf(this->m_archive, file.folder).size() + 1;
-            const std::string name = file.name ? *file.name : stored.substr(std::min(folderLength, stored.size()));
+            std::string name = file.name ? *file.name : stored.substr(std::min(folderLength, stored.size()));
+            if (!name.starts_with(' ')) name.insert(0, file.blanks);
             m_paths.push_back(isOnTop ? name : m_paths[file.folder] + "/" + name);
         }
         for (const XarFile& file : files) {
@@ -123,11 +124,14 @@ std::vector<XarFile> ReadXarContents(std::string_view table) {
         if (element == "file") {
             files.push_back({.folder = folders.empty() ? XarFile::None : folders.back(),
                              .name = {},
+                             .blanks = {},
                              .id = std::string(attributeOf(tag, "id")),
                              .linkedTo = {}});
             folders.push_back(static_cast<uint32_t>(files.size() - 1));
         } else if (isOfFile && element == "name" && attributeOf(tag, "enctype") == "base64") {
             files[folders.back()].name = fromBase64(table.substr(0, table.find('<')));
+        } else if (isOfFile && element == "name") {
+            files[folders.back()].blanks = table.substr(0, std::min(table.find_first_not_of(' '), table.size()));
         } else if (isOfFile && element == "type") {
             const std::string_view other = attributeOf(tag, "link");
             if (other != "original") files[folders.back()].linkedTo = other;

@@ -23,6 +23,7 @@ struct XarFile {
     static constexpr uint32_t None = UINT32_MAX;
     uint32_t folder = None;           // the file above
     std::optional<std::string> name;  // only when it is stored as Base64
+    std::string blanks;               // in front of any other name, where the engine leaves them out
     std::string id, linkedTo;         // hard links name the id of the file that has the contents
 };
 // In the order of the table, which is also the engine's.
