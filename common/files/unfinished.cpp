@@ -128,11 +128,14 @@ Places lookAtPlaces(const std::vector<std::string>& parts, int turn) {
         bool isAway = false;
         for (const auto& [folder, part] : lastIn) {
             const int opened = open(folder.c_str(), O_RDONLY | O_DIRECTORY);
-            std::error_code ignored;
+            isAway |= opened < 0 && errno == ENOENT;
+            // The system may know the folder by itself, and on a share it may take long to list a large one.
+            const int left = open(part.c_str(), O_RDONLY | O_NONBLOCK | O_NOFOLLOW);
             // A folder on which a disk is mounted stays when that goes, and is empty then.
-            isAway |= opened < 0 ? errno == ENOENT : fs::is_empty(folder, ignored);
+            std::error_code ignored;
+            isAway |= opened >= 0 && left < 0 && fs::is_empty(folder, ignored);
             close(opened);
-            close(open(part.c_str(), O_RDONLY | O_NONBLOCK | O_NOFOLLOW));  // the system may know the folder by itself
+            close(left);
         }
         _exit(isAway);
     }

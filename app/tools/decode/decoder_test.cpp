@@ -139,6 +139,10 @@ TEST(Decoder, TellsDamageFromWhatMailersDo) {
         {"--x\nContent-Disposition: attachment\n\nYWJj\n--x--\n", "?|"},
         {"--x\nContent-Type: image/png\n" + coded + attachment("c", "YWJj"), "c=abc|?|"},
         {"--x\nContent-Type: text/html\n" + coded + attachment("c", "YWJj"), "c=abc|"},
+        {"--x\nContent-ID: <a>\nContent-Type: image/png\n" + coded +
+             "--x\nContent-Type: application/pkcs7-signature\n" + coded + attachment("c", "YWJj"),
+         "c=abc|"},
+        {"--x\nContent-ID: <a>\nContent-Type: text/html\n" + coded + "--x\nContent-Type: image/png\n" + coded, "?|"},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(decoded(text), expected) << text;
 }

@@ -77,7 +77,8 @@ private:
     // An attachment whose headers name no encoding is plain text, of which a short line may look like Base64.
     void endHeaders() {
         const bool isBase64 = std::exchange(m_isBase64, false) || m_dataIsNext;
-        if (std::exchange(m_isNoText, false) && isBase64 && m_name.empty()) m_isAttachment = true;
+        const bool isForMailer = std::exchange(m_isForMailer, false);
+        if (std::exchange(m_isNoText, false) && isBase64 && m_name.empty() && !isForMailer) m_isAttachment = true;
         const bool isPlain = m_isAttachment && (!isBase64 || m_name.empty());
         if (std::exchange(m_isOtherEncoding, false) || isPlain) leaveAttachment();
         m_dataIsNext = isBase64 && !m_name.empty();
@@ -102,6 +103,7 @@ private:
         if (const std::string_view boundary = HeaderParameter(line, "boundary="); !boundary.empty())
             m_boundaries.emplace(boundary);
         if (isDisposition && FindWord(line, "attachment") != line.npos) m_isAttachment = true;
+        m_isForMailer |= StartsWithWord(line, "content-id:") || (isOfPart && FindWord(line, "-signature") != line.npos);
         for (const std::string_view type : {"application/", "image/", "audio/", "video/"})
             m_isNoText |= isOfPart && FindWord(line, type) != line.npos;
         // The tags of a message in HTML have names, too, and so have settings that it quotes ("Name=").
@@ -136,6 +138,7 @@ private:
     bool m_isOtherEncoding = false;  // the header that is being read says that no Base64 follows
     bool m_isBase64 = false;         // or that it does
     bool m_isNoText = false;         // its type is that of a file, which scanners and newsletters may leave unnamed
+    bool m_isForMailer = false;      // but a mailer shows it within the text, or checks the message with it
     bool m_dataIsNext = false;       // nothing but Base64 may come for the name
     bool m_isAttachment = false;     // the header tells of a file, whose data has not come yet
     bool m_endsWithMark = false;     // "====" has to come behind the data

@@ -35,6 +35,9 @@ public:
         const uint32_t features = superblock.u32(96), shift = superblock.u32(24);
         if (!(features & needsJournal) || shift > largestShift) return;
         m_blockSize = smallestBlock << shift;
+        uint64_t imageSize = 0;
+        image.Seek(0, SEEK_END, &imageSize);
+        m_mostBlocks = std::min<uint64_t>(imageSize / m_blockSize, 10'240'000);  // no journal is longer
         const std::string groups = block(superblock.u32(20) + 1);
         const Bytes group(groups);
         const uint64_t inodes = group.u32(8) | (features & haveUpper ? uint64_t{group.u32(40)} << 32 : 0);
@@ -78,8 +81,8 @@ private:
 
     std::string block(uint64_t place) const { return BytesAt(m_image, place * m_blockSize, m_blockSize); }
 
-    // No journal is longer; a forged one would take all memory.
-    bool isFull() const { return m_blocks.size() >= 10'240'000; }
+    // A forged one may name the same blocks again and again, which would take all memory.
+    bool isFull() const { return m_blocks.size() >= m_mostBlocks; }
     void add(uint64_t place) {
         if (!isFull()) m_blocks.push_back(place);
     }
@@ -165,7 +168,7 @@ private:
     bool hasLongPlaces() const { return m_features & 2; }
 
     InStream& m_image;
-    uint64_t m_blockSize = 0;
+    uint64_t m_blockSize = 0, m_mostBlocks = 0;
     std::vector<uint64_t> m_blocks;  // the places of its own
     uint32_t m_features = 0;
     uint64_t m_first = 0, m_at = 0, m_read = 0;

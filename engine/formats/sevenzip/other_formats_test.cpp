@@ -730,6 +730,35 @@ TEST_F(OtherFormats, FileSystemIsReadWithItsJournal) {
     }
 }
 
+// Its inode names one block hundreds of thousands of times, and each time that takes back hundreds of changes.
+TEST_F(OtherFormats, AForgedJournalTakesLittleMemory) {
+    write(source / "a.txt", "text");
+    make(ArchiveTypeCode::SevenZip, "a.img",
+         "/sbin/mke2fs -q -F -b 2048 -d . -t ext3 $A 8M && j=$(/sbin/debugfs -R 'bmap <8> 0' $A) && "
+         "printf 'sif <8> block[%s] %d\\n' 2 0 IND $((j + 2)) DIND $((j + 3)) | /sbin/debugfs -w $A && "
+         "/sbin/debugfs -w -R 'feature needs_recovery' $A");
+    constexpr size_t blockSize = 2048;
+    std::string disk = read(archive);
+    const size_t journal = disk.find("\xC0\x3B\x39\x98\0\0\0\4"s);
+    ASSERT_NE(journal, disk.npos);
+    const auto fill = [&](size_t block, size_t from, uint32_t number) {
+        for (size_t at = from; at < blockSize; at += sizeof number)
+            memcpy(&disk[journal + block * blockSize + at], &number, sizeof number);
+    };
+    disk.replace(journal + 16, 16, "\xFF\xFF\xFF\xFF\0\0\0\1\0\0\0\1\0\0\0\1"s);  // very long, and not empty
+    fill(1, 16, 0);
+    disk.replace(journal + blockSize, 16, "\xC0\x3B\x39\x98\0\0\0\5\0\0\0\1\0\0\x08\0"s);
+    const auto first = static_cast<uint32_t>(journal / blockSize);
+    fill(2, 0, first + 1);
+    fill(3, 0, first + 2);
+    write(archive, disk);
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    rusage used{};
+    getrusage(RUSAGE_SELF, &used);
+    EXPECT_LT(used.ru_maxrss, 500'000) << "kilobytes";
+    EXPECT_EQ(read(out / "a.txt"), "text");
+}
+
 // Windows fills the empty part of such a file when somebody opens it. The engine reads zeros there, and of encrypted
 // files what stands on the disk.
 TEST_F(OtherFormats, FilesThatOnlyTheirSystemCanReadAreFailures) {
