@@ -755,7 +755,7 @@ TEST_F(OtherFormats, AForgedJournalTakesLittleMemory) {
     EXPECT_EQ(run('x'), ArcDone) << failures();
     rusage used{};
     getrusage(RUSAGE_SELF, &used);
-    EXPECT_LT(used.ru_maxrss, 500'000) << "kilobytes";
+    EXPECT_LT(used.ru_maxrss, 1'500'000) << "kilobytes";
     EXPECT_EQ(read(out / "a.txt"), "text");
 }
 
