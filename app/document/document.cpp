@@ -437,11 +437,15 @@ FileStamp CKAVORODoc::lookAtFile(TabData& tab) {
 
 void CKAVORODoc::RefreshAfterChange(TabData& tab, ArcOperation& running) {
     if (tab.path.empty()) return;
+    using std::filesystem::file_type;
     std::error_code ignored;
-    const auto kind = std::filesystem::symlink_status(tab.path, ignored).type();
-    // A disk that doesn't answer leaves open what became of the file. Whoever comes back to the tab looks again.
-    if (!tab.isSite() && kind == std::filesystem::file_type::none) return;
-    if (tab.isSite() || kind != std::filesystem::file_type::not_found) {
+    const file_type kind = std::filesystem::symlink_status(tab.path, ignored).type();
+    // A disk that doesn't answer leaves open what became of the file. No entry that is put back takes it away: then a
+    // stick was pulled out. Whoever comes back to the tab looks again.
+    const bool mayReturn =
+        kind == file_type::none || (kind == file_type::not_found && running.kind == OperationKind::WriteBack);
+    if (!tab.isSite() && mayReturn) return;
+    if (tab.isSite() || kind != file_type::not_found) {
         if (tab.isSite() ? !wasReached(running.result) : fileStamp(tab.path) == tab.stamp) return;
         running.cancel = false;  // Esc stopped the change; the list has to show what came of it
         refresh(tab, running);
