@@ -42,6 +42,11 @@ struct TabData : ArcFile, std::enable_shared_from_this<TabData> {
     std::string title;         // its file name, or "無題 (1)" while there is none
     bool isNew = false;        // made here and not saved yet
     std::string sourceFolder;  // of a new one: where the files lay that it got first
+    // The archive that this one was opened from, when that closed and had it as it was. Empty: nobody has it.
+    struct Outer {
+        std::string path;
+        FileStamp stamp, inner;  // of both files then
+    } outer;
     // listing: arrives whole
     std::shared_ptr<ArcEntryMap> entries = std::make_shared<ArcEntryMap>();
     ListTotals totals{};

@@ -17,6 +17,7 @@
 #include "app/core/volumes.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
+#include "common/archives/meant_entry.h"
 #include "common/files/folders.h"
 #include "common/files/fresh_stamp.h"
 #include "common/files/laid_folder.h"
@@ -61,6 +62,14 @@ bool holdsUnsavedWork(TabData& tab) {
 // could not be reached would keep the user waiting again.
 bool wasReached(const ArcResult& result) {
     return result.code != ArcFailed || (!result.failures.empty() && !result.failures.front().path.empty());
+}
+
+// Whether the archive, which has a place of its own, holds the one that was opened from inside it as that is now.
+bool hasAsItIs(const TabData& outer, const TabData& inner) {
+    const auto item = std::ranges::find(outer.openedItems, inner.path, &OpenedItem::file);
+    if (item == outer.openedItems.end() || item->isRefused || item->isEdited()) return false;
+    const ArcName name = NameOfEntry(item->entry, item->packed, item->archive);
+    return !outer.isSite() && !HasNoOwnPlace(outer.path) && outer.entries->findNamed(name) != ArcEntryMap::None;
 }
 
 // Another program may still have an entry and save it later, when nobody could offer it to the archive any more.
@@ -286,12 +295,14 @@ bool CKAVORODoc::detachInnerArchives(const std::string& folder) {
         if (!isInner(*tab)) continue;
         const TabData* const parent = ParentTab(*this, *tab);  // null when another window has it
         const std::string outer = parent ? parent->title : NamedArchiveOf(folder);
+        const bool isKept = parent && hasAsItIs(*parent, *tab);
         const std::string own = BringToOwnPlace(*tab, LaidFolder::around(tab->path).isLent() ? copyOut : moveOut);
         if (own.empty()) continue;  // the window tells that the file is gone when the tab is shown
         if (IsUnsavedArchive(own)) NameArchiveOf(std::filesystem::path(own).parent_path(), outer);
         GetArc().ForgetArchive(tab->path);
         tab->path = own;
         tab->isNew = IsUnsavedArchive(own);
+        tab->outer = isKept ? TabData::Outer{parent->path, parent->stamp, fileStamp(own)} : TabData::Outer();
         emit listingChanged(tab.get());
     }
     return true;
@@ -437,11 +448,15 @@ FileStamp CKAVORODoc::lookAtFile(TabData& tab) {
 
 void CKAVORODoc::RefreshAfterChange(TabData& tab, ArcOperation& running) {
     if (tab.path.empty()) return;
+    using std::filesystem::file_type;
     std::error_code ignored;
-    const auto kind = std::filesystem::symlink_status(tab.path, ignored).type();
-    // A disk that doesn't answer leaves open what became of the file. Whoever comes back to the tab looks again.
-    if (!tab.isSite() && kind == std::filesystem::file_type::none) return;
-    if (tab.isSite() || kind != std::filesystem::file_type::not_found) {
+    const file_type kind = std::filesystem::symlink_status(tab.path, ignored).type();
+    // A disk that doesn't answer leaves open what became of the file. No entry that is put back takes it away: then a
+    // stick was pulled out. Whoever comes back to the tab looks again.
+    const bool mayReturn =
+        kind == file_type::none || (kind == file_type::not_found && running.kind == OperationKind::WriteBack);
+    if (!tab.isSite() && mayReturn) return;
+    if (tab.isSite() || kind != file_type::not_found) {
         if (tab.isSite() ? !wasReached(running.result) : fileStamp(tab.path) == tab.stamp) return;
         running.cancel = false;  // Esc stopped the change; the list has to show what came of it
         refresh(tab, running);

@@ -108,17 +108,19 @@ TEST(Document, AnArchiveWhoseDiskStoppedAnsweringDuringAChangeKeepsItsTab) {
     fs::create_directory(share);
     const std::string archive = emptyArchive(share / "a.zip");
     ASSERT_TRUE(document.openArchive(archive));
-    const auto change = [&] {
-        RunningOperation running(document, OperationKind::WriteBack);
+    const auto change = [&](OperationKind kind) {
+        RunningOperation running(document, kind);
         running.tab = &document.current();
         document.RefreshAfterChange(document.current(), running);
     };
     fs::rename(share, away);
     fs::create_symlink("share", share);  // a link to itself: nothing below it can be looked at
-    change();
+    change(OperationKind::Delete);
     EXPECT_EQ(document.current().path, archive);
     fs::remove(share);
-    change();  // now the file is known to be gone, as with its last entry
+    change(OperationKind::WriteBack);
+    EXPECT_EQ(document.current().path, archive) << "a stick that was pulled out";
+    change(OperationKind::Delete);  // of the last entry
     EXPECT_TRUE(document.current().isFree());
 }
 

@@ -191,6 +191,7 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
 
     if (ComesFromOtherDisplay(request)) return {{"answer", "elsewhere"}};
     if (m_document.isClosing()) return {{"answer", "failed"}, {"reason", "the window closes"}};
+    if (SenderHasGivenUp(request)) return {{"answer", "failed"}, {"reason", "too late"}};
     const OpenPlace place = text("mode") == "tab"    ? OpenPlace::Behind
                             : text("mode") == "here" ? OpenPlace::Here
                                                      : OpenPlace::OwnTab;

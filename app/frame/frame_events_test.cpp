@@ -211,6 +211,12 @@ TEST_F(FrameEvents, TheProgramEndsWithItsWindowAlsoWhenAnArchiveArrivesThen) {
     EXPECT_EQ(QApplication::exec(), 0) << "nobody could close it any more";
 }
 
+TEST_F(FrameEvents, AnArchiveThatWasOpenedElsewhereMeanwhileIsNotOpenedAgain) {
+    const QByteArray other = QByteArray::fromStdString(archive("other.zip"));
+    EXPECT_EQ(ask(window, {{"request", "open"}, {"archive", other}, {"until", 1}}), "failed") << "it was frozen";
+    EXPECT_EQ(window.document().tabs().size(), 1u);
+}
+
 TEST_F(FrameEvents, AWindowThatClosesOpensNoMoreArchives) {
     QObject::connect(&window.document(), &CKAVORODoc::listingChanged, [&] { window.close(); });
     window.openArchives({archive("first.zip"), archive("second.zip"), archive("third.zip")});

@@ -109,13 +109,16 @@ bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& chose
     };
     offer();
     if (isRefused()) {
-        // The box gets the keyboard, and when it closes that may go back to the other program.
+        // The box gets the keyboard, and when it closes that may go back to the other program. Who has pasted there
+        // with the box still open, and copied something else since, keeps that.
+        bool isTaken = false;
         QObject asking;
         QObject::connect(qApp, &QGuiApplication::focusWindowChanged, &asking, [&](const QWindow* window) {
-            if (window) offer();
+            if (!window) isTaken |= QGuiApplication::clipboard()->ownsClipboard();
+            if (window && !isTaken) offer();
         });
         AppMessageBox(readyText, Box::Information);
-        if (!QGuiApplication::clipboard()->ownsClipboard()) offer();
+        if (!isTaken && !QGuiApplication::clipboard()->ownsClipboard()) offer();
     }
     return true;
 }

@@ -18,6 +18,7 @@
 #include "app/document/document.h"
 #include "app/document/extract_place.h"
 #include "app/operations/clipboard_entries.h"
+#include "app/operations/delete_entries.h"
 #include "app/operations/expand_command.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/release_tab.h"
@@ -426,10 +427,44 @@ TEST_F(Opening, AnInnerArchiveOutlivesItsParentAsAnUnsavedOne) {
     EXPECT_TRUE(document.closeTab(document.current()));
     EXPECT_TRUE(IsThere(inner.path));
     EXPECT_TRUE(inner.isNew);
+    std::ofstream(inner.path, std::ios::app) << "changed";
     ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
     EXPECT_FALSE(document.closeTab(inner));
     ASSERT_EQ(user.said.size(), 1u);
     EXPECT_TRUE(user.said[0].contains("outer.zip")) << "the user learns that later changes are not in there";
+}
+
+// The question for each one that was only looked at would teach its user to say No.
+TEST_F(Opening, AnInnerArchiveThatItsClosedParentHasGoesWithoutAQuestion) {
+    const std::string outer = folder / "outer.zip";
+    const auto change = [](TabData& inner) { std::ofstream(inner.path, std::ios::app) << "changed"; };
+    const auto removeThere = [&](TabData&) {
+        TabData& parent = document.current();
+        DeleteEntries(document, nullptr, parent, {parent.entries->nameOf(find("a.zip"))});
+    };
+    const struct {
+        const char* what;
+        std::function<void(TabData&inner)> before, after;  // the parent closes
+        std::deque<ScriptedUser::Answer> answers;
+    } cases[] = {
+        {"only looked at", {}, {}, {}},
+        {"changed later", {}, change, {{Button::No}}},
+        {"not updated there", change, {}, {{Button::No}, {Button::No}}},
+        {"deleted there", removeThere, {}, {{Button::Yes}, {Button::No}}},
+        {"its parent is gone", {}, [&](TabData&) { fs::remove(outer); }, {{Button::No}}},
+    };
+    for (const auto& one : cases) {
+        fs::copy_file(folder / "locked.zip", outer, fs::copy_options::overwrite_existing);
+        TabData& inner = openInner();
+        const ScriptedUser user(one.answers);
+        if (one.before) one.before(inner);
+        EXPECT_TRUE(document.closeTab(document.current()));
+        if (one.after) one.after(inner);
+        const std::string copy = inner.path;
+        EXPECT_TRUE(document.closeTab(inner));
+        EXPECT_EQ(user.said.size(), one.answers.size()) << one.what;
+        EXPECT_FALSE(IsThere(copy));
+    }
 }
 
 TEST_F(Opening, AnInnerArchiveIsNotRescuedAfterBothWereClosedWithTheWindow) {

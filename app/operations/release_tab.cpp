@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "app/archiver/may_change.h"
+#include "app/core/look_up.h"
 #include "app/document/document.h"
 #include "app/operations/save_as.h"
 #include "app/operations/store_files.h"
@@ -23,9 +24,23 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// Whether it is but a copy of what lies in the archive that it was opened from. Who is asked all the same gets used to
+// saying No.
+bool isInOuterArchive(const TabData& tab) {
+    if (tab.outer.path.empty()) return false;
+    const auto isUnchanged = [inner = tab.path, outer = tab.outer] {
+        return fileStamp(inner) == outer.inner && fileStamp(outer.path) == outer.stamp;
+    };
+    return LookUpAtOnce(isUnchanged).value_or(false);
+}
+
 // An archive that was made here and has no place of its own yet is saved, or deleted when the user says so.
 bool askSaveNewArchive(TabData& tab, ArcOperation& operation) {
     if (!tab.isNew || !IsThere(tab.path)) return true;
+    if (isInOuterArchive(tab)) {
+        RemoveUnsavedArchive(tab.path);
+        return true;
+    }
     QString question = Tr(Str::SaveNewArchiveQuestion) + "\n\n" + ToQString(tab.title);
     // Who was asked before whether to update this one takes his edits for stored in the archive that he closed.
     const std::string outer = NamedArchiveOf(fs::path(tab.path).parent_path());

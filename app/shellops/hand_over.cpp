@@ -57,11 +57,11 @@ std::vector<Instance> windowsFor(const std::string& archive) {
     using std::chrono::steady_clock;
     constexpr std::chrono::seconds longestWait(10);
     constexpr std::chrono::milliseconds betweenLooks(200);
-    std::set<std::string> atWork;
+    std::set<std::string> atWork, silent;
     const auto isFree = [&](const Instance& window) {
         const std::optional<QCborMap> state = AskInstance(window, {{"request", "state"}}, 1000);
         // The work that keeps the machine busy also delays the window's answers.
-        if (!state) return !atWork.contains(window.socket);
+        if (!state) return !atWork.contains(window.socket) && !silent.insert(window.socket).second;
         const QCborArray open = state->value(QLatin1String("archives")).toArray();
         const bool isWorking = state->value(QLatin1String("state")).toString() == "working";
         if (isWorking) atWork.insert(window.socket);

@@ -10,6 +10,7 @@
 #include <QThread>
 #include <filesystem>
 #include <fstream>
+#include <set>
 
 #include "app/core/scripted_user.h"
 #include "common/base/places.h"
@@ -83,19 +84,20 @@ TEST(HandOver, AnArchiveGetsAWindowOfItsOwnWhenTheOtherOneWorksForLong) {
     const fs::path runtime = UserFolder(UserPlace::Runtime);
     fs::create_symlink(runtime / std::to_string(getpid()), runtime / "1");  // this program plays the other one
     const std::string archive = fs::temp_directory_path() / "next.zip";
-    int looks = 0, endsAfter = 0, slowLook = -1;
+    int looks = 0, endsAfter = 0;
+    std::set<int> slowLooks;
     std::string shows;
     InstanceChannel channel;
     ASSERT_TRUE(channel.listen([&](const QCborMap& request) -> QCborMap {
         if (request[QLatin1String("request")].toString() != "state") return {{"answer", "opened"}};
-        if (looks == slowLook) QThread::msleep(1500);  // as on a busy machine
+        if (slowLooks.contains(looks)) QThread::msleep(1500);  // as on a busy machine
         return {{"state", ++looks > endsAfter ? "idle" : "working"},
                 {"archives", QCborArray{QByteArray::fromStdString(shows)}}};
     }));
     endsAfter = 2;
     EXPECT_TRUE(isTaken(archive)) << "short work is waited for";
     endsAfter = INT_MAX;
-    slowLook = looks + 2;
+    slowLooks = {looks, looks + 2};
     EXPECT_FALSE(isTaken(archive));
     shows = archive;
     EXPECT_TRUE(isTaken(archive));

@@ -17,6 +17,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <charconv>
+#include <chrono>
 #include <cstring>
 #include <map>
 #include <mutex>
@@ -131,6 +132,12 @@ std::optional<QCborMap> answerOf(QLocalSocket& socket, const QDeadlineTimer& end
     }
 }
 
+// The same for all programs.
+int64_t now() {
+    using namespace std::chrono;
+    return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
+}
+
 constexpr int timeAlone = 30'000;  // milliseconds for which a program that was silent is not asked about passwords
 std::mutex silentLock;
 std::map<std::string, QDeadlineTimer> silentPrograms;  // by their sockets, and how long they are not asked
@@ -239,6 +246,7 @@ std::optional<QCborMap> HandOver(const Instance& instance, const std::string& ar
                                   {"inside", QByteArray::fromStdString(inside)},
                                   {"mode", modes[static_cast<int>(mode)]},
                                   {"copies", QByteArray::fromStdString(copies)},
+                                  {"until", qint64(now() + instanceTimeLimit)},
                                   {"display", qgetenv("DISPLAY")},
                                   {"wayland", qgetenv("WAYLAND_DISPLAY")},
                                   {"token", qgetenv("XDG_ACTIVATION_TOKEN")}});
@@ -254,6 +262,10 @@ bool ComesFromOtherDisplay(const QCborMap& request) {
     const QByteArray theirs = withoutScreen(request[QLatin1String("display")].toByteArray());
     const QByteArray own = withoutScreen(qgetenv("DISPLAY"));
     return !theirs.isEmpty() && !own.isEmpty() && theirs != own;
+}
+
+bool SenderHasGivenUp(const QCborMap& request) {
+    return now() > request[QLatin1String("until")].toInteger(INT64_MAX);
 }
 
 std::vector<QCborMap> ExchangePasswordData(const QCborMap& payload, int timeLimit) {

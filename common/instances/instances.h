@@ -51,6 +51,8 @@ std::optional<QCborMap> HandOver(const Instance& instance, const std::string& ar
 // Whoever sent "open" would not see this program's window: one user may be at work on several displays, as on a remote
 // desktop while his screen at home is locked.
 bool ComesFromOtherDisplay(const QCborMap& request);
+// Whether that sender no longer waits for the answer, and opens the archive elsewhere: this program was frozen.
+bool SenderHasGivenUp(const QCborMap& request);
 
 // Asks all others at once. One archive brings up several questions about passwords, and a frozen program would hold up
 // each of them: so little time, and who has used it up is not asked again for a while. Tests have more: a busy machine

@@ -64,6 +64,7 @@ TEST_F(Instances, HandOverKeepsEveryByteOfAName) {
     EXPECT_EQ(answer->value("answer").toString(), "open");
     EXPECT_EQ(last.value("archive").toByteArray().toStdString(), name);
     EXPECT_EQ(last.value("mode").toString(), "tab");
+    EXPECT_FALSE(SenderHasGivenUp(last));
 }
 
 TEST(Displays, OfOneUserAreToldApart) {
