@@ -151,6 +151,46 @@ private:
     std::map<fs::path, SourceState> m_stored;
 };
 
+bool isDatabase(const std::string& path) {
+    const Descriptor file(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    return file && IsSqliteDatabase(file.get());
+}
+
+// Some programs keep a journal that they are done with: SQLite cuts it to nothing or puts zeros at its beginning.
+bool holdsChanges(const std::string& journal) {
+    struct stat status {};
+    if (stat(journal.c_str(), &status) != 0 || status.st_size == 0) return false;
+    const Descriptor file(open(journal.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    char first = 0;
+    return !file || pread(file.get(), &first, 1, 0) != 1 || first != 0;
+}
+
+// A database and the journal with its last changes go together or not at all: SQLite deletes a journal that has lost
+// its database, or puts it into the next one of that name. Takes those out of `paths` that would be parted.
+std::vector<ArcFailure> keepParted(std::vector<std::string>& paths) {
+    std::set<std::string> going(paths.begin(), paths.end());
+    std::vector<ArcFailure> staying;
+    const auto keep = [&](const std::string& path, const std::string& other) {
+        if (going.erase(path) > 0)
+            staying.push_back({path, LastPart(other) + " と別々にならないように、元のファイルを残しました。"});
+    };
+    for (const std::string& path : paths) {
+        for (const std::string_view ending : SqliteChangesEndings) {
+            const std::string journal = path + std::string(ending);
+            if (!going.contains(journal) && holdsChanges(journal) && isDatabase(path)) keep(path, journal);
+        }
+    }
+    for (const std::string& path : paths) {
+        for (const std::string_view ending : SqliteChangesEndings) {
+            if (!path.ends_with(ending)) continue;
+            const std::string database = path.substr(0, path.size() - ending.size());
+            if (!going.contains(database) && isDatabase(database) && holdsChanges(path)) keep(path, database);
+        }
+    }
+    std::erase_if(paths, [&](const std::string& path) { return !going.contains(path); });
+    return staying;
+}
+
 // What was found in the archive as it is on disk, and what was not, as the user knows.
 struct Verified {
     std::vector<std::string> stored, missing;
@@ -237,10 +277,7 @@ std::vector<std::string> TextsOfLeftJournals(const std::vector<std::string>& ite
         for (const std::string_view ending : SqliteChangesEndings) {
             const std::string journal = std::string(item).append(ending);
             const auto holdsJournal = [&](const std::string& other) { return IsBelow(journal, other); };
-            std::error_code none;
-            if (fs::file_size(journal, none) == 0 || none || std::ranges::any_of(items, holdsJournal)) continue;
-            const Descriptor file(open(item.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-            if (!file || !IsSqliteDatabase(file.get())) continue;
+            if (!holdsChanges(journal) || std::ranges::any_of(items, holdsJournal) || !isDatabase(item)) continue;
             texts.push_back(item + ": 最近の変更は " + LastPart(journal) + " にあり、書庫に入りません。" +
                             LastPart(item) + "* のように、一緒に指定してください。");
         }
@@ -320,6 +357,9 @@ bool RemoveStoredSources(QWidget* owner, const ArcFile& archive, const std::vect
     Verified verified = verify(archive, files, stored, folder, operation);
     const bool isStored = stored.done() || stored.isNothingNew();
     if (verified.stored.empty() && (!isStored || operation.cancel)) return false;
+    const std::vector<ArcFailure> parted = RunOnWorker([&] { return keepParted(verified.stored); });
+    for (const ArcFailure& failure : parted) verified.missing.push_back(failure.path);
+    if (!parted.empty()) AppMessageBox(ToQString(FailuresToTell(parted)), Box::Warning, owner);
     const FileJob job = how == SourcesGo::ToTrash ? FileJob::Trash : FileJob::Delete;
     verified.removable.othersAreMoved = job == FileJob::Trash;
     const auto isStillStored = [&](const std::string& path) {

@@ -392,6 +392,19 @@ TEST_F(Requests, WhoPacksADatabaseWithoutItsJournalIsToldSo) {
     EXPECT_FALSE(isTold()) << printed;
 }
 
+// SQLite deletes a journal that has lost its database.
+TEST_F(Requests, ADatabaseAndItsLastChangesMoveTogetherOrStay) {
+    write(folder / "in/a.db", std::string(SqliteBeginning) + "and more");
+    write(folder / "in/a.db-wal", "changes");
+    write(folder / "in/b.db", std::string(SqliteBeginning) + "and more");
+    write(folder / "in/b.db-journal", std::string(28, '\0') + "done with");
+    EXPECT_EQ(asScript({"-m", "a.zip", "in/a.db", "in/b.db"}), exitFailed) << printed;
+    EXPECT_EQ(namesIn("in"), (Names{"a.db", "a.db-wal", "b.db-journal"}));
+    EXPECT_EQ(asScript({"-m", "a.zip", "in/a.db-wal"}), exitFailed) << printed;
+    EXPECT_EQ(asScript({"-m", "a.zip", "in/a.db", "in/a.db-wal"}), exitDone) << printed;
+    EXPECT_EQ(namesIn("in"), Names{"b.db-journal"});
+}
+
 TEST_F(Requests, SourcesAreFoundWholeInEveryFormat) {
     WriteProfileInt({"ShellExt", "AskDelMsg"}, 0);
     for (const char* format : {"/A:0", "/A:2", "/A:4", "/A:7", "/A:9", "/A:12", "/A:22"}) {

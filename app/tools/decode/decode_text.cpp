@@ -2,9 +2,12 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <algorithm>
 #include <filesystem>
 #include <iostream>
+#include <map>
 #include <optional>
+#include <tuple>
 
 #include "app/core/desktop.h"
 #include "app/core/file_dialogs.h"
@@ -23,6 +26,7 @@
 #include "common/secrets/private_file.h"
 #include "common/settings/profile.h"
 #include "common/text/coding.h"
+#include "common/text/names.h"
 #include "engine/dialogs/progress.h"
 
 namespace {
@@ -154,11 +158,28 @@ bool saveConverted(QWidget* owner, const fs::path& source, const std::string& by
     return false;
 }
 
+// "*.uue" brings part 10 before part 2, which nothing in the parts may tell. So those that are named alike but for
+// their numbers come in the order of these, behind the first of them.
+std::vector<std::string> inOrderOfParts(const std::vector<std::string>& paths) {
+    std::map<std::string, size_t> firsts;
+    std::vector<std::tuple<size_t, std::string, std::string>> keyed;
+    for (const std::string& path : paths) {
+        std::string alike = path;
+        std::erase_if(alike, [](char letter) { return letter >= '0' && letter <= '9'; });
+        const size_t first = firsts.try_emplace(alike, keyed.size()).first->second;
+        keyed.emplace_back(first, LogicalSortKey(path), path);
+    }
+    std::ranges::sort(keyed);
+    std::vector<std::string> ordered;
+    for (const auto& [first, key, path] : keyed) ordered.push_back(path);
+    return ordered;
+}
+
 }  // namespace
 
 bool DecodeTextFiles(QWidget* owner, const std::vector<std::string>& paths) {
     std::string text;
-    for (const std::string& path : paths) {
+    for (const std::string& path : inOrderOfParts(paths)) {
         std::optional<std::string> part = readText(owner, path);
         if (!part) return false;
         text = text.empty() ? std::move(*part) : std::move(text) + *part;

@@ -169,6 +169,16 @@ TEST_F(Decoding, ReadsWhatOtherProgramsWrite) {
     EXPECT_EQ(user.said.size(), 1u);
 }
 
+TEST_F(Decoding, ReadsPartsInTheOrderOfTheirNumbers) {
+    const std::string line = "#86)C\n";  // "abc"
+    write(folder / "p1.uue", "begin 644 a\n" + line);
+    write(folder / "p2.uue", line);
+    write(folder / "p10.uue", "`\nend\n");
+    ScriptedUser user;
+    EXPECT_TRUE(DecodeTextFiles(nullptr, {folder / "p1.uue", folder / "p10.uue", folder / "p2.uue"}));
+    EXPECT_EQ(read(folder / "out/p1/a"), "abcabc");
+}
+
 TEST_F(Decoding, ReplacesNothingAndTellsWhatFails) {
     ScriptedUser user;
     QGuiApplication::clipboard()->setText("nothing here");
