@@ -169,8 +169,12 @@ void tellOfKeptCopies(const TabData& tab, const std::vector<OpenedItem*>& items,
 
 constexpr size_t mostQuestions = 5;  // beyond it there is one for all
 
-int ask(const QString& question, const std::vector<OpenedItem*>& items, const QString& names = {}) {
-    QString notes = "\n※ [いいえ]を選択すると、変更は書庫に保存されません。\n";
+constexpr const char* staysOut = "変更は書庫に保存されません。";
+constexpr const char* isLost = "保存した内容は失われます。";
+
+int ask(const QString& question, const std::vector<OpenedItem*>& items, const char* afterNo,
+        const QString& names = {}) {
+    QString notes = QString("\n※ [いいえ]を選択すると、") + afterNo + "\n";
     std::vector<OpenedItem*> cut = items;
     std::erase_if(cut, [](const OpenedItem* item) { return !MayBeCut(*item); });
     if (!cut.empty())
@@ -194,7 +198,7 @@ QString archiveLine(const CKAVORODoc& document, const TabData& tab) {
 
 int askAboutAll(const CKAVORODoc& document, const TabData& tab, const std::vector<OpenedItem*>& items) {
     const QString count = QString::number(items.size());
-    return ask("書庫内の " + count + " 個のファイルは変更されています。\n書庫を更新しますか？\n", items,
+    return ask("書庫内の " + count + " 個のファイルは変更されています。\n書庫を更新しますか？\n", items, staysOut,
                EntryLines(items) + "\n" + archiveLine(document, tab));
 }
 
@@ -320,7 +324,7 @@ bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhe
         // The click that brought the user back may have selected another entry.
         const SelectionStays selectionStays(tab, tab.entries->find(item->entry));
         const int answer = answerForAll ? *answerForAll
-                                        : ask(Tr(Str::OpenedFileChangedUpdateQuestion, item->entry), {item},
+                                        : ask(Tr(Str::OpenedFileChangedUpdateQuestion, item->entry), {item}, staysOut,
                                               archiveLine(document, tab));
         if (answer == Button::No) {
             giveUp(*item);
@@ -385,7 +389,8 @@ bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when
 }
 
 bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*>& items, WriteBackWhen when) {
-    const int answer = ask(question, items);
+    // Who has saved a document beside the opened one takes that for its place, and a No for "not into the archive".
+    const int answer = ask(question, items, when == WriteBackWhen::Closing ? isLost : staysOut);
     if (answer != Button::Yes && answer != Button::No) return false;
     if (answer == Button::No && when != WriteBackWhen::Closing) return true;
     if (answer == Button::Yes) {

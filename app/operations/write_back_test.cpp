@@ -559,7 +559,8 @@ TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsNotDeletedUnseen) {
     ScriptedUser user({{Button::No}, {Button::Cancel}, {Button::No}, {Button::No}});
     EXPECT_FALSE(document.closeTab(document.current())) << "neither in the archive nor elsewhere";
     EXPECT_TRUE(document.closeTab(document.current()));
-    EXPECT_EQ(user.said.size(), 4u);
+    ASSERT_EQ(user.said.size(), 4u);
+    EXPECT_TRUE(user.said.back().contains("失われます")) << "and he knows what the second No means";
     EXPECT_TRUE(CleanTempWorkFolders().empty()) << "given up";
 }
 

@@ -250,6 +250,12 @@ bool CMyIncSerchListBox::eventFilter(QObject* watched, QEvent* event) {
     if (watched == m_field && event->type() == QEvent::MouseButtonDblClick && !isSwitchedOff()) {
         NormalizeFolderEdit(m_field);
         search();
+        m_thirdClick.setRemainingTime(QApplication::doubleClickInterval());
+        return true;
+    }
+    // The field has not seen the double click, and would put the cursor into the text that is to be replaced.
+    if (watched == m_field && event->type() == QEvent::MouseButtonPress && !m_thirdClick.hasExpired()) {
+        m_field->selectAll();
         return true;
     }
     if (watched == m_typedInto && event->type() == QEvent::KeyPress && isOpen()) {

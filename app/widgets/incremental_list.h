@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDeadlineTimer>
 #include <QObject>
 #include <functional>
 #include <string>
@@ -24,8 +25,8 @@ void NormalizeFolderEdit(QLineEdit* field);
 
 // Offers matching sub-folders below a field in which a folder is typed, and takes one that is dropped there; one line
 // in a dialog makes it, and it lives as long as the field. Arrows, Tab and page keys walk through the list and fill the
-// field, Enter or a click takes a folder, Esc closes the list; a double click into the field opens it. The setting
-// NotUseIncSearch switches it off.
+// field, Enter or a click takes a folder, Esc closes the list; a double click into the field opens it, and a third
+// one selects the whole path as in other fields. The setting NotUseIncSearch switches it off.
 class CMyIncSerchListBox : public QObject {
     Q_OBJECT
 
@@ -54,6 +55,7 @@ private:
     QWidget* m_typedInto;  // has the keyboard for the field: a combo box for its own
     QStringListModel* m_folders;
     QListView* m_list;
-    QCompleter* m_completer;  // places the list
-    int m_search = 0;         // only the answer to the last one counts
+    QCompleter* m_completer;      // places the list
+    int m_search = 0;             // only the answer to the last one counts
+    QDeadlineTimer m_thirdClick;  // until then
 };

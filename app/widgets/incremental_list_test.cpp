@@ -157,6 +157,19 @@ TEST_F(FolderCandidates, TakeTheKeyboardFromNobodyAndGoWithTheirField) {
     EXPECT_FALSE(list.isOpen());
 }
 
+TEST_F(FolderCandidates, AThirdClickSelectsThePathThatIsToBeReplaced) {
+    QLineEdit field(ToQString(base));
+    const CMyIncSerchListBox list(&field);
+    field.show();
+    for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonDblClick, QEvent::MouseButtonPress}) {
+        QMouseEvent click(type, QPointF(9, 9), field.mapToGlobal(QPointF(9, 9)), Qt::LeftButton, Qt::LeftButton,
+                          Qt::NoModifier);
+        QApplication::sendEvent(&field, &click);
+    }
+    EXPECT_EQ(FromQString(field.selectedText()), base);
+    EXPECT_FALSE(list.isOpen());
+}
+
 TEST_F(FolderCandidates, AreOpenToTheMouseInADialog) {
     QDialog dialog;
     QLineEdit field(&dialog);
