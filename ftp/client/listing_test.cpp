@@ -135,6 +135,26 @@ TEST(SiteNames, AreReadLikeThoseBesideThem) {
     }
 }
 
+// Many sites have a folder from the days before UTF-8.
+TEST(SiteNames, OfAnOldFolderDecideOnlyThereOnceTheSiteHasUtf8) {
+    const std::string old = EncodeText("過去の番組", TextCoding::Old);
+    NameCoder coder;
+    namesOf(coder, {old});
+    namesOf(coder, {"index.html"});
+    EXPECT_EQ(coder.write("番組表"), EncodeText("番組表", TextCoding::Old));
+    namesOf(coder, {"上映作品"});
+    EXPECT_EQ(namesOf(coder, {"从q.jpg"}).at(0), "从q.jpg");
+    namesOf(coder, {old});
+    EXPECT_EQ(coder.write("番組表"), EncodeText("番組表", TextCoding::Old));
+    namesOf(coder, {"index.html"});
+    namesOf(coder, {});
+    for (const std::string name : {"番組表", "Grüße", "Афиша"}) {
+        EXPECT_EQ(coder.write(name), name);
+        EXPECT_EQ(coder.asListed(name), name);
+    }
+    EXPECT_EQ(namesOf(coder, {EncodeText("莉子.jpg", TextCoding::Old)}).at(0), "莉子.jpg");
+}
+
 // The bytes of "Üb" are a half-width katakana and a kanji in Shift_JIS.
 TEST(SiteNames, ThatAreWrittenInUtf8ReadTheSameBesideShiftJis) {
     const std::string old = EncodeText("表", TextCoding::Old);

@@ -57,7 +57,7 @@ TextCoding NameCoder::codingOf(std::string_view bytes) const {
     if (listed != TextCoding::Guess) return listed;
     const TextCoding detected = detect(bytes);
     if (isDoubtful(bytes, detected)) {
-        if (m_seen && decode(bytes, *m_seen)) return *m_seen;
+        if (const std::optional<TextCoding> others = usual(); others && decode(bytes, *others)) return *others;
         const TextCoding old = Utf8Doubt(bytes).isUnusual ? oldCoding(bytes) : TextCoding::Utf8;
         return decode(bytes, old) ? old : TextCoding::Utf8;
     }
@@ -116,6 +116,8 @@ std::vector<SiteEntry> NameCoder::read(std::vector<RemoteItem> items) {
         m_seen = std::ranges::max_element(votes, {}, [](const auto& vote) { return vote.second; })->first;
     else if (unclear != 0 && !m_seen)
         m_seen = unclear > 0 ? TextCoding::EucJp : TextCoding::Old;
+    m_hasUtf8 |= votes.contains(TextCoding::Utf8);
+    if (!entries.empty()) m_isClear = !votes.empty() || unclear != 0;  // a new folder is like the one around it
     for (SiteEntry& entry : entries) {
         if (IsPrintableAscii(entry.name)) continue;
         const TextCoding coding = codingOf(entry.name);
@@ -138,7 +140,7 @@ std::string NameCoder::readPath(std::string_view bytes) const {
 TextCoding NameCoder::codingOfNewNames() const {
     return written != TextCoding::Guess  ? written
            : listed != TextCoding::Guess ? listed
-                                         : m_seen.value_or(TextCoding::Utf8);
+                                         : usual().value_or(TextCoding::Utf8);
 }
 
 std::optional<std::string> NameCoder::write(const std::string& name) const {

@@ -47,6 +47,13 @@ private:
     TextCoding oldCoding(std::string_view bytes) const;  // EUC-JP or the old page
     std::optional<std::string> decode(std::string_view bytes, TextCoding coding) const;
 
+    // What new and doubtful names go by. Where the site has names in UTF-8, too, an old folder tells nothing of others.
+    std::optional<TextCoding> usual() const {
+        return m_hasUtf8 && m_seen != TextCoding::Utf8 && !m_isClear ? std::nullopt : m_seen;
+    }
+
     std::optional<TextCoding> m_seen;  // of the site's names that leave no doubt
+    bool m_hasUtf8 = false;            // among them, in whatever folder
+    bool m_isClear = false;            // the folder that was read last has names in one of the codings
     int m_oldCodePage = OldCodePage();
 };
