@@ -30,9 +30,10 @@ size_t extensionStart(std::string_view name) {
     return isTar ? before : dot;
 }
 
+// Linux refuses them on FAT and NTFS disks with any extension, too.
 bool isDeviceName(std::string_view part) {
     static constexpr std::array devices = {"con", "prn", "aux", "nul"};
-    const std::string name = FoldCase(part);
+    const std::string name = FoldCase(part.substr(0, part.find('.')));
     if (std::find(devices.begin(), devices.end(), name) != devices.end()) return true;
     return name.size() == 4 && (name.starts_with("com") || name.starts_with("lpt")) && name[3] >= '1' && name[3] <= '9';
 }

@@ -134,6 +134,8 @@ bool DiscImage::read(const std::function<bool()>& stopped, const NameCoding& cod
     };
     const IsoVolumes volumes = FindIsoVolumes(m_file);
     m_isShort = m_file.size() / SectorSize < volumes.sectors;
+    const uint64_t volume = volumes.sectors * SectorSize;
+    m_surplus = volume > 0 && m_file.size() > volume ? m_file.size() - volume : 0;
     m_tree = emptyTree();
     m_names = "";
     // The next kind of names serves when the top folder of a better one is damaged.
@@ -228,20 +230,42 @@ bool DiscImage::isSound(const DiscEntry& entry) const {
     });
 }
 
-// Zeros fill up the last sector of a file. Where the files have moved, something of the next one stands there. The last
-// ones have moved wherever the gap is.
-bool DiscImage::hasMovedFiles() const {
+bool DiscImage::hasText(uint64_t at, uint64_t length) const {
+    std::string bytes;
+    return m_file.read(at, length, bytes) && bytes.find_first_not_of('\0') != bytes.npos;
+}
+
+// Where the last files end that end within a sector. They have moved wherever the gap is.
+std::vector<uint64_t> DiscImage::lastEnds() const {
     constexpr size_t enough = 64;
     std::vector<uint64_t> ends;
     for (const DiscExtent& extent : m_tree.extents) {
         const uint64_t end = extent.at + extent.length;
         if (extent.isStored && extent.at % SectorSize == 0 && end % SectorSize != 0) ends.push_back(end);
     }
-    const auto last = ends.begin() + static_cast<ptrdiff_t>(std::min(enough, ends.size()));
-    std::partial_sort(ends.begin(), last, ends.end(), std::greater());
-    return std::any_of(ends.begin(), last, [&](uint64_t end) {
-        std::string filling;
-        return m_file.read(end, SectorSize - end % SectorSize, filling) &&
-               filling.find_first_not_of('\0') != filling.npos;
-    });
+    const size_t count = std::min(enough, ends.size());
+    std::partial_sort(ends.begin(), ends.begin() + static_cast<ptrdiff_t>(count), ends.end(), std::greater());
+    ends.resize(count);
+    return ends;
+}
+
+// Zeros fill up the last sector of a file. Where the files have moved, something of the next one stands there.
+bool DiscImage::lacksBytes() const {
+    if (!m_isShort) return false;
+    if (m_file.size() % SectorSize != 0) return true;
+    return std::ranges::any_of(lastEnds(), [&](uint64_t end) { return hasText(end, SectorSize - end % SectorSize); });
+}
+
+// Sound images may go on behind their volume, and some old discs have other filling than zeros. So the files have moved
+// only when they end just as far behind their places as the image is too long.
+bool DiscImage::hasAddedBytes() const {
+    if (m_surplus == 0) return false;
+    bool hasMoved = false;
+    for (const uint64_t end : lastEnds()) {
+        const uint64_t used = end % SectorSize, filling = SectorSize - used;
+        if (!hasText(end, filling)) continue;
+        if (hasText(end + m_surplus, filling)) return false;
+        hasMoved = hasMoved || hasText(end + m_surplus - used, used);
+    }
+    return hasMoved;
 }

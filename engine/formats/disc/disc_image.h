@@ -31,15 +31,20 @@ public:
     // Copies of discs may end before the last sectors, which are empty. But where a part of a sector is missing, bytes
     // were lost on the way, as by a transfer as text, and all files behind them have moved. So they have where the
     // program that copied the disc left out sectors that it could not read.
-    bool lacksBytes() const { return m_isShort && (m_file.size() % SectorSize != 0 || hasMovedFiles()); }
+    bool lacksBytes() const;
+    // The files have moved the other way: a download that went on at a wrong place brought a part twice, or a message
+    // of the server stands between two parts.
+    bool hasAddedBytes() const;
 
 private:
     void joinUnixFacts(const DiscTree& unixTree);
-    bool hasMovedFiles() const;
+    bool hasText(uint64_t at, uint64_t length) const;  // anything but zeros
+    std::vector<uint64_t> lastEnds() const;
 
     DiscFile m_file;
     DiscTree m_tree{0};
     std::vector<std::string> m_unmarked;
     const char* m_names = "";
     bool m_isShort = false;  // the volume had more sectors
+    uint64_t m_surplus = 0;  // bytes that the volume does not have
 };

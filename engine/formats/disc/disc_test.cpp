@@ -283,6 +283,35 @@ TEST_F(Disc, ACopyWithoutTheSectorsThatCouldNotBeReadIsDamaged) {
     }
 }
 
+TEST_F(Disc, ADownloadThatWentOnAtAWrongPlaceIsDamaged) {
+    for (const char* name : {"docs/deep/x.txt", "docs/deep/y.txt"}) put(name, std::string(3000, 'x'));
+    for (const char* options : {"-J -R", "-udf"}) {
+        SCOPED_TRACE(options);
+        make(options);
+        const std::string image = read(archive);
+        const size_t broken = image.find(std::string(SectorSize, '7')) + 100'000;
+        for (const std::string& added : {image.substr(broken - 5000, 5000), image.substr(0, broken),
+                                         std::string("<html>504 Gateway Time-out</html>")}) {
+            write(std::string(image).insert(broken, added));
+            EXPECT_EQ(run('t'), ArcDamaged) << added.size();
+            EXPECT_EQ(run('x'), ArcSomeFailed) << added.size();
+            write(image + added);
+            EXPECT_EQ(run('t'), ArcDone) << "only behind the volume: " << added.size() << failures();
+        }
+    }
+}
+
+TEST_F(Disc, OtherFillingBehindFilesIsNoDamageWhereTheCopyIsLonger) {
+    for (const char* name : {"docs/deep/x.txt", "docs/deep/y.txt"}) put(name, std::string(3000, 'x'));
+    make("-J -R");
+    std::string image = read(archive);
+    const size_t end = image.rfind(std::string("xxx\0", 4));
+    ASSERT_NE(end, image.npos);
+    image.replace(end + 3, 1000, 1000, '-');
+    write(image + std::string(150 * SectorSize, '\0'));
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+}
+
 // Programs that copy a scratched disc put zeros where they could not read a sector.
 TEST_F(Disc, AFolderWithoutOneOfItsSectorsIsDamaged) {
     for (int number = 100; number < 200; ++number) put("docs/" + std::to_string(number) + ".jpg", "x");

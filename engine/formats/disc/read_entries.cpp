@@ -42,7 +42,9 @@ public:
             return !m_run.cancelled();
         });
         m_sink.finish();
-        if (!m_contents.damaged && !m_image.lacksBytes()) return ArcDone;
+        // A disc in its drive has sectors behind the volume, but nothing was added to it on the way.
+        const bool hasMoved = m_image.lacksBytes() || (!isInDrive() && m_image.hasAddedBytes());
+        if (!m_contents.damaged && !hasMoved) return ArcDone;
         m_run.failed(m_run.command.archive, GetText(Str::ArchiveIsBroken));
         return m_run.cancelled() ? m_run.outcome() : m_sink.isTesting() ? ArcDamaged : ArcDone;
     }
