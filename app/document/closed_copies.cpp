@@ -10,6 +10,7 @@
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/files/work_folders.h"
+#include "common/text/path_words.h"
 
 namespace fs = std::filesystem;
 
@@ -48,6 +49,10 @@ void ClosedCopies::leave(TabData& tab) {
     if (!IsThere(left.folder)) left.folder.clear();
     const auto isLeft = [](const OpenedItem& item) { return IsThere(item.file); };
     if (left.archive.empty() || (left.folder.empty() && std::ranges::none_of(left.items, isLeft))) return;
+    for (const OpenedItem& item : left.items) {
+        const bool hasMovedHere = left.folder.empty() || !IsBelow(item.file, left.folder);
+        if (hasMovedHere) NameEntryOf(item.file, LastPart(item.entry), left.archive);
+    }
     left.file = lastStateOf(tab);
     m_left.push_back(std::move(left));
 }
@@ -83,8 +88,12 @@ std::set<std::string> ClosedCopies::savedSince() const {
     std::set<std::string> files;
     for (const Left& left : m_left) {
         for (const std::string& folder : left.folders()) {
-            for (const fs::path& file : WorkIn(folder))
-                files.insert(EntryNameOf(file) + " (" + fs::path(left.archive).filename().string() + ")");
+            for (const std::string file : WorkIn(folder)) {
+                // The folder may be that of another archive, from which an entry has moved here, or to which one went.
+                const bool isOwn = std::ranges::find(left.items, file, &OpenedItem::file) != left.items.end();
+                if (isOwn || (folder == left.folder && !has(file)))
+                    files.insert(EntryNameOf(file) + " (" + fs::path(left.archive).filename().string() + ")");
+            }
         }
     }
     return files;

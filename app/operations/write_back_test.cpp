@@ -822,24 +822,52 @@ TEST_F(WriteBack, WhatIsSavedAfterItsArchiveWasClosedIsToldAtTheEnd) {
 
 // Under the name that the editor knows it would be put back into the place of another chapter.
 TEST_F(WriteBack, WhatIsSavedAfterItsArchiveWasClosedIsRescuedUnderTheNewNameOfItsEntry) {
+    const std::string known = std::string(236, 'x') + ".txt";  // as long as the title of many a novel
     std::set<std::string> told;
     {
         CKAVORODoc closing{AskBeforeRelease};
-        ASSERT_TRUE(closing.openArchive(makeZip({{"10.txt", "a"}, {"11.txt", "b"}})));
-        const std::string tenth = lentCopy(closing);
+        ASSERT_TRUE(closing.openArchive(makeZip({{known, "a"}, {"11.txt", "b"}})));
+        const std::string copy = lentCopy(closing);
         ASSERT_TRUE(RenameEntry(closing, closing.current(), {.path = "11.txt"}, "12.txt"));
-        ASSERT_TRUE(RenameEntry(closing, closing.current(), {.path = "10.txt"}, "11.txt"));
+        ASSERT_TRUE(RenameEntry(closing, closing.current(), {.path = known}, "11.txt"));
         ASSERT_TRUE(closing.mayClose());
-        fs::remove(tenth);  // many editors put a new file in its place
-        std::ofstream(tenth) << "later edit";
+        fs::remove(copy);  // many editors put a new file in its place
+        std::ofstream(copy) << "later edit";
         told = closing.closedCopies().savedSince();
     }
     RemoveOwnWorkFolders();
     const std::vector<fs::path> rescued = CleanTempWorkFolders();
     ASSERT_EQ(rescued.size(), 1u);
-    if (rescued[0].filename() == "10.txt") GTEST_SKIP() << "this disk keeps no attributes";
+    if (rescued[0].filename() == known) GTEST_SKIP() << "this disk keeps no attributes";
     EXPECT_EQ(rescued[0].filename(), "11 (a.zip).txt");
     EXPECT_EQ(told, std::set<std::string>{"11.txt (a.zip)"});
+}
+
+// In the archive where it was, another entry may have its name by now.
+TEST_F(WriteBack, WhatIsSavedOfAMovedEntryIsRescuedUnderTheNameOfItsNewArchive) {
+    std::set<std::string> told;
+    {
+        const std::string archive = makeZip({{"doc", "text"}});
+        ASSERT_EQ(run("cp a.zip old.zip; echo text > other; zip -q old.zip other"), 0);
+        CKAVORODoc closing{AskBeforeRelease};
+        TabData& old = closing.current();
+        ASSERT_TRUE(closing.openArchive(folder / "old.zip") && closing.openArchive(archive, closing.addTab()));
+        const std::vector<std::string> copies = OpenedCopies(closing, {0, 1});
+        for (const std::string& copy : copies) LaidFolder::around(copy).lend();
+        ASSERT_EQ(run("zip -qd old.zip doc"), 0);
+        ASSERT_TRUE(closing.refresh(old));
+        FollowMovedEntries(old, *closing.findTab(archive), {{.path = "doc"}}, {"doc"});
+        ASSERT_TRUE(closing.mayClose());
+        for (const std::string& copy : copies) std::ofstream(copy) << "later edit";
+        told = closing.closedCopies().savedSince();
+    }
+    const std::set<std::string> expected = {"doc (a.zip)", "other (old.zip)"};
+    EXPECT_EQ(told, expected);
+    RemoveOwnWorkFolders();
+    std::set<std::string> rescued;
+    for (const fs::path& file : CleanTempWorkFolders()) rescued.insert(file.filename());
+    if (rescued.contains("doc")) GTEST_SKIP() << "this disk keeps no attributes";
+    EXPECT_EQ(rescued, expected);
 }
 
 TEST_F(WriteBack, CopiesThatNoOtherWindowTakesAreNoWork) {

@@ -14,6 +14,7 @@
 #include <cerrno>
 #include <chrono>
 #include <climits>
+#include <functional>
 #include <iterator>
 #include <map>
 #include <mutex>
@@ -288,30 +289,38 @@ std::vector<fs::path> savedAbove(const fs::path& folder) {
 
 constexpr const char* archiveAttribute = "user.kavoro.opened-from";
 
-// An attribute of the copy's folder, since many editors replace the file that they save.
+// An attribute of the copy's folder, since many editors replace the file that they save. Its name may be no longer than
+// that of a file, which would leave no room for a long one.
 std::string entryAttribute(const fs::path& copy) {
-    return "user.kavoro.entry." + copy.filename().native();
+    return "user.kavoro.entry." + std::to_string(std::hash<std::string>()(copy.filename()));
 }
 
 std::string attributeOf(const fs::path& folder, const std::string& attribute) {
-    char value[NAME_MAX + 1];
+    char value[2 * NAME_MAX + 1];  // the names of an archive and an entry
     const ssize_t length = getxattr(folder.c_str(), attribute.c_str(), value, sizeof value);
     return length > 0 ? std::string(value, static_cast<size_t>(length)) : std::string();
 }
 
+// Where the copy's entry is by now: "mail.zip/letter.txt", or only its name where no archive is known.
+fs::path placeOf(const fs::path& copy) {
+    const fs::path known = attributeOf(copy.parent_path(), entryAttribute(copy));
+    if (known.has_parent_path()) return known;
+    const fs::path name = known.empty() ? copy.filename() : known;
+    for (fs::path folder = copy.parent_path(); folder.has_relative_path(); folder = folder.parent_path()) {
+        const std::string archive = NamedArchiveOf(folder);
+        if (!archive.empty()) return archive / name;
+    }
+    return name;
+}
+
 // "letter (mail.zip).txt" for one that was opened from that archive.
 std::string rescuedName(const fs::path& file) {
-    const fs::path entry = EntryNameOf(file);
-    for (fs::path folder = file.parent_path(); folder.has_relative_path(); folder = folder.parent_path()) {
-        const std::string archive = NamedArchiveOf(folder);
-        if (archive.empty()) continue;
-        const std::string from = " (" + archive + ")";
-        std::string name = entry;
-        if (name.size() + from.size() > NAME_MAX) break;  // its own name tells more
-        const std::string beforeLast = entry.stem().extension() == ".tar" ? ".tar" : "";
-        return name.insert(name.size() - entry.extension().native().size() - beforeLast.size(), from);
-    }
-    return entry;
+    const fs::path place = placeOf(file), entry = place.filename();
+    const std::string from = " (" + place.parent_path().string() + ")";
+    std::string name = entry;
+    if (!place.has_parent_path() || name.size() + from.size() > NAME_MAX) return name;  // its own name tells more
+    const std::string beforeLast = entry.stem().extension() == ".tar" ? ".tar" : "";
+    return name.insert(name.size() - entry.extension().native().size() - beforeLast.size(), from);
 }
 
 // Gives where the file is safe now, or nothing. What another program has may be saved once more, so it stays there,
@@ -436,16 +445,16 @@ std::string NamedArchiveOf(const fs::path& folder) {
     return attributeOf(folder, archiveAttribute);
 }
 
-void NameEntryOf(const fs::path& copy, const std::string& name) {
+void NameEntryOf(const fs::path& copy, const std::string& name, const std::string& archive) {
     const fs::path folder = copy.parent_path();
     const Descriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    const std::string known = SanitizeExtractPath(name, folder).value_or(copy.filename());
-    if (opened) SetFileAttribute(opened.get(), entryAttribute(copy).c_str(), known);
+    const fs::path known = SanitizeExtractPath(name, folder).value_or(copy.filename());
+    const fs::path place = fs::path(archive).filename() / known;
+    if (opened) SetFileAttribute(opened.get(), entryAttribute(copy).c_str(), place.native());
 }
 
 std::string EntryNameOf(const fs::path& copy) {
-    const std::string name = attributeOf(copy.parent_path(), entryAttribute(copy));
-    return name.empty() ? copy.filename().string() : name;
+    return placeOf(copy).filename();
 }
 
 bool LiesInWorkFolder(std::string_view purpose, const fs::path& file) {

@@ -27,7 +27,8 @@ void NameArchiveOf(const std::filesystem::path& folder, const std::string& archi
 std::string NamedArchiveOf(const std::filesystem::path& folder);  // empty: nobody knows
 // The entry of a copy there has got another name, while its program goes on with the file. The former one may be that
 // of another entry by now, as after chapters were numbered anew. The copy's own name, where nothing else is known.
-void NameEntryOf(const std::filesystem::path& copy, const std::string& name);
+// With an archive: the entry has moved there from that of the folder.
+void NameEntryOf(const std::filesystem::path& copy, const std::string& name, const std::string& archive = {});
 std::string EntryNameOf(const std::filesystem::path& copy);
 
 // Whether a file lies in a folder for that purpose, of whichever run.
