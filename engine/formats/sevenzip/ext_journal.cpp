@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "common/archives/placed_bytes.h"
+#include "engine/formats/sevenzip/other_blocks.h"
 #include "engine/formats/sevenzip/streams.h"
 
 namespace sz {
@@ -15,9 +16,8 @@ namespace {
 constexpr uint32_t journalMark = 0xC03B3998;
 
 struct NewerBlock {
-    uint64_t place = 0;  // in the image
+    OtherBlock stored;
     uint32_t transaction = 0;
-    bool lacksMark = false;  // it begins with the mark of the journal's own blocks, and zeros were stored in its place
 };
 using NewerBlocks = std::map<uint64_t, NewerBlock>;  // by the places where they belong
 
@@ -54,7 +54,8 @@ public:
 
     uint64_t blockSize() const { return m_blockSize; }
 
-    NewerBlocks read() {
+    // The blocks that are newer there than in their places.
+    OtherBlocks read() {
         if (m_blocks.empty()) return {};
         constexpr uint32_t hasFastCommits = 0x20, usualLength = 256;
         const std::string start = block(m_blocks[0]);
@@ -69,11 +70,12 @@ public:
         m_blocks.resize(std::min<uint64_t>(m_blocks.size(), count));
         if (std::max(m_first, m_at) >= m_blocks.size()) return {};
         for (uint32_t transaction = bigEndian(head, 24); readTransaction(transaction); ++transaction) continue;
-        std::erase_if(m_newer, [&](const auto& entry) {
-            const auto revoked = m_revoked.find(entry.first);
-            return revoked != m_revoked.end() && entry.second.transaction <= revoked->second;
-        });
-        return std::move(m_newer);
+        OtherBlocks counted;
+        for (const auto& [place, block] : m_newer) {
+            const auto revoked = m_revoked.find(place);
+            if (revoked == m_revoked.end() || block.transaction > revoked->second) counted[place] = block.stored;
+        }
+        return counted;
     }
 
 private:
@@ -160,7 +162,7 @@ private:
         for (size_t at = 12; !(flags & isLast) && bytes.has(at, size) && m_read < m_blocks.size(); at += size) {
             flags = bigEndian(bytes, at + 4);
             const uint64_t upper = hasLongPlaces() ? bigEndian(bytes, at + 8) : 0;
-            newer[bigEndian(bytes, at) | upper << 32] = {next(), number, (flags & lacksMark) != 0};
+            newer[bigEndian(bytes, at) | upper << 32] = {{next(), (flags & lacksMark) != 0}, number};
             if (!(flags & sameDisk)) at += nameOfDisk;
         }
     }
@@ -176,55 +178,12 @@ private:
     std::map<uint64_t, uint32_t> m_revoked;  // by the last transaction that says so
 };
 
-class JournaledImage final : public Served<InStream> {
-public:
-    JournaledImage(Ref<InStream> image, uint64_t blockSize, NewerBlocks newer)
-        : m_image(std::move(image)), m_blockSize(blockSize), m_newer(std::move(newer)) {}
-
-    Result Read(void* data, uint32_t size, uint32_t* processed) override {
-        uint64_t at = 0;
-        uint32_t got = 0;
-        Result result = m_image->Seek(0, SEEK_CUR, &at);
-        if (result == Ok) result = m_image->Read(data, size, &got);
-        if (processed) *processed = got;
-        const uint64_t end = at + got;
-        bool hasMoved = false;
-        for (auto newer = m_newer.lower_bound(at / m_blockSize);
-             newer != m_newer.end() && newer->first * m_blockSize < end; ++newer) {
-            const uint64_t start = newer->first * m_blockSize;
-            const std::string block = contents(newer->second);
-            const uint64_t from = std::max(at, start), to = std::min(end, start + block.size());
-            if (from < to) block.copy(static_cast<char*>(data) + (from - at), to - from, from - start);
-            hasMoved = true;
-        }
-        if (hasMoved && result == Ok) result = m_image->Seek(static_cast<int64_t>(end), SEEK_SET, nullptr);
-        return result;
-    }
-    Result Seek(int64_t offset, uint32_t origin, uint64_t* position) override {
-        return m_image->Seek(offset, origin, position);
-    }
-
-private:
-    std::string contents(const NewerBlock& block) const {
-        std::string bytes = BytesAt(*m_image.get(), block.place * m_blockSize, m_blockSize);
-        constexpr std::string_view mark = "\xC0\x3B\x39\x98";
-        if (block.lacksMark && bytes.size() >= mark.size()) bytes.replace(0, mark.size(), mark);
-        return bytes;
-    }
-
-    const Ref<InStream> m_image;
-    const uint64_t m_blockSize;
-    const NewerBlocks m_newer;
-};
-
 }  // namespace
 
 Ref<InStream> WithJournal(const Ref<InStream>& image) {
     Journal journal(*image.get());
-    NewerBlocks newer = journal.read();
-    image->Seek(0, SEEK_SET, nullptr);  // where the engine begins to read
-    if (newer.empty()) return image;
-    return Ref<InStream>(make<JournaledImage>(image, journal.blockSize(), std::move(newer)).get());
+    OtherBlocks newer = journal.read();
+    return WithOtherBlocks(image, journal.blockSize(), std::move(newer));
 }
 
 }  // namespace sz
