@@ -442,6 +442,10 @@ TEST_F(Opening, AnInnerArchiveThatItsClosedParentHasGoesWithoutAQuestion) {
         TabData& parent = document.current();
         DeleteEntries(document, nullptr, parent, {parent.entries->nameOf(find("a.zip"))});
     };
+    const auto loseParent = [&](TabData&) {
+        fs::remove(outer);
+        EXPECT_FALSE(document.refreshIfChanged(document.current()));  // tells it
+    };
     const struct {
         const char* what;
         std::function<void(TabData&inner)> before, after;  // the parent closes
@@ -452,6 +456,7 @@ TEST_F(Opening, AnInnerArchiveThatItsClosedParentHasGoesWithoutAQuestion) {
         {"not updated there", change, {}, {{Button::No}, {Button::No}}},
         {"deleted there", removeThere, {}, {{Button::Yes}, {Button::No}}},
         {"its parent is gone", {}, [&](TabData&) { fs::remove(outer); }, {{Button::No}}},
+        {"its parent was gone before", loseParent, {}, {{Button::Ok}, {Button::No}}},
     };
     for (const auto& one : cases) {
         fs::copy_file(folder / "locked.zip", outer, fs::copy_options::overwrite_existing);
