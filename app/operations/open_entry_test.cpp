@@ -23,6 +23,7 @@
 #include "app/operations/move_entries.h"
 #include "app/operations/release_tab.h"
 #include "app/operations/run_guard.h"
+#include "app/operations/save_as.h"
 #include "app/operations/secret_copies.h"
 #include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
@@ -402,6 +403,14 @@ TEST_F(Opening, TheTabOfAnInnerArchiveIsCalledLikeItsEntry) {
     const std::string entry = outer.openedItems.at(0).entry;
     ASSERT_TRUE(RenameEntry(document, outer, {entry}, "final.zip"));
     EXPECT_EQ(inner.title, "final.zip");
+    ASSERT_TRUE(document.closeTab(outer));
+    QString proposed;
+    WhenDialogOpens([&](QWidget* dialog) {
+        proposed = dialog->findChild<QLineEdit*>("fileNameEdit")->text();
+        dialog->close();
+    });
+    SaveArchiveAs(document, nullptr);
+    EXPECT_EQ(proposed, "final.zip");
 }
 
 // Its user takes the change for stored, and would learn only much later that it was not.
