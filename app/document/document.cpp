@@ -302,7 +302,9 @@ bool CKAVORODoc::detachInnerArchives(const std::string& folder) {
         GetArc().ForgetArchive(tab->path);
         tab->path = own;
         tab->isNew = IsUnsavedArchive(own);
-        tab->outer = isKept ? TabData::Outer{parent->path, parent->stamp, fileStamp(own)} : TabData::Outer();
+        // As it was when it was read: its file may be gone or damaged by now, and the tab's stamp tells only that the
+        // user knows it.
+        tab->outer = isKept ? TabData::Outer{parent->path, parent->entries->stamp, fileStamp(own)} : TabData::Outer();
         emit listingChanged(tab.get());
     }
     return true;

@@ -23,6 +23,7 @@
 #include "app/operations/move_entries.h"
 #include "app/operations/release_tab.h"
 #include "app/operations/run_guard.h"
+#include "app/operations/save_as.h"
 #include "app/operations/secret_copies.h"
 #include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
@@ -402,6 +403,14 @@ TEST_F(Opening, TheTabOfAnInnerArchiveIsCalledLikeItsEntry) {
     const std::string entry = outer.openedItems.at(0).entry;
     ASSERT_TRUE(RenameEntry(document, outer, {entry}, "final.zip"));
     EXPECT_EQ(inner.title, "final.zip");
+    ASSERT_TRUE(document.closeTab(outer));
+    QString proposed;
+    WhenDialogOpens([&](QWidget* dialog) {
+        proposed = dialog->findChild<QLineEdit*>("fileNameEdit")->text();
+        dialog->close();
+    });
+    SaveArchiveAs(document, nullptr);
+    EXPECT_EQ(proposed, "final.zip");
 }
 
 // Its user takes the change for stored, and would learn only much later that it was not.
@@ -442,6 +451,10 @@ TEST_F(Opening, AnInnerArchiveThatItsClosedParentHasGoesWithoutAQuestion) {
         TabData& parent = document.current();
         DeleteEntries(document, nullptr, parent, {parent.entries->nameOf(find("a.zip"))});
     };
+    const auto loseParent = [&](TabData&) {
+        fs::remove(outer);
+        EXPECT_FALSE(document.refreshIfChanged(document.current()));  // tells it
+    };
     const struct {
         const char* what;
         std::function<void(TabData&inner)> before, after;  // the parent closes
@@ -452,6 +465,7 @@ TEST_F(Opening, AnInnerArchiveThatItsClosedParentHasGoesWithoutAQuestion) {
         {"not updated there", change, {}, {{Button::No}, {Button::No}}},
         {"deleted there", removeThere, {}, {{Button::Yes}, {Button::No}}},
         {"its parent is gone", {}, [&](TabData&) { fs::remove(outer); }, {{Button::No}}},
+        {"its parent was gone before", loseParent, {}, {{Button::Ok}, {Button::No}}},
     };
     for (const auto& one : cases) {
         fs::copy_file(folder / "locked.zip", outer, fs::copy_options::overwrite_existing);

@@ -91,8 +91,10 @@ struct ProposedName {
     std::string stem, extension;
 };
 ProposedName proposedName(const TabData& tab) {
-    // Some have a name from the start: single packed files, and those that have lost the archive around them.
-    const std::string file = tab.isNew ? fs::path(tab.path).filename().string() : tab.title;
+    // Some new ones have a name from the start: single packed files, and those that have lost the archive around them,
+    // where their entry may have been renamed.
+    const bool isUntitled = tab.isNew && tab.title.starts_with(GetText(Str::Untitled));
+    const std::string file = isUntitled ? fs::path(tab.path).filename().string() : tab.title;
     if (tab.isNew && file.starts_with(GetText(Str::NewArchivePlaceholder)))
         return {nameFromContents(tab), UsualExtension(tab)};
     ProposedName name{{}, extensionOfName(file)};

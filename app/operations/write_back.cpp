@@ -390,7 +390,7 @@ bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when
 
 bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*>& items, WriteBackWhen when) {
     // Who has saved a document beside the opened one takes that for its place, and a No for "not into the archive".
-    const int answer = ask(question, items, when == WriteBackWhen::Closing ? isLost : staysOut);
+    const int answer = ask(question + "\n", items, when == WriteBackWhen::Closing ? isLost : staysOut);
     if (answer != Button::Yes && answer != Button::No) return false;
     if (answer == Button::No && when != WriteBackWhen::Closing) return true;
     if (answer == Button::Yes) {
