@@ -554,6 +554,10 @@ TEST_P(SiteWindow, AFileThatIsMovedToItsOwnPlaceThroughAnotherTabStays) {
     const std::string first = tab().path;
     CMyFtp other = LoadFtpSites().at(0);
     other.name = "the same site";
+    other.host = server.login.host = "127.1";  // nothing tells that this is the same server
+    server.trustHostKey();
+    other.user = server.login.user;
+    other.keyFile = server.login.keyFile;
     SaveFtpSite(other);
     window.openArchives({other.path()});
     ASSERT_EQ(tab().path, other.path());
@@ -570,16 +574,20 @@ TEST_P(SiteWindow, AFileThatIsMovedToItsOwnPlaceThroughAnotherTabStays) {
         EXPECT_TRUE(answers.left.empty());
         EXPECT_EQ(read(server.folder / "docs/a.bin"), "remote") << buttons[0];
     }
+    FindOpenSite(tab().path)->host = FindOpenSite(first)->host;
     fs::create_directories(server.folder / "docs/empty/deep");
-    Transfer whole;
-    whole.archive = first;
-    whole.entries = {{inner("docs/empty"), ArcName::Tree}};
-    whole.move = true;
-    whole.target = {Transfer::Target::InArchive, &tab(), inner("docs")};
-    answers.left = {Button::Ok};
-    TakeTransfer(window.document(), &window, whole);
-    EXPECT_TRUE(answers.left.empty());
-    EXPECT_TRUE(fs::is_directory(server.folder / "docs/empty/deep"));
+    for (const char* target : {"docs", "docs/empty/deep"}) {
+        Transfer whole;
+        whole.archive = first;
+        whole.entries = {{inner("docs/empty"), ArcName::Tree}};
+        whole.move = true;
+        whole.target = {Transfer::Target::InArchive, &tab(), inner(target)};
+        answers.left = {Button::Ok};
+        EXPECT_FALSE(TakeTransfer(window.document(), &window, whole));
+        EXPECT_TRUE(answers.left.empty());
+        EXPECT_EQ(server.names("docs/empty"), Names{"deep"}) << target;
+        EXPECT_EQ(server.names("docs/empty/deep"), Names{}) << target;
+    }
 
     // A copy elsewhere is as private as the first one.
     constexpr fs::perms own = fs::perms::owner_read | fs::perms::owner_write;

@@ -14,6 +14,7 @@
 #include "app/document/running.h"
 #include "app/operations/batch.h"
 #include "app/operations/convert_archive.h"
+#include "app/operations/move_entries.h"
 #include "app/operations/moved_copies.h"
 #include "app/operations/named_entries.h"
 #include "app/operations/named_question.h"
@@ -267,21 +268,10 @@ private:
         return arrived;
     }
 
-    // Two of the user's sites may lead to one server. An empty folder there looks as if it had arrived.
-    bool isMovedOntoItself() const {
-        const CMyFtp *from = FindOpenSite(m_source.path), *to = FindOpenSite(m_target.path);
-        const auto place = [](const CMyFtp& site) { return std::tie(site.host, site.port, site.user, site.sftp); };
-        return from && to && place(*from) == place(*to) && m_baseFolder == m_transfer.target.folder;
-    }
-
     // Exactly those that were copied; what others have put there since then stays.
     void removeOriginals(const StoredFiles& stored) {
         // The new archive may have been saved in the place of the one that the entries are from. That is gone.
         if (IsSameFile(m_source.path, m_target.path)) return;
-        if (isMovedOntoItself()) {
-            AppMessageBox(Tr(Str::SourceAndTargetFolderSame, m_names.front().path), Box::Error);
-            return;
-        }
         // Two tabs may show one folder of a server. Whoever keeps the file that is in the way keeps this one then.
         if (isSite() && m_target.isSite() && stored.result.skipped > 0) {
             AppMessageBox("移動先に同じ名前のファイルがあるため、元のファイルは削除していません。", Box::Information);
@@ -332,6 +322,13 @@ std::shared_ptr<const ArcEntryMap> listSource(CKAVORODoc& document, ArcFile& sou
     return entries;
 }
 
+// Two of the user's sites may lead to one server.
+bool isOneServer(const std::string& path, const std::string& other) {
+    const CMyFtp *first = FindOpenSite(path), *second = FindOpenSite(other);
+    const auto place = [](const CMyFtp& site) { return std::tie(site.host, site.port, site.user, site.sftp); };
+    return first && second && place(*first) == place(*second);
+}
+
 }  // namespace
 
 bool CarryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer, bool asks) {
@@ -342,6 +339,10 @@ bool CarryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     ArcFile source{.path = transfer.archive};
     const std::shared_ptr<const ArcEntryMap> entries = listSource(document, source, running);
     if (!entries) return false;
+    // Files would be replaced by themselves, and empty folders would look as if they had arrived elsewhere.
+    if (transfer.move && isOneServer(source.path, tab.path) &&
+        !MayMoveInto(owner, transfer.entries, transfer.target.folder))
+        return false;
     if (transfer.move && !GetArc().MayChange(source, running)) return false;
     if (!tab.isFree() && !GetArc().MayChange(tab, running)) return false;
     const QString question =

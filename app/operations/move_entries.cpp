@@ -178,18 +178,23 @@ bool run(CKAVORODoc& document, TabData& tab, const ArcCommand& command, RunningO
 
 }  // namespace
 
-bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::vector<ArcName>& entries,
-                 const std::string& folder, bool asks) {
-    RunningOperation running(document, OperationKind::Rename);
-    if (!running) return false;
-    running.tab = &tab;
-    const SelectionStays selectionStays(tab);
+bool MayMoveInto(QWidget* owner, const std::vector<ArcName>& entries, const std::string& folder) {
     for (const ArcName& entry : entries) {
         const std::string target = PathIn(folder, LastPart(entry.path));
         if (target != entry.path && !(entry.kind == ArcName::Tree && IsWithin(folder, entry.path))) continue;
         AppMessageBox(Tr(Str::SourceAndTargetFolderSame, entry.path), Box::Error, owner);
         return false;
     }
+    return true;
+}
+
+bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::vector<ArcName>& entries,
+                 const std::string& folder, bool asks) {
+    RunningOperation running(document, OperationKind::Rename);
+    if (!running) return false;
+    running.tab = &tab;
+    const SelectionStays selectionStays(tab);
+    if (!MayMoveInto(owner, entries, folder)) return false;
     if (!GetArc().MayChange(tab, running)) return false;
     const auto mayMove = [&] {
         const QString question =

@@ -10,6 +10,9 @@ class QWidget;
 class SelectionStays;
 struct TabData;
 
+// False: one of them lies in that folder already, or would go into itself. The user has been told.
+bool MayMoveInto(QWidget* owner, const std::vector<ArcName>& entries, const std::string& folder);
+
 // Moves entries, which lie side by side, to another folder of their archive by new names alone; nothing is packed
 // again. Asks before something there is replaced, and with `asks` whether to move at all. False: nothing was moved.
 bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::vector<ArcName>& entries,

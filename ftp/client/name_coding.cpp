@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <map>
 #include <unordered_set>
 #include <utility>
 
 #include "common/text/japanese_coding.h"
 #include "common/text/names.h"
 #include "common/text/utf8_doubt.h"
+#include "ftp/client/remote_path.h"
 
 namespace {
 
@@ -95,6 +95,16 @@ std::optional<std::string> NameCoder::decode(std::string_view bytes, TextCoding 
     return name;
 }
 
+// A new folder is like the one around it.
+void NameCoder::enter(const std::string& folder) {
+    m_folder = folder;
+    auto known = m_codings.find(folder);
+    for (std::string around = folder; known == m_codings.end() && around != "/"; known = m_codings.find(around))
+        around = RemoteParent(around);
+    m_isClear = known != m_codings.end() && known->second;
+    if (m_isClear) m_seen = known->second;
+}
+
 std::vector<SiteEntry> NameCoder::read(std::vector<RemoteItem> items) {
     std::map<TextCoding, size_t> votes;
     int unclear = 0;  // how much likelier they are EUC-JP together
@@ -117,7 +127,10 @@ std::vector<SiteEntry> NameCoder::read(std::vector<RemoteItem> items) {
     else if (unclear != 0 && !m_seen)
         m_seen = unclear > 0 ? TextCoding::EucJp : TextCoding::Old;
     m_hasUtf8 |= votes.contains(TextCoding::Utf8);
-    if (!entries.empty()) m_isClear = !votes.empty() || unclear != 0;  // a new folder is like the one around it
+    if (!entries.empty()) {
+        m_isClear = !votes.empty() || unclear != 0;
+        m_codings[m_folder] = m_isClear ? m_seen : std::nullopt;
+    }
     for (SiteEntry& entry : entries) {
         if (IsPrintableAscii(entry.name)) continue;
         const TextCoding coding = codingOf(entry.name);

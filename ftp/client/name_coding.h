@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -27,6 +28,8 @@ public:
     TextCoding listed = TextCoding::Guess;   // of the names that the server has
     TextCoding written = TextCoding::Guess;  // of new names; Guess: as the names that the site has, else UTF-8
 
+    // Before the folder's names are read, and again before it gets new ones when others were read meanwhile.
+    void enter(const std::string& folder);
     // No two entries get the same name: one that cannot be converted, or would take another's name, keeps its bytes.
     std::vector<SiteEntry> read(std::vector<RemoteItem> items);
     std::string readPath(std::string_view bytes) const;  // part by part
@@ -54,6 +57,8 @@ private:
 
     std::optional<TextCoding> m_seen;  // of the site's names that leave no doubt
     bool m_hasUtf8 = false;            // among them, in whatever folder
-    bool m_isClear = false;            // the folder that was read last has names in one of the codings
+    bool m_isClear = false;            // the folder has names in one of the codings
+    std::string m_folder;
+    std::map<std::string, std::optional<TextCoding>> m_codings;  // by folder: that of its names, if they are clear
     int m_oldCodePage = OldCodePage();
 };

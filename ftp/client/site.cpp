@@ -193,6 +193,7 @@ SiteError Site::call(const std::string& path, const std::function<SiteError(cons
 SiteError Site::list(const std::string& folder, const Folder*& entries) {
     if (const auto known = m_listed.find(folder); known != m_listed.end()) {
         const Listed& listed = known->second;
+        m_names.enter(folder);
         if (!listed.trouble || listed.trouble.code == SiteError::Cut) entries = &listed.entries;
         return listed.trouble;
     }
@@ -208,6 +209,7 @@ SiteError Site::list(const std::string& folder, const Folder*& entries) {
         return SiteError{};
     });
     if (error && !error.concernsItem()) return error;
+    m_names.enter(folder);
     const auto took = std::chrono::steady_clock::now() - begin;
     Folder& listed = m_listed.insert_or_assign(folder, Listed{{}, error, begin, took}).first->second.entries;
     if (error && error.code != SiteError::Cut) return error;

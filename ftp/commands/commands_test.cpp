@@ -596,6 +596,27 @@ TEST_F(Sites, JapaneseNamesAreRightInEveryCoding) {
     }
 }
 
+// On a site that has both, links lead to a page by the bytes of its name.
+TEST_F(Sites, NewNamesAreWrittenAsThoseOfTheFolderThatTheyComeInto) {
+    start("vsftpd");
+    const auto inOld = [](const std::string& name) { return EncodeText(name, TextCoding::Old); };
+    for (const char* name : {"過去の番組", "来月の番組"}) server->put("old/" + inOld(name), "1");
+    server->put("new/上映作品", "1");
+    EXPECT_EQ(
+        run(MoveItems, {"old/過去の番組", "old/来月の番組"}, {.targets = {"new/過去の番組", "new/来月の番組"}}).code,
+        ArcDone);
+    EXPECT_EQ(server->names("new"), (Names{"上映作品", "来月の番組", "過去の番組"}));
+
+    server->put("old/" + inOld("過去の番組"), "1");
+    EXPECT_EQ(run(CreateItems, {"old/empty"}, {.letter = 'm'}).code, ArcDone);
+    const Names pages = {"new/新着情報", "old/番組表",   "new/番組表",
+                         "old/新着情報", "new/空席情報", "old/empty/番組表"};
+    for (const std::string& page : pages) write(folder / page, "2");
+    EXPECT_EQ(uploadItems(pages).code, ArcDone);
+    for (const std::string& page : pages)
+        EXPECT_TRUE(fs::exists(server->folder / (page.starts_with("old") ? inOld(page) : page))) << page;
+}
+
 TEST_F(Sites, AFileIsFoundUnderEachWayToWriteItsName) {
     start("vsftpd");
     // The waves and minus signs of Japanese keyboards on Windows and elsewhere, and a Mac's two characters for "が".
