@@ -99,8 +99,11 @@ std::optional<std::string> NameCoder::decode(std::string_view bytes, TextCoding 
 void NameCoder::enter(const std::string& folder) {
     m_folder = folder;
     auto known = m_codings.find(folder);
-    for (std::string around = folder; known == m_codings.end() && around != "/"; known = m_codings.find(around))
-        around = RemoteParent(around);
+    for (std::string around = folder, next = RemoteParent(folder); known == m_codings.end() && next != around;
+         next = RemoteParent(around)) {
+        around = next;
+        known = m_codings.find(around);
+    }
     m_isClear = known != m_codings.end() && known->second;
     if (m_isClear) m_seen = known->second;
 }
