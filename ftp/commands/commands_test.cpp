@@ -1555,7 +1555,14 @@ TEST_F(Sites, AnUnknownHostIsAskedAboutAndAChangedOneRefused) {
 
     const fs::path knownHosts = fs::path(std::getenv("HOME")) / ".ssh/known_hosts";
     write(knownHosts, "[127.0.0.1]:" + std::to_string(server->login.port) + " " + read(server->login.keyFile + ".pub"));
-    EXPECT_NE(connect().line().find("以前と異なります"), std::string::npos);
+    std::error_code reason;
+    RunConsoleTool({"ssh-keygen", "-H", "-f", knownHosts}, {}, reason);  // as Debian's ssh keeps the names
+    const std::string refusal = connect().detail;
+    EXPECT_NE(refusal.find("以前と異なります"), std::string::npos);
+    const size_t command = refusal.find("ssh-keygen ");
+    ASSERT_NE(command, std::string::npos) << refusal;
+    RunConsoleTool({"sh", "-c", refusal.substr(command)}, {}, reason);
+    EXPECT_EQ(read(knownHosts), "");
 
     server->trustHostKey();
     write(knownHosts, read(knownHosts) + "@revoked * " + read(server->folder.parent_path() / "host.pub"));

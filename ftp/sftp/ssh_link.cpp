@@ -66,12 +66,16 @@ void endLastLine(const std::filesystem::path& path) {
     if (file.seekg(-1, std::ios::end) && file.get(last) && last != '\n') file.seekp(0, std::ios::end).put('\n');
 }
 
+std::string nameInKnownHosts(const std::string& host, uint16_t port) {
+    constexpr uint16_t usualPort = 22;
+    const std::string name = FoldCase(host);
+    return port == usualPort ? name : "[" + name + "]:" + std::to_string(port);
+}
+
 // Keys that were stolen stand in lines like "@revoked * ssh-ed25519 AAAA...", which libssh passes over.
 bool isRevoked(ssh_key key, const SiteLogin& login) {
     constexpr std::string_view marker = "@revoked";
-    constexpr uint16_t usualPort = 22;
-    const std::string host = FoldCase(login.host);
-    const std::string name = login.port == usualPort ? host : "[" + host + "]:" + std::to_string(login.port);
+    const std::string name = nameInKnownHosts(login.host, login.port);
     for (const std::filesystem::path& path : {knownHostsFile(), std::filesystem::path("/etc/ssh/ssh_known_hosts")}) {
         std::ifstream file(path);
         for (std::string line; std::getline(file, line);) {
@@ -176,9 +180,12 @@ SiteError SshLink::checkHostKey(const SiteLogin& login) {
     if (state == SSH_KNOWN_HOSTS_OK) return {};
     if (state == SSH_KNOWN_HOSTS_ERROR) return failure(SiteError::CannotConnect);
     if (state == SSH_KNOWN_HOSTS_CHANGED || state == SSH_KNOWN_HOSTS_OTHER) {
+        // The file may hold only hashes of the hosts' names, so nobody could find the line in an editor.
+        const std::string remove = "ssh-keygen -f \"" + knownHostsFile().string() + "\" -R \"" +
+                                   nameInKnownHosts(nameOfKey(login.host), login.port) + "\"";
         return {SiteError::CannotConnect,
                 "'" + login.host + "' のホスト鍵が以前と異なります。なりすましの恐れがあります。\n\n" + fingerprint +
-                    "\n\n鍵の変更が正しければ、" + knownHostsFile().string() + " から古い鍵を削除してください。"};
+                    "\n\n鍵の変更が正しければ、端末で次のコマンドを実行し、古い鍵を削除してください。\n\n" + remove};
     }
     if (!m_patience.user->confirm("'" + login.host + "' には初めて接続します。ホスト鍵の指紋を確認してください。\n\n" +
                                   fingerprint + "\n\nこの鍵を信頼して接続しますか？")) {
