@@ -30,7 +30,7 @@ size_t extensionStart(std::string_view name) {
     return isTar ? before : dot;
 }
 
-// Linux refuses them on FAT and NTFS disks with any extension, too.
+// NTFS disks refuse them with any extension, too. Others take them from Linux, but Windows may not open them there.
 bool isDeviceName(std::string_view part) {
     static constexpr std::array devices = {"con", "prn", "aux", "nul"};
     const std::string name = FoldCase(part.substr(0, part.find('.')));

@@ -3,11 +3,11 @@
 #include <QApplication>
 #include <QClipboard>
 #include <algorithm>
+#include <cstring>
 #include <filesystem>
 #include <iostream>
 #include <map>
 #include <optional>
-#include <tuple>
 
 #include "app/core/desktop.h"
 #include "app/core/file_dialogs.h"
@@ -159,19 +159,25 @@ bool saveConverted(QWidget* owner, const fs::path& source, const std::string& by
 }
 
 // "*.uue" brings part 10 before part 2, which nothing in the parts may tell. So those that are named alike but for
-// their numbers come in the order of these, behind the first of them.
+// their numbers come in the order of these, behind the first of them. Any other order is the user's own.
 std::vector<std::string> inOrderOfParts(const std::vector<std::string>& paths) {
-    std::map<std::string, size_t> firsts;
-    std::vector<std::tuple<size_t, std::string, std::string>> keyed;
+    std::map<std::string, size_t> places;
+    std::vector<std::vector<std::string>> sets;
     for (const std::string& path : paths) {
         std::string alike = path;
         std::erase_if(alike, [](char letter) { return letter >= '0' && letter <= '9'; });
-        const size_t first = firsts.try_emplace(alike, keyed.size()).first->second;
-        keyed.emplace_back(first, LogicalSortKey(path), path);
+        const auto [place, isNew] = places.try_emplace(alike, sets.size());
+        if (isNew) sets.emplace_back();
+        sets[place->second].push_back(path);
     }
-    std::ranges::sort(keyed);
+    const auto isBefore = [](const std::string& one, const std::string& other) {  // for a shell
+        return std::strcoll(one.c_str(), other.c_str()) < 0;
+    };
     std::vector<std::string> ordered;
-    for (const auto& [first, key, path] : keyed) ordered.push_back(path);
+    for (std::vector<std::string>& set : sets) {
+        if (std::ranges::is_sorted(set, isBefore)) std::ranges::sort(set, {}, LogicalSortKey);
+        ordered.insert(ordered.end(), set.begin(), set.end());
+    }
     return ordered;
 }
 

@@ -177,6 +177,11 @@ TEST_F(Decoding, ReadsPartsInTheOrderOfTheirNumbers) {
     ScriptedUser user;
     EXPECT_TRUE(DecodeTextFiles(nullptr, {folder / "p1.uue", folder / "p10.uue", folder / "p2.uue"}));
     EXPECT_EQ(read(folder / "out/p1/a"), "abcabc");
+
+    write(folder / "p3.uue", "#9&5F\n");
+    EXPECT_TRUE(
+        DecodeTextFiles(nullptr, {folder / "p1.uue", folder / "p3.uue", folder / "p2.uue", folder / "p10.uue"}));
+    EXPECT_EQ(read(folder / "out/p1/a (1)"), "abcdefabc") << "the user's own order";
 }
 
 TEST_F(Decoding, ReplacesNothingAndTellsWhatFails) {

@@ -235,7 +235,7 @@ bool DiscImage::hasText(uint64_t at, uint64_t length) const {
     return m_file.read(at, length, bytes) && bytes.find_first_not_of('\0') != bytes.npos;
 }
 
-// Where the last files end that end within a sector. They have moved wherever the gap is.
+// Where the last files end that end within a sector, the last one first. They have moved wherever the gap is.
 std::vector<uint64_t> DiscImage::lastEnds() const {
     constexpr size_t enough = 64;
     std::vector<uint64_t> ends;
@@ -256,16 +256,14 @@ bool DiscImage::lacksBytes() const {
     return std::ranges::any_of(lastEnds(), [&](uint64_t end) { return hasText(end, SectorSize - end % SectorSize); });
 }
 
-// Sound images may go on behind their volume, and some old discs have other filling than zeros. So the files have moved
-// only when they end just as far behind their places as the image is too long.
+// Sound images may go on behind their volume, and some discs have other filling than zeros behind some files. So the
+// files have moved only when the last ones end just as far behind their places as the image is too long.
 bool DiscImage::hasAddedBytes() const {
     if (m_surplus == 0) return false;
-    bool hasMoved = false;
     for (const uint64_t end : lastEnds()) {
         const uint64_t used = end % SectorSize, filling = SectorSize - used;
-        if (!hasText(end, filling)) continue;
         if (hasText(end + m_surplus, filling)) return false;
-        hasMoved = hasMoved || hasText(end + m_surplus - used, used);
+        if (hasText(end, filling) && hasText(end + m_surplus - used, used)) return true;
     }
-    return hasMoved;
+    return false;
 }

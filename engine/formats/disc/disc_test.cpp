@@ -301,15 +301,18 @@ TEST_F(Disc, ADownloadThatWentOnAtAWrongPlaceIsDamaged) {
     }
 }
 
-TEST_F(Disc, OtherFillingBehindFilesIsNoDamageWhereTheCopyIsLonger) {
+TEST_F(Disc, OtherFillingBehindAFileIsNoDamageWhereTheCopyIsLonger) {
     for (const char* name : {"docs/deep/x.txt", "docs/deep/y.txt"}) put(name, std::string(3000, 'x'));
+    put("docs/deep/z.txt", std::string(4000, 'x'));
     make("-J -R");
     std::string image = read(archive);
-    const size_t end = image.rfind(std::string("xxx\0", 4));
+    const size_t end = image.find(std::string("xxx\0", 4));
     ASSERT_NE(end, image.npos);
     image.replace(end + 3, 1000, 1000, '-');
-    write(image + std::string(150 * SectorSize, '\0'));
-    EXPECT_EQ(run('t'), ArcDone) << failures();
+    for (const size_t sectors : {2, 150}) {  // by two sectors further on the next file ends just so
+        write(image + std::string(sectors * SectorSize, '\0'));
+        EXPECT_EQ(run('t'), ArcDone) << sectors << failures();
+    }
 }
 
 // Programs that copy a scratched disc put zeros where they could not read a sector.
