@@ -40,6 +40,18 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr auto samePasswordNote =
+    "\n\n※ 暗号化されているファイルは、元の書庫と同じパスワードで暗号化したまま追加します。";
+
+bool areEncrypted(const ArcEntryMap& entries, const std::vector<ArcName>& names) {
+    return RunOnWorker([&] {
+        std::vector<uint32_t> found;
+        for (const ArcName& name : names) found.push_back(entries.findNamed(name));
+        std::erase(found, ArcEntryMap::None);
+        return !found.empty() && SelectionEncryption(entries, found) != EncryptState::None;
+    });
+}
+
 // Entries of one archive on their way into another, or as copies into the same one: through files in between.
 class Carrying {
 public:
@@ -108,13 +120,7 @@ private:
     // What was encrypted stays so: an archive that has no password gets it with the source's. False: it cannot, and the
     // user does not want to do without.
     bool settleEncryption() {
-        const bool isEncrypted = RunOnWorker([&] {
-            std::vector<uint32_t> entries;
-            for (const ArcName& name : m_names) entries.push_back(m_entries.findNamed(name));
-            std::erase(entries, ArcEntryMap::None);
-            return !entries.empty() && SelectionEncryption(m_entries, entries) != EncryptState::None;
-        });
-        if (!isEncrypted || m_target.isSite()) return true;
+        if (m_target.isSite() || !areEncrypted(m_entries, m_names)) return true;
         const auto [ofSource, ofTarget] =
             RunOnWorker([&] { return std::pair(GetArc().IsEncrypted(m_source), GetArc().IsEncrypted(m_target)); });
         constexpr int namesToo = 2;
@@ -345,9 +351,13 @@ bool CarryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
         return false;
     if (transfer.move && !GetArc().MayChange(source, running)) return false;
     if (!tab.isFree() && !GetArc().MayChange(tab, running)) return false;
-    const QString question =
+    QString question =
         NamedQuestion(GetText(transfer.move ? Str::FilesWillBeMovedToDropTarget : Str::FilesWillBeCopiedToDropTarget),
                       transfer.entries, document, tab, transfer.target.folder);
+    // The archive will want a password that nobody has given it.
+    if (asks && !tab.isFree() && canEncrypt(tab.type) && areEncrypted(*entries, transfer.entries) &&
+        RunOnWorker([&] { return GetArc().IsEncrypted(tab); }) == 0)
+        question += samePasswordNote;
     if (asks && AppMessageBox(question, Box::OkCancel | Box::Question, owner) != Button::Ok) return false;
     const ArcName& first = transfer.entries.front();
     const bool isOneFile = transfer.entries.size() == 1 && first.kind != ArcName::Tree;

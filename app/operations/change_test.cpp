@@ -105,8 +105,9 @@ protected:
         return TakeTransfer(document, nullptr, transfer);
     }
     bool paste(const TabData& from, const std::vector<std::string>& paths, TabData& to, const std::string& inside,
-               bool cut) {
+               bool cut, Transfer::Gesture gesture = Transfer::Clipboard) {
         Transfer transfer;
+        transfer.gesture = gesture;
         transfer.archive = from.path;
         transfer.entries = names(from, paths);
         transfer.move = cut;
@@ -644,6 +645,13 @@ TEST_F(Changes, EncryptedEntriesStaySoInAnArchiveWithoutAPassword) {
             const ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
             EXPECT_FALSE(paste(from, {"docs/sub"}, tab, "", true));
             EXPECT_EQ(listed(tab), before);
+        }
+        {
+            WriteProfileInt({"Option", "CompressMsg"}, 0);  // a drag is asked about
+            const ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
+            EXPECT_FALSE(paste(from, {"docs/sub"}, tab, "", false, Transfer::Drag));
+            EXPECT_EQ(user.said.at(0).contains("同じパスワード"), format.type != lzh.type);
+            WriteProfileInt({"Option", "CompressMsg"}, 1);
         }
         const ScriptedUser user({ScriptedUser::Answer{Button::Ok}});
         EXPECT_TRUE(paste(from, {"docs/sub"}, tab, "", false));

@@ -131,6 +131,14 @@ bool isBeingWritten(const OpenedItem& item) {
     return ChangeTimeOf(item.file) != last;
 }
 
+// An archive may be encrypted in part, as when some entries came from another one with a password. What nobody has
+// encrypted then goes back as it was and needs no password. An empty file tells nothing: 7z encrypts none.
+bool staysReadable(const TabData& tab, const OpenedItem& item) {
+    constexpr int contentsOnly = 1;  // not the names, which stand for all
+    return !tab.isSite() && item.packed.encryption == EncryptState::None && item.packed.size > 0 &&
+           RunOnWorker([&] { return GetArc().IsEncrypted(tab); }) == contentsOnly;
+}
+
 // ArcResult::code.
 int store(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
     if (!GetArc().MayChange(tab, operation)) return ArcFailed;
@@ -150,6 +158,7 @@ int store(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
     command.baseFolder = file.parent_path();
     command.names = {NameOfEntry(file.filename(), item.packed, item.archive)};
     command.outputFolder = FolderOf(item.entry);
+    if (staysReadable(tab, item)) command.password = "";
     const int code = GetArc().Command(command, operation).code;
     const bool isStable = ChangeTimeOf(item.file) == now.changeTime;
     if (code == ArcSomeFailed && !isStable) item.packed.size = notListed;  // the archive has got a part of it

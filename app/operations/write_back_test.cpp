@@ -27,6 +27,7 @@
 #include "app/operations/store_files.h"
 #include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
+#include "app/security/arc_passwords.h"
 #include "common/files/folders.h"
 #include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
@@ -128,6 +129,31 @@ TEST_F(WriteBack, ARenamedEntryTakesItsEditedCopyBack) {
         EXPECT_TRUE(WriteBackOpenedItems(document, tab));
         EXPECT_EQ(texts(), std::string(text) + "|x");
         EXPECT_EQ(run("unzip -l a.zip letter > texts"), 0);
+    }
+}
+
+// One entry with a password is enough for an archive to count as encrypted. What nobody has encrypted stays readable
+// for all who have the archive; an empty file tells nothing, since 7z encrypts none.
+TEST_F(WriteBack, OnlyAnEntryThatWasEncryptedIsEncryptedAgain) {
+    for (const char* name : {"doc", "secret"}) std::ofstream(folder / name) << "text";
+    std::ofstream(folder / "empty").flush();
+    for (const std::string type : {"zip", "7z"}) {
+        const std::string archive = folder / ("a." + type);
+        ASSERT_EQ(run("7z a -pone a." + type + " secret > log && 7z a a." + type + " doc empty > log"), 0);
+        ArcPasswords().RememberArcPassword(archive, "one");
+        ASSERT_TRUE(document.openArchive(archive));
+        TabData& tab = document.current();
+        for (const std::string name : {"doc", "secret", "empty"}) {
+            std::ofstream(OpenedCopies(document, {tab.entries->find(name)}).at(0)) << "edited";
+            ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+            EXPECT_TRUE(WriteBackOpenedItems(document, tab));
+            const auto shows = [&](const std::string& password) {
+                const std::string line = "7z x -so " + password + " a." + type + " " + name;
+                return run(line + " < /dev/null 2> log | grep -q edited") == 0;
+            };
+            EXPECT_EQ(shows(""), name == "doc") << archive << " " << name;
+            EXPECT_TRUE(shows("-pone"));
+        }
     }
 }
 
