@@ -24,6 +24,7 @@ using Starter = std::function<bool(const std::string& file, std::error_code& rea
 
 void showEach(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries, const Starter& start) {
     const std::vector<uint32_t> files = FilesAmong(*document.current().entries, entries);
+    if (!MayOpenEach(document, owner, files)) return;
     for (const std::string& file : TakeOutForOpening(document, owner, files, OpenFor::Showing)) {
         if (std::error_code trouble; !start(file, trouble))
             return ShowSystemErrorBox(trouble, Tr(Str::CouldNotRun), owner);

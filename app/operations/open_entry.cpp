@@ -155,6 +155,18 @@ std::vector<uint32_t> FilesAmong(const ArcEntryMap& table, const std::vector<uin
     return files;
 }
 
+bool MayOpenEach(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& files) {
+    constexpr size_t mostUnasked = 15;
+    if (files.size() <= mostUnasked) return true;
+    const std::shared_ptr<ArcEntryMap> table = document.current().entries;
+    const QString question = QString::number(files.size()) +
+                             " 個のファイルを一度に開きますか？\n\n"
+                             "※ 一つずつ別に開くため、しばらく操作できなくなることがあります。";
+    const int answer = AppMessageBox(question, Box::YesNo | Box::Warning | Box::SecondDefault, owner);
+    // The archive may have been read again during the question; the numbers then mean other entries.
+    return answer == Button::Yes && table == document.current().entries;
+}
+
 std::vector<std::string> TakeOutForOpening(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries,
                                            OpenFor purpose) {
     std::vector<std::string> files = takeOut(document, owner, entries, purpose);
@@ -169,6 +181,7 @@ void RunItem(CKAVORODoc& document, QWidget* owner, uint32_t entry, RunMode mode)
 
 void RunItems(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries) {
     const std::weak_ptr<TabData> source = document.current().weak_from_this();
+    if (!MayOpenEach(document, owner, entries)) return;
     for (const std::string& file : takeOut(document, owner, entries, OpenFor::Showing)) {
         if (mayOpen(document, owner, source, {file})) openFile(document, owner, file);
     }

@@ -22,6 +22,10 @@ enum class OpenFor {
 std::vector<std::string> TakeOutForOpening(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries,
                                            OpenFor purpose = OpenFor::Running);
 
+// Before files get a program each: many of them can bring a computer to a standstill, since a viewer takes 150 MB for
+// one photo. Then the user is asked.
+bool MayOpenEach(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& files);
+
 // Opens a file of the shown archive in the program that the desktop knows for it, or runs it when it is a program and
 // the user agrees. Where it knows none, an archive is opened here and for any other file the user chooses one. A trial
 // run takes the whole archive out, so that the program finds its neighbours. What fails is told.

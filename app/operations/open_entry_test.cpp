@@ -10,6 +10,7 @@
 #include <QTimer>
 #include <filesystem>
 #include <fstream>
+#include <numeric>
 #include <optional>
 #include <thread>
 
@@ -20,6 +21,7 @@
 #include "app/operations/clipboard_entries.h"
 #include "app/operations/delete_entries.h"
 #include "app/operations/expand_command.h"
+#include "app/operations/hand_entries.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/release_tab.h"
 #include "app/operations/run_guard.h"
@@ -181,6 +183,25 @@ TEST_F(Opening, WhatAnotherProgramSavesAfterTheEndIsFoundAtTheNextStart) {
     const std::vector<fs::path> rescued = CleanTempWorkFolders();
     ASSERT_EQ(rescued.size(), 1u);
     EXPECT_EQ(contents(rescued[0]), "saved late");
+}
+
+TEST_F(Opening, ManyFilesStartTheirProgramsOnlyAfterAQuestion) {
+    const std::string make =
+        "cd '" + folder.string() + "' && mkdir party && touch party/{01..16}.jpg && zip -qr party.zip party";
+    ASSERT_EQ(std::system(("bash -c \"" + make + "\"").c_str()), 0);
+    ASSERT_TRUE(document.openArchive(folder / "party.zip"));
+    std::vector<uint32_t> all(document.current().entries->size());
+    std::iota(all.begin(), all.end(), 0);
+    const auto files = FilesAmong(*document.current().entries, all);
+    WriteProfileString({"Option", "ViewApp"}, "/bin/true");
+    ScriptedUser user({{Button::No}, {Button::No}, {Button::Yes}});
+    RunItems(document, nullptr, files);
+    OpenInViewer(document, nullptr, all);
+    ASSERT_EQ(user.said.size(), 2u);
+    for (const QString& question : user.said) EXPECT_TRUE(question.startsWith("16 個")) << question.toStdString();
+    EXPECT_TRUE(document.current().openedItems.empty());
+    RunItems(document, nullptr, files);
+    EXPECT_EQ(document.current().openedItems.size(), 16u);
 }
 
 TEST_F(Opening, WhatCannotBeTakenOutStopsNothingElse) {
