@@ -118,6 +118,17 @@ std::string beginningOfWimSet(const std::string& volume, std::string_view bytes)
     return isSameSet ? first : volume;
 }
 
+// What the first volume of a RAR set may be called, without its extension: with as many digits as this one, or fewer.
+std::vector<std::string> firstRarNames(const std::string& volume) {
+    const std::string stem = fs::path(volume).replace_extension();
+    const size_t number = beginOfNumber(stem, stem.size());
+    if (!isPartNumber(stem, number, stem.size())) return {stem};
+    std::vector<std::string> names;
+    for (size_t digits = stem.size() - number; digits > 0; --digits)
+        names.push_back(stem.substr(0, number) + std::string(digits - 1, '0') + "1");
+    return names;
+}
+
 }  // namespace
 
 std::string FirstArjVolume(const std::string& volume) {
@@ -216,23 +227,21 @@ std::string FollowingVolume(std::string volume) {
 
 std::string BeginningOfSet(const std::string& volume) {
     const std::string bytes = beginningOf(volume);
-    const std::string stem = fs::path(volume).replace_extension();
     if (bytes.starts_with("\x60\xEA")) return beginningOfArjSet(volume);
     if (bytes.starts_with(wimMark)) return beginningOfWimSet(volume, bytes);
     if (!ReadRarVolume(Bytes(bytes)).isLater) return volume;
-    const size_t number = beginOfNumber(stem, stem.size());
-    std::vector<std::string> firsts = {stem};
-    if (isPartNumber(stem, number, stem.size())) {
-        firsts.clear();
-        for (size_t digits = stem.size() - number; digits > 0; --digits)
-            firsts.push_back(stem.substr(0, number) + std::string(digits - 1, '0') + "1");
-    }
-    for (const std::string& first : firsts) {
+    for (const std::string& first : firstRarNames(volume)) {
         for (const char* extension : {".rar", ".RAR", ".exe", ".sfx", ".run"}) {
             if (IsThere(first + extension)) return first + extension;
         }
     }
     return volume;
+}
+
+std::string MissingRarBeginning(const std::string& volume) {
+    if (!rarVolume(volume).isLater || BeginningOfSet(volume) != volume) return {};
+    const std::string first = firstRarNames(volume).front() + ".rar";
+    return IsThere(first) ? "" : first;  // before version 3 the first one does not say that it is that
 }
 
 std::string archiveOfPart(const std::string& path) {

@@ -36,6 +36,8 @@ std::string FollowingVolume(std::string volume);
 
 // The first volume of the RAR, ARJ or WIM set that this one belongs to, when it lies beside; else this one itself.
 std::string BeginningOfSet(const std::string& volume);
+// The name of a RAR set's first volume when only later ones are there, like this one; else empty.
+std::string MissingRarBeginning(const std::string& volume);
 
 // The file to open for a part of a split archive: "a.zip" for "a.z01", "a.7z.001" for "a.7z.002", "a.000" for "a.001".
 // Every other path, an archive of its own that is numbered like a part, and a part whose first file is not beside it

@@ -21,7 +21,7 @@ EntrySink::EntrySink(EngineRun& run, const EntryWords& words, unsigned writers, 
 bool EntrySink::begin() {
     if (m_testing) return true;
     m_output.emplace(m_run, m_words, m_meaning);
-    if (m_output->ready() && m_writerCount) m_writers.emplace(m_writerCount);
+    if (m_output->ready() && m_writerCount && !m_output->keepsOrder()) m_writers.emplace(m_writerCount);
     return m_output->ready();
 }
 

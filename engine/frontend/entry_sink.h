@@ -24,6 +24,8 @@ public:
     bool isTesting() const { return m_testing; }
     // Before anything else. False: the result says why nothing can be extracted.
     bool begin();
+    // How many of so many threads may read entries at once: one where the order on the disk counts.
+    unsigned readers(unsigned threads) const { return m_output && m_output->keepsOrder() ? 1 : threads; }
     bool hasRoom(uint64_t bytes) { return !m_output || m_output->hasRoom(bytes); }  // false: in the result, too
     // See Extraction::replaceWhenSound. Such a family tells the size of each file before it begins.
     void replaceWhenSound(std::function<bool()> isSound) {

@@ -1,8 +1,10 @@
 #include "engine/frontend/extraction.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -43,6 +45,13 @@ std::vector<std::pair<uint64_t, uint64_t>> filesOf(const EngineRun& run) {
     return files;
 }
 
+bool isOnFat(const Descriptor& folder) {
+    constexpr uint32_t exFat = 0x2011BAB0;
+    struct statfs disk {};
+    const uint32_t type = fstatfs(folder.get(), &disk) == 0 ? static_cast<uint32_t>(disk.f_type) : 0;
+    return type == MSDOS_SUPER_MAGIC || type == exFat;
+}
+
 ArcContentsItem contentsItem(const OutputItem& item) {
     return {item.path, item.index, item.size, item.writeTime};
 }
@@ -72,6 +81,7 @@ Extraction::Extraction(EngineRun& run, const EntryWords& words, SamePath meaning
     if (m_root) {
         m_rules = DiskRulesOf(destination);
         m_isInWebDav = IsWebDavFolder(destination);
+        m_keepsOrder = isOnFat(m_root);
         m_hasNameless = canNameLater();
         if (m_rules == DiskRules::Windows || FoldsCase(destination)) m_written.ignoreCase();
     } else {

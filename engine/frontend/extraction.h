@@ -113,6 +113,8 @@ public:
     explicit Extraction(EngineRun& run, const EntryWords& words = {}, SamePath meaning = SamePath::Rivals);
     ~Extraction();
     bool ready() const { return m_root || m_run.contentsTaker; }  // else the reason is in the result
+    // The disk lists a folder in the order in which its files were made. Simple players and readers go by that.
+    bool keepsOrder() const { return m_keepsOrder; }
     bool hasRoom(uint64_t bytes);  // on the disk; without it nothing begins, and the result says why
 
     // Called for each file and link in the archive's order. True when an earlier one has the same place. Such an entry
@@ -226,7 +228,7 @@ private:
     const OriginMark m_origin;
     Descriptor m_root;
     DiskRules m_rules = DiskRules::Unix;
-    bool m_isInWebDav = false;
+    bool m_isInWebDav = false, m_keepsOrder = false;
     const bool m_withoutFolders, m_plainAttributes;
     const std::vector<std::string> m_guardedPrograms;
     const std::vector<FileId> m_archive;      // its files, and a link that leads to it

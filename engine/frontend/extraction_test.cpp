@@ -5,6 +5,7 @@
 #include <linux/magic.h>
 #include <linux/posix_acl.h>
 #include <linux/posix_acl_xattr.h>
+#include <sys/inotify.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -29,6 +30,7 @@
 #include "common/settings/profile.h"
 #include "common/testing/refused_call.h"
 #include "common/text/texts.h"
+#include "engine/api/commands.h"
 
 namespace fs = std::filesystem;
 
@@ -41,11 +43,12 @@ extern "C" int symlinkat(const char* target, int folder, const char* name) noexc
     return -1;
 }
 
-static bool isOverSftp = false;
+static bool isOverSftp = false, isOnCard = false;
 
 extern "C" int fstatfs(int file, struct statfs* disk) noexcept {
     const int result = static_cast<int>(syscall(SYS_fstatfs, file, disk));
     if (isOverSftp) disk->f_type = FUSE_SUPER_MAGIC;
+    if (isOnCard) disk->f_type = MSDOS_SUPER_MAGIC;
     return result;
 }
 
@@ -139,6 +142,45 @@ TEST_F(ExtractionTest, ExpectsEntriesWhileEarlierOnesAreWritten) {
     extraction.finish();
     EXPECT_TRUE(isFree);
     EXPECT_EQ(result.files, written);
+}
+
+// Where a player goes by that order, the tracks of an album would come mixed.
+TEST_F(ExtractionTest, FilesOnACardAreMadeInTheArchivesOrder) {
+    constexpr size_t files = 150;
+    std::vector<std::string> names;
+    ArcCommand packing{.tarKind = TarArchiveKind::Tar, .letter = 'a', .baseFolder = folder};
+    for (size_t number = 0; number < files; ++number) {
+        names.push_back(std::to_string(1000 + number));
+        put(names.back(), std::string(number % 40 == 5 ? 2'000'000 : (files - number) * 200, 'x'));
+        packing.names.push_back({names.back()});
+    }
+    command.outputFolder = world / "card";
+    const std::pair<ArchiveTypeCode, const char*> families[] = {{ArchiveTypeCode::Zip, "a.zip"},
+                                                                {ArchiveTypeCode::Lzh, "a.lzh"},
+                                                                {ArchiveTypeCode::Cab, "a.cab"},
+                                                                {ArchiveTypeCode::Tar, "a.tar"},
+                                                                {ArchiveTypeCode::SevenZip, "a.7z"}};
+    for (const auto& [type, name] : families) {
+        packing.type = command.type = type;
+        packing.archive = command.archive = world / name;
+        ASSERT_EQ(runCommand(packing, &host, result), ArcDone) << name;
+        fs::remove_all(command.outputFolder);
+        fs::create_directory(command.outputFolder);
+        const Descriptor events(inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
+        ASSERT_GE(inotify_add_watch(events.get(), command.outputFolder.c_str(), IN_CREATE | IN_MOVED_TO), 0);
+        isOnCard = true;
+        EXPECT_EQ(runCommand(command, &host, result), ArcDone) << name;
+        isOnCard = false;
+        std::vector<std::string> made;
+        alignas(inotify_event) char told[64 * 1024];
+        const ssize_t length = read(events.get(), told, sizeof told);
+        for (ssize_t at = 0; at < length;) {
+            const auto* event = reinterpret_cast<const inotify_event*>(told + at);
+            if (event->name[0] != '.') made.emplace_back(event->name);
+            at += static_cast<ssize_t>(sizeof *event + event->len);
+        }
+        EXPECT_EQ(made, names) << name;
+    }
 }
 
 TEST_F(ExtractionTest, NamesArriveAsStoredAndNeverOutside) {

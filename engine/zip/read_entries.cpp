@@ -81,8 +81,8 @@ public:
 
     int all() {
         m_run.log((m_testing ? "Processing archive : " : "Extracting from archive : ") + m_run.command.archive + "\n");
-        m_threads = WorkerCount(m_run.number("--threads=", GetProfileInt({"Zip32", "DecCpuThread"})));
         if (!m_sink.begin()) return ArcFailed;
+        m_threads = m_sink.readers(WorkerCount(m_run.number("--threads=", GetProfileInt({"Zip32", "DecCpuThread"}))));
         makePlan();
         cutIntoStretches(m_plan, m_threads);
         if (m_testing) {

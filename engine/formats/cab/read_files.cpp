@@ -152,7 +152,7 @@ private:
     }
 
     void extract() {
-        RunParallel(m_chosen.size(), WorkerCount(), [&](size_t folder, unsigned) {
+        RunParallel(m_chosen.size(), m_sink.readers(WorkerCount()), [&](size_t folder, unsigned) {
             if (!m_chosen[folder].empty())
                 ExtractCabFolder(m_run, m_sink, m_cabinet, folder, std::move(m_chosen[folder]), m_comesAgain);
             return !m_run.cancelled();

@@ -37,7 +37,7 @@ public:
             else
                 m_comesAgain[index] = m_sink.expect(m_contents.path(entry));
         }
-        RunParallel(m_chosen.size(), isInDrive() ? 1 : WorkerCount(), [&](size_t item, unsigned) {
+        RunParallel(m_chosen.size(), isInDrive() ? 1 : m_sink.readers(WorkerCount()), [&](size_t item, unsigned) {
             read(m_chosen[item]);
             return !m_run.cancelled();
         });

@@ -34,7 +34,7 @@ public:
             else
                 member.comesAgain = m_sink.expect(header.path);
         }
-        const unsigned threads = WorkerCount();
+        const unsigned threads = m_sink.readers(WorkerCount());
         std::vector<std::unique_ptr<LzhDecoder>> decoders(threads);
         RunParallel(m_members.size(), threads, [&](size_t member, unsigned worker) {
             if (!decoders[worker]) decoders[worker] = std::make_unique<LzhDecoder>();

@@ -259,5 +259,8 @@ int ReadRarDirectory(EngineRun& run, std::vector<RarItem>& items, std::optional<
     const int code = readDirectory(run, items, password);
     readNames(run, items);
     readLinkTargets(run, items);
+    const bool wantsAll = run.command.letter != 'l' && run.command.names.empty();
+    const std::string missing = wantsAll ? MissingRarBeginning(run.file().path) : "";
+    if (!missing.empty()) run.failed(missing, NextVolumeMissingText);
     return code;
 }

@@ -251,6 +251,29 @@ TEST_F(Rar, AVolumeIsMissedAlsoWhenTheLastFileIsWhole) {
     EXPECT_EQ(failures(), missing + "a: " + NextVolumeMissingText + "\n");
 }
 
+TEST_F(Rar, TheFirstVolumeIsMissedAlsoWhenALaterOneBeginsWithAWholeFile) {
+    const auto older = [](uint32_t flags) { return rar4::begin(flags) + rar4::item({.name = "b", .data = "x"}); };
+    const std::string newer = rar5::begin("\x03\x01") + rar5::item({.name = "b", .data = "x"}) + rar5::end();
+    const struct {
+        const char *name, *missing;
+        std::string bytes;
+    } volumes[] = {{"set.part02.rar", "set.part01.rar", older(0x11)},
+                   {"set.part2.rar", "set.part1.rar", newer},
+                   {"set.r00", "set.rar", older(0x01)}};
+    for (const auto& volume : volumes) {
+        archive = folder / volume.name;
+        write(volume.bytes);
+        for (const char letter : {'t', 'x'}) {
+            EXPECT_EQ(run(letter), ArcSomeFailed);
+            EXPECT_EQ(failures(), (folder / volume.missing).string() + ": " + NextVolumeMissingText + "\n");
+        }
+        EXPECT_EQ(run('x', {{"b"}}), ArcDone) << failures();
+    }
+    archive = folder / "old.rar";  // before version 3 the first volume does not say that it is that
+    write(older(0x01));
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+}
+
 // The 7-Zip engine takes some of these headers for the end.
 TEST_F(Rar, ADamagedHeaderOfAnOlderArchiveIsNotItsEnd) {
     const std::string first = rar4::begin() + rar4::item({.name = "a", .data = "first"}),
