@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <linux/magic.h>
 #include <sys/stat.h>
-#include <sys/statvfs.h>
 #include <sys/vfs.h>
 #include <unistd.h>
 
@@ -99,9 +98,14 @@ bool Extraction::canNameLater() {
 }
 
 bool Extraction::hasRoom(uint64_t bytes) {
-    struct statvfs disk {};
-    if (fstatvfs(m_root.get(), &disk) != 0 || disk.f_blocks == 0) return true;  // not every disk tells
-    if (bytes / disk.f_frsize < disk.f_bavail) return true;
+    struct statfs disk {};
+    const auto isLacking = [&] {
+        return fstatfs(m_root.get(), &disk) == 0 && disk.f_blocks != 0 &&  // not every disk tells
+               bytes / static_cast<uint64_t>(disk.f_frsize) >= disk.f_bavail;
+    };
+    if (!isLacking()) return true;
+    // Btrfs counts the room of a deleted file only when that has reached the disk, which may take half a minute.
+    if (disk.f_type == BTRFS_SUPER_MAGIC && syncfs(m_root.get()) == 0 && !isLacking()) return true;
     const std::string& destination = m_run.command.outputFolder;
     const std::string reason = GetText(Str::NotEnoughFreeSpace);
     std::error_code ignored;

@@ -43,13 +43,19 @@ extern "C" int symlinkat(const char* target, int folder, const char* name) noexc
     return -1;
 }
 
-static bool isOverSftp = false, isOnCard = false;
+static bool isOverSftp = false, isOnCard = false, isOnBtrfs = false, isDeletionOnDisk = false;
 
 extern "C" int fstatfs(int file, struct statfs* disk) noexcept {
     const int result = static_cast<int>(syscall(SYS_fstatfs, file, disk));
     if (isOverSftp) disk->f_type = FUSE_SUPER_MAGIC;
     if (isOnCard) disk->f_type = MSDOS_SUPER_MAGIC;
+    if (isOnBtrfs) disk->f_type = BTRFS_SUPER_MAGIC, disk->f_bavail = isDeletionOnDisk ? UINT64_MAX : 0;
     return result;
+}
+
+extern "C" int syncfs(int) noexcept {
+    isDeletionOnDisk = true;
+    return 0;
 }
 
 extern "C" int fstat(int file, struct stat* status) noexcept {
@@ -358,6 +364,14 @@ TEST_F(ExtractionTest, FilesThatAreThereMayNeedNoFurtherRoom) {
     EXPECT_TRUE(hasRoom(yes)) << "an extraction that was stopped begins again";
     command.overwrite = Overwrite::Rename;
     EXPECT_FALSE(hasRoom(yes));
+}
+
+TEST_F(ExtractionTest, RoomOfFilesThatWereJustDeletedOnBtrfsCounts) {
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    isOnBtrfs = true;
+    EXPECT_TRUE(extraction.hasRoom(uint64_t{1} << 60));
+    isOnBtrfs = false;
 }
 
 // Shares in a network may tell only when a file is closed that they are full.
