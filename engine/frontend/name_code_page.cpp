@@ -184,19 +184,30 @@ int likeliestPage(const NameCoding& coding) {
 NameCoding::NameCoding(int codePage) : m_page(codePage), m_mayBeEucJp(OldCodePage() == japanese) {}
 
 bool NameCoding::isSettled() const {
-    return m_hasUtf8 || (m_hasOther && (!m_mayBeEucJp || m_hasOtherThanEuc || isEucJp()));
+    return m_hasUtf8 || (m_hasOther && !m_hasDoubted && (!m_mayBeEucJp || m_hasOtherThanEuc || isEucJp()));
+}
+
+bool NameCoding::isFirstInDoubt(std::string_view path) const {
+    return !m_hasUtf8 && !m_hasDoubted && !IsAscii(path) && IsValidUtf8(path) && Utf8Doubt(path).exists;
+}
+
+// One foreign name, as "latin\xE9.txt", is no reason to read "α Lyr" in a page that doesn't explain that name either.
+bool NameCoding::isDoubtedOneOld() const {
+    return !m_hasUtf8 && (m_hasUnusualLetters || (m_hasOther && (m_isExplained || m_page != OldCodePage())));
 }
 
 void NameCoding::look(std::string_view path) {
     if (IsAscii(path)) return;
     if (IsValidUtf8(path)) {
         const Utf8Doubt doubt(path);
-        m_hasUtf8 |= !doubt.exists;
+        (doubt.exists ? m_hasDoubted : m_hasUtf8) = true;
         m_hasUnusualLetters |= doubt.exists && doubt.isUnusual;
         return;
     }
     m_hasOther = true;
     const std::string name = withoutUtf8Parts(path, m_page);
+    m_isExplained = m_isExplained || (!IsAscii(name) && readIn(OldCodePage(), name) &&
+                                      !(OldCodePage() == japanese && isHardlyJapanese(name)));
     size_t kana = 0;
     m_hasOtherThanEuc |= !isEucJpText(name, kana);
     if (m_strange.empty() && !readIn(m_page, name)) m_strange = name;
@@ -217,7 +228,7 @@ const std::string& NameCoding::unexplained() const {
 
 std::optional<std::string> NameCoding::read(std::string_view name) const {
     if (IsValidUtf8(name)) {
-        if (!prefersPage() || IsAscii(name) || !Utf8Doubt(name).exists) return std::string(name);
+        if (!isDoubtedOneOld() || IsAscii(name) || !Utf8Doubt(name).exists) return std::string(name);
         bool lossy = false;
         std::string decoded = DecodeText(name, m_page, &lossy);
         return lossy ? std::string(name) : decoded;

@@ -20,7 +20,8 @@ public:
     explicit NameCoding(int codePage = OldCodePage());
 
     void look(std::string_view path);  // at each of them, before the first is read
-    bool isSettled() const;            // the others will change nothing
+    bool isSettled() const;            // the others will change nothing, unless one of them is the first in doubt
+    bool isFirstInDoubt(std::string_view path) const;  // valid UTF-8 that could be an old name: the others tell
     // The first that no usual coding explains. Where others are Japanese beyond doubt, one that only looks odd is, too.
     // Half-width Katakana are doubted only where all names are pairs of bytes, as Chinese and Korean ones are.
     const std::string& unexplained() const;
@@ -40,11 +41,13 @@ public:
 private:
     static constexpr int clearlyEucJp = 20;  // bits, which half-width words hardly reach by chance
 
+    bool isDoubtedOneOld() const;
+
     int m_page;
     std::string m_strange, m_doubted, m_byChance;
     bool m_mayBeEucJp;  // where the usual page is Japanese, too
     bool m_hasUtf8 = false, m_hasOther = false, m_hasUnusualLetters = false, m_hasOtherThanEuc = false,
-         m_hasKana = false;
+         m_hasKana = false, m_hasDoubted = false, m_isExplained = false;
     size_t m_eucKana = 0;
     int64_t m_likelierEucJp = 0;
 };

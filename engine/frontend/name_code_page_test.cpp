@@ -164,6 +164,24 @@ TEST(NameCoding, KnowsShortJapaneseNamesInBothCodings) {
     }
 }
 
+// A camera's program on an old Windows writes "-10\xB0C" beside the names of today.
+TEST_F(NameCodePage, AForeignNameLeavesGreekLettersGreek) {
+    constexpr int western = 1252;  // in which the bytes of "α" in UTF-8 are "Î±"
+    const std::pair<const char*, const char*> cases[] = {
+        {"Î±Lyr.txt né.txt", "αLyr.txt=0 n\xE9.txt=0"},
+        {"né.txt Î±Lyr.txt", "n\xE9.txt=0 αLyr.txt=0"},
+        {"Î±Lyr.txt -10°C.txt -20Â°C.txt", "αLyr.txt=0 -10ｰC.txt=0 -20°C.txt=0"},
+        {"-10°C.txt Î±Lyr.txt -20Â°C.txt", "-10ｰC.txt=0 αLyr.txt=0 -20°C.txt=0"},
+    };
+    host.codePage = nullptr;
+    for (const ArchiveTypeCode type : {ArchiveTypeCode::Zip, ArchiveTypeCode::Tar}) {
+        for (const auto& [stored, names] : cases) {
+            make(type, stored, western);
+            EXPECT_EQ(list(), names);
+        }
+    }
+}
+
 // Where nobody answers, the likelier of the two old Japanese codings holds.
 TEST(NameCoding, KnowsEucJpByRareLettersAndKanjiAlone) {
     constexpr int eucJp = 51932, japanese = 932;

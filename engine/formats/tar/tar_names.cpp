@@ -43,7 +43,7 @@ void TarNames::judge(std::string_view first) {
 
 std::string TarNames::text(std::string_view bytes) {
     if (IsAscii(bytes)) return std::string(bytes);
-    if (!m_isJudged) judge(bytes);
+    if (!m_isJudged || m_coding.isFirstInDoubt(bytes)) judge(bytes);
     std::optional<std::string> name = m_coding.read(bytes);
     if (!name) {
         m_coding.look(bytes);
