@@ -253,6 +253,7 @@ bool Installer::uninstall() {
         "えます。",
         title, false);
     if (!closeMainProgram()) return false;
+    const std::set<std::string> editors = ProgramsWithEntries();
     if (!succeeds([&] { return m_installation.UninstallProduct(withUserData); })) return false;
     QString text = Tr(Str::UninstalledRestartHint);
     // It was never installed, or by a record that is kept elsewhere: some terminals name another data folder.
@@ -260,6 +261,9 @@ bool Installer::uninstall() {
         text += "\n\n次の場所にあるプログラムは、インストールの記録にないため残しました。\n" + ToQString(m_source);
     if (const fs::path rescued = DataHome() / "kavoro/rescued"; IsThere(rescued))
         text += "\n\n保存されていなかったファイルは、次の場所に残しました。\n" + ToQString(rescued);
+    if (!editors.empty())
+        text += "\n\n書庫から開いたファイルを使っているプログラムがあります。続きは別の場所に保存してください。";
+    for (const std::string& name : editors) text += "\n" + ToQString(name);
     for (const fs::path& file : withUserData ? ExportedPasswords() : std::vector<fs::path>())
         text += "\n\nエクスポートしたパスワードは残しました。不要なら削除してください。\n" + ToQString(file);
     AppMessageBox(text, Box::Information, nullptr, {.caption = "successful"});

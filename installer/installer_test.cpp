@@ -203,6 +203,15 @@ TEST_F(InstallerRun, RemovalBringsUnsavedWorkToSafety) {
     EXPECT_FALSE(fs::exists(home / ".config/kavoro"));
 }
 
+// What it saves would lie in the cache, and nobody would bring it back into the archive.
+TEST_F(InstallerRun, RemovalTellsWhichProgramsStillShowEntries) {
+    ASSERT_TRUE(says(install, "完了"));
+    write(home / ".cache/kavoro/work/gone/opened-1/item1/report.txt", "as in the archive");
+    // The pattern keeps the path out of the shell's own command line, by which that would be found, too.
+    const std::string editor = "tail -f .cache/kavoro/work/gone/*/item1/report.txt >/dev/null & ";
+    EXPECT_TRUE(says(editor + uninstall + "; kill $!", "別の場所に保存してください。\ntail"));
+}
+
 TEST_F(InstallerRun, AFullHomeCanBeRidOfTheProgram) {
     if (shell("unshare -rm true").exitCode != 0) GTEST_SKIP() << "no disk can be mounted here";
     write(home / "../full.sh", "mount -t tmpfs -o size=20m none ~ && cd ~ && " + std::string(install) +

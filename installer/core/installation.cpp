@@ -12,6 +12,7 @@
 #include "common/desktop/menu_choices.h"
 #include "common/files/folders.h"
 #include "common/files/hash.h"
+#include "common/files/in_use.h"
 #include "common/files/work_folders.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
@@ -315,6 +316,17 @@ std::vector<fs::path> ExportedPasswords() {
         if (entry.path().extension() == ".zip") exports.push_back(entry.path());
     }
     return exports;
+}
+
+std::set<std::string> ProgramsWithEntries() {
+    std::set<std::string> names;
+    std::error_code ignored;
+    for (const fs::directory_entry& run : fs::directory_iterator(CacheHome() / "kavoro/work", ignored)) {
+        for (const fs::directory_entry& folder : fs::directory_iterator(run, ignored)) {
+            if (folder.is_directory(ignored)) names.merge(ProgramsUsing(folder));
+        }
+    }
+    return names;
 }
 
 Outcome CheckInstallFolder(const fs::path& folder) {

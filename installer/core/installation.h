@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -41,6 +42,10 @@ std::vector<std::string> KindsNotTaken(const InstallChoices& choices);
 // What the user has exported into the data folder, which its dialog proposes. It stays when the user's data go: it may
 // be all that still opens his archives.
 std::vector<std::filesystem::path> ExportedPasswords();
+
+// The names of programs that still show entries of archives, like an editor. Without Kavoro nobody puts back what they
+// save from now on. They are found by the work folders, which removal may delete.
+std::set<std::string> ProgramsWithEntries();
 
 // Why Kavoro cannot be installed into that folder.
 Outcome CheckInstallFolder(const std::filesystem::path& folder);
