@@ -209,7 +209,8 @@ TEST_F(InstallerRun, RemovalTellsWhichProgramsStillShowEntries) {
     write(home / ".cache/kavoro/work/gone/opened-1/item1/report.txt", "as in the archive");
     // The pattern keeps the path out of the shell's own command line, by which that would be found, too.
     const std::string editor = "tail -f .cache/kavoro/work/gone/*/item1/report.txt >/dev/null & ";
-    EXPECT_TRUE(says(editor + uninstall + "; kill $!", "別の場所に保存してください。\ntail"));
+    const std::string isOpen = "until ls -l /proc/$!/fd | grep -q report; do sleep 0.1; done; ";
+    EXPECT_TRUE(says(editor + isOpen + uninstall + "; kill $!", "別の場所に保存してください。\ntail"));
 }
 
 TEST_F(InstallerRun, AFullHomeCanBeRidOfTheProgram) {
