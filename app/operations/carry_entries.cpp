@@ -52,6 +52,20 @@ bool areEncrypted(const ArcEntryMap& entries, const std::vector<ArcName>& names)
     });
 }
 
+// Two of the user's sites may lead to one server.
+bool isOneServer(const std::string& path, const std::string& other) {
+    const CMyFtp *first = FindOpenSite(path), *second = FindOpenSite(other);
+    const auto place = [](const CMyFtp& site) { return std::tie(site.host, site.port, site.user, site.sftp); };
+    return first && second && place(*first) == place(*second);
+}
+
+// Files would be replaced by themselves, and empty folders would look as if they had arrived elsewhere. False: the user
+// has been told.
+bool mayArrive(const Transfer& transfer, QWidget* owner) {
+    return !transfer.move || !isOneServer(transfer.archive, transfer.target.tab->path) ||
+           MayMoveInto(owner, transfer.entries, transfer.target.folder);
+}
+
 // Entries of one archive on their way into another, or as copies into the same one: through files in between.
 class Carrying {
 public:
@@ -81,6 +95,8 @@ public:
                 AppMessageBox("解凍できない項目があるため、何も追加していません。", Box::Warning);
             return false;
         }
+        // The server of a site whose tab had closed is known only now.
+        if (!mayArrive(m_transfer, QApplication::activeWindow())) return false;
         if (isBesideOriginals() && !renameFolders()) return false;
         const std::shared_ptr<const ArcEntryMap> before = m_target.entries;
         StoredFiles stored = store();
@@ -328,13 +344,6 @@ std::shared_ptr<const ArcEntryMap> listSource(CKAVORODoc& document, ArcFile& sou
     return entries;
 }
 
-// Two of the user's sites may lead to one server.
-bool isOneServer(const std::string& path, const std::string& other) {
-    const CMyFtp *first = FindOpenSite(path), *second = FindOpenSite(other);
-    const auto place = [](const CMyFtp& site) { return std::tie(site.host, site.port, site.user, site.sftp); };
-    return first && second && place(*first) == place(*second);
-}
-
 }  // namespace
 
 bool CarryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer, bool asks) {
@@ -345,10 +354,7 @@ bool CarryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     ArcFile source{.path = transfer.archive};
     const std::shared_ptr<const ArcEntryMap> entries = listSource(document, source, running);
     if (!entries) return false;
-    // Files would be replaced by themselves, and empty folders would look as if they had arrived elsewhere.
-    if (transfer.move && isOneServer(source.path, tab.path) &&
-        !MayMoveInto(owner, transfer.entries, transfer.target.folder))
-        return false;
+    if (!mayArrive(transfer, owner)) return false;
     if (transfer.move && !GetArc().MayChange(source, running)) return false;
     if (!tab.isFree() && !GetArc().MayChange(tab, running)) return false;
     QString question =
