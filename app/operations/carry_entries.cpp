@@ -40,8 +40,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr auto samePasswordNote =
-    "\n\n※ 暗号化されているファイルは、元の書庫と同じパスワードで暗号化したまま追加します。";
+// Those beside them, too: what is added at once gets one password.
+constexpr auto samePasswordNote = "\n\n※ 追加するファイルは、元の書庫と同じパスワードで暗号化されます。";
 
 bool areEncrypted(const ArcEntryMap& entries, const std::vector<ArcName>& names) {
     return RunOnWorker([&] {
@@ -50,6 +50,11 @@ bool areEncrypted(const ArcEntryMap& entries, const std::vector<ArcName>& names)
         std::erase(found, ArcEntryMap::None);
         return !found.empty() && SelectionEncryption(entries, found) != EncryptState::None;
     });
+}
+
+// A password would leave nothing of an Office document that its program can open.
+ArchiveTypeCode typeForPasswords(const ArcFile& target) {
+    return target.container == ArcFile::Office ? ArchiveTypeCode::Unknown : target.type;
 }
 
 // Two of the user's sites may lead to one server.
@@ -142,8 +147,7 @@ private:
         constexpr int namesToo = 2;
         const bool hidNames = ofSource == namesToo, showsNames = !m_target.isEmpty && ofTarget != namesToo;
         if (ofTarget > 0 && !(hidNames && showsNames)) return true;
-        // Of an Office document it would leave nothing that its program can open.
-        const ArchiveTypeCode type = m_target.container == ArcFile::Office ? ArchiveTypeCode::Unknown : m_target.type;
+        const ArchiveTypeCode type = typeForPasswords(m_target);
         if (!AcceptsLostSecrecy(type, hidNames, QApplication::activeWindow(), showsNames)) return false;
         if (ofTarget > 0) return true;
         m_staysEncrypted = canEncrypt(type) && !m_running.choices.encrypt.value_or(false);  // else with a new password
@@ -361,7 +365,7 @@ bool CarryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
         NamedQuestion(GetText(transfer.move ? Str::FilesWillBeMovedToDropTarget : Str::FilesWillBeCopiedToDropTarget),
                       transfer.entries, document, tab, transfer.target.folder);
     // The archive will want a password that nobody has given it.
-    if (asks && !tab.isFree() && canEncrypt(tab.type) && areEncrypted(*entries, transfer.entries) &&
+    if (asks && !tab.isFree() && canEncrypt(typeForPasswords(tab)) && areEncrypted(*entries, transfer.entries) &&
         RunOnWorker([&] { return GetArc().IsEncrypted(tab); }) == 0)
         question += samePasswordNote;
     if (asks && AppMessageBox(question, Box::OkCancel | Box::Question, owner) != Button::Ok) return false;
