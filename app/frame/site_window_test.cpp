@@ -576,17 +576,20 @@ TEST_P(SiteWindow, AFileThatIsMovedToItsOwnPlaceThroughAnotherTabStays) {
     }
     FindOpenSite(tab().path)->host = FindOpenSite(first)->host;
     fs::create_directories(server.folder / "docs/empty/deep");
-    for (const char* target : {"docs", "docs/empty/deep"}) {
-        Transfer whole;
-        whole.archive = first;
-        whole.entries = {{inner("docs/empty"), ArcName::Tree}};
-        whole.move = true;
-        whole.target = {Transfer::Target::InArchive, &tab(), inner(target)};
-        answers.left = {Button::Ok};
-        EXPECT_FALSE(TakeTransfer(window.document(), &window, whole));
-        EXPECT_TRUE(answers.left.empty());
-        EXPECT_EQ(server.names("docs/empty"), Names{"deep"}) << target;
-        EXPECT_EQ(server.names("docs/empty/deep"), Names{}) << target;
+    for (const bool isClosed : {false, true}) {
+        if (isClosed) window.document().closeTab(*window.document().findTab(first));  // what was cut there stays so
+        for (const char* target : {"docs", "docs/empty/deep"}) {
+            Transfer whole;
+            whole.archive = first;
+            whole.entries = {{inner("docs/empty"), ArcName::Tree}};
+            whole.move = true;
+            whole.target = {Transfer::Target::InArchive, &tab(), inner(target)};
+            answers.left = {Button::Ok};
+            EXPECT_FALSE(TakeTransfer(window.document(), &window, whole));
+            EXPECT_TRUE(answers.left.empty());
+            EXPECT_EQ(server.names("docs/empty"), Names{"deep"}) << target;
+            EXPECT_EQ(server.names("docs/empty/deep"), Names{}) << target;
+        }
     }
 
     // A copy elsewhere is as private as the first one.

@@ -40,8 +40,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr auto samePasswordNote =
-    "\n\n※ 暗号化されているファイルは、元の書庫と同じパスワードで暗号化したまま追加します。";
+// Those beside them, too: what is added at once gets one password.
+constexpr auto samePasswordNote = "\n\n※ 追加するファイルは、元の書庫と同じパスワードで暗号化されます。";
 
 bool areEncrypted(const ArcEntryMap& entries, const std::vector<ArcName>& names) {
     return RunOnWorker([&] {
@@ -50,6 +50,25 @@ bool areEncrypted(const ArcEntryMap& entries, const std::vector<ArcName>& names)
         std::erase(found, ArcEntryMap::None);
         return !found.empty() && SelectionEncryption(entries, found) != EncryptState::None;
     });
+}
+
+// A password would leave nothing of an Office document that its program can open.
+ArchiveTypeCode typeForPasswords(const ArcFile& target) {
+    return target.container == ArcFile::Office ? ArchiveTypeCode::Unknown : target.type;
+}
+
+// Two of the user's sites may lead to one server.
+bool isOneServer(const std::string& path, const std::string& other) {
+    const CMyFtp *first = FindOpenSite(path), *second = FindOpenSite(other);
+    const auto place = [](const CMyFtp& site) { return std::tie(site.host, site.port, site.user, site.sftp); };
+    return first && second && place(*first) == place(*second);
+}
+
+// Files would be replaced by themselves, and empty folders would look as if they had arrived elsewhere. False: the user
+// has been told.
+bool mayArrive(const Transfer& transfer, QWidget* owner) {
+    return !transfer.move || !isOneServer(transfer.archive, transfer.target.tab->path) ||
+           MayMoveInto(owner, transfer.entries, transfer.target.folder);
 }
 
 // Entries of one archive on their way into another, or as copies into the same one: through files in between.
@@ -81,6 +100,8 @@ public:
                 AppMessageBox("解凍できない項目があるため、何も追加していません。", Box::Warning);
             return false;
         }
+        // The server of a site whose tab had closed is known only now.
+        if (!mayArrive(m_transfer, QApplication::activeWindow())) return false;
         if (isBesideOriginals() && !renameFolders()) return false;
         const std::shared_ptr<const ArcEntryMap> before = m_target.entries;
         StoredFiles stored = store();
@@ -126,8 +147,7 @@ private:
         constexpr int namesToo = 2;
         const bool hidNames = ofSource == namesToo, showsNames = !m_target.isEmpty && ofTarget != namesToo;
         if (ofTarget > 0 && !(hidNames && showsNames)) return true;
-        // Of an Office document it would leave nothing that its program can open.
-        const ArchiveTypeCode type = m_target.container == ArcFile::Office ? ArchiveTypeCode::Unknown : m_target.type;
+        const ArchiveTypeCode type = typeForPasswords(m_target);
         if (!AcceptsLostSecrecy(type, hidNames, QApplication::activeWindow(), showsNames)) return false;
         if (ofTarget > 0) return true;
         m_staysEncrypted = canEncrypt(type) && !m_running.choices.encrypt.value_or(false);  // else with a new password
@@ -328,13 +348,6 @@ std::shared_ptr<const ArcEntryMap> listSource(CKAVORODoc& document, ArcFile& sou
     return entries;
 }
 
-// Two of the user's sites may lead to one server.
-bool isOneServer(const std::string& path, const std::string& other) {
-    const CMyFtp *first = FindOpenSite(path), *second = FindOpenSite(other);
-    const auto place = [](const CMyFtp& site) { return std::tie(site.host, site.port, site.user, site.sftp); };
-    return first && second && place(*first) == place(*second);
-}
-
 }  // namespace
 
 bool CarryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer, bool asks) {
@@ -345,17 +358,14 @@ bool CarryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     ArcFile source{.path = transfer.archive};
     const std::shared_ptr<const ArcEntryMap> entries = listSource(document, source, running);
     if (!entries) return false;
-    // Files would be replaced by themselves, and empty folders would look as if they had arrived elsewhere.
-    if (transfer.move && isOneServer(source.path, tab.path) &&
-        !MayMoveInto(owner, transfer.entries, transfer.target.folder))
-        return false;
+    if (!mayArrive(transfer, owner)) return false;
     if (transfer.move && !GetArc().MayChange(source, running)) return false;
     if (!tab.isFree() && !GetArc().MayChange(tab, running)) return false;
     QString question =
         NamedQuestion(GetText(transfer.move ? Str::FilesWillBeMovedToDropTarget : Str::FilesWillBeCopiedToDropTarget),
                       transfer.entries, document, tab, transfer.target.folder);
     // The archive will want a password that nobody has given it.
-    if (asks && !tab.isFree() && canEncrypt(tab.type) && areEncrypted(*entries, transfer.entries) &&
+    if (asks && !tab.isFree() && canEncrypt(typeForPasswords(tab)) && areEncrypted(*entries, transfer.entries) &&
         RunOnWorker([&] { return GetArc().IsEncrypted(tab); }) == 0)
         question += samePasswordNote;
     if (asks && AppMessageBox(question, Box::OkCancel | Box::Question, owner) != Button::Ok) return false;

@@ -624,7 +624,8 @@ TEST_F(Changes, AnEntryThatMovesToAnotherArchiveTakesItsEditsThere) {
 }
 
 TEST_F(Changes, EncryptedEntriesStaySoInAnArchiveWithoutAPassword) {
-    const Format sevenZip{".7z", ArchiveTypeCode::SevenZip}, lzh{".lzh", ArchiveTypeCode::Lzh};
+    const Format sevenZip{".7z", ArchiveTypeCode::SevenZip}, lzh{".lzh", ArchiveTypeCode::Lzh},
+        office{".docx", ArchiveTypeCode::Zip};
     const ArcFile source{.path = folder / "secret.7z", .type = sevenZip.type};
     {
         ArcOperation operation;
@@ -635,13 +636,14 @@ TEST_F(Changes, EncryptedEntriesStaySoInAnArchiveWithoutAPassword) {
     const TabData& from = open(source.path);
     const struct {
         Format target;
-        size_t questions;  // about what it cannot hide
-    } cases[] = {{sevenZip, 1}, {zip, 1}, {lzh, 1}};
-    for (const auto& [format, questions] : cases) {
+        bool encrypts;
+    } cases[] = {{sevenZip, true}, {zip, true}, {lzh, false}, {office, false}};
+    for (const auto& [format, encrypts] : cases) {
         SCOPED_TRACE(format.extension);
         TabData& tab = open(makeArchive("a", format));
+        tab.officeWarned = true;
         const std::string before = listed(tab);
-        if (questions > 0) {
+        {
             const ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
             EXPECT_FALSE(paste(from, {"docs/sub"}, tab, "", true));
             EXPECT_EQ(listed(tab), before);
@@ -650,16 +652,16 @@ TEST_F(Changes, EncryptedEntriesStaySoInAnArchiveWithoutAPassword) {
             WriteProfileInt({"Option", "CompressMsg"}, 0);  // a drag is asked about
             const ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
             EXPECT_FALSE(paste(from, {"docs/sub"}, tab, "", false, Transfer::Drag));
-            EXPECT_EQ(user.said.at(0).contains("同じパスワード"), format.type != lzh.type);
+            EXPECT_EQ(user.said.at(0).contains("同じパスワード"), encrypts);
             WriteProfileInt({"Option", "CompressMsg"}, 1);
         }
         const ScriptedUser user({ScriptedUser::Answer{Button::Ok}});
         EXPECT_TRUE(paste(from, {"docs/sub"}, tab, "", false));
-        EXPECT_EQ(user.said.size(), questions);
+        EXPECT_EQ(user.said.size(), 1u) << "about what it cannot hide";
         const auto isEncrypted = [&](const char* path) {
             return (*tab.entries)[tab.entries->find(path)].encryption != EncryptState::None;
         };
-        EXPECT_EQ(isEncrypted("sub/c"), format.type != lzh.type);
+        EXPECT_EQ(isEncrypted("sub/c"), encrypts);
         EXPECT_FALSE(isEncrypted("readme"));
         EXPECT_EQ(std::system(("7z t -bd -ppass '" + tab.path + "' > /dev/null").c_str()), 0);
     }

@@ -20,6 +20,7 @@
 #include "app/operations/clipboard_entries.h"
 #include "app/operations/may_be_cut.h"
 #include "app/operations/selection_stays.h"
+#include "app/security/arc_passwords.h"
 #include "common/archives/meant_entry.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
@@ -89,7 +90,9 @@ bool findAgain(const ArcEntryMap& entries, OpenedItem& item) {
     const uint32_t found =
         item.packed.size == notListed ? onlyEntryOf(entries, item.entry) : entries.findNamed(nameOf(item));
     if (found == ArcEntryMap::None) return false;
+    const EncryptState before = item.packed.encryption;
     item.packed = entries[found];
+    if (item.packed.size == 0) item.packed.encryption = before;  // 7z encrypts no empty file
     item.archive = entries.stamp;
     return true;
 }
@@ -131,12 +134,19 @@ bool isBeingWritten(const OpenedItem& item) {
     return ChangeTimeOf(item.file) != last;
 }
 
-// An archive may be encrypted in part, as when some entries came from another one with a password. What nobody has
-// encrypted then goes back as it was and needs no password. An empty file tells nothing: 7z encrypts none.
-bool staysReadable(const TabData& tab, const OpenedItem& item) {
-    constexpr int contentsOnly = 1;  // not the names, which stand for all
-    return !tab.isSite() && item.packed.encryption == EncryptState::None && item.packed.size > 0 &&
-           RunOnWorker([&] { return GetArc().IsEncrypted(tab); }) == contentsOnly;
+// For an edited entry. Nothing: that of the archive, if it has one. It may be encrypted in part, as when some entries
+// came from another one with a password: what nobody has encrypted goes back as it was and needs none. An empty file
+// tells nothing, since 7z encrypts none; where it was the only secret one, the archive tells nothing of a password,
+// too.
+std::optional<std::string> passwordFor(const TabData& tab, const OpenedItem& item) {
+    if (tab.isSite()) return std::nullopt;
+    constexpr int none = 0, contentsOnly = 1;  // else the names, too, which stand for all
+    const int encrypted = RunOnWorker([&] { return GetArc().IsEncrypted(tab); });
+    const bool isSecret = item.packed.encryption != EncryptState::None;
+    if (isSecret && encrypted == none && tab.type == ArchiveTypeCode::SevenZip)
+        return ArcPasswords().FindArcPassword(tab.path);
+    const bool staysReadable = !isSecret && encrypted == contentsOnly && item.packed.size > 0;
+    return staysReadable ? std::optional<std::string>("") : std::nullopt;
 }
 
 // ArcResult::code.
@@ -158,7 +168,7 @@ int store(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
     command.baseFolder = file.parent_path();
     command.names = {NameOfEntry(file.filename(), item.packed, item.archive)};
     command.outputFolder = FolderOf(item.entry);
-    if (staysReadable(tab, item)) command.password = "";
+    command.password = passwordFor(tab, item);
     const int code = GetArc().Command(command, operation).code;
     const bool isStable = ChangeTimeOf(item.file) == now.changeTime;
     if (code == ArcSomeFailed && !isStable) item.packed.size = notListed;  // the archive has got a part of it

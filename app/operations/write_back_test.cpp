@@ -157,6 +157,24 @@ TEST_F(WriteBack, OnlyAnEntryThatWasEncryptedIsEncryptedAgain) {
     }
 }
 
+// 7z encrypts no empty file, so that for a while nothing tells of the archive's password.
+TEST_F(WriteBack, AnEncryptedEntryThatWasEmptiedIsEncryptedAgain) {
+    std::ofstream(folder / "secret") << "text";
+    const std::string archive = folder / "a.7z";
+    ASSERT_EQ(run("7z a -pone a.7z secret > log"), 0);
+    ArcPasswords().RememberArcPassword(archive, "one");
+    ASSERT_TRUE(document.openArchive(archive));
+    TabData& tab = document.current();
+    const std::string copy = OpenedCopies(document, {tab.entries->find("secret")}).at(0);
+    for (const char* text : {"", "edited"}) {
+        std::ofstream(copy) << text;
+        ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(document, tab));
+    }
+    EXPECT_NE(run("7z t a.7z < /dev/null > log 2>&1"), 0);
+    EXPECT_EQ(run("7z x -so -pone a.7z secret 2> log | grep -q edited"), 0);
+}
+
 // Of two versions that changed their names each would be taken for the other.
 TEST_F(WriteBack, ARenamedEntryIsShownAndSavedElsewhereUnderItsNewName) {
     ASSERT_TRUE(document.openArchive(makeZip({{"old.txt", "text"}, {"x", "x"}})));
