@@ -839,6 +839,19 @@ TEST_P(EveryServer, AFileThatSomebodyIsStillUploadingIsNamed) {
     EXPECT_EQ(result.failures[0].path, server->path("big"));
 }
 
+TEST_F(Sites, AFileThatSomebodyOverwritesDuringItsDownloadIsNamedAlsoWhenItKeepsItsSize) {
+    start("sshd");
+    for (const char* name : {"a.tif", "b.tif"}) {
+        server->put(name, noise(4'000'000));
+        fs::last_write_time(server->folder / name, fs::file_time_type::clock::now() - std::chrono::hours(1));
+    }
+    person.others = [&] { std::fstream(server->folder / "a.tif", std::ios::in | std::ios::out) << "retouched"; };
+    const ArcResult result = run(DownloadItems, {"a.tif", "b.tif"});
+    EXPECT_EQ(result.files, 2u);
+    ASSERT_EQ(result.failures.size(), 1u) << result.log;
+    EXPECT_EQ(result.failures[0].path, server->path("a.tif"));
+}
+
 TEST_F(Sites, OfTwoFilesThatGetOneNameHereTheFirstStaysAndTheOtherIsNamed) {
     start("sshd");
     server->put("a/x", "first");

@@ -137,7 +137,7 @@ private:
         if (SiteError error = DownloadFile(m_site, one.path, one.item, target, mode, {m_rules, m_progress}))
             return error;
         const uint64_t received = m_progress.done - before;
-        if (isOtherSize(one, static_cast<int64_t>(received)))
+        if (isOtherSize(one, static_cast<int64_t>(received)) || isRewritten(one))
             noteChange(one);
         else if (!m_site.login().sftp && one.item.kind == RemoteItem::File &&
                  isWithin(std::chrono::hours(24), one.item.time))  // whatever zone the server's listing is in
@@ -152,6 +152,18 @@ private:
     bool isOtherSize(const WalkedItem& one, int64_t size) const {
         return one.item.kind == RemoteItem::File && one.item.size >= 0 && size != one.item.size &&
                m_rules.typeOf(m_site, LastPart(one.path)) != TransferRules::Text;
+    }
+
+    // Who overwrites a picture that is not compressed leaves its size as it was, and the copy would begin with the old
+    // one and end with the new one. A small file is not worth the question, and FTP tells times in too many ways.
+    bool isRewritten(const WalkedItem& one) {
+        constexpr int64_t largestSmallFile = 1 << 20;
+        if (!m_site.login().sftp || one.item.kind != RemoteItem::File || one.item.size <= largestSmallFile)
+            return false;
+        std::optional<RemoteItem> now;
+        const SiteError error = m_site.look(one.path, now);  // a lost line is told with the next file
+        const bool isKnown = !error && now && now->time != NoTime && one.item.time != NoTime;
+        return isKnown && now->time != one.item.time;
     }
 
     // Of this moment, before or after it.
