@@ -591,6 +591,8 @@ TEST_F(Opening, DecryptedCopiesGoWithTheLastWindowUnlessTheyAreNeeded) {
     EXPECT_FALSE(IsThere(needed));
     ASSERT_EQ(user.said.size(), 2u);
     EXPECT_TRUE(user.said[0].contains("\ntail\n"));
+    EXPECT_TRUE(user.said[0].contains("次に Kavoro を起動したときに削除されます。"))
+        << "nobody deletes them when the viewer ends";
 }
 
 TEST_F(Opening, CopiesFromBeforeTheArchiveWasEncryptedAreSecretToo) {

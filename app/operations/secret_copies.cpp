@@ -92,10 +92,12 @@ void RemoveSecretCopies(QWidget* owner) {
     if (needed.folders.empty()) return;
     QString names;
     for (const std::string& user : needed.users) names += "\n" + ToQString(user);
-    const int answer = AppMessageBox(
-        "暗号化された書庫から取り出したファイルが、まだ使われています。\n" + names + "\n\nファイルを削除しますか？",
-        Box::YesNo | Box::Warning | Box::SecondDefault, owner,
-        {.yes = "削除する(&D)", .no = "残す(&K)", .isSeenFirst = true});
+    const int answer = AppMessageBox("暗号化された書庫から取り出したファイルが、まだ使われています。\n" + names +
+                                         "\n\nファイルを削除しますか？\n\n"
+                                         "※ [残す]を選択すると、暗号化されていないファイルがディスクに残ります。"
+                                         "使われなくなった後、次に Kavoro を起動したときに削除されます。",
+                                     Box::YesNo | Box::Warning | Box::SecondDefault, owner,
+                                     {.yes = "削除する(&D)", .no = "残す(&K)", .isSeenFirst = true});
     if (answer != Button::Yes) return;
     if (owner) owner->setEnabled(false);
     RunOnWorker([&] {  // a program may have saved one during the question
