@@ -19,7 +19,6 @@
 #include <chrono>
 #include <climits>
 #include <csignal>
-#include <cstring>
 #include <ctime>
 #include <filesystem>
 #include <fstream>
@@ -30,6 +29,7 @@
 #include <thread>
 #include <tuple>
 
+#include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
 #include "common/files/written_at.h"
 #include "common/settings/profile.h"
@@ -198,20 +198,22 @@ TEST_F(ExtractionTest, FilesOnACardAreMadeInTheArchivesOrder) {
         cardType = 0;
         EXPECT_GT(mostClosing, 1) << name;
         std::vector<std::string> made;
-        size_t longestHidden = 0;
+        std::string hidden;
         alignas(inotify_event) char told[64 * 1024];
         const ssize_t length = read(events.get(), told, sizeof told);
         for (ssize_t at = 0; at < length;) {
             const auto* event = reinterpret_cast<const inotify_event*>(told + at);
-            if (event->name[0] != '.')
-                made.emplace_back(event->name);
-            else
-                longestHidden = std::max(longestHidden, strlen(event->name));
+            const std::string file = event->name;
+            if (!file.starts_with('.'))
+                made.push_back(file);
+            else if (file.size() > hidden.size())
+                hidden = file;
             at += static_cast<ssize_t>(sizeof *event + event->len);
         }
         EXPECT_EQ(made, names) << name;
-        // There a file loses its place in the folder when its next name is longer.
-        if (disk == EXFAT_SUPER_MAGIC) EXPECT_EQ(longestHidden, NAME_MAX) << name;
+        EXPECT_TRUE(IsPartFile(hidden)) << "the next start would leave it there";
+        // On exFAT a file loses its place in the folder when its next name is longer.
+        if (disk == EXFAT_SUPER_MAGIC) EXPECT_EQ(hidden.size(), NAME_MAX) << name;
     }
 }
 
