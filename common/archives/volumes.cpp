@@ -212,7 +212,10 @@ std::string FollowingVolume(std::string volume) {
     const size_t point = volume.rfind('.');
     if (point == volume.npos || volume.find('/', point) != volume.npos) return {};
     std::string kind = FoldCase(volume.substr(point + 1));
-    if (kind == "exe" || kind == "sfx") volume.replace(point + 1, 3, kind = "rar");  // only the first can be a program
+    if (kind == "exe" || kind == "sfx") {  // only the first can be a program
+        volume.replace(point + 1, 3, volume[point + 1] < 'a' ? "RAR" : "rar");
+        kind = "rar";
+    }
     const size_t number = beginOfNumber(volume, point);
     if ((kind == "cab" && number < point) || isPartNumber(volume, number, point)) {
         if (!countUp(volume, number, point)) volume.insert(number, "1");
@@ -231,7 +234,7 @@ std::string BeginningOfSet(const std::string& volume) {
     if (bytes.starts_with(wimMark)) return beginningOfWimSet(volume, bytes);
     if (!ReadRarVolume(Bytes(bytes)).isLater) return volume;
     for (const std::string& first : firstRarNames(volume)) {
-        for (const char* extension : {".rar", ".RAR", ".exe", ".sfx", ".run"}) {
+        for (const char* extension : {".rar", ".RAR", ".exe", ".EXE", ".sfx", ".run"}) {
             if (IsThere(first + extension)) return first + extension;
         }
     }
@@ -241,7 +244,7 @@ std::string BeginningOfSet(const std::string& volume) {
 std::string MissingRarBeginning(const std::string& volume) {
     if (!rarVolume(volume).isLater || BeginningOfSet(volume) != volume) return {};
     const std::string first = firstRarNames(volume).front() + ".rar";
-    return IsThere(first) ? "" : first;  // before version 3 the first one does not say that it is that
+    return EqualNoCase(first, volume) ? "" : first;  // before version 3 the first one does not say that it is that
 }
 
 std::string archiveOfPart(const std::string& path) {

@@ -306,7 +306,7 @@ fs::path PartPath(const fs::path& target) {
 
 bool IsPartFile(std::string_view path) {
     const std::string_view name = LastPart(path);
-    return name.size() == partBegin.size() + 16 + partEnd.size() && name.starts_with(partBegin) &&
+    return name.size() >= partBegin.size() + 16 + partEnd.size() && name.starts_with(partBegin) &&
            name.ends_with(partEnd);
 }
 

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
 
 #include "common/archives/disk_mode.h"
 #include "common/archives/volumes.h"
@@ -17,6 +18,7 @@
 #include "common/files/sqlite_files.h"
 #include "common/files/webdav_folder.h"
 #include "common/modules/version_info.h"
+#include "common/process/parallel.h"
 #include "common/process/signature.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
@@ -44,11 +46,9 @@ std::vector<std::pair<uint64_t, uint64_t>> filesOf(const EngineRun& run) {
     return files;
 }
 
-bool isOnFat(const Descriptor& folder) {
-    constexpr uint32_t exFat = 0x2011BAB0;
+auto diskType(const Descriptor& folder) {
     struct statfs disk {};
-    const uint32_t type = fstatfs(folder.get(), &disk) == 0 ? static_cast<uint32_t>(disk.f_type) : 0;
-    return type == MSDOS_SUPER_MAGIC || type == exFat;
+    return fstatfs(folder.get(), &disk) == 0 ? disk.f_type : 0;
 }
 
 ArcContentsItem contentsItem(const OutputItem& item) {
@@ -80,7 +80,9 @@ Extraction::Extraction(EngineRun& run, const EntryWords& words, SamePath meaning
     if (m_root) {
         m_rules = DiskRulesOf(destination);
         m_isInWebDav = IsWebDavFolder(destination);
-        m_keepsOrder = isOnFat(m_root);
+        m_hasLongPartNames = diskType(m_root) == EXFAT_SUPER_MAGIC;
+        m_keepsOrder = m_hasLongPartNames || diskType(m_root) == MSDOS_SUPER_MAGIC;
+        if (m_keepsOrder) m_closing.emplace(WorkerCount());
         m_hasNameless = canNameLater();
         if (m_rules == DiskRules::Windows || FoldsCase(destination)) m_written.ignoreCase();
     } else {
@@ -190,7 +192,10 @@ void Extraction::takePartName(OutputFile& output) {
 }
 
 std::string Extraction::nextPartName() {
-    return PartPath(std::to_string(getpid()) + "-" + std::to_string(++m_partNumber));
+    std::string name = PartPath(std::to_string(getpid()) + "-" + std::to_string(++m_partNumber));
+    // On exFAT a file that gets a longer name moves to another place in its folder, and the next one takes the old.
+    if (m_hasLongPartNames) name.insert(name.rfind('.'), NAME_MAX - name.size(), '-');
+    return name;
 }
 
 // Gives a hidden name to a file that has none.
@@ -201,6 +206,14 @@ bool Extraction::givePartName(OutputFile& output) {
         output.m_partName.clear();
         if (errno != EEXIST) return false;
     }
+    return true;
+}
+
+// Desktops mount FAT so that each close takes a tenth of a second. Other threads wait for that while the next file is
+// made. Such a disk has told already whether it is full.
+bool Extraction::close(OutputFile& output) {
+    if (!m_closing) return ::close(output.m_file.release()) == 0 || errno == EINTR;
+    m_closing->add([file = std::make_shared<Descriptor>(std::move(output.m_file))] { file->reset(); });
     return true;
 }
 
@@ -216,7 +229,7 @@ bool Extraction::moveIntoPlace(OutputFile& output, std::error_code& reason) {
     if (m_isInWebDav && hasName &&
         !SendToWebDav(output.m_file.get(), pathOf(*output.m_folder) + "/" + output.m_partName, reason))
         return false;
-    if (!hasName || (::close(output.m_file.release()) != 0 && errno != EINTR)) {
+    if (!hasName || !close(output)) {
         reason = lastError();  // some disks tell only now that they are full
         if (isFree) unlinkat(output.m_folder->get(), output.m_name.c_str(), 0);
         return false;

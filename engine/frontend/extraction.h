@@ -22,6 +22,7 @@
 #include "common/files/file_stamp.h"
 #include "common/files/times.h"
 #include "common/files/unfinished.h"
+#include "engine/codecs/task_queue.h"
 #include "engine/frontend/origin_mark.h"
 #include "engine/frontend/run.h"
 #include "engine/frontend/written_files.h"
@@ -193,6 +194,7 @@ private:
     std::string nextPartName();
     void takePartName(OutputFile& output);
     bool givePartName(OutputFile& output);
+    bool close(OutputFile& output);
     bool moveIntoPlace(OutputFile& output, std::error_code& reason);
     void nowThere(const OutputItem& item, const std::string& path);
     static bool isAsJudged(const Descriptor& folder, const std::string& name, const FileStamp& then);
@@ -228,7 +230,7 @@ private:
     const OriginMark m_origin;
     Descriptor m_root;
     DiskRules m_rules = DiskRules::Unix;
-    bool m_isInWebDav = false, m_keepsOrder = false;
+    bool m_isInWebDav = false, m_keepsOrder = false, m_hasLongPartNames = false;
     const bool m_withoutFolders, m_plainAttributes;
     const std::vector<std::string> m_guardedPrograms;
     const std::vector<FileId> m_archive;      // its files, and a link that leads to it
@@ -255,4 +257,5 @@ private:
     std::vector<Deferred> m_folderEntries, m_links;  // for the end
     bool m_hasHardLinks = false;                     // that are not made yet
     std::optional<bool> m_linksOutside;              // the user's answer
+    std::optional<TaskQueue> m_closing;              // where only one thread makes files
 };

@@ -393,4 +393,5 @@ void Extraction::finish() {
     });
     for (const Deferred& wanted : m_folderEntries) finishFolder(wanted);
     m_folders.clear();
+    if (m_closing) m_closing->finish();
 }

@@ -14,7 +14,10 @@
 #include <sys/xattr.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
+#include <chrono>
+#include <climits>
 #include <csignal>
 #include <ctime>
 #include <filesystem>
@@ -24,7 +27,9 @@
 #include <optional>
 #include <set>
 #include <thread>
+#include <tuple>
 
+#include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
 #include "common/files/written_at.h"
 #include "common/settings/profile.h"
@@ -43,14 +48,26 @@ extern "C" int symlinkat(const char* target, int folder, const char* name) noexc
     return -1;
 }
 
-static bool isOverSftp = false, isOnCard = false, isOnBtrfs = false, isDeletionOnDisk = false;
+static bool isOverSftp = false, isOnBtrfs = false, isDeletionOnDisk = false;
+static uint32_t cardType = 0;
+static std::atomic<int> closing = 0, mostClosing = 0;  // files at once
 
 extern "C" int fstatfs(int file, struct statfs* disk) noexcept {
     const int result = static_cast<int>(syscall(SYS_fstatfs, file, disk));
     if (isOverSftp) disk->f_type = FUSE_SUPER_MAGIC;
-    if (isOnCard) disk->f_type = MSDOS_SUPER_MAGIC;
+    if (cardType) disk->f_type = cardType;
     if (isOnBtrfs) disk->f_type = BTRFS_SUPER_MAGIC, disk->f_bavail = isDeletionOnDisk ? UINT64_MAX : 0;
     return result;
+}
+
+// On cards that a desktop has mounted this takes a tenth of a second.
+extern "C" int close(int file) {
+    if (cardType) {
+        mostClosing = std::max<int>(mostClosing, ++closing);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        --closing;
+    }
+    return static_cast<int>(syscall(SYS_close, file));
 }
 
 extern "C" int syncfs(int) noexcept {
@@ -161,12 +178,13 @@ TEST_F(ExtractionTest, FilesOnACardAreMadeInTheArchivesOrder) {
         packing.names.push_back({names.back()});
     }
     command.outputFolder = world / "card";
-    const std::pair<ArchiveTypeCode, const char*> families[] = {{ArchiveTypeCode::Zip, "a.zip"},
-                                                                {ArchiveTypeCode::Lzh, "a.lzh"},
-                                                                {ArchiveTypeCode::Cab, "a.cab"},
-                                                                {ArchiveTypeCode::Tar, "a.tar"},
-                                                                {ArchiveTypeCode::SevenZip, "a.7z"}};
-    for (const auto& [type, name] : families) {
+    const std::tuple<ArchiveTypeCode, const char*, uint32_t> families[] = {
+        {ArchiveTypeCode::Zip, "a.zip", MSDOS_SUPER_MAGIC},
+        {ArchiveTypeCode::Lzh, "a.lzh", MSDOS_SUPER_MAGIC},
+        {ArchiveTypeCode::Cab, "a.cab", MSDOS_SUPER_MAGIC},
+        {ArchiveTypeCode::Tar, "a.tar", EXFAT_SUPER_MAGIC},
+        {ArchiveTypeCode::SevenZip, "a.7z", EXFAT_SUPER_MAGIC}};
+    for (const auto& [type, name, disk] : families) {
         packing.type = command.type = type;
         packing.archive = command.archive = world / name;
         ASSERT_EQ(runCommand(packing, &host, result), ArcDone) << name;
@@ -174,18 +192,28 @@ TEST_F(ExtractionTest, FilesOnACardAreMadeInTheArchivesOrder) {
         fs::create_directory(command.outputFolder);
         const Descriptor events(inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
         ASSERT_GE(inotify_add_watch(events.get(), command.outputFolder.c_str(), IN_CREATE | IN_MOVED_TO), 0);
-        isOnCard = true;
+        mostClosing = 0;
+        cardType = disk;
         EXPECT_EQ(runCommand(command, &host, result), ArcDone) << name;
-        isOnCard = false;
+        cardType = 0;
+        EXPECT_GT(mostClosing, 1) << name;
         std::vector<std::string> made;
+        std::string hidden;
         alignas(inotify_event) char told[64 * 1024];
         const ssize_t length = read(events.get(), told, sizeof told);
         for (ssize_t at = 0; at < length;) {
             const auto* event = reinterpret_cast<const inotify_event*>(told + at);
-            if (event->name[0] != '.') made.emplace_back(event->name);
+            const std::string file = event->name;
+            if (!file.starts_with('.'))
+                made.push_back(file);
+            else if (file.size() > hidden.size())
+                hidden = file;
             at += static_cast<ssize_t>(sizeof *event + event->len);
         }
         EXPECT_EQ(made, names) << name;
+        EXPECT_TRUE(IsPartFile(hidden)) << "the next start would leave it there";
+        // On exFAT a file loses its place in the folder when its next name is longer.
+        if (disk == EXFAT_SUPER_MAGIC) EXPECT_EQ(hidden.size(), NAME_MAX) << name;
     }
 }
 

@@ -81,8 +81,8 @@ public:
 
     int all() {
         m_run.log((m_testing ? "Processing archive : " : "Extracting from archive : ") + m_run.command.archive + "\n");
+        m_threads = WorkerCount(m_run.number("--threads=", GetProfileInt({"Zip32", "DecCpuThread"})));
         if (!m_sink.begin()) return ArcFailed;
-        m_threads = m_sink.readers(WorkerCount(m_run.number("--threads=", GetProfileInt({"Zip32", "DecCpuThread"}))));
         makePlan();
         cutIntoStretches(m_plan, m_threads);
         if (m_testing) {
@@ -97,7 +97,7 @@ public:
         std::vector<std::unique_ptr<Worker>> workers;
         const size_t stretches = m_plan.stretches.size() - 1;
         for (unsigned i = 0; i < m_threads; ++i) workers.push_back(std::make_unique<Worker>(m_run, m_directory));
-        RunParallel(stretches, m_threads, [&](size_t stretch, unsigned worker) {
+        RunParallel(stretches, m_sink.readers(m_threads), [&](size_t stretch, unsigned worker) {
             readStretch(*workers[worker], m_plan.stretches[stretch], m_plan.stretches[stretch + 1]);
             return !m_run.cancelled();
         });

@@ -262,8 +262,9 @@ bool DiscImage::hasAddedBytes() const {
     if (m_surplus == 0) return false;
     for (const uint64_t end : lastEnds()) {
         const uint64_t used = end % SectorSize, filling = SectorSize - used;
-        if (hasText(end + m_surplus, filling)) return false;
-        if (hasText(end, filling) && hasText(end + m_surplus - used, used)) return true;
+        const bool mayEndThere = hasText(end + m_surplus - used, used) && !hasText(end + m_surplus, filling);
+        if (!mayEndThere) return false;
+        if (hasText(end, filling)) return true;
     }
     return false;
 }

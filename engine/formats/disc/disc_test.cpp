@@ -303,7 +303,6 @@ TEST_F(Disc, ADownloadThatWentOnAtAWrongPlaceIsDamaged) {
 
 TEST_F(Disc, OtherFillingBehindAFileIsNoDamageWhereTheCopyIsLonger) {
     for (const char* name : {"docs/deep/x.txt", "docs/deep/y.txt"}) put(name, std::string(3000, 'x'));
-    put("docs/deep/z.txt", std::string(4000, 'x'));
     make("-J -R");
     std::string image = read(archive);
     const size_t end = image.find(std::string("xxx\0", 4));

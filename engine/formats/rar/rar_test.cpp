@@ -222,15 +222,18 @@ TEST_F(Rar, VolumesThatEndWithAFileGoOnInTheNextOne) {
     const auto volume = [](uint32_t flags, const char* name, bool isLast) {
         return rar4::begin(flags) + rar4::item({.name = name, .data = name}) + rar4::end(isLast ? 0 : 1);
     };
-    archive = folder / "set.r01";
-    write(volume(0x001, "c", true));
-    archive = folder / "set.r00";
-    write(volume(0x001, "b", false));
-    archive = folder / "set.rar";
-    write(volume(0x101, "a", false));
-    EXPECT_EQ(run('t'), ArcDone) << failures();
-    EXPECT_EQ(run('x'), ArcDone) << failures();
-    for (const char* name : {"a", "b", "c"}) EXPECT_EQ(read(out / name), name);
+    for (const std::string set : {"set.r", "SET.R"}) {
+        archive = folder / (set + "01");
+        write(volume(0x001, "c", true));
+        archive = folder / (set + "00");
+        write(volume(0x001, "b", false));
+        archive = folder / (set + (set == "SET.R" ? "AR" : "ar"));
+        write(volume(0x101, "a", false));
+        fs::remove_all(out);
+        EXPECT_EQ(run('t'), ArcDone) << failures();
+        EXPECT_EQ(run('x'), ArcDone) << failures();
+        for (const char* name : {"a", "b", "c"}) EXPECT_EQ(read(out / name), name);
+    }
 }
 
 TEST_F(Rar, AVolumeIsMissedAlsoWhenTheLastFileIsWhole) {
@@ -269,9 +272,11 @@ TEST_F(Rar, TheFirstVolumeIsMissedAlsoWhenALaterOneBeginsWithAWholeFile) {
         }
         EXPECT_EQ(run('x', {{"b"}}), ArcDone) << failures();
     }
-    archive = folder / "old.rar";  // before version 3 the first volume does not say that it is that
-    write(older(0x01));
-    EXPECT_EQ(run('t'), ArcDone) << failures();
+    for (const char* name : {"old.rar", "OLD.RAR"}) {  // before version 3 the first one does not say that it is that
+        archive = folder / name;
+        write(older(0x01));
+        EXPECT_EQ(run('t'), ArcDone) << failures();
+    }
 }
 
 // The 7-Zip engine takes some of these headers for the end.
