@@ -64,7 +64,8 @@ extern "C" int fstatfs(int file, struct statfs* disk) noexcept {
 extern "C" int close(int file) {
     if (cardType) {
         mostClosing = std::max<int>(mostClosing, ++closing);
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        for (int waited = 0; waited < 100 && mostClosing < 2; ++waited)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
         --closing;
     }
     return static_cast<int>(syscall(SYS_close, file));
