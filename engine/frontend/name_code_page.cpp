@@ -188,20 +188,24 @@ bool NameCoding::isSettled() const {
 }
 
 bool NameCoding::isFirstInDoubt(std::string_view path) const {
-    return !m_hasUtf8 && !m_hasDoubted && !IsAscii(path) && IsValidUtf8(path) && Utf8Doubt(path).exists;
+    if (m_hasUtf8 || m_hasDoubted || IsAscii(path) || !IsValidUtf8(path)) return false;
+    const Utf8Doubt doubt(path);
+    return doubt.exists && !doubt.isUnusual;
 }
 
 // One foreign name, as "latin\xE9.txt", is no reason to read "α Lyr" in a page that doesn't explain that name either.
-bool NameCoding::isDoubtedOneOld() const {
-    return !m_hasUtf8 && (m_hasUnusualLetters || (m_hasOther && (m_isExplained || m_page != OldCodePage())));
+bool NameCoding::isOldInDoubt(std::string_view name) const {
+    if (m_hasUtf8 || IsAscii(name)) return false;
+    const Utf8Doubt doubt(name);
+    const bool isAsOthers = m_hasOther && (m_isExplained || m_page != OldCodePage());
+    return doubt.exists && (doubt.isUnusual || m_hasUnusualLetters || isAsOthers);
 }
 
 void NameCoding::look(std::string_view path) {
     if (IsAscii(path)) return;
     if (IsValidUtf8(path)) {
         const Utf8Doubt doubt(path);
-        (doubt.exists ? m_hasDoubted : m_hasUtf8) = true;
-        m_hasUnusualLetters |= doubt.exists && doubt.isUnusual;
+        (!doubt.exists ? m_hasUtf8 : doubt.isUnusual ? m_hasUnusualLetters : m_hasDoubted) = true;
         return;
     }
     m_hasOther = true;
@@ -228,7 +232,7 @@ const std::string& NameCoding::unexplained() const {
 
 std::optional<std::string> NameCoding::read(std::string_view name) const {
     if (IsValidUtf8(name)) {
-        if (!isDoubtedOneOld() || IsAscii(name) || !Utf8Doubt(name).exists) return std::string(name);
+        if (!isOldInDoubt(name)) return std::string(name);
         bool lossy = false;
         std::string decoded = DecodeText(name, m_page, &lossy);
         return lossy ? std::string(name) : decoded;

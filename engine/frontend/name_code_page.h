@@ -21,7 +21,7 @@ public:
 
     void look(std::string_view path);  // at each of them, before the first is read
     bool isSettled() const;            // the others will change nothing, unless one of them is the first in doubt
-    bool isFirstInDoubt(std::string_view path) const;  // valid UTF-8 that could be an old name: the others tell
+    bool isFirstInDoubt(std::string_view path) const;  // valid UTF-8 that could as well be an old name
     // The first that no usual coding explains. Where others are Japanese beyond doubt, one that only looks odd is, too.
     // Half-width Katakana are doubted only where all names are pairs of bytes, as Chinese and Korean ones are.
     const std::string& unexplained() const;
@@ -41,7 +41,7 @@ public:
 private:
     static constexpr int clearlyEucJp = 20;  // bits, which half-width words hardly reach by chance
 
-    bool isDoubtedOneOld() const;
+    bool isOldInDoubt(std::string_view name) const;  // of one in valid UTF-8
 
     int m_page;
     std::string m_strange, m_doubted, m_byChance;

@@ -182,6 +182,16 @@ TEST_F(NameCodePage, AForeignNameLeavesGreekLettersGreek) {
     }
 }
 
+// "ﾚｲﾘｱ" would be two rare Arabic letters in UTF-8.
+TEST_F(NameCodePage, ATarKeepsHalfWidthNamesThatAreHardlyUtf8) {
+    constexpr int western = 1252;
+    host.codePage = nullptr;
+    make(ArchiveTypeCode::Tar, "Ã½Ä.txt Ú²Ø±.txt nÃ©.txt", western);
+    EXPECT_EQ(list(), "ﾃｽﾄ.txt=0 ﾚｲﾘｱ.txt=0 né.txt=0") << "a newer name behind them";
+    make(ArchiveTypeCode::Tar, "né.txt Ú²Ø±.txt", western);
+    EXPECT_EQ(list(), "n\xE9.txt=0 ﾚｲﾘｱ.txt=0") << "a foreign one in front";
+}
+
 // Where nobody answers, the likelier of the two old Japanese codings holds.
 TEST(NameCoding, KnowsEucJpByRareLettersAndKanjiAlone) {
     constexpr int eucJp = 51932, japanese = 932;

@@ -153,6 +153,13 @@ TEST(SiteNames, OfAnOldFolderDecideOnlyThereOnceTheSiteHasUtf8) {
         EXPECT_EQ(coder.asListed(name), name);
     }
     EXPECT_EQ(namesOf(coder, {EncodeText("莉子.jpg", TextCoding::Old)}).at(0), "莉子.jpg");
+
+    // Short names tell that they are old, though not in which of two codings.
+    coder.enter("/");
+    namesOf(coder, {"上映作品"});
+    coder.enter("/old");
+    EXPECT_EQ(namesOf(coder, {EncodeText("写真", TextCoding::EucJp)}).at(0), "写真");
+    EXPECT_EQ(coder.write("番組表"), EncodeText("番組表", TextCoding::EucJp));
 }
 
 // The bytes of "Üb" are a half-width katakana and a kanji in Shift_JIS.

@@ -127,7 +127,7 @@ std::vector<SiteEntry> NameCoder::read(std::vector<RemoteItem> items) {
     }
     if (!votes.empty())
         m_seen = std::ranges::max_element(votes, {}, [](const auto& vote) { return vote.second; })->first;
-    else if (unclear != 0 && !m_seen)
+    else if (unclear != 0 && (!m_seen || m_seen == TextCoding::Utf8))
         m_seen = unclear > 0 ? TextCoding::EucJp : TextCoding::Old;
     m_hasUtf8 |= votes.contains(TextCoding::Utf8);
     if (!entries.empty()) {

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <filesystem>
 #include <iostream>
+#include <iterator>
 #include <map>
 #include <optional>
 
@@ -158,25 +159,31 @@ bool saveConverted(QWidget* owner, const fs::path& source, const std::string& by
     return false;
 }
 
-// "*.uue" brings part 10 before part 2, which nothing in the parts may tell. So those that are named alike but for
-// their numbers come in the order of these, behind the first of them. Any other order is the user's own.
-std::vector<std::string> inOrderOfParts(const std::vector<std::string>& paths) {
+struct Part {
+    std::string path, text;
+};
+
+// "*.uue" brings part 10 before part 2, and `find` whatever the disk lists first, which nothing in the parts may tell.
+// So those that are named alike but for their numbers come in the order of these, behind the first of them. Any other
+// order that begins with the beginning is the user's own.
+std::vector<Part> inOrderOfParts(std::vector<Part> parts) {
     std::map<std::string, size_t> places;
-    std::vector<std::vector<std::string>> sets;
-    for (const std::string& path : paths) {
-        std::string alike = path;
+    std::vector<std::vector<Part>> sets;
+    for (Part& part : parts) {
+        std::string alike = part.path;
         std::erase_if(alike, [](char letter) { return letter >= '0' && letter <= '9'; });
         const auto [place, isNew] = places.try_emplace(alike, sets.size());
         if (isNew) sets.emplace_back();
-        sets[place->second].push_back(path);
+        sets[place->second].push_back(std::move(part));
     }
-    const auto isBefore = [](const std::string& one, const std::string& other) {  // for a shell
-        return std::strcoll(one.c_str(), other.c_str()) < 0;
+    const auto isBefore = [](const Part& one, const Part& other) {  // for a shell
+        return std::strcoll(one.path.c_str(), other.path.c_str()) < 0;
     };
-    std::vector<std::string> ordered;
-    for (std::vector<std::string>& set : sets) {
-        if (std::ranges::is_sorted(set, isBefore)) std::ranges::sort(set, {}, LogicalSortKey);
-        ordered.insert(ordered.end(), set.begin(), set.end());
+    std::vector<Part> ordered;
+    for (std::vector<Part>& set : sets) {
+        if (std::ranges::is_sorted(set, isBefore) || IsEncodedTextFile(set.front().text) == EncodedText::None)
+            std::ranges::sort(set, {}, [](const Part& part) { return LogicalSortKey(part.path); });
+        std::ranges::move(set, std::back_inserter(ordered));
     }
     return ordered;
 }
@@ -184,11 +191,15 @@ std::vector<std::string> inOrderOfParts(const std::vector<std::string>& paths) {
 }  // namespace
 
 bool DecodeTextFiles(QWidget* owner, const std::vector<std::string>& paths) {
-    std::string text;
-    for (const std::string& path : inOrderOfParts(paths)) {
+    std::vector<Part> parts;
+    for (const std::string& path : paths) {
         std::optional<std::string> part = readText(owner, path);
         if (!part) return false;
-        text = text.empty() ? std::move(*part) : std::move(text) + *part;
+        parts.push_back({path, std::move(*part)});
+    }
+    std::string text;
+    for (Part& part : inOrderOfParts(std::move(parts))) {
+        text = text.empty() ? std::move(part.text) : std::move(text) + part.text;
         if (!text.ends_with('\n')) text += '\n';
     }
     return decodeText(owner, text, paths.front(), Str::FileNotUuOrMime);

@@ -177,6 +177,8 @@ TEST_F(Decoding, ReadsPartsInTheOrderOfTheirNumbers) {
     ScriptedUser user;
     EXPECT_TRUE(DecodeTextFiles(nullptr, {folder / "p1.uue", folder / "p10.uue", folder / "p2.uue"}));
     EXPECT_EQ(read(folder / "out/p1/a"), "abcabc");
+    EXPECT_TRUE(DecodeTextFiles(nullptr, {folder / "p2.uue", folder / "p10.uue", folder / "p1.uue"}));
+    EXPECT_EQ(read(folder / "out/p2/a"), "abcabc") << "as a disk lists them";
 
     write(folder / "p3.uue", "#9&5F\n");
     EXPECT_TRUE(
