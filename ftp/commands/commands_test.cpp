@@ -10,6 +10,7 @@
 #include <csignal>
 #include "common/archives/ftp.h"
 #include "common/base/places.h"
+#include "common/files/in_use.h"
 #include "common/process/launch.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
@@ -917,6 +918,8 @@ TEST_F(Sites, AHalfFileThatNobodyMayDeleteIsReplacedByTheNextUploadWhateverTheRu
         start(kind, denied);
         person.cancelsAt = 1'000'000;
         EXPECT_EQ(uploadItems({"master.wav"}, Overwrite::Newer).code, ArcCancelled);
+        while (IsBeingWritten(server->folder / "master.wav"))  // the server still stores what was on its way
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
         const uintmax_t half = fs::file_size(server->folder / "master.wav");
         const fs::file_time_type broken = fs::last_write_time(server->folder / "master.wav");
         EXPECT_LT(half, bytes.size());
