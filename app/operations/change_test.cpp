@@ -414,6 +414,23 @@ TEST_F(Changes, ASourceThatIsSavedWhileOthersAreComparedStays) {
     EXPECT_EQ(user.said.size(), 1u);
 }
 
+// Its other files have gone, so the user must not read that the folder was not stored.
+TEST_F(Changes, AFolderStaysForWhatCameMeanwhileAndSaysSo) {
+    write("out/box/stored", "1");
+    const std::string box = folder / "out/box";
+    const ArcFile archive{.path = folder / "a.zip", .type = ArchiveTypeCode::Zip};
+    ArcOperation operation;
+    const StoredFiles stored = StoreFiles(archive, {box}, {}, operation);
+    ASSERT_TRUE(stored.done());
+    const std::string late = write("out/box/late", "2");
+    const ScriptedUser user;
+    EXPECT_FALSE(RemoveStoredSources(nullptr, archive, {box}, stored, {}, SourcesGo::Deleted, operation));
+    EXPECT_FALSE(IsThere(box + "/stored"));
+    EXPECT_TRUE(IsThere(late));
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said[0].contains("フォルダは残しました")) << user.said[0].toStdString();
+}
+
 // As on a share whose connection has ended: scripts go on when all has been moved.
 TEST_F(Changes, ASourceThatItsDiskFailsToShowHasNotGone) {
     const std::string file = write("out/file", "contents");

@@ -4,6 +4,7 @@
 #include <QScreen>
 #include <QScrollBar>
 #include <QStyle>
+#include <QWindow>
 #include <algorithm>
 
 FittingArea::FittingArea(QWidget* content) {
@@ -41,8 +42,11 @@ void FitHeightToScreen(QWidget* dialog) {
     }
     dialog->layout()->activate();
     const QRect room = dialog->screen()->availableGeometry();
-    const int frame = dialog->frameGeometry().height() - dialog->height();
-    dialog->resize(dialog->width(), std::min(dialog->sizeHint().height(), room.height() - frame));
-    const int below = dialog->frameGeometry().bottom() - room.bottom();
-    if (below > 0) dialog->move(dialog->x(), dialog->y() - below);
+    // What frameGeometry() knows may be older than the frame that the desktop has put around the dialog.
+    const QMargins frame = dialog->windowHandle()->frameMargins();
+    dialog->resize(dialog->width(),
+                   std::min(dialog->sizeHint().height(), room.height() - frame.top() - frame.bottom()));
+    const QRect inside = dialog->geometry();
+    const int below = inside.bottom() + frame.bottom() - room.bottom();
+    if (below > 0) dialog->move(inside.left() - frame.left(), inside.top() - frame.top() - below);
 }
