@@ -214,7 +214,9 @@ TEST_F(ExtractionTest, FilesOnACardAreMadeInTheArchivesOrder) {
         EXPECT_EQ(made, names) << name;
         EXPECT_TRUE(IsPartFile(hidden)) << "the next start would leave it there";
         // On exFAT a file loses its place in the folder when its next name is longer.
-        if (disk == EXFAT_SUPER_MAGIC) EXPECT_EQ(hidden.size(), NAME_MAX) << name;
+        if (disk == EXFAT_SUPER_MAGIC) {
+            EXPECT_EQ(hidden.size(), NAME_MAX) << name;
+        }
     }
 }
 
