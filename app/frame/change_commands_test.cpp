@@ -567,6 +567,30 @@ TEST_F(ChangeCommands, NoTwoItemsOfAContextMenuShareALetter) {
     check(window.list(), outside, "フォルダ作成");
 }
 
+TEST_F(ChangeCommands, SeveralFoldersAreNotOfferedToBeOpened) {
+    window.openFolder(ArcEntryMap::None);
+    run(Cmd::NewFolder);
+    type(window.list(), "new", Qt::Key_Return);
+    const auto offersToOpen = [&] {
+        const QAction* open = window.commands().action(Cmd::OpenSelectedEntries);
+        bool isOffered = false;
+        QTimer::singleShot(0, &window, [&] {
+            QWidget* menu = QApplication::activePopupWidget();
+            ASSERT_TRUE(menu);
+            isOffered = menu->actions().contains(open);
+            menu->close();
+        });
+        emit window.list().customContextMenuRequested({-5, -5});  // outside, which leaves the selection alone
+        return isOffered;
+    };
+    window.list().selectPaths({"docs", "new"});
+    ASSERT_EQ(selected(), "docs|new|");
+    EXPECT_FALSE(offersToOpen());
+    window.openFolder(entries().find("docs"));
+    window.list().selectPaths({"docs/a.txt", "docs/b.txt"});
+    EXPECT_TRUE(offersToOpen());
+}
+
 TEST_F(ChangeCommands, TheEntryAboveADeletedOneIsSelected) {
     ScriptedUser user({{Button::No}, {Button::Yes}});
     window.list().selectEntry(entries().find("docs/b.txt"));

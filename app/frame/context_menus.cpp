@@ -3,6 +3,7 @@
 #include <QAbstractItemView>
 #include <QPointer>
 #include <QShortcut>
+#include <algorithm>
 #include <functional>
 #include <utility>
 
@@ -115,7 +116,11 @@ void showEntryMenu(CMainFrame& window, const QPoint& place) {
     CommandTable& commands = window.commands();
     QMenu menu(&window);
     AddSiteItems(window, menu);
-    commands.fillMenu(menu, CommandMenu::ListEntry, specialItems(window));
+    CommandTable::SpecialItems special = specialItems(window);
+    const ArcEntryMap& entries = *window.document().current().entries;
+    const auto isFolder = [&](uint32_t entry) { return entries.isFolder(entry); };
+    if (std::ranges::all_of(window.list().selectedEntries(), isFolder)) special[Cmd::OpenSelectedEntries] = noItem;
+    commands.fillMenu(menu, CommandMenu::ListEntry, special);
     if (!menu.defaultAction()) menu.setDefaultAction(commands.action(Cmd::OpenSelectedEntries));
     RunMenu(menu, place);
 }
