@@ -3,7 +3,6 @@
 #include <QApplication>
 #include <QClipboard>
 #include <algorithm>
-#include <cstring>
 #include <filesystem>
 #include <iostream>
 #include <iterator>
@@ -163,9 +162,9 @@ struct Part {
     std::string path, text;
 };
 
-// "*.uue" brings part 10 before part 2, and `find` whatever the disk lists first, which nothing in the parts may tell.
-// So those that are named alike but for their numbers come in the order of these, behind the first of them. Any other
-// order that begins with the beginning is the user's own.
+// "*.uue" brings part 10 before part 2, and `find` or a file manager any order, which nothing in the parts may tell. So
+// those that are named alike but for their numbers come in the order of these, behind the first of them. Numbers that
+// don't begin with the beginning, where the given order does, mean something else.
 std::vector<Part> inOrderOfParts(std::vector<Part> parts) {
     std::map<std::string, size_t> places;
     std::vector<std::vector<Part>> sets;
@@ -176,13 +175,12 @@ std::vector<Part> inOrderOfParts(std::vector<Part> parts) {
         if (isNew) sets.emplace_back();
         sets[place->second].push_back(std::move(part));
     }
-    const auto isBefore = [](const Part& one, const Part& other) {  // for a shell
-        return std::strcoll(one.path.c_str(), other.path.c_str()) < 0;
-    };
+    const auto number = [](const Part& part) { return LogicalSortKey(part.path); };
+    const auto begins = [](const Part& part) { return IsEncodedTextFile(part.text) != EncodedText::None; };
     std::vector<Part> ordered;
     for (std::vector<Part>& set : sets) {
-        if (std::ranges::is_sorted(set, isBefore) || IsEncodedTextFile(set.front().text) == EncodedText::None)
-            std::ranges::sort(set, {}, [](const Part& part) { return LogicalSortKey(part.path); });
+        const bool hasOwnOrder = begins(set.front()) && !begins(*std::ranges::min_element(set, {}, number));
+        if (!hasOwnOrder) std::ranges::sort(set, {}, number);
         std::ranges::move(set, std::back_inserter(ordered));
     }
     return ordered;

@@ -182,8 +182,13 @@ TEST_F(Decoding, ReadsPartsInTheOrderOfTheirNumbers) {
 
     write(folder / "p3.uue", "#9&5F\n");
     EXPECT_TRUE(
-        DecodeTextFiles(nullptr, {folder / "p1.uue", folder / "p3.uue", folder / "p2.uue", folder / "p10.uue"}));
-    EXPECT_EQ(read(folder / "out/p1/a (1)"), "abcdefabc") << "the user's own order";
+        DecodeTextFiles(nullptr, {folder / "p1.uue", folder / "p3.uue", folder / "p10.uue", folder / "p2.uue"}));
+    EXPECT_EQ(read(folder / "out/p1/a (1)"), "abcabcdef") << "as a disk lists them, with the first one in front";
+
+    std::filesystem::rename(folder / "p1.uue", folder / "p4.uue");
+    EXPECT_TRUE(
+        DecodeTextFiles(nullptr, {folder / "p4.uue", folder / "p3.uue", folder / "p2.uue", folder / "p10.uue"}));
+    EXPECT_EQ(read(folder / "out/p4/a"), "abcdefabc") << "the user's own order, as the numbers mean something else";
 }
 
 TEST_F(Decoding, ReplacesNothingAndTellsWhatFails) {
