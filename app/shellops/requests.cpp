@@ -341,6 +341,8 @@ RequestAnswer runRequest(const Call& call) {
     // What a script's variable without a value leaves. It means no file, and least of all the current folder.
     if (request->answers != Answers::ByWords && std::ranges::count(job.names, ""))
         return done(refuse("空の名前は指定できません: " + call.form, request));
+    if (job.names.size() < request->least && job.hasList())
+        return done(refuse("一覧に項目がありません: " + call.form, request));
     if (job.names.size() < request->least || job.names.size() > request->most)
         return done(refuse("引数の数が正しくありません: " + call.form, request));
     if (const fs::path closed = closedSettingsOf(*request); !closed.empty())

@@ -317,6 +317,8 @@ TEST_F(Requests, ScriptsSayWhatHappensToThingsThatAreThere) {
     write(folder / "empty", "\xff\xfe");
     EXPECT_EQ(asScript({"-x", "/O:all", "a.zip", "out", "?empty"}), exitWrongCall);
     EXPECT_EQ(read(extracted), "newer") << "an empty list does not mean every entry";
+    EXPECT_EQ(asScript({"-a", "b.zip", "?empty"}), exitWrongCall);
+    EXPECT_NE(printed.find("一覧に項目がありません"), printed.npos) << printed;
     EXPECT_EQ(asScript({"-x", "/O:all", "a.zip", "out", "./notes.txt"}), exitDone) << printed;
     EXPECT_EQ(read(extracted), "changed");
 }
