@@ -24,6 +24,15 @@ bool isUsual(char32_t letter) {
     return std::ranges::any_of(usual, [=](auto range) { return letter >= range.first && letter <= range.second; });
 }
 
+// Whether a letter of UTF-8 belongs to the Latin one in front of it: as a mark below it, since a Mac writes "ç" as "c"
+// and such a mark, or as in "Hawaiʻi". "ﾌｧ" and the like, which have the same bytes, are no words alone.
+bool isPartOfLatin(char32_t letter, char before, char next) {
+    constexpr char32_t firstMark = 0x323, lastMark = 0x331, okina = 0x2BB, apostrophe = 0x2BC;
+    if (!isLetterOfAscii(before)) return false;
+    if (letter == okina || letter == apostrophe) return isLetterOfAscii(next);
+    return letter >= firstMark && letter <= lastMark && !(next & 0x80);
+}
+
 // Whether two Kanji of the old Japanese page read as a letter of three bytes and one of ASCII: "莉子" as "从q". Real
 // letters like that, as in "Việt", "Hướng" or "Angela’s", stand behind others, or are marks.
 bool mayBeTwoKanji(std::string_view name, size_t at) {
@@ -63,9 +72,9 @@ Utf8Doubt::Utf8Doubt(std::string_view name) {
         exists = isWithin(name[at], 0xC2, 0xDF) && at + 1 < name.size() && isWithin(name[at + 1], 0xA1, 0xBF);
         if (!exists) break;
         const char32_t letter = static_cast<char32_t>((name[at] & 0x1F) << 6 | (name[at + 1] & 0x3F));
-        const bool isInWord =
-            (at && isLetterOfAscii(name[at - 1])) || (at + 2 < name.size() && isLetterOfAscii(name[at + 2]));
-        if (letter <= lastLatin && isInWord) exists = false;
+        const char before = at ? name[at - 1] : '/', next = at + 2 < name.size() ? name[at + 2] : '/';
+        const bool isInWord = isLetterOfAscii(before) || isLetterOfAscii(next);
+        if ((letter <= lastLatin && isInWord) || isPartOfLatin(letter, before, next)) exists = false;
         hasRare |= !isUsual(letter);
         first = std::min(first, letter);
         last = std::max(last, letter);

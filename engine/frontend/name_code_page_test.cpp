@@ -156,6 +156,10 @@ TEST(NameCoding, KnowsShortJapaneseNamesInBothCodings) {
         {{"thư.txt", "Hướng.txt"}, utf8},
         {{"کار.pdf"}, utf8},
         {{"ﾕｳﾔｹ.jpg"}, japanese},
+        {{"CDﾌｨﾗｰ.txt"}, japanese},
+        {{"Franc\u0327ais.txt"}, utf8},  // as a Mac writes "ç"
+        {{"godzine\u0328.txt"}, utf8},
+        {{"Hawai\u02BBi.txt"}, utf8},
     };
     for (const auto& [names, page] : archives) {
         NameCoding coding(japanese);
