@@ -160,6 +160,20 @@ TEST(SiteNames, OfAnOldFolderDecideOnlyThereOnceTheSiteHasUtf8) {
     coder.enter("/old");
     EXPECT_EQ(namesOf(coder, {EncodeText("写真", TextCoding::EucJp)}).at(0), "写真");
     EXPECT_EQ(coder.write("番組表"), EncodeText("番組表", TextCoding::EucJp));
+
+    // Another old folder tells nothing of them, and a foreign name that can't be read tells nothing at all.
+    NameCoder other;
+    other.enter("/");
+    namesOf(other, {"index.html"});
+    for (const std::string& name : {std::string("上映作品"), old}) {
+        other.enter("/" + name);
+        namesOf(other, {name});
+    }
+    other.enter("/euc");
+    EXPECT_EQ(namesOf(other, {EncodeText("写真", TextCoding::EucJp)}).at(0), "写真");
+    coder.enter("/photos");
+    namesOf(coder, {"Z\xFCrich.jpg"});
+    EXPECT_EQ(coder.write("番組表"), "番組表");
 }
 
 // The bytes of "Üb" are a half-width katakana and a kanji in Shift_JIS.

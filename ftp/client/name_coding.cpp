@@ -120,14 +120,14 @@ std::vector<SiteEntry> NameCoder::read(std::vector<RemoteItem> items) {
         if (!isDoubtful(item.name, detected)) {
             if (isUnclear(item.name, detected))
                 unclear += likelierEucJp(item.name);
-            else
+            else if (decode(item.name, detected))
                 ++votes[detected];
         }
         entries.push_back({item.name, TextCoding::Old, std::move(item)});
     }
     if (!votes.empty())
         m_seen = std::ranges::max_element(votes, {}, [](const auto& vote) { return vote.second; })->first;
-    else if (unclear != 0 && (!m_seen || m_seen == TextCoding::Utf8))
+    else if (unclear != 0 && usual().value_or(TextCoding::Utf8) == TextCoding::Utf8)
         m_seen = unclear > 0 ? TextCoding::EucJp : TextCoding::Old;
     m_hasUtf8 |= votes.contains(TextCoding::Utf8);
     if (!entries.empty()) {
