@@ -289,7 +289,7 @@ std::vector<std::string> TextsOfLeftJournals(const std::vector<std::string>& ite
 }
 
 void TellStayedOut(QWidget* owner, const StoredFiles& stored) {
-    if (!HasDisplay() || (!stored.done() && !stored.isNothingNew())) return;
+    if (!HasDisplay() || !stored.isThrough()) return;
     std::string text = TextOfTooOld(stored.sources);
     if (!text.empty()) text += std::string("\n") + WhereFiltersAreSet;
     constexpr int onlyNewer = 1;  // else the user was asked about each
