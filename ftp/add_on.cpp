@@ -102,6 +102,8 @@ SiteError dispatch(Site& site, const ArcCommand& command, QWidget* owner, ArcRes
         default:
             result.code = ArcImpossible;
     }
+    for (const std::string& path : site.takeOldVersions())
+        result.failures.push_back({path, "置き換える前のファイルです。サーバーが削除を許可しないため、残っています。"});
     return {};
 }
 

@@ -165,6 +165,30 @@ TEST_F(AddOn, EscapeEndsADownloadThatHangs) {
     EXPECT_TRUE(fs::is_empty(folder));
 }
 
+TEST_F(AddOn, AReplacedFileThatNobodyMayDeleteIsNamed) {
+    const TestServer server(
+        "proftpd", {"<Directory /*>", "AllowOverwrite off", "<Limit DELE>", "DenyAll", "</Limit>", "</Directory>"});
+    FtpSite site{server.login};
+    for (const char* name : {"page", "draft"}) server.put(name, "old");
+    write(folder / "page", "new");
+    const ArcCommand upload{.letter = 'a',
+                            .baseFolder = folder,
+                            .outputFolder = server.path(),
+                            .names = {{"page"}},
+                            .overwrite = Overwrite::All},
+        move{.letter = 'n',
+             .names = {{server.path("draft")}},
+             .targets = {server.path("page")},
+             .overwrite = Overwrite::All};
+    for (const ArcCommand& command : {upload, move}) {
+        ArcResult result;
+        EXPECT_EQ(RunFtpCommand(&command, &site, nullptr, &result), ArcDone);
+        ASSERT_FALSE(result.failures.empty()) << command.letter;
+        EXPECT_EQ(read(result.failures.back().path), command.letter == 'a' ? "old" : "new");
+    }
+    EXPECT_EQ(read(server.folder / "page"), "old");
+}
+
 TEST_F(AddOn, AKeyLogsInHoweverLongItsPassphraseIs) {
     TestServer server("sshd");
     server.trustHostKey();

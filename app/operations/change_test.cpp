@@ -431,6 +431,35 @@ TEST_F(Changes, AFolderStaysForWhatCameMeanwhileAndSaysSo) {
     EXPECT_TRUE(user.said[0].contains("フォルダは残しました")) << user.said[0].toStdString();
 }
 
+TEST_F(Changes, WhatTheRuleKeepsOutIsToldAlsoWhenAnotherItemFails) {
+    WriteProfileInt({"Option", "Update"}, 1);
+    const std::string file = write("out/file", "contents");
+    const ArcFile archive{.path = folder / "a.zip", .type = ArchiveTypeCode::Zip};
+    ArcOperation operation;
+    ASSERT_TRUE(StoreFiles(archive, {file}, {}, operation).done());
+    write("out/file", "a former version");
+    fs::last_write_time(file, fs::file_time_type::clock::now() - std::chrono::hours(1));
+    const ScriptedUser user;
+    TellStayedOut(nullptr, StoreFiles(archive, {file, folder / "out/gone"}, {}, operation));
+    ASSERT_FALSE(user.said.empty());
+    EXPECT_TRUE(user.said.back().startsWith("1 個のファイルは、書庫のものと")) << user.said.back().toStdString();
+}
+
+TEST_F(Changes, AnEmptyFolderThatIsNotStoredStaysAndHoldsNothing) {
+    WriteProfileInt({"Zip32", "DirHeader"}, 0);
+    const std::vector<std::string> files = {write("out/file", "1"), folder / "out/empty"};
+    fs::create_directory(files[1]);
+    const ArcFile archive{.path = folder / "a.zip", .type = ArchiveTypeCode::Zip};
+    ArcOperation operation;
+    const StoredFiles stored = StoreFiles(archive, files, {}, operation);
+    DeleteProfileValue({"Zip32", "DirHeader"});
+    const ScriptedUser user;
+    EXPECT_FALSE(RemoveStoredSources(nullptr, archive, files, stored, {}, SourcesGo::Deleted, operation));
+    EXPECT_TRUE(IsThere(files[1]));
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said[0].contains("書庫に格納していない")) << user.said[0].toStdString();
+}
+
 // As on a share whose connection has ended: scripts go on when all has been moved.
 TEST_F(Changes, ASourceThatItsDiskFailsToShowHasNotGone) {
     const std::string file = write("out/file", "contents");

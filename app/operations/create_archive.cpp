@@ -57,7 +57,7 @@ struct Batch {
     StoredFiles all = {};                // only the sums of what stayed out, told once: a message would stop the rest
 
     void noteStayedOut(const StoredFiles& stored) {
-        if (!stored.done() && !stored.isNothingNew()) return;
+        if (!stored.isThrough()) return;
         all.result.code = ArcDone;
         all.result.notNewer += stored.result.notNewer;
         all.sources.files += stored.sources.files;

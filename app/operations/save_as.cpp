@@ -126,15 +126,20 @@ ArchiveTypeCode plainType(const ArcFile& file) {
     return isOther || file.container == ArcFile::SelfExtractor ? ArchiveTypeCode::Unknown : file.type;
 }
 
-// Jar, docx, cbz and their like.
-bool tellsKindOfZip(const std::string& name) {
-    return QMimeDatabase().mimeTypeForFile(ToQString(name), QMimeDatabase::MatchExtension).inherits("application/zip");
+// Jar, docx, cbz and their like are archives with a name of their own.
+Finding findKind(const std::string& name) {
+    const QMimeType kind = QMimeDatabase().mimeTypeForFile(ToQString(name), QMimeDatabase::MatchExtension);
+    if (kind.inherits("application/zip")) return {ArchiveTypeCode::Zip};
+    if (kind.inherits("application/x-tar")) return {ArchiveTypeCode::Tar, TarArchiveKind::Tar};
+    if (kind.inherits("application/x-7z-compressed"))
+        return {.type = ArchiveTypeCode::SevenZip, .format = SevenZipFormatId::SevenZip};
+    return {};
 }
 
 // The offered format that a name tells; nothing when it tells none of them.
 std::optional<int> formatByName(const TabData& tab, const std::string& name, const std::vector<FormatChoice>& choices) {
     Finding named = byExtension(name);
-    if (named.type == ArchiveTypeCode::Unknown && tellsKindOfZip(name)) named.type = ArchiveTypeCode::Zip;
+    if (named.type == ArchiveTypeCode::Unknown) named = findKind(name);
     const bool onlyRead = named.type == ArchiveTypeCode::SevenZip && named.format != SevenZipFormatId::SevenZip;
     if (named.type == ArchiveTypeCode::Unknown || onlyRead) return std::nullopt;
     const int told = formatValue(named.type, named.tarKind);

@@ -402,6 +402,8 @@ TEST_F(SavingAs, AnExtensionIsGivenOnlyToItsOwnFormat) {
     const std::tuple<const char*, const char*, const char*> cases[] = {
         {"program.run", "b.zip", "test $(head -c 2 b.zip) = PK"},
         {"comic.7z", "b.cbz", "test $(head -c 2 b.cbz) = PK"},
+        {"a.zip", "b.cb7", "test $(head -c 2 b.cb7) = 7z"},
+        {"a.zip", "b.cbt", "tar tf b.cbt doc >/dev/null"},
         {"image.wim", "b.7z", "test $(head -c 2 b.7z) = 7z"},
         {"doc.zst", "b.tar.zst",
          "zstd -dc b.tar.zst | tar t doc >/dev/null && od -tx1 -N4 b.tar.zst | grep -q '28 b5 2f fd'"},

@@ -243,9 +243,9 @@ bool areGone(QWidget* owner, const ArcFile& archive, const std::vector<std::stri
         if (std::any_of(known.begin(), known.end(), [&](const auto& one) { return IsBelow(one, path); })) continue;
         const bool holdsArchive = archive.path.starts_with((path / "").string());
         std::error_code ignored;
-        const bool isFolder = fs::is_directory(fs::symlink_status(path, ignored));  // most of it may have gone
+        const bool holdsItems = fs::is_directory(fs::symlink_status(path, ignored)) && !fs::is_empty(path, ignored);
         staying.push_back({path, holdsArchive ? "書庫がこの中にあるため、フォルダは残しました。"
-                                 : isFolder ? "書庫にない項目がこの中にあるため、フォルダは残しました。"
+                                 : holdsItems ? "書庫にない項目がこの中にあるため、フォルダは残しました。"
                                  : IsNameOfStream(path) ? "標準入力などの名前のため、削除していません。"
                                                         : "書庫に格納していないため、削除していません。"});
     }
@@ -289,7 +289,7 @@ std::vector<std::string> TextsOfLeftJournals(const std::vector<std::string>& ite
 }
 
 void TellStayedOut(QWidget* owner, const StoredFiles& stored) {
-    if (!HasDisplay() || (!stored.done() && !stored.isNothingNew())) return;
+    if (!HasDisplay() || !stored.isThrough()) return;
     std::string text = TextOfTooOld(stored.sources);
     if (!text.empty()) text += std::string("\n") + WhereFiltersAreSet;
     constexpr int onlyNewer = 1;  // else the user was asked about each

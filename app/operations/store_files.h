@@ -15,6 +15,8 @@ struct StoredFiles {
     bool done() const { return result.code == ArcDone; }
     // The archive was not changed because it has them all, or newer ones.
     bool isNothingNew() const { return result.code == ArcNothingToDo && !sources.names.empty(); }
+    // Each item has had its turn, though some may have failed.
+    bool isThrough() const { return done() || isNothingNew() || result.code == ArcSomeFailed; }
 };
 // What to say of files that stayed out because they are not newer than their entries. Empty: there were none.
 std::string TextOfNotNewer(const ArcResult& result);

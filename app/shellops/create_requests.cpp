@@ -155,11 +155,10 @@ int tellStored(const std::string& archive, const StoredFiles& stored) {
     if (result.code == ArcPasswordWrong && result.failures.empty())
         return FailRequest(archive, "パスワードが必要です。");
     const bool nothingNew = result.code == ArcNothingToDo;
-    const bool hasLinks = nothingNew || stored.done() || result.code == ArcSomeFailed;
     // Scripts go on and delete the sources. An item that fails each night must not hide what else has stayed out.
-    for (const std::string& missing : {TextOfNotNewer(result), TextOfTooOld(stored.sources),
-                                       hasLinks ? TextOfBareLinks(stored.sources) : std::string()}) {
-        if (!missing.empty()) std::cerr << "Kavoro: " << archive << ": " << missing << '\n';
+    for (const std::string& missing :
+         {TextOfNotNewer(result), TextOfTooOld(stored.sources), TextOfBareLinks(stored.sources)}) {
+        if (stored.isThrough() && !missing.empty()) std::cerr << "Kavoro: " << archive << ": " << missing << '\n';
     }
     if (!nothingNew && !stored.done()) return FinishRequest(archive, result);
     TellRequest(nothingNew ? archive + ": 新しい項目はありません。"

@@ -337,11 +337,12 @@ RequestAnswer runRequest(const Call& call) {
     CFromExt job(call.form, call.arguments, request->switches);
     if (const std::string trouble = foreignWordIn(call, *request, job); !trouble.empty())
         return done(refuse(trouble, request));
+    const size_t named = job.names.size();
     if (!job.LoadFileList(request->places)) return done(exitFailed);
     // What a script's variable without a value leaves. It means no file, and least of all the current folder.
     if (request->answers != Answers::ByWords && std::ranges::count(job.names, ""))
         return done(refuse("空の名前は指定できません: " + call.form, request));
-    if (job.names.size() < request->least && job.hasList())
+    if (job.names.size() < request->least && job.hasList() && job.names.size() <= named)
         return done(refuse("一覧に項目がありません: " + call.form, request));
     if (job.names.size() < request->least || job.names.size() > request->most)
         return done(refuse("引数の数が正しくありません: " + call.form, request));

@@ -19,6 +19,7 @@
 #include "common/base/places.h"
 #include "common/files/list_file.h"
 #include "common/files/sqlite_files.h"
+#include "common/files/wide_text.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/process/process.h"
@@ -319,6 +320,9 @@ TEST_F(Requests, ScriptsSayWhatHappensToThingsThatAreThere) {
     EXPECT_EQ(read(extracted), "newer") << "an empty list does not mean every entry";
     EXPECT_EQ(asScript({"-a", "b.zip", "?empty"}), exitWrongCall);
     EXPECT_NE(printed.find("一覧に項目がありません"), printed.npos) << printed;
+    write(folder / "one", WideTextToBytes(u"notes.txt\r\n"));
+    EXPECT_EQ(asScript({"-a", "?one"}), exitWrongCall);
+    EXPECT_EQ(printed.find("一覧に項目がありません"), printed.npos) << "the archive's name is missing: " << printed;
     EXPECT_EQ(asScript({"-x", "/O:all", "a.zip", "out", "./notes.txt"}), exitDone) << printed;
     EXPECT_EQ(read(extracted), "changed");
 }

@@ -73,4 +73,4 @@ inline constexpr const char* SplitPieceText =
     "分割されたファイルの一部です。一緒に作成されたスクリプトかプログラム、または cat コマンドで結合してから"
     "開いてください。";
 inline constexpr const char* CutArchiveText = "この書庫は途中までしかありません。";
-inline constexpr const char* NextVolumeMissingText = "次のボリュームが見つかりません。";
+inline constexpr const char* VolumeMissingText = "ボリュームが見つかりません。";

@@ -317,6 +317,6 @@ int ReadZipEntries(EngineRun& run) {
     }
     const ZipVolumes& volumes = directory.bytes();
     const std::string& missing = directory.hasDirectory() ? volumes.missingVolume() : volumes.nextPiece();
-    if (!missing.empty() && run.command.names.empty()) run.failed(missing, NextVolumeMissingText);
+    if (!missing.empty() && run.command.names.empty()) run.failed(missing, VolumeMissingText);
     return Job(run, directory).all();
 }

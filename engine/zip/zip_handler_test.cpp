@@ -809,6 +809,6 @@ TEST_F(ForeignZip, ReadsPieces) {
     EXPECT_EQ(run('x'), ArcSomeFailed);
     ASSERT_FALSE(result.failures.empty());
     EXPECT_EQ(result.failures.front().path, folder / "a.zip.003");
-    EXPECT_EQ(result.failures.front().reason, NextVolumeMissingText);
+    EXPECT_EQ(result.failures.front().reason, VolumeMissingText);
     EXPECT_EQ(read(out / "in/100000"), read(folder / "in/100000"));
 }

@@ -8,6 +8,8 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "ftp/client/name_coding.h"
 #include "ftp/client/remains.h"
@@ -87,6 +89,8 @@ public:
     int zone() const { return m_session ? m_session->zone() : 0; }  // SiteSession::zone()
     // Puts a file in the place of another, which stays when that fails.
     SiteError replace(const std::string& path, const std::string& target);
+    // Where files lie that were replaced, but that the server lets nobody delete. Each is told once.
+    std::vector<std::string> takeOldVersions() { return std::exchange(m_oldVersions, {}); }
     // Gives a new file the owner, group and mode of the one that it is to replace. Refused where the server cannot do
     // that; then mayAdopt() is false for every such file.
     SiteError adopt(const std::string& path, const RemoteItem& old);
@@ -154,6 +158,7 @@ private:
     std::set<std::string> m_notAdopted;            // owners, groups and permissions that new files cannot get
     std::map<std::string, bool> m_mayRename;       // by folder: servers deny it in some and allow it in others
     bool m_keepsNames = false;
+    std::vector<std::string> m_oldVersions;
     std::map<std::string, std::string> m_folderBytes;  // of folders' names that are not ASCII; kept between commands
     std::map<std::string, FileTime> m_seconds;
     std::map<std::pair<std::string, int>, int> m_zones;  // by host and port: what learnClock() has found

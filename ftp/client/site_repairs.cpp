@@ -127,7 +127,9 @@ SiteError Site::exchange(const Remain& exchanged, bool isResumed) {
         if (taking) return taking;
     }
     const SiteError error = m_session->removeFile(former);
-    return error.concernsItem() ? SiteError{} : error;
+    if (!error.concernsItem()) return error;
+    m_oldVersions.push_back(m_names.readPath(former));
+    return {};
 }
 
 // Where nothing may be written the server's word has to do.

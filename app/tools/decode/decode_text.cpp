@@ -163,14 +163,17 @@ struct Part {
 };
 
 // "*.uue" brings part 10 before part 2, and `find` or a file manager any order, which nothing in the parts may tell. So
-// those that are named alike but for their numbers come in the order of these, behind the first of them. Numbers that
-// don't begin with the beginning, where the given order does, mean something else.
+// those that are named alike but for their numbers, or for the two letters that `split` puts at the end, come in the
+// order of these, behind the first of them. Numbers that don't begin with the beginning, where the given order does,
+// mean something else.
 std::vector<Part> inOrderOfParts(std::vector<Part> parts) {
+    constexpr size_t lettersOfSplit = 2;
     std::map<std::string, size_t> places;
     std::vector<std::vector<Part>> sets;
     for (Part& part : parts) {
         std::string alike = part.path;
         std::erase_if(alike, [](char letter) { return letter >= '0' && letter <= '9'; });
+        alike.resize(alike.size() - std::min(alike.size(), lettersOfSplit));
         const auto [place, isNew] = places.try_emplace(alike, sets.size());
         if (isNew) sets.emplace_back();
         sets[place->second].push_back(std::move(part));
@@ -191,6 +194,7 @@ std::vector<Part> inOrderOfParts(std::vector<Part> parts) {
 bool DecodeTextFiles(QWidget* owner, const std::vector<std::string>& paths) {
     std::vector<Part> parts;
     for (const std::string& path : paths) {
+        if (std::ranges::count(parts, path, &Part::path)) continue;  // as in "p1.uue p*.uue"
         std::optional<std::string> part = readText(owner, path);
         if (!part) return false;
         parts.push_back({path, std::move(*part)});

@@ -179,6 +179,10 @@ TEST_F(Decoding, ReadsPartsInTheOrderOfTheirNumbers) {
     EXPECT_EQ(read(folder / "out/p1/a"), "abcabc");
     EXPECT_TRUE(DecodeTextFiles(nullptr, {folder / "p2.uue", folder / "p10.uue", folder / "p1.uue"}));
     EXPECT_EQ(read(folder / "out/p2/a"), "abcabc") << "as a disk lists them";
+    for (const auto& [number, letters] : {std::pair("1", "aa"), {"2", "ab"}, {"10", "ac"}})
+        write(folder / (std::string("uu.") + letters), read(folder / ("p" + std::string(number) + ".uue")));
+    EXPECT_TRUE(DecodeTextFiles(nullptr, {folder / "uu.ab", folder / "uu.aa", folder / "uu.ac", folder / "uu.ab"}));
+    EXPECT_EQ(read(folder / "out/uu/a"), "abcabc") << "of `split`, and one of them named twice";
 
     write(folder / "p3.uue", "#9&5F\n");
     EXPECT_TRUE(

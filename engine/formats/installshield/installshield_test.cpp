@@ -73,7 +73,7 @@ TEST_F(InstallShield, ListsTestsAndExtracts) {
 
 TEST_F(InstallShield, TellsWhatIsDamagedOrMissing) {
     make({"App||a.txt|sound|1", "App||b.txt|far away|2"});
-    const std::string expected = (folder / "data2.cab").string() + ": " + NextVolumeMissingText +
+    const std::string expected = (folder / "data2.cab").string() + ": " + VolumeMissingText +
                                  "\nApp/b.txt: " + GetText(Str::ArchiveIsBroken) + "\n";
     for (const char letter : {'t', 'x'}) {
         EXPECT_EQ(run(letter), ArcSomeFailed);

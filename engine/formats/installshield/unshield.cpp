@@ -135,7 +135,7 @@ bool Unshield::read(const std::vector<InstallShieldFile>& files, const std::file
         if (const auto volume = between(line, "Failed to open input cabinet file ", ""))
             missing = volumePath(m_run.command.archive, *volume);
     }
-    if (!missing.empty()) m_run.failed(missing, NextVolumeMissingText);
+    if (!missing.empty()) m_run.failed(missing, VolumeMissingText);
     if (exitCode == 0 || (exitCode == someFailed && !m_damaged.empty())) return true;
     m_run.failed(m_run.command.archive, GetText(Str::ArchiveIsBroken));
     return false;

@@ -261,6 +261,6 @@ int ReadRarDirectory(EngineRun& run, std::vector<RarItem>& items, std::optional<
     readLinkTargets(run, items);
     const bool wantsAll = run.command.letter != 'l' && run.command.names.empty();
     const std::string missing = wantsAll ? MissingRarBeginning(run.file().path) : "";
-    if (!missing.empty()) run.failed(missing, NextVolumeMissingText);
+    if (!missing.empty()) run.failed(missing, VolumeMissingText);
     return code;
 }

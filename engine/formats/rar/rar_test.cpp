@@ -240,7 +240,7 @@ TEST_F(Rar, AVolumeIsMissedAlsoWhenTheLastFileIsWhole) {
     const std::string sets[] = {rar4::begin(0x111) + rar4::item({.name = "a", .data = "x"}) + rar4::end(1),
                                 rar5::begin("\x01") + rar5::item({.name = "a", .data = "x"}) + rar5::end(1)};
     archive = folder / "set.part1.rar";
-    const std::string missing = (folder / "set.part2.rar").string() + ": " + NextVolumeMissingText + "\n";
+    const std::string missing = (folder / "set.part2.rar").string() + ": " + VolumeMissingText + "\n";
     for (const std::string& bytes : sets) {
         write(bytes);
         for (const char letter : {'t', 'x'}) {
@@ -251,7 +251,7 @@ TEST_F(Rar, AVolumeIsMissedAlsoWhenTheLastFileIsWhole) {
     }
     write(rar5::begin("\x01") + rar5::item({"a", "x", 0100644, rar5::GoesOn, "xyz"}) + rar5::end(1));
     EXPECT_EQ(run('x'), ArcSomeFailed);
-    EXPECT_EQ(failures(), missing + "a: " + NextVolumeMissingText + "\n");
+    EXPECT_EQ(failures(), missing + "a: " + VolumeMissingText + "\n");
 }
 
 TEST_F(Rar, TheFirstVolumeIsMissedAlsoWhenALaterOneBeginsWithAWholeFile) {
@@ -268,7 +268,7 @@ TEST_F(Rar, TheFirstVolumeIsMissedAlsoWhenALaterOneBeginsWithAWholeFile) {
         write(volume.bytes);
         for (const char letter : {'t', 'x'}) {
             EXPECT_EQ(run(letter), ArcSomeFailed);
-            EXPECT_EQ(failures(), (folder / volume.missing).string() + ": " + NextVolumeMissingText + "\n");
+            EXPECT_EQ(failures(), (folder / volume.missing).string() + ": ボリュームが見つかりません。\n");
         }
         EXPECT_EQ(run('x', {{"b"}}), ArcDone) << failures();
     }
@@ -310,7 +310,7 @@ TEST_F(Rar, TheLibraryGivesWhatStandsInFrontOfAMissingVolume) {
     write(rar5::begin());
     EXPECT_EQ(list(), "a=5");
     EXPECT_EQ(run('x'), ArcSomeFailed);
-    EXPECT_EQ(failures(), std::string("/set.part2.rar: ") + NextVolumeMissingText + "\n");
+    EXPECT_EQ(failures(), std::string("/set.part2.rar: ") + VolumeMissingText + "\n");
     EXPECT_EQ(read(out / "a"), "first");
     EXPECT_EQ(run('x', {{"a"}}), ArcDone) << failures();
 }

@@ -99,7 +99,7 @@ private:
                 return unlock(index) ? index : index + 1;
             if (step == RarStep::Stopped) return index + 1;
             if (step == RarStep::Cut) {
-                refuse(path, NextVolumeMissingText);
+                refuse(path, VolumeMissingText);
                 ++index;
                 break;
             }
@@ -134,7 +134,7 @@ private:
 
     void miss(size_t index, size_t first) {
         if (index < first || !m_wanted[index]) return;
-        if (m_items[index].isCut) return refuse(m_items[index].path, NextVolumeMissingText);
+        if (m_items[index].isCut) return refuse(m_items[index].path, VolumeMissingText);
         if (lacksDecoder()) return needLibrary(m_items[index].path);
         refuse(m_items[index].path, GetText(Str::ArchiveIsBroken));
         m_damaged = true;

@@ -214,7 +214,7 @@ private:
         m_stopped = m_run.cancelled();
         m_lacksVolume = !chosen || text.size() >= room;
         const bool wantsAll = m_run.command.letter != 'l' && m_run.command.names.empty();
-        if (m_lacksVolume && !m_stopped && wantsAll) m_run.failed(wanted, NextVolumeMissingText);
+        if (m_lacksVolume && !m_stopped && wantsAll) m_run.failed(wanted, VolumeMissingText);
         if (!m_lacksVolume) std::copy_n(text.c_str(), text.size() + 1, name);
         return !m_lacksVolume;
     }

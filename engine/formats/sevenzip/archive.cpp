@@ -337,7 +337,7 @@ int Archive::open(EngineRun& run) {
     else if (!cut.empty())
         run.failed(cut, "このボリュームはほかのボリュームより小さく、途中までしかありません。");
     else
-        run.failed(m_missing, NextVolumeMissingText);
+        run.failed(m_missing, VolumeMissingText);
     return ArcFailed;
 }
 
@@ -345,7 +345,7 @@ int Archive::open(EngineRun& run) {
 // is to go from the disk stays there.
 void Archive::tellWhatIsMissing(EngineRun& run) const {
     const bool wantsAll = run.command.letter != 'l' && run.command.names.empty();
-    if (wantsAll && !m_missing.empty()) run.failed(m_missing, NextVolumeMissingText);
+    if (wantsAll && !m_missing.empty()) run.failed(m_missing, VolumeMissingText);
     if (wantsAll) tellWhatFollows(run);
     if (!wantsAll || run.command.letter != 'x') return;
     for (uint32_t index = 0; index < m_items; ++index) {

@@ -84,7 +84,7 @@ TEST_F(OtherFormats, ArjVolumesAreOneArchive) {
     fs::rename(folder / "a.a01", folder / "lost");
     archive = folder / "a.arj";
     EXPECT_EQ(run('x'), ArcSomeFailed);
-    EXPECT_TRUE(failures().starts_with((folder / "a.a01").string() + ": " + NextVolumeMissingText)) << failures();
+    EXPECT_TRUE(failures().starts_with((folder / "a.a01").string() + ": " + VolumeMissingText)) << failures();
     EXPECT_EQ(read(out / "z.txt"), "last") << "it stands behind the lost volume";
     EXPECT_FALSE(fs::exists(out / "large.txt"));
     fs::rename(folder / "lost", folder / "a.a01");
@@ -92,9 +92,9 @@ TEST_F(OtherFormats, ArjVolumesAreOneArchive) {
 
     fs::remove_all(out);
     fs::remove(folder / "a.a02");
-    const std::string missing = (folder / "a.a02").string() + ": " + NextVolumeMissingText + "\n";
+    const std::string missing = (folder / "a.a02").string() + ": " + VolumeMissingText + "\n";
     EXPECT_EQ(run('x'), ArcSomeFailed);
-    EXPECT_EQ(failures(), missing + "large.txt: " + NextVolumeMissingText + "\n");
+    EXPECT_EQ(failures(), missing + "large.txt: " + VolumeMissingText + "\n");
     EXPECT_EQ(read(out / "a.txt"), "first");
     EXPECT_FALSE(fs::exists(out / "large.txt"));
     EXPECT_EQ(run('x', {{"a.txt"}}), ArcDone) << failures();
@@ -128,8 +128,8 @@ TEST_F(OtherFormats, LaterArjVolumesOpenWithoutTheFirst) {
         fs::remove_all(out);
         archive = folder / opened;
         EXPECT_EQ(run('x'), ArcSomeFailed);
-        EXPECT_EQ(failures(), (folder / "A.ARJ").string() + ": " + NextVolumeMissingText +
-                                  "\nlarge.txt: " + NextVolumeMissingText + "\n")
+        EXPECT_EQ(failures(),
+                  (folder / "A.ARJ").string() + ": " + VolumeMissingText + "\nlarge.txt: " + VolumeMissingText + "\n")
             << "once for all its pieces";
         EXPECT_EQ(read(out / "m.txt"), std::string(10'000, 'm')) << opened;
         EXPECT_EQ(read(out / "z.txt"), "last");
@@ -150,7 +150,7 @@ TEST_F(OtherFormats, NumberedArjFilesAreVolumesOrBackups) {
     fs::remove(archive);
     archive = folder / "c.002";
     EXPECT_EQ(run('x'), ArcSomeFailed);
-    EXPECT_EQ(failures(), (folder / "c.001").string() + ": " + NextVolumeMissingText + "\n");
+    EXPECT_EQ(failures(), (folder / "c.001").string() + ": " + VolumeMissingText + "\n");
     make(ArchiveTypeCode::Arj, "b.arj", "echo newer >b && arj a -y $A b");
     make(ArchiveTypeCode::Arj, "b.002", "echo old >b && arj a -y $A b");
     EXPECT_EQ(run('x'), ArcDone) << failures();
@@ -569,7 +569,7 @@ TEST_F(OtherFormats, MissingPieceOfA7zIsNamed) {
     }
     fs::remove(folder / "a.7z.003");
     EXPECT_EQ(run('x'), ArcFailed);
-    EXPECT_EQ(failures(), (folder / "a.7z.003").string() + ": " + NextVolumeMissingText + "\n");
+    EXPECT_EQ(failures(), (folder / "a.7z.003").string() + ": " + VolumeMissingText + "\n");
 }
 
 TEST_F(OtherFormats, A7zWhoseDownloadBrokeOffIsNotCalledUnknown) {

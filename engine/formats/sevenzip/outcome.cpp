@@ -26,7 +26,7 @@ std::string OutcomeReason(int32_t outcome, bool isEncrypted) {
         case UnsupportedMethod:
             return isEncrypted ? "この暗号化方式には対応していません。" : GetText(Str::MethodNotSupported);
         case DataUnavailable:
-            return NextVolumeMissingText;
+            return VolumeMissingText;
         case WrongKey:
             return GetText(Str::WrongPassword);
         default:
