@@ -1,6 +1,7 @@
 #include "common/archives/volumes.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
@@ -208,24 +209,29 @@ VolumePlaces FindVolumePlaces(const std::string& archive, CompressFormat format)
     return places;
 }
 
+std::string InCaseOnDisk(const std::string& volume) {
+    std::string other = volume;
+    for (size_t at = other.rfind('.') + 1; at < other.size(); ++at) {
+        if (isalpha(static_cast<unsigned char>(other[at]))) other[at] = static_cast<char>(other[at] ^ ('a' ^ 'A'));
+    }
+    return !IsThere(volume) && IsThere(other) ? other : volume;
+}
+
 std::string FollowingVolume(std::string volume) {
     const size_t point = volume.rfind('.');
     if (point == volume.npos || volume.find('/', point) != volume.npos) return {};
     std::string kind = FoldCase(volume.substr(point + 1));
-    if (kind == "exe" || kind == "sfx") {  // only the first can be a program
-        volume.replace(point + 1, 3, volume[point + 1] < 'a' ? "RAR" : "rar");
-        kind = "rar";
-    }
+    if (kind == "exe" || kind == "sfx") volume.replace(point + 1, 3, kind = "rar");  // only the first can be a program
     const size_t number = beginOfNumber(volume, point);
     if ((kind == "cab" && number < point) || isPartNumber(volume, number, point)) {
         if (!countUp(volume, number, point)) volume.insert(number, "1");
-        return volume;
+        return InCaseOnDisk(volume);
     }
-    if (kind == "rar") return volume.replace(point + 2, 2, "00");
+    if (kind == "rar") return InCaseOnDisk(volume.replace(point + 2, 2, "00"));
     const bool isOldPart = kind.size() == 3 && kind[0] >= 'r' && beginOfNumber(volume, volume.size()) == point + 2;
     if (!isOldPart) return {};
     if (!countUp(volume, point + 2, volume.size())) ++volume[point + 1];
-    return volume;
+    return InCaseOnDisk(volume);
 }
 
 std::string BeginningOfSet(const std::string& volume) {
@@ -255,7 +261,7 @@ std::string archiveOfPart(const std::string& path) {
         const std::string first = FirstPieceOf(path);
         archive = number != "000" && IsCutBetween(first, path) ? first : path;
     } else if (extension.size() == 4 && (extension[1] == 'z' || extension[1] == 'Z') && isNumber(extension.substr(2))) {
-        archive += extension[1] == 'z' ? ".zip" : ".ZIP";
+        archive = InCaseOnDisk(archive + (extension[1] == 'z' ? ".zip" : ".ZIP"));
     } else {
         return path;
     }

@@ -30,6 +30,9 @@ struct VolumePlaces {
 };
 VolumePlaces FindVolumePlaces(const std::string& archive, CompressFormat format);
 
+// "A.R00" for "A.r00" when only that is there. Old programs named all volumes in capitals, and newer ones mix them.
+std::string InCaseOnDisk(const std::string& volume);
+
 // Where a set goes on: a002.CAB behind a001.CAB, a.part2.rar behind a.part1.rar, a.r00 behind a.rar. Empty when no
 // volume has such a name.
 std::string FollowingVolume(std::string volume);

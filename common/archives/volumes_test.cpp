@@ -13,7 +13,6 @@ TEST(Volumes, EachNameLeadsToTheNext) {
         {"b.PART09.RAR", "b.PART10.RAR"},
         {"b.part99.rar", "b.part100.rar"},
         {"b.part01.exe", "b.part02.rar"},
-        {"B.EXE", "B.R00"},
         {"b.part1.run", "b.part2.run"},
         {"b.rar", "b.r00"},
         {"B.RAR", "B.R00"},

@@ -18,7 +18,6 @@
 #include "common/files/sqlite_files.h"
 #include "common/files/webdav_folder.h"
 #include "common/modules/version_info.h"
-#include "common/process/parallel.h"
 #include "common/process/signature.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
@@ -28,6 +27,8 @@
 #include "engine/frontend/log_name.h"
 
 namespace {
+
+constexpr unsigned mostClosing = 8;  // files at once; that takes no processor
 
 constexpr const char* FilesAreThereQuestion =
     "\n\n同じファイルが展開先にもうあれば、収まることがあります。続けますか？";
@@ -82,7 +83,7 @@ Extraction::Extraction(EngineRun& run, const EntryWords& words, SamePath meaning
         m_isInWebDav = IsWebDavFolder(destination);
         m_hasLongPartNames = diskType(m_root) == EXFAT_SUPER_MAGIC;
         m_keepsOrder = m_hasLongPartNames || diskType(m_root) == MSDOS_SUPER_MAGIC;
-        if (m_keepsOrder) m_closing.emplace(WorkerCount());
+        if (m_keepsOrder) m_closing.emplace(mostClosing);
         m_hasNameless = canNameLater();
         if (m_rules == DiskRules::Windows || FoldsCase(destination)) m_written.ignoreCase();
     } else {

@@ -222,17 +222,19 @@ TEST_F(Rar, VolumesThatEndWithAFileGoOnInTheNextOne) {
     const auto volume = [](uint32_t flags, const char* name, bool isLast) {
         return rar4::begin(flags) + rar4::item({.name = name, .data = name}) + rar4::end(isLast ? 0 : 1);
     };
-    for (const std::string set : {"set.r", "SET.R"}) {
-        archive = folder / (set + "01");
+    const char* sets[][3] = {
+        {"set.rar", "set.r00", "set.r01"}, {"SET.RAR", "SET.R00", "SET.R01"}, {"Set.RAR", "Set.r00", "Set.r01"}};
+    for (const auto& [first, second, third] : sets) {
+        archive = folder / third;
         write(volume(0x001, "c", true));
-        archive = folder / (set + "00");
+        archive = folder / second;
         write(volume(0x001, "b", false));
-        archive = folder / (set + (set == "SET.R" ? "AR" : "ar"));
+        archive = folder / first;
         write(volume(0x101, "a", false));
         fs::remove_all(out);
         EXPECT_EQ(run('t'), ArcDone) << failures();
         EXPECT_EQ(run('x'), ArcDone) << failures();
-        for (const char* name : {"a", "b", "c"}) EXPECT_EQ(read(out / name), name);
+        for (const char* name : {"a", "b", "c"}) EXPECT_EQ(read(out / name), name) << first;
     }
 }
 

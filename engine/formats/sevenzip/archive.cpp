@@ -72,12 +72,10 @@ public:
         return guarded([&] {
             constexpr Result notThere = 1;
             std::error_code reason;
-            std::string volume = m_archive.parent_path() / fs::path(fromWide(name)).filename();
+            const fs::path volume = m_archive.parent_path() / fs::path(fromWide(name)).filename();
             *stream = nullptr;
             if (volume == m_noPiece) return notThere;
-            // Behind "A.RAR" it asks for "A.r00".
-            if (char& letter = volume[volume.rfind('.') + 1]; !IsThere(volume) && letter == 'r') letter = 'R';
-            *stream = Ref<InStream>(FileReader::open(volume, reason).get()).release();
+            *stream = Ref<InStream>(FileReader::open(InCaseOnDisk(volume), reason).get()).release();
             return *stream ? Ok : notThere;
         });
     }
