@@ -75,7 +75,12 @@ std::optional<Finding> ownFamily(const ProbedFile& file) {
     if (head.starts("7z\xBC\xAF\x27\x1C"))
         return Finding{ArchiveTypeCode::SevenZip, TarArchiveKind::Unknown, SevenZipFormatId::SevenZip};
     if (auto type = typeBySignature(head)) return Finding{*type};
-    return compressedStream(file);
+    const std::optional<Finding> stream = compressedStream(file);
+    // The image of a Mac's disk begins with its first part, which may be packed with bzip2 or xz like a file of its
+    // own.
+    if (stream && endsLikeMacImage(file))
+        return Finding{ArchiveTypeCode::SevenZip, TarArchiveKind::Unknown, SevenZipFormatId::Dmg};
+    return stream;
 }
 
 // The descriptors follow one another from sector 16 on, those of ISO 9660 before those of UDF. With the first one

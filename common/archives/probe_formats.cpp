@@ -119,6 +119,10 @@ Format byTrailer(const ProbedFile& file) {
 
 }  // namespace
 
+bool endsLikeMacImage(const ProbedFile& file) {
+    return byTrailer(file) == Format::Dmg;
+}
+
 bool isUnreadDisk(Bytes head) {
     // PC-98, MSX, X68000 and Atari ST use the FAT without the mark of a PC's first sector. Its name alone may also
     // stand in a script in front of an archive.

@@ -49,6 +49,7 @@ bool holdsArchivesUnseen(Bytes head);
 
 // probe_formats.cpp: what the 7-Zip engine opens.
 std::optional<Finding> sevenZipFamily(const ProbedFile& file);
+bool endsLikeMacImage(const ProbedFile& file);
 // Whether it begins like the image of a disk that has no reader here, as those of old home computers. An archive that
 // lies on the disk would pass for all of it.
 bool isUnreadDisk(Bytes head);

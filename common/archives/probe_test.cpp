@@ -222,6 +222,7 @@ TEST_F(Probe, FormatsOfTheSevenZipEngine) {
         {Format::Compound, "\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1"},
         {Format::Dmg, std::string(1000, 'x') + at(0, "koly\0\0\0\4\0\0\2\0"s, 500)},
         {Format::Dmg, "\x78\xDA\x63\x60\x18\x05\x43\x18"},
+        {Format::Dmg, "BZh9" + std::string(1000, 'x') + at(0, "koly\0\0\0\4\0\0\2\0"s, 500)},  // packed with bzip2
         {Format::Ppmd, "\x8F\xAF\xAC\x84"},
         {Format::Rpm, "\xED\xAB\xEE\xDB"},
         {Format::Ar, "!<arch>\n"},
