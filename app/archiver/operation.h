@@ -74,6 +74,7 @@ struct ArcOperation {  // one operation as the user sees it
     TabData* tab = nullptr;  // none for a request without a window
     ArcChoices choices;
     std::optional<std::string> password;        // held for a batch, a preset, a conversion
+    size_t archivesAhead = 0;                   // of a batch: a password that is typed for a new one goes to them, too
     std::vector<std::string> earlierPasswords;  // of a batch: what that one was before, the newest last
     bool passwordWasTyped = false;  // just now, for the next command: if it does not fit, the user is told so
     ArcAmount total, done;

@@ -66,8 +66,8 @@ ArcPassword QueryArcPassword(const ArcFile& file, ArcOperation& operation) {
     if (!text && !isEncrypted && GetProfileInt({*section, "UseDefPassWd"}) != 0)
         text = LoadDefaultPassword(section->text);
     if (!text && !isEncrypted && HasDisplay()) {
-        const auto typed =
-            AskNewPassword(FrontWindow(), LastPart(file.path), type, {{}, answer.method, answer.encryptNames});
+        const auto typed = AskNewPassword(FrontWindow(), LastPart(file.path), type,
+                                          {{}, answer.method, answer.encryptNames}, operation.archivesAhead);
         if (!typed) return {.cancelled = true};
         text = typed->text;
         answer.method = typed->method;

@@ -357,7 +357,9 @@ private:
 void makeOneEach(QWidget* owner, const CompressPlan& plan, ArcOperation& operation, Batch& batch) {
     CompressPlan one = plan;
     batch.created.done = true;
+    operation.archivesAhead = plan.sources.size();
     for (const std::string& source : plan.sources) {
+        --operation.archivesAhead;
         one.sources = {source};
         one.folder = plan.folder.empty() ? fs::path(source).parent_path().string() : plan.folder;
         one.name = SourceArchiveName(one, source);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sys/mount.h>
 
+#include <QTextEdit>
 #include <deque>
 #include <filesystem>
 #include <fstream>
@@ -13,6 +14,7 @@
 #include "app/core/scripted_user.h"
 #include "app/dialogs/control_numbers.h"
 #include "app/security/arc_passwords.h"
+#include "app/security/control_numbers.h"
 #include "app/tools/split/control_numbers.h"
 #include "common/files/change_lock.h"
 #include "common/files/folders.h"
@@ -410,6 +412,22 @@ TEST_F(Creations, TheDialogComesAgainAsItWasLeft) {
     ArcOperation operation;
     EXPECT_FALSE(CreateByDialog(nullptr, plan, operation).done);
     EXPECT_EQ(names, std::vector<QString>(2, "made.zip"));
+}
+
+// Who packs the pay slips of each firm must not wait for the question of the second one.
+TEST_F(Creations, TheQuestionForACommonPasswordTellsHowManyArchivesGetIt) {
+    plan.sources = {path("in/noise"), path("in/note.txt")};
+    plan.oneEach = true;
+    plan.choices.encrypt = true;
+    QString question;
+    std::optional<ScriptedUser> user;
+    WhenDialogOpens([&](QWidget* dialog) {
+        user.emplace();
+        question = Control<QTextEdit>(dialog, PasswordControl::Prompt)->toPlainText();
+        Press(dialog, Button::Cancel);
+    });
+    EXPECT_FALSE(create(CompressFormat::Zip, "").done);
+    EXPECT_TRUE(question.startsWith("'noise.zip' ほか 1 個の書庫")) << question.toStdString();
 }
 
 TEST_F(Creations, ThePasswordIsKeptUnderTheNameThatTheUserKnows) {

@@ -71,14 +71,15 @@ int storedLength() {
 
 class PasswordDialog : public QDialog {
 public:
-    PasswordDialog(QWidget* owner, const std::string& archive, ArchiveTypeCode type, const NewPassword& proposed)
+    PasswordDialog(QWidget* owner, const std::string& archive, ArchiveTypeCode type, const NewPassword& proposed,
+                   size_t others = 0)
         : QDialog(owner), m_isZip(type == ArchiveTypeCode::Zip || type == ArchiveTypeCode::ZipWrite) {
         setWindowTitle("パスワードの入力");
         const bool encryptsNames = type == ArchiveTypeCode::Rar || type == ArchiveTypeCode::SevenZip;
         auto* column = new QVBoxLayout(this);
         column->setContentsMargins(20, 20, 20, 16);
         column->setSpacing(14);
-        column->addLayout(question(archive));
+        column->addLayout(question(archive, others));
         column->addLayout(fields(proposed));
         if (encryptsNames) {
             m_names = Numbered(new QCheckBox("ヘッダも暗号化する(&H)"), namesNumber);
@@ -124,9 +125,10 @@ public:
     }
 
 private:
-    QLayout* question(const std::string& archive) {
+    QLayout* question(const std::string& archive, size_t others) {
         const bool isNameless = archive.empty() || archive.starts_with(GetText(Str::NewArchivePlaceholder));
-        if (!isNameless) m_archiveLine = "'" + ToQString(archive) + "'\n\n";
+        const QString more = others > 0 ? QString(" ほか %1 個の書庫 (共通のパスワード)").arg(others) : QString();
+        if (!isNameless) m_archiveLine = "'" + ToQString(archive) + "'" + more + "\n\n";
         const QString text = "書庫を暗号化します。パスワードを入力してください。";
         m_question = Numbered(new TextPane(m_archiveLine + text, 8), PasswordControl::Prompt);
         auto* row = new QHBoxLayout;
@@ -351,9 +353,9 @@ private:
 }  // namespace
 
 std::optional<NewPassword> AskNewPassword(QWidget* owner, const std::string& archive, ArchiveTypeCode type,
-                                          const NewPassword& proposed) {
+                                          const NewPassword& proposed, size_t others) {
     const bool isManaged = proposed.text.empty() && LoadMasterKey(owner);
-    const Shown<PasswordDialog> dialog(owner, archive, type, proposed);
+    const Shown<PasswordDialog> dialog(owner, archive, type, proposed, others);
     if (isManaged) dialog->proposeGenerated();
     if (dialog.ask(Button::Cancel) != Button::Ok) return std::nullopt;
     return dialog->answer();

@@ -15,9 +15,10 @@ struct NewPassword {
 };
 
 // For an archive that is about to be encrypted: typed twice, unless it can be read, or generated. `proposed` fills the
-// fields; without a text in it, an unlocked password manager proposes a generated one. Nothing when the user cancelled.
+// fields; without a text in it, an unlocked password manager proposes a generated one. `others` is the number of
+// further archives that get the same one. Nothing when the user cancelled.
 std::optional<NewPassword> AskNewPassword(QWidget* owner, const std::string& archive, ArchiveTypeCode type,
-                                          const NewPassword& proposed);
+                                          const NewPassword& proposed, size_t others = 0);
 
 // The same for ZIP archives that are there and get a password now. `archives` are their names, for the question.
 std::optional<NewPassword> AskZipConversionPassword(QWidget* owner, const std::string& archives,

@@ -136,7 +136,10 @@ void FtpHostPage::editSite() {
     if (!prepareEditing()) return;
     Row& row = selected();
     if ((HoldsFtpMasterPassword() || row.site.sealedUser.empty()) && !ReadSiteCredentials(this, row.site)) return;
+    const std::string server = row.site.host;
     if (!EditFtpSite(this, Tr(Str::EditHostTitle), row.site, names(&row))) return;
+    // Without the master password the stored login can't be replaced, and another server must not get it.
+    if (row.site.host != server && !HoldsFtpMasterPassword()) row.site.sealedUser = row.site.sealedPassword = "";
     row.isChanged = true;
     showSites(row.site.name);
     markChanged();

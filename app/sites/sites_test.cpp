@@ -114,6 +114,35 @@ TEST(SiteStore, WithoutAMasterPasswordNoLoginIsStored) {
     EXPECT_TRUE(ListProfileValues("FtpSite\\SFTP\\PrivateKeyFiles").empty());
 }
 
+// Who has forgotten the master password may go on without it. When it comes back, so does the stored login.
+TEST(SiteStore, ALoginThatCannotBeReadStaysWithItsServer) {
+    FtpHostPage earlier;
+    typeIntoNext({{MasterPasswordControl::Password, "first"}, {MasterPasswordControl::Confirmation, "first"}});
+    Press(&earlier, HostControl::Master);
+    CMyFtp site{.name = "s", .host = "host", .user = "me", .password = "hush"};
+    SealSiteCredentials(site);
+    SaveFtpSite(site);
+    ForgetFtpMasterPassword();
+
+    FtpHostPage page;
+    page.show();
+    const auto changeWithoutMaster = [&](int field, const QString& text) {
+        typeIntoNext({{MasterPasswordControl::Password, "wrong"}}, [=] {
+            WhenDialogOpens([=](QWidget* box) {
+                typeIntoNext({{field, text}, {SiteControl::User, "me"}});
+                Press(box, Button::No);
+            });
+        });
+        Press(&page, HostControl::Edit);
+    };
+    changeWithoutMaster(SiteControl::Name, "renamed");
+    EXPECT_EQ(storedLogin(0, "first"), "renamed me hush");
+    ForgetFtpMasterPassword();
+    changeWithoutMaster(SiteControl::Host, "another");
+    ASSERT_EQ(LoadFtpSites().front().host, "another");
+    EXPECT_EQ(LoadFtpSites().front().sealedUser + LoadFtpSites().front().sealedPassword, "");
+}
+
 TEST(SiteStore, EachPortOfAHostHasItsKeyFile) {
     const auto save = [](const char* name, int port, const char* keyFile) {
         SaveFtpSite({.name = name, .host = "host", .user = "me", .keyFile = keyFile, .port = port, .sftp = true});
