@@ -384,17 +384,19 @@ TEST_F(Changes, AVanishedArchiveDoesNotBeginAnew) {
 // To compare gigabytes takes minutes, in which the user goes on working.
 TEST_F(Changes, ASourceThatIsSavedWhileOthersAreComparedStays) {
     const std::string early = write("out/early", "early"), late = write("out/late", "late"),
-                      tagged = write("out/tagged", "before");
+                      log = write("out/log", "log"), tagged = write("out/tagged", "before");
     const ArcFile archive{.path = folder / "a.zip", .type = ArchiveTypeCode::Zip};
     ArcOperation operation;
-    ASSERT_TRUE(StoreFiles(archive, {early, tagged}, {}, operation).done());
+    ASSERT_TRUE(StoreFiles(archive, {early, log, tagged}, {}, operation).done());
     // Encrypted entries are decoded for it, after the others have been compared.
     operation.password = "pass";
     operation.choices = {.encryptionMethod = "AES256", .encrypt = true};
     ASSERT_TRUE(StoreFiles(archive, {late}, {}, operation).done());
+    Descriptor server;  // it has nothing to write yet
     operation.changed = [&] {
         if (!operation.currentName.ends_with("late")) return;
         write("out/early", "saved again");
+        if (!server) server = Descriptor(::open(log.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));
         // Its size is the same, and some programs put the time back, too.
         if (ReadWhatIsThere(tagged) == "before") {
             const fs::file_time_type time = fs::last_write_time(tagged);
@@ -403,11 +405,12 @@ TEST_F(Changes, ASourceThatIsSavedWhileOthersAreComparedStays) {
         }
     };
     StoredFiles stored;
-    stored.sources = {.baseFolder = folder / "out", .names = {{"early"}, {"late"}, {"tagged"}}};
+    stored.sources = {.baseFolder = folder / "out", .names = {{"early"}, {"late"}, {"log"}, {"tagged"}}};
     stored.result.code = ArcDone;
     const ScriptedUser user;
     EXPECT_FALSE(
-        RemoveStoredSources(nullptr, archive, {early, late, tagged}, stored, {}, SourcesGo::Deleted, operation));
+        RemoveStoredSources(nullptr, archive, {early, late, log, tagged}, stored, {}, SourcesGo::Deleted, operation));
+    EXPECT_TRUE(IsThere(log));
     EXPECT_EQ(ReadWhatIsThere(early), "saved again");
     EXPECT_EQ(ReadWhatIsThere(tagged), "behind");
     EXPECT_FALSE(IsThere(late));

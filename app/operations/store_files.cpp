@@ -18,6 +18,7 @@
 #include "app/operations/create_sfx.h"
 #include "common/base/descriptor.h"
 #include "common/files/folders.h"
+#include "common/files/in_use.h"
 #include "common/files/links.h"
 #include "common/files/safe_file.h"
 #include "common/files/sqlite_files.h"
@@ -367,7 +368,10 @@ bool RemoveStoredSources(QWidget* owner, const ArcFile& archive, const std::vect
     verified.removable.othersAreMoved = job == FileJob::Trash;
     const auto isStillStored = [&](const std::string& path) {
         std::vector<std::string> ignored;
-        return verified.removable.collect(path, ignored);
+        std::error_code reason;
+        // What a program writes that has opened the file since it was compared would be lost with it.
+        const bool isOpened = !fs::is_symlink(path, reason) && IsBeingWritten(path);
+        return !isOpened && verified.removable.collect(path, ignored);
     };
     const FileJobResult removed =
         CopyFileWithProgress(owner, verified.stored, {}, job, {.mayStillGo = isStillStored, .guardsTrash = true});
