@@ -218,13 +218,20 @@ bool Extraction::close(OutputFile& output) {
     return true;
 }
 
-// A complete file goes straight to its name when that is free. Else it has a hidden one until its place is settled.
+// Programs that watch a folder for finished files hear of one when it is closed, under the name that it was opened
+// with. So a file that got its name later is opened and closed once more.
+static void tellWatchers(const Descriptor& folder, const std::string& name) {
+    const Descriptor again(openat(folder.get(), name.c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+}
+
+// A complete file goes straight to its name when that is free. Else it has a hidden one until its place is settled, and
+// so has one that can't be opened for writing again: watchers hear of its new name.
 bool Extraction::moveIntoPlace(OutputFile& output, std::error_code& reason) {
     const OutputItem& item = output.m_item;
     std::unique_lock databaseTurn(m_databaseTurn, std::defer_lock);
     if (item.isDatabase || IsSqliteJournal(output.m_name)) databaseTurn.lock();
     const bool waits = hasToWait(output);
-    const bool isFree = !waits && !output.m_replaces && output.m_partName.empty() &&
+    const bool isFree = !waits && !output.m_replaces && output.m_partName.empty() && output.m_mode & S_IWUSR &&
                         NameOpenFile(output.m_file, *output.m_folder, output.m_name);
     const bool hasName = isFree || givePartName(output);
     if (m_isInWebDav && hasName &&
@@ -242,6 +249,7 @@ bool Extraction::moveIntoPlace(OutputFile& output, std::error_code& reason) {
     // A large file takes minutes, in which the user may save the one that is to go.
     const bool replaces = output.m_replaces && isAsJudged(*output.m_folder, output.m_name, output.m_replaced);
     if (isFree) {
+        tellWatchers(*output.m_folder, output.m_name);
         if (item.isDatabase) removeOldJournals(*output.m_folder, output.m_path);
         nowThere(item, output.m_path);
     } else if (!place(item, output.m_partName, output.m_folder, output.m_path, replaces, reason)) {

@@ -942,6 +942,28 @@ TEST_F(ExtractionTest, UnfinishedFilesLeaveNothing) {
     EXPECT_EQ(run.outcome(), ArcCancelled);
 }
 
+// Scripts and servers take a file from such a folder when one of these two events names it.
+TEST_F(ExtractionTest, WhoWatchesAFolderHearsOfEachFinishedFile) {
+    put("replaced", "old");
+    const Descriptor events(inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
+    ASSERT_GE(inotify_add_watch(events.get(), folder.c_str(), IN_CLOSE_WRITE | IN_MOVED_TO), 0);
+    command.overwrite = Overwrite::All;
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    for (const auto& [name, mode] : {std::pair{"new", 0644u}, {"read-only", 0444u}, {"replaced", 0644u}})
+        extraction.store({.path = name, .mode = S_IFREG | mode}, "whole");
+    extraction.finish();
+    std::multiset<std::string> told;
+    alignas(inotify_event) char bytes[4096];
+    const ssize_t length = read(events.get(), bytes, sizeof bytes);
+    for (ssize_t at = 0; at < length;) {
+        const auto* event = reinterpret_cast<const inotify_event*>(bytes + at);
+        if (fs::exists(folder / event->name)) told.insert(event->name);
+        at += static_cast<ssize_t>(sizeof *event + event->len);
+    }
+    EXPECT_EQ(told, (std::multiset<std::string>{"new", "read-only", "replaced"}));
+}
+
 TEST_F(ExtractionTest, TheNextStartRemovesWhatAKilledRunLeft) {
     const pid_t writer = fork();
     if (writer == 0) {

@@ -156,6 +156,9 @@ bool NewFile::finish() {
     if (close(static_cast<int>(std::exchange(m_handle, -1))) != 0) return false;  // some disks tell only now: full
     if (!wasNameless && !renameToFreeName(m_unfinished, m_path)) return false;
     m_unfinished.clear();
+    // Programs that watch a folder for finished files hear of one when it is closed, under the name that it was opened
+    // with.
+    if (wasNameless) Descriptor(open(m_path.c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC)).reset();
     return true;
 }
 

@@ -1,5 +1,6 @@
 // The Linux stub as this build's flags make it, in front of archives by others and by the engine.
 
+#include <sys/inotify.h>
 #include <sys/syscall.h>
 #include <zlib.h>
 
@@ -8,6 +9,7 @@
 #include "common/archives/bytes.h"
 #include "common/archives/crc16.h"
 #include "common/archives/sfx_settings.h"
+#include "common/base/descriptor.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/testing/refused_call.h"
@@ -254,6 +256,17 @@ TEST_F(StubTest, AFailedWriteKeepsTheOldFile) {
     EXPECT_TRUE(ends(start({"sh", "-c", "ulimit -f 20; exec \"$0\" -y", program}), 1, "空き容量"));
     EXPECT_EQ(treeOf(out).size(), 1u);
     EXPECT_EQ(read(out / "noise.bin"), "old");
+}
+
+TEST_F(StubTest, WhoWatchesTheDestinationHearsOfAFinishedFile) {
+    build({}, packedBy("zip -q ../made noise.bin"));
+    fs::create_directories(out);
+    const Descriptor events(inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
+    ASSERT_GE(inotify_add_watch(events.get(), out.c_str(), IN_CLOSE_WRITE | IN_MOVED_TO), 0);
+    EXPECT_TRUE(ends(start({program, "-y"}), 0));
+    std::string told(4096, '\0');
+    ASSERT_GT(::read(events.get(), told.data(), told.size()), 0);
+    EXPECT_NE(told.find("noise.bin"), told.npos);
 }
 
 // As a share in the network whose server knows no hard links.
