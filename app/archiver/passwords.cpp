@@ -60,9 +60,10 @@ std::optional<std::string> ReadPassword(const std::string& name, const std::atom
     return isText ? line : std::nullopt;
 }
 
-std::optional<std::string> ReadNewPassword(const std::string& name) {
+std::optional<std::string> ReadNewPassword(const std::string& name, size_t others) {
     if (!isatty(STDIN_FILENO)) return ReadPassword(name);
-    std::optional<std::string> password = askOnTerminal("'" + name + "' 新しいパスワード: ");
+    const std::string more = others > 0 ? "ほか " + std::to_string(others) + " 個の書庫に共通の" : "";
+    std::optional<std::string> password = askOnTerminal("'" + name + "' " + more + "新しいパスワード: ");
     if (!password) return std::nullopt;
     const std::optional<std::string> again = askOnTerminal("もう一度入力してください: ");
     if (again == password) return password;

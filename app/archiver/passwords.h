@@ -9,4 +9,5 @@
 std::optional<std::string> ReadPassword(const std::string& name, const std::atomic<bool>* stop = nullptr);
 
 // The same for a password that will encrypt something: a terminal asks twice, and gives nothing when the two differ.
-std::optional<std::string> ReadNewPassword(const std::string& name);
+// `others` is the number of further archives that get the same one.
+std::optional<std::string> ReadNewPassword(const std::string& name, size_t others = 0);

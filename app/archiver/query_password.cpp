@@ -77,7 +77,9 @@ ArcPassword QueryArcPassword(const ArcFile& file, ArcOperation& operation) {
                            : answer.method.starts_with("AES") ? longestAes
                                                               : longestOther;
     operation.passwordWasTyped = !text && isEncrypted;
-    if (!text) text = isEncrypted ? ask(LastPart(file.path), longest) : ReadNewPassword(LastPart(file.path));
+    if (!text)
+        text = isEncrypted ? ask(LastPart(file.path), longest)
+                           : ReadNewPassword(LastPart(file.path), operation.archivesAhead);
     if (!text) return {.cancelled = true};
 
     answer.text = *text;

@@ -28,7 +28,7 @@
 
 namespace {
 
-constexpr unsigned mostClosing = 8;  // files at once; that takes no processor
+constexpr unsigned mostClosing = 16;  // files at once; that takes no processor
 
 constexpr const char* FilesAreThereQuestion =
     "\n\n同じファイルが展開先にもうあれば、収まることがあります。続けますか？";

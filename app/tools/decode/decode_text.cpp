@@ -162,21 +162,32 @@ struct Part {
     std::string path, text;
 };
 
+// What the parts of one set have in common, by their names without the numbers: just that, or the name of the first one
+// that `split` has made, such as "xaa" or "xaa.uue". Two letters alone, where that one is missing, may mean anything.
+std::string setOf(const std::string& name, const std::vector<std::string>& names) {
+    constexpr std::string_view firstLetters = "aa";
+    for (const size_t end : {name.size(), name.rfind('.')}) {
+        if (end == name.npos || end < firstLetters.size()) continue;
+        std::string first = name;
+        first.replace(end - firstLetters.size(), firstLetters.size(), firstLetters);
+        if (std::ranges::count(names, first)) return first;
+    }
+    return name;
+}
+
 // "*.uue" brings part 10 before part 2, and `find` or a file manager any order, which nothing in the parts may tell. So
-// those that are named alike but for their numbers, or for the two letters that `split` puts at the end, come in the
-// order of these, behind the first of them. Numbers that don't begin with the beginning, where the given order does,
-// mean something else.
+// those of one set come in the order of their numbers or letters, behind the first of them. Numbers that don't begin
+// with the beginning, where the given order does, mean something else.
 std::vector<Part> inOrderOfParts(std::vector<Part> parts) {
-    constexpr size_t lettersOfSplit = 2;
+    std::vector<std::string> names;
+    for (const Part& part : parts)
+        std::erase_if(names.emplace_back(part.path), [](char letter) { return letter >= '0' && letter <= '9'; });
     std::map<std::string, size_t> places;
     std::vector<std::vector<Part>> sets;
-    for (Part& part : parts) {
-        std::string alike = part.path;
-        std::erase_if(alike, [](char letter) { return letter >= '0' && letter <= '9'; });
-        alike.resize(alike.size() - std::min(alike.size(), lettersOfSplit));
-        const auto [place, isNew] = places.try_emplace(alike, sets.size());
+    for (size_t at = 0; at < parts.size(); ++at) {
+        const auto [place, isNew] = places.try_emplace(setOf(names[at], names), sets.size());
         if (isNew) sets.emplace_back();
-        sets[place->second].push_back(std::move(part));
+        sets[place->second].push_back(std::move(parts[at]));
     }
     const auto number = [](const Part& part) { return LogicalSortKey(part.path); };
     const auto begins = [](const Part& part) { return IsEncodedTextFile(part.text) != EncodedText::None; };

@@ -179,10 +179,16 @@ TEST_F(Decoding, ReadsPartsInTheOrderOfTheirNumbers) {
     EXPECT_EQ(read(folder / "out/p1/a"), "abcabc");
     EXPECT_TRUE(DecodeTextFiles(nullptr, {folder / "p2.uue", folder / "p10.uue", folder / "p1.uue"}));
     EXPECT_EQ(read(folder / "out/p2/a"), "abcabc") << "as a disk lists them";
-    for (const auto& [number, letters] : {std::pair("1", "aa"), {"2", "ab"}, {"10", "ac"}})
-        write(folder / (std::string("uu.") + letters), read(folder / ("p" + std::string(number) + ".uue")));
-    EXPECT_TRUE(DecodeTextFiles(nullptr, {folder / "uu.ab", folder / "uu.aa", folder / "uu.ac", folder / "uu.ab"}));
-    EXPECT_EQ(read(folder / "out/uu/a"), "abcabc") << "of `split`, and one of them named twice";
+    for (const std::string kind : {"", ".txt"}) {
+        const std::string first = folder / ("uu.aa" + kind), second = folder / ("uu.ab" + kind),
+                          last = folder / ("uu.ac" + kind);
+        write(first, read(folder / "p1.uue"));
+        write(second, line);
+        write(last, "`\nend\n");
+        EXPECT_TRUE(DecodeTextFiles(nullptr, {last, first, second, last}));
+        EXPECT_EQ(read(folder / "out" / (kind.empty() ? "uu" : "uu.ac") / "a"), "abcabc")
+            << "of `split`, and one of them named twice";
+    }
 
     write(folder / "p3.uue", "#9&5F\n");
     EXPECT_TRUE(
@@ -193,6 +199,13 @@ TEST_F(Decoding, ReadsPartsInTheOrderOfTheirNumbers) {
     EXPECT_TRUE(
         DecodeTextFiles(nullptr, {folder / "p4.uue", folder / "p3.uue", folder / "p2.uue", folder / "p10.uue"}));
     EXPECT_EQ(read(folder / "out/p4/a"), "abcdefabc") << "the user's own order, as the numbers mean something else";
+
+    const std::string texts[][2] = {
+        {"part_I", "begin 644 a\n" + line}, {"part_II", line}, {"part_III", "#9&5F\n"}, {"part_IV", "`\nend\n"}};
+    std::vector<std::string> given;
+    for (const auto& [name, text] : texts) write(given.emplace_back(folder / name), text);
+    EXPECT_TRUE(DecodeTextFiles(nullptr, given));
+    EXPECT_EQ(read(folder / "out/part_I/a"), "abcabcdef") << "names that tell no order keep the given one";
 }
 
 TEST_F(Decoding, ReplacesNothingAndTellsWhatFails) {
