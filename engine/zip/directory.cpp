@@ -43,6 +43,16 @@ bool ZipDirectory::isArchiveEnd(uint64_t place) const {
     return false;
 }
 
+// What was recovered from a disk goes on with the rest of a cluster, which is empty, and with the next file.
+bool ZipDirectory::precedesAnother() const {
+    constexpr uint64_t largestCluster = 128 * 1024;
+    if (!m_isStored || m_fileEnd == 0 || m_fileEnd >= fileSize()) return false;
+    std::string behind(std::min(fileSize() - m_fileEnd, largestCluster), 0);
+    if (!readAt(m_fileEnd, behind.data(), behind.size())) return false;
+    const size_t begin = behind.find_first_not_of('\0');
+    return begin != behind.npos && hasMark(m_fileEnd + begin, ZipLocalMark);
+}
+
 bool ZipDirectory::read(const Cancelled& cancelled) {
     if (findEnd(cancelled)) return true;
     // The directory of a split archive may begin in an earlier volume.

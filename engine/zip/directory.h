@@ -69,6 +69,8 @@ public:
     bool isInFront() const { return m_isInFront; }
     // Whether another ZIP archive stands in front, as when both were only joined. Nobody sees its entries.
     bool followsAnother() const { return m_shift > 0 && hasMark(0, ZipLocalMark) && isArchiveEnd(m_shift); }
+    // Whether another one begins behind this one, whose end is lost or does not count. Nobody sees its entries either.
+    bool precedesAnother() const;
     const std::string& comment() const { return m_remark; }
     // Whether so many entries are all there are and no damage was seen. Some writers keep only 16 bits of the number.
     bool complete(uint64_t found) const { return m_whole && (found == m_entries || found % 65536 == m_entries); }

@@ -253,9 +253,14 @@ private:
     }
 
     int finish() {
-        if (m_run.command.names.empty() && !m_run.cancelled() && m_directory.followsAnother())
-            m_run.failed(m_run.command.archive,
-                         "前に別の ZIP 書庫がつながっています。その項目は、書庫を修復すると取り出せます。");
+        if (m_run.command.names.empty() && !m_run.cancelled()) {
+            if (m_directory.followsAnother())
+                m_run.failed(m_run.command.archive,
+                             "前に別の ZIP 書庫がつながっています。その項目は、書庫を修復すると取り出せます。");
+            if (m_directory.precedesAnother())
+                m_run.failed(m_run.command.archive,
+                             "後ろに別の ZIP 書庫が続いています。その項目は、書庫を修復すると取り出せます。");
+        }
         const int outcome = m_run.outcome();
         if (outcome == ArcCancelled) m_run.log("\naborted.");
         if (m_testing && !m_run.cancelled()) {

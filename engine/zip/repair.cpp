@@ -95,7 +95,8 @@ int RepairZip(EngineRun& run) {
     if (!old.open(path, reason)) return refuse(SystemErrorText(reason));
     const bool isRead = old.read([&] { return run.cancelledLately(); });
     if (old.volumes() > 1) return refuse(GetText(Str::IsMultiVolumeArchive));
-    if (isRead && CheckZipHeaders(old) == 0 && !old.followsAnother()) return ArcNothingToDo;
+    const bool isAlone = !old.followsAnother() && !old.precedesAnother();
+    if (isRead && isAlone && CheckZipHeaders(old) == 0) return ArcNothingToDo;
     if (run.file().container == ArcFile::Office) return refuse(GetText(Str::OfficeFilesNotRepairable));
 
     run.log("Repairing archive : " + path + "\n");

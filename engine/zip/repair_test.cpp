@@ -99,10 +99,13 @@ TEST_F(ZipRepair, SavesWhatPassesItsCheckAndNamesTheRest) {
 }
 
 TEST_F(ZipRepair, BringsTwoArchivesTogetherThatWereOnlyJoined) {
-    EXPECT_EQ(repair(makeZip({{"a", "first"}, {"same", "1"}}).all() + makeZip({{"b", "second"}, {"same", "2"}}).all()),
-              "");
+    const std::string first = makeZip({{"a", "first"}, {"same", "1"}}).all();
+    const std::string second = makeZip({{"b", "second"}, {"same", "2"}}).all();
+    EXPECT_EQ(repair(first + second), "");
     EXPECT_EQ(list(), "a same b same");
     expectSound("unzip -t");
+    EXPECT_EQ(repair(first + std::string(500, 0) + second), "");
+    EXPECT_EQ(list(), "a same recovered-1.zip") << "the next file of a disk, perhaps a document";
 }
 
 TEST_F(ZipRepair, AnArchiveWithinNeverGivesItsFilesForThoseOfTheSameName) {

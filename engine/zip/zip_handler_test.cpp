@@ -482,6 +482,19 @@ TEST_F(Zip, OfTwoArchivesThatWereJoinedTheFirstIsMissed) {
     EXPECT_EQ(run('t'), ArcDone) << "a download that began again";
 }
 
+TEST_F(Zip, AnArchiveBehindIsMissedWhenItsEndIsLostOrZerosStandBetween) {
+    const std::string first = makeZip({{"a", "first"}}).all(), second = makeZip({{"b", "second"}}).all();
+    const std::string rest(4096 - first.size(), 0);
+    for (const std::string& behind : {rest + second, second.substr(0, second.size() / 2)}) {
+        write(first + behind);
+        for (const char letter : {'t', 'x'}) EXPECT_EQ(run(letter), ArcSomeFailed) << letter;
+        EXPECT_EQ(read(out / "a"), "first");
+        EXPECT_EQ(run('x', {{"a"}}), ArcDone) << "all that was wanted";
+    }
+    write(first + rest + "a file of another kind");
+    EXPECT_EQ(run('t'), ArcDone);
+}
+
 TEST_F(Zip, TakesTheEntryThatIsMeant) {
     write(makeZip({{"same", "first"}, {"same", "second"}, {"other", "x"}}).all());
     EXPECT_EQ(run('x', {{"same", ArcName::Entry, 0}}), ArcDone);

@@ -49,6 +49,15 @@ bool mayEndWithRarBlock(FileReader& stream, uint64_t begin, uint64_t end) {
     return false;
 }
 
+// Whether the same mark stands at both places. What was recovered from a disk goes on with the rest of a cluster, which
+// is empty, and with the next file.
+bool beginsAgain(FileReader& file, uint64_t begin, uint64_t end) {
+    constexpr size_t markSize = 6, largestCluster = 128 * 1024;
+    const std::string behind = file.bytesAt(end, largestCluster);
+    const size_t next = behind.find_first_not_of('\0');
+    return next != behind.npos && behind.substr(next, markSize) == file.bytesAt(begin, markSize);
+}
+
 }  // namespace
 
 ArchiveEnd LookAtEnd(InArchive& archive, SevenZipFormatId kind, std::string_view path, FileReader& file) {
@@ -70,10 +79,9 @@ ArchiveEnd LookAtEnd(InArchive& archive, SevenZipFormatId kind, std::string_view
         case Format::Rar:
         case Format::Rar5:
         case Format::SevenZip: {
-            constexpr size_t markSize = 6;
             const uint64_t begin = number(Offset, 0), end = begin + promised;
             return {.isCut = kind == Format::Rar && end < fileSize && !mayEndWithRarBlock(file, begin, end),
-                    .isFollowed = end < fileSize && file.bytesAt(end, markSize) == file.bytesAt(begin, markSize)};
+                    .isFollowed = end < fileSize && beginsAgain(file, begin, end)};
         }
         case Format::Fat: {
             // Some images lack only empty sectors at their end. But others were copied without those that could not be

@@ -317,9 +317,11 @@ TEST_F(OtherFormats, Another7zBehindOneIsNotPassedOverInSilence) {
     const std::string bytes = read(archive);
     FolderTest::write(archive, bytes + "a signature, say");
     EXPECT_EQ(run('x'), ArcDone) << failures();
-    FolderTest::write(archive, bytes + bytes);
-    for (const char letter : {'t', 'x'}) EXPECT_EQ(run(letter), ArcSomeFailed);
-    EXPECT_EQ(failures(), archive.string() + ": 後ろに続くデータ (別の書庫など) は読み込めません。\n");
+    for (const size_t between : {0, 3000}) {  // as on a disk
+        FolderTest::write(archive, bytes + std::string(between, 0) + bytes);
+        for (const char letter : {'t', 'x'}) EXPECT_EQ(run(letter), ArcSomeFailed) << between;
+        EXPECT_EQ(failures(), archive.string() + ": 後ろに続くデータ (別の書庫など) は読み込めません。\n");
+    }
 }
 
 TEST_F(OtherFormats, InstallersOfNsisAreHeldAgainstTheirSum) {
