@@ -1,4 +1,9 @@
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
 #include <QImage>
+#include <cerrno>
 #include <cstdlib>
 
 #include "app/core/application.h"
@@ -17,6 +22,14 @@
 #include "common/settings/profile.h"
 #include "common/settings/store.h"
 #include "common/testing/folder_test.h"
+
+static bool diskKeepsModes = true;
+
+extern "C" [[gnu::visibility("default")]] int fchmodat(int folder, const char* path, mode_t mode, int) noexcept {
+    if (diskKeepsModes) return static_cast<int>(syscall(SYS_fchmodat, folder, path, mode));
+    errno = EOPNOTSUPP;
+    return -1;
+}
 
 namespace {
 
@@ -114,7 +127,9 @@ TEST_F(OptionsInWindow, ASecondExportKeepsTheDataOfTheFirst) {
     for (const char* name : {"before", "after"}) {
         write(UserFolder(UserPlace::Data) / "mine.log", name);
         const ScriptedUser user({{Button::Ok, ToQString(folder / name) + ".sqlite"}});
+        diskKeepsModes = name == std::string("before");  // a share of the file manager keeps none
         window.commands().action(Cmd::ExportSettings)->trigger();
+        diskKeepsModes = true;
     }
     EXPECT_TRUE(
         run("test \"$(for one in Kavoro-APPDATA-*; do unzip -p \"$one\" kavoro/mine.log; done)\" = "

@@ -123,8 +123,9 @@ bool packDataFolder(const fs::path& target, RunningOperation& running, QWidget* 
         command.baseFolder = sources.baseFolder;
         command.names = sources.names;
         if (GetArc().Command(command, running).code != ArcDone) return false;
-        fs::permissions(archive.path, fs::perms::owner_read | fs::perms::owner_write, trouble);
-        if (!trouble && RenameOver(archive.path, target) != 0) trouble = lastError();
+        std::error_code ignored;  // fails only on disks that keep no modes, like a file manager's share
+        fs::permissions(archive.path, fs::perms::owner_read | fs::perms::owner_write, ignored);
+        if (RenameOver(archive.path, target) != 0) trouble = lastError();
     }
     ShowSystemErrorBox(trouble, ToQString(target), owner);
     return !trouble;

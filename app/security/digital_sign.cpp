@@ -111,7 +111,8 @@ SignResult SignWithTool(const fs::path& given, const SignRequest& request, const
     result.isUnreadable = request.isSound && !request.isSound(copy);
     if (result.certificateHasExpired || result.isUnreadable) return result;
     const fs::perms mode = fs::status(file, result.reason).permissions();
-    if (!result.reason) fs::permissions(copy, mode, result.reason);
+    std::error_code ignored;  // fails only on disks that keep no modes, like a file manager's share
+    if (!result.reason) fs::permissions(copy, mode, ignored);
     if (result.reason || !FlushFile(copy, result.reason)) return result;
     if (fileStamp(file) == before)
         result.isSigned = MoveFile(copy, BehindLinks(file), result.reason);

@@ -28,6 +28,7 @@
 #include "common/files/links.h"
 #include "common/files/rename_over.h"
 #include "common/files/webdav_folder.h"
+#include "common/files/windows_share.h"
 #include "common/text/path_words.h"
 
 namespace fs = std::filesystem;
@@ -171,6 +172,8 @@ bool renameWithoutReplacing(const fs::path& from, const fs::path& to, std::error
 // Some shares send a file to their server only when that gets another name, and a server that is full or takes no large
 // files refuses it then. An old file that somebody has open would be lost: it is put aside before such a rename, and
 // goes when it is closed, whatever has become of the new one. So that one is sent under a free name.
+// Not on a Windows share: RenameOver() keeps the old file there, and Samba hides for good what has once got a name with
+// a dot in front.
 bool sendToShare(const fs::path& part, std::error_code& reason) {
     const fs::path sent = PartPath(part);
     const UnfinishedNote note(sent);  // sending may take minutes, in which the program can be killed
@@ -362,9 +365,10 @@ bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush, con
         reason = whyLost(m_file.get(), m_part);
         return false;
     }
-    const bool isSent = IsWebDavFolder(m_part.parent_path())               ? SendToWebDav(m_file.get(), m_part, reason)
-                        : existing == Replace && isOutsideKernel(m_target) ? sendToShare(m_part, reason)
-                                                                           : true;
+    const bool isSentByName = existing == Replace && isOutsideKernel(m_target) && !IsOnDesktopShare(m_target);
+    const bool isSent = IsWebDavFolder(m_part.parent_path()) ? SendToWebDav(m_file.get(), m_part, reason)
+                        : isSentByName                       ? sendToShare(m_part, reason)
+                                                             : true;
     if (!isSent) return false;
     if (lastLook) waitForRenames(m_part);
     if (lastLook && !lastLook()) {

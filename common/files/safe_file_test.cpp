@@ -59,6 +59,9 @@ static enum { LocalDisk, PlainSftp, LostAnswers, WindowsShare, FullShare, Killed
 // What another computer does in the last moment.
 static std::function<void()> beforeRename;
 
+// Samba keeps such a file hidden, whatever it is called later.
+static bool hasGotHiddenName = false;
+
 // A server that lacks the extension of OpenSSH replaces nothing.
 extern "C" int rename(const char* from, const char* to) noexcept {
     if (const auto others = std::exchange(beforeRename, nullptr)) others();
@@ -69,6 +72,7 @@ extern "C" int rename(const char* from, const char* to) noexcept {
     if (isRefused && isShare) unlink(to);  // the kernel's way out, which is none for an open file
     const int result = isRefused ? -1 : static_cast<int>(syscall(SYS_rename, from, to));
     if (isRefused) errno = isApart ? EXDEV : EPERM;
+    hasGotHiddenName |= result == 0 && fs::path(to).filename().native().starts_with('.');
     if (renamesOn == KilledShare) raise(SIGKILL);
     if (renamesOn != LostAnswers) return result;
     errno = EIO;
@@ -499,11 +503,13 @@ TEST_F(SafeFiles, ReplacesAnOpenFileOnAWindowsShare) {
         put(target, "old");
         pretendedDisk = disk;
         renamesOn = WindowsShare;
+        hasGotHiddenName = false;
         {
             SafeFile file(target, reason);
             EXPECT_TRUE(file.write("new", reason) && file.commit(reason)) << name << reason.message();
         }
         EXPECT_EQ(read(target), "new") << name;
+        EXPECT_FALSE(hasGotHiddenName) << name;
         put(share / "refused", "newer");
         EXPECT_FALSE(MoveFile(share / "refused", target, reason)) << name;
         EXPECT_EQ(read(target), "new") << name;
