@@ -170,16 +170,23 @@ private:
         return WasCancelled(m_operation) ? Result::Cancelled : Result::Failed;
     }
 
-    // Of "a.zip" and "a.7z" the second one gets "a (1)": their entries must not meet.
+    // Of "a.zip" and "a.7z" the second one gets "a (1)": their entries must not meet. Where the request has an
+    // "a (1).zip", too, that folder would seem to be this one's.
     ExtractPlan planOfItsOwn(const ArcFile& archive) const {
         ExtractPlan its = *m_plan;
         if (!its.folderPerArchive) return its;
-        const std::string own =
-            MakeArchiveFolderPath(archive.path, its.folder, its.choices.withoutNumber.value_or(false));
+        const auto ownOf = [&](const std::string& path) {
+            return MakeArchiveFolderPath(path, m_plan->folder, its.choices.withoutNumber.value_or(false));
+        };
+        const std::string own = ownOf(archive.path);
         if (!m_operation.received.contains(own)) return its;
+        std::set<std::string> taken;
+        for (const std::string& each : m_archives) taken.insert(ownOf(each));
         its.folderPerArchive = false;
-        for (int number = 1; IsThere(its.folder = own + " (" + std::to_string(number) + ")"); ++number) {
-        }
+        int number = 0;
+        do {
+            its.folder = own + " (" + std::to_string(++number) + ")";
+        } while (taken.contains(its.folder) || IsThere(its.folder));
         return its;
     }
 

@@ -885,6 +885,11 @@ TEST_F(Requests, ArchivesThatDifferInTheirEndingsDoNotMeet) {
     EXPECT_EQ(asScript({"-weh", "out", "a.7z", "a.zip"}), exitDone) << printed;
     EXPECT_EQ(namesIn("out"), (Names{"a", "a (1)"}));
     EXPECT_EQ(asScript({"-weh", "out", "a.7z"}), exitFailed) << "the folder is there from before";
+    // A browser calls the second download of a name so.
+    ASSERT_EQ(tool({"zip", "-q", "a (1).zip", "x.doc"}), 0);
+    EXPECT_EQ(asScript({"-weh", "each", "a.7z", "a.zip", "a (1).zip"}), exitDone) << printed;
+    EXPECT_EQ(namesIn("each"), (Names{"a", "a (1)", "a (2)"}));
+    EXPECT_EQ(namesIn("each/a (1)"), Names{"x.doc"});
 }
 
 TEST_F(Requests, WhetherADoubledFolderIsLeftOutIsAskedOnce) {

@@ -61,11 +61,13 @@ std::string_view letterAt(std::string_view name, size_t at) {
     return name.substr(at, lead > 0x80 && (lead < firstHalfWidth || lead > lastHalfWidth) ? 2 : 1);
 }
 
+constexpr std::string_view aroundWords = "./ _-";
+
 // Whether a Chinese or Korean name reads as half-width Katakana by chance, as most short ones do. It is written in
 // pairs of bytes, so a Kanji within it may begin in the midst of one. And no Japanese word begins with a small letter,
 // a long vowel or a voice mark, ends with a single dot or has a bracket alone.
 bool isKatakanaByChance(std::string_view name) {
-    constexpr std::string_view neverFirst = "\xA7\xA8\xA9\xAA\xAB\xAC\xAD\xAE\xAF\xB0\xDE\xDF", aroundWords = "./ _-";
+    constexpr std::string_view neverFirst = "\xA7\xA8\xA9\xAA\xAB\xAC\xAD\xAE\xAF\xB0\xDE\xDF";
     constexpr char open = '\xA2', close = '\xA3', dot = '\xA5';
     const auto isOneOf = [](std::string_view letters, char letter) { return letters.find(letter) != letters.npos; };
     bool isWithinPair = false;
@@ -85,22 +87,35 @@ bool isKatakanaByChance(std::string_view name) {
     return brackets != 0;
 }
 
+// Whether a letter in front of small Latin ones is an umlaut where most German names have it, as "Lösung" and "Übung",
+// which read as "L敗ung" and "喘ung". "W杯final" and "P波data" are Japanese.
+bool isUmlautOfName(std::string_view letter, bool isBehindInitial) {
+    constexpr std::string_view umlauts = "\x81\x84\x94", cup = "\x94\x74", wave = "\x94\x67";
+    constexpr char initial = '\x9A';
+    const bool isUmlaut = umlauts.find(letter[0]) != umlauts.npos && letter != cup && letter != wave;
+    return letter[0] == initial || (isBehindInitial && isUmlaut);
+}
+
 // Whether a name that reads as a Japanese one is hardly meant so. A Japanese letter within a Latin word is an accented
 // one of a Western page, which often took the letter behind it along: "Erklärung" reads as "Erklвung". And in names
 // hardly anybody uses the letters that Windows lets its users draw.
 bool isHardlyJapanese(std::string_view name) {
     constexpr auto isSmall = [](char byte) { return byte >= 'a' && byte <= 'z'; };
+    constexpr auto isCapital = [](char byte) { return byte >= 'A' && byte <= 'Z'; };
     constexpr uint8_t firstDrawn = 0xF0, lastDrawn = 0xF9;
-    bool isInWord = false;
+    bool isInWord = false, isFirst = true, isBehindInitial = false;
     for (size_t at = 0; at < name.size();) {
         const auto lead = static_cast<uint8_t>(name[at]);
         if (lead >= firstDrawn && lead <= lastDrawn) return true;
         const std::string_view letter = letterAt(name, at);
         const bool isPair = letter.size() == 2;
         at += letter.size();
-        const bool isWithin = isInWord && lead > 0x80 && at < name.size() && isSmall(name[at]);
+        const bool isWithin = (isInWord || isUmlautOfName(letter, isBehindInitial)) && lead > 0x80 &&
+                              at < name.size() && isSmall(name[at]);
         if (isWithin && (!isPair || isSmall(letter[1])) && !mayJoinLatin(letter)) return true;
         isInWord = isSmall(letter[0]);
+        isBehindInitial = isFirst && isCapital(letter[0]);
+        isFirst = aroundWords.find(letter[0]) != aroundWords.npos;
     }
     return false;
 }
