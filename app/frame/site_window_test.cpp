@@ -18,6 +18,7 @@
 #include "app/frame/menu_checks.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/new_item.h"
+#include "app/operations/open_entry.h"
 #include "app/operations/store_files.h"
 #include "app/operations/take_transfer.h"
 #include "app/operations/transfer_data.h"
@@ -427,6 +428,34 @@ TEST_P(SiteWindow, AFileIsOpenedAgainAsTheSiteHasItNow) {
     WriteBackOpenedItems(window.document(), tab());
     EXPECT_TRUE(answers.left.empty());
     EXPECT_EQ(read(server.folder / "docs/a.bin"), "remote and grown");
+}
+
+TEST_P(SiteWindow, WhatWentBackAsItsTabClosedHidesNobodyElsesLaterChange) {
+    server.put("docs/other.bin", "other");
+    const auto open = [&](const char* name) {
+        return TakeOutForOpening(window.document(), &window, {entry(name)}, OpenFor::Showing).at(0);
+    };
+    connect();
+    enter("docs", "docs/a.bin");
+    const std::string copy = open("docs/a.bin");
+    write(copy, "mine");
+    answers.left = {Button::Yes};
+    EXPECT_TRUE(window.document().closeTab(tab()));
+    EXPECT_EQ(read(server.folder / "docs/a.bin"), "mine");
+    server.put("docs/a.bin", "hers by now");
+
+    run(Cmd::FtpUpload, {HostControl::Connect});
+    enter("docs", "docs/a.bin");
+    write(open("docs/other.bin"), "edited");  // the site is listed anew after that
+    answers.left = {Button::Yes};
+    EXPECT_TRUE(WriteBackOpenedItems(window.document(), tab()));
+    EXPECT_EQ(read(open("docs/a.bin")), "hers by now");
+
+    write(copy, "mine again");  // in an editor that is still open
+    answers.left = {Button::Yes, Button::No, Button::Ok};
+    WriteBackOpenedItems(window.document(), tab());
+    EXPECT_TRUE(answers.left.empty());
+    EXPECT_EQ(read(server.folder / "docs/a.bin"), "hers by now");
 }
 
 TEST_P(SiteWindow, AnOpenCopyIsGivenAgainWhereverTheUserGoesAndWhenTheSiteDoesNotAnswer) {

@@ -12,6 +12,7 @@
 #include "app/core/look_up.h"
 #include "app/document/document.h"
 #include "app/operations/save_as.h"
+#include "app/operations/site_copies.h"
 #include "app/operations/store_files.h"
 #include "app/operations/write_back.h"
 #include "common/files/folders.h"
@@ -149,6 +150,8 @@ bool askAboutTheRest(const CKAVORODoc& document, TabData& tab, std::vector<Opene
 bool AskBeforeRelease(const CKAVORODoc& document, TabData& tab, ArcOperation& operation) {
     if (!WriteBackOpenedItems(document, tab, WriteBackWhen::Closing, operation)) return false;
     std::vector<OpenedItem> made = madeBeside(document, tab);
-    return askAboutMade(tab, made, operation) && askAboutTheRest(document, tab, made) &&
-           askSaveNewArchive(tab, operation);
+    const bool mayGo =
+        askAboutMade(tab, made, operation) && askAboutTheRest(document, tab, made) && askSaveNewArchive(tab, operation);
+    if (tab.isSite()) GiveUpUnlisted(tab);
+    return mayGo;
 }

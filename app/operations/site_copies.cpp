@@ -87,3 +87,12 @@ void GiveUpOutdated(TabData& tab, const std::vector<std::string>& copies, ArcOpe
         if (!isSame) item.archive = {};
     }
 }
+
+void GiveUpUnlisted(TabData& tab) {
+    for (OpenedItem& item : tab.openedItems) {
+        if (item.packed.size != notListed) continue;
+        item.archive = {};
+        item.packed.size = static_cast<int64_t>(item.stamp.size);
+        item.packed.writeTime = NoTime;
+    }
+}

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -7,6 +8,10 @@
 #include "app/archiver/tab.h"
 
 // Copies of files on a site, which others change without a word while they are open here.
+
+// The size of an entry of which only the next listing tells how it lies in the archive: on a site, and where a program
+// went on writing the file while that was stored.
+constexpr int64_t notListed = -1;
 
 // Whether a site lists what the copy was made of.
 bool IsListingOf(const ArcEntry& listed, const OpenedItem& copy);
@@ -18,3 +23,7 @@ void FollowSiteListing(const std::string& site, std::vector<OpenedItem>& items, 
 // Copies of what a site has otherwise by now are not given once more, as of a log that is looked at again and again.
 // Where it does not answer they are all that there is.
 void GiveUpOutdated(TabData& tab, const std::vector<std::string>& copies, ArcOperation& operation);
+
+// The tab is closing. What has just gone back is listed only when the site is opened again, and others may change it
+// before that: it is fetched anew then. An editor that still has the copy meets their change by its size.
+void GiveUpUnlisted(TabData& tab);

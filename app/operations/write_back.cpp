@@ -20,6 +20,7 @@
 #include "app/operations/clipboard_entries.h"
 #include "app/operations/may_be_cut.h"
 #include "app/operations/selection_stays.h"
+#include "app/operations/site_copies.h"
 #include "app/security/arc_passwords.h"
 #include "common/archives/meant_entry.h"
 #include "common/files/disk_names.h"
@@ -75,10 +76,6 @@ Present presentEntries(const TabData& tab, ArcOperation& operation) {
     now.isWhole = code == ArcDone && file.stamp.size > 0;  // copying a file onto another one empties that first
     return now;
 }
-
-// The size of an entry of which only the next listing tells how it lies in the archive: on a site, and where a program
-// went on writing the file while that was stored.
-constexpr int64_t notListed = -1;
 
 uint32_t onlyEntryOf(const ArcEntryMap& entries, const std::string& path) {
     const uint32_t entry = entries.find(path);
