@@ -33,6 +33,19 @@ bool isLetterOpen() {
     return std::ranges::any_of(X11Windows(), [](uint32_t one) { return X11ClassOf(one).starts_with("Msgcompose"); });
 }
 
+// Editors such as gedit read a file and let go of it, and the desktop starts them without its name. The title tells
+// where it lies, but only for the tab in front: the others may show more of the same archive.
+std::set<std::string> editorsShowing(const fs::path& copy) {
+    std::set<std::string> names;
+    if (!HasDisplay() || !X11Connection()) return names;
+    const fs::path archive = copy.parent_path(), run = archive.parent_path();
+    const std::string mark = "/" + (run.filename() / archive.filename()).native() + "/";  // before it may stand a "~"
+    for (const uint32_t window : X11Windows()) {
+        if (X11TitleOf(window).find(mark) != std::string::npos) names.insert(X11ClassOf(window).c_str());
+    }
+    return names;
+}
+
 // A single file is open as long as somebody copies it.
 bool holdsSeveralFiles(const fs::path& folder) {
     int files = 0;
@@ -55,6 +68,7 @@ Needed removeUnused(Runs runs, const std::optional<std::vector<std::string>>& cl
         if (!laid.work().empty()) continue;
         if (!HasDisplay() && laid.isLent()) continue;  // it may be on the clipboard or belong to a letter
         std::set<std::string> users = ProgramsUsing(folder);
+        users.merge(editorsShowing(folder));
         const auto isInside = [&](const std::string& file) { return file.starts_with(folder.native() + "/"); };
         if (clipboard && std::ranges::any_of(*clipboard, isInside)) users.insert("クリップボード");
         if (laid.isLent() && isLetterOpen()) users.insert("作成中のメール");

@@ -68,6 +68,10 @@ std::string X11ClassOf(uint32_t window) {
     return propertyOf(window, XCB_ATOM_WM_CLASS, XCB_ATOM_STRING);
 }
 
+std::string X11TitleOf(uint32_t window) {
+    return propertyOf(window, X11Atom("_NET_WM_NAME"), X11Atom("UTF8_STRING"));
+}
+
 bool X11IsOfManager(uint32_t window) {
     const xcb_atom_t check = X11Atom("_NET_SUPPORTING_WM_CHECK");
     const std::string bytes = propertyOf(desktopOf(X11Connection()), check, XCB_ATOM_WINDOW);

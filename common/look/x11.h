@@ -15,6 +15,7 @@ uint32_t X11Atom(std::string_view name);
 std::vector<uint32_t> X11Windows();
 // What kind of window it is to its program, as "Navigator", and behind a zero byte the program.
 std::string X11ClassOf(uint32_t window);
+std::string X11TitleOf(uint32_t window);
 // The window manager's own windows are no program's.
 bool X11IsOfManager(uint32_t window);
 

@@ -191,6 +191,32 @@ Gtk.main()
     EXPECT_TRUE(dragEntryTo("^page", "grep -q inside files/taken"));
 }
 
+// As gedit does: the desktop starts it without the file's name, and it reads the file and lets go of it.
+TEST_F(FileManagers, ADecryptedFileStaysWhileOnlyTheTitleOfAnEditorTellsOfIt) {
+    shell("echo inside >packed.txt; zip -qm -P pass 'files/a b.zip' packed.txt; mkdir -p .local/share/applications");
+    shell(
+        "printf '#!/bin/sh\necho \"$1\" >../shown' >editor; chmod +x editor; "
+        "printf '[Desktop Entry]\nType=Application\nName=Editor\nExec=\"%s/editor\" %%f\nMimeType=text/plain;\n' "
+        "\"$HOME\" >.local/share/applications/editor.desktop; mkdir -p .config; "
+        "printf '[Default Applications]\ntext/plain=editor.desktop\n' >.config/mimeapps.list");
+    start(".local/lib/kavoro/kavoro 'files/a b.zip'");
+    const std::string toKavoro = "xdotool search --onlyvisible --name 'a b.zip.*Kavoro' windowactivate --sync ";
+    ASSERT_TRUE(
+        waitFor(toKavoro + key + "Home space Return sleep 2 type pass; xdotool key Return; sleep 2; test -s ../shown"));
+    std::ofstream(root / "window.py") << R"(
+import gi
+gi.require_version('Gtk', '3.0')
+from gi.repository import Gtk
+Gtk.Window(title=open('../shown').read().strip() + ' - Editor').show()
+Gtk.main()
+)";
+    start("python3 ../window.py");
+    ASSERT_TRUE(waitFor("xdotool search --onlyvisible --name ' - Editor'"));
+    shell(toKavoro + key + "alt+F4");
+    EXPECT_TRUE(waitFor("xdotool key Return; sleep 1; ! pgrep -u $(id -u) -f \"$HOME/.local/lib/kavoro/kavoro\""));
+    EXPECT_TRUE(succeeds("test -e \"$(cat ../shown)\""));
+}
+
 TEST_F(FileManagers, PcManFmShowsTheMenuAsAPopUp) {
     startBus();
     shell(".local/lib/kavoro/install /commands:0");
