@@ -201,8 +201,9 @@ TEST_F(FileManagers, ADecryptedFileStaysWhileOnlyTheTitleOfAnEditorTellsOfIt) {
         "printf '[Default Applications]\ntext/plain=editor.desktop\n' >.config/mimeapps.list");
     start(".local/lib/kavoro/kavoro 'files/a b.zip'");
     const std::string toKavoro = "xdotool search --onlyvisible --name 'a b.zip.*Kavoro' windowactivate --sync ";
-    ASSERT_TRUE(
-        waitFor(toKavoro + key + "Home space Return sleep 2 type pass; xdotool key Return; sleep 2; test -s ../shown"));
+    const std::string toQuestion = "xdotool search --onlyvisible --name 'パスワードの入力' windowactivate --sync ";
+    ASSERT_TRUE(waitFor("test -s ../shown || " + toQuestion + key + "p a s s Return || " + toKavoro + key +
+                        "Home space Return; sleep 1; test -s ../shown"));
     std::ofstream(root / "window.py") << R"(
 import gi
 gi.require_version('Gtk', '3.0')
