@@ -193,6 +193,12 @@ void waitForRenames(const fs::path& part) {
     rename(part.c_str(), part.c_str());
 }
 
+// A share that a file manager has opened takes the time of an open file, and forgets it when that is closed.
+void keepTime(const fs::path& path, const struct stat& written) {
+    const timespec times[2] = {written.st_atim, written.st_mtim};
+    if (IsOnDesktopShare(path)) utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW);
+}
+
 bool isOnFat(const fs::path& path) {
     struct statfs disk = {};
     if (statfs(path.c_str(), &disk) != 0) return false;
@@ -359,6 +365,8 @@ bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush, con
         const Descriptor old(open(m_target.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
         if (old) takeOver(old.get(), m_file.get());
     }
+    struct stat written = {};
+    const bool hasTime = fstat(m_file.get(), &written) == 0;
     if (flush == ToDisk && fsync(m_file.get()) != 0) return fail(reason);
     if (!HasTakenAll(m_file.get(), reason)) return false;
     if (!IsNamed(m_file.get(), m_part)) {  // what has its name now is not ours
@@ -377,6 +385,7 @@ bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush, con
     }
     if (!renameTo(m_part, m_target, existing == Replace, reason, &m_stayed)) return false;
     m_file.reset();
+    if (hasTime) keepTime(m_target, written);
     return true;
 }
 

@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <csignal>
 #include <cstdlib>
 #include <fstream>
@@ -61,6 +62,15 @@ static std::function<void()> beforeRename;
 
 // Samba keeps such a file hidden, whatever it is called later.
 static bool hasGotHiddenName = false;
+
+// As on a share that a file manager has opened.
+static bool forgetsTimesOfOpenFiles = false;
+
+extern "C" int close(int file) {
+    const bool isWritten = (fcntl(file, F_GETFL) & O_ACCMODE) != O_RDONLY;
+    if (forgetsTimesOfOpenFiles && isWritten) futimens(file, nullptr);
+    return static_cast<int>(syscall(SYS_close, file));
+}
 
 // A server that lacks the extension of OpenSSH replaces nothing.
 extern "C" int rename(const char* from, const char* to) noexcept {
@@ -517,6 +527,21 @@ TEST_F(SafeFiles, ReplacesAnOpenFileOnAWindowsShare) {
         renamesOn = LocalDisk;
         pretendedDisk = 0;
     }
+}
+
+TEST_F(SafeFiles, KeepsTheTimeOfACopyOnAFileManagersShare) {
+    const fs::path share = folder / "smb-share:server=nas";
+    fs::create_directory(share);
+    const auto before = fs::last_write_time(target) - std::chrono::hours(24);
+    fs::last_write_time(target, before);
+    pretendedDisk = FUSE_SUPER_MAGIC;
+    forgetsTimesOfOpenFiles = true;
+    for (const bool replaces : {false, true}) {
+        EXPECT_TRUE(CopyFile(target, share / "copy.zip", replaces, reason)) << reason.message();
+        EXPECT_EQ(fs::last_write_time(share / "copy.zip"), before) << replaces;
+    }
+    forgetsTimesOfOpenFiles = false;
+    pretendedDisk = 0;
 }
 
 TEST_F(SafeFiles, WhatAnotherComputerPutsOnAShareInTheLastMomentStays) {

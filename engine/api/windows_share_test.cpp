@@ -5,19 +5,25 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <filesystem>
 
 #include "engine/frontend/archive_test.h"
 
 namespace fs = std::filesystem;
 
-static bool isOnShare = false;
+static bool isOnShare = false, isFileManagers = false;
 
 // These take the place of the system's functions and behave as on a Windows share.
 extern "C" int statfs(const char* path, struct statfs* status) noexcept {
     const int result = static_cast<int>(syscall(SYS_statfs, path, status));
-    if (isOnShare) status->f_type = CIFS_SUPER_MAGIC;
+    if (isOnShare) status->f_type = isFileManagers ? FUSE_SUPER_MAGIC : CIFS_SUPER_MAGIC;
     return result;
+}
+
+// What a file manager's share does with the time of an open file comes to the same: it has gone when that is closed.
+extern "C" int futimens(int file, const timespec* times) noexcept {
+    return isFileManagers ? 0 : static_cast<int>(syscall(SYS_utimensat, file, nullptr, times, 0));
 }
 
 // An old server deletes nothing that is open.
@@ -43,7 +49,7 @@ namespace {
 class WindowsShares : public ArchiveTest {
 protected:
     WindowsShares() : ArchiveTest(ArchiveTypeCode::Zip, "a.zip") {}
-    void TearDown() override { isOnShare = false; }
+    void TearDown() override { isOnShare = isFileManagers = false; }
 };
 
 class CabinetsOnWindowsShares : public ArchiveTest {
@@ -61,6 +67,18 @@ TEST_F(WindowsShares, AChangedArchiveLeavesNoOldOne) {
     EXPECT_EQ(run('a', {{"new.txt"}}), ArcDone) << failures();
     EXPECT_FALSE(fs::exists(archive.string() + ".old"));
     EXPECT_NE(list().find("new.txt"), std::string::npos);
+}
+
+TEST_F(WindowsShares, ExtractedFilesKeepTheirTimesOnAFileManagersShare) {
+    const fs::path file = source / "readme.txt";
+    fs::last_write_time(file, fs::last_write_time(file) - std::chrono::hours(24));
+    ASSERT_EQ(create(), ArcDone) << failures();
+    out = folder / "smb-share:server=nas";
+    isOnShare = isFileManagers = true;
+    for (const char* when : {"new", "replaced"}) {
+        EXPECT_EQ(run('x'), ArcDone) << failures();
+        EXPECT_LT(fs::last_write_time(out / "readme.txt"), fs::last_write_time(file) + std::chrono::seconds(2)) << when;
+    }
 }
 
 TEST_F(CabinetsOnWindowsShares, ACabinetIsCutIntoVolumes) {

@@ -17,6 +17,8 @@
 #include "common/files/safe_file.h"
 #include "common/files/sqlite_files.h"
 #include "common/files/webdav_folder.h"
+#include "common/files/windows_share.h"
+#include "common/files/written_at.h"
 #include "common/modules/version_info.h"
 #include "common/process/signature.h"
 #include "common/settings/profile.h"
@@ -81,6 +83,7 @@ Extraction::Extraction(EngineRun& run, const EntryWords& words, SamePath meaning
     if (m_root) {
         m_rules = DiskRulesOf(destination);
         m_isInWebDav = IsWebDavFolder(destination);
+        m_isOnDesktopShare = IsOnDesktopShare(destination);
         m_hasLongPartNames = diskType(m_root) == EXFAT_SUPER_MAGIC;
         m_keepsOrder = m_hasLongPartNames || diskType(m_root) == MSDOS_SUPER_MAGIC;
         if (m_keepsOrder) m_closing.emplace(mostClosing);
@@ -242,6 +245,10 @@ bool Extraction::moveIntoPlace(OutputFile& output, std::error_code& reason) {
         if (isFree) unlinkat(output.m_folder->get(), output.m_name.c_str(), 0);
         return false;
     }
+    // Such a share forgets the time of an open file when that is closed.
+    const std::string& name = isFree ? output.m_name : output.m_partName;
+    if (m_isOnDesktopShare && item.writeTime != NoTime)
+        utimensat(output.m_folder->get(), name.c_str(), WrittenAt(item.writeTime).data(), AT_SYMLINK_NOFOLLOW);
     if (waits || (output.m_replaces && m_proof && !m_isProved)) {
         wait(output);
         return true;

@@ -230,7 +230,7 @@ private:
     const OriginMark m_origin;
     Descriptor m_root;
     DiskRules m_rules = DiskRules::Unix;
-    bool m_isInWebDav = false, m_keepsOrder = false, m_hasLongPartNames = false;
+    bool m_isInWebDav = false, m_isOnDesktopShare = false, m_keepsOrder = false, m_hasLongPartNames = false;
     const bool m_withoutFolders, m_plainAttributes;
     const std::vector<std::string> m_guardedPrograms;
     const std::vector<FileId> m_archive;      // its files, and a link that leads to it
