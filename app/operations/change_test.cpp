@@ -417,6 +417,31 @@ TEST_F(Changes, ASourceThatIsSavedWhileOthersAreComparedStays) {
     EXPECT_EQ(user.said.size(), 1u);
 }
 
+// The default sends whole folders to the trash, and who empties that loses what the program wrote.
+TEST_F(Changes, AFolderStaysOutOfTheTrashWhenAProgramHasOpenedAFileInItMeanwhile) {
+    const std::string log = write("out/box/log", "log"), late = write("out/late", "late");
+    const ArcFile archive{.path = folder / "a.zip", .type = ArchiveTypeCode::Zip};
+    ArcOperation operation;
+    ASSERT_TRUE(StoreFiles(archive, {folder / "out/box"}, {}, operation).done());
+    operation.password = "pass";  // encrypted entries are compared last
+    operation.choices = {.encryptionMethod = "AES256", .encrypt = true};
+    ASSERT_TRUE(StoreFiles(archive, {late}, {}, operation).done());
+    Descriptor server;
+    operation.changed = [&] {
+        if (!server && operation.currentName.ends_with("late"))
+            server = Descriptor(::open(log.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));
+    };
+    StoredFiles stored;
+    stored.sources = {.baseFolder = folder / "out", .names = {{"box"}, {"box/log"}, {"late"}}};
+    stored.result.code = ArcDone;
+    const ScriptedUser user;
+    EXPECT_FALSE(
+        RemoveStoredSources(nullptr, archive, {folder / "out/box", late}, stored, {}, SourcesGo::ToTrash, operation));
+    EXPECT_TRUE(server);
+    EXPECT_TRUE(IsThere(log));
+    EXPECT_FALSE(IsThere(late));
+}
+
 // Its other files have gone, so the user must not read that the folder was not stored.
 TEST_F(Changes, AFolderStaysForWhatCameMeanwhileAndSaysSo) {
     write("out/box/stored", "1");

@@ -130,8 +130,10 @@ public:
             const bool isStored = stored->first == path
                                       ? SourceState(status).isUntouchedSince(stored->second, othersAreMoved)
                                       : S_ISLNK(status.st_mode) && IsBelow(stored->first, path);
-            if (isStored) paths.push_back(path);
-            return isStored;
+            // What a program writes that has opened the file since it was compared would be lost with it.
+            if (!isStored || (S_ISREG(status.st_mode) && IsBeingWritten(path))) return false;
+            paths.push_back(path);
+            return true;
         }
         std::error_code reason;
         std::vector<std::string> below;
@@ -368,10 +370,7 @@ bool RemoveStoredSources(QWidget* owner, const ArcFile& archive, const std::vect
     verified.removable.othersAreMoved = job == FileJob::Trash;
     const auto isStillStored = [&](const std::string& path) {
         std::vector<std::string> ignored;
-        std::error_code reason;
-        // What a program writes that has opened the file since it was compared would be lost with it.
-        const bool isOpened = !fs::is_symlink(path, reason) && IsBeingWritten(path);
-        return !isOpened && verified.removable.collect(path, ignored);
+        return verified.removable.collect(path, ignored);
     };
     const FileJobResult removed =
         CopyFileWithProgress(owner, verified.stored, {}, job, {.mayStillGo = isStillStored, .guardsTrash = true});

@@ -256,9 +256,9 @@ bool Extraction::moveIntoPlace(OutputFile& output, std::error_code& reason) {
     // A large file takes minutes, in which the user may save the one that is to go.
     const bool replaces = output.m_replaces && isAsJudged(*output.m_folder, output.m_name, output.m_replaced);
     if (isFree) {
-        tellWatchers(*output.m_folder, output.m_name);
         if (item.isDatabase) removeOldJournals(*output.m_folder, output.m_path);
         nowThere(item, output.m_path);
+        tellWatchers(*output.m_folder, output.m_name);
     } else if (!place(item, output.m_partName, output.m_folder, output.m_path, replaces, reason)) {
         if (!reason && !m_run.cancelled()) m_run.told({m_words.skipped, item.path, "", item.index});
         return false;
