@@ -25,7 +25,8 @@ bool isUsual(char32_t letter) {
 }
 
 // Whether a letter of UTF-8 belongs to the Latin one in front of it: as a mark below it, since a Mac writes "ç" as "c"
-// and such a mark, or as in "Hawaiʻi". "ﾌｧ" and the like, which have the same bytes, are no words alone.
+// and such a mark, or as in "Hawaiʻi". "ﾌｧ" and the like, which have the same bytes, are no words alone. But a Kanji in
+// EUC-JP has them, too, and is one: as in "NPO民".
 bool isPartOfLatin(char32_t letter, char before, char next) {
     constexpr char32_t firstMark = 0x323, lastMark = 0x331, okina = 0x2BB, apostrophe = 0x2BC;
     if (!isLetterOfAscii(before)) return false;
@@ -74,8 +75,9 @@ Utf8Doubt::Utf8Doubt(std::string_view name) {
         const char32_t letter = static_cast<char32_t>((name[at] & 0x1F) << 6 | (name[at + 1] & 0x3F));
         const char before = at ? name[at - 1] : '/', next = at + 2 < name.size() ? name[at + 2] : '/';
         const bool isInWord = isLetterOfAscii(before) || isLetterOfAscii(next);
-        if ((letter <= lastLatin && isInWord) || isPartOfLatin(letter, before, next)) exists = false;
-        hasRare |= !isUsual(letter);
+        const bool isPart = isPartOfLatin(letter, before, next);
+        if ((letter <= lastLatin && isInWord) || (isPart && isLetterOfAscii(next))) exists = false;
+        hasRare |= !isPart && !isUsual(letter);
         first = std::min(first, letter);
         last = std::max(last, letter);
         ++letters;

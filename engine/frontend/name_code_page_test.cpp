@@ -211,6 +211,7 @@ TEST(NameCoding, KnowsEucJpByRareLettersAndKanjiAlone) {
         {eucJp, {"住所録.txt", "写真.jpg"}},  // of which the second could be "ｼﾌｿｿ"
         {eucJp, {"写真/運動会.jpg", "桑田.csv"}},
         {eucJp, {"ﾒﾆｭｰの表.txt"}},
+        {eucJp, {"会議の資料です.txt", "NPO民.txt"}},  // of which the second could be "NPO" with a mark below
         {japanese, {"ﾀｰﾐﾈｰﾄ.doc"}},
         {japanese, {"ｸﾗｯｸ･ﾊﾞｳ･ﾊｳｽ.doc"}},
         {japanese, {"ﾊﾟｰﾙ･ﾊｰﾊﾞｰ.txt", "ﾅｶﾞｻｷ.txt"}},
