@@ -5,9 +5,8 @@
 #include <algorithm>
 #include <filesystem>
 #include <iostream>
-#include <iterator>
-#include <map>
 #include <optional>
+#include <span>
 
 #include "app/core/desktop.h"
 #include "app/core/file_dialogs.h"
@@ -159,11 +158,11 @@ bool saveConverted(QWidget* owner, const fs::path& source, const std::string& by
 }
 
 struct Part {
-    std::string path, text;
+    std::string path, text, set;
 };
 
-// What the parts of one set have in common, by their names without the numbers: just that, or the name of the first one
-// that `split` has made, such as "xaa" or "xaa.uue". Two letters alone, where that one is missing, may mean anything.
+// What the names of one set have in common: all but their numbers, or the name of the first part that `split` has made,
+// such as "xaa" or "xaa.uue". Two letters alone, where that one is missing, may mean anything.
 std::string setOf(const std::string& name, const std::vector<std::string>& names) {
     constexpr std::string_view firstLetters = "aa";
     for (const size_t end : {name.size(), name.rfind('.')}) {
@@ -175,29 +174,35 @@ std::string setOf(const std::string& name, const std::vector<std::string>& names
     return name;
 }
 
-// "*.uue" brings part 10 before part 2, and `find` or a file manager any order, which nothing in the parts may tell. So
-// those of one set come in the order of their numbers or letters, behind the first of them. Numbers that don't begin
-// with the beginning, where the given order does, mean something else.
-std::vector<Part> inOrderOfParts(std::vector<Part> parts) {
+void findSets(std::vector<Part>& parts) {
     std::vector<std::string> names;
     for (const Part& part : parts)
         std::erase_if(names.emplace_back(part.path), [](char letter) { return letter >= '0' && letter <= '9'; });
-    std::map<std::string, size_t> places;
-    std::vector<std::vector<Part>> sets;
-    for (size_t at = 0; at < parts.size(); ++at) {
-        const auto [place, isNew] = places.try_emplace(setOf(names[at], names), sets.size());
-        if (isNew) sets.emplace_back();
-        sets[place->second].push_back(std::move(parts[at]));
-    }
+    for (size_t at = 0; at < parts.size(); ++at) parts[at].set = setOf(names[at], names);
+}
+
+// "*.uue" brings part 10 before part 2, and `find` or a file manager any order, which nothing in the parts may tell. So
+// those of one set come in the order of their numbers or letters, behind the first of them. Numbers that don't begin
+// with the beginning, where the given order does, mean something else.
+void putInOrder(std::vector<Part>& parts) {
     const auto number = [](const Part& part) { return LogicalSortKey(part.path); };
     const auto begins = [](const Part& part) { return IsEncodedTextFile(part.text) != EncodedText::None; };
-    std::vector<Part> ordered;
-    for (std::vector<Part>& set : sets) {
-        const bool hasOwnOrder = begins(set.front()) && !begins(*std::ranges::min_element(set, {}, number));
-        if (!hasOwnOrder) std::ranges::sort(set, {}, number);
-        std::ranges::move(set, std::back_inserter(ordered));
+    findSets(parts);
+    for (auto first = parts.begin(); first != parts.end();) {
+        const std::string set = first->set;
+        const auto end = std::stable_partition(first, parts.end(), [&](const Part& part) { return part.set == set; });
+        const bool hasOwnOrder = begins(*first) && !begins(*std::ranges::min_element(first, end, {}, number));
+        if (!hasOwnOrder) std::ranges::sort(first, end, {}, number);
+        first = end;
     }
-    return ordered;
+}
+
+// Whether `split -b` has cut a line in two: its halves are together as long as the line above.
+bool isWithinLine(std::string_view text, std::string_view next) {
+    const size_t cut = text.rfind('\n');
+    if (cut == text.npos || cut == 0) return false;
+    const size_t above = text.rfind('\n', cut - 1) + 1;  // 0 for the first line
+    return text.size() - (cut + 1) + std::min(next.find('\n'), next.size()) == cut - above;
 }
 
 }  // namespace
@@ -208,12 +213,13 @@ bool DecodeTextFiles(QWidget* owner, const std::vector<std::string>& paths) {
         if (std::ranges::count(parts, path, &Part::path)) continue;  // as in "p1.uue p*.uue"
         std::optional<std::string> part = readText(owner, path);
         if (!part) return false;
-        parts.push_back({path, std::move(*part)});
+        parts.push_back({path, std::move(*part), {}});
     }
-    std::string text;
-    for (Part& part : inOrderOfParts(std::move(parts))) {
-        text = text.empty() ? std::move(part.text) : std::move(text) + part.text;
-        if (!text.ends_with('\n')) text += '\n';
+    putInOrder(parts);
+    std::string text = std::move(parts.front().text);
+    for (const Part& part : std::span(parts).subspan(1)) {
+        if (!text.ends_with('\n') && !isWithinLine(text, part.text)) text += '\n';
+        text += part.text;
     }
     return decodeText(owner, text, paths.front(), Str::FileNotUuOrMime);
 }

@@ -200,6 +200,13 @@ TEST_F(Decoding, ReadsPartsInTheOrderOfTheirNumbers) {
         DecodeTextFiles(nullptr, {folder / "p4.uue", folder / "p3.uue", folder / "p2.uue", folder / "p10.uue"}));
     EXPECT_EQ(read(folder / "out/p4/a"), "abcdefabc") << "the user's own order, as the numbers mean something else";
 
+    const std::string whole = read(folder / "uu.aa") + line + "`\nend\n";
+    for (const size_t cut : {whole.rfind('C'), whole.rfind('C') + 1}) {
+        write(folder / "xaa", whole.substr(0, cut));
+        write(folder / "xab", whole.substr(cut));
+        EXPECT_TRUE(DecodeTextFiles(nullptr, {folder / "xaa", folder / "xab"})) << "as `split -b` cuts: " << cut;
+    }
+
     const std::string texts[][2] = {
         {"part_I", "begin 644 a\n" + line}, {"part_II", line}, {"part_III", "#9&5F\n"}, {"part_IV", "`\nend\n"}};
     std::vector<std::string> given;
