@@ -87,13 +87,14 @@ bool isKatakanaByChance(std::string_view name) {
     return brackets != 0;
 }
 
-// Whether a letter in front of small Latin ones is an umlaut where most German names have it, as "Lösung" and "Übung",
-// which read as "L敗ung" and "喘ung". "W杯final" and "P波data" are Japanese.
-bool isUmlautOfName(std::string_view letter, bool isBehindInitial) {
+// Whether a letter in front of small Latin ones is an umlaut where most German names have it, as "Lösung", "Übung" and
+// "Öffnung", which read as "L敗ung", "喘ung" and "冩fnung". "W杯final", "P波data", "比喩list" and "凛photo" are
+// Japanese.
+bool isUmlautOfName(std::string_view letter, bool isFirst, bool isBehindInitial) {
     constexpr std::string_view umlauts = "\x81\x84\x94", cup = "\x94\x74", wave = "\x94\x67";
-    constexpr char initial = '\x9A';
-    const bool isUmlaut = umlauts.find(letter[0]) != umlauts.npos && letter != cup && letter != wave;
-    return letter[0] == initial || (isBehindInitial && isUmlaut);
+    constexpr std::string_view initials = "\x99\x9A", names = "\x99\x79\x99\x7A";  // "凉" and "凛"
+    if (isFirst) return initials.find(letter[0]) != initials.npos && names.find(letter) == names.npos;
+    return isBehindInitial && umlauts.find(letter[0]) != umlauts.npos && letter != cup && letter != wave;
 }
 
 // Whether a name that reads as a Japanese one is hardly meant so. A Japanese letter within a Latin word is an accented
@@ -110,7 +111,7 @@ bool isHardlyJapanese(std::string_view name) {
         const std::string_view letter = letterAt(name, at);
         const bool isPair = letter.size() == 2;
         at += letter.size();
-        const bool isWithin = (isInWord || isUmlautOfName(letter, isBehindInitial)) && lead > 0x80 &&
+        const bool isWithin = (isInWord || isUmlautOfName(letter, isFirst, isBehindInitial)) && lead > 0x80 &&
                               at < name.size() && isSmall(name[at]);
         if (isWithin && (!isPair || isSmall(letter[1])) && !mayJoinLatin(letter)) return true;
         isInWord = isSmall(letter[0]);
