@@ -61,13 +61,11 @@ std::string_view letterAt(std::string_view name, size_t at) {
     return name.substr(at, lead > 0x80 && (lead < firstHalfWidth || lead > lastHalfWidth) ? 2 : 1);
 }
 
-constexpr std::string_view aroundWords = "./ _-";
-
 // Whether a Chinese or Korean name reads as half-width Katakana by chance, as most short ones do. It is written in
 // pairs of bytes, so a Kanji within it may begin in the midst of one. And no Japanese word begins with a small letter,
 // a long vowel or a voice mark, ends with a single dot or has a bracket alone.
 bool isKatakanaByChance(std::string_view name) {
-    constexpr std::string_view neverFirst = "\xA7\xA8\xA9\xAA\xAB\xAC\xAD\xAE\xAF\xB0\xDE\xDF";
+    constexpr std::string_view neverFirst = "\xA7\xA8\xA9\xAA\xAB\xAC\xAD\xAE\xAF\xB0\xDE\xDF", aroundWords = "./ _-";
     constexpr char open = '\xA2', close = '\xA3', dot = '\xA5';
     const auto isOneOf = [](std::string_view letters, char letter) { return letters.find(letter) != letters.npos; };
     bool isWithinPair = false;
@@ -116,7 +114,7 @@ bool isHardlyJapanese(std::string_view name) {
         if (isWithin && (!isPair || isSmall(letter[1])) && !mayJoinLatin(letter)) return true;
         isInWord = isSmall(letter[0]);
         isBehindInitial = isFirst && isCapital(letter[0]);
-        isFirst = aroundWords.find(letter[0]) != aroundWords.npos;
+        isFirst = lead < 0x80 && !std::isalnum(lead);
     }
     return false;
 }

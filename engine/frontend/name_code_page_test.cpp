@@ -104,7 +104,7 @@ TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
         {"Versuch 3/Lösung.txt", 850, true},
         {"Müller.txt", 850, true},
         {"Übung.txt", 850, true},
-        {"Öffnung.txt", 850, true},
+        {"Plan (Öffnung).txt", 850, true},
         {"urządzeń.txt", 1250, true},
         {"Настроить.txt", 1251, true},
         {"webデザインab.txt", japanese, false},
