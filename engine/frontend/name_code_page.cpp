@@ -86,7 +86,7 @@ bool isKatakanaByChance(std::string_view name) {
 }
 
 // Whether a letter in front of small Latin ones is an umlaut where most German names have it, as "Lösung", "Übung" and
-// "Öffnung", which read as "L敗ung", "喘ung" and "冩fnung". "W杯final", "P波data", "比喩list" and "凛photo" are
+// "Öffnung", which read as "L敗ung", "喘ung" and "冉fnung". "W杯final", "P波data", "比喩list" and "凛photo" are
 // Japanese.
 bool isUmlautOfName(std::string_view letter, bool isFirst, bool isBehindInitial) {
     constexpr std::string_view umlauts = "\x81\x84\x94", cup = "\x94\x74", wave = "\x94\x67";
