@@ -47,15 +47,23 @@ std::string portCommand(const Endpoint& own) {
     return "PORT " + host + "," + std::to_string(own.port() >> 8) + "," + std::to_string(own.port() & 0xFF);
 }
 
-// Some servers take only logins that are encrypted, which FTP is not here. Each has its own words for that. Others
-// repeat the user's name, which may be Kessler.
-bool wantsEncryption(const FtpReply& reply, const std::string& user) {
+// Why a server takes no login now, whatever the password, or nothing. Some take only encrypted ones, which FTP is not
+// here; each has its own words for that. ProFTPD answers the password so when too many are connected. Others repeat the
+// user's name, which may be Kessler.
+std::string obstacleToLogins(const FtpReply& reply, const std::string& user) {
     std::string words = FoldCase(reply.line + "\n" + reply.more);
     const std::string name = FoldCase(user);
     for (size_t at = 0; !name.empty() && (at = words.find(name, at)) != words.npos;)
         words.replace(at, name.size(), " ");
-    const std::string_view signs[] = {"encrypt", "cleartext", "tls", "ssl"};
-    return std::ranges::any_of(signs, [&](std::string_view sign) { return words.find(sign) != words.npos; });
+    const auto hasAny = [&](std::initializer_list<std::string_view> signs) {
+        return std::ranges::any_of(signs, [&](std::string_view sign) { return words.find(sign) != words.npos; });
+    };
+    if (hasAny({"encrypt", "cleartext", "tls", "ssl"}))
+        return "このサーバーは、暗号化した FTP (FTPS) だけを受け付けます。SFTP を使用できるか、"
+               "サーバーの説明を確認してください。";
+    if (hasAny({"already connected"}))
+        return "サーバーへの接続の数が上限に達しています。ほかの接続が終わってから、もう一度試してください。";
+    return {};
 }
 
 class FtpSession : public SiteSession {
@@ -74,11 +82,8 @@ public:
         m_extended = m_peer.isIpv6();
         reply = {};
         SiteError error = logIn(login, reply);
-        if (error && wantsEncryption(reply, login.user))
-            return {SiteError::LoginFailed,
-                    "このサーバーは、暗号化した FTP (FTPS) だけを受け付けます。SFTP を使用できるか、"
-                    "サーバーの説明を確認してください。\n" +
-                        error.detail};
+        const std::string obstacle = error ? obstacleToLogins(reply, login.user) : "";
+        if (!obstacle.empty()) return {SiteError::LoginFailed, obstacle + "\n" + error.detail};
         if (!error) error = m_control.ask("PWD", reply);
         if (error) return error;
         m_home = quotedPath(reply);

@@ -776,6 +776,15 @@ TEST_F(Sites, AServerThatWantsEncryptionIsNotAskedForAnotherLogin) {
     EXPECT_EQ(connect().code, SiteError::WrongUser);
 }
 
+TEST_F(Sites, AServerThatTakesNoFurtherConnectionIsNotAskedForAnotherLogin) {
+    start("proftpd", {"MaxClientsPerUser 1"});
+    Site colleague;
+    ASSERT_FALSE(colleague.begin(server->login, person));
+    person.typed = "secret";
+    EXPECT_EQ(connect().code, SiteError::LoginFailed);
+    EXPECT_EQ(person.typed, "secret");
+}
+
 TEST_F(Sites, SmallNewFilesAreMissedWhenTheServerHasOnlyAPart) {
     const Names few = {"one", "two"}, many = {"in/1", "in/2", "in/3", "in/4"};
     Names all = few;
