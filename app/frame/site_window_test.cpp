@@ -458,6 +458,36 @@ TEST_P(SiteWindow, WhatWentBackAsItsTabClosedHidesNobodyElsesLaterChange) {
     EXPECT_EQ(read(server.folder / "docs/a.bin"), "hers by now");
 }
 
+TEST_P(SiteWindow, AnEditorReplacesNobodyElsesChangeOfThePageThatItsClosingTabSent) {
+    const fs::path page = server.folder / "docs/a.bin";
+    server.put("docs/other.bin", "other");
+    connect();
+    enter("docs", "docs/a.bin");
+    const std::vector<std::string> copies =
+        TakeOutForOpening(window.document(), &window, {entry("docs/a.bin"), entry("docs/other.bin")}, OpenFor::Showing);
+    const auto staysHers = [&](std::chrono::minutes later) {
+        server.put("docs/a.bin", "price 29");
+        fs::last_write_time(page, fs::file_time_type::clock::now() + later);
+        write(copies.at(0), "price 18");
+        answers.left = {Button::Yes, Button::No, Button::Ok};
+        WriteBackOpenedItems(window.document(), tab());
+        return answers.left.empty() && read(page) == "price 29";
+    };
+    write(copies.at(0), "price 19");
+    answers.left = {Button::Yes};
+    EXPECT_TRUE(window.document().closeTab(tab()));
+    EXPECT_EQ(read(page), "price 19");
+    run(Cmd::FtpUpload, {HostControl::Connect});
+    enter("docs", "docs/a.bin");
+    EXPECT_TRUE(staysHers(std::chrono::minutes(5)));
+
+    write(copies.at(1), "edited");
+    answers.left = {Button::Yes, Button::Yes, Button::Cancel};
+    EXPECT_FALSE(window.document().closeTab(tab()));
+    EXPECT_EQ(read(page), "price 18");
+    EXPECT_TRUE(staysHers(std::chrono::minutes(10))) << "the user has kept the tab";
+}
+
 TEST_P(SiteWindow, AnOpenCopyIsGivenAgainWhereverTheUserGoesAndWhenTheSiteDoesNotAnswer) {
     connect();
     enter("docs", "docs/a.bin");

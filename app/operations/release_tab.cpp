@@ -145,13 +145,17 @@ bool askAboutTheRest(const CKAVORODoc& document, TabData& tab, std::vector<Opene
     return left.empty() || OfferRefusedEdits(document, tab, left, WriteBackWhen::Closing);
 }
 
+bool askAboutAll(const CKAVORODoc& document, TabData& tab, ArcOperation& operation) {
+    if (!WriteBackOpenedItems(document, tab, WriteBackWhen::Closing, operation)) return false;
+    std::vector<OpenedItem> made = madeBeside(document, tab);
+    return askAboutMade(tab, made, operation) && askAboutTheRest(document, tab, made) &&
+           askSaveNewArchive(tab, operation);
+}
+
 }  // namespace
 
 bool AskBeforeRelease(const CKAVORODoc& document, TabData& tab, ArcOperation& operation) {
-    if (!WriteBackOpenedItems(document, tab, WriteBackWhen::Closing, operation)) return false;
-    std::vector<OpenedItem> made = madeBeside(document, tab);
-    const bool mayGo =
-        askAboutMade(tab, made, operation) && askAboutTheRest(document, tab, made) && askSaveNewArchive(tab, operation);
-    if (tab.isSite()) GiveUpUnlisted(tab);
+    const bool mayGo = askAboutAll(document, tab, operation);
+    if (tab.isSite()) FollowLastUploads(tab, operation);
     return mayGo;
 }

@@ -33,6 +33,22 @@ bool isLetterOpen() {
     return std::ranges::any_of(X11Windows(), [](uint32_t one) { return X11ClassOf(one).starts_with("Msgcompose"); });
 }
 
+// gedit cuts a long path in the middle: "a.txt (~/.cache/kavo…item1/letters) - gedit".
+bool showsCutPath(const std::string& title, const fs::path& archive) {
+    constexpr std::string_view cut = "…";
+    const size_t at = title.rfind(cut), end = title.rfind(')');
+    if (at == title.npos || end == title.npos || end < at) return false;
+    const size_t start = title.find('/', title.rfind('(', at));
+    if (start >= at || archive.native().find(title.substr(start, at - start)) == std::string::npos) return false;
+    const std::string rest = title.substr(at + cut.size(), end - at - cut.size());
+    std::error_code reason;
+    for (fs::recursive_directory_iterator one(archive, reason), last; !reason && one != last; one.increment(reason)) {
+        std::error_code ignored;
+        if (one->path().native().ends_with(rest) && one->is_directory(ignored)) return true;
+    }
+    return false;
+}
+
 // Editors such as gedit read a file and let go of it, and the desktop starts them without its name. The title tells
 // where it lies, but only for the tab in front: the others may show more of the same archive.
 std::set<std::string> editorsShowing(const fs::path& copy) {
@@ -41,7 +57,9 @@ std::set<std::string> editorsShowing(const fs::path& copy) {
     const fs::path archive = copy.parent_path(), run = archive.parent_path();
     const std::string mark = "/" + (run.filename() / archive.filename()).native() + "/";  // before it may stand a "~"
     for (const uint32_t window : X11Windows()) {
-        if (X11TitleOf(window).find(mark) != std::string::npos) names.insert(X11ClassOf(window).c_str());
+        const std::string title = X11TitleOf(window);
+        if (title.find(mark) != std::string::npos || showsCutPath(title, archive))
+            names.insert(X11ClassOf(window).c_str());
     }
     return names;
 }

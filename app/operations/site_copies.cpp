@@ -88,11 +88,23 @@ void GiveUpOutdated(TabData& tab, const std::vector<std::string>& copies, ArcOpe
     }
 }
 
-void GiveUpUnlisted(TabData& tab) {
-    for (OpenedItem& item : tab.openedItems) {
-        if (item.packed.size != notListed) continue;
-        item.archive = {};
-        item.packed.size = static_cast<int64_t>(item.stamp.size);
-        item.packed.writeTime = NoTime;
+void FollowLastUploads(TabData& tab, ArcOperation& operation) {
+    const ArcResult result = operation.result;
+    std::map<std::string, SiteFolder> folders;
+    for (const OpenedItem& item : tab.openedItems) {
+        if (item.packed.size == notListed) folders.try_emplace(FolderOf(item.entry));
     }
+    for (auto& [path, folder] : folders) {
+        if (!LookIntoSiteFolder(tab.path, path, operation, folder)) break;
+    }
+    for (OpenedItem& item : tab.openedItems) {
+        const auto folder = folders.find(FolderOf(item.entry));
+        if (folder == folders.end() || item.packed.size != notListed) continue;
+        const auto now = folder->second.find(LastPart(item.entry));
+        const bool isListed = now != folder->second.end();
+        item.archive = isListed ? tab.stamp : FileStamp();
+        item.packed.size = isListed ? now->second.size : static_cast<int64_t>(item.stamp.size);
+        item.packed.writeTime = isListed ? now->second.writeTime : NoTime;
+    }
+    operation.result = result;
 }

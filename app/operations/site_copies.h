@@ -24,6 +24,7 @@ void FollowSiteListing(const std::string& site, std::vector<OpenedItem>& items, 
 // Where it does not answer they are all that there is.
 void GiveUpOutdated(TabData& tab, const std::vector<std::string>& copies, ArcOperation& operation);
 
-// The tab is closing. What has just gone back is listed only when the site is opened again, and others may change it
-// before that: it is fetched anew then. An editor that still has the copy meets their change by its size.
-void GiveUpUnlisted(TabData& tab);
+// What went back because the tab was to close is looked at once more: nothing else lists it, and others may change it
+// before the user comes back to it, also when he has kept the tab after all. Where the site does not answer, the copy
+// is given up, and an editor that still has it meets their change by its size.
+void FollowLastUploads(TabData& tab, ArcOperation& operation);

@@ -46,6 +46,36 @@ protected:
         });
     }
 
+    // As gedit does: the desktop starts it without the file's name, and it reads the file and lets go of it. The title
+    // is made in Python from the file's `folder` and `name`.
+    void expectKeptWhileShown(const std::string& title) {
+        shell(
+            "echo inside >packed.txt; zip -qm -P pass 'files/a b.zip' packed.txt; mkdir -p .local/share/applications");
+        shell(
+            "printf '#!/bin/sh\necho \"$1\" >../shown' >editor; chmod +x editor; "
+            "printf '[Desktop Entry]\nType=Application\nName=Editor\nExec=\"%s/editor\" %%f\nMimeType=text/plain;\n' "
+            "\"$HOME\" >.local/share/applications/editor.desktop; mkdir -p .config; "
+            "printf '[Default Applications]\ntext/plain=editor.desktop\n' >.config/mimeapps.list");
+        start(".local/lib/kavoro/kavoro 'files/a b.zip'");
+        const std::string toKavoro = "xdotool search --onlyvisible --name 'a b.zip.*Kavoro' windowactivate --sync ";
+        const std::string toQuestion = "xdotool search --onlyvisible --name 'パスワードの入力' windowactivate --sync ";
+        ASSERT_TRUE(waitFor("test -s ../shown || " + toQuestion + key + "p a s s Return || " + toKavoro + key +
+                            "Home space Return; sleep 1; test -s ../shown"));
+        std::ofstream(root / "window.py") << R"(
+import gi
+gi.require_version('Gtk', '3.0')
+from gi.repository import Gtk
+folder, name = open('../shown').read().strip().rsplit('/', 1)
+Gtk.Window(title=)" << title << R"( + ' - Editor').show()
+Gtk.main()
+)";
+        start("python3 ../window.py");
+        ASSERT_TRUE(waitFor("xdotool search --onlyvisible --name ' - Editor'"));
+        shell(toKavoro + key + "alt+F4");
+        EXPECT_TRUE(waitFor("xdotool key Return; sleep 1; ! pgrep -u $(id -u) -f \"$HOME/.local/lib/kavoro/kavoro\""));
+        EXPECT_TRUE(succeeds("test -e \"$(cat ../shown)\""));
+    }
+
     const std::string extracted = "grep -q inside 'files/a b/packed.txt'";
     // "--window 0" sends real key events, not made-up ones to the window that was found.
     const std::string key = "key --window 0 --delay 100 ";
@@ -191,31 +221,12 @@ Gtk.main()
     EXPECT_TRUE(dragEntryTo("^page", "grep -q inside files/taken"));
 }
 
-// As gedit does: the desktop starts it without the file's name, and it reads the file and lets go of it.
 TEST_F(FileManagers, ADecryptedFileStaysWhileOnlyTheTitleOfAnEditorTellsOfIt) {
-    shell("echo inside >packed.txt; zip -qm -P pass 'files/a b.zip' packed.txt; mkdir -p .local/share/applications");
-    shell(
-        "printf '#!/bin/sh\necho \"$1\" >../shown' >editor; chmod +x editor; "
-        "printf '[Desktop Entry]\nType=Application\nName=Editor\nExec=\"%s/editor\" %%f\nMimeType=text/plain;\n' "
-        "\"$HOME\" >.local/share/applications/editor.desktop; mkdir -p .config; "
-        "printf '[Default Applications]\ntext/plain=editor.desktop\n' >.config/mimeapps.list");
-    start(".local/lib/kavoro/kavoro 'files/a b.zip'");
-    const std::string toKavoro = "xdotool search --onlyvisible --name 'a b.zip.*Kavoro' windowactivate --sync ";
-    const std::string toQuestion = "xdotool search --onlyvisible --name 'パスワードの入力' windowactivate --sync ";
-    ASSERT_TRUE(waitFor("test -s ../shown || " + toQuestion + key + "p a s s Return || " + toKavoro + key +
-                        "Home space Return; sleep 1; test -s ../shown"));
-    std::ofstream(root / "window.py") << R"(
-import gi
-gi.require_version('Gtk', '3.0')
-from gi.repository import Gtk
-Gtk.Window(title=open('../shown').read().strip() + ' - Editor').show()
-Gtk.main()
-)";
-    start("python3 ../window.py");
-    ASSERT_TRUE(waitFor("xdotool search --onlyvisible --name ' - Editor'"));
-    shell(toKavoro + key + "alt+F4");
-    EXPECT_TRUE(waitFor("xdotool key Return; sleep 1; ! pgrep -u $(id -u) -f \"$HOME/.local/lib/kavoro/kavoro\""));
-    EXPECT_TRUE(succeeds("test -e \"$(cat ../shown)\""));
+    expectKeptWhileShown("folder + '/' + name");
+}
+
+TEST_F(FileManagers, ADecryptedFileStaysWhileATitleHasItsPathWithoutTheMiddle) {
+    expectKeptWhileShown("name + ' (' + folder[:25] + '…' + folder[-10:] + ')'");
 }
 
 TEST_F(FileManagers, PcManFmShowsTheMenuAsAPopUp) {
