@@ -341,7 +341,10 @@ SafeFile::~SafeFile() {
         return;
     }
     // While it is locked: unlocked, the next writer would take it for a leftover and make its own, which would go here.
-    if (unlink(m_part.c_str()) == 0) return;
+    struct stat left = {};
+    const bool isLock = fstat(m_file.get(), &left) == 0 && left.st_size == 0;
+    const bool isInWebDav = isLock && IsWebDavFolder(m_part.parent_path());
+    if ((isInWebDav ? UnlinkInWebDav(m_file.get(), m_part) : unlink(m_part.c_str())) == 0) return;
     m_file.reset();  // a full disk of Windows does not let go of an open one
     if (unlink(m_part.c_str()) != 0 && errno != ENOENT) m_note.keep();
 }
