@@ -29,6 +29,7 @@
 #include "app/security/arc_passwords.h"
 #include "app/views/columns.h"
 #include "app/views/entry_names.h"
+#include "common/archives/stored_source.h"
 #include "common/base/descriptor.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
@@ -414,7 +415,8 @@ TEST_F(Changes, ASourceThatIsSavedWhileOthersAreComparedStays) {
     EXPECT_EQ(ReadWhatIsThere(early), "saved again");
     EXPECT_EQ(ReadWhatIsThere(tagged), "behind");
     EXPECT_FALSE(IsThere(late));
-    EXPECT_EQ(user.said.size(), 1u);
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said.front().contains(ToQString(log + ": " + InUseText))) << user.said.front().toStdString();
 }
 
 // The default sends whole folders to the trash, and who empties that loses what the program wrote.

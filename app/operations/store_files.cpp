@@ -16,6 +16,7 @@
 #include "app/core/file_jobs.h"
 #include "app/core/volumes.h"
 #include "app/operations/create_sfx.h"
+#include "common/archives/stored_source.h"
 #include "common/base/descriptor.h"
 #include "common/files/folders.h"
 #include "common/files/in_use.h"
@@ -234,6 +235,17 @@ bool isLeftOut(const fs::path& path, const fs::path& base, const FileFilter& fil
     return !reason && !isEmpty;
 }
 
+const char* whyItStays(const fs::path& path, const ArcFile& archive) {
+    std::error_code ignored;
+    const fs::file_status status = fs::symlink_status(path, ignored);
+    if (archive.path.starts_with((path / "").string())) return "書庫がこの中にあるため、フォルダは残しました。";
+    if (fs::is_directory(status) && !fs::is_empty(path, ignored))
+        return "書庫にない項目か、使用中の項目がこの中にあるため、フォルダは残しました。";
+    if (IsNameOfStream(path)) return "標準入力などの名前のため、削除していません。";
+    if (fs::is_regular_file(status) && IsBeingWritten(path)) return InUseText;
+    return "書庫に格納していないため、削除していません。";
+}
+
 // False: some of the files are still there, and the user has been told why.
 bool areGone(QWidget* owner, const ArcFile& archive, const std::vector<std::string>& files, const fs::path& base,
              const std::vector<std::string>& known, const FileFilter& filter) {
@@ -244,13 +256,7 @@ bool areGone(QWidget* owner, const ArcFile& archive, const std::vector<std::stri
         if (path == archive.path || isLeftOut(path, base, filter)) continue;  // "*" may name the archive, too
         areAllGone = false;
         if (std::any_of(known.begin(), known.end(), [&](const auto& one) { return IsBelow(one, path); })) continue;
-        const bool holdsArchive = archive.path.starts_with((path / "").string());
-        std::error_code ignored;
-        const bool holdsItems = fs::is_directory(fs::symlink_status(path, ignored)) && !fs::is_empty(path, ignored);
-        staying.push_back({path, holdsArchive ? "書庫がこの中にあるため、フォルダは残しました。"
-                                 : holdsItems ? "書庫にない項目がこの中にあるため、フォルダは残しました。"
-                                 : IsNameOfStream(path) ? "標準入力などの名前のため、削除していません。"
-                                                        : "書庫に格納していないため、削除していません。"});
+        staying.push_back({path, whyItStays(path, archive)});
     }
     if (!staying.empty()) AppMessageBox(ToQString(FailuresToTell(staying)), Box::Warning, owner);
     return areAllGone;

@@ -193,12 +193,6 @@ void waitForRenames(const fs::path& part) {
     rename(part.c_str(), part.c_str());
 }
 
-// A share that a file manager has opened takes the time of an open file, and forgets it when that is closed.
-void keepTime(const fs::path& path, const struct stat& written) {
-    const timespec times[2] = {written.st_atim, written.st_mtim};
-    if (IsOnDesktopShare(path)) utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW);
-}
-
 bool isOnFat(const fs::path& path) {
     struct statfs disk = {};
     if (statfs(path.c_str(), &disk) != 0) return false;
@@ -347,13 +341,21 @@ SafeFile::~SafeFile() {
         return;
     }
     // While it is locked: unlocked, the next writer would take it for a leftover and make its own, which would go here.
-    if (unlink(m_part.c_str()) == 0) return;
+    struct stat left = {};
+    const bool isLock = fstat(m_file.get(), &left) == 0 && left.st_size == 0;
+    const bool isInWebDav = isLock && IsWebDavFolder(m_part.parent_path());
+    if ((isInWebDav ? UnlinkInWebDav(m_file.get(), m_part) : unlink(m_part.c_str())) == 0) return;
     m_file.reset();  // a full disk of Windows does not let go of an open one
     if (unlink(m_part.c_str()) != 0 && errno != ENOENT) m_note.keep();
 }
 
 bool SafeFile::write(std::string_view bytes, std::error_code& reason) {
     return WriteAll(m_file.get(), bytes, reason);
+}
+
+void SafeFile::setTimes(const std::array<timespec, 2>& times) {
+    futimens(m_file.get(), times.data());
+    m_times = times;
 }
 
 bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush, const std::function<bool()>& lastLook) {
@@ -365,8 +367,6 @@ bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush, con
         const Descriptor old(open(m_target.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
         if (old) takeOver(old.get(), m_file.get());
     }
-    struct stat written = {};
-    const bool hasTime = fstat(m_file.get(), &written) == 0;
     if (flush == ToDisk && fsync(m_file.get()) != 0) return fail(reason);
     if (!HasTakenAll(m_file.get(), reason)) return false;
     if (!IsNamed(m_file.get(), m_part)) {  // what has its name now is not ours
@@ -385,7 +385,9 @@ bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush, con
     }
     if (!renameTo(m_part, m_target, existing == Replace, reason, &m_stayed)) return false;
     m_file.reset();
-    if (hasTime) keepTime(m_target, written);
+    // A share that a file manager has opened takes the time of an open file, and forgets it when that is closed.
+    if (m_times && IsOnDesktopShare(m_target))
+        utimensat(AT_FDCWD, m_target.c_str(), m_times->data(), AT_SYMLINK_NOFOLLOW);
     return true;
 }
 
@@ -450,8 +452,7 @@ static bool copyRegular(const fs::path& source, const fs::path& target, bool rep
     file.keepAttributes();
     fchmod(file.descriptor(), status.st_mode & 0777);
     copyAttributes(from.get(), file.descriptor());
-    const timespec times[2] = {status.st_atim, status.st_mtim};
-    futimens(file.descriptor(), times);
+    file.setTimes({status.st_atim, status.st_mtim});
     const auto mayStay = [&] { return !sourceGoes || !isChangedSince(source, status); };
     const bool isDone = file.commit(reason, replace ? SafeFile::Replace : SafeFile::Keep,
                                     sourceGoes || replaces ? SafeFile::ToDisk : SafeFile::Later, mayStay);

@@ -1,8 +1,11 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <ctime>
 #include <filesystem>
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <system_error>
@@ -26,6 +29,8 @@ public:
     const std::filesystem::path& path() const { return m_part; }  // the new file until commit()
     bool write(std::string_view bytes, std::error_code& reason);
 
+    // As futimens takes them. The file has them after commit(), too, where a share gives it the time of that moment.
+    void setTimes(const std::array<timespec, 2>& times);
     void keepAttributes() { m_ownAttributes = true; }  // the target's mode and owner do not pass to the new file
 
     enum Target { Replace, Keep };  // Keep: an existing target is an error and stays
@@ -40,6 +45,7 @@ private:
     std::filesystem::path m_stayed;  // the old file, where it could not go because it was open: the destructor's
     UnfinishedNote m_note;
     Descriptor m_file;
+    std::optional<std::array<timespec, 2>> m_times;
     bool m_ownAttributes = false;
 };
 

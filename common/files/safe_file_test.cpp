@@ -540,6 +540,13 @@ TEST_F(SafeFiles, KeepsTheTimeOfACopyOnAFileManagersShare) {
         EXPECT_TRUE(CopyFile(target, share / "copy.zip", replaces, reason)) << reason.message();
         EXPECT_EQ(fs::last_write_time(share / "copy.zip"), before) << replaces;
     }
+    // A server tells when the writing of an open file began. An archive has the time of its end.
+    SafeFile file(share / "new.zip", reason);
+    ASSERT_TRUE(file.write("new", reason));
+    const timespec begin = {.tv_sec = 1'000'000'000, .tv_nsec = 0}, times[2] = {begin, begin};
+    futimens(file.descriptor(), times);
+    EXPECT_TRUE(file.commit(reason));
+    EXPECT_GT(fs::last_write_time(share / "new.zip"), before);
     forgetsTimesOfOpenFiles = false;
     pretendedDisk = 0;
 }

@@ -29,12 +29,15 @@ struct Gio {
     decltype(&g_file_set_display_name) const setName =
         find<decltype(&g_file_set_display_name)>("g_file_set_display_name");
     decltype(&g_file_copy) const copy = find<decltype(&g_file_copy)>("g_file_copy");
+    decltype(&g_file_delete) const remove = find<decltype(&g_file_delete)>("g_file_delete");
     decltype(&g_object_unref) const release = find<decltype(&g_object_unref)>("g_object_unref");
     decltype(&g_error_free) const freeError = find<decltype(&g_error_free)>("g_error_free");
     decltype(&g_file_query_info) const ask = find<decltype(&g_file_query_info)>("g_file_query_info");
     decltype(&g_file_info_get_size) const sizeIn = find<decltype(&g_file_info_get_size)>("g_file_info_get_size");
     decltype(&g_file_is_native) const isNative = find<decltype(&g_file_is_native)>("g_file_is_native");
-    bool isComplete() const { return fileOf && setName && copy && release && freeError && ask && sizeIn && isNative; }
+    bool isComplete() const {
+        return fileOf && setName && copy && remove && release && freeError && ask && sizeIn && isNative;
+    }
 };
 
 const Gio& gio() {
@@ -83,6 +86,14 @@ bool areOnOneMount(const fs::path& folder, const fs::path& other) {
     return stat(folder.c_str(), &first) == 0 && stat(other.c_str(), &second) == 0 && first.st_dev == second.st_dev;
 }
 
+// A file is sent, too, before it is read, and reading tells whether the server has it. Only a direct read gets that
+// far. There is nothing to read in an empty file, so that one is sent with a byte.
+bool sendNow(int file, bool isEmpty) {
+    char byte = 0;
+    return (!isEmpty || pwrite(file, &byte, 1, 0) == 1) && fcntl(file, F_SETFL, fcntl(file, F_GETFL) | O_DIRECT) == 0 &&
+           pread(file, &byte, 1, 0) == 1;
+}
+
 }  // namespace
 
 // Asked for each file that is replaced. The path is known here, while a disk in a network would ask its server.
@@ -94,17 +105,14 @@ bool IsWebDavFolder(const fs::path& folder) {
     return isNamedSo && statfs(place.c_str(), &disk) == 0 && disk.f_type == FUSE_SUPER_MAGIC;
 }
 
-// A file is sent, too, before it is read, and reading tells whether the server has it. Only a direct read gets that
-// far. There is nothing to read in an empty file, so that one is sent with a byte, and then emptied by its name.
+// An empty file has got a byte, and is emptied by its name.
 bool SendToWebDav(int file, const fs::path& path, std::error_code& reason) {
     struct stat written = {};
-    char byte = 0;
     errno = 0;
     const bool isKnown = fstat(file, &written) == 0;
     const bool isEmpty = written.st_size == 0;
-    const bool isSent = isKnown && (!isEmpty || pwrite(file, &byte, 1, 0) == 1) &&
-                        fcntl(file, F_SETFL, fcntl(file, F_GETFL) | O_DIRECT) == 0 && pread(file, &byte, 1, 0) == 1 &&
-                        (!isEmpty || (truncate(path.c_str(), 0) == 0 && isEmptyOnServer(path)));
+    const bool isSent =
+        isKnown && sendNow(file, isEmpty) && (!isEmpty || (truncate(path.c_str(), 0) == 0 && isEmptyOnServer(path)));
     if (isSent) return true;
     reason = lastError();
     // The server has no such file: it did not take it.
@@ -140,4 +148,13 @@ int RenameInWebDav(const fs::path& from, const fs::path& to) {
     errno = error;
     if (error != 0) return -1;
     return staysInFolder ? 0 : unlink(from.c_str());
+}
+
+// What the server does not have yet would be sent when the file is closed, and be there again.
+int UnlinkInWebDav(int file, const fs::path& path) {
+    if (!gio().isComplete() || !sendNow(file, true)) return unlink(path.c_str());
+    GFile* const sent = gio().fileOf(mountedPath(path).c_str());
+    const bool isGone = gio().remove(sent, nullptr, nullptr);
+    gio().release(sent);
+    return isGone ? 0 : -1;
 }

@@ -15,3 +15,7 @@ bool SendToWebDav(int file, const std::filesystem::path& path, std::error_code& 
 // Like rename() there, but it fails with EEXIST where something has the new name. What comes from another folder is
 // copied by the server.
 int RenameInWebDav(const std::filesystem::path& from, const std::filesystem::path& to);
+
+// Deletes an empty file there that is still open, such as a lock. unlink() would give it another name until it is
+// closed.
+int UnlinkInWebDav(int file, const std::filesystem::path& path);

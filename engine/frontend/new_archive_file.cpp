@@ -140,7 +140,7 @@ int NewArchiveFile::commit(FileTime newest) {
     if (m_run.cancelledNow() || !IsArchiveUnchanged(m_run)) return m_run.outcome();
     const bool keepsOld = m_exists && GetProfileInt({"Option", "PreserveModifiedDate"}) != 0;
     const FileTime time = m_run.has("-stl") ? newest : keepsOld ? m_run.file().stamp.writeTime : NoTime;
-    if (time != NoTime) futimens(descriptor(), WrittenAt(time).data());
+    if (time != NoTime) m_file->setTimes(WrittenAt(time));
     m_run.status(GetText(Str::WritingWorkFileBack), false);
     std::error_code reason;
     bool isUnchanged = true;

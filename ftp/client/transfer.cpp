@@ -128,8 +128,7 @@ SiteError DownloadFile(Site& site, const std::string& path, const RemoteItem& it
         if (SiteError error = toLocalLineEnds(file.descriptor())) return error;
     }
     if (mode && !replaces) setMode(file.descriptor(), mode);
-    const std::array times = {ToTimespec(item.time), ToTimespec(item.time)};
-    futimens(file.descriptor(), times.data());
+    file.setTimes({ToTimespec(item.time), ToTimespec(item.time)});
     const auto mayGo = [&] { return IsFileUnchanged(target, old); };
     const bool isPut = replaces ? file.commit(reason, SafeFile::Replace, SafeFile::ToDisk, mayGo)
                                 : file.commit(reason, SafeFile::Keep, SafeFile::Later);

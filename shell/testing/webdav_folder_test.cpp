@@ -40,13 +40,14 @@ END)");
     bool runsToItsEnd(const std::string& script) {
         shell("rm -f ../ended");
         start("bash -c '" + script + "; touch ../ended'");
-        return waitFor("test -e ../ended");
+        return waitFor("test -e ../ended", std::chrono::minutes(3));
     }
 };
 
 }  // namespace
 
-// Some servers of file managers stand still for good after 32 files got another name by the usual call.
+// Some servers of file managers stand still for good after 32 files got another name by the usual call, or were deleted
+// while they were open.
 TEST_F(WebDavFolder, ManyFilesAndChangesOfAnArchiveFindTheirPlace) {
     shell(
         "mkdir in; for i in {1..40}; do echo first $i >in/$i; done; >in/空; zip -r first.zip in; "
@@ -58,6 +59,6 @@ TEST_F(WebDavFolder, ManyFilesAndChangesOfAnArchiveFindTheirPlace) {
     EXPECT_EQ(shell("ls ../site/dav/cron/in; rm -r ../site/dav/cron").output, "空\n") << "without a session";
     ASSERT_TRUE(runsToItsEnd(kavoro + "-x second.zip mounted/out /O:all"));
     EXPECT_EQ(shell("diff -r in ../site/dav/out/in").output, "");
-    ASSERT_TRUE(runsToItsEnd("for i in {1..10}; do " + kavoro + "-a mounted/a.zip in/$i; done"));
-    EXPECT_EQ(shell("unzip -Z1 ../site/dav/a.zip | wc -l; ls -A ../site/dav").output, "10\na.zip\nout\n");
+    ASSERT_TRUE(runsToItsEnd("for i in {1..34}; do " + kavoro + "-a mounted/a.zip in/$i; done"));
+    EXPECT_EQ(shell("unzip -Z1 ../site/dav/a.zip | wc -l; ls -A ../site/dav").output, "34\na.zip\nout\n");
 }
