@@ -71,6 +71,17 @@ std::optional<Finding> behindOwnStub(const ProbedFile& file, uint64_t end) {
     return found;
 }
 
+// The setup programs that Windows itself makes have their cabinet within, as the resource "CABINET".
+std::optional<Finding> cabinetAmongResources(const ProbedFile& file) {
+    constexpr size_t namesLength = 16 * 1024;
+    constexpr std::string_view name("\7\0C\0A\0B\0I\0N\0E\0T\0", 16);  // behind its length
+    const auto info = peInfo(file.head());
+    if (!info || !info->resources) return {};
+    if (file.read(info->resources, namesLength).find(name) == std::string::npos) return {};
+    std::optional<Finding> found = findArchiveMark(file, info->resources);
+    return found && found->type == ArchiveTypeCode::Cab ? found : std::nullopt;
+}
+
 // Behind the last byte that DOS loads of a program.
 uint64_t endOfDosProgram(Bytes head) {
     constexpr uint64_t page = 512;
@@ -110,7 +121,8 @@ std::optional<Finding> archiveInProgram(const ProbedFile& file) {
     if (auto own = behindOwnStub(file, program->end)) return own;
     // An AppImage has a whole file system there, of which an archive is only one file.
     if (file.read(program->end, 4) == "hsqs") return {};
-    std::optional<Finding> found = carriedFrom(file, program->end, program->end);
+    std::optional<Finding> found = cabinetAmongResources(file);
+    if (!found) found = carriedFrom(file, program->end, program->end);
     if (found && found->type == ArchiveTypeCode::Cab) found->type = ArchiveTypeCode::CabSfx;
     return found;
 }

@@ -348,6 +348,15 @@ TEST_F(Probe, ArchivesInPrograms) {
         EXPECT_EQ(found.dataOffset, c.program.size() + c.skipped) << c.name;
         EXPECT_EQ(ReadSfxBlock(found).has_value(), c.own) << c.name;
     }
+    std::string setup = peProgram();
+    put(setup, 0x80 + 24 + 240, ".rsrc");
+    put(setup, 600, cabArchive());
+    EXPECT_EQ(probe("driver.exe", setup).headerKind, Format::Pe) << "a program may have a cabinet for itself";
+    put(setup, 540, "\7\0C\0A\0B\0I\0N\0E\0T\0"s);
+    const ArcFile found = probe("setup.exe", setup + "certificate");
+    EXPECT_EQ(found.type, Type::CabSfx);
+    EXPECT_EQ(found.container, ArcFile::SelfExtractor);
+    EXPECT_EQ(found.dataOffset, 600u);
     EXPECT_EQ(probe("tool.AppImage", elf + "hsqs" + sevenZipArchive()).headerKind, Format::Elf);
     EXPECT_EQ(probe("library.so", elfProgram(3) + zipArchive()).headerKind, Format::Elf);
     EXPECT_EQ(probe("library.dll", peProgram(0x2000) + zipArchive()).headerKind, Format::Pe);

@@ -51,6 +51,7 @@ std::optional<PeInfo> peInfo(Bytes head) {
         if (section + 40 > head.size()) break;
         const uint64_t size = head.u32(section + 16), offset = head.u32(section + 20);
         if (size) info.end = std::max(info.end, offset + size);
+        if (size && head.has(section, ".rsrc")) info.resources = offset;
     }
     return info;
 }

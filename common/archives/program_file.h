@@ -11,7 +11,8 @@
 //    60  4  sections begin in the file at multiples of this
 //    88  4  checksum
 //   152  8  place and size of the certificates; in programs of 64 bits at 168
-//           the sections, behind the optional header, 40 bytes each: 12 address, 16 size and 20 place in the file
+//           the sections, behind the optional header, 40 bytes each: 0 name, 12 address, 16 size and 20 place in the
+//           file
 //
 // Certificates stand behind everything else, an archive between them and the last section.
 
@@ -29,7 +30,8 @@ struct PeInfo {
     uint64_t certificateTableAt = 0;  // where offset and size of the certificates stand
     uint32_t certificateOffset = 0, certificateSize = 0;
     uint32_t fileAlignment = 0;
-    uint64_t end = 0;  // end of the program proper; what a self-extractor carries begins here
+    uint64_t resources = 0;  // begin of that section, with the names of the resources; 0 when there is none
+    uint64_t end = 0;        // end of the program proper; what most self-extractors carry begins here
 };
 std::optional<PeInfo> ReadPeInfo(int descriptor);
 
