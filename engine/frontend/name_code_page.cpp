@@ -85,14 +85,14 @@ bool isKatakanaByChance(std::string_view name) {
     return brackets != 0;
 }
 
-// Whether a letter in front of small Latin ones is an umlaut where most German names have it, as "Lösung", "Übung" and
-// "Öffnung", which read as "L敗ung", "喘ung" and "冉fnung". "W杯final", "P波data", "比喩list" and "凛photo" are
-// Japanese.
-bool isUmlautOfName(std::string_view letter, bool isFirst, bool isBehindInitial) {
-    constexpr std::string_view umlauts = "\x81\x84\x94", cup = "\x94\x74", wave = "\x94\x67";
+// Whether a letter in front of small Latin ones is an accented one where most German and French names have it, as
+// "Lösung", "Übung", "Öffnung", "Mémoire" and "Câblage", which read as "L敗ung", "喘ung", "冉fnung", "MＮoire" and
+// "Cッlage". "W杯final", "P波data", "比喩list" and "凛photo" are Japanese.
+bool isAccentOfName(std::string_view letter, bool isFirst, bool isBehindInitial) {
+    constexpr std::string_view accents = "\x81\x82\x83\x84\x94", cup = "\x94\x74", wave = "\x94\x67";
     constexpr std::string_view initials = "\x99\x9A", names = "\x99\x79\x99\x7A";  // "凉" and "凛"
     if (isFirst) return initials.find(letter[0]) != initials.npos && names.find(letter) == names.npos;
-    return isBehindInitial && umlauts.find(letter[0]) != umlauts.npos && letter != cup && letter != wave;
+    return isBehindInitial && accents.find(letter[0]) != accents.npos && letter != cup && letter != wave;
 }
 
 // Whether a name that reads as a Japanese one is hardly meant so. A Japanese letter within a Latin word is an accented
@@ -109,11 +109,12 @@ bool isHardlyJapanese(std::string_view name) {
         const std::string_view letter = letterAt(name, at);
         const bool isPair = letter.size() == 2;
         at += letter.size();
-        const bool isWithin = (isInWord || isUmlautOfName(letter, isFirst, isBehindInitial)) && lead > 0x80 &&
+        const bool isWithin = (isInWord || isAccentOfName(letter, isFirst, isBehindInitial)) && lead > 0x80 &&
                               at < name.size() && isSmall(name[at]);
         if (isWithin && (!isPair || isSmall(letter[1])) && !mayJoinLatin(letter)) return true;
         isInWord = isSmall(letter[0]);
-        isBehindInitial = isFirst && isCapital(letter[0]);
+        const bool isAcuteE = lead == 0x82 && isPair && isSmall(letter[1]);  // the first of two, as in "Référence"
+        isBehindInitial = isFirst ? isCapital(letter[0]) : isBehindInitial && isAcuteE;
         isFirst = lead < 0x80 && !std::isalnum(lead);
     }
     return false;
