@@ -201,6 +201,7 @@ void CKAVOROView::showFolder(std::shared_ptr<ArcEntryMap> entries, uint32_t fold
     const QPoint scrolled(across->value(), down->value());
     const std::string place = m_archive.path + '/' + (folder == ArcEntryMap::None ? "" : entries->path(folder));
     const bool isReadAgain = std::exchange(m_place, place) == place;
+    m_isPressForgotten = isReadAgain;
     m_entries = std::move(entries);
     m_pictures.setArchive(m_archive, m_entries);
     m_filling = true;
@@ -316,6 +317,7 @@ bool CKAVOROView::eventFilter(QObject* watched, QEvent* event) {
             break;
         case QEvent::MouseButtonPress:
             m_selectLater.stop();
+            m_isPressForgotten = false;
             if (pressBox(*static_cast<QMouseEvent*>(event))) return true;
             if (m_autoFit == AutoFit::OnLongPress && static_cast<QMouseEvent*>(event)->button() == Qt::LeftButton)
                 m_fitLater.start(longPress);
@@ -338,15 +340,23 @@ bool CKAVOROView::eventFilter(QObject* watched, QEvent* event) {
 bool CKAVOROView::takeDoubleClick(const QMouseEvent& click) {
     if (pressBox(click)) return true;
     if (click.button() != Qt::LeftButton) return false;
-    const bool onEntry = view()->indexAt(click.pos()).isValid();
+    const QModelIndex index = view()->indexAt(click.pos());
+    const bool onEntry = index.isValid();
     // Another folder comes into view, and the rest of the click would open what then lies under the mouse.
     if (onEntry ? m_openOnClick : m_upOnDoubleClick) {
         m_keepsRelease = true;
         if (!onEntry) emit upWanted();
         return true;
     }
-    if (!onEntry || !(click.modifiers() & Qt::AltModifier)) return false;
-    emit propertiesWanted();
+    if (!onEntry) return false;
+    if (click.modifiers() & Qt::AltModifier) {
+        emit propertiesWanted();
+        return true;
+    }
+    // The first press has brought the window to the front, and then its archive was found changed by another one.
+    if (!m_isPressForgotten || selectedCount() != 1 || !m_selection.isRowSelected(index.row())) return false;
+    m_keepsRelease = true;
+    openRow(index);
     return true;
 }
 

@@ -150,9 +150,10 @@ private:
     bool m_thumbnails = false;
     int m_thumbnailSize = 96;
     HeldKey m_key;
-    bool m_keepsRelease = false;  // a press was taken from the view, which must not get its end either
-    bool m_filling = false;       // rows change without the user's doing
-    bool m_nameFollowsWindow;     // until the user gives the name column a width
+    bool m_keepsRelease = false;      // a press was taken from the view, which must not get its end either
+    bool m_isPressForgotten = false;  // by the view, since the list was read again
+    bool m_filling = false;           // rows change without the user's doing
+    bool m_nameFollowsWindow;         // until the user gives the name column a width
     struct FittedColumn {
         int before, now;
     };

@@ -375,6 +375,27 @@ TEST(EntryList, WhereOneClickOpensADoubleClickOpensOnce) {
     EXPECT_EQ(opened, std::vector{first}) << "nor what lies there in the folder above";
 }
 
+TEST(EntryList, ADoubleClickOpensAnEntryWhoseListIsReadAgainMeanwhile) {
+    CKAVOROView view;
+    view.setViewMode(ViewMode::Details);
+    view.resize(900, 600);
+    view.show();
+    const auto table = sampleTable();
+    view.showFolder(table, ArcEntryMap::None);
+    std::vector<uint32_t> opened;
+    QObject::connect(&view, &CKAVOROView::entryOpened, [&](uint32_t entry) { opened.push_back(entry); });
+    auto* list = static_cast<QAbstractItemView*>(view.currentWidget());
+    const QPointF place = list->visualRect(view.rows().index(0, 0)).center();
+    for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease, QEvent::MouseButtonDblClick,
+                                    QEvent::MouseButtonRelease}) {
+        if (type == QEvent::MouseButtonDblClick) view.showFolder(table, ArcEntryMap::None);
+        QMouseEvent click(type, place, list->viewport()->mapToGlobal(place), Qt::LeftButton,
+                          type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton, Qt::NoModifier);
+        QApplication::sendEvent(list->viewport(), &click);
+    }
+    EXPECT_EQ(opened, std::vector{view.rows().entry(0)});
+}
+
 TEST(EntryList, AnEnterThatIsHeldOpensOnce) {
     CKAVOROView view;
     view.showFolder(sampleTable(), ArcEntryMap::None);
