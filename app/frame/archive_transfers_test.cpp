@@ -425,6 +425,15 @@ TEST_F(Transfers, FilesThatCannotBeReachedAreNamed) {
     drop(*listView().viewport(), placeInList("readme"), files);
     EXPECT_TRUE(user->said[0].contains(far));
     EXPECT_TRUE(has("near.txt"));
+
+    // So Thunderbird gives two attachments of one name: the first twice.
+    const QUrl first = FileUrl(write("mail-1/scan.pdf", "first"));
+    files.setUrls({first, first, FileUrl(write("mail-2/letter.pdf", "text"))});
+    user.emplace(std::deque<ScriptedUser::Answer>{{Button::Ok}, {Button::Ok}});
+    drop(*listView().viewport(), placeInList("readme"), files);
+    EXPECT_TRUE(user->said[0].contains("scan.pdf: "));
+    EXPECT_TRUE(has("scan.pdf"));
+    EXPECT_TRUE(has("letter.pdf"));
 }
 
 TEST_F(Transfers, CtrlJoinsLzhArchivesAndCtrlShiftAnyFiles) {

@@ -7,6 +7,7 @@
 #include <QUrl>
 #include <algorithm>
 #include <filesystem>
+#include <map>
 #include <utility>
 
 #include "app/archiver/tab.h"
@@ -19,6 +20,7 @@
 #include "common/look/text.h"
 #include "common/look/wayland.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 
 namespace {
@@ -31,6 +33,8 @@ constexpr auto entriesFormat = "application/x-kavoro-entries";  // for our other
 
 constexpr auto unreachedText =
     "このコンピュータのファイルとして読めません。先にこのコンピュータのフォルダへコピーしてください。";
+constexpr auto doubledText =
+    "同じ名前のファイルが複数ありますが、1つしか渡されませんでした。残りは1つずつ追加してください。";
 
 constexpr auto readyLink = "/.kavoro-ready";  // in a TransferFolder, leads to the folder itself
 constexpr auto keptFolder = "keptFolder";     // a widget's property
@@ -178,11 +182,18 @@ Transfer ReadTransfer(const QMimeData& data) {
     if (carried && !carried->entries.empty() && (IsFtpUrl(carried->archive) || IsThere(carried->archive)))
         return *std::move(carried);
     Transfer transfer;
+    std::map<std::string, int> timesGiven;
     for (const QUrl& url : urlsIn(data)) {
-        if (std::string path = LocalPath(url); !path.empty())
-            transfer.files.push_back(std::move(path));
-        else if (!url.isEmpty())
+        std::string path = LocalPath(url);
+        if (url.isEmpty()) continue;
+        if (path.empty()) {
             transfer.unreached.push_back({FromQString(url.toDisplayString()), unreachedText});
+            continue;
+        }
+        // Of several attachments with one name Thunderbird gives the first, as often as there are such.
+        const int times = ++timesGiven[path];
+        if (times == 2) transfer.unreached.push_back({LastPart(path), doubledText});
+        if (times == 1) transfer.files.push_back(std::move(path));
     }
     if (const QByteArray tab = data.data(tabFormat); !tab.isEmpty() && !transfer.files.empty()) {
         transfer.tabOwner = tab.split('/').front().toLongLong();
