@@ -1601,11 +1601,16 @@ TEST_F(Sites, AnUnknownHostIsAskedAboutAndAChangedOneRefused) {
 }
 
 TEST_F(Sites, LockedKeysOfPuttyAndOpenSshLogIn) {
+    struct Case {
+        const char *form, *phrase, *typed;
+    };
     start("sshd");
     const std::string plain = server->login.keyFile;
-    write(folder / "phrase", "open sesame\n");
-    for (const char* form : {"private", "private-openssh-new"}) {
+    for (const auto& [form, phrase, typed] :
+         {Case{"private", "open sesame", "open sesame"}, Case{"private-openssh-new", "open sesame", "open sesame"},
+          Case{"private", "Fl\xFCgelhorn", "Flügelhorn"}, Case{"private", "\x8A\xBF\x8E\x9A", "漢字"}}) {
         std::error_code reason;
+        write(folder / "phrase", phrase + std::string("\n"));
         server->login.keyFile = folder / form;
         ASSERT_EQ(RunConsoleTool({"puttygen", plain, "-O", form, "-P", "--new-passphrase", folder / "phrase", "-o",
                                   server->login.keyFile},
@@ -1613,9 +1618,9 @@ TEST_F(Sites, LockedKeysOfPuttyAndOpenSshLogIn) {
                       .exitCode,
                   0);
         server->login.password = "";
-        EXPECT_EQ(connect().code, SiteError::WrongPassword) << form;
-        person.typed = "open sesame";
-        EXPECT_EQ(connect().line(), "") << form;
+        EXPECT_EQ(connect().code, SiteError::WrongPassword) << typed;
+        person.typed = typed;
+        EXPECT_EQ(connect().line(), "") << typed;
     }
 }
 

@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "common/process/process.h"
+#include "common/text/coding.h"
 #include "common/text/texts.h"
 
 namespace {
@@ -36,9 +37,7 @@ int givesNoPassphrase(const char*, char*, size_t, int, int, void*) {
     return -1;
 }
 
-}  // namespace
-
-SiteError ReadPrivateKey(const std::string& file, const std::string& passphrase, SshKey& key) {
+SiteError readKey(const std::string& file, const std::string& passphrase, SshKey& key) {
     std::string text(longestKeyFile, '\0');
     std::ifstream stream(file, std::ios::binary);
     stream.read(text.data(), static_cast<std::streamsize>(text.size()));
@@ -52,4 +51,18 @@ SiteError ReadPrivateKey(const std::string& file, const std::string& passphrase,
                                                      givesNoPassphrase, nullptr, &read);
     key.reset(read);
     return answer == SSH_OK ? SiteError{} : wrongPassphrase();
+}
+
+}  // namespace
+
+// PuTTYgen for Windows locks a key with the passphrase in the system's code page.
+SiteError ReadPrivateKey(const std::string& file, const std::string& passphrase, SshKey& key) {
+    constexpr int western = 1252;
+    SiteError error = readKey(file, passphrase, key);
+    for (const int page : {OldCodePage(), western}) {
+        bool lossy = false;
+        const std::string old = EncodeText(passphrase, page, &lossy);
+        if (error.code == SiteError::WrongPassword && !lossy && old != passphrase) error = readKey(file, old, key);
+    }
+    return error;
 }
