@@ -85,11 +85,15 @@ QString firstNames(const auto& files) {
     return names;
 }
 
+// Else it is still where the run left it.
+bool isInRescueFolder(const std::filesystem::path& file) {
+    return file.parent_path() == UserFolder(UserPlace::Data) / "rescued";
+}
+
 // Work that a run left behind when it was killed.
 void tellRescued(const std::vector<std::filesystem::path>& files) {
     QString names = firstNames(files);
-    const std::filesystem::path safe = UserFolder(UserPlace::Data) / "rescued";
-    const bool areSafe = std::ranges::all_of(files, [&](const auto& file) { return file.parent_path() == safe; });
+    const bool areSafe = std::ranges::all_of(files, isInRescueFolder);
     if (!areSafe) {
         names += "\n\n空き容量の不足などで移動できなかったファイルは、一時フォルダ「" +
                  ToQString(UserFolder(UserPlace::Cache) / "work") + "」に残っています。";
@@ -232,11 +236,16 @@ void Program::startLook() {
 void Program::rescueLeftWork(CMainFrame& window, const Cleaning& cleaning) {
     if (m_isRescuing.exchange(true)) return;
     QThreadPool::globalInstance()->start([this, shown = QPointer(&window), cleaning] {
-        const std::vector<std::filesystem::path> rescued = RescueLeftWork(cleaning);
+        std::vector<std::filesystem::path> rescued = RescueLeftWork(cleaning);
         if (!cleaning.onlyEnded) RemoveSecretCopies(Runs::Dead, cleaning.clipboard);
         m_isRescuing = false;
         // It is told but once, so at the latest when the window closes.
-        const auto tell = [this, shown, rescued] {
+        const auto tell = [this, shown, rescued]() mutable {
+            // On a full disk it stays where it is, and is found again whenever the user comes back to the window.
+            std::erase_if(rescued, [&](const std::filesystem::path& file) {
+                return !isInRescueFolder(file) && !m_toldInPlace.insert(file).second;
+            });
+            if (rescued.empty()) return;
             const auto say = [rescued] { tellRescued(rescued); };
             if (m_signalled) return;
             if (!shown)

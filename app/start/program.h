@@ -2,8 +2,10 @@
 
 #include <QObject>
 #include <atomic>
+#include <filesystem>
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -37,8 +39,9 @@ private:
 
     bool m_hasDisplay;
     std::atomic<bool> m_stopsCleaning = false, m_isRescuing = false;
-    std::function<void()> m_untold;  // what the user did not hear while the window closed
-    bool m_signalled = false;        // ended from outside: nobody could be asked, so the work folder stays
+    std::function<void()> m_untold;                 // what the user did not hear while the window closed
+    std::set<std::filesystem::path> m_toldInPlace;  // rescued work that could not be moved
+    bool m_signalled = false;  // ended from outside: nobody could be asked, so the work folder stays
     CKAVOROApp m_application;
     std::unique_ptr<InstanceChannel> m_channel;
     Descriptor m_startLock;  // held until this program can be found, or has handed its archive over

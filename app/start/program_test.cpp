@@ -303,6 +303,29 @@ TEST_F(ProgramStart, TellsAtOnceWhatIsSavedIntoAnEndedRun) {
     EXPECT_EQ(user.said.size(), 1u);
 }
 
+// As on a full disk. Whoever makes room there comes back to the window again and again.
+TEST_F(ProgramStart, TellsOnceOfWorkThatCannotBeMoved) {
+    const fs::path left = UserFolder(UserPlace::Cache) / "work/killed/new-1";
+    const fs::path rescued = UserFolder(UserPlace::Data) / "rescued";
+    fs::create_directories(left);
+    fs::copy_file(folder / "sample.zip", left / "stays.zip");
+    fs::remove_all(rescued);
+    std::ofstream(rescued).close();  // no folder can be made there
+    const ScriptedUser user;
+    QTimer::singleShot(0, [&] {
+        EXPECT_TRUE(WaitFor([&] { return !user.said.empty(); }));
+        Q_EMIT qApp->applicationStateChanged(Qt::ApplicationActive);
+        QThreadPool::globalInstance()->waitForDone();
+        QCoreApplication::processEvents();
+        QApplication::closeAllWindows();
+    });
+    EXPECT_EQ(Program(true).run({}), 0);
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said.front().contains("killed/new-1/stays.zip")) << user.said.front().toStdString();
+    fs::remove(rescued);
+    fs::remove_all(left.parent_path());
+}
+
 // It is a hidden one, which a name alone does not lead to.
 TEST_F(ProgramStart, ShowsTheFolderOfRescuedWorkToWhoWantsIt) {
     const fs::path left = UserFolder(UserPlace::Cache) / "work/killed/new-1";
