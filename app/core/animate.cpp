@@ -29,7 +29,39 @@ struct CMyAnimate::State {
     QPointer<ProgressDialog> dialog;
     QTimer refresh;
     QElapsedTimer sinceQuestion;  // or since the beginning
+    bool isBeside = false;        // see showBeside
+
+    void show();
+    void showBeside();
+    void blockOwnerAgain();
 };
+
+void CMyAnimate::State::show() {
+    const bool isUserElsewhere = dialog->parentWidget() && !QGuiApplication::focusWindow();
+    if (isUserElsewhere && dialog->windowModality() != Qt::NonModal)
+        showBeside();
+    else
+        dialog->show();
+}
+
+// Who has turned to another program goes on typing there. Some desktops give the keyboard to every new window that is
+// modal: the rest of a name would go to this one and, once it closes, to its owner, where F2 and a name rename an
+// entry.
+void CMyAnimate::State::showBeside() {
+    isBeside = true;
+    dialog->setWindowModality(Qt::NonModal);
+    dialog->setAttribute(Qt::WA_ShowWithoutActivating);
+    dialog->show();
+}
+
+// The user has come back to the owner. Only a hidden window can become modal.
+void CMyAnimate::State::blockOwnerAgain() {
+    isBeside = false;
+    dialog->hide();
+    dialog->setWindowModality(Qt::WindowModal);
+    dialog->show();
+    dialog->activateWindow();
+}
 
 CMyAnimate::CMyAnimate(QWidget* owner, ProgressKind texts) : m_state(std::make_unique<State>()) {
     if (!HasDisplay()) return;
@@ -41,7 +73,9 @@ CMyAnimate::CMyAnimate(QWidget* owner, ProgressKind texts) : m_state(std::make_u
         if (!isFree(state.dialog->parentWidget()))
             state.sinceQuestion.start();  // between two questions it would only flash up
         else if (!state.dialog->isVisible() && !state.dialog->isUnseen() && state.sinceQuestion.hasExpired(showDelay))
-            state.dialog->show();
+            state.show();
+        else if (state.isBeside && state.dialog->parentWidget()->isActiveWindow())
+            state.blockOwnerAgain();
         if (const uint64_t total = state.total; total != shownTotal) state.dialog->setTotal(shownTotal = total);
         state.dialog->setPosition(state.done);
         {

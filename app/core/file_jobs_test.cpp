@@ -166,6 +166,17 @@ TEST_F(FileJobs, ProgressDoesNotFlashUpBetweenTwoQuestions) {
     EXPECT_GE(sinceQuestion.elapsed(), 500);
 }
 
+TEST_F(FileJobs, ProgressTakesNoKeyboardFromAnotherProgram) {
+    QWidget owner;  // nothing is shown yet: another program has the keyboard
+    const CMyAnimate progress(&owner);
+    const auto* dialog = owner.findChild<QDialog*>();
+    ASSERT_TRUE(WaitFor([&] { return dialog->isVisible(); }));
+    EXPECT_FALSE(dialog->isModal());
+    EXPECT_TRUE(dialog->testAttribute(Qt::WA_ShowWithoutActivating));
+    owner.show();  // the user comes back
+    EXPECT_TRUE(WaitFor([&] { return dialog->isVisible() && dialog->isModal(); }));
+}
+
 TEST_F(FileJobs, AFolderDoesNotGoIntoItself) {
     write(folder / "a/one", "1");
     const FileJobResult result = CopyFileWithProgress(nullptr, {folder / "a"}, folder / "a/inner/", FileJob::Copy);
