@@ -38,6 +38,20 @@ FileTime timeFor(const OutputItem& item, const struct stat& there, const Descrip
     return leadsToFile ? std::max(WriteTimeOf(there), WriteTimeOf(target)) : WriteTimeOf(there);
 }
 
+bool hasTimeOf(const OutputItem& item, const struct stat& there) {
+    const FileTime old = WriteTimeOf(there), coming = item.writeTime;
+    return coming != NoTime && !IsLater(old, coming, coming, item.timeKind) &&
+           !IsLater(coming, old, coming, item.timeKind);
+}
+
+// A power cut within half a minute of an extraction leaves files that have their entry's time, but only the contents
+// that the disk had by then: whole pages of memory, or nothing.
+bool hasLostContents(const OutputItem& item, const struct stat& there) {
+    constexpr off_t pageSize = 4096;
+    return S_ISREG(there.st_mode) && there.st_size < item.size && there.st_size % pageSize == 0 &&
+           hasTimeOf(item, there);
+}
+
 }  // namespace
 
 bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind) {
@@ -106,11 +120,9 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
     };
     const auto skip = [&] {
         m_run.skipped();
-        const FileTime old = WriteTimeOf(there), coming = item.writeTime;
-        const bool isSameTime = coming != NoTime && !IsLater(old, coming, coming, item.timeKind) &&
-                                !IsLater(coming, old, coming, item.timeKind);
         const std::lock_guard hold(m_lock);
-        (S_ISREG(there.st_mode) && there.st_size == item.size && isSameTime ? m_kept : m_left).insert(path);
+        const bool isSame = S_ISREG(there.st_mode) && there.st_size == item.size && hasTimeOf(item, there);
+        (isSame ? m_kept : m_left).insert(path);
         return Existing::Skip;
     };
     Overwrite rule = m_overwrite;
@@ -154,7 +166,7 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
             IsLater(item.writeTime, old, item.writeTime, item.timeKind) &&
             !(item.timeKind == TimeDos && hasOwnTime(there) && IsSinceArchive(old, m_run.file(), item.writeTime)) &&
             !isUsedSince(item, *folder, name);
-        return isOlder ? Existing::Replace : skip();
+        return isOlder || hasLostContents(item, there) ? Existing::Replace : skip();
     }
     if (rule == Overwrite::Rename) return rename(name);
     return skip();
