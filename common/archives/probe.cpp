@@ -50,10 +50,11 @@ bool mayBeginEmpty(const Finding& named) {
 
 // No entries, only what every archive of the kind ends or begins with. The last volume of a split ZIP archive can be as
 // short, and so can the beginning of a 7z archive, but they tell of entries elsewhere. Not only an empty tar archive
-// begins with zeros: so does one of which a download or a crash has left the rest.
+// begins with zeros: so does one of which a download or a crash has left the rest. And a program that makes a 7z
+// archive writes its header last: where that has no checksum yet, the program was ended.
 bool holdsNothing(const ProbedFile& file, const Finding& finding) {
     constexpr uint64_t longestEmptyTar = 10240;  // one record of the usual size
-    constexpr size_t entriesInSetAt = 10;
+    constexpr size_t entriesInSetAt = 10, headerSumAt = 8;
     switch (finding.type) {
         case ArchiveTypeCode::Lzh:
             return file.size() == 1 && file.head().at(0) == 0;
@@ -64,7 +65,7 @@ bool holdsNothing(const ProbedFile& file, const Finding& finding) {
             return file.size() == 22 && file.head().starts("PK\5\6") && file.head().u16(entriesInSetAt) == 0;
         case ArchiveTypeCode::SevenZip:
             return file.head().starts("7z\xBC\xAF\x27\x1C") && (file.size() == 32 || file.size() == 34) &&
-                   endOfSevenZip(file, 0) == file.size();
+                   file.head().u32(headerSumAt) != 0 && endOfSevenZip(file, 0) == file.size();
         default:
             return false;
     }

@@ -425,10 +425,12 @@ TEST_F(Probe, EmptyArchives) {
     EXPECT_TRUE(probe("new.lzh", "").isEmpty);
     EXPECT_TRUE(probe("one.lzh", "\0"s).isEmpty);
     EXPECT_TRUE(probe("end.zip", "PK\5\6" + std::string(18, '\0')).isEmpty);
-    EXPECT_TRUE(probe("end.7z", "7z\xBC\xAF\x27\x1C" + std::string(26, '\0')).isEmpty);
-    EXPECT_TRUE(
-        probe("two.7z", "7z\xBC\xAF\x27\x1C" + std::string(14, '\0') + "\2" + std::string(11, '\0') + "\1\0"s).isEmpty);
-    EXPECT_FALSE(probe("cut.7z", "7z\xBC\xAF\x27\x1C" + std::string(14, '\0') + "\2" + std::string(11, '\0')).isEmpty);
+    const std::string sevenZip = "7z\xBC\xAF\x27\x1C\0\4"s, anySum = "\x8D\x9B\xD5\x0F";
+    const std::string twoBytes = std::string(8, '\0') + "\2" + std::string(11, '\0');  // stand behind the header
+    EXPECT_TRUE(probe("end.7z", sevenZip + anySum + std::string(20, '\0')).isEmpty);
+    EXPECT_TRUE(probe("two.7z", sevenZip + anySum + twoBytes + "\1\0"s).isEmpty);
+    EXPECT_FALSE(probe("cut.7z", sevenZip + anySum + twoBytes).isEmpty);
+    EXPECT_FALSE(probe("killed.7z", sevenZip + std::string(24, '\0')).isEmpty) << "7-Zip had only begun";
     EXPECT_FALSE(probe("last.zip", "PK\5\6\1\0\0\0\0\0\2"s + std::string(11, '\0')).isEmpty)
         << "its entries are in the other volumes";
     EXPECT_TRUE(probe("end.tar", std::string(10240, '\0')).isEmpty);

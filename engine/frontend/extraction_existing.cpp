@@ -38,6 +38,10 @@ FileTime timeFor(const OutputItem& item, const struct stat& there, const Descrip
     return leadsToFile ? std::max(WriteTimeOf(there), WriteTimeOf(target)) : WriteTimeOf(there);
 }
 
+bool hasStoredTime(FileTime time, FileTime stored, uint8_t timeKind) {
+    return stored != NoTime && !IsLater(time, stored, stored, timeKind) && !IsLater(stored, time, stored, timeKind);
+}
+
 }  // namespace
 
 bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind) {
@@ -46,6 +50,11 @@ bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind)
     if (timeKind == TimeDos) return first - second > 2 * oneSecond;
     if (timeKind == TimeUnix && stored % oneSecond == 0) return first / oneSecond > second / oneSecond;
     return first / 100 > second / 100;
+}
+
+bool IsCutShort(int64_t size, FileTime time, int64_t storedSize, FileTime stored, uint8_t timeKind) {
+    constexpr int64_t pageSize = 4096;
+    return size < storedSize && size % pageSize == 0 && hasStoredTime(time, stored, timeKind);
 }
 
 bool IsSinceArchive(FileTime time, const ArcFile& archive, FileTime stored) {
@@ -106,11 +115,10 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
     };
     const auto skip = [&] {
         m_run.skipped();
-        const FileTime old = WriteTimeOf(there), coming = item.writeTime;
-        const bool isSameTime = coming != NoTime && !IsLater(old, coming, coming, item.timeKind) &&
-                                !IsLater(coming, old, coming, item.timeKind);
         const std::lock_guard hold(m_lock);
-        (S_ISREG(there.st_mode) && there.st_size == item.size && isSameTime ? m_kept : m_left).insert(path);
+        const bool isSame = S_ISREG(there.st_mode) && there.st_size == item.size &&
+                            hasStoredTime(WriteTimeOf(there), item.writeTime, item.timeKind);
+        (isSame ? m_kept : m_left).insert(path);
         return Existing::Skip;
     };
     Overwrite rule = m_overwrite;
@@ -154,7 +162,9 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
             IsLater(item.writeTime, old, item.writeTime, item.timeKind) &&
             !(item.timeKind == TimeDos && hasOwnTime(there) && IsSinceArchive(old, m_run.file(), item.writeTime)) &&
             !isUsedSince(item, *folder, name);
-        return isOlder ? Existing::Replace : skip();
+        const bool isCutShort = S_ISREG(there.st_mode) &&
+                                IsCutShort(there.st_size, WriteTimeOf(there), item.size, item.writeTime, item.timeKind);
+        return isOlder || isCutShort ? Existing::Replace : skip();
     }
     if (rule == Overwrite::Rename) return rename(name);
     return skip();

@@ -852,6 +852,30 @@ TEST_F(ExtractionTest, NewerComparesAsExactlyAsTheCoarserTime) {
     }
 }
 
+TEST_F(ExtractionTest, NewerReplacesWhatAPowerCutHasCutShort) {
+    const FileTime stored = FromUnixTime(1'500'000'000), later = stored + 1'000'000'000;
+    const std::string page(4096, 'p'), whole = page + "end";
+    command.overwrite = Overwrite::Newer;
+    const struct {
+        std::string old;
+        FileTime time;
+        bool replaces;
+    } cases[] = {{"", stored, true},
+                 {page, stored, true},
+                 {"", later, false},
+                 {"another version", stored, false},
+                 {page + page, stored, false}};
+    for (const auto& [old, time, replaces] : cases) {
+        put("file", old);
+        std::error_code reason;
+        SetFileTimes(folder / "file", time, NoTime, reason);
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        const OutputItem item{.path = "file", .size = static_cast<int64_t>(whole.size()), .writeTime = stored};
+        EXPECT_EQ(extraction.store(item, whole), replaces) << old.size();
+    }
+}
+
 // As "current.txt -> v3.txt" beside a ZIP archive, which has the text of that day in place of the link.
 TEST_F(ExtractionTest, NewerSparesALinkWhoseFileIsNoOlder) {
     const FileTime ofLink = FromUnixTime(1'000'000'000), stored = FromUnixTime(1'500'000'000);

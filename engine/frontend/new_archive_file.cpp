@@ -145,8 +145,10 @@ int NewArchiveFile::commit(FileTime newest) {
     std::error_code reason;
     bool isUnchanged = true;
     const auto lastLook = [&] { return isUnchanged = IsArchiveUnchanged(m_run); };
-    // A new archive can be made again, an old one cannot.
-    const bool done = m_exists ? m_file->commit(reason, SafeFile::Replace, SafeFile::ToDisk, lastLook)
+    // A new archive can be made again, an old one cannot. Until the rename is on the disk, too, a power cut brings back
+    // the old one without its changes.
+    const bool done = m_exists ? m_file->commit(reason, SafeFile::Replace, SafeFile::ToDisk, lastLook) &&
+                                     FlushFile(BehindLinks(m_target), reason)
                                : m_file->commit(reason, SafeFile::Keep, SafeFile::Later);
     if (!done && isUnchanged) fail(reason);
     if (done && m_isRepair) m_run.log("\n修復した書庫: " + m_target);

@@ -67,6 +67,12 @@ bool isOther(const NewItem& coming, const ArcEntry& there) {
     return hasOtherSize(coming, there) || isOlder(coming, there);
 }
 
+// As after a restore. The archive may be the only one that still has the whole file.
+bool hasLostItsEnd(const NewItem& coming, const ArcEntry& there) {
+    return coming.linkTarget.empty() &&
+           IsCutShort(static_cast<int64_t>(coming.size), coming.writeTime, there.size, there.writeTime, there.timeKind);
+}
+
 // As a script after "chmod +x". That one cannot be run any more tells nothing: some disks keep no permissions.
 bool canBeRunNow(const NewItem& coming, const ArcEntry& there) {
     constexpr uint32_t modeAt = 16;  // in the attributes
@@ -93,7 +99,8 @@ std::optional<uint32_t> crc32Of(const NewItem& coming, EngineRun& run) {
 bool wasChangedInPlace(const NewItem& coming, const ArcEntry& there, FileTime archiveWritten, EngineRun& run) {
     const bool isTouched = coming.changeTime > archiveWritten;
     if (!isTouched || isOlder(coming, there)) return false;
-    if (hasOtherSize(coming, there)) return isSameTime(coming.writeTime, there.writeTime);
+    if (hasOtherSize(coming, there))
+        return isSameTime(coming.writeTime, there.writeTime) && !hasLostItsEnd(coming, there);
     if (canBeRunNow(coming, there)) return true;
     if (coming.size == 0) return false;
     if (!hasCrc32(there, run)) return coming.linkTarget.empty();
@@ -123,7 +130,7 @@ bool IsOlderState(const NewItem& coming, const ArcEntry& there) {
 }
 
 bool WasPutBack(const NewItem& coming, const ArcEntry& there) {
-    return isOther(coming, there) && hasComeSince(coming.source, there.writeTime);
+    return isOther(coming, there) && !hasLostItsEnd(coming, there) && hasComeSince(coming.source, there.writeTime);
 }
 
 FileTime ArchiveWritten(const EngineRun& run) {

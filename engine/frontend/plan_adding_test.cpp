@@ -184,6 +184,29 @@ TEST_F(AddingToZip, StoresWhatChangedAndKeptItsSizeAndTime) {
     EXPECT_EQ(read(out / "a"), "behind");
 }
 
+// As after a restore: the next backup must not replace what it came from.
+TEST_F(AddingToZip, WhatAPowerCutHasLeftOfAFileReplacesNoEntry) {
+    const std::string page(4096, 'p'), whole = page + "end";
+    std::error_code trouble;
+    const auto putAgain = [&](const std::string& text) {
+        put("a", text);
+        EXPECT_TRUE(SetFileTimes(source / "a", FromUnixTime(1'000'000'000), NoTime, trouble));
+    };
+    putAgain(whole);
+    ASSERT_EQ(run('a', {{"a"}}), ArcDone) << failures();
+    EXPECT_TRUE(SetFileTimes(archive, FromUnixTime(1'000'000'001), NoTime, trouble));
+    for (const Overwrite byTime : {Overwrite::Newer, Overwrite::Changed}) {
+        command.overwrite = byTime;
+        for (const std::string& left : {std::string(), page}) {
+            putAgain(left);
+            EXPECT_EQ(run('a', {{"a"}}), ArcNothingToDo) << left.size();
+            EXPECT_EQ(result.notNewer, 1u) << "the user is told";
+        }
+    }
+    putAgain("another version");
+    EXPECT_EQ(run('a', {{"a"}}), ArcDone) << failures();
+}
+
 // All versions of a package from npm give their files the same time.
 TEST_F(AddingToZip, StoresTheNextVersionWithTheSameTimes) {
     command.overwrite = Overwrite::Newer;
