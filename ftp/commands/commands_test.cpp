@@ -1039,6 +1039,33 @@ TEST_F(Sites, ACopyIsNoNewerThanWhatOthersPutOnAServerThatTellsItsOwnTimeAfterwa
     EXPECT_EQ(read(server->folder / "page"), "edited");
 }
 
+// ProFTPD lists the time of its place, and the first file, one of winter, shows no summer time. vsFTPd tells no other.
+TEST_F(Sites, ACopyIsNoNewerThanWhatOthersPutThereAfterwardsInSummerTime) {
+    const auto dayOfYear = [](int daysAhead) {
+        const time_t then = std::time(nullptr) + daysAhead * 24 * 60 * 60;
+        tm parts{};
+        return ",J" + std::to_string(std::min(gmtime_r(&then, &parts)->tm_yday + 1, 365));
+    };
+    const std::string summerNow = "GMT0BST" + dayOfYear(-60) + dayOfYear(60);
+    for (const auto& [kind, setting] :
+         {std::pair("proftpd", "TimesGMT off"), std::pair("vsftpd", "use_localtime=YES")}) {
+        setenv("TZ", summerNow.c_str(), 1);
+        start(kind, {setting});
+        unsetenv("TZ");
+        const auto now = fs::file_time_type::clock::now();
+        server->put("first of all", "");
+        fs::last_write_time(server->folder / "first of all", now - std::chrono::hours(24 * 120));
+        for (const int minutesAgo : {50, 57, 46, 10}) {
+            server->put("page", "first");
+            fs::last_write_time(server->folder / "page", now - std::chrono::minutes(minutesAgo));
+            run(DownloadItems, {"page"}, {.overwrite = Overwrite::All});
+            server->put("page", "by somebody else");
+            uploadItems({"page"}, Overwrite::Newer);
+            EXPECT_EQ(read(server->folder / "page"), "by somebody else") << kind << " " << minutesAgo;
+        }
+    }
+}
+
 // Until a fresh file shows what time the server tells, copies get that of its place, or what the site's setting makes
 // of it.
 TEST_F(Sites, ACopyFromBeforeTheServersClockWasKnownCountsAsUnchangedOnBothSides) {

@@ -124,7 +124,7 @@ private:
             }
         }
         // A copy that seems to come from the future would later pass for newer than what others have put there since.
-        constexpr int slack = 15 * 60;
+        constexpr int slack = 60;
         const bool isAhead = one.item.time > FromUnixTime(std::time(nullptr) + slack);
         if (SiteError error = isAhead ? m_site.readTimeToCompare(one.path, one.item) : SiteError{}) return error;
         // A listing tells no seconds. What changes later in the same minute would seem to be no newer than this copy.
