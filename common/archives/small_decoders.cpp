@@ -1,14 +1,23 @@
 #include "common/archives/small_decoders.h"
 
 #include <algorithm>
-#include <string_view>
+
+std::string_view PackedInput::take(size_t most) {
+    if (m_left.empty()) {
+        const ptrdiff_t got = m_more(m_bytes.data(), m_bytes.size());
+        if (got > 0) m_left = std::string_view(m_bytes.data(), static_cast<size_t>(got));
+    }
+    const std::string_view taken = m_left.substr(0, most);
+    m_left.remove_prefix(taken.size());
+    return taken;
+}
 
 size_t CompressDecoder::fill(char* buffer, size_t wanted) {
     size_t filled = 0;
     while (filled < wanted) {
-        const ptrdiff_t got = m_more(buffer + filled, wanted - filled);
-        if (got <= 0) break;
-        filled += static_cast<size_t>(got);
+        const std::string_view more = m_input.take(wanted - filled);
+        if (more.empty()) break;
+        filled += more.copy(buffer + filled, more.size());
     }
     return filled;
 }
@@ -92,13 +101,8 @@ ptrdiff_t CompressDecoder::read(char* buffer, size_t room) {
 }
 
 int PackDecoder::byte() {
-    if (m_at == m_filled) {
-        const ptrdiff_t got = m_more(m_input.data(), m_input.size());
-        if (got <= 0) return -1;
-        m_at = 0;
-        m_filled = static_cast<size_t>(got);
-    }
-    return static_cast<uint8_t>(m_input[m_at++]);
+    const std::string_view one = m_input.take(1);
+    return one.empty() ? -1 : static_cast<uint8_t>(one[0]);
 }
 
 bool PackDecoder::endsWithZeros() {

@@ -18,17 +18,31 @@
 #include <cstdint>
 #include <functional>
 #include <string>
+#include <string_view>
+#include <utility>
 #include <vector>
 
 // Gives the next packed bytes: 0 at the end, negative when they cannot be read.
 using MorePacked = std::function<ptrdiff_t(char* buffer, size_t room)>;
+
+// Reads much at a time, though the decoders take few bytes.
+class PackedInput {
+public:
+    explicit PackedInput(MorePacked more) : m_more(std::move(more)) {}
+    std::string_view take(size_t most);  // at least one byte, valid until the next call; nothing at the end
+
+private:
+    MorePacked m_more;
+    std::array<char, 4096> m_bytes;
+    std::string_view m_left;
+};
 
 // Both read a whole file of their kind from its first byte on. read() gives 0 at the end and a negative number when the
 // data make no sense.
 
 class CompressDecoder {
 public:
-    explicit CompressDecoder(MorePacked more) : m_more(std::move(more)) {}
+    explicit CompressDecoder(MorePacked more) : m_input(std::move(more)) {}
     ptrdiff_t read(char* buffer, size_t room);
 
 private:
@@ -39,7 +53,7 @@ private:
     size_t fill(char* buffer, size_t wanted);
 
     static constexpr uint32_t none = UINT32_MAX;
-    MorePacked m_more;
+    PackedInput m_input;
     State m_state = State::Fresh;
     std::vector<uint16_t> m_before;  // each text is an older one and a last byte
     std::vector<uint8_t> m_last;
@@ -54,7 +68,7 @@ private:
 
 class PackDecoder {
 public:
-    explicit PackDecoder(MorePacked more) : m_more(std::move(more)) {}
+    explicit PackDecoder(MorePacked more) : m_input(std::move(more)) {}
     ptrdiff_t read(char* buffer, size_t room);
 
 private:
@@ -64,10 +78,8 @@ private:
     int byte();            // -1 at the end
     bool endsWithZeros();  // nothing else follows the end code
 
-    MorePacked m_more;
+    PackedInput m_input;
     State m_state = State::Fresh;
-    std::array<char, 4096> m_input;
-    size_t m_at = 0, m_filled = 0;
     // In each length the lower codes go on, the upper ones are bytes; the last of all is the end.
     std::array<uint32_t, longestCode + 1> m_leaves{}, m_inner{}, m_first{};
     std::string m_literals;

@@ -39,7 +39,9 @@ StoredState CompareWithEntry(const fs::path& source, const ArcEntry& entry, std:
     }
     if (stat(source.c_str(), &status) != 0) return StoredState::Missing;
     if (S_ISDIR(status.st_mode)) return stateOf(isFolder);
-    if (isFolder || (entry.size >= 0 && entry.size != status.st_size)) return StoredState::Missing;
+    // A gzip file tells only the lower 32 bits of its size, and so do the ZIP archives of some Macs.
+    const bool isSize = entry.size == status.st_size || entry.size == static_cast<uint32_t>(status.st_size);
+    if (isFolder || (entry.size >= 0 && !isSize)) return StoredState::Missing;
     if (IsBeingWritten(source)) return StoredState::InUse;
     if (entry.size == 0) return stateOf(FreshFileStamp(source).size == 0);  // another computer may fill it meanwhile
     if (entry.crc == 0 || !hasCrc32) return StoredState::Undecided;

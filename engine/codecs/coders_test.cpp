@@ -333,6 +333,23 @@ TEST(Coders, ReadCompressFilesOfAllWidths) {
     EXPECT_EQ(unpack(StreamCoding::Compress, "\x1F\x9D\x91 too wide")[0], '!');
 }
 
+// Old databases hold files of many megabytes, and each read asks the disk or a share.
+TEST(Coders, ReadCompressFilesInLargePieces) {
+    class CountedSource : public ByteSource {
+    public:
+        explicit CountedSource(std::string_view bytes) : m_bytes(bytes) {}
+        ptrdiff_t read(char* buffer, size_t room) override { return ++reads, m_bytes.read(buffer, room); }
+        size_t reads = 0;
+
+    private:
+        MemorySource m_bytes;
+    };
+    const std::string text = sample(60'000), packed = byTool("compress -c", text);
+    CountedSource source(packed);
+    EXPECT_TRUE(contentsOf(*MakeDecoder(StreamCoding::Compress, source, 1), 70'000) == text);
+    EXPECT_LT(source.reads, packed.size() / 1000);
+}
+
 TEST(Coders, ReadPackFiles) {
     // Codes: a 1, b 01, c 000, end 001.
     const std::string packed("\x1F\x1E\0\0\0\4\3\1\1\0abc\xAC\x80", 15);

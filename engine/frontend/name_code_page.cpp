@@ -95,6 +95,18 @@ bool isAccentOfName(std::string_view letter, bool isFirst, bool isBehindInitial)
     return isBehindInitial && accents.find(letter[0]) != accents.npos && letter != cup && letter != wave;
 }
 
+// Whether a letter is the "µ" of a Western page, between a number and its unit: "10 µl" and "5µm" read as "10 詬" and
+// "5ｵm".
+bool isMicro(std::string_view name, size_t at) {
+    constexpr std::string_view units = "glmsLM", gaps = " _";
+    constexpr char ofDos = '\xE6', ofWindowsAndMacs = '\xB5';
+    if ((name[at] != ofDos && name[at] != ofWindowsAndMacs) || at + 1 >= name.size()) return false;
+    const std::string_view before = name.substr(0, at);
+    const size_t number = before.find_last_not_of(gaps);
+    return units.find(name[at + 1]) != units.npos && number != before.npos &&
+           std::isdigit(static_cast<unsigned char>(before[number]));
+}
+
 // Whether a name that reads as a Japanese one is hardly meant so. A Japanese letter within a Latin word is an accented
 // one of a Western page, which often took the letter behind it along: "Erklärung" reads as "Erklвung". And in names
 // hardly anybody uses the letters that Windows lets its users draw.
@@ -105,7 +117,7 @@ bool isHardlyJapanese(std::string_view name) {
     bool isInWord = false, isFirst = true, isBehindInitial = false;
     for (size_t at = 0; at < name.size();) {
         const auto lead = static_cast<uint8_t>(name[at]);
-        if (lead >= firstDrawn && lead <= lastDrawn) return true;
+        if ((lead >= firstDrawn && lead <= lastDrawn) || isMicro(name, at)) return true;
         const std::string_view letter = letterAt(name, at);
         const bool isPair = letter.size() == 2;
         at += letter.size();

@@ -108,6 +108,8 @@ TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
         {"Mémoire.txt", 850, true},
         {"Référence.txt", 850, true},
         {"Câblage.txt", 850, true},
+        {"10 µl.csv", 850, true},
+        {"5µm.csv", 1252, true},
         {"urządzeń.txt", 1250, true},
         {"Настроить.txt", 1251, true},
         {"webデザインab.txt", japanese, false},
@@ -137,6 +139,8 @@ TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
         {"｢ﾒﾓ｣ﾃｽﾄ･1.txt", japanese, false},
         {"ｻﾖﾅﾗ･･.mp3", japanese, false},
         {"1ｰﾛ.txt", japanese, false},
+        {"2 ｵｵﾊｼ.txt", japanese, false},
+        {"10訃報.txt", japanese, false},
     };
     for (const auto& each : cases) {
         NameCoding coding(japanese);
