@@ -92,7 +92,7 @@ std::set<std::string> ClosedCopies::savedSince() const {
                 // The folder may be that of another archive, from which an entry has moved here, or to which one went.
                 const bool isOwn = std::ranges::find(left.items, file, &OpenedItem::file) != left.items.end();
                 if (isOwn || (folder == left.folder && !has(file)))
-                    files.insert(EntryNameOf(file) + " (" + fs::path(left.archive).filename().string() + ")");
+                    files.insert(EntryPathOf(file) + " (" + fs::path(left.archive).filename().string() + ")");
             }
         }
     }

@@ -443,8 +443,7 @@ bool IsCopyOf(const OpenedItem& item, const ArcName& name, const TabData& tab) {
 }
 
 void FollowEntry(OpenedItem& item, const std::string& path) {
-    const std::string name = LastPart(path);
-    if (name != LastPart(item.entry)) NameEntryOf(item.file, name);
+    if (path != item.entry) NameEntryOf(item.file, LastPart(path));
     item.entry = path;
 }
 

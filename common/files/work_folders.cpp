@@ -301,24 +301,35 @@ std::string attributeOf(const fs::path& folder, const std::string& attribute) {
     return length > 0 ? std::string(value, static_cast<size_t>(length)) : std::string();
 }
 
-// Where the copy's entry is by now: "mail.zip/letter.txt", or only its name where no archive is known.
-fs::path placeOf(const fs::path& copy) {
+// Where the copy's entry is by now.
+struct EntryPlace {
+    std::string archive;  // its name; empty: not known
+    fs::path entry;       // with the folders in which it lies there, unless it may have got others
+};
+
+EntryPlace placeOf(const fs::path& copy) {
     const fs::path known = attributeOf(copy.parent_path(), entryAttribute(copy));
-    if (known.has_parent_path()) return known;
-    const fs::path name = known.empty() ? copy.filename() : known;
+    if (known.has_parent_path()) return {known.parent_path(), known.filename()};
+    const fs::path laid = LaidFolder::around(copy).path;
+    const fs::path entry = !known.empty() ? known : laid.empty() ? copy.filename() : copy.lexically_relative(laid);
     for (fs::path folder = copy.parent_path(); folder.has_relative_path(); folder = folder.parent_path()) {
         const std::string archive = NamedArchiveOf(folder);
-        if (!archive.empty()) return archive / name;
+        if (!archive.empty()) return {archive, entry};
     }
-    return name;
+    return {"", entry};
 }
 
-// "letter (mail.zip).txt" for one that was opened from that archive.
+// "letter (mail.zip).txt" for one that was opened from that archive, "letter (mail.zip - Smith).txt" for one from a
+// folder there: each may have its own letter.
 std::string rescuedName(const fs::path& file) {
-    const fs::path place = placeOf(file), entry = place.filename();
-    const std::string from = " (" + place.parent_path().string() + ")";
-    std::string name = entry;
-    if (!place.has_parent_path() || name.size() + from.size() > NAME_MAX) return name;  // its own name tells more
+    const EntryPlace place = placeOf(file);
+    const fs::path entry = place.entry.filename();
+    if (place.archive.empty()) return entry;
+    std::string name = entry, folders;
+    for (const fs::path& folder : place.entry.parent_path()) folders += " - " + folder.string();
+    std::string from = " (" + place.archive + folders + ")";
+    if (name.size() + from.size() > NAME_MAX) from = " (" + place.archive + ")";
+    if (name.size() + from.size() > NAME_MAX) return name;  // its own name tells more
     const std::string beforeLast = entry.stem().extension() == ".tar" ? ".tar" : "";
     return name.insert(name.size() - entry.extension().native().size() - beforeLast.size(), from);
 }
@@ -453,8 +464,8 @@ void NameEntryOf(const fs::path& copy, const std::string& name, const std::strin
     if (opened) SetFileAttribute(opened.get(), entryAttribute(copy).c_str(), place.native());
 }
 
-std::string EntryNameOf(const fs::path& copy) {
-    return placeOf(copy).filename();
+std::string EntryPathOf(const fs::path& copy) {
+    return placeOf(copy).entry;
 }
 
 bool LiesInWorkFolder(std::string_view purpose, const fs::path& file) {

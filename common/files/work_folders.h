@@ -25,11 +25,12 @@ std::filesystem::path GetUniqueTempPath(std::string_view purpose, const std::str
 // every disk keeps it.
 void NameArchiveOf(const std::filesystem::path& folder, const std::string& archive);
 std::string NamedArchiveOf(const std::filesystem::path& folder);  // empty: nobody knows
-// The entry of a copy there has got another name, while its program goes on with the file. The former one may be that
-// of another entry by now, as after chapters were numbered anew. The copy's own name, where nothing else is known.
+// The entry of a copy there has got another name or folder, while its program goes on with the file. The former one may
+// be that of another entry by now, as after chapters were numbered anew.
 // With an archive: the entry has moved there from that of the folder.
 void NameEntryOf(const std::filesystem::path& copy, const std::string& name, const std::string& archive = {});
-std::string EntryNameOf(const std::filesystem::path& copy);
+// "Smith/letter.txt": entries of one name lie in many folders. After NameEntryOf, the new name alone.
+std::string EntryPathOf(const std::filesystem::path& copy);
 
 // Whether a file lies in a folder for that purpose, of whichever run.
 bool LiesInWorkFolder(std::string_view purpose, const std::filesystem::path& file);

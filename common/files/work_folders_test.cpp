@@ -23,6 +23,7 @@
 #include "common/testing/pretended_disk.h"
 
 namespace fs = std::filesystem;
+using namespace std::string_literals;
 
 // Takes the place of the system's function.
 extern "C" int statfs(const char* path, struct statfs* status) noexcept {
@@ -85,22 +86,27 @@ void inKilledRun(void (*work)()) {
     waitpid(child, nullptr, 0);
 }
 
-TEST(WorkFolders, RescuedFilesTellFromWhichArchiveTheyAre) {
+TEST(WorkFolders, RescuedFilesTellFromWhichArchiveAndFolderTheyAre) {
+    static const std::string longName = "1." + std::string(250, 'x');
     inKilledRun([] {
         std::error_code reason;
         const fs::path opened = CreateTempWorkFolder("opened", reason);
         NameArchiveOf(opened, "mail.zip");
         const fs::path laid = layFiles(opened).path;
         std::ofstream(laid / "sub/edited.txt", std::ios::app) << " and edited";
-        for (const std::string& name : {std::string("inner.tar.gz"), "1." + std::string(250, 'x')})
+        for (const std::string& name : {"inner.tar.gz"s, longName, "other/edited.txt"s, longName + "x/letter.txt"}) {
+            fs::create_directories((laid / name).parent_path());
             std::ofstream(laid / name) << "made there";
+        }
     });
     const std::vector<std::string> rescued = rescuedNow();
-    ASSERT_EQ(rescued.size(), 3u);
-    EXPECT_EQ(rescued[0], "1." + std::string(250, 'x')) << "there is no room for both";
-    if (rescued[1] == "edited.txt") GTEST_SKIP() << "this disk keeps no attributes";
-    EXPECT_EQ(rescued[1], "edited (mail.zip).txt");
-    EXPECT_EQ(rescued[2], "inner (mail.zip).tar.gz");
+    ASSERT_EQ(rescued.size(), 5u);
+    EXPECT_EQ(rescued[0], longName) << "there is no room for both";
+    if (rescued[1] == "edited (1).txt") GTEST_SKIP() << "this disk keeps no attributes";
+    EXPECT_EQ(rescued[1], "edited (mail.zip - other).txt");
+    EXPECT_EQ(rescued[2], "edited (mail.zip - sub).txt");
+    EXPECT_EQ(rescued[3], "inner (mail.zip).tar.gz");
+    EXPECT_EQ(rescued[4], "letter (mail.zip).txt") << "nor for all three here";
 }
 
 TEST(WorkFolders, DeadRunsAreCleanedAndEditsRescued) {

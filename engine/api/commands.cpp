@@ -50,7 +50,10 @@ bool waitForTurn(ChangeLock& lock, const ArcCommand& command, const ZelborHost* 
     EngineRun waiting(command, host, ignored);
     bool told = false;
     const bool taken = lock.take(command.archive, [&] {
-        if (!std::exchange(told, true)) waiting.status("この書庫に対する別の処理が終わるのを待っています...", true);
+        if (!std::exchange(told, true)) {
+            waiting.start(0, 0);  // the progress window opens, from which the user may stop it
+            waiting.status("この書庫に対する別の処理が終わるのを待っています...", true);
+        }
         return !waiting.cancelledNow();
     });
     if (told) waiting.status("", true);

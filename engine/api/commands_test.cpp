@@ -9,6 +9,7 @@
 #include "common/archives/probe.h"
 #include "common/archives/volumes.h"
 #include "common/base/places.h"
+#include "common/files/change_lock.h"
 #include "common/files/hash.h"
 #include "common/settings/profile.h"
 #include "common/settings/store.h"
@@ -107,6 +108,18 @@ TEST_F(Commands, TwoChangesAtOnceTakeTurns) {
         EXPECT_EQ(second.get(), ArcDone) << file;
         EXPECT_EQ(perform(kind, 't', {{"readme.txt"}, {"docs/a.txt"}, {"run.sh"}}), ArcDone) << file << failures();
     }
+}
+
+TEST_F(Commands, WaitingForAnotherChangeIsShownAsWork) {
+    ChangeLock other;
+    ASSERT_TRUE(other.take(archive, [] { return false; }));
+    char begun = 0;
+    ZelborHost host{.size = sizeof host, .owner = &begun};
+    host.started = [](void* owner, char letter, uint64_t, uint32_t) { return *static_cast<char*>(owner) = letter, 0; };
+    host.position = [](void*, uint64_t) { return -1; };  // the user stops it
+    const ArcCommand adding{.type = ArchiveTypeCode::Zip, .letter = 'a', .archive = archive, .baseFolder = source};
+    EXPECT_EQ(runCommand(adding, &host, result), ArcCancelled);
+    EXPECT_EQ(begun, 'a') << "the progress window opens only then";
 }
 
 TEST_F(Commands, WhatAnotherProgramWroteMeanwhileStays) {
