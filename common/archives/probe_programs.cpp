@@ -121,8 +121,11 @@ std::optional<Finding> archiveInProgram(const ProbedFile& file) {
     if (auto own = behindOwnStub(file, program->end)) return own;
     // An AppImage has a whole file system there, of which an archive is only one file.
     if (file.read(program->end, 4) == "hsqs") return {};
-    std::optional<Finding> found = cabinetAmongResources(file);
-    if (!found) found = carriedFrom(file, program->end, program->end);
+    std::optional<Finding> found = carriedFrom(file, program->end, program->end);
+    // Behind a program stands what somebody has put there; within it, a ZIP may be a file of the cabinet.
+    if (!found || found->offset < program->end) {
+        if (auto cabinet = cabinetAmongResources(file)) found = cabinet;
+    }
     if (found && found->type == ArchiveTypeCode::Cab) found->type = ArchiveTypeCode::CabSfx;
     return found;
 }

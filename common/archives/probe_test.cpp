@@ -357,6 +357,8 @@ TEST_F(Probe, ArchivesInPrograms) {
     EXPECT_EQ(found.type, Type::CabSfx);
     EXPECT_EQ(found.container, ArcFile::SelfExtractor);
     EXPECT_EQ(found.dataOffset, 600u);
+    EXPECT_EQ(probe("carrier.exe", setup + sevenZipArchive()).type, Type::SevenZip)
+        << "behind a program it counts first";
     EXPECT_EQ(probe("tool.AppImage", elf + "hsqs" + sevenZipArchive()).headerKind, Format::Elf);
     EXPECT_EQ(probe("library.so", elfProgram(3) + zipArchive()).headerKind, Format::Elf);
     EXPECT_EQ(probe("library.dll", peProgram(0x2000) + zipArchive()).headerKind, Format::Pe);

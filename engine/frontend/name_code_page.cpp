@@ -36,10 +36,12 @@ bool isEucJpText(std::string_view name, size_t& kana) {
     return true;
 }
 
-// What stands between two Latin words also in Japanese names: "Angela’s", "song（live）", "web･mail", "mac用font".
+// What stands between two Latin words also in Japanese names: "Angela’s", "song（live）", "web･mail", "mac用font",
+// "linux系tool", "cd付book".
 bool mayJoinLatin(std::string_view letter) {
-    constexpr std::string_view marks = "fijuvwxyz", dot = "\xA5", use = "\x97\x70";  // marks: ’（）「」『』【】
-    return letter == dot || letter == use || (letter[0] == '\x81' && marks.find(letter[1]) != marks.npos);
+    constexpr std::string_view marks = "fijuvwxyz";  // ’（）「」『』【】
+    constexpr std::string_view others[] = {"\xA5", "\x97\x70", "\x8C\x6E", "\x95\x74"};
+    return std::ranges::count(others, letter) || (letter[0] == '\x81' && marks.find(letter[1]) != marks.npos);
 }
 
 // Two Japanese syllables in a row. Hardly any other text reads like that.
@@ -113,7 +115,7 @@ bool isMicro(std::string_view name, size_t at) {
 bool isHardlyJapanese(std::string_view name) {
     constexpr auto isSmall = [](char byte) { return byte >= 'a' && byte <= 'z'; };
     constexpr auto isCapital = [](char byte) { return byte >= 'A' && byte <= 'Z'; };
-    constexpr uint8_t firstDrawn = 0xF0, lastDrawn = 0xF9;
+    constexpr uint8_t firstDrawn = 0xF0, lastDrawn = 0xF9, russian = 0x84;
     bool isInWord = false, isFirst = true, isBehindInitial = false;
     for (size_t at = 0; at < name.size();) {
         const auto lead = static_cast<uint8_t>(name[at]);
@@ -121,6 +123,7 @@ bool isHardlyJapanese(std::string_view name) {
         const std::string_view letter = letterAt(name, at);
         const bool isPair = letter.size() == 2;
         at += letter.size();
+        if (isInWord && lead == russian && isPair && isSmall(letter[1])) return true;  // "Gerät" reads as "Gerд"
         const bool isWithin = (isInWord || isAccentOfName(letter, isFirst, isBehindInitial)) && lead > 0x80 &&
                               at < name.size() && isSmall(name[at]);
         if (isWithin && (!isPair || isSmall(letter[1])) && !mayJoinLatin(letter)) return true;
