@@ -270,7 +270,13 @@ std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
                 return std::nullopt;
             }
         }
-        const Existing existing = judge(wanted.item, folder, path, name);
+        OutputItem item = wanted.item;
+        struct stat file {};
+        // Many archives tell the size of a file only with its first name.
+        if (wanted.kind == Kind::HardLink &&
+            fstatat(m_root.get(), otherPath(*diskPath(wanted.target)).c_str(), &file, AT_SYMLINK_NOFOLLOW) == 0)
+            item.size = file.st_size;
+        const Existing existing = judge(item, folder, path, name);
         if (existing == Existing::Skip) return std::nullopt;
         if (existing == Existing::Replace) {
             if (!mayReplace(wanted.item, path)) return std::nullopt;

@@ -6,6 +6,7 @@
 #include <cstdlib>
 
 #include "common/base/last_error.h"
+#include "common/files/cut_short.h"
 #include "common/files/disk_names.h"
 #include "common/files/times.h"
 #include "common/settings/profile.h"
@@ -53,8 +54,7 @@ bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind)
 }
 
 bool IsCutShort(int64_t size, FileTime time, int64_t storedSize, FileTime stored, uint8_t timeKind) {
-    constexpr int64_t pageSize = 4096;
-    return size < storedSize && size % pageSize == 0 && hasStoredTime(time, stored, timeKind);
+    return MayBeCutShort(size, storedSize) && hasStoredTime(time, stored, timeKind);
 }
 
 bool IsSinceArchive(FileTime time, const ArcFile& archive, FileTime stored) {

@@ -876,6 +876,27 @@ TEST_F(ExtractionTest, NewerReplacesWhatAPowerCutHasCutShort) {
     }
 }
 
+// As tar has it, which tells the size only with the first name.
+TEST_F(ExtractionTest, NewerReplacesAllNamesOfAFileThatAPowerCutHasEmptied) {
+    const FileTime stored = FromUnixTime(1'500'000'000);
+    command.overwrite = Overwrite::Newer;
+    for (const std::string first :
+         {"", "whole"}) {  // both names, or what an extraction of the first one alone has left
+        for (const auto& [name, text] : {std::pair("file", first), std::pair("twin", std::string())}) {
+            fs::remove(folder / name);
+            put(name, text);
+            std::error_code reason;
+            SetFileTimes(folder / name, stored, NoTime, reason);
+        }
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        extraction.store({.path = "file", .index = 0, .size = 5, .writeTime = stored}, "whole");
+        extraction.hardLink({.path = "twin", .index = 1, .size = 0, .writeTime = stored}, "file");
+        extraction.finish();
+        EXPECT_EQ(contents("twin"), "whole");
+    }
+}
+
 // As "current.txt -> v3.txt" beside a ZIP archive, which has the text of that day in place of the link.
 TEST_F(ExtractionTest, NewerSparesALinkWhoseFileIsNoOlder) {
     const FileTime ofLink = FromUnixTime(1'000'000'000), stored = FromUnixTime(1'500'000'000);

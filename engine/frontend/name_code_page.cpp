@@ -98,14 +98,15 @@ bool isAccentOfName(std::string_view letter, bool isFirst, bool isBehindInitial)
 }
 
 // Whether a letter is the "µ" of a Western page, between a number and its unit: "10 µl" and "5µm" read as "10 詬" and
-// "5ｵm".
+// "5ｵm". Of DOS, "10µF" and "5µV" read as the usual Kanji "襷" and "觀".
 bool isMicro(std::string_view name, size_t at) {
-    constexpr std::string_view units = "glmsLM", gaps = " _";
+    constexpr std::string_view units = "glmsLM", electricUnits = "AFVW", gaps = " _";
     constexpr char ofDos = '\xE6', ofWindowsAndMacs = '\xB5';
     if ((name[at] != ofDos && name[at] != ofWindowsAndMacs) || at + 1 >= name.size()) return false;
     const std::string_view before = name.substr(0, at);
     const size_t number = before.find_last_not_of(gaps);
-    return units.find(name[at + 1]) != units.npos && number != before.npos &&
+    const bool isElectric = name[at] == ofWindowsAndMacs && electricUnits.find(name[at + 1]) != electricUnits.npos;
+    return (isElectric || units.find(name[at + 1]) != units.npos) && number != before.npos &&
            std::isdigit(static_cast<unsigned char>(before[number]));
 }
 

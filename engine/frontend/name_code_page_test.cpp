@@ -111,6 +111,7 @@ TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
         {"Câblage.txt", 850, true},
         {"10 µl.csv", 850, true},
         {"5µm.csv", 1252, true},
+        {"100µF.csv", 1252, true},
         {"urządzeń.txt", 1250, true},
         {"Настроить.txt", 1251, true},
         {"webデザインab.txt", japanese, false},
@@ -144,6 +145,7 @@ TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
         {"1ｰﾛ.txt", japanese, false},
         {"2 ｵｵﾊｼ.txt", japanese, false},
         {"10訃報.txt", japanese, false},
+        {"2襷.txt", japanese, false},
     };
     for (const auto& each : cases) {
         NameCoding coding(japanese);

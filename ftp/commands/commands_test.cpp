@@ -221,6 +221,19 @@ TEST_F(Sites, ALinkThatTheServerShowsAsAFolderIsDeletedWithoutWhatItLeadsTo) {
     EXPECT_EQ(server->names("keep"), Names{"precious"});
 }
 
+TEST_P(EveryServer, NewerOnlyFetchesAgainWhatAPowerCutHasEmptied) {
+    server->put("page", "whole");
+    fs::last_write_time(server->folder / "page", fs::file_time_type::clock::now() - std::chrono::hours(72));
+    run(DownloadItems, {"page"});
+    const auto time = fs::last_write_time(folder / "page");
+    for (const std::string left : {"", "edited"}) {
+        std::ofstream(folder / "page") << left;
+        fs::last_write_time(folder / "page", time);
+        run(DownloadItems, {"page"}, {.overwrite = Overwrite::Newer});
+        EXPECT_EQ(read(folder / "page"), left.empty() ? "whole" : left);
+    }
+}
+
 TEST_P(EveryServer, NewerOnlyFetchesWhatHasChangedInTheMinuteOfTheLastDownload) {
     const auto minute = std::chrono::floor<std::chrono::minutes>(fs::file_time_type::clock::now());
     for (const int second : {10, 40}) {

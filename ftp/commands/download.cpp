@@ -6,6 +6,7 @@
 #include <set>
 
 #include "common/archives/ftp.h"
+#include "common/files/cut_short.h"
 #include "common/files/disk_names.h"
 #include "common/files/folded_names.h"
 #include "common/files/folders.h"
@@ -117,7 +118,9 @@ private:
                 m_site, {target.c_str(), static_cast<uint64_t>(there.st_size), here},
                 {one.path.c_str(), static_cast<uint64_t>(std::max<int64_t>(one.item.size, 0)), theirs});
             if (verdict == OverwriteRule::Cancel) return {SiteError::Cancelled};
-            if (verdict != OverwriteRule::Replace) {
+            const bool isCutShort = verdict == OverwriteRule::KeepNewer && one.item.kind == RemoteItem::File &&
+                                    theirs == here && MayBeCutShort(there.st_size, one.item.size);
+            if (verdict != OverwriteRule::Replace && !isCutShort) {
                 ++m_result.skipped;
                 m_result.log += GetText(Str::SkippedLocalIsNewer);
                 return {};
