@@ -65,8 +65,8 @@ std::optional<struct stat> FormerOwner(int folder, const std::string& name);
 
 // Whether `first` is later, told as exactly as an archive keeps `stored`, which is one of the two.
 bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind);
-// Whether a file looks like what a power cut has left of the entry's: see MayBeCutShort().
-bool IsCutShort(int64_t size, FileTime time, int64_t storedSize, FileTime stored, uint8_t timeKind);
+// Whether both are one time, told as exactly as the archive keeps `stored`.
+bool HasStoredTime(FileTime time, FileTime stored, uint8_t timeKind);
 // Whether a file of that time is newer than the entry with the time `stored`, though this may look the same or later:
 // rounded times do, and local ones of a zone further east. But nothing in an archive is newer than its file.
 bool IsSinceArchive(FileTime time, const ArcFile& archive, FileTime stored);

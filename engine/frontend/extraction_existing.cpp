@@ -6,7 +6,6 @@
 #include <cstdlib>
 
 #include "common/base/last_error.h"
-#include "common/files/cut_short.h"
 #include "common/files/disk_names.h"
 #include "common/files/times.h"
 #include "common/settings/profile.h"
@@ -39,10 +38,6 @@ FileTime timeFor(const OutputItem& item, const struct stat& there, const Descrip
     return leadsToFile ? std::max(WriteTimeOf(there), WriteTimeOf(target)) : WriteTimeOf(there);
 }
 
-bool hasStoredTime(FileTime time, FileTime stored, uint8_t timeKind) {
-    return stored != NoTime && !IsLater(time, stored, stored, timeKind) && !IsLater(stored, time, stored, timeKind);
-}
-
 }  // namespace
 
 bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind) {
@@ -53,8 +48,8 @@ bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind)
     return first / 100 > second / 100;
 }
 
-bool IsCutShort(int64_t size, FileTime time, int64_t storedSize, FileTime stored, uint8_t timeKind) {
-    return MayBeCutShort(size, storedSize) && hasStoredTime(time, stored, timeKind);
+bool HasStoredTime(FileTime time, FileTime stored, uint8_t timeKind) {
+    return stored != NoTime && !IsLater(time, stored, stored, timeKind) && !IsLater(stored, time, stored, timeKind);
 }
 
 bool IsSinceArchive(FileTime time, const ArcFile& archive, FileTime stored) {
@@ -117,7 +112,7 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
         m_run.skipped();
         const std::lock_guard hold(m_lock);
         const bool isSame = S_ISREG(there.st_mode) && there.st_size == item.size &&
-                            hasStoredTime(WriteTimeOf(there), item.writeTime, item.timeKind);
+                            HasStoredTime(WriteTimeOf(there), item.writeTime, item.timeKind);
         (isSame ? m_kept : m_left).insert(path);
         return Existing::Skip;
     };
@@ -162,9 +157,10 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
             IsLater(item.writeTime, old, item.writeTime, item.timeKind) &&
             !(item.timeKind == TimeDos && hasOwnTime(there) && IsSinceArchive(old, m_run.file(), item.writeTime)) &&
             !isUsedSince(item, *folder, name);
-        const bool isCutShort = S_ISREG(there.st_mode) &&
-                                IsCutShort(there.st_size, WriteTimeOf(there), item.size, item.writeTime, item.timeKind);
-        return isOlder || isCutShort ? Existing::Replace : skip();
+        // A power cut leaves such files of those that were extracted up to half a minute before.
+        const bool isEmptied = S_ISREG(there.st_mode) && there.st_size == 0 && item.size > 0 &&
+                               HasStoredTime(WriteTimeOf(there), item.writeTime, item.timeKind);
+        return isOlder || isEmptied ? Existing::Replace : skip();
     }
     if (rule == Overwrite::Rename) return rename(name);
     return skip();

@@ -852,7 +852,7 @@ TEST_F(ExtractionTest, NewerComparesAsExactlyAsTheCoarserTime) {
     }
 }
 
-TEST_F(ExtractionTest, NewerReplacesWhatAPowerCutHasCutShort) {
+TEST_F(ExtractionTest, NewerReplacesWhatAPowerCutHasEmptied) {
     const FileTime stored = FromUnixTime(1'500'000'000), later = stored + 1'000'000'000;
     const std::string page(4096, 'p'), whole = page + "end";
     command.overwrite = Overwrite::Newer;
@@ -861,7 +861,7 @@ TEST_F(ExtractionTest, NewerReplacesWhatAPowerCutHasCutShort) {
         FileTime time;
         bool replaces;
     } cases[] = {{"", stored, true},
-                 {page, stored, true},
+                 {page, stored, false},
                  {"", later, false},
                  {"another version", stored, false},
                  {page + page, stored, false}};

@@ -67,10 +67,13 @@ bool isOther(const NewItem& coming, const ArcEntry& there) {
     return hasOtherSize(coming, there) || isOlder(coming, there);
 }
 
-// As after a restore. The archive may be the only one that still has the whole file.
+// Whether a file looks like what a power cut leaves of one that was restored or copied up to half a minute before: it
+// has its time already, but only the contents that the disk had by then, which are whole pages of memory, or none. The
+// archive may be the only one that still has the whole file.
 bool hasLostItsEnd(const NewItem& coming, const ArcEntry& there) {
-    return coming.linkTarget.empty() &&
-           IsCutShort(static_cast<int64_t>(coming.size), coming.writeTime, there.size, there.writeTime, there.timeKind);
+    constexpr uint64_t pageSize = 4096;
+    return coming.linkTarget.empty() && there.size >= 0 && coming.size < static_cast<uint64_t>(there.size) &&
+           coming.size % pageSize == 0 && HasStoredTime(coming.writeTime, there.writeTime, there.timeKind);
 }
 
 // As a script after "chmod +x". That one cannot be run any more tells nothing: some disks keep no permissions.

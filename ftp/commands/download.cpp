@@ -6,7 +6,6 @@
 #include <set>
 
 #include "common/archives/ftp.h"
-#include "common/files/cut_short.h"
 #include "common/files/disk_names.h"
 #include "common/files/folded_names.h"
 #include "common/files/folders.h"
@@ -118,9 +117,10 @@ private:
                 m_site, {target.c_str(), static_cast<uint64_t>(there.st_size), here},
                 {one.path.c_str(), static_cast<uint64_t>(std::max<int64_t>(one.item.size, 0)), theirs});
             if (verdict == OverwriteRule::Cancel) return {SiteError::Cancelled};
-            const bool isCutShort = verdict == OverwriteRule::KeepNewer && one.item.kind == RemoteItem::File &&
-                                    theirs == here && MayBeCutShort(there.st_size, one.item.size);
-            if (verdict != OverwriteRule::Replace && !isCutShort) {
+            // A power cut leaves such files of those that were fetched up to half a minute before.
+            const bool isEmptied = verdict == OverwriteRule::KeepNewer && one.item.kind == RemoteItem::File &&
+                                   theirs == here && there.st_size == 0 && one.item.size > 0;
+            if (verdict != OverwriteRule::Replace && !isEmptied) {
                 ++m_result.skipped;
                 m_result.log += GetText(Str::SkippedLocalIsNewer);
                 return {};
