@@ -318,6 +318,7 @@ bool CKAVOROView::eventFilter(QObject* watched, QEvent* event) {
         case QEvent::MouseButtonPress:
             m_selectLater.stop();
             m_isPressForgotten = false;
+            m_pressedAt = static_cast<QMouseEvent*>(event)->timestamp();
             if (pressBox(*static_cast<QMouseEvent*>(event))) return true;
             if (m_autoFit == AutoFit::OnLongPress && static_cast<QMouseEvent*>(event)->button() == Qt::LeftButton)
                 m_fitLater.start(longPress);
@@ -353,8 +354,11 @@ bool CKAVOROView::takeDoubleClick(const QMouseEvent& click) {
         emit propertiesWanted();
         return true;
     }
-    // The first press has brought the window to the front, and then its archive was found changed by another one.
-    if (!m_isPressForgotten || selectedCount() != 1 || !m_selection.isRowSelected(index.row())) return false;
+    // The first press has brought the window to the front, and then its archive was found changed by another one. If it
+    // met no entry but a question above the list, such as that before deleting, nobody wants to open what lies there.
+    const bool beganHere = click.timestamp() - m_pressedAt <= static_cast<quint64>(QApplication::doubleClickInterval());
+    const bool isForgotten = m_isPressForgotten && beganHere;
+    if (!isForgotten || selectedCount() != 1 || !m_selection.isRowSelected(index.row())) return false;
     m_keepsRelease = true;
     openRow(index);
     return true;

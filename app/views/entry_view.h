@@ -152,6 +152,7 @@ private:
     HeldKey m_key;
     bool m_keepsRelease = false;      // a press was taken from the view, which must not get its end either
     bool m_isPressForgotten = false;  // by the view, since the list was read again
+    quint64 m_pressedAt = 0;          // as the events of the mouse tell it
     bool m_filling = false;           // rows change without the user's doing
     bool m_nameFollowsWindow;         // until the user gives the name column a width
     struct FittedColumn {

@@ -386,14 +386,23 @@ TEST(EntryList, ADoubleClickOpensAnEntryWhoseListIsReadAgainMeanwhile) {
     QObject::connect(&view, &CKAVOROView::entryOpened, [&](uint32_t entry) { opened.push_back(entry); });
     auto* list = static_cast<QAbstractItemView*>(view.currentWidget());
     const QPointF place = list->visualRect(view.rows().index(0, 0)).center();
-    for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease, QEvent::MouseButtonDblClick,
-                                    QEvent::MouseButtonRelease}) {
-        if (type == QEvent::MouseButtonDblClick) view.showFolder(table, ArcEntryMap::None);
+    const auto send = [&](QEvent::Type type, quint64 time) {
         QMouseEvent click(type, place, list->viewport()->mapToGlobal(place), Qt::LeftButton,
                           type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton, Qt::NoModifier);
+        click.setTimestamp(time);
         QApplication::sendEvent(list->viewport(), &click);
-    }
+    };
+    const auto clickTwice = [&](quint64 first, quint64 second) {
+        send(QEvent::MouseButtonPress, first);
+        send(QEvent::MouseButtonRelease, first);
+        view.showFolder(table, ArcEntryMap::None);
+        send(QEvent::MouseButtonDblClick, second);
+        send(QEvent::MouseButtonRelease, second);
+    };
+    clickTwice(1000, 1200);
     EXPECT_EQ(opened, std::vector{view.rows().entry(0)});
+    clickTwice(5000, 9000);
+    EXPECT_EQ(opened.size(), 1u) << "the first click of the two was the answer to a question above the list";
 }
 
 TEST(EntryList, AnEnterThatIsHeldOpensOnce) {
