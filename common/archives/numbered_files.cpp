@@ -201,6 +201,11 @@ bool IsCutBetween(const std::string& piece, const std::string& next) {
     return !kind || !holds(kind->isWhole, *file);
 }
 
+bool IsZipOfItsOwn(const std::string& path) {
+    const OpenedFile file(path);
+    return file && isWholeZip(*file);
+}
+
 std::string FirstPieceOf(const std::string& piece) {
     const std::string zero = SplitPiecePath(piece, 0), one = SplitPiecePath(piece, 1);
     const OpenedFile first(zero), second(one);

@@ -10,6 +10,9 @@
 // of the row and a later one. False when the second one is not there.
 bool IsCutBetween(const std::string& piece, const std::string& next);
 
+// Whether a ZIP archive begins and ends with this file, which is then no volume, though it be called "a.z01".
+bool IsZipOfItsOwn(const std::string& path);
+
 // Where the row of this one begins: "a.001", or "a.000", from which "split -d" counts.
 std::string FirstPieceOf(const std::string& piece);
 

@@ -461,6 +461,12 @@ TEST_F(Probe, PartsLeadToTheirArchive) {
         {"a.z01", "a.zip"}, {"b.7z.002", "b.7z.001"}, {"alone.z01", "alone.z01"}, {"b.7z.001", "b.7z.001"},
         {"a.zip", "a.zip"}, {"none", "none"},         {"C.z01", "C.ZIP"}};
     for (const auto& [part, archive] : cases) EXPECT_EQ(archiveOfPart(folder + "/" + part), folder + "/" + archive);
+
+    // Former backups may be numbered like the parts of the newest.
+    const std::string backup = folder + "/a.z01";
+    for (const std::string& whole : {backup, folder + "/a.z02"}) std::ofstream(whole, std::ios::binary) << zipArchive();
+    EXPECT_EQ(archiveOfPart(backup), backup);
+    EXPECT_EQ(FilesOfSet({.path = backup, .type = Type::Zip}), std::vector{backup});
 }
 
 // As "split -d" makes them.

@@ -260,7 +260,8 @@ std::string archiveOfPart(const std::string& path) {
     if (const std::string_view number = pieceNumber(path); !number.empty()) {
         const std::string first = FirstPieceOf(path);
         archive = number != "000" && IsCutBetween(first, path) ? first : path;
-    } else if (extension.size() == 4 && (extension[1] == 'z' || extension[1] == 'Z') && isNumber(extension.substr(2))) {
+    } else if (extension.size() == 4 && (extension[1] == 'z' || extension[1] == 'Z') && isNumber(extension.substr(2)) &&
+               !IsZipOfItsOwn(path)) {
         archive = InCaseOnDisk(archive + (extension[1] == 'z' ? ".zip" : ".ZIP"));
     } else {
         return path;
@@ -274,7 +275,7 @@ bool hasMoreParts(const std::string& archive) {
     const std::string kind = FoldCase(archive.substr(stem.size()));
     if (kind == ".000" || kind == ".001") return IsCutBetween(archive, stem + (kind == ".000" ? ".001" : ".002"));
     if (kind == ".zip") return (IsThere(stem + ".z01") || IsThere(stem + ".Z01")) && !isWholeZip(archive);
-    if (kind == ".z01") return IsThere(stem + ".z02") || IsThere(stem + ".Z02");
+    if (kind == ".z01") return (IsThere(stem + ".z02") || IsThere(stem + ".Z02")) && !IsZipOfItsOwn(archive);
     if (kind == ".arj") return IsFollowedArj(archive).value_or(false) && IsThere(FollowingArjVolume(archive));
     if (kind == ".swm") return BeginningOfSet(stem + "2" + archive.substr(stem.size())) == archive;
     return kind == ".rar" && IsThere(FollowingVolume(archive)) && !IsWholeRar(archive);
