@@ -89,9 +89,9 @@ bool isKatakanaByChance(std::string_view name) {
 
 // Whether a letter in front of small Latin ones is an accented one where most German and French names have it, as
 // "Lösung", "Übung", "Öffnung", "Mémoire" and "Câblage", which read as "L敗ung", "喘ung", "冉fnung", "MＮoire" and
-// "Cッlage". "W杯final", "P波data", "比喩list" and "凛photo" are Japanese.
+// "Cッlage"; "Köln" of an old Mac reads as "K嗟n". "W杯final", "P波data", "比喩list" and "凛photo" are Japanese.
 bool isAccentOfName(std::string_view letter, bool isFirst, bool isBehindInitial) {
-    constexpr std::string_view accents = "\x81\x82\x83\x84\x94", cup = "\x94\x74", wave = "\x94\x67";
+    constexpr std::string_view accents = "\x81\x82\x83\x84\x94\x9A", cup = "\x94\x74", wave = "\x94\x67";
     constexpr std::string_view initials = "\x99\x9A", names = "\x99\x79\x99\x7A";  // "凉" and "凛"
     if (isFirst) return initials.find(letter[0]) != initials.npos && names.find(letter) == names.npos;
     return isBehindInitial && accents.find(letter[0]) != accents.npos && letter != cup && letter != wave;

@@ -93,7 +93,7 @@ TEST_F(NameCodePage, EucJpThatIsChosenInTheOptionsIsTakenWhereItExplainsTheNames
 
 // Nearly every German name can be read as a Japanese one, and many others, as half of the short Chinese ones.
 TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
-    constexpr int japanese = 932;
+    constexpr int japanese = 932, macRoman = 10000;
     const struct {
         const char* name;
         int page;
@@ -104,6 +104,7 @@ TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
         {"Versuch 3/Lösung.txt", 850, true},
         {"Müller.txt", 850, true},
         {"Übung.txt", 850, true},
+        {"Köln.txt", macRoman, true},
         {"Plan (Öffnung).txt", 850, true},
         {"Gerät.txt", 850, true},
         {"Mémoire.txt", 850, true},
