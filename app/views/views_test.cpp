@@ -71,13 +71,18 @@ std::shared_ptr<ArcEntryMap> sampleTable() {
     return table;
 }
 
+// Presses or lets go of the left button.
+void sendButton(const QAbstractItemView& view, QEvent::Type type, const QPointF& place, quint64 time = 0) {
+    QMouseEvent event(type, place, view.viewport()->mapToGlobal(place), Qt::LeftButton,
+                      type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton, Qt::NoModifier);
+    event.setTimestamp(time);
+    QApplication::sendEvent(view.viewport(), &event);
+}
+
 void clickAt(QAbstractItemView& view, const QPointF& place) {
     view.setFocus(Qt::MouseFocusReason);  // as a click has done when it arrives
-    for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
-        QMouseEvent event(type, place, view.viewport()->mapToGlobal(place), Qt::LeftButton,
-                          type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton, Qt::NoModifier);
-        QApplication::sendEvent(view.viewport(), &event);
-    }
+    for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease})
+        sendButton(view, type, place);
 }
 
 void letPass(int milliseconds) {
@@ -307,12 +312,8 @@ TEST(EntryList, ABoxAddsItsEntryToTheSelection) {
     const auto* grid = view.findChild<EntryGrid*>();
     for (const char* name : {"b9.txt", "A.png"}) {
         const QPoint box = grid->boxOf(view.rows().index(view.rows().rowOf(table->find(name)), 0)).center();
-        for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
-            const bool isPress = type == QEvent::MouseButtonPress;
-            QMouseEvent event(type, box, grid->viewport()->mapToGlobal(box), Qt::LeftButton,
-                              isPress ? Qt::LeftButton : Qt::NoButton, Qt::NoModifier);
-            QApplication::sendEvent(grid->viewport(), &event);
-        }
+        for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease})
+            sendButton(*grid, type, box);
     }
     EXPECT_EQ(view.selectedEntries(), (std::vector{table->find("b9.txt"), table->find("A.png")}));
 }
@@ -360,11 +361,8 @@ TEST(EntryList, WhereOneClickOpensADoubleClickOpensOnce) {
     const QPointF lastRow = list->visualRect(view.rows().index(view.rows().rowCount() - 1, 0)).center();
     const auto doubleClick = [list](const QPointF& place) {
         for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease,
-                                        QEvent::MouseButtonDblClick, QEvent::MouseButtonRelease}) {
-            QMouseEvent click(type, place, list->viewport()->mapToGlobal(place), Qt::LeftButton,
-                              type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton, Qt::NoModifier);
-            QApplication::sendEvent(list->viewport(), &click);
-        }
+                                        QEvent::MouseButtonDblClick, QEvent::MouseButtonRelease})
+            sendButton(*list, type, place);
     };
     doubleClick(firstRow);
     EXPECT_EQ(opened, std::vector{first}) << "not also what lies in its place in the folder";
@@ -386,18 +384,12 @@ TEST(EntryList, ADoubleClickOpensAnEntryWhoseListIsReadAgainMeanwhile) {
     QObject::connect(&view, &CKAVOROView::entryOpened, [&](uint32_t entry) { opened.push_back(entry); });
     auto* list = static_cast<QAbstractItemView*>(view.currentWidget());
     const QPointF place = list->visualRect(view.rows().index(0, 0)).center();
-    const auto send = [&](QEvent::Type type, quint64 time) {
-        QMouseEvent click(type, place, list->viewport()->mapToGlobal(place), Qt::LeftButton,
-                          type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton, Qt::NoModifier);
-        click.setTimestamp(time);
-        QApplication::sendEvent(list->viewport(), &click);
-    };
     const auto clickTwice = [&](quint64 first, quint64 second) {
-        send(QEvent::MouseButtonPress, first);
-        send(QEvent::MouseButtonRelease, first);
+        sendButton(*list, QEvent::MouseButtonPress, place, first);
+        sendButton(*list, QEvent::MouseButtonRelease, place, first);
         view.showFolder(table, ArcEntryMap::None);
-        send(QEvent::MouseButtonDblClick, second);
-        send(QEvent::MouseButtonRelease, second);
+        sendButton(*list, QEvent::MouseButtonDblClick, place, second);
+        sendButton(*list, QEvent::MouseButtonRelease, place, second);
     };
     clickTwice(1000, 1200);
     EXPECT_EQ(opened, std::vector{view.rows().entry(0)});
@@ -568,11 +560,7 @@ TEST(EntryList, OnlyASlowSecondClickBeginsANewName) {
     const QRect row = list->visualRect(list->currentIndex().siblingAtColumn(0));
     const QPointF name(row.left() + 40, row.center().y());
     const auto click = [&](QEvent::Type press) {
-        for (const QEvent::Type type : {press, QEvent::MouseButtonRelease}) {
-            QMouseEvent event(type, name, list->viewport()->mapToGlobal(name), Qt::LeftButton,
-                              type == press ? Qt::LeftButton : Qt::NoButton, Qt::NoModifier);
-            QCoreApplication::sendEvent(list->viewport(), &event);
-        }
+        for (const QEvent::Type type : {press, QEvent::MouseButtonRelease}) sendButton(*list, type, name);
     };
     const auto rest = [] {
         QElapsedTimer since;
