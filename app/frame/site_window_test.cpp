@@ -458,6 +458,26 @@ TEST_P(SiteWindow, WhatWentBackAsItsTabClosedHidesNobodyElsesLaterChange) {
     EXPECT_EQ(read(server.folder / "docs/a.bin"), "hers by now");
 }
 
+TEST_P(SiteWindow, AnEditorReplacesNobodyElsesChangeInAFolderThatTheTabDoesNotList) {
+    connect();
+    enter("docs", "docs/a.bin");
+    const std::string copy =
+        TakeOutForOpening(window.document(), &window, {entry("docs/a.bin")}, OpenFor::Showing).at(0);
+    EXPECT_TRUE(window.document().closeTab(tab()));
+    run(Cmd::FtpUpload, {HostControl::Connect});  // shows the top
+    write(copy, "mine");
+    answers.left = {Button::Yes};
+    EXPECT_TRUE(WriteBackOpenedItems(window.document(), tab()));
+    EXPECT_EQ(read(server.folder / "docs/a.bin"), "mine");
+
+    server.put("docs/a.bin", "hers by now");
+    write(copy, "mine again");
+    answers.left = {Button::Yes, Button::No, Button::Ok};
+    WriteBackOpenedItems(window.document(), tab());
+    EXPECT_TRUE(answers.left.empty());
+    EXPECT_EQ(read(server.folder / "docs/a.bin"), "hers by now");
+}
+
 TEST_P(SiteWindow, AnEditorReplacesNobodyElsesChangeOfThePageThatItsClosingTabSent) {
     const fs::path page = server.folder / "docs/a.bin";
     server.put("docs/other.bin", "other");
@@ -562,6 +582,51 @@ TEST_P(SiteWindow, EntriesTravelUnchangedBetweenSiteAndArchive) {
     EXPECT_TRUE(TakeTransfer(window.document(), &window, transfer));
     EXPECT_EQ(read(server.folder / "docs/dos.txt"), "line\r\n");
     EXPECT_EQ(tab().entries->find("docs"), ArcEntryMap::None);
+}
+
+TEST_P(SiteWindow, AnEditFollowsItsEntryIntoAFolderThatNobodyHasEntered) {
+    write(folder / "page", "first");
+    ArcOperation operation;
+    const ArcFile archive{.path = fs::temp_directory_path() / "a.zip", .type = ArchiveTypeCode::Zip};
+    ASSERT_TRUE(StoreFiles(archive, {folder / "page"}, {}, operation).done());
+    WriteProfileInt({"Option", "CompressMsg"}, 1);
+    connect();
+    TabData& site = tab();
+    window.openArchives({archive.path});
+    const std::string copy =
+        TakeOutForOpening(window.document(), &window, {tab().entries->find("page")}, OpenFor::Showing).at(0);
+    Transfer transfer;
+    transfer.archive = archive.path;
+    transfer.entries = {{"page"}};
+    transfer.move = true;
+    transfer.target = {Transfer::Target::InArchive, &site, inner("docs")};
+    EXPECT_TRUE(TakeTransfer(window.document(), &window, transfer));
+    EXPECT_EQ(read(server.folder / "docs/page"), "first");
+
+    write(copy, "edited");
+    answers.left = {Button::Yes};
+    EXPECT_TRUE(WriteBackOpenedItems(window.document(), site));
+    EXPECT_EQ(read(server.folder / "docs/page"), "edited");
+}
+
+TEST_P(SiteWindow, ANewPageThatGaveWayToSomebodyElsesNeverReplacesIt) {
+    connect();
+    enter("docs", "docs/a.bin");
+    const std::string copy =
+        TakeOutForOpening(window.document(), &window, {entry("docs/a.bin")}, OpenFor::Showing).at(0);
+    const fs::path beside = fs::path(copy).replace_filename("new.bin");
+    write(beside, "mine");
+    server.put("docs/new.bin", "hers");
+    answers.left = {Button::Yes};
+    EXPECT_TRUE(window.document().closeTab(tab()));
+    EXPECT_EQ(read(server.folder / "docs/new (1).bin"), "mine");
+
+    run(Cmd::FtpUpload, {HostControl::Connect});
+    write(beside, "mine again");
+    WriteBackOpenedItems(window.document(), tab());
+    EXPECT_EQ(read(server.folder / "docs/new.bin"), "hers");
+    answers.left = {Button::No, Button::No};
+    EXPECT_TRUE(window.document().closeTab(tab()));
 }
 
 TEST_P(SiteWindow, WhatNobodyCanReadKeepsNothingElseOutOfAnArchive) {

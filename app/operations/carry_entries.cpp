@@ -22,6 +22,7 @@
 #include "app/operations/save_as.h"
 #include "app/operations/selection_stays.h"
 #include "app/operations/show_stored.h"
+#include "app/operations/site_copies.h"
 #include "app/operations/store_files.h"
 #include "app/operations/transfer_data.h"
 #include "app/security/arc_passwords.h"
@@ -117,6 +118,7 @@ public:
     // Once both archives have been listed again.
     void takeCopiesAlong(TabData& from) const {
         if (!m_places.empty()) FollowMovedEntries(from, m_target, m_names, m_places);
+        if (m_target.isSite()) FollowLastUploads(m_target, m_running);
     }
 
 private:

@@ -17,6 +17,7 @@
 #include "app/archiver/tab.h"
 #include "app/core/look_up.h"
 #include "app/document/document.h"
+#include "app/operations/site_copies.h"
 #include "app/operations/work_copies.h"
 #include "common/archives/meant_entry.h"
 #include "common/files/folders.h"
@@ -108,12 +109,17 @@ void FollowMovedEntries(TabData& from, TabData& to, const std::vector<ArcName>& 
     for (OpenedItem& item : from.openedItems) {
         const std::string place = placeAfterMove(item, from, entries, places);
         const uint32_t now = to.entries->find(place);
-        if (now == ArcEntryMap::None || to.entries->findNext(now) != ArcEntryMap::None) {
+        const bool isListed = now != ArcEntryMap::None;
+        const bool isUnseen = to.isSite() && !isListed && !place.empty();  // in a folder that nobody has entered
+        if (!isUnseen && (!isListed || to.entries->findNext(now) != ArcEntryMap::None)) {
             staying.push_back(std::move(item));
             continue;
         }
         FollowEntry(item, place);
-        item.packed = (*to.entries)[now];
+        if (isListed)
+            item.packed = (*to.entries)[now];
+        else
+            item.packed.size = notListed;
         item.archive = to.stamp;
         to.openedItems.push_back(std::move(item));
     }

@@ -85,9 +85,10 @@ std::vector<OpenedItem> madeBeside(const CKAVORODoc& document, const TabData& ta
 }
 
 // It is an entry like the others now, and its program may save it once more. One that gave way to a namesake has
-// another name there.
-void takeAsOpened(TabData& tab, OpenedItem item, const LaidState& stored) {
+// another name there, also where the namesake is on a site and was never listed.
+void takeAsOpened(TabData& tab, OpenedItem item, const LaidState& stored, const std::vector<ArcRenamed>& renamed) {
     const bool gaveWay = tab.entries->find(item.entry) != ArcEntryMap::None ||
+                         std::ranges::find(renamed, item.file, &ArcRenamed::source) != renamed.end() ||
                          std::ranges::find(tab.openedItems, item.entry, &OpenedItem::entry) != tab.openedItems.end();
     if (gaveWay || item.isEdited()) return;
     NotePacked(tab, item, stored);
@@ -112,7 +113,7 @@ void addToArchive(TabData& tab, const std::vector<OpenedItem*>& items, ArcOperat
         if (!stored.done() && !stored.isNothingNew()) continue;
         for (size_t at = 0; at < made.size(); ++at) {
             made[at]->settle(states[at]);
-            takeAsOpened(tab, *made[at], states[at]);
+            takeAsOpened(tab, *made[at], states[at], stored.result.renamed);
         }
     }
 }

@@ -401,6 +401,7 @@ bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when
     const bool goesOn = WriteBackOpenedItems(document, tab, when, running);
     running.finish();
     FollowListing(tab);
+    if (tab.isSite()) FollowLastUploads(tab, running);  // in folders that the tab does not list
     return goesOn;
 }
 

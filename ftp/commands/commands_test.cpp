@@ -522,6 +522,20 @@ TEST_P(EveryServer, WhoPutsAnEditBackThroughALinkIsAskedAboutOthersChanges) {
     }
 }
 
+TEST_P(EveryServer, AnEditComesBackToAPageThatOthersHaveMovedOnlyWhenTheUserAgrees) {
+    server->put("docs/page", "before");
+    fs::rename(server->folder / "docs/page", server->folder / "docs/moved");
+    write(folder / "docs/page", "mine");
+    const ArcName edited{.path = "docs/page", .size = 6, .writeTime = 0};
+    putBack(edited);
+    EXPECT_EQ(server->names("docs"), Names{"moved"});
+    person.agrees = true;
+    person.questions.clear();
+    upload(std::vector{edited}, Overwrite::All);
+    EXPECT_EQ(read(server->folder / "docs/page"), "mine");
+    EXPECT_EQ(person.questions.size(), 1u);
+}
+
 TEST_F(Sites, WhoPutsAnEditBackIsNotAskedAboutSummerTime) {
     start("pyftpdlib");
     server->put("page", "before");

@@ -140,8 +140,7 @@ private:
         if (!m_site.user().confirm(FormatText(Str::DirectoryMissingCreateQuestion, target)))
             return {SiteError::Cancelled};
         m_site.resume();
-        bool made = false;
-        error = ensureFolder(target, made);
+        error = ensureFolder(target, m_isTargetNew);
         if (error.concernsItem()) error.detail = GetText(Str::CreatingDirectoryFailed) + " " + error.detail;
         return error;
     }
@@ -319,12 +318,17 @@ private:
         bool hasChanged = old && hasChangedSince(source.name, *old, m_site);
         const bool isEdit = old && old->kind == RemoteItem::File && source.name.size >= 0;
         if (SiteError error = isEdit && !hasChanged ? findChangeInMinute(path, hasChanged) : SiteError{}) return error;
-        if (hasChanged) {
-            const std::string question =
-                "'" + path + "' は、開いた後にほかの人またはプログラムが変更しています。\n\n上書きしますか？";
+        // An edit would come back beside the page that others have moved, or on another server of the site's name.
+        const bool isGone = !old && source.name.size >= 0 && !m_isTargetNew;
+        if (hasChanged || isGone) {
+            const std::string question = "'" + path + "' は、開いた後に" +
+                                         (isGone ? "削除または移動されています。\n\nもう一度アップロードしますか？"
+                                                 : "ほかの人またはプログラムが変更しています。\n\n上書きしますか？");
             if (!m_site.user().confirm(question)) return {SiteError::Cancelled};
             m_site.resume();
         }
+        if (SiteError error = isGone ? m_site.findTaken(path, old) : SiteError{}) return error;
+        if (isGone && old) return transfer(source);  // it has come during the question
         if (old && !m_site.isHalf(path, *old)) {
             FileTime here = FromUnixTime(source.status.st_mtime);
             if (m_overwrite.comparesTimes() && !isLink) {
@@ -362,6 +366,7 @@ private:
         if (notes.unchecked) m_unchecked.push_back({source, path, *notes.unchecked});
         if (!notes.notKept.empty()) remarks.push_back({path, notes.notKept});
         if (sent != fileStamp(source.file)) remarks.push_back({path, "読み込み中にファイルが変更されました。"});
+        if (path != source.path) m_result.renamed.push_back({source.file, path.substr(1)});
         ++m_result.files;
         m_result.bytes += source.bytes();
         m_result.log += "ok." + codingNote(LastPart(path), m_site.names().codingOfNewNames()) + "\r\n";
@@ -379,6 +384,7 @@ private:
     std::deque<Unchecked> m_unchecked;             // new files in the folder that is being filled
     size_t m_rewritten = 0;                        // of them, by the server
     std::set<std::string> m_folders;               // those known to be there
+    bool m_isTargetNew = false;                    // the user has agreed to make it
     std::map<std::string, std::string> m_owners;   // by the name without case: the file that was sent under it
     std::map<std::string, uint32_t> m_givenModes;  // of new folders, by the one around them
     SiteProgress m_progress;
