@@ -466,7 +466,9 @@ TEST_F(Probe, PartsLeadToTheirArchive) {
     const std::string backup = folder + "/a.z01";
     for (const std::string& whole : {backup, folder + "/a.z02"}) std::ofstream(whole, std::ios::binary) << zipArchive();
     EXPECT_EQ(archiveOfPart(backup), backup);
-    EXPECT_EQ(FilesOfSet({.path = backup, .type = Type::Zip}), std::vector{backup});
+    std::ofstream(folder + "/a.zip") << "cut";
+    for (const std::string& alone : {backup, folder + "/a.zip"})
+        EXPECT_EQ(FilesOfSet({.path = alone, .type = Type::Zip}), std::vector{alone});
 }
 
 // As "split -d" makes them.

@@ -274,7 +274,10 @@ bool hasMoreParts(const std::string& archive) {
     const std::string stem = fs::path(archive).replace_extension();
     const std::string kind = FoldCase(archive.substr(stem.size()));
     if (kind == ".000" || kind == ".001") return IsCutBetween(archive, stem + (kind == ".000" ? ".001" : ".002"));
-    if (kind == ".zip") return (IsThere(stem + ".z01") || IsThere(stem + ".Z01")) && !isWholeZip(archive);
+    if (kind == ".zip") {
+        const std::string first = InCaseOnDisk(stem + ".z01");
+        return IsThere(first) && !isWholeZip(archive) && !IsZipOfItsOwn(first);
+    }
     if (kind == ".z01") return (IsThere(stem + ".z02") || IsThere(stem + ".Z02")) && !IsZipOfItsOwn(archive);
     if (kind == ".arj") return IsFollowedArj(archive).value_or(false) && IsThere(FollowingArjVolume(archive));
     if (kind == ".swm") return BeginningOfSet(stem + "2" + archive.substr(stem.size())) == archive;

@@ -107,8 +107,9 @@ void ZipVolumes::openFound() {
     while (IsThere(pathOf(others + 1))) ++others;
     if (others == 0) return;
     std::error_code ignored;
-    // The last volume is no larger than the first. Others are left of an older archive with that name.
-    if (!lacksLast && size() > std::filesystem::file_size(pathOf(1), ignored)) return;
+    // The last volume is no larger than the first. Others are left of an older archive with that name, or are former
+    // backups, each an archive of its own.
+    if (!lacksLast && (!hasMoreParts(m_path) || size() > std::filesystem::file_size(pathOf(1), ignored))) return;
     if (lacksLast && open(pathOf(others--), ignored)) m_missingPiece = stem + (kind[1] == 'z' ? ".zip" : ".ZIP");
     openOthers(others, nullptr);
 }

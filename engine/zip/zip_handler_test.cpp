@@ -793,6 +793,13 @@ TEST_F(ForeignZip, ADamagedArchiveDoesNotGoOnInVolumesOfAnOlderOne) {
     EXPECT_EQ(read(out / "in/50"), "new");
 }
 
+TEST_F(Zip, ADamagedArchiveDoesNotGiveTheFilesOfAFormerBackup) {
+    std::ofstream(folder / "a.z01", std::ios::binary) << makeZip({{"old", "old"}}).all();
+    write(std::string(50, '\0'));
+    EXPECT_NE(run('x'), ArcDone);
+    EXPECT_FALSE(fs::exists(out / "old"));
+}
+
 TEST_F(ForeignZip, ReadsPieces) {
     make("7z a -tzip -mx=0 -v1m a.zip");
     archive = folder / "a.zip.001";
