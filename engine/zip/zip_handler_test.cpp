@@ -794,10 +794,13 @@ TEST_F(ForeignZip, ADamagedArchiveDoesNotGoOnInVolumesOfAnOlderOne) {
 }
 
 TEST_F(Zip, ADamagedArchiveDoesNotGiveTheFilesOfAFormerBackup) {
-    std::ofstream(folder / "a.z01", std::ios::binary) << makeZip({{"old", "old"}}).all();
-    write(std::string(50, '\0'));
-    EXPECT_NE(run('x'), ArcDone);
-    EXPECT_FALSE(fs::exists(out / "old"));
+    for (const auto& [damaged, former] : {std::pair("a.zip", "a.z01"), {"a.z01", "a.z02"}}) {
+        std::ofstream(folder / former, std::ios::binary) << makeZip({{"old", "old"}}).all();
+        archive = folder / damaged;
+        write(std::string(50, '\0'));
+        EXPECT_NE(run('x'), ArcDone);
+        EXPECT_FALSE(fs::exists(out / "old")) << damaged;
+    }
 }
 
 TEST_F(ForeignZip, ReadsPieces) {
