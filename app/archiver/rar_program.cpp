@@ -413,7 +413,9 @@ private:
             std::error_code reason;
             const bool isFlushed = FlushFile(made, reason);  // others may change the archive while the disk writes
             const bool mayReplace = !isFlushed || !replaces || isUnchanged();
-            if (!isFlushed || !mayReplace || !MoveFile(made, place, replaces, reason)) {
+            // Until the rename is on the disk, too, a power cut brings back the old archive without its changes.
+            if (!isFlushed || !mayReplace || !MoveFile(made, place, replaces, reason) ||
+                (replaces && !FlushFile(place, reason))) {
                 if (mayReplace) refuse(place, SystemErrorText(reason));
                 m_failedToDeliver = true;
                 return false;

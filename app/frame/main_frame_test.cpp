@@ -274,6 +274,7 @@ TEST_F(MainFrame, ArchivesThatWaitForTheirTabsCountAsWell) {
     EXPECT_EQ(handOver("two.zip", "tab"), "opened");
     EXPECT_EQ(handOver("three.zip", "tab"), "full") << "the window has had no time to open the others";
     EXPECT_EQ(handOver("one.zip", "plain"), "opened") << "will have a tab";
+    std::ofstream(folder / "one.zip", std::ios::binary) << "PK\5\6\1" + std::string(17, '\0');  // the last volume
     EXPECT_EQ(handOver("one.z01", "tab"), "opened") << "another volume of it";
     settle();
     EXPECT_EQ(document.tabs().size(), 3u);

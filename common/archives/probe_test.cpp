@@ -466,7 +466,14 @@ TEST_F(Probe, PartsLeadToTheirArchive) {
     const std::string backup = folder + "/a.z01";
     for (const std::string& whole : {backup, folder + "/a.z02"}) std::ofstream(whole, std::ios::binary) << zipArchive();
     EXPECT_EQ(archiveOfPart(backup), backup);
-    EXPECT_EQ(FilesOfSet({.path = backup, .type = Type::Zip}), std::vector{backup});
+    for (const std::string& damaged : {folder + "/a.zip", backup}) {
+        std::ofstream(damaged) << "cut";
+        for (const std::string& alone : {backup, folder + "/a.zip"}) {
+            EXPECT_EQ(archiveOfPart(alone), alone);
+            EXPECT_EQ(FilesOfSet({.path = alone, .type = Type::Zip}), std::vector{alone});
+        }
+        std::ofstream(folder + "/a.zip", std::ios::binary) << zipArchive();
+    }
 }
 
 // As "split -d" makes them.

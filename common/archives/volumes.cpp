@@ -257,25 +257,32 @@ std::string archiveOfPart(const std::string& path) {
     const fs::path file = path;
     const std::string extension = file.extension();
     std::string archive = path.substr(0, path.size() - extension.size());
+    const bool isOfZip =
+        extension.size() == 4 && (extension[1] == 'z' || extension[1] == 'Z') && isNumber(extension.substr(2));
     if (const std::string_view number = pieceNumber(path); !number.empty()) {
         const std::string first = FirstPieceOf(path);
         archive = number != "000" && IsCutBetween(first, path) ? first : path;
-    } else if (extension.size() == 4 && (extension[1] == 'z' || extension[1] == 'Z') && isNumber(extension.substr(2)) &&
-               !IsZipOfItsOwn(path)) {
+    } else if (isOfZip) {
         archive = InCaseOnDisk(archive + (extension[1] == 'z' ? ".zip" : ".ZIP"));
     } else {
         return path;
     }
     std::error_code ignored;
-    return fs::is_regular_file(archive, ignored) ? archive : path;
+    if (!fs::is_regular_file(archive, ignored)) return path;
+    // Former backups may be numbered like the parts of the newest, and one of them may be damaged.
+    const bool isBackup = isOfZip && (isWholeZip(archive) || IsZipOfItsOwn(path));
+    return isBackup ? path : archive;
 }
 
 bool hasMoreParts(const std::string& archive) {
     const std::string stem = fs::path(archive).replace_extension();
     const std::string kind = FoldCase(archive.substr(stem.size()));
     if (kind == ".000" || kind == ".001") return IsCutBetween(archive, stem + (kind == ".000" ? ".001" : ".002"));
-    if (kind == ".zip") return (IsThere(stem + ".z01") || IsThere(stem + ".Z01")) && !isWholeZip(archive);
-    if (kind == ".z01") return (IsThere(stem + ".z02") || IsThere(stem + ".Z02")) && !IsZipOfItsOwn(archive);
+    if (kind == ".zip" || kind == ".z01") {
+        const std::string other = InCaseOnDisk(stem + (kind == ".zip" ? ".z01" : ".z02"));
+        const bool isWhole = kind == ".zip" ? isWholeZip(archive) : IsZipOfItsOwn(archive);
+        return IsThere(other) && !isWhole && !IsZipOfItsOwn(other);
+    }
     if (kind == ".arj") return IsFollowedArj(archive).value_or(false) && IsThere(FollowingArjVolume(archive));
     if (kind == ".swm") return BeginningOfSet(stem + "2" + archive.substr(stem.size())) == archive;
     return kind == ".rar" && IsThere(FollowingVolume(archive)) && !IsWholeRar(archive);

@@ -67,13 +67,22 @@ bool isOther(const NewItem& coming, const ArcEntry& there) {
     return hasOtherSize(coming, there) || isOlder(coming, there);
 }
 
+// Whether a file may have that entry's time, rounded down: so do FAT, exFAT and old ext4 disks, and some programs that
+// restore files.
+bool isRounded(FileTime time, FileTime stored) {
+    constexpr FileTime finestStep = 10'000'000, coarsestStep = 2'000'000'000;
+    return time <= stored && time % finestStep == 0 && stored - time < coarsestStep;
+}
+
 // Whether a file looks like what a power cut leaves of one that was restored or copied up to half a minute before: it
 // has its time already, but only the contents that the disk had by then, which are whole pages of memory, or none. The
 // archive may be the only one that still has the whole file.
 bool hasLostItsEnd(const NewItem& coming, const ArcEntry& there) {
     constexpr uint64_t pageSize = 4096;
+    const bool hasItsTime = HasStoredTime(coming.writeTime, there.writeTime, there.timeKind) ||
+                            isRounded(coming.writeTime, there.writeTime);
     return coming.linkTarget.empty() && there.size >= 0 && coming.size < static_cast<uint64_t>(there.size) &&
-           coming.size % pageSize == 0 && HasStoredTime(coming.writeTime, there.writeTime, there.timeKind);
+           coming.size % pageSize == 0 && hasItsTime;
 }
 
 // As a script after "chmod +x". That one cannot be run any more tells nothing: some disks keep no permissions.
@@ -126,10 +135,8 @@ bool IsSameState(const NewItem& coming, const ArcEntry& there, EngineRun& run) {
 
 bool IsOlderState(const NewItem& coming, const ArcEntry& there) {
     if (hasOtherSize(coming, there)) return true;
-    if (!isOlder(coming, there)) return false;
-    constexpr FileTime finestStep = 10'000'000, coarsestStep = 2'000'000'000;  // of exFAT and FAT, which round down
-    const bool isRounded = coming.writeTime % finestStep == 0 && there.writeTime - coming.writeTime < coarsestStep;
-    return !isRounded && !IsZoneShift(there.writeTime, coming.writeTime);
+    return isOlder(coming, there) && !isRounded(coming.writeTime, there.writeTime) &&
+           !IsZoneShift(there.writeTime, coming.writeTime);
 }
 
 bool WasPutBack(const NewItem& coming, const ArcEntry& there) {

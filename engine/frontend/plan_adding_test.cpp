@@ -188,22 +188,25 @@ TEST_F(AddingToZip, StoresWhatChangedAndKeptItsSizeAndTime) {
 TEST_F(AddingToZip, WhatAPowerCutHasLeftOfAFileReplacesNoEntry) {
     const std::string page(4096, 'p'), whole = page + "end";
     std::error_code trouble;
-    const auto putAgain = [&](const std::string& text) {
+    const FileTime exact = FromUnixTime(1'000'000'000, 500'000'100), rounded = FromUnixTime(1'000'000'000);
+    const auto putAgain = [&](const std::string& text, FileTime time) {
         put("a", text);
-        EXPECT_TRUE(SetFileTimes(source / "a", FromUnixTime(1'000'000'000), NoTime, trouble));
+        EXPECT_TRUE(SetFileTimes(source / "a", time, NoTime, trouble));
     };
-    putAgain(whole);
+    putAgain(whole, exact);
     ASSERT_EQ(run('a', {{"a"}}), ArcDone) << failures();
     EXPECT_TRUE(SetFileTimes(archive, FromUnixTime(1'000'000'001), NoTime, trouble));
     for (const Overwrite byTime : {Overwrite::Newer, Overwrite::Changed}) {
         command.overwrite = byTime;
-        for (const std::string& left : {std::string(), page}) {
-            putAgain(left);
-            EXPECT_EQ(run('a', {{"a"}}), ArcNothingToDo) << left.size();
-            EXPECT_EQ(result.notNewer, 1u) << "the user is told";
+        for (const FileTime time : {exact, rounded}) {
+            for (const std::string& left : {std::string(), page}) {
+                putAgain(left, time);
+                EXPECT_EQ(run('a', {{"a"}}), ArcNothingToDo) << left.size();
+                EXPECT_EQ(result.notNewer, 1u) << "the user is told";
+            }
         }
     }
-    putAgain("another version");
+    putAgain("another version", exact);
     EXPECT_EQ(run('a', {{"a"}}), ArcDone) << failures();
 }
 

@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <utility>
 
+#include "common/archives/numbered_files.h"
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/text/names.h"
@@ -107,6 +108,7 @@ void ZipVolumes::openFound() {
     while (IsThere(pathOf(others + 1))) ++others;
     if (others == 0) return;
     std::error_code ignored;
+    if (IsZipOfItsOwn(pathOf(lacksLast ? 2 : 1))) return;  // former backups may be numbered like volumes
     // The last volume is no larger than the first. Others are left of an older archive with that name.
     if (!lacksLast && size() > std::filesystem::file_size(pathOf(1), ignored)) return;
     if (lacksLast && open(pathOf(others--), ignored)) m_missingPiece = stem + (kind[1] == 'z' ? ".zip" : ".ZIP");

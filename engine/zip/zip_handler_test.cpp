@@ -793,6 +793,16 @@ TEST_F(ForeignZip, ADamagedArchiveDoesNotGoOnInVolumesOfAnOlderOne) {
     EXPECT_EQ(read(out / "in/50"), "new");
 }
 
+TEST_F(Zip, ADamagedArchiveDoesNotGiveTheFilesOfAFormerBackup) {
+    for (const auto& [damaged, former] : {std::pair("a.zip", "a.z01"), {"a.z01", "a.z02"}}) {
+        std::ofstream(folder / former, std::ios::binary) << makeZip({{"old", "old"}}).all();
+        archive = folder / damaged;
+        write(std::string(50, '\0'));
+        EXPECT_NE(run('x'), ArcDone);
+        EXPECT_FALSE(fs::exists(out / "old")) << damaged;
+    }
+}
+
 TEST_F(ForeignZip, ReadsPieces) {
     make("7z a -tzip -mx=0 -v1m a.zip");
     archive = folder / "a.zip.001";
