@@ -344,7 +344,9 @@ TEST_F(Cab, AddingKeepsWhatIsThere) {
     EXPECT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / "readme.txt"), "read me, read me, read me, read me");
     command.overwrite = Overwrite::All;
-    for (const char* judge : {"cabextract -t", "gcab -t", "7z t"}) expectSound(judge);
+    put("docs/a.txt", "changed");  // its folder is packed again, and one that is kept stands behind it
+    EXPECT_EQ(run('a', {{"docs/a.txt"}}), ArcDone) << failures();
+    for (const char* judge : {"cabextract -t", "gcab -t", "7z t", "bsdtar tf"}) expectSound(judge);
 
     const std::string before = read(archive), followed = before + "Something else that somebody put there.";
     write(followed);
