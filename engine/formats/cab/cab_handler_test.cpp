@@ -364,6 +364,20 @@ TEST_F(Cab, AddingKeepsWhatIsThere) {
     EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 3) << "nothing else is left beside it";
 }
 
+// As when an empty file is added alone, and others after it.
+TEST_F(Cab, EmptyFilesNeedNoFolderOfTheirOwn) {
+    for (const char* file : {"empty", "later", "x.png"}) put(file, "");
+    for (const Names& names : {Names{{"empty"}}, Names{{"later"}}, Names{{"run.sh"}}, Names{{"x.png"}, {"readme.txt"}}})
+        ASSERT_EQ(run('a', names, {"-z=*.png;"}), ArcDone) << failures();
+    EXPECT_EQ(list(), "empty later run.sh x.png readme.txt");
+    for (const char* judge : {"cabextract -t", "gcab -t", "7z t", "bsdtar tf"}) expectSound(judge);
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    for (const char* file : {"readme.txt", "run.sh", "empty", "x.png"})
+        EXPECT_EQ(read(out / file), read(source / file)) << file;
+    ASSERT_EQ(run('d', {{"run.sh"}, {"readme.txt"}}), ArcDone) << failures();
+    for (const char* judge : {"cabextract -t", "gcab -t", "7z t", "bsdtar tf"}) expectSound(judge);
+}
+
 // A disk error shows only while the file is read.
 TEST_F(Cab, WhatIsReplacedStaysWhenItsSuccessorCannotBeRead) {
     ASSERT_EQ(create(), ArcDone) << failures();

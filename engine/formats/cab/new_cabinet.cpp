@@ -183,5 +183,6 @@ private:
 }  // namespace
 
 int WriteCabinet(EngineRun& run, const Cabinet* old, CabPlan& plan) {
+    plan.joinEmptyFolders(old);
     return Writer(run, old, plan).all();
 }
