@@ -367,8 +367,11 @@ TEST_F(Cab, AddingKeepsWhatIsThere) {
 // As when an empty file is added alone, and others after it.
 TEST_F(Cab, EmptyFilesNeedNoFolderOfTheirOwn) {
     for (const char* file : {"empty", "later", "x.png"}) put(file, "");
-    for (const Names& names : {Names{{"empty"}}, Names{{"later"}}, Names{{"run.sh"}}, Names{{"x.png"}, {"readme.txt"}}})
+    for (const Names& names :
+         {Names{{"empty"}}, Names{{"later"}}, Names{{"run.sh"}}, Names{{"x.png"}, {"readme.txt"}}}) {
         ASSERT_EQ(run('a', names, {"-z=*.png;"}), ArcDone) << failures();
+        expectSound("bsdtar tf");
+    }
     EXPECT_EQ(list(), "empty later run.sh x.png readme.txt");
     for (const char* judge : {"cabextract -t", "gcab -t", "7z t", "bsdtar tf"}) expectSound(judge);
     EXPECT_EQ(run('x'), ArcDone) << failures();

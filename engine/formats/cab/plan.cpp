@@ -25,12 +25,12 @@ void CabPlan::joinEmptyFolders(const Cabinet* cabinet) {
     const auto isEmpty = [&](const Folder& folder) {
         return folder.old ? cabinet->folders()[*folder.old].parts.front().blocks == 0 : folder.length == 0;
     };
-    if (std::ranges::all_of(folders, isEmpty)) return;
+    const bool hasData = !std::ranges::all_of(folders, isEmpty);
     std::vector<uint32_t> numbers;  // by the old ones
     std::vector<Folder> left;
     std::vector<bool> wasEmpty;
     for (Folder& folder : folders) {
-        wasEmpty.push_back(isEmpty(folder));
+        wasEmpty.push_back(isEmpty(folder) && (hasData || !left.empty()));
         if (!wasEmpty.back()) left.push_back(std::move(folder));
         numbers.push_back(static_cast<uint32_t>(std::max<size_t>(left.size(), 1) - 1));
     }
