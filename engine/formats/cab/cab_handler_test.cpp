@@ -344,7 +344,9 @@ TEST_F(Cab, AddingKeepsWhatIsThere) {
     EXPECT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / "readme.txt"), "read me, read me, read me, read me");
     command.overwrite = Overwrite::All;
-    for (const char* judge : {"cabextract -t", "gcab -t", "7z t"}) expectSound(judge);
+    put("docs/a.txt", "changed");  // its folder is packed again, and one that is kept stands behind it
+    EXPECT_EQ(run('a', {{"docs/a.txt"}}), ArcDone) << failures();
+    for (const char* judge : {"cabextract -t", "gcab -t", "7z t", "bsdtar tf"}) expectSound(judge);
 
     const std::string before = read(archive), followed = before + "Something else that somebody put there.";
     write(followed);
@@ -360,6 +362,23 @@ TEST_F(Cab, AddingKeepsWhatIsThere) {
     EXPECT_EQ(run('a', {{"y"}}), ArcCancelled);
     EXPECT_TRUE(read(archive) == before);
     EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 3) << "nothing else is left beside it";
+}
+
+// As when an empty file is added alone, and others after it.
+TEST_F(Cab, EmptyFilesNeedNoFolderOfTheirOwn) {
+    for (const char* file : {"empty", "later", "x.png"}) put(file, "");
+    for (const Names& names :
+         {Names{{"empty"}}, Names{{"later"}}, Names{{"run.sh"}}, Names{{"x.png"}, {"readme.txt"}}}) {
+        ASSERT_EQ(run('a', names, {"-z=*.png;"}), ArcDone) << failures();
+        expectSound("bsdtar tf");
+    }
+    EXPECT_EQ(list(), "empty later run.sh x.png readme.txt");
+    for (const char* judge : {"cabextract -t", "gcab -t", "7z t", "bsdtar tf"}) expectSound(judge);
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    for (const char* file : {"readme.txt", "run.sh", "empty", "x.png"})
+        EXPECT_EQ(read(out / file), read(source / file)) << file;
+    ASSERT_EQ(run('d', {{"run.sh"}, {"readme.txt"}}), ArcDone) << failures();
+    for (const char* judge : {"cabextract -t", "gcab -t", "7z t", "bsdtar tf"}) expectSound(judge);
 }
 
 // A disk error shows only while the file is read.

@@ -26,13 +26,11 @@ public:
         if (!fits()) return ArcFailed;
         if (!m_file.open() || !begin()) return m_run.outcome() == ArcDone ? ArcFailed : m_run.outcome();
         startProgress();
-        for (uint32_t i = 0; i < m_plan.folders.size(); ++i) {
-            if (m_plan.folders[i].old && !copyFolder(i)) return stopped();
-        }
         PackCabFolders(m_run, m_plan, m_old ? m_old->dataReserve : 0,
                        [&](CabPiece&& piece) { return take(std::move(piece)); });
         if (m_run.cancelled()) return stopped();
         if (std::ranges::any_of(m_plan.files, &CabPlan::File::losesBoth)) return ArcFailed;
+        if (!copyBefore(m_plan.folders.size())) return stopped();
         finishFiles();
         if (m_kept == 0) return m_run.outcome();  // nothing could be read
         if (!writeTables()) return stopped();
@@ -101,7 +99,16 @@ private:
         m_run.start(bytes, files);
     }
 
-    bool copyFolder(uint32_t number) {
+    // Of the old folders those that stand in front of `end`: some programs refuse a cabinet whose data have another
+    // order than its folders.
+    bool copyBefore(size_t end) {
+        for (; m_laidOut < end; ++m_laidOut) {
+            if (m_plan.folders[m_laidOut].old && !copyFolder(m_laidOut)) return false;
+        }
+        return true;
+    }
+
+    bool copyFolder(size_t number) {
         const CabFolder& folder = m_cabinet->folders()[*m_plan.folders[number].old];
         const CabFolder::Part& part = folder.parts.front();
         CabBlockReader blocks(*m_cabinet, folder);
@@ -118,7 +125,10 @@ private:
     }
 
     bool take(CabPiece&& piece) {
-        if (piece.isFirst) m_starts[piece.folder] = m_file.position() - m_cabinetAt;
+        if (piece.isFirst) {
+            if (!copyBefore(piece.folder)) return false;
+            m_starts[piece.folder] = m_file.position() - m_cabinetAt;
+        }
         for (const CabPiece::Trouble& trouble : piece.troubles) {
             CabPlan::File& lost = m_plan.files[trouble.file];
             if (lost.writeTime == NoTime) {  // the old cabinet still has it
@@ -163,6 +173,7 @@ private:
     Descriptor m_source;       // the old one
     std::string m_header;      // up to the folder table
     uint64_t m_cabinetAt = 0;  // behind the program in front
+    size_t m_laidOut = 0;      // folders of the plan whose data are written or being written
     std::vector<uint64_t> m_starts;
     std::vector<uint16_t> m_blockCounts;
     size_t m_kept = 0;
@@ -172,5 +183,6 @@ private:
 }  // namespace
 
 int WriteCabinet(EngineRun& run, const Cabinet* old, CabPlan& plan) {
+    plan.joinEmptyFolders(old);
     return Writer(run, old, plan).all();
 }

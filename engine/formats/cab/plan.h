@@ -33,6 +33,9 @@ struct CabPlan {
     // Into the last folder when it has the same type and room, else into a new one.
     void pack(File file, uint16_t type);
     void endFolder() { m_isOpen = false; }  // what comes next does not belong to it
+    // Puts the files of folders without data into others: some programs refuse a cabinet in which two folders begin at
+    // one place.
+    void joinEmptyFolders(const Cabinet* cabinet);
 
 private:
     bool m_isOpen = false;
