@@ -8,6 +8,7 @@
 #include "app/core/file_jobs.h"
 #include "common/look/look.h"
 #include "common/look/wayland.h"
+#include "common/look/x11.h"
 #include "engine/dialogs/progress.h"
 
 namespace {
@@ -17,6 +18,10 @@ constexpr int showDelay = 500, interval = 100;  // milliseconds
 bool isFree(const QWidget* owner) {
     const QWidget* modal = QApplication::activeModalWidget();
     return !modal || (owner && modal == owner->window());
+}
+
+bool isUserHere() {
+    return QGuiApplication::focusWindow() && (!X11Connection() || X11HasKeyboard());
 }
 }  // namespace
 
@@ -37,8 +42,7 @@ struct CMyAnimate::State {
 };
 
 void CMyAnimate::State::show() {
-    const bool isUserElsewhere = dialog->parentWidget() && !QGuiApplication::focusWindow();
-    if (isUserElsewhere && dialog->windowModality() != Qt::NonModal)
+    if (dialog->parentWidget() && dialog->windowModality() != Qt::NonModal && !isUserHere())
         showBeside();
     else
         dialog->show();
@@ -74,7 +78,7 @@ CMyAnimate::CMyAnimate(QWidget* owner, ProgressKind texts) : m_state(std::make_u
             state.sinceQuestion.start();  // between two questions it would only flash up
         else if (!state.dialog->isVisible() && !state.dialog->isUnseen() && state.sinceQuestion.hasExpired(showDelay))
             state.show();
-        else if (state.isBeside && state.dialog->parentWidget()->isActiveWindow())
+        else if (state.isBeside && state.dialog->parentWidget()->isActiveWindow() && isUserHere())
             state.blockOwnerAgain();
         if (const uint64_t total = state.total; total != shownTotal) state.dialog->setTotal(shownTotal = total);
         state.dialog->setPosition(state.done);

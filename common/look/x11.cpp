@@ -22,6 +22,12 @@ xcb_window_t desktopOf(xcb_connection_t* connection) {
     return xcb_setup_roots_iterator(xcb_get_setup(connection)).data->root;
 }
 
+// The upper bits of a window's number are those of the connection that made it.
+bool isOfSameProgram(xcb_window_t one, xcb_window_t other) {
+    const uint32_t numberInConnection = xcb_get_setup(X11Connection())->resource_id_mask;
+    return (one & ~numberInConnection) == (other & ~numberInConnection);
+}
+
 // By the clock of the X server, which tells it with events alone: those of the program's own connection go to Qt.
 xcb_timestamp_t timeNow() {
     xcb_timestamp_t now = XCB_CURRENT_TIME;
@@ -78,9 +84,15 @@ bool X11IsOfManager(uint32_t window) {
     uint32_t itsWindow = 0;
     if (bytes.size() != sizeof itsWindow) return false;
     std::memcpy(&itsWindow, bytes.data(), sizeof itsWindow);
-    // The upper bits of a window's number are those of the connection that made it.
-    const uint32_t numberInConnection = xcb_get_setup(X11Connection())->resource_id_mask;
-    return (window & ~numberInConnection) == (itsWindow & ~numberInConnection);
+    return isOfSameProgram(window, itsWindow);
+}
+
+bool X11HasKeyboard() {
+    xcb_get_input_focus_reply_t* reply =
+        xcb_get_input_focus_reply(X11Connection(), xcb_get_input_focus(X11Connection()), nullptr);
+    const xcb_window_t window = reply ? reply->focus : xcb_window_t{XCB_NONE};
+    std::free(reply);
+    return isOfSameProgram(window, xcb_get_setup(X11Connection())->resource_id_base);
 }
 
 bool X11Activate(uint32_t window) {

@@ -19,6 +19,9 @@ std::string X11TitleOf(uint32_t window);
 // The window manager's own windows are no program's.
 bool X11IsOfManager(uint32_t window);
 
+// False once the user has turned to another program, which Qt notices only a moment later.
+bool X11HasKeyboard();
+
 // Brings the window to the front as a step that the user takes now. Qt gives the time of the last event that it has
 // seen, and some window managers refuse that when he has been elsewhere since. False: there is none that could be
 // asked.
