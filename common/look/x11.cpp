@@ -90,9 +90,10 @@ bool X11IsOfManager(uint32_t window) {
 bool X11HasKeyboard() {
     xcb_get_input_focus_reply_t* reply =
         xcb_get_input_focus_reply(X11Connection(), xcb_get_input_focus(X11Connection()), nullptr);
-    const xcb_window_t window = reply ? reply->focus : xcb_window_t{XCB_NONE};
+    const xcb_window_t window = reply ? reply->focus : xcb_window_t{XCB_INPUT_FOCUS_NONE};
     std::free(reply);
-    return isOfSameProgram(window, xcb_get_setup(X11Connection())->resource_id_base);
+    const bool isWindow = window > XCB_INPUT_FOCUS_POINTER_ROOT;  // without a window manager the mouse may decide
+    return !isWindow || isOfSameProgram(window, xcb_get_setup(X11Connection())->resource_id_base);
 }
 
 bool X11Activate(uint32_t window) {
