@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <linux/magic.h>
 #include <sys/file.h>
 #include <sys/syscall.h>
@@ -24,6 +25,19 @@ extern "C" int statfs(const char* path, struct statfs* status) noexcept {
 // What a file manager's share does with the time of an open file comes to the same: it has gone when that is closed.
 extern "C" int futimens(int file, const timespec* times) noexcept {
     return isFileManagers ? 0 : static_cast<int>(syscall(SYS_utimensat, file, nullptr, times, 0));
+}
+
+// Such a share closes a file a moment after the program did, at the latest when the file gets another name.
+extern "C" int rename(const char* from, const char* to) noexcept {
+    if (isFileManagers) syscall(SYS_utimensat, AT_FDCWD, from, nullptr, 0);
+    return static_cast<int>(syscall(SYS_rename, from, to));
+}
+
+// It has no files without a name.
+extern "C" int linkat(int from, const char* source, int to, const char* target, int flags) noexcept {
+    if (!isFileManagers) return static_cast<int>(syscall(SYS_linkat, from, source, to, target, flags));
+    errno = EPERM;
+    return -1;
 }
 
 // An old server deletes nothing that is open.
