@@ -9,6 +9,7 @@
 #include <chrono>
 #include <filesystem>
 
+#include "common/files/change_lock.h"
 #include "engine/frontend/archive_test.h"
 
 namespace fs = std::filesystem;
@@ -93,6 +94,18 @@ TEST_F(WindowsShares, ExtractedFilesKeepTheirTimesOnAFileManagersShare) {
         EXPECT_EQ(run('x'), ArcDone) << failures();
         EXPECT_LT(fs::last_write_time(out / "readme.txt"), fs::last_write_time(file) + std::chrono::seconds(2)) << when;
     }
+}
+
+TEST_F(WindowsShares, ChangesInAWebDavFolderTakeTurnsWithoutAFileThere) {
+    const fs::path mounted = folder / "gvfs/dav:host=nas";
+    fs::create_directories(mounted);
+    isOnShare = isFileManagers = true;
+    const auto isFree = [&](const char* name) { return ChangeLock().take(mounted / name, [] { return false; }); };
+    ChangeLock held;
+    ASSERT_TRUE(held.take(mounted / "a.zip", [] { return false; }));
+    EXPECT_FALSE(isFree("a.zip"));
+    EXPECT_TRUE(isFree("b.zip"));
+    EXPECT_TRUE(fs::is_empty(mounted));
 }
 
 TEST_F(CabinetsOnWindowsShares, ACabinetIsCutIntoVolumes) {
