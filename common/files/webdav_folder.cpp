@@ -8,6 +8,7 @@
 #include <sys/vfs.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <string>
@@ -97,12 +98,17 @@ bool sendNow(int file, bool isEmpty) {
 }  // namespace
 
 // Asked for each file that is replaced. The path is known here, while a disk in a network would ask its server.
-bool IsWebDavFolder(const fs::path& folder) {
+fs::path MountsAboveWebDav(const fs::path& folder) {
     std::error_code unknown;
     const std::string place = fs::canonical(folder.empty() ? "." : folder, unknown);
-    const bool isNamedSo = place.find("/dav:host=") != place.npos || place.find("/dav+sd:host=") != place.npos;
+    const size_t mount = std::min(place.find("/dav:host="), place.find("/dav+sd:host="));
     struct statfs disk = {};
-    return isNamedSo && statfs(place.c_str(), &disk) == 0 && disk.f_type == FUSE_SUPER_MAGIC;
+    const bool isMounted = mount != place.npos && statfs(place.c_str(), &disk) == 0 && disk.f_type == FUSE_SUPER_MAGIC;
+    return isMounted ? fs::path(place.substr(0, mount)) : fs::path();
+}
+
+bool IsWebDavFolder(const fs::path& folder) {
+    return !MountsAboveWebDav(folder).empty();
 }
 
 // An empty file has got a byte, and is emptied by its name.

@@ -8,6 +8,9 @@
 // to give a file another name has no such fault.
 bool IsWebDavFolder(const std::filesystem::path& folder);  // an empty path is the current one
 
+// The folder that holds all such mounts, as "/run/user/1000/gvfs". Empty for any other folder.
+std::filesystem::path MountsAboveWebDav(const std::filesystem::path& folder);
+
 // Such a folder sends a file when it is closed, and nobody learns whether the server took it. This sends what was
 // written until now and looks. Nothing can be written afterwards. `path` is the open file's own.
 bool SendToWebDav(int file, const std::filesystem::path& path, std::error_code& reason);
@@ -16,6 +19,5 @@ bool SendToWebDav(int file, const std::filesystem::path& path, std::error_code& 
 // copied by the server.
 int RenameInWebDav(const std::filesystem::path& from, const std::filesystem::path& to);
 
-// Deletes an empty file there that is still open, such as a lock. unlink() would give it another name until it is
-// closed.
+// Deletes an empty file there that is still open. unlink() would give it another name until it is closed.
 int UnlinkInWebDav(int file, const std::filesystem::path& path);

@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <linux/magic.h>
 #include <sys/file.h>
 #include <sys/syscall.h>
@@ -8,6 +9,7 @@
 #include <chrono>
 #include <filesystem>
 
+#include "common/files/change_lock.h"
 #include "engine/frontend/archive_test.h"
 
 namespace fs = std::filesystem;
@@ -24,6 +26,19 @@ extern "C" int statfs(const char* path, struct statfs* status) noexcept {
 // What a file manager's share does with the time of an open file comes to the same: it has gone when that is closed.
 extern "C" int futimens(int file, const timespec* times) noexcept {
     return isFileManagers ? 0 : static_cast<int>(syscall(SYS_utimensat, file, nullptr, times, 0));
+}
+
+// Such a share closes a file a moment after the program did, at the latest when the file gets another name.
+extern "C" int rename(const char* from, const char* to) noexcept {
+    if (isFileManagers) syscall(SYS_utimensat, AT_FDCWD, from, nullptr, 0);
+    return static_cast<int>(syscall(SYS_rename, from, to));
+}
+
+// It has no files without a name.
+extern "C" int linkat(int from, const char* source, int to, const char* target, int flags) noexcept {
+    if (!isFileManagers) return static_cast<int>(syscall(SYS_linkat, from, source, to, target, flags));
+    errno = EPERM;
+    return -1;
 }
 
 // An old server deletes nothing that is open.
@@ -79,6 +94,18 @@ TEST_F(WindowsShares, ExtractedFilesKeepTheirTimesOnAFileManagersShare) {
         EXPECT_EQ(run('x'), ArcDone) << failures();
         EXPECT_LT(fs::last_write_time(out / "readme.txt"), fs::last_write_time(file) + std::chrono::seconds(2)) << when;
     }
+}
+
+TEST_F(WindowsShares, ChangesInAWebDavFolderTakeTurnsWithoutAFileThere) {
+    const fs::path mounted = folder / "gvfs/dav:host=nas";
+    fs::create_directories(mounted);
+    isOnShare = isFileManagers = true;
+    const auto isFree = [&](const char* name) { return ChangeLock().take(mounted / name, [] { return false; }); };
+    ChangeLock held;
+    ASSERT_TRUE(held.take(mounted / "a.zip", [] { return false; }));
+    EXPECT_FALSE(isFree("a.zip"));
+    EXPECT_TRUE(isFree("b.zip"));
+    EXPECT_TRUE(fs::is_empty(mounted));
 }
 
 TEST_F(CabinetsOnWindowsShares, ACabinetIsCutIntoVolumes) {

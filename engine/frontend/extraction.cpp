@@ -18,7 +18,6 @@
 #include "common/files/sqlite_files.h"
 #include "common/files/webdav_folder.h"
 #include "common/files/windows_share.h"
-#include "common/files/written_at.h"
 #include "common/modules/version_info.h"
 #include "common/process/signature.h"
 #include "common/settings/profile.h"
@@ -245,10 +244,6 @@ bool Extraction::moveIntoPlace(OutputFile& output, std::error_code& reason) {
         if (isFree) unlinkat(output.m_folder->get(), output.m_name.c_str(), 0);
         return false;
     }
-    // Such a share forgets the time of an open file when that is closed.
-    const std::string& name = isFree ? output.m_name : output.m_partName;
-    if (m_isOnDesktopShare && item.writeTime != NoTime)
-        utimensat(output.m_folder->get(), name.c_str(), WrittenAt(item.writeTime).data(), AT_SYMLINK_NOFOLLOW);
     if (waits || (output.m_replaces && m_proof && !m_isProved)) {
         wait(output);
         return true;

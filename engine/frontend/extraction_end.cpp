@@ -178,6 +178,9 @@ bool Extraction::place(const OutputItem& item, const std::string& partName, cons
         if (existing == Existing::Skip) return false;
         replaces = existing == Existing::Replace;
     }
+    // Such a share forgets the time of an open file when it closes that: soon after we do, but before a rename.
+    if (m_isOnDesktopShare && item.writeTime != NoTime)
+        utimensat(folder->get(), name.c_str(), WrittenAt(item.writeTime).data(), AT_SYMLINK_NOFOLLOW);
     if (item.isDatabase) removeOldJournals(*folder, path);
     nowThere(item, path);
     return true;
