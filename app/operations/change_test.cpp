@@ -5,6 +5,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <QClipboard>
+#include <QGuiApplication>
 #include <filesystem>
 #include <fstream>
 #include <set>
@@ -15,6 +17,7 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
+#include "app/operations/clipboard_entries.h"
 #include "app/operations/create_archive.h"
 #include "app/operations/delete_entries.h"
 #include "app/operations/move_entries.h"
@@ -368,6 +371,18 @@ TEST_F(Changes, WhatLiesInAFolderWithoutANameOfItsOwnIsCopiedAndMoved) {
     EXPECT_TRUE(paste(from, {"..", "a.txt"}, moved, "docs/sub", true));
     EXPECT_EQ(listed(moved), arrived);
     EXPECT_EQ(listed(from), "sub|sub/c|");
+}
+
+TEST_F(Changes, EntriesThatWereDeletedAfterTheyWereCopiedOrCutCanStillBePasted) {
+    TabData& tab = open(makeArchive("a", zip));
+    for (const ClipboardUse use : {ClipboardUse::Copy, ClipboardUse::Cut}) {
+        ScriptedUser user({{Button::Yes}, {Button::Ok}});
+        ASSERT_TRUE(EntriesToClipboard(document, {tab.entries->find("readme")}, use));
+        ASSERT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"readme"})));
+        EXPECT_TRUE(PasteFromClipboard(document, nullptr));
+        EXPECT_EQ(listed(tab), "docs|docs/a.txt|docs/sub|docs/sub/c|readme|");
+    }
+    QGuiApplication::clipboard()->clear();
 }
 
 TEST_F(Changes, AVanishedArchiveDoesNotBeginAnew) {

@@ -21,6 +21,7 @@
 #include "app/views/entry_names.h"
 #include "common/archives/ftp.h"
 #include "common/files/folders.h"
+#include "common/files/laid_folder.h"
 #include "common/files/safe_file.h"
 #include "common/files/sqlite_files.h"
 #include "common/look/message_box.h"
@@ -75,6 +76,18 @@ bool isRefused() {
     return !QGuiApplication::clipboard()->ownsClipboard();
 }
 
+// Many copy, delete and paste in place of cutting. What was deleted is then nowhere but in the files for other
+// programs. Those from an encrypted archive would lie readable in the next one.
+Transfer readPasted(const CKAVORODoc& document, const QMimeData& data) {
+    Transfer transfer = ReadTransfer(data);
+    const TabData* const source = transfer.entries.empty() ? nullptr : document.findTab(transfer.archive);
+    const auto isGone = [&](const ArcName& entry) { return source->entries->find(entry.path) == ArcEntryMap::None; };
+    if (!source || source->isSite() || std::ranges::none_of(transfer.entries, isGone)) return transfer;
+    Transfer copies = ReadFiles(data);
+    const bool isWhole = !copies.files.empty() && std::ranges::all_of(copies.files, IsThere);
+    return isWhole && !LaidFolder::around(copies.files.front()).isSecret() ? copies : transfer;
+}
+
 }  // namespace
 
 bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& chosen, ClipboardUse use) {
@@ -126,7 +139,7 @@ bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& chose
 bool PasteFromClipboard(CKAVORODoc& document, QWidget* owner) {
     const QMimeData* data = QGuiApplication::clipboard()->mimeData();
     if (!HoldsTransfer(data)) return false;
-    Transfer transfer = ReadTransfer(*data);
+    Transfer transfer = readPasted(document, *data);
     TellUnreached(owner, transfer);
     TabData& tab = document.current();
     transfer.gesture = Transfer::Clipboard;

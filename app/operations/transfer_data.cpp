@@ -181,6 +181,10 @@ Transfer ReadTransfer(const QMimeData& data) {
     // The files serve when the archive has gone, as with its window, its disk or the one around it.
     if (carried && !carried->entries.empty() && (IsFtpUrl(carried->archive) || IsThere(carried->archive)))
         return *std::move(carried);
+    return ReadFiles(data);
+}
+
+Transfer ReadFiles(const QMimeData& data) {
     Transfer transfer;
     std::map<std::string, int> timesGiven;
     for (const QUrl& url : urlsIn(data)) {

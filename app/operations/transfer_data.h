@@ -84,6 +84,7 @@ constexpr auto tabFormat = "application/x-kavoro-tab";
 
 // What was dropped or lies on the clipboard: entries of ours or files of the disk. Neither: nothing for an archive.
 Transfer ReadTransfer(const QMimeData& data);
+Transfer ReadFiles(const QMimeData& data);  // entries of ours, too, as the files that other programs get
 bool HoldsTransfer(const QMimeData* data);
 bool AreOfTransfer(const QStringList& formats);
 
