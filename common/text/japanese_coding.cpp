@@ -1,7 +1,6 @@
 #include "common/text/japanese_coding.h"
 
 #include <cctype>
-#include <cstdint>
 
 namespace {
 
@@ -41,16 +40,18 @@ int rarityInRow(int row) {
 }
 
 // A voice mark stands only behind letters that can have one, and no word begins with a dot, "ﾝ", a small letter or a
-// long vowel. `before` is 0 where a word begins.
+// long vowel. Of small letters only "ｯ" stands behind another.
 int rarityOfHalfWidth(uint8_t letter, uint8_t before) {
     constexpr int wrong = 20, frequent = 5, other = 7, begin = 9;
-    constexpr uint8_t dot = 0xA5, longVowel = 0xB0, u = 0xB3, n = 0xDD, voice = 0xDE, halfVoice = 0xDF;
+    constexpr uint8_t dot = 0xA5, firstSmall = 0xA6, lastSmall = 0xAE, longVowel = 0xB0, u = 0xB3, n = 0xDD,
+                      voice = 0xDE, halfVoice = 0xDF;
     constexpr std::string_view often =
         "\xDE\xB0\xDD\xC4\xBD\xB8\xBC\xCC\xDF\xB2\xD9\xC0\xAF\xCA\xD7\xD8\xC3\xB6\xB1\xA5";
     const bool isOfH = isWithin(before, 0xCA, 0xCE);
     const bool mayHaveVoice = isOfH || before == u || isWithin(before, 0xB6, 0xC4);
     if ((letter == voice && !mayHaveVoice) || (letter == halfVoice && !isOfH)) return wrong;
     if (before == 0 && letter == dot) return wrong;
+    if (isWithin(letter, firstSmall, lastSmall) && isWithin(before, firstSmall, lastSmall + 1)) return wrong;
     const bool isFirst = before == 0 || isWithin(before, 0xA1, dot);
     if (isFirst && (letter == n || (letter > dot && letter <= longVowel))) return wrong;
     return (often.find(static_cast<char>(letter)) != often.npos ? frequent : other) + (before < 0x80 ? begin : 0);
@@ -75,6 +76,10 @@ int rarity(std::string_view bytes, Letter (*letterOf)(uint8_t, uint8_t, uint8_t)
 }
 
 }  // namespace
+
+int RarityOfHalfWidth(char letter, char before) {
+    return rarityOfHalfWidth(static_cast<uint8_t>(letter), static_cast<uint8_t>(before));
+}
 
 int LikelierEucJp(std::string_view bytes) {
     return rarity(bytes, shiftJisLetter) - rarity(bytes, eucJpLetter);

@@ -7,6 +7,7 @@
 
 #include "common/text/japanese_coding.h"
 #include "common/text/utf8_doubt.h"
+#include "engine/frontend/european_name.h"
 #include "engine/frontend/run.h"
 
 namespace {
@@ -36,14 +37,6 @@ bool isEucJpText(std::string_view name, size_t& kana) {
     return true;
 }
 
-// What stands between two Latin words also in Japanese names: "Angela’s", "song（live）", "web･mail", "mac用font",
-// "linux系tool", "cd付book".
-bool mayJoinLatin(std::string_view letter) {
-    constexpr std::string_view marks = "fijuvwxyz";  // ’（）「」『』【】
-    constexpr std::string_view others[] = {"\xA5", "\x97\x70", "\x8C\x6E", "\x95\x74"};
-    return std::ranges::count(others, letter) || (letter[0] == '\x81' && marks.find(letter[1]) != marks.npos);
-}
-
 // Two Japanese syllables in a row. Hardly any other text reads like that.
 bool hasKana(std::string_view name) {
     const auto isKana = [&](size_t at) {
@@ -54,13 +47,6 @@ bool hasKana(std::string_view name) {
         if (isKana(at) && isKana(at + 2)) return true;
     }
     return false;
-}
-
-// One or two bytes of the usual Japanese page.
-std::string_view letterAt(std::string_view name, size_t at) {
-    constexpr uint8_t firstHalfWidth = 0xA0, lastHalfWidth = 0xDF;
-    const auto lead = static_cast<uint8_t>(name[at]);
-    return name.substr(at, lead > 0x80 && (lead < firstHalfWidth || lead > lastHalfWidth) ? 2 : 1);
 }
 
 // Whether a Chinese or Korean name reads as half-width Katakana by chance, as most short ones do. It is written in
@@ -74,7 +60,7 @@ bool isKatakanaByChance(std::string_view name) {
     int brackets = 0;
     char before = '/';
     for (size_t at = 0; at < name.size();) {
-        const std::string_view letter = letterAt(name, at);
+        const std::string_view letter = OldJapaneseLetter(name, at);
         at += letter.size();
         const char next = at < name.size() ? name[at] : '/';
         if (letter.size() == 2 && isWithinPair) return true;
@@ -85,16 +71,6 @@ bool isKatakanaByChance(std::string_view name) {
         before = letter[0];
     }
     return brackets != 0;
-}
-
-// Whether a letter in front of small Latin ones is an accented one where most German and French names have it, as
-// "Lösung", "Übung", "Öffnung", "Mémoire" and "Câblage", which read as "L敗ung", "喘ung", "冉fnung", "MＮoire" and
-// "Cッlage"; "Köln" of an old Mac reads as "K嗟n". "W杯final", "P波data", "比喩list" and "凛photo" are Japanese.
-bool isAccentOfName(std::string_view letter, bool isFirst, bool isBehindInitial) {
-    constexpr std::string_view accents = "\x81\x82\x83\x84\x94\x9A", cup = "\x94\x74", wave = "\x94\x67";
-    constexpr std::string_view initials = "\x99\x9A", names = "\x99\x79\x99\x7A";  // "凉" and "凛"
-    if (isFirst) return initials.find(letter[0]) != initials.npos && names.find(letter) == names.npos;
-    return isBehindInitial && accents.find(letter[0]) != accents.npos && letter != cup && letter != wave;
 }
 
 // Whether a letter is the "µ" of a Western page, between a number and its unit: "10 µl" and "5µm" read as "10 詬" and
@@ -110,30 +86,22 @@ bool isMicro(std::string_view name, size_t at) {
            std::isdigit(static_cast<unsigned char>(before[number]));
 }
 
-// Whether a name that reads as a Japanese one is hardly meant so. A Japanese letter within a Latin word is an accented
-// one of a Western page, which often took the letter behind it along: "Erklärung" reads as "Erklвung". And in names
-// hardly anybody uses the letters that Windows lets its users draw.
+// Whether a name that reads as a Japanese one is hardly meant so. In names hardly anybody uses the letters that Windows
+// lets its users draw.
 bool isHardlyJapanese(std::string_view name) {
     constexpr auto isSmall = [](char byte) { return byte >= 'a' && byte <= 'z'; };
-    constexpr auto isCapital = [](char byte) { return byte >= 'A' && byte <= 'Z'; };
-    constexpr uint8_t firstDrawn = 0xF0, lastDrawn = 0xF9, russian = 0x84;
-    bool isInWord = false, isFirst = true, isBehindInitial = false;
+    constexpr uint8_t firstDrawn = 0xF0, lastDrawn = 0xF9, dot = 0xA5;
+    bool isInWord = false;
     for (size_t at = 0; at < name.size();) {
         const auto lead = static_cast<uint8_t>(name[at]);
         if ((lead >= firstDrawn && lead <= lastDrawn) || isMicro(name, at)) return true;
-        const std::string_view letter = letterAt(name, at);
-        const bool isPair = letter.size() == 2;
-        at += letter.size();
-        if (isInWord && lead == russian && isPair && isSmall(letter[1])) return true;  // "Gerät" reads as "Gerд"
-        const bool isWithin = (isInWord || isAccentOfName(letter, isFirst, isBehindInitial)) && lead > 0x80 &&
-                              at < name.size() && isSmall(name[at]);
-        if (isWithin && (!isPair || isSmall(letter[1])) && !mayJoinLatin(letter)) return true;
-        isInWord = isSmall(letter[0]);
-        const bool isAcuteE = lead == 0x82 && isPair && isSmall(letter[1]);  // the first of two, as in "Référence"
-        isBehindInitial = isFirst ? isCapital(letter[0]) : isBehindInitial && isAcuteE;
-        isFirst = lead < 0x80 && !std::isalnum(lead);
+        const size_t size = OldJapaneseLetter(name, at).size();
+        at += size;
+        // One half-width letter within a Latin word, as many Chinese names have it.
+        if (isInWord && size == 1 && lead > 0x80 && lead != dot && at < name.size() && isSmall(name[at])) return true;
+        isInWord = isSmall(static_cast<char>(lead));
     }
-    return false;
+    return IsLikelierEuropean(name);
 }
 
 // Whether a name was written in UTF-8 and only its last letter is not whole: some programs cut long names to a number
@@ -252,6 +220,7 @@ void NameCoding::look(std::string_view path) {
     if (likelierEucJp > 0) m_eucKana += kana;
     if (m_page != japanese || m_hasKana) return;
     m_hasKana = hasKana(name);
+    if (m_hasKana) return;
     if (m_doubted.empty() && isHardlyJapanese(name)) m_doubted = name;
     if (m_byChance.empty() && (likelierEucJp > clearlyEucJp || isKatakanaByChance(name))) m_byChance = name;
 }
