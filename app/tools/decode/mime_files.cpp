@@ -32,9 +32,12 @@ public:
         }
         takeHeader(std::exchange(m_header, {}));
         while (line.ends_with(' ')) line.remove_suffix(1);  // a mailer may have added it
-        if (!line.empty() && IsBase64(line)) return takeData(line);
+        const bool isBehindGap = std::exchange(m_hasGap, line.empty() && goesOnBehindGap());
+        if (m_hasGap) return;
+        const bool isText = isBehindGap && line.size() % 4 != 0;
+        if (!line.empty() && IsBase64(line) && !isText) return takeData(line);
         const bool isBoundary = line.starts_with("--");
-        if (line.empty() || isBoundary)
+        if (line.empty() || isBoundary || isBehindGap)
             close();
         else
             breakOff();
@@ -57,12 +60,15 @@ public:
     }
 
     void finish() {
-        if (!m_boundaries.empty()) breakOff();  // the one that ends the message is missing
+        if (!m_boundaries.empty() && !m_hasGap) breakOff();  // the one that ends the message is missing
         close();
         leaveAttachment();
     }
 
 private:
+    // An empty line means nothing within Base64 whose end is marked, but other text may follow it.
+    bool goesOnBehindGap() const { return m_endsWithMark ? m_open || m_dataIsNext : m_open && !m_boundaries.empty(); }
+
     void close() {
         if (std::exchange(m_endsWithMark, false)) return breakOff();
         if (m_open) m_found.add(m_open->name, std::move(m_open->bytes));
@@ -142,6 +148,7 @@ private:
     bool m_dataIsNext = false;       // nothing but Base64 may come for the name
     bool m_isAttachment = false;     // the header tells of a file, whose data has not come yet
     bool m_endsWithMark = false;     // "====" has to come behind the data
+    bool m_hasGap = false;           // the last line was an empty one within the data
     // Of the multiparts that have not ended yet. One lies within another, and text has lines like "-- " too.
     std::set<std::string> m_boundaries;
     std::optional<DecodedFile> m_open;

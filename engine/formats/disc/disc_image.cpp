@@ -159,7 +159,10 @@ bool DiscImage::read(const std::function<bool()>& stopped, const NameCoding& cod
             m_names = "";
             hasUdf = false;
         } else if (!isKnown) {
-            return false;
+            // The 7-Zip engine reads some kinds of UDF that are unknown here. Where the top folder of ISO 9660 is
+            // lost, too, it would show an empty disc.
+            if (!primary.damaged || !primary.entries.empty()) return false;
+            m_tree.damaged = true;
         }
     }
     if (isMissing() && volumes.joliet) ReadIsoFolders(m_file, *volumes.joliet, true, begin("Joliet"));

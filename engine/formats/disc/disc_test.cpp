@@ -386,6 +386,18 @@ TEST_F(Disc, AnUnreadableTopFolderMakesNoEmptyDisc) {
     }
 }
 
+// A program that reserves the whole size first leaves zeros behind what it has loaded.
+TEST_F(Disc, NothingButTheDescriptorsMakesNoEmptyDisc) {
+    constexpr size_t loaded = 50 * SectorSize;
+    for (const char* options : {"-udf", "-udf -J -R"}) {
+        make(options);
+        std::string image = read(archive);
+        write(image.replace(loaded, image.size() - loaded, image.size() - loaded, '\0'));
+        EXPECT_EQ(run('t'), ArcDamaged) << options;
+        EXPECT_NE(run('x'), ArcDone) << options;
+    }
+}
+
 TEST_F(Disc, ShortNamesThatAreLeftOfALostDescriptorAreDamage) {
     fs::remove(source / "link");
     constexpr size_t primary = 16, joliet = 17, end = 18, boot = 17, behind = 19;
