@@ -382,6 +382,25 @@ TEST_F(Changes, EntriesThatWereDeletedAfterTheyWereCopiedOrCutCanStillBePasted) 
         EXPECT_TRUE(PasteFromClipboard(document, nullptr));
         EXPECT_EQ(listed(tab), "docs|docs/a.txt|docs/sub|docs/sub/c|readme|");
     }
+    ASSERT_TRUE(EntriesToClipboard(document, {tab.entries->find("readme")}, ClipboardUse::Copy));
+    ScriptedUser user({{Button::Yes}, {Button::Ok}});
+    ASSERT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"readme"})));
+    ASSERT_TRUE(document.closeTab(tab));  // as for another window, which has no tab of the archive
+    TabData& other = open(makeArchive("b", zip));
+    other.currentFolder = "docs";
+    EXPECT_TRUE(PasteFromClipboard(document, nullptr));
+    EXPECT_NE(other.entries->find("docs/readme"), ArcEntryMap::None);
+    QGuiApplication::clipboard()->clear();
+}
+
+TEST_F(Changes, ACutEntryThatWasRenamedIsNotPastedUnderItsOldNameBesideTheNewOne) {
+    TabData& tab = open(makeArchive("a", zip));
+    ASSERT_TRUE(EntriesToClipboard(document, {tab.entries->find("readme")}, ClipboardUse::Cut));
+    ASSERT_TRUE(RenameEntry(document, tab, names(tab, {"readme"}).front(), "renamed"));
+    tab.currentFolder = "docs";
+    ScriptedUser user({{Button::Ok}});
+    EXPECT_FALSE(PasteFromClipboard(document, nullptr));
+    EXPECT_EQ(listed(tab), "docs|docs/a.txt|docs/sub|docs/sub/c|renamed|");
     QGuiApplication::clipboard()->clear();
 }
 

@@ -21,7 +21,6 @@
 #include "app/views/entry_names.h"
 #include "common/archives/ftp.h"
 #include "common/files/folders.h"
-#include "common/files/laid_folder.h"
 #include "common/files/safe_file.h"
 #include "common/files/sqlite_files.h"
 #include "common/look/message_box.h"
@@ -76,18 +75,6 @@ bool isRefused() {
     return !QGuiApplication::clipboard()->ownsClipboard();
 }
 
-// Many copy, delete and paste in place of cutting. What was deleted is then nowhere but in the files for other
-// programs. Those from an encrypted archive would lie readable in the next one.
-Transfer readPasted(const CKAVORODoc& document, const QMimeData& data) {
-    Transfer transfer = ReadTransfer(data);
-    const TabData* const source = transfer.entries.empty() ? nullptr : document.findTab(transfer.archive);
-    const auto isGone = [&](const ArcName& entry) { return source->entries->find(entry.path) == ArcEntryMap::None; };
-    if (!source || source->isSite() || std::ranges::none_of(transfer.entries, isGone)) return transfer;
-    Transfer copies = ReadFiles(data);
-    const bool isWhole = !copies.files.empty() && std::ranges::all_of(copies.files, IsThere);
-    return isWhole && !LaidFolder::around(copies.files.front()).isSecret() ? copies : transfer;
-}
-
 }  // namespace
 
 bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& chosen, ClipboardUse use) {
@@ -139,7 +126,7 @@ bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& chose
 bool PasteFromClipboard(CKAVORODoc& document, QWidget* owner) {
     const QMimeData* data = QGuiApplication::clipboard()->mimeData();
     if (!HoldsTransfer(data)) return false;
-    Transfer transfer = readPasted(document, *data);
+    Transfer transfer = ReadTransfer(*data);
     TellUnreached(owner, transfer);
     TabData& tab = document.current();
     transfer.gesture = Transfer::Clipboard;
@@ -167,6 +154,13 @@ void RenewOnClipboard(TabData& tab, const OpenedItem& stored) {
         copy.packed = stored.packed;
         copy.archive = stored.archive;
     }
+}
+
+void LeaveFilesOfDeleted(const TabData& tab) {
+    const auto* own = qobject_cast<const TransferData*>(QGuiApplication::clipboard()->mimeData());
+    if (!own || own->transfer().archive != tab.path) return;
+    const auto isListed = [&](const ArcName& entry) { return tab.entries->find(entry.path) != ArcEntryMap::None; };
+    if (std::ranges::none_of(own->transfer().entries, isListed)) own->leaveFiles();
 }
 
 void MarkCutEntries(const CKAVORODoc& document) {

@@ -21,5 +21,9 @@ bool PasteFromClipboard(CKAVORODoc& document, QWidget* owner);
 // the edit in other programs, too.
 void RenewOnClipboard(TabData& tab, const OpenedItem& stored);
 
+// Many copy, delete and paste in place of cutting. When the tab has lost all of its entries that are on the clipboard,
+// every window pastes the files that were made for other programs.
+void LeaveFilesOfDeleted(const TabData& tab);
+
 // Marks the entries that are cut at the moment, in all tabs.
 void MarkCutEntries(const CKAVORODoc& document);

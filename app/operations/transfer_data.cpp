@@ -143,6 +143,10 @@ void TransferData::setFiles(std::vector<std::string> files) {
     m_files = std::move(files);
 }
 
+void TransferData::leaveFiles() const {
+    if (!LaidFolder(m_folder->path).isSecret()) m_transfer.entries.clear();
+}
+
 QStringList TransferData::formats() const {
     QStringList formats = {urlList, lineFormats[0], lineFormats[1]};
     if (!m_transfer.entries.empty() && !IsFtpUrl(m_transfer.archive)) formats << entriesFormat;
@@ -181,10 +185,6 @@ Transfer ReadTransfer(const QMimeData& data) {
     // The files serve when the archive has gone, as with its window, its disk or the one around it.
     if (carried && !carried->entries.empty() && (IsFtpUrl(carried->archive) || IsThere(carried->archive)))
         return *std::move(carried);
-    return ReadFiles(data);
-}
-
-Transfer ReadFiles(const QMimeData& data) {
     Transfer transfer;
     std::map<std::string, int> timesGiven;
     for (const QUrl& url : urlsIn(data)) {

@@ -56,6 +56,9 @@ public:
     const Transfer& transfer() const { return m_transfer; }
     void setMove(bool move) { m_transfer.move = move; }  // a drag knows it at its end
     void setFiles(std::vector<std::string> files);       // what other programs see
+    // The entries are gone: from now on our windows get the files, too. Those from an encrypted archive would lie
+    // readable in the next one, so there the user is told what is gone.
+    void leaveFiles() const;
     // Where nothing tells when the mouse is released, the files are made when somebody first asks for them.
     void makeWhenRead(std::function<void()> make) { m_make = std::move(make); }
     // The last one who asked got names of files that were still being made.
@@ -71,7 +74,7 @@ protected:
     QVariant retrieveData(const QString& type, QMetaType preferred) const override;
 
 private:
-    Transfer m_transfer;
+    mutable Transfer m_transfer;  // the clipboard gives its content back as const
     std::vector<std::string> m_files;
     const std::shared_ptr<const TransferFolder> m_folder;
     mutable std::function<void()> m_make;
@@ -84,7 +87,6 @@ constexpr auto tabFormat = "application/x-kavoro-tab";
 
 // What was dropped or lies on the clipboard: entries of ours or files of the disk. Neither: nothing for an archive.
 Transfer ReadTransfer(const QMimeData& data);
-Transfer ReadFiles(const QMimeData& data);  // entries of ours, too, as the files that other programs get
 bool HoldsTransfer(const QMimeData* data);
 bool AreOfTransfer(const QStringList& formats);
 
