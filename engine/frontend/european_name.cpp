@@ -137,7 +137,8 @@ struct Language {
 };
 
 constexpr int dosWestern = 850, western = 1252, mac = 10000, dosCentral = 852, central = 1250, dosTurkish = 857,
-              turkish = 1254, dosRussian = 866, russian = 1251, dosGreek = 737, greek = 1253;
+              turkish = 1254, dosRussian = 866, russian = 1251, dosGreek = 737, greek = 1253, dosArabic = 720,
+              arabic = 1256;
 
 const Language languages[] = {
     {u"äöüß", u"", {dosWestern, western, mac}},             // German
@@ -154,6 +155,7 @@ const Language languages[] = {
     {u"çğıöşü", u"", {dosTurkish, turkish}},
     {u"абвгдеёжзийклмнопрстуфхцчшщъыьэюяєіїґ", u"", {dosRussian, russian}},
     {u"αβγδεζηθικλμνξοπρσςτυφχψωάέήίόύώ", u"", {dosGreek, greek}},
+    {u"ءآأؤإئابةتثجحخدذرزسشصضطظعغفقكلمنهوىي", u"", {dosArabic, arabic}},
 };
 
 // The letters of one language in one of its pages.

@@ -127,6 +127,8 @@ TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
         {"Договор.txt", 866, true},
         {"urządzeń.txt", 1250, true},
         {"Настроить.txt", 1251, true},
+        {"صور.jpg", 1256, true},
+        {"تقرير.doc", 1256, true},
         {"webデザインab.txt", japanese, false},
         {"ヂトab.txt", japanese, false},
         {"3年B組taro.txt", japanese, false},
