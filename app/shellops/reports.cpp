@@ -51,12 +51,15 @@ std::optional<ArcFile> OpenRequestedArchive(const std::string& given) {
 }
 
 std::vector<std::string> OneNameForEachSet(std::span<const std::string> names) {
-    std::set<std::string> given, taken;
-    for (const std::string& name : names) given.insert(archiveOfPart(FullPath(name)));
+    std::vector<std::string> archives;  // of each name; on a slow share looking for it takes time
+    for (const std::string& name : names) archives.push_back(archiveOfPart(FullPath(name)));
+    const std::set<std::string> given(archives.begin(), archives.end());
+    std::set<std::string> taken;
     std::vector<std::string> sets;
-    for (const std::string& name : names) {
-        const std::string archive = archiveOfPart(FullPath(name)), first = BeginningOfSet(archive);
-        if ((first == archive || !given.contains(first)) && taken.insert(archive).second) sets.push_back(name);
+    for (size_t at = 0; at < names.size(); ++at) {
+        if (!taken.insert(archives[at]).second) continue;
+        const std::string first = BeginningOfSet(archives[at]);
+        if (first == archives[at] || !given.contains(first)) sets.push_back(names[at]);
     }
     return sets;
 }

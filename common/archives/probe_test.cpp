@@ -455,11 +455,11 @@ TEST_F(Probe, OtherPlaces) {
 }
 
 TEST_F(Probe, PartsLeadToTheirArchive) {
-    for (const char* name : {"a.zip", "a.z01", "b.7z.001", "b.7z.002", "alone.z01", "C.ZIP", "C.z01"})
+    for (const char* name : {"a.zip", "a.z01", "a.z100", "b.7z.001", "b.7z.002", "alone.z01", "C.ZIP", "C.z01"})
         std::ofstream(folder + "/" + name);
     const std::pair<const char*, const char*> cases[] = {
         {"a.z01", "a.zip"}, {"b.7z.002", "b.7z.001"}, {"alone.z01", "alone.z01"}, {"b.7z.001", "b.7z.001"},
-        {"a.zip", "a.zip"}, {"none", "none"},         {"C.z01", "C.ZIP"}};
+        {"a.zip", "a.zip"}, {"a.z100", "a.zip"},      {"none", "none"},           {"C.z01", "C.ZIP"}};
     for (const auto& [part, archive] : cases) EXPECT_EQ(archiveOfPart(folder + "/" + part), folder + "/" + archive);
 
     // Former backups may be numbered like the parts of the newest.

@@ -46,6 +46,11 @@ std::string_view pieceNumber(std::string_view path) {
     return isNumber(number) ? number : std::string_view();
 }
 
+// ".z01", and ".z100" behind ".z99".
+bool isZipVolume(std::string_view extension) {
+    return extension.size() >= 4 && (extension[1] == 'z' || extension[1] == 'Z') && isNumber(extension.substr(2));
+}
+
 std::string threeDigits(size_t number) {
     return number < 1000 ? std::to_string(1000 + number).substr(1) : std::to_string(number);
 }
@@ -257,8 +262,7 @@ std::string archiveOfPart(const std::string& path) {
     const fs::path file = path;
     const std::string extension = file.extension();
     std::string archive = path.substr(0, path.size() - extension.size());
-    const bool isOfZip =
-        extension.size() == 4 && (extension[1] == 'z' || extension[1] == 'Z') && isNumber(extension.substr(2));
+    const bool isOfZip = isZipVolume(extension);
     if (const std::string_view number = pieceNumber(path); !number.empty()) {
         const std::string first = FirstPieceOf(path);
         archive = number != "000" && IsCutBetween(first, path) ? first : path;
@@ -303,9 +307,10 @@ std::string SetNameOf(const std::string& volume) {
         return stem.substr(0, number) + extension;
     if (extension == ".rar" || extension == ".zip" || extension == ".arj") return name;
     if (!pieceNumber(name).empty()) return stem + ".001";
+    if (isZipVolume(extension)) return stem + ".zip";
     if (extension.size() != 4 || !isNumber(std::string_view(extension).substr(2))) return {};
     const char kind = extension[1];
-    return kind == 'z' ? stem + ".zip" : kind == 'a' ? stem + ".arj" : kind >= 'r' ? stem + ".rar" : std::string();
+    return kind == 'a' ? stem + ".arj" : kind >= 'r' ? stem + ".rar" : std::string();
 }
 
 std::string SplitPiecePath(const std::string& first, size_t number) {

@@ -99,7 +99,7 @@ TEST(Volumes, TheNamesOfASetTellThatTheyBelongTogether) {
     const std::vector<std::vector<const char*>> sets = {
         {"a.part1.rar", "a.part2.rar", "A.PART10.RAR", "a.part1.exe"},
         {"a.rar", "a.r00", "a.s01"},
-        {"a.zip", "a.z01", "a.z10"},
+        {"a.zip", "a.z01", "a.z100"},
         {"a.7z.001", "a.7z.002"},
         {"a.arj", "a.a01"},
         {"a.swm", "a2.swm"},
