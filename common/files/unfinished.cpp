@@ -131,6 +131,9 @@ Places lookAtPlaces(const std::vector<std::string>& parts, int turn) {
             isAway |= opened < 0 && errno == ENOENT;
             // The system may know the folder by itself, and on a share it may take long to list a large one.
             const int left = open(part.c_str(), O_RDONLY | O_NONBLOCK | O_NOFOLLOW);
+            // Whoever is killed has not finished what he noted last. Where that is missing, another disk may be mounted
+            // in its disk's place, as where two of them take turns.
+            isAway |= opened >= 0 && left < 0 && errno == ENOENT && part == parts.back();
             // A folder on which a disk is mounted stays when that goes, and is empty then.
             std::error_code ignored;
             isAway |= opened >= 0 && left < 0 && fs::is_empty(folder, ignored);

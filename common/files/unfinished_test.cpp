@@ -79,29 +79,32 @@ TEST_F(Unfinished, AProgramThatExitsInTheMiddleOfItsWorkLeavesItsNotes) {
     EXPECT_TRUE(fs::is_empty(folder));
 }
 
-TEST_F(Unfinished, WhatAShareKeptWhenItWasLostGoesOnceItIsBack) {
-    const fs::path share = folder / "share", away = folder / "away";
-    for (const bool leavesFolder : {false, true}) {  // on which it is mounted
-        fs::create_directory(share);
+TEST_F(Unfinished, WhatADiskKeptWhenItWasLostGoesOnceItIsBack) {
+    const fs::path disk = folder / "disk", away = folder / "away";
+    enum InItsPlace { Nothing, EmptyFolder, OtherDisk };
+    for (const InItsPlace next : {Nothing, EmptyFolder, OtherDisk}) {
+        fs::create_directory(disk);
         const pid_t writer = fork();
         if (writer == 0) {
             std::error_code reason;
             {
-                SafeFile file(share / "backup.zip", reason);
+                SafeFile file(disk / "backup.zip", reason);
                 file.write("half", reason);
-                fs::rename(share, away);
+                fs::rename(disk, away);
             }
             RemoveOwnWorkFolders();  // as each program ends
             CleanTempWorkFolders({.unsaved = Unsaved::Stays});
             exit(1);
         }
         waitpid(writer, nullptr, 0);
-        if (leavesFolder) fs::create_directory(share);
+        if (next != Nothing) fs::create_directory(disk);
+        if (next == OtherDisk) write(disk / "last week.zip", "whole");
         CleanTempWorkFolders({.unsaved = Unsaved::Stays});  // the next start comes too early
-        fs::rename(away, share);
-        ASSERT_FALSE(fs::is_empty(share));
+        fs::remove_all(disk);
+        fs::rename(away, disk);
+        ASSERT_FALSE(fs::is_empty(disk));
         CleanTempWorkFolders({.unsaved = Unsaved::Stays});
-        EXPECT_TRUE(fs::is_empty(share)) << leavesFolder;
+        EXPECT_TRUE(fs::is_empty(disk)) << next;
     }
 }
 
