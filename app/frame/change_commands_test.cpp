@@ -537,6 +537,22 @@ TEST_F(ChangeCommands, KeysMeanAnEditThatIsBackAndNotItsFolder) {
     EXPECT_TRUE(window.document().listFocus());
 }
 
+TEST_F(ChangeCommands, AnEditThatCouldNotGoBackIsOfferedOnceItsArchiveIsThereAgain) {
+    edit("docs/b.txt, edited");
+    const fs::path archive = folder / "a.zip", elsewhere = folder / "elsewhere.zip";
+    fs::rename(archive, elsewhere);
+    ScriptedUser user(
+        {ScriptedUser::Answer{Button::Ok}, ScriptedUser::Answer{Button::Cancel}, ScriptedUser::Answer{Button::Yes}});
+    CheckShownArchive(window);
+    EXPECT_TRUE(WaitFor([&] { return user.said.size() == 2 && !window.document().operation(); }));
+    settle();
+    fs::rename(elsewhere, archive);
+    CheckShownArchive(window);
+    EXPECT_TRUE(WaitFor([&] { return user.said.size() == 3 && !window.document().operation(); }));
+    settle();
+    EXPECT_EQ(entries()[entries().find("docs/b.txt")].size, 18);
+}
+
 TEST_F(ChangeCommands, NoTwoItemsOfAContextMenuShareALetter) {
     const auto check = [](QWidget& pane, const QPoint& place, const char* expected) {
         QStringList texts;

@@ -62,6 +62,8 @@ void check(CMainFrame& window, TabData& tab, const FileNow& file) {
     CKAVORODoc& document = window.document();
     if (tab.isSite() || file.isThere) {
         const FileStamp before = tab.stamp;
+        // It was away, and its edits could only be put off until it is back.
+        if (!tab.isSite() && before == FileStamp{}) OfferPutOffEdits(document, tab, {});
         WriteBackThroughout(document, tab);
         if (tab.stamp != before) return;
         if (isArriving(tab, file.stamp)) return lookAgainSoon(window);
