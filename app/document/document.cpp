@@ -16,6 +16,7 @@
 #include "app/core/look_up.h"
 #include "app/core/volumes.h"
 #include "app/document/running.h"
+#include "app/document/tab_work.h"
 #include "app/document/work_archives.h"
 #include "common/archives/meant_entry.h"
 #include "common/files/folders.h"
@@ -54,8 +55,7 @@ std::vector<std::shared_ptr<TabData>> withInnerFirst(const CKAVORODoc& document,
 
 // Whether closing the archive now would lose something.
 bool holdsUnsavedWork(TabData& tab) {
-    return (tab.isNew && IsThere(tab.path)) || !EditedItems(tab.openedItems).empty() ||
-           (!tab.workFolder.empty() && !WorkIn(tab.workFolder).empty());
+    return (tab.isNew && IsThere(tab.path)) || !EditedItems(tab.openedItems).empty() || !WorkOf(tab).empty();
 }
 
 // Whether a site has got the command, so that it may have changed although nothing came back but a failure. One that

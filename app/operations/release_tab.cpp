@@ -10,7 +10,9 @@
 
 #include "app/archiver/may_change.h"
 #include "app/core/look_up.h"
+#include "app/core/volumes.h"
 #include "app/document/document.h"
+#include "app/document/tab_work.h"
 #include "app/operations/save_as.h"
 #include "app/operations/site_copies.h"
 #include "app/operations/store_files.h"
@@ -59,27 +61,45 @@ bool askSaveNewArchive(TabData& tab, ArcOperation& operation) {
     return true;
 }
 
+// Whether a copy lies there whose entry has moved on to an archive that is closed by now, or open in another window.
+bool isFolderOfClosed(const CKAVORODoc& document, const fs::path& folder) {
+    std::error_code ignored;
+    const fs::directory_iterator files(folder, ignored);
+    return std::any_of(begin(files), end(files),
+                       [&](const fs::directory_entry& file) { return document.closedCopies().has(file.path()); });
+}
+
 // What others have made beside the opened entries: a document saved in another format, a neighbour that a program
-// wrote. `entry` is where that would lie in the archive.
+// wrote. `entry` is where that would lie in the archive. What lies beside an entry that has moved on to another archive
+// belongs to that one.
 std::vector<OpenedItem> madeBeside(const CKAVORODoc& document, const TabData& tab) {
     std::unordered_map<std::string, std::string> folders;  // of copies, and what they are in the archive
-    std::unordered_set<std::string> known;
-    for (const auto& one : document.tabs()) {  // the entry may have moved on to another archive
-        for (const OpenedItem& item : one->openedItems) known.insert(item.file);
+    std::unordered_set<std::string> known, others;         // copies, and the folders of those from other archives
+    for (const auto& one : document.tabs()) {
+        for (const OpenedItem& item : one->openedItems) {
+            known.insert(item.file);
+            if (one.get() != &tab) others.insert(fs::path(item.file).parent_path());
+        }
     }
     for (const OpenedItem& item : tab.openedItems) {
         folders.emplace(fs::path(item.file).parent_path(), FolderOf(item.entry));
     }
     std::vector<OpenedItem> made;
-    if (tab.workFolder.empty()) return made;
-    for (const fs::path& file : WorkIn(tab.workFolder)) {
+    for (const fs::path& file : WorkOf(tab)) {
         if (known.contains(file) || document.closedCopies().has(file)) continue;
         fs::path above = file.parent_path();
-        while (!folders.contains(above) && above.has_relative_path()) above = above.parent_path();
+        while (!folders.contains(above) && !others.contains(above) && above.has_relative_path())
+            above = above.parent_path();
         const auto folder = folders.find(above);
+        const bool isBesideOwn = folder != folders.end();
+        const bool isBesideOthers =
+            others.contains(above) || (!isBesideOwn && isFolderOfClosed(document, file.parent_path()));
+        // Entries that were opened together may lie in two archives by now. The one where they were gets it.
+        const bool isInOwnFolder = !tab.workFolder.empty() && IsBelow(file, tab.workFolder);
+        const bool isOurs = isInOwnFolder ? isBesideOwn || !isBesideOthers : isBesideOwn && !isBesideOthers;
+        if (!isOurs) continue;
         const std::string below = file.lexically_relative(above);
-        made.push_back({.entry = folder == folders.end() ? file.filename().string() : PathIn(folder->second, below),
-                        .file = file});
+        made.push_back({.entry = isBesideOwn ? PathIn(folder->second, below) : file.filename().string(), .file = file});
     }
     return made;
 }

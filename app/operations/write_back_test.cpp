@@ -930,6 +930,37 @@ TEST_F(WriteBack, WhatIsSavedOfAMovedEntryIsRescuedUnderTheNameOfItsNewArchive) 
     EXPECT_EQ(rescued, expected);
 }
 
+// Its copy lies among those of the archive where it was.
+TEST_F(WriteBack, WhatIsSavedBesideAMovedEntryGoesToItsNewArchive) {
+    enum Closing { OldFirst, NewFirst, Window, NewBeforeIsSaved };
+    for (const Closing order : {OldFirst, NewFirst, Window, NewBeforeIsSaved}) {
+        SCOPED_TRACE(order);
+        ASSERT_EQ(run("rm -rf *.zip scene; mkdir scene; echo text > scene/doc; echo text > other"), 0);
+        ASSERT_EQ(run("zip -qD old.zip scene/doc other; zip -qD a.zip scene/doc"), 0);
+        CKAVORODoc closing{AskBeforeRelease};
+        TabData& old = closing.current();
+        ASSERT_TRUE(closing.openArchive(folder / "old.zip") && closing.openArchive(folder / "a.zip", closing.addTab()));
+        TabData& now = *closing.findTab(folder / "a.zip");
+        const std::string copy = OpenedCopies(closing, {old.entries->find("scene/doc")}).at(0);
+        LaidFolder::around(copy).lend();
+        ASSERT_EQ(run("zip -qd old.zip scene/doc"), 0);
+        ASSERT_TRUE(closing.refresh(old));
+        FollowMovedEntries(old, now, {{.path = "scene/doc"}}, {"scene/doc"});
+        ScriptedUser user({{Button::Yes}, {Button::Yes}});
+        if (order == NewBeforeIsSaved) EXPECT_TRUE(closing.closeTab(now));
+        write(copy + ".pdf", "exported");
+        if (order == OldFirst || order == NewBeforeIsSaved) EXPECT_TRUE(closing.closeTab(old));
+        if (order == OldFirst || order == NewFirst) EXPECT_TRUE(closing.closeTab(now));
+        if (order == NewFirst) EXPECT_TRUE(closing.closeTab(old));
+        if (order == Window) EXPECT_TRUE(closing.mayClose());
+        const bool isTooLate = order == NewBeforeIsSaved;
+        EXPECT_EQ(user.said.size(), isTooLate ? 0u : 1u);
+        EXPECT_EQ(names(), isTooLate ? "scene/doc " : "scene/doc scene/doc.pdf ");
+        EXPECT_EQ(closing.closedCopies().savedSince().size(), isTooLate ? 1u : 0u) << "then he is told at the end";
+        EXPECT_EQ(run("test \"$(unzip -Z1 old.zip)\" = other"), 0);
+    }
+}
+
 TEST_F(WriteBack, CopiesThatNoOtherWindowTakesAreNoWork) {
     CKAVORODoc document{AskBeforeRelease};
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));

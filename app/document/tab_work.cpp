@@ -1,0 +1,28 @@
+#include "app/document/tab_work.h"
+
+#include <algorithm>
+#include <iterator>
+#include <set>
+#include <string>
+
+#include "app/archiver/tab.h"
+#include "app/core/volumes.h"
+#include "common/files/laid_folder.h"
+#include "common/files/work_folders.h"
+
+namespace fs = std::filesystem;
+
+std::vector<fs::path> WorkOf(const TabData& tab) {
+    std::vector<fs::path> work;
+    if (!tab.workFolder.empty()) work = WorkIn(tab.workFolder);
+    std::set<fs::path> others;
+    std::string last;  // a large copy has very many items in one folder
+    for (const OpenedItem& item : tab.openedItems) {
+        const auto liesIn = [&](const std::string& folder) { return !folder.empty() && IsBelow(item.file, folder); };
+        if (liesIn(tab.workFolder) || liesIn(last)) continue;
+        last = LaidFolder::around(item.file).path;
+        if (!last.empty()) others.insert(last);
+    }
+    for (const fs::path& laid : others) std::ranges::move(LaidFolder(laid).work(), std::back_inserter(work));
+    return work;
+}
