@@ -64,9 +64,10 @@ bool askSaveNewArchive(TabData& tab, ArcOperation& operation) {
 // Whether a copy lies there whose entry has moved on to an archive that is closed by now, or open in another window.
 bool isFolderOfClosed(const CKAVORODoc& document, const fs::path& folder) {
     std::error_code ignored;
-    const fs::directory_iterator files(folder, ignored);
-    return std::any_of(begin(files), end(files),
-                       [&](const fs::directory_entry& file) { return document.closedCopies().has(file.path()); });
+    for (fs::directory_iterator file(folder, ignored), end; !ignored && file != end; file.increment(ignored)) {
+        if (document.closedCopies().has(file->path())) return true;
+    }
+    return false;
 }
 
 // What others have made beside the opened entries: a document saved in another format, a neighbour that a program
