@@ -27,6 +27,12 @@ bool isSwitch(const std::string& word) {
     return word.starts_with('-') || isLikeOurs;
 }
 
+// "/h" and "/new" belong to other forms of "-a". Taken for the archive of "-m", they would be made in "/" by root, and
+// the folder that was meant for the archive would be moved into them.
+bool isWordOfAnotherForm(const std::string& word) {
+    return (word.size() == 2 && word[0] == '/' && isLetter(word[1])) || word == "/new" || word == "/ct";
+}
+
 // "~", "$HOME" or "${HOME}" where no shell has put the folder in their place, as in the variables of cron, the units of
 // systemd and the calls of other programs, the paths of Windows, and the line ends of scripts from there.
 bool isPathOfAnotherKind(const std::string& place) {
@@ -60,8 +66,9 @@ std::string ForeignWordIn(const CFromExt& job, size_t places, bool takesPassword
     for (size_t i = 0; i < job.names.size(); ++i) {
         const std::string& name = job.names[i];
         const bool isPlace = i < places;
+        const bool isWord = isSwitch(name) || (takesPassword && isWordOfAnotherForm(name));
         const bool isForeign =
-            isPlace ? !hasSuchFile && (isSwitch(name) || isPassword(name)) : takesPassword && isPassword(name);
+            isPlace ? !hasSuchFile && (isWord || isPassword(name)) : takesPassword && isPassword(name);
         if (!isForeign || IsThere(name)) continue;
         if (!isPassword(name)) return "不明な指定です: " + name + "\nこの名前の項目なら、-- より後ろに書いてください。";
         return takesPassword ? "パスワードは引数にできません。/P を付けて、端末か標準入力で渡してください。"

@@ -586,6 +586,8 @@ TEST_F(Requests, WordsOfOtherProgramsAreNoNames) {
         {"-c-", "-psecret", "out", "pics"},
         {"-a", "--", "pics/.zip", "pics/"},  // as "$folder.zip" in a loop that deletes the folder afterwards
         {"-m", ".tar.gz", "pics"},
+        {"-m", "/A:2", "/h", "pics", "a.zip"},  // what "-a /h" knows
+        {"-c-", "/new", "pics"},
     };
     for (const Names& call : refused) {
         EXPECT_EQ(asScript(call), exitWrongCall) << testing::PrintToString(call) << printed;
