@@ -398,9 +398,11 @@ TEST_F(Changes, ACutEntryThatWasRenamedIsNotPastedUnderItsOldNameBesideTheNewOne
     ASSERT_TRUE(EntriesToClipboard(document, {tab.entries->find("readme")}, ClipboardUse::Cut));
     ASSERT_TRUE(RenameEntry(document, tab, names(tab, {"readme"}).front(), "renamed"));
     tab.currentFolder = "docs";
-    ScriptedUser user({{Button::Ok}});
+    ScriptedUser user({{Button::Ok}, {Button::Yes}, {Button::Ok}});
     EXPECT_FALSE(PasteFromClipboard(document, nullptr));
-    EXPECT_EQ(listed(tab), "docs|docs/a.txt|docs/sub|docs/sub/c|renamed|");
+    ASSERT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"docs/a.txt"})));
+    EXPECT_FALSE(PasteFromClipboard(document, nullptr));
+    EXPECT_EQ(listed(tab), "docs|docs/sub|docs/sub/c|renamed|");
     QGuiApplication::clipboard()->clear();
 }
 

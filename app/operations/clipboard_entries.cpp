@@ -156,11 +156,14 @@ void RenewOnClipboard(TabData& tab, const OpenedItem& stored) {
     }
 }
 
-void LeaveFilesOfDeleted(const TabData& tab) {
+void LeaveFilesOfDeleted(const TabData& tab, const ArcEntryMap& before) {
     const auto* own = qobject_cast<const TransferData*>(QGuiApplication::clipboard()->mimeData());
     if (!own || own->transfer().archive != tab.path) return;
-    const auto isListed = [&](const ArcName& entry) { return tab.entries->find(entry.path) != ArcEntryMap::None; };
-    if (std::ranges::none_of(own->transfer().entries, isListed)) own->leaveFiles();
+    const auto areAnyIn = [own](const ArcEntryMap& entries) {
+        return std::ranges::any_of(own->transfer().entries,
+                                   [&](const ArcName& entry) { return entries.find(entry.path) != ArcEntryMap::None; });
+    };
+    if (areAnyIn(before) && !areAnyIn(*tab.entries)) own->leaveFiles();
 }
 
 void MarkCutEntries(const CKAVORODoc& document) {

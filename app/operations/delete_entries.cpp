@@ -96,7 +96,7 @@ bool DeleteEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std
         marks[next] |= MarkSelected | MarkFocused;
     }
     running.finish();
-    if (done) LeaveFilesOfDeleted(tab);
+    if (done) LeaveFilesOfDeleted(tab, *listing);
     if (someStay)
         AppMessageBox("一覧を表示した後に追加または変更された項目は、削除していません。", Box::Information, owner);
     return done;

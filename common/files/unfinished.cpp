@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -110,6 +111,11 @@ void removeLeft(const std::string& part) {
     RemoveFolderTree(part, ignored);
 }
 
+bool areOnOneDisk(int one, int other) {
+    struct stat first, second;
+    return fstat(one, &first) == 0 && fstat(other, &second) == 0 && first.st_dev == second.st_dev;
+}
+
 enum class Places { There, SomeAway, Silent };
 
 // Nobody can end a thread that waits for a share which no longer answers, nor the program with it. So another process
@@ -123,7 +129,7 @@ Places lookAtPlaces(const std::vector<std::string>& parts, int turn) {
     }
     const pid_t looking = fork();
     if (looking == 0) {
-        dup2(turn, 0);
+        turn = dup2(turn, 0);
         close_range(1, UINT_MAX, 0);  // who reads what the program prints does not wait for this process
         bool isAway = false;
         for (const auto& [folder, part] : lastIn) {
@@ -131,9 +137,10 @@ Places lookAtPlaces(const std::vector<std::string>& parts, int turn) {
             isAway |= opened < 0 && errno == ENOENT;
             // The system may know the folder by itself, and on a share it may take long to list a large one.
             const int left = open(part.c_str(), O_RDONLY | O_NONBLOCK | O_NOFOLLOW);
-            // Whoever is killed has not finished what he noted last. Where that is missing, another disk may be mounted
-            // in its disk's place, as where two of them take turns.
-            isAway |= opened >= 0 && left < 0 && errno == ENOENT && part == parts.back();
+            // Whoever is killed at work has not finished what he noted last. Where that is missing, another disk may be
+            // mounted in its disk's place, as where two of them take turns. The disk of the notes has kept its own.
+            const bool isMissing = opened >= 0 && left < 0 && errno == ENOENT;
+            isAway |= isMissing && part == parts.back() && !areOnOneDisk(opened, turn);
             // A folder on which a disk is mounted stays when that goes, and is empty then.
             std::error_code ignored;
             isAway |= opened >= 0 && left < 0 && fs::is_empty(folder, ignored);

@@ -80,10 +80,11 @@ TEST_F(Unfinished, AProgramThatExitsInTheMiddleOfItsWorkLeavesItsNotes) {
 }
 
 TEST_F(Unfinished, WhatADiskKeptWhenItWasLostGoesOnceItIsBack) {
-    const fs::path disk = folder / "disk", away = folder / "away";
+    const fs::path memory = "/dev/shm/kavoro-test-" + std::to_string(getpid());  // not on the disk of the notes
+    const fs::path disk = memory / "disk", away = memory / "away";
     enum InItsPlace { Nothing, EmptyFolder, OtherDisk };
     for (const InItsPlace next : {Nothing, EmptyFolder, OtherDisk}) {
-        fs::create_directory(disk);
+        fs::create_directories(disk);
         const pid_t writer = fork();
         if (writer == 0) {
             std::error_code reason;
@@ -106,6 +107,22 @@ TEST_F(Unfinished, WhatADiskKeptWhenItWasLostGoesOnceItIsBack) {
         CleanTempWorkFolders({.unsaved = Unsaved::Stays});
         EXPECT_TRUE(fs::is_empty(disk)) << next;
     }
+    fs::remove_all(memory);
+}
+
+TEST_F(Unfinished, TheNotesOfAWindowThatWasKilledAfterItsWorkGoWithTheNextStart) {
+    const fs::path runs = folder.parent_path().parent_path();
+    CleanTempWorkFolders({.unsaved = Unsaved::Stays});
+    const auto before = std::distance(fs::directory_iterator(runs), {});
+    const pid_t writer = fork();
+    if (writer == 0) {
+        std::error_code reason;
+        SafeFile(folder / "finished", reason).commit(reason);
+        raise(SIGKILL);
+    }
+    waitpid(writer, nullptr, 0);
+    CleanTempWorkFolders({.unsaved = Unsaved::Stays});
+    EXPECT_EQ(std::distance(fs::directory_iterator(runs), {}), before);
 }
 
 TEST_F(Unfinished, TheNotesStayShortWhileWorkGoesOn) {

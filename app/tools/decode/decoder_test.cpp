@@ -101,7 +101,8 @@ TEST(Decoder, FindsWholeFilesUnderSafeNames) {
 TEST(Decoder, TellsDamageFromWhatMailersDo) {
     const std::string full = "M" + std::string(60, '!') + "\n", zeros = "M" + std::string(60, ' ') + "\n";
     const std::string fullBytes = Base64Decode(std::string(60, 'B')), zeroBytes(45, '\0');
-    const std::string coded = "Content-Transfer-Encoding: base64\n\nYWJj\n";
+    const std::string coded = "Content-Transfer-Encoding: base64\n\nYWJj\n", fullLine(60, 'B'),
+                      headers = "Content-Type: a/b; name=c\nContent-Transfer-Encoding: base64\n\n";
     const std::string head = "begin 644 a\n", tail = "#86)C\n \nend\n", multipart = "Content-Type: x/y; boundary=x\n\n";
     // With a text and its signature, as most mails are.
     const std::string inner =
@@ -132,8 +133,11 @@ TEST(Decoder, TellsDamageFromWhatMailersDo) {
         {"begin-base64 664 b\nYWJj\n", "!b|"},
         {"begin-base64 664 b\n\nYWJj\n\nQUJD\n\n====\n", "b=abcABC|"},
         {"begin-base64 664 b\n\nYWJj\n\n", "!b|"},
-        {multipart + attachment("c", "YWJj\n\nQUJD"), "c=abcABC|"},
-        {multipart + attachment("c", "YWJj\n\nThanks\nQUJD"), "c=abc|"},
+        {multipart + attachment("c", fullLine + "\n\nQUJD"), "c=" + fullBytes + "ABC|"},
+        {headers + fullLine + "\n\n" + fullLine + "\n\nQUJD\n\nFree\n", "c=" + fullBytes + fullBytes + "ABC|"},
+        {multipart + attachment("c", fullLine + "\n\nThanks\nQUJD"), "c=" + fullBytes + "|"},
+        {multipart + attachment("c", "YWJj\n\nFree"), "c=abc|"},
+        {multipart + "--x\n" + headers + fullLine + "\n\n", "!c|"},
         {"begin-base64 664 b\nYW*j\nYWJj\n====\n" + attachment("c", "YWJj"), "c=abc|!b|"},
         {attachment("c", "YWJj\nYW*j\nYWJj"), "!c|"},
         {attachment("c", "YW*j\nYWJj"), "!c|"},

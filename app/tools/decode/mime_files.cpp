@@ -60,14 +60,15 @@ public:
     }
 
     void finish() {
-        if (!m_boundaries.empty() && !m_hasGap) breakOff();  // the one that ends the message is missing
+        if (!m_boundaries.empty()) breakOff();  // the one that ends the message is missing
         close();
         leaveAttachment();
     }
 
 private:
-    // An empty line means nothing within Base64 whose end is marked, but other text may follow it.
-    bool goesOnBehindGap() const { return m_endsWithMark ? m_open || m_dataIsNext : m_open && !m_boundaries.empty(); }
+    // An empty line means nothing within Base64 whose end is marked. Elsewhere other text may follow it, as a mailing
+    // list adds some, but only behind the last line, which is seldom a full one.
+    bool goesOnBehindGap() const { return m_endsWithMark ? m_open || m_dataIsNext : m_open && m_isLineFull; }
 
     void close() {
         if (std::exchange(m_endsWithMark, false)) return breakOff();
@@ -128,6 +129,8 @@ private:
         if (!m_open && m_name.empty()) return;
         if (!m_open) m_open = DecodedFile{std::exchange(m_name, {}), {}};
         m_isAttachment = m_dataIsNext = false;
+        constexpr size_t shortestFull = 60;  // mails have up to 76 letters in a line
+        m_isLineFull = line.size() >= shortestFull;
         if (line.size() % 4 != 0) {
             breakOff();
         } else if (line == "====") {
@@ -148,6 +151,7 @@ private:
     bool m_dataIsNext = false;       // nothing but Base64 may come for the name
     bool m_isAttachment = false;     // the header tells of a file, whose data has not come yet
     bool m_endsWithMark = false;     // "====" has to come behind the data
+    bool m_isLineFull = false;       // the last one of the data, so that more of it may follow
     bool m_hasGap = false;           // the last line was an empty one within the data
     // Of the multiparts that have not ended yet. One lies within another, and text has lines like "-- " too.
     std::set<std::string> m_boundaries;
