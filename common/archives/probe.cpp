@@ -131,7 +131,9 @@ void probeContent(const ProbedFile& file, ProbeDepth depth, ArcFile& answer) {
     if (full && !holdsArchivesUnseen(file.head()) && !isUnreadDisk(file.head())) {
         const std::optional<Finding> behind = archiveBehindSomething(file);
         if (behind && !isOnlyInside(file, *behind, named)) {
-            if (file.head().starts("MZ")) answer.container = ArcFile::SelfExtractor;
+            // The oldest programs of DOS have no mark but their name.
+            if (file.head().starts("MZ") || EqualNoCase(extensionOf(answer.path), ".com"))
+                answer.container = ArcFile::SelfExtractor;
             return take(answer, *behind);
         }
     }

@@ -48,6 +48,13 @@ bool hasFatTable(Bytes head) {
            (head.at(16) == 1 || head.at(16) == 2) && head.at(21) >= 0xF0;
 }
 
+// The list of a floppy disk's clusters begins with the kind of disk. Its first sector may have been lost, or be a
+// program's own, as the oldest ones are. Of the kinds, FF is also what empty memory chips hold.
+bool hasClusterListAt(Bytes head, size_t at) {
+    const uint8_t kind = head.at(at);
+    return (kind == 0xF0 || (kind >= 0xF8 && kind < 0xFF)) && head.has(at + 1, "\xFF\xFF");
+}
+
 bool isFat(Bytes head) {
     return head.has(54, "FAT") || head.has(82, "FAT") || hasFatTable(head);
 }
@@ -135,10 +142,11 @@ bool isUnreadDisk(Bytes head) {
     const bool isD88 = head.has(17, "\0\0\0\0\0\0\0\0\0") && head.u32(32) == firstTrack;
     const bool isMac = (head.has(1024, "BD") && head.has(1024 + 23, "\0")) ||  // its blocks are multiples of 512
                        (head.starts("ER") && head.has(512, "PM\0\0"));         // with partitions, as on CDs
+    const bool lacksTable = !head.starts("MZ") && (hasClusterListAt(head, 512) || hasClusterListAt(head, 1024));
     const bool isCopiedFloppy =
         head.starts("TD\0") || head.starts("IMD ") || head.starts("DMS!") || head.starts("2IMG");
     const bool isLinux = head.starts("XFSB") || head.starts("-rom1fs-") || head.has(1024, "\xE2\xE1\xF5\xE0");
-    return isAnex || isD88 || isMac || isCopiedFloppy || isLinux || head.has(171, "DIFC HEADER");
+    return isAnex || isD88 || isMac || lacksTable || isCopiedFloppy || isLinux || head.has(171, "DIFC HEADER");
 }
 
 std::optional<Finding> sevenZipFamily(const ProbedFile& file) {

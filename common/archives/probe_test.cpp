@@ -336,6 +336,7 @@ TEST_F(Probe, ArchivesInPrograms) {
         {"7z", stub, sevenZipArchive(), Type::SevenZip},
         {"7z with configuration", stub, config + sevenZipArchive(), Type::SevenZip},
         {"lzh", stub, lzhArchive(), Type::Lzh},
+        {"lzh.com", "\xEB\x20" + std::string(1300, '\x90'), lzhArchive(), Type::Lzh},
         {"cab", elf, std::string(100, 'x') + cabArchive(), Type::CabSfx, 100},
         {"own lzh", stub, "BUDLHA3" + std::string(505, '\0') + lzhArchive(), Type::Lzh, 512, true},
         {"own zip", stub, "BUDZIP3U" + std::string(988, '\0') + zipArchive(), Type::Zip, 996, true},
@@ -410,6 +411,7 @@ TEST_F(Probe, ArchivesBehindOtherThings) {
         {1024, "BD"},
         {0, "ER" + std::string(510, '\0') + "PM"},
         {171, "DIFC HEADER"},
+        {512, "\xFD\xFF\xFF"},
         {0, "TD\0"s},
         {0, "XFSB"},
         {1024, "\xE2\xE1\xF5\xE0"}};

@@ -120,6 +120,8 @@ TEST(Decoder, TellsDamageFromWhatMailersDo) {
              "\nSubject: a (3/3)\n\n" + tail,
          "a=" + fullBytes + fullBytes + "abc|"},
         {"Subject: a (1/3)\n\n" + head + full + "\nSubject: a (3/3)\n\n" + tail, "!a|"},
+        {"Subject: v1: a (part 01/03)\n\n" + head + full + "\nSubject: v3: a (part 03/03)\n\n" + tail, "!a|"},
+        {"Subject: v1: a, Part01/03\n\n" + head + full + "\nSubject: v3: a, Part03/03\n\n" + tail, "!a|"},
         {head + full + "\nSubject: (0/0)\n\n" + tail, "a=" + fullBytes + "abc|"},
         {"_=_ Part 001 of 003 of file a\n\n" + head + full + "\n_=_ Part 003 of 003 of file a\n\n" + tail, "!a|"},
         {"Subject: one of two [1/2]\n\n" + head + full + tail + "Subject: the other [2/2]\n\n" + head + tail,

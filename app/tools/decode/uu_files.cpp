@@ -1,6 +1,7 @@
 // Uuencoded and xxencoded files. One that was posted in parts has, for each part in any order, a line "name part 2/5"
 // and its data between "BEGIN" and "END". Parts without such a line follow each other in order; what stands between
-// them often tells which they are: "Subject: name (2/5)", "_=_ Part 002 of 005 of file name".
+// them often tells which they are: "Subject: name (2/5)", "Subject: name (part 02/05)", "Subject: name, Part02/05",
+// "_=_ Part 002 of 005 of file name".
 #include <charconv>
 #include <map>
 #include <optional>
@@ -38,10 +39,19 @@ std::optional<PartHeader> partHeaderOf(std::string_view line) {
     return header.number >= 1 && header.number <= header.total ? std::optional(header) : std::nullopt;
 }
 
+// Removes what a subject has in front of its part's number.
+void skipToNumber(std::string_view& subject) {
+    subject.remove_prefix(subject.find_last_of("([") + 1);
+    if (!subject.empty() && subject.front() >= '0' && subject.front() <= '9') return;
+    constexpr std::string_view wordEnd = "art";  // of "part" or "Part"
+    if (const size_t word = subject.rfind(wordEnd); word != subject.npos) subject.remove_prefix(word + wordEnd.size());
+    skip(subject, " ");
+}
+
 // Of a line that stands in front of a part, in a mail or in what uuenview writes.
 std::optional<PartHeader> partToldBy(std::string_view line) {
     const bool isSubject = !skip(line, "_=_ Part ");
-    if (isSubject) line.remove_prefix(line.find_last_of("([") + 1);
+    if (isSubject) skipToNumber(line);
     PartHeader part;
     if (!takeNumber(line, part.number) || !skip(line, isSubject ? "/" : " of ") || !takeNumber(line, part.total))
         return std::nullopt;

@@ -85,10 +85,11 @@ ArchiveEnd LookAtEnd(InArchive& archive, SevenZipFormatId kind, std::string_view
         }
         case Format::Fat: {
             // Some images lack only empty sectors at their end. But others were copied without those that could not be
-            // read, and the files behind these have moved, as they have where a part of a sector is missing.
+            // read, and the files behind these have moved, as they have where a part of a sector is missing, or where
+            // a transfer as text has given each line feed a carriage return.
             constexpr uint64_t sectorSize = 512;
-            const bool isShort = promised > fileSize;
-            return {.isCut = isShort && fileSize % sectorSize != 0, .lacksEmptySectors = isShort};
+            return {.isCut = promised != fileSize && fileSize % sectorSize != 0,
+                    .lacksEmptySectors = promised > fileSize};
         }
         case Format::Rpm:
             return {.isCut = promised > fileSize};

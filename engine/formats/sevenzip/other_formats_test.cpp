@@ -412,8 +412,8 @@ TEST_F(OtherFormats, ShortNamesOfFatDisksAreReadInTheOldCodePage) {
     EXPECT_EQ(read(out / "手紙/Übersicht.txt"), "y");
 }
 
-// Programs that copy a floppy disk may leave out what they could not read.
-TEST_F(OtherFormats, AnImageOfAFloppyDiskThatIsTooShortIsNotSimplySound) {
+// Programs that copy a floppy disk may leave out what they could not read, and a transfer as text adds bytes.
+TEST_F(OtherFormats, AnImageOfAFloppyDiskOfAnotherLengthIsNotSimplySound) {
     ByteWriter disk;
     disk.text("\xEB\x3C\x90MSDOS5.0").u16(512).u8(1).u16(1).u8(1).u16(16).u16(32).u8(0xF0).u16(1);
     disk.text(std::string(510 - disk.bytes.size(), '\0')).u16(0xAA55).text("\xF0\xFF\xFF\xFF\xFF").u8(0);
@@ -422,7 +422,11 @@ TEST_F(OtherFormats, AnImageOfAFloppyDiskThatIsTooShortIsNotSimplySound) {
     command.type = ArchiveTypeCode::SevenZip;
     archive = folder / "a.img";
     FolderTest::write(archive, disk.bytes);
-    for (const auto& [size, code] : {std::pair(32 * 512, ArcDone), {31 * 512, ArcEndMarkMissing}, {9999, ArcDamaged}}) {
+    for (const auto& [size, code] : {std::pair(32 * 512, ArcDone),
+                                     {31 * 512, ArcEndMarkMissing},
+                                     {9999, ArcDamaged},
+                                     {32 * 512 + 7, ArcDamaged},
+                                     {40 * 512, ArcDone}}) {
         fs::resize_file(archive, size);
         EXPECT_EQ(run('t'), code) << size << failures();
     }
