@@ -78,12 +78,14 @@ bool hasGrowthHint(Bytes zip) {
     return zip.starts("PK\3\4") && zip.u16(extraLengthAt) && zip.u16(nameAt + zip.u16(nameLengthAt)) == growthHint;
 }
 
-// Where the beginning of an archive or disk is damaged, one that it holds would pass for the whole.
+// Where the beginning of an archive or disk is damaged, one that it holds would pass for the whole, and so would one
+// that is attached to a PDF.
 bool isOnlyInside(const ProbedFile& file, const Finding& found, const Finding& named) {
     // Files of disks lie behind it. Nearer to the beginning some makers of devices put a header in front of an archive,
     // often with a signature behind it, and call both ".img".
     constexpr uint64_t firstFileOfDisk = 4096;
-    if (named.type == ArchiveTypeCode::Unknown) return false;
+    const bool isPdf = file.head().starts("%PDF-");  // with an attachment, as the text document that it was made from
+    if (named.type == ArchiveTypeCode::Unknown && !isPdf) return false;
     if (named.type == ArchiveTypeCode::Iso && found.offset < firstFileOfDisk) return false;
     // What the name promises may lie behind the header of a Mac or of a web site.
     const bool isPromised = found.type == named.type && found.format == named.format;

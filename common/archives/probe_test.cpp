@@ -374,6 +374,13 @@ TEST_F(Probe, ArchivesBehindOtherThings) {
     const ArcFile found = probe("letter", std::string(300000, 'x') + sevenZipArchive());
     EXPECT_EQ(found.type, Type::SevenZip);
     EXPECT_EQ(found.dataOffset, 300000u);
+    // A PDF keeps what is attached to it, under any name.
+    for (const std::string& attached : {zipArchive(), sevenZipArchive(), lzhArchive()})
+        for (const char* name : {"offer.pdf", "poster.ai", "scan"})
+            EXPECT_EQ(probe(name, "%PDF-1.6\n" + std::string(600, 'x') + attached + "\nendstream\n%%EOF\n").type,
+                      Type::Unknown)
+                << name;
+    EXPECT_EQ(probe("both.pdf", "%PDF-1.6\n%%EOF\n" + zipArchive()).type, Type::Zip) << "joined to a PDF, not in it";
     // Of a damaged archive the name tells what it is, not what it holds.
     const std::string damaged(600, 'x'), rest(200, 'x');
     EXPECT_EQ(probe("backup.tar", damaged + zipArchive() + rest).type, Type::Tar);
