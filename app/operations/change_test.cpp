@@ -393,6 +393,17 @@ TEST_F(Changes, EntriesThatWereDeletedAfterTheyWereCopiedOrCutCanStillBePasted) 
     QGuiApplication::clipboard()->clear();
 }
 
+TEST_F(Changes, ACopiedEntryThatWasRenamedAndDeletedCanStillBePasted) {
+    TabData& tab = open(makeArchive("a", zip));
+    ASSERT_TRUE(EntriesToClipboard(document, {tab.entries->find("readme")}, ClipboardUse::Copy));
+    ASSERT_TRUE(RenameEntry(document, tab, names(tab, {"readme"}).front(), "renamed"));
+    ScriptedUser user({{Button::Yes}, {Button::Ok}});
+    ASSERT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"renamed"})));
+    EXPECT_TRUE(PasteFromClipboard(document, nullptr));
+    EXPECT_EQ(listed(tab), "docs|docs/a.txt|docs/sub|docs/sub/c|readme|");
+    QGuiApplication::clipboard()->clear();
+}
+
 TEST_F(Changes, ACutEntryThatWasRenamedIsNotPastedUnderItsOldNameBesideTheNewOne) {
     TabData& tab = open(makeArchive("a", zip));
     ASSERT_TRUE(EntriesToClipboard(document, {tab.entries->find("readme")}, ClipboardUse::Cut));

@@ -163,7 +163,9 @@ void LeaveFilesOfDeleted(const TabData& tab, const ArcEntryMap& before) {
         return std::ranges::any_of(own->transfer().entries,
                                    [&](const ArcName& entry) { return entries.find(entry.path) != ArcEntryMap::None; });
     };
-    if (areAnyIn(before) && !areAnyIn(*tab.entries)) own->leaveFiles();
+    // One that was cut and renamed is still there. Of a copied one the user wants another anyway.
+    const bool mayBeRenamed = own->transfer().move && !areAnyIn(before);
+    if (!mayBeRenamed && !areAnyIn(*tab.entries)) own->leaveFiles();
 }
 
 void MarkCutEntries(const CKAVORODoc& document) {

@@ -61,11 +61,14 @@ bool askSaveNewArchive(TabData& tab, ArcOperation& operation) {
     return true;
 }
 
-// Whether a copy lies there whose entry has moved on to an archive that is closed by now, or open in another window.
-bool isFolderOfClosed(const CKAVORODoc& document, const fs::path& folder) {
+// Whether a copy lies there, or above in the work folder, whose entry has moved on to an archive that is closed by now,
+// or open in another window.
+bool isBelowFolderOfClosed(const CKAVORODoc& document, const std::string& workFolder, fs::path folder) {
     std::error_code ignored;
-    for (fs::directory_iterator file(folder, ignored), end; !ignored && file != end; file.increment(ignored)) {
-        if (document.closedCopies().has(file->path())) return true;
+    for (; folder != workFolder && IsBelow(folder, workFolder); folder = folder.parent_path()) {
+        for (fs::directory_iterator file(folder, ignored), end; !ignored && file != end; file.increment(ignored)) {
+            if (document.closedCopies().has(file->path())) return true;
+        }
     }
     return false;
 }
@@ -93,10 +96,11 @@ std::vector<OpenedItem> madeBeside(const CKAVORODoc& document, const TabData& ta
             above = above.parent_path();
         const auto folder = folders.find(above);
         const bool isBesideOwn = folder != folders.end();
-        const bool isBesideOthers =
-            others.contains(above) || (!isBesideOwn && isFolderOfClosed(document, file.parent_path()));
-        // Entries that were opened together may lie in two archives by now. The one where they were gets it.
         const bool isInOwnFolder = !tab.workFolder.empty() && IsBelow(file, tab.workFolder);
+        const bool isBesideOthers =
+            others.contains(above) ||
+            (isInOwnFolder && !isBesideOwn && isBelowFolderOfClosed(document, tab.workFolder, file.parent_path()));
+        // Entries that were opened together may lie in two archives by now. The one where they were gets it.
         const bool isOurs = isInOwnFolder ? isBesideOwn || !isBesideOthers : isBesideOwn && !isBesideOthers;
         if (!isOurs) continue;
         const std::string below = file.lexically_relative(above);

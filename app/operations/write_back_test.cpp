@@ -949,14 +949,15 @@ TEST_F(WriteBack, WhatIsSavedBesideAMovedEntryGoesToItsNewArchive) {
         ScriptedUser user({{Button::Yes}, {Button::Yes}});
         if (order == NewBeforeIsSaved) EXPECT_TRUE(closing.closeTab(now));
         write(copy + ".pdf", "exported");
+        write(copy + "_files/1.png", "exported");
         if (order == OldFirst || order == NewBeforeIsSaved) EXPECT_TRUE(closing.closeTab(old));
         if (order == OldFirst || order == NewFirst) EXPECT_TRUE(closing.closeTab(now));
         if (order == NewFirst) EXPECT_TRUE(closing.closeTab(old));
         if (order == Window) EXPECT_TRUE(closing.mayClose());
         const bool isTooLate = order == NewBeforeIsSaved;
         EXPECT_EQ(user.said.size(), isTooLate ? 0u : 1u);
-        EXPECT_EQ(names(), isTooLate ? "scene/doc " : "scene/doc scene/doc.pdf ");
-        EXPECT_EQ(closing.closedCopies().savedSince().size(), isTooLate ? 1u : 0u) << "then he is told at the end";
+        EXPECT_EQ(names(), isTooLate ? "scene/doc " : "scene/doc scene/doc.pdf scene/doc_files/1.png ");
+        EXPECT_EQ(closing.closedCopies().savedSince().size(), isTooLate ? 2u : 0u) << "then he is told at the end";
         EXPECT_EQ(run("test \"$(unzip -Z1 old.zip)\" = other"), 0);
     }
 }

@@ -27,10 +27,11 @@ bool isSwitch(const std::string& word) {
     return word.starts_with('-') || isLikeOurs;
 }
 
-// "/h" and "/new" belong to other forms of "-a". Taken for the archive of "-m", they would be made in "/" by root, and
-// the folder that was meant for the archive would be moved into them.
+// "/h" and "/new" belong to other forms of "-a", and "/ext" to "-c-". Taken for the archive of "-m", they would be made
+// in "/" by root, and the folder that was meant for the archive would be moved into them.
 bool isWordOfAnotherForm(const std::string& word) {
-    return (word.size() == 2 && word[0] == '/' && isLetter(word[1])) || word == "/new" || word == "/ct";
+    return (word.size() == 2 && word[0] == '/' && isLetter(word[1])) || word == "/new" || word == "/ct" ||
+           word == "/ext";
 }
 
 // "~", "$HOME" or "${HOME}" where no shell has put the folder in their place, as in the variables of cron, the units of

@@ -587,6 +587,7 @@ TEST_F(Requests, WordsOfOtherProgramsAreNoNames) {
         {"-a", "--", "pics/.zip", "pics/"},  // as "$folder.zip" in a loop that deletes the folder afterwards
         {"-m", ".tar.gz", "pics"},
         {"-m", "/A:2", "/h", "pics", "a.zip"},  // what "-a /h" knows
+        {"-a", "/A:2", "/ext", "pics", "a.zip"},
         {"-c-", "/new", "pics"},
     };
     for (const Names& call : refused) {
