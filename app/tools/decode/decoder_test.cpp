@@ -140,6 +140,7 @@ TEST(Decoder, TellsDamageFromWhatMailersDo) {
         {multipart + attachment("c", fullLine + "\n\nThanks\nQUJD"), "c=" + fullBytes + "|"},
         {multipart + attachment("c", "YWJj\n\nFree"), "c=abc|"},
         {multipart + "--x\n" + headers + fullLine + "\n\n", "!c|"},
+        {headers + fullLine + "\n" + std::string(60, 'B') + "QQ==\n\nFree\n", "c=" + fullBytes + fullBytes + "A|"},
         {"begin-base64 664 b\nYW*j\nYWJj\n====\n" + attachment("c", "YWJj"), "c=abc|!b|"},
         {attachment("c", "YWJj\nYW*j\nYWJj"), "!c|"},
         {attachment("c", "YW*j\nYWJj"), "!c|"},

@@ -130,7 +130,8 @@ private:
         if (!m_open) m_open = DecodedFile{std::exchange(m_name, {}), {}};
         m_isAttachment = m_dataIsNext = false;
         constexpr size_t shortestFull = 60;  // mails have up to 76 letters in a line
-        m_isLineFull = line.size() >= shortestFull;
+        const bool isLast = line.ends_with('=');
+        m_isLineFull = line.size() >= shortestFull && !isLast;
         if (line.size() % 4 != 0) {
             breakOff();
         } else if (line == "====") {
