@@ -947,13 +947,23 @@ TEST_F(WriteBack, WhatIsSavedBesideAMovedEntryGoesToItsNewArchive) {
         ASSERT_TRUE(closing.refresh(old));
         FollowMovedEntries(old, now, {{.path = "scene/doc"}}, {"scene/doc"});
         ScriptedUser user({{Button::Yes}, {Button::Yes}});
-        if (order == NewBeforeIsSaved) EXPECT_TRUE(closing.closeTab(now));
+        if (order == NewBeforeIsSaved) {
+            EXPECT_TRUE(closing.closeTab(now));
+        }
         write(copy + ".pdf", "exported");
         write(copy + "_files/1.png", "exported");
-        if (order == OldFirst || order == NewBeforeIsSaved) EXPECT_TRUE(closing.closeTab(old));
-        if (order == OldFirst || order == NewFirst) EXPECT_TRUE(closing.closeTab(now));
-        if (order == NewFirst) EXPECT_TRUE(closing.closeTab(old));
-        if (order == Window) EXPECT_TRUE(closing.mayClose());
+        if (order == OldFirst || order == NewBeforeIsSaved) {
+            EXPECT_TRUE(closing.closeTab(old));
+        }
+        if (order == OldFirst || order == NewFirst) {
+            EXPECT_TRUE(closing.closeTab(now));
+        }
+        if (order == NewFirst) {
+            EXPECT_TRUE(closing.closeTab(old));
+        }
+        if (order == Window) {
+            EXPECT_TRUE(closing.mayClose());
+        }
         const bool isTooLate = order == NewBeforeIsSaved;
         EXPECT_EQ(user.said.size(), isTooLate ? 0u : 1u);
         EXPECT_EQ(names(), isTooLate ? "scene/doc " : "scene/doc scene/doc.pdf scene/doc_files/1.png ");
