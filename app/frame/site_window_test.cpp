@@ -90,6 +90,15 @@ protected:
         window.openFolder(entry(name));
         ASSERT_TRUE(WaitFor([&] { return entry(expected) != ArcEntryMap::None && !window.document().operation(); }));
     }
+    // In a tab of its own, for moves between the two.
+    void openArchiveOf(const std::string& name) {
+        write(folder / name, "first");
+        ArcOperation operation;
+        const ArcFile archive{.path = fs::temp_directory_path() / "a.zip", .type = ArchiveTypeCode::Zip};
+        ASSERT_TRUE(StoreFiles(archive, {folder / name}, {}, operation).done());
+        WriteProfileInt({"Option", "CompressMsg"}, 1);
+        window.openArchives({archive.path});
+    }
     Names shown() {
         Names names;
         for (int row = 0; row < window.list().rows().rowCount(); ++row)
@@ -557,14 +566,9 @@ TEST_P(SiteWindow, WhatStoodInAChangesWayIsShown) {
 
 TEST_P(SiteWindow, EntriesTravelUnchangedBetweenSiteAndArchive) {
     server.put("docs/dos.txt", "line\r\n");
-    write(folder / "first", "");
-    ArcOperation operation;
-    const ArcFile archive{.path = fs::temp_directory_path() / "a.zip", .type = ArchiveTypeCode::Zip};
-    ASSERT_TRUE(StoreFiles(archive, {folder / "first"}, {}, operation).done());
-    WriteProfileInt({"Option", "CompressMsg"}, 1);
     connect();
     TabData& site = tab();
-    window.openArchives({archive.path});
+    openArchiveOf("first");
     ASSERT_NE(&site, &tab());
 
     Transfer transfer;
@@ -576,7 +580,7 @@ TEST_P(SiteWindow, EntriesTravelUnchangedBetweenSiteAndArchive) {
     EXPECT_EQ(server.names(), Names{"link"});
     EXPECT_EQ(site.entries->find(inner("docs")), ArcEntryMap::None);
 
-    transfer.archive = archive.path;
+    transfer.archive = tab().path;
     transfer.entries = {{"docs", ArcName::Tree}};
     transfer.target = {Transfer::Target::InArchive, &site, inner("")};
     EXPECT_TRUE(TakeTransfer(window.document(), &window, transfer));
@@ -585,18 +589,13 @@ TEST_P(SiteWindow, EntriesTravelUnchangedBetweenSiteAndArchive) {
 }
 
 TEST_P(SiteWindow, AnEditFollowsItsEntryIntoAFolderThatNobodyHasEntered) {
-    write(folder / "page", "first");
-    ArcOperation operation;
-    const ArcFile archive{.path = fs::temp_directory_path() / "a.zip", .type = ArchiveTypeCode::Zip};
-    ASSERT_TRUE(StoreFiles(archive, {folder / "page"}, {}, operation).done());
-    WriteProfileInt({"Option", "CompressMsg"}, 1);
     connect();
     TabData& site = tab();
-    window.openArchives({archive.path});
+    openArchiveOf("page");
     const std::string copy =
         TakeOutForOpening(window.document(), &window, {tab().entries->find("page")}, OpenFor::Showing).at(0);
     Transfer transfer;
-    transfer.archive = archive.path;
+    transfer.archive = tab().path;
     transfer.entries = {{"page"}};
     transfer.move = true;
     transfer.target = {Transfer::Target::InArchive, &site, inner("docs")};
