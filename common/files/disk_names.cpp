@@ -56,12 +56,15 @@ std::string cutTo(const std::string& text, size_t length) {
     return text.substr(0, length);
 }
 
-// Two long names that begin alike must stay two, so the cut one gets digits made from the whole.
+// Two long names that begin alike must stay two, so the cut one gets digits made from the whole. It keeps its end, too,
+// where the number of a volume or a size mostly stands.
 std::string shortened(const std::string& part) {
+    constexpr size_t keptEnd = 48;
     const size_t dot = extensionStart(part);
-    const std::string extension = part.size() - dot <= 32 ? part.substr(dot) : "";
-    const std::string digits = "~" + Xxh64Text(part).substr(0, 8);
-    return cutTo(part, longestName - extension.size() - digits.size()) + digits + extension;
+    size_t end = (part.size() - dot <= 32 ? dot : part.size()) - keptEnd;
+    while (end < part.size() && (part[end] & 0xC0) == 0x80) ++end;
+    const std::string ending = "~" + Xxh64Text(part).substr(0, 8) + "~" + part.substr(end);
+    return cutTo(part, longestName - ending.size()) + ending;
 }
 
 // The usual driver for NTFS and the desktop's Windows shares run outside the kernel. A disk has the type "fuseblk".

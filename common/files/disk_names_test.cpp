@@ -47,7 +47,7 @@ TEST(DiskNames, LongNamesAreCutAndStayTwo) {
     EXPECT_NE(first, second);
     EXPECT_LE(first.size(), 255u);
     EXPECT_TRUE(IsValidUtf8(first));
-    EXPECT_TRUE(first.ends_with(".txt"));
+    EXPECT_TRUE(first.ends_with("写写1.txt")) << first;
 }
 
 TEST(DiskNames, FreeNames) {
