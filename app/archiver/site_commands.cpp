@@ -1,5 +1,6 @@
 #include "app/archiver/site_commands.h"
 
+#include <algorithm>
 #include <chrono>
 #include <filesystem>
 #include <map>
@@ -170,6 +171,24 @@ std::shared_ptr<ArcEntryMap> tableOf(const SiteListing& listing) {
     return table;
 }
 
+bool goesWith(const std::string& folder, const ArcName& name) {
+    return name.kind == ArcName::Tree && IsWithin(folder, name.path);
+}
+
+// For a deletion: the folders that go with the names, as far as they were listed, and what the user saw in them.
+// Nothing of those of which the server lists only a part, or which have changed since by the user's own work.
+std::vector<std::string> seenWithin(const SiteListing& listing, const std::vector<ArcName>& names) {
+    std::vector<std::string> seen;
+    for (const auto& listed : listing.folders) {
+        const std::string& folder = listed.first;
+        const bool isNamed = std::ranges::any_of(names, [&](const ArcName& name) { return goesWith(folder, name); });
+        if (!isNamed || listing.cut.contains(folder) || listing.marked.contains(folder)) continue;
+        seen.push_back(PathIn(folder, ""));
+        for (const ListedItem& item : listed.second) seen.push_back(PathIn(folder, item.name));
+    }
+    return seen;
+}
+
 // The folders that a command may have changed are listed again by the next refresh.
 void markChanged(const ArcCommand& command) {
     SiteListing& listing = listings()[command.archive];
@@ -180,6 +199,10 @@ void markChanged(const ArcCommand& command) {
     for (const ArcName& name : command.names) {
         mark(FolderOf(adds ? PathIn(command.outputFolder, name.path) : name.path));
         if (name.kind == ArcName::Tree) mark(name.path);
+        if (command.letter != 'd') continue;
+        for (const auto& [folder, items] : listing.folders) {  // something may have stayed deep in it
+            if (goesWith(folder, name)) mark(folder);
+        }
     }
     for (const std::string& target : command.targets) {
         mark(FolderOf(target));
@@ -241,8 +264,10 @@ void SyncFtpRemoteDir(const std::string& site, const std::string& folder) {
     if (CMyFtp* open = FindOpenSite(site)) open->uploadDir = "/" + PathIn(folder, "");
 }
 
-ArcResult RunSiteCommand(const ArcCommand& command, ArcOperation& operation) {
-    if (!siteOf(command.archive)) return {.code = ArcCancelled};
+ArcResult RunSiteCommand(const ArcCommand& wanted, ArcOperation& operation) {
+    if (!siteOf(wanted.archive)) return {.code = ArcCancelled};
+    ArcCommand command = wanted;
+    if (command.letter == 'd') command.targets = seenWithin(listings()[command.archive], command.names);
     if (command.letter != 'x' && command.letter != 't') markChanged(command);
     CMyFtp site = *siteOf(command.archive);  // its tab may be closed while the command works for another one
     const bool uploads = command.letter == 'a';

@@ -564,6 +564,24 @@ TEST_P(SiteWindow, WhatStoodInAChangesWayIsShown) {
     EXPECT_NE(entry("docs/taken.bin"), ArcEntryMap::None);
 }
 
+TEST_P(SiteWindow, WhoDeletesAFolderDeletesWhatHeHasSeenInIt) {
+    connect();
+    enter("docs", "docs/a.bin");
+    enter("docs/inner", "docs/inner/b.bin");
+    window.openFolder(entry("docs"));
+    window.openFolder(tab().entries->find(server.path().substr(1)));
+    server.put("docs/inner/theirs.bin", "1");
+    window.list().selectEntry(entry("docs"));
+    run(Cmd::DeleteEntries, {Button::Yes, Button::Ok});
+    EXPECT_EQ(server.names("docs"), Names{"inner"});
+    EXPECT_EQ(server.names("docs/inner"), Names{"theirs.bin"});
+    EXPECT_NE(entry("docs/inner/theirs.bin"), ArcEntryMap::None);
+
+    window.list().selectEntry(entry("docs"));
+    run(Cmd::DeleteEntries, {Button::Yes});
+    EXPECT_EQ(server.names(), Names{"link"}) << "he has been told of it";
+}
+
 TEST_P(SiteWindow, EntriesTravelUnchangedBetweenSiteAndArchive) {
     server.put("docs/dos.txt", "line\r\n");
     connect();

@@ -78,6 +78,15 @@ SiteError findChange(Site& site, const WalkedItem& one, const ArcCommand& moved,
     return {SiteError::Other, "移動中にほかの人またはプログラムが追加または変更したため、残しました。"};
 }
 
+// Who deletes a folder means what was listed in it. `seen` holds the folders that were listed, with "/" behind.
+SiteError findArrival(const std::string& item, const std::set<std::string>& seen) {
+    for (std::string path = item; path != "/"; path = RemoteParent(path)) {
+        if (seen.contains(RemoteChild(RemoteParent(path), "")) && !seen.contains(path))
+            return {SiteError::Other, "一覧を表示した後に追加されたため、残しました。"};
+    }
+    return {};
+}
+
 // Some servers show a link to a folder as that folder itself, contents and all. They delete it as they do a file, but
 // no real folder.
 SiteError removeDisguisedLinks(Site& site, std::vector<WalkedItem>& items, const ItemCheck& check, ArcResult& result) {
@@ -108,8 +117,10 @@ void DeleteItems(Site& site, const ArcCommand& command, ArcResult& result) {
     if (!WalkSite(site, command.names, FolderLinks::Leave, items, result)) items.clear();
     const bool isSftp = site.login().sftp, isMove = std::ranges::count(command.switches, FtpMoveSwitch) > 0;
     const DiskRules rules = isMove ? DiskRulesOf(command.outputFolder) : DiskRules::Unix;
+    std::set<std::string> seen;
+    for (const std::string& path : command.targets) seen.insert(RemotePath(path) + (path.ends_with('/') ? "/" : ""));
     const ItemCheck check = [&](const WalkedItem& one) {
-        return isMove ? findChange(site, one, command, rules) : SiteError{};
+        return isMove ? findChange(site, one, command, rules) : findArrival(one.path, seen);
     };
     if (SiteError error = isSftp ? SiteError{} : removeDisguisedLinks(site, items, check, result)) {
         NoteFailure(result, {}, error);

@@ -74,7 +74,7 @@ protected:
     ArcResult run(decltype(DownloadItems) command, const Names& names, ArcCommand fields = {}) {
         for (const std::string& name : names)
             fields.names.push_back({server->path(name), name.ends_with('/') ? ArcName::Tree : ArcName::Entry});
-        for (std::string& target : fields.targets) target = server->path(target);
+        for (std::string& target : fields.targets) target = server->path(target) + (target.ends_with('/') ? "/" : "");
         fields.baseFolder = server->path();
         if (command != CreateItems) fields.outputFolder = folder;
         ArcResult result;
@@ -253,6 +253,18 @@ TEST_P(EveryServer, WhatOthersPutInThePlaceOfADeletedItemStays) {
     EXPECT_EQ(deleted.failures.size(), 2u);
     EXPECT_EQ(server->names(), (Names{"was-a-file", "was-a-folder"}));
     EXPECT_EQ(server->names("was-a-file"), Names{"theirs"});
+}
+
+TEST_P(EveryServer, ADeletedFolderKeepsWhatHasComeSinceItWasListed) {
+    for (const char* file : {"top/seen", "top/unlisted/any", "top/new/theirs", "top/empty/theirs"})
+        server->put(file, "1");
+    const ArcCommand listed{.targets = {"top/", "top/seen", "top/unlisted", "top/empty", "top/empty/"}};
+    const ArcResult deleted = run(DeleteItems, {"top/"}, listed);
+    EXPECT_EQ(deleted.code, ArcSomeFailed);
+    EXPECT_EQ(deleted.failures.size(), 2u) << deleted.log;
+    EXPECT_EQ(server->names("top"), (Names{"empty", "new"}));
+    EXPECT_EQ(server->names("top/new"), Names{"theirs"});
+    EXPECT_EQ(server->names("top/empty"), Names{"theirs"});
 }
 
 TEST_P(EveryServer, PermissionsAndTimesGoAlongToAnotherSite) {
