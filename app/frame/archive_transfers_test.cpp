@@ -395,6 +395,9 @@ TEST_F(Transfers, FilesCutInAFileManagerGoWhenTheyAreStored) {
         trigger(Cmd::PasteFiles);
         EXPECT_TRUE(has(name)) << type << text;
         EXPECT_EQ(fs::exists(file), !isCut) << type << text;
+        const QMimeData& left = *QGuiApplication::clipboard()->mimeData();
+        EXPECT_EQ(left.hasUrls(), !isCut) << type << text;
+        EXPECT_FALSE(left.formats().isEmpty()) << "KDE's clipboard history would bring the files back";
     }
 }
 

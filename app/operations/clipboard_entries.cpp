@@ -135,7 +135,7 @@ bool PasteFromClipboard(CKAVORODoc& document, QWidget* owner) {
     QObject pasting;
     QObject::connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, &pasting, [&] { holdsOther = true; });
     const bool isDone = TakeTransfer(document, owner, transfer);
-    if (isDone && transfer.move && !holdsOther) QGuiApplication::clipboard()->clear();
+    if (isDone && transfer.move && !holdsOther) offerNothing();
     return isDone;
 }
 
