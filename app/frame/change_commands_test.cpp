@@ -710,6 +710,16 @@ TEST_F(ChangeCommands, WithoutTheTreeCommandsMeanTheList) {
     EXPECT_TRUE(window.document().listFocus());
 }
 
+TEST_F(ChangeCommands, WhoIsToldThatANameIsRefusedCanCloseTheWindow) {
+    ScriptedUser user({ScriptedUser::Answer{Button::Ok}});
+    window.document().setListFocus(false);
+    run(Cmd::RenameEntry);
+    type(window.tree(), "..", Qt::Key_Return);
+    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(window.close());
+    EXPECT_EQ(user.said.size(), 1u);
+}
+
 // The tree's menu names a folder while the list shows another one, and so does whoever clicks there too early.
 TEST_F(ChangeCommands, ARefusedNameIsTypedOverTheSameFolderAgain) {
     ScriptedUser user({ScriptedUser::Answer{Button::Ok}});

@@ -62,7 +62,7 @@ void NameField::leave() {
     if (hasFocus()) EndComposition();
     const bool isBroken = m_isComposed && text().startsWith('.') && m_before.endsWith(text());
     if (!m_ended && isBroken) setText(m_before);
-    end(true);
+    end(!m_isRefused || text() != m_before);
 }
 
 void NameField::end(bool taken) {
@@ -81,13 +81,16 @@ void NameField::end(bool taken) {
 void NameField::handOver() {
     if (s_open == this) s_open.clear();
     deleteLater();
-    if (std::exchange(m_taken, false)) emit entered(text());
+    if (!std::exchange(m_taken, false)) return;
+    const QString name = text();
+    emit entered(name);
+    if (s_open && s_open->m_before == name) s_open->m_isRefused = true;  // so it is shown once more
 }
 
 bool NameField::finishTyping() {
     if (s_open) {
         s_open->leave();
-        s_open->handOver();
+        if (s_open) s_open->handOver();
     }
     return !s_open;  // a refused name is typed again
 }

@@ -10,8 +10,9 @@
 #include "common/look/at_work.h"
 
 // A field over a name in the list or the tree, in which the user types another one. Enter, Tab or going elsewhere takes
-// it, unless only the extension is left of it; Esc doesn't. Either way the field goes. It follows the rows beneath and
-// goes with them: a name is never handed over once there are others.
+// it, unless only the extension is left of it; Esc doesn't. Nor does going elsewhere from a name that was refused and
+// is still the same: the user has been told. Either way the field goes. It follows the rows beneath and goes with them:
+// a name is never handed over once there are others.
 class NameField : public QLineEdit {
     Q_OBJECT
 
@@ -56,7 +57,7 @@ private:
     std::function<QRect()> m_place;
     const QString m_before;
     const AtWork m_atWork{AtWork::User};  // until the name has been dealt with
-    bool m_ended = false, m_taken = false;
+    bool m_ended = false, m_taken = false, m_isRefused = false;
     QString m_composed;         // by an input method, and not part of the text yet
     bool m_isComposed = false;  // with an input method
 };
