@@ -46,6 +46,7 @@
 #include "app/start/session_end.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
+#include "common/files/was_encrypted.h"
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
 #include "common/look/look.h"
@@ -98,6 +99,8 @@ void tellRescued(const std::vector<std::filesystem::path>& files) {
         names += "\n\n空き容量の不足などで移動できなかったファイルは、一時フォルダ「" +
                  ToQString(UserFolder(UserPlace::Cache) / "work") + "」に残っています。";
     }
+    if (std::ranges::any_of(files, WasEncrypted))
+        names += "\n\n暗号化された書庫から取り出したファイルは、暗号化されないまま置かれています。";
     // File managers hide that folder, so its name alone helps few.
     const int answer = AppMessageBox(
         "前回の終了時に保存されていなかったか、その後に編集されたファイルがあります。"

@@ -28,6 +28,7 @@
 #include "app/views/folder_tree.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
+#include "common/files/laid_folder.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/modules/modules.h"
@@ -283,6 +284,22 @@ TEST_F(ProgramStart, TellsOfRescuedWorkAlsoWhenItsWindowClosesAtOnce) {
         Program(true).run(arguments);
         EXPECT_TRUE(tellsOfIt(user));
         EXPECT_TRUE(fs::remove(rescued));
+    }
+}
+
+TEST_F(ProgramStart, SaysOfRescuedWorkThatItIsNoLongerEncrypted) {
+    const fs::path laid = UserFolder(UserPlace::Cache) / "work/killed/opened-1/1";
+    fs::create_directories(laid);
+    for (const auto& contents : {LaidFolder::Contents::Secret, LaidFolder::Contents::Plain}) {
+        std::error_code reason;
+        fs::create_directories(laid);
+        LaidFolder(laid).note({}, contents, reason);
+        std::ofstream(laid / "letter.txt") << "written there";
+        const ScriptedUser user;
+        QTimer::singleShot(0, [] { QApplication::closeAllWindows(); });
+        Program(true).run({});
+        ASSERT_FALSE(user.said.empty());
+        EXPECT_EQ(user.said.front().contains("暗号化されないまま"), contents == LaidFolder::Contents::Secret);
     }
 }
 

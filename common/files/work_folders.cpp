@@ -32,6 +32,7 @@
 #include "common/files/safe_file.h"
 #include "common/files/times.h"
 #include "common/files/unfinished.h"
+#include "common/files/was_encrypted.h"
 #include "common/files/whole_file.h"
 #include "common/settings/profile.h"
 
@@ -346,6 +347,7 @@ std::optional<fs::path> rescue(const fs::path& file) {
     const LaidState state = isLaid ? StateNow(file) : LaidState();
     if (!(isLaid ? CopyFile(file, target, false, reason) : MoveFile(file, target, false, reason))) return std::nullopt;
     if (isLaid) laid.settle(file, state);
+    if (laid.isSecret()) NoteWasEncrypted(target);
     return target;
 }
 
