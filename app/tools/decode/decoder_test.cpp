@@ -122,6 +122,13 @@ TEST(Decoder, TellsDamageFromWhatMailersDo) {
         {"Subject: a (1/3)\n\n" + head + full + "\nSubject: a (3/3)\n\n" + tail, "!a|"},
         {"Subject: v1: a (part 01/03)\n\n" + head + full + "\nSubject: v3: a (part 03/03)\n\n" + tail, "!a|"},
         {"Subject: v1: a, Part01/03\n\n" + head + full + "\nSubject: v3: a, Part03/03\n\n" + tail, "!a|"},
+        {"Subject: a part 1 of 3\n\n" + head + full + "\nSubject: a part 3 of 3\n\n" + tail, "!a|"},
+        {"Subject: [1/9] a (1/3) [uu]\n\n" + head + full + "\nSubject: [1/9] a\n (3/3) [uu]\n\n" + tail, "!a|"},
+        {"Subject: =?utf-8?q?=C3=A0_=281/3=29?=\n\n" + head + full + "\nSubject: =?utf-8?q?=C3=A0_=283/3=29?=\n\n" +
+             tail,
+         "!a|"},
+        {"Subject: week 1/3, a\n\n" + head + full + "\nSubject: week 1/3, a, the rest\n\n" + tail,
+         "a=" + fullBytes + "abc|"},
         {head + full + "\nSubject: (0/0)\n\n" + tail, "a=" + fullBytes + "abc|"},
         {"_=_ Part 001 of 003 of file a\n\n" + head + full + "\n_=_ Part 003 of 003 of file a\n\n" + tail, "!a|"},
         {"Subject: one of two [1/2]\n\n" + head + full + tail + "Subject: the other [2/2]\n\n" + head + tail,
