@@ -146,8 +146,9 @@ bool isUnreadDisk(const ProbedFile& file) {
     // Quiet sounds and bright pictures have such bytes, too, but with an archive behind them hardly ever such a length.
     const bool lacksTable =
         !head.starts("MZ") && file.size() % 512 == 0 && (hasClusterListAt(head, 512) || hasClusterListAt(head, 1024));
-    const bool isCopiedFloppy =
-        head.starts("TD\0") || head.starts("IMD ") || head.starts("DMS!") || head.starts("2IMG");
+    const bool isCopiedFloppy = head.starts("TD\0") || head.starts("IMD ") || head.starts("DMS!") ||
+                                head.starts("2IMG") || head.starts("T98FDDIMAGE") || head.starts("VFD1.") ||
+                                head.starts("\x0E\x0F\0");  // of an Atari ST
     const bool isLinux = head.starts("XFSB") || head.starts("-rom1fs-") || head.has(1024, "\xE2\xE1\xF5\xE0");
     return isAnex || isD88 || isMac || lacksTable || isCopiedFloppy || isLinux || head.has(171, "DIFC HEADER");
 }

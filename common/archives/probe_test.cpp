@@ -420,6 +420,9 @@ TEST_F(Probe, ArchivesBehindOtherThings) {
         {171, "DIFC HEADER"},
         {512, "\xFD\xFF\xFF"},
         {0, "TD\0"s},
+        {0, "T98FDDIMAGE"},
+        {0, "VFD1."},
+        {0, "\x0E\x0F\0"s},
         {0, "XFSB"},
         {1024, "\xE2\xE1\xF5\xE0"}};
     for (const auto& [at, mark] : disks) {
