@@ -129,6 +129,7 @@ TEST(Decoder, TellsDamageFromWhatMailersDo) {
          "!a|"},
         {"Subject: week 1/3, a\n\n" + head + full + "\nSubject: week 1/3, a, the rest\n\n" + tail,
          "a=" + fullBytes + "abc|"},
+        {"Subject: a (1/2)\n\n" + head + full + "\nSubject: b (2/2)\n\n" + tail, "!a|"},
         {head + full + "\nSubject: (0/0)\n\n" + tail, "a=" + fullBytes + "abc|"},
         {"_=_ Part 001 of 003 of file a\n\n" + head + full + "\n_=_ Part 003 of 003 of file a\n\n" + tail, "!a|"},
         {"Subject: one of two [1/2]\n\n" + head + full + tail + "Subject: the other [2/2]\n\n" + head + tail,

@@ -67,6 +67,13 @@ std::vector<PartNumber> numbersIn(std::string_view line) {
     return found;
 }
 
+// The last of them that has this number or total.
+PartNumber lastIn(std::string_view line, uint32_t PartNumber::*field, uint32_t value) {
+    const std::vector<PartNumber> all = numbersIn(line);
+    const auto found = std::find_if(all.rbegin(), all.rend(), [&](PartNumber each) { return each.*field == value; });
+    return found == all.rend() ? PartNumber() : *found;
+}
+
 // Of "begin 644 name"; empty for any other line. A text may have such a line, too: "begin 7 days before the event".
 std::string_view beginName(std::string_view line, bool& isSure) {
     constexpr size_t usualMode = 3;
@@ -94,7 +101,7 @@ public:
     void take(std::string_view line, bool isLast) {
         bool isSure = false;
         if (m_section && m_section->hasData && takeData(line, isLast)) return;
-        takeSubject(line);
+        readSubject(line);
         if (const auto header = partHeaderOf(line))
             m_header = header;
         else if (line.starts_with("BEGIN"))
@@ -124,8 +131,9 @@ private:
         std::map<uint32_t, std::string> parts;
         UuLines lines;
         bool isDone = false, isDamaged = false;
-        bool mayBeText = false;  // its "begin" line is an odd one
-        bool isSure = false;     // data came: until then that line may be a sentence
+        bool mayBeText = false;    // its "begin" line is an odd one
+        bool isInSubject = false;  // its first part's subject has its name
+        bool isSure = false;       // data came: until then that line may be a sentence
     };
     struct Section {
         File* file;
@@ -137,7 +145,7 @@ private:
     };
 
     // Mailers fold a long subject, and encode one that is not in English.
-    void takeSubject(std::string_view line) {
+    void readSubject(std::string_view line) {
         constexpr std::string_view subject = "Subject:", ofUuenview = "_=_ Part ", nameOfUuenview = " of file ";
         const bool isFolded = m_isInSubject && (line.starts_with(' ') || line.starts_with('\t'));
         m_isInSubject = isFolded || line.starts_with(subject);
@@ -168,21 +176,16 @@ private:
         m_section->hasForeignLines = m_section->hasGap = false;
     }
 
-    // The last one in the subject in front of data that has this number or total.
-    PartNumber toldBySubject(uint32_t PartNumber::*field, uint32_t value) {
-        const std::vector<PartNumber> told = numbersIn(DecodeHeaderWords(std::exchange(m_subject, {})));
-        const auto found =
-            std::find_if(told.rbegin(), told.rend(), [&](PartNumber each) { return each.*field == value; });
-        return found == told.rend() ? PartNumber() : *found;
-    }
+    std::string takeSubject() { return DecodeHeaderWords(std::exchange(m_subject, {})); }
 
-    // One that is missing, or in another place, spoils the file. The first has the "begin" line, so another that says
-    // "1/3" counts something else.
+    // One that is missing, in another place or of another file spoils the file. The first has the "begin" line, so
+    // another that says "1/3" counts something else.
     void followParts(File& file) {
-        if (m_subject.empty()) return;
-        const PartNumber next = toldBySubject(&PartNumber::total, file.last.total);
-        if (next.number == 1) return;
-        file.isDamaged |= next.total != 0 && next.number != file.last.number + 1;
+        const std::string subject = takeSubject();
+        const PartNumber next = lastIn(subject, &PartNumber::total, file.last.total);
+        if (subject.empty() || next.number == 1) return;
+        const bool isOfOther = file.isInSubject && subject.find(file.name) == subject.npos;
+        file.isDamaged |= next.total != 0 && (isOfOther || next.number != file.last.number + 1);
         file.last = next;
     }
 
@@ -203,7 +206,9 @@ private:
         beginSection();
         m_section->file->name = name;
         m_section->file->mayBeText = !isSure;
-        m_section->file->last = toldBySubject(&PartNumber::number, 1);
+        const std::string subject = takeSubject();
+        m_section->file->last = lastIn(subject, &PartNumber::number, 1);
+        m_section->file->isInSubject = subject.find(name) != subject.npos;
     }
 
     void beginSection() {
