@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "common/archives/carried_archives.h"
@@ -84,7 +85,11 @@ bool isOnlyInside(const ProbedFile& file, const Finding& found, const Finding& n
     // Files of disks lie behind it. Nearer to the beginning some makers of devices put a header in front of an archive,
     // often with a signature behind it, and call both ".img".
     constexpr uint64_t firstFileOfDisk = 4096;
-    const bool isPdf = file.head().starts("%PDF-");  // with an attachment, as the text document that it was made from
+    // A PDF may have an attachment, as the text document that it was made from. Web sites and mailers put blank lines
+    // in front of it, so its readers look for the mark in the first bytes, too.
+    constexpr uint64_t lastPdfMark = 1024;
+    const std::string_view before = file.head().text().substr(0, std::min(found.offset, lastPdfMark));
+    const bool isPdf = before.find("%PDF-") != before.npos;
     if (named.type == ArchiveTypeCode::Unknown && !isPdf) return false;
     if (named.type == ArchiveTypeCode::Iso && found.offset < firstFileOfDisk) return false;
     // What the name promises may lie behind the header of a Mac or of a web site.
@@ -130,7 +135,7 @@ void probeContent(const ProbedFile& file, ProbeDepth depth, ArcFile& answer) {
     }
     if (auto other = sevenZipFamily(file)) return take(answer, *other);
     const Finding named = byExtension(answer.path);
-    if (full && !holdsArchivesUnseen(file.head()) && !isUnreadDisk(file.head())) {
+    if (full && !holdsArchivesUnseen(file.head()) && !isUnreadDisk(file)) {
         const std::optional<Finding> behind = archiveBehindSomething(file);
         if (behind && !isOnlyInside(file, *behind, named)) {
             // The oldest programs of DOS have no mark but their name.

@@ -130,7 +130,8 @@ bool endsLikeMacImage(const ProbedFile& file) {
     return byTrailer(file) == Format::Dmg;
 }
 
-bool isUnreadDisk(Bytes head) {
+bool isUnreadDisk(const ProbedFile& file) {
+    const Bytes head = file.head();
     // PC-98, MSX, X68000 and Atari ST use the FAT without the mark of a PC's first sector. Its name alone may also
     // stand in a script in front of an archive.
     if (hasFatTable(head) || (head.starts("DOS") && head.at(3) < 8)) return true;  // the latter are those of the Amiga
@@ -142,9 +143,12 @@ bool isUnreadDisk(Bytes head) {
     const bool isD88 = head.has(17, "\0\0\0\0\0\0\0\0\0") && head.u32(32) == firstTrack;
     const bool isMac = (head.has(1024, "BD") && head.has(1024 + 23, "\0")) ||  // its blocks are multiples of 512
                        (head.starts("ER") && head.has(512, "PM\0\0"));         // with partitions, as on CDs
-    const bool lacksTable = !head.starts("MZ") && (hasClusterListAt(head, 512) || hasClusterListAt(head, 1024));
-    const bool isCopiedFloppy =
-        head.starts("TD\0") || head.starts("IMD ") || head.starts("DMS!") || head.starts("2IMG");
+    // Quiet sounds and bright pictures have such bytes, too, but with an archive behind them hardly ever such a length.
+    const bool lacksTable =
+        !head.starts("MZ") && file.size() % 512 == 0 && (hasClusterListAt(head, 512) || hasClusterListAt(head, 1024));
+    const bool isCopiedFloppy = head.starts("TD\0") || head.starts("IMD ") || head.starts("DMS!") ||
+                                head.starts("2IMG") || head.starts("T98FDDIMAGE") || head.starts("VFD1.") ||
+                                head.starts("\x0E\x0F\0");  // of an Atari ST
     const bool isLinux = head.starts("XFSB") || head.starts("-rom1fs-") || head.has(1024, "\xE2\xE1\xF5\xE0");
     return isAnex || isD88 || isMac || lacksTable || isCopiedFloppy || isLinux || head.has(171, "DIFC HEADER");
 }

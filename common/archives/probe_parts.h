@@ -52,7 +52,7 @@ std::optional<Finding> sevenZipFamily(const ProbedFile& file);
 bool endsLikeMacImage(const ProbedFile& file);
 // Whether it begins like the image of a disk that has no reader here, as those of old home computers. An archive that
 // lies on the disk would pass for all of it.
-bool isUnreadDisk(Bytes head);
+bool isUnreadDisk(const ProbedFile& file);
 
 // probe_programs.cpp
 std::optional<Finding> programItself(Bytes head);

@@ -377,7 +377,7 @@ TEST_F(Probe, ArchivesBehindOtherThings) {
     // A PDF keeps what is attached to it, under any name.
     for (const std::string& attached : {zipArchive(), sevenZipArchive(), lzhArchive()})
         for (const char* name : {"offer.pdf", "poster.ai", "scan"})
-            EXPECT_EQ(probe(name, "%PDF-1.6\n" + std::string(600, 'x') + attached + "\nendstream\n%%EOF\n").type,
+            EXPECT_EQ(probe(name, "\r\n%PDF-1.6\n" + std::string(600, 'x') + attached + "\nendstream\n%%EOF\n").type,
                       Type::Unknown)
                 << name;
     EXPECT_EQ(probe("both.pdf", "%PDF-1.6\n%%EOF\n" + zipArchive()).type, Type::Zip) << "joined to a PDF, not in it";
@@ -420,11 +420,18 @@ TEST_F(Probe, ArchivesBehindOtherThings) {
         {171, "DIFC HEADER"},
         {512, "\xFD\xFF\xFF"},
         {0, "TD\0"s},
+        {0, "T98FDDIMAGE"},
+        {0, "VFD1."},
+        {0, "\x0E\x0F\0"s},
         {0, "XFSB"},
         {1024, "\xE2\xE1\xF5\xE0"}};
-    for (const auto& [at, mark] : disks)
-        EXPECT_EQ(probe("game", std::string(zeros).replace(at, mark.size(), mark) + lzhArchive()).type, Type::Unknown)
-            << at;
+    for (const auto& [at, mark] : disks) {
+        std::string disk = std::string(zeros).replace(at, mark.size(), mark) + lzhArchive();
+        disk.resize(2 * zeros.size());
+        EXPECT_EQ(probe("game", disk).type, Type::Unknown) << at;
+    }
+    const std::string quiet = "RIFF" + std::string(508, '\0') + "\xFE\xFF\xFF\xFF";
+    EXPECT_EQ(probe("sound.wav", quiet + lzhArchive()).type, Type::Lzh);
     EXPECT_EQ(probe("game", std::string(54, '#') + "FAT" + zeros + lzhArchive()).type, Type::Lzh);
     // Marks alone are no archive.
     EXPECT_EQ(

@@ -28,29 +28,40 @@ bool isCapital(char byte) {
     return byte >= 'A' && byte <= 'Z';
 }
 
+using KanjiSet = std::bitset<0x10000>;
+
+KanjiSet setOf(std::string_view kanji) {
+    const std::string bytes = EncodeText(kanji, japanese);
+    KanjiSet known;
+    for (size_t at = 0; at + 1 < bytes.size(); at += 2)
+        known.set(static_cast<uint8_t>(bytes[at]) << 8 | static_cast<uint8_t>(bytes[at + 1]));
+    return known;
+}
+
 // Kanji that stand beside Latin words, as in "mac用font", "W杯final", "凛photo" and "data枠". Without this list an
 // accented letter would be likelier, since the second byte of most of them is a small letter.
 bool joinsLatin(int kanji) {
-    static const std::bitset<0x10000> joining = [] {
-        const std::string bytes = EncodeText(
-            "用系付人様組度値指行要使出電計縮各格議段図版杯波学核枠逆腕経栄楽影縦没話角休頬墨詰卜貧布兎甲拝擁悦牧瓶航"
-            "溝糀鉱縛茎憩恥凛凉檜蘆疥枡麩穢框嗽訛虱栞嬶藺與糯冪册絆黐鐵當穗痂縅諍秣艀軛誂柩麋稷麸蚋枷轅疳詛嫗臑蛆輻"
-            "舳轂駟疔孚拇冑冽蔕繞鯣跛鳧鱸艷蓼粳圓櫻黎穰虔",
-            japanese);
-        std::bitset<0x10000> known;
-        for (size_t at = 0; at + 1 < bytes.size(); at += 2)
-            known.set(static_cast<uint8_t>(bytes[at]) << 8 | static_cast<uint8_t>(bytes[at + 1]));
-        return known;
-    }();
+    static const KanjiSet joining = setOf(
+        "用系付人様組度値指行要使出電計縮各格議段図版杯波学核枠逆腕経栄楽影縦没話角休頬墨詰卜貧布兎甲拝擁悦牧瓶航"
+        "溝糀鉱縛茎憩恥凛凉檜蘆疥枡麩穢框嗽訛虱栞嬶藺與糯冪册絆黐鐵當穗痂縅諍秣艀軛誂柩麋稷麸蚋枷轅疳詛嫗臑蛆輻"
+        "舳轂駟疔孚拇冑冽蔕繞鯣跛鳧鱸艷蓼粳圓櫻黎穰虔");
     return joining[static_cast<size_t>(kanji)];
+}
+
+// Common Kanji that stand beside other Kanji, but hardly beside a Latin word. Frequent words read as if they did:
+// "Änderung" as "始derung", "École" as "芯ole", "Błąd" as "B挨d" and "för" as "f排".
+bool shunsLatin(int kanji) {
+    static const KanjiSet shunning = setOf("始屍芯腎薪挨排肱此播芭阿鼠喪壮奏創");
+    return shunning[static_cast<size_t>(kanji)];
 }
 
 // Signs of the first row. Brackets stand in pairs, and so do their codes. An apostrophe is
 // followed by "s" or the like, or stands behind one letter, as in "d’amour".
 int rarityOfSign(std::string_view name, size_t at) {
     constexpr int paired = 7, sign = 13, alone = 21;
-    constexpr char firstQuote = 0x65, apostrophe = 0x66, lastBracket = 0x7A;
+    constexpr char bar = 0x62, firstQuote = 0x65, apostrophe = 0x66, lastBracket = 0x7A;
     const char second = name[at + 1];
+    if (second == bar && at + 2 < name.size() && isSmall(name[at + 2])) return alone;  // "über" reads as "｜er"
     if (second < firstQuote || second > lastBracket) return sign;
     const char partner[] = {name[at], static_cast<char>(second % 2 ? second + 1 : second - 1)};
     if (name.find(std::string_view(partner, sizeof partner)) != name.npos) return paired;
@@ -93,7 +104,9 @@ int rarityOfPair(std::string_view name, size_t at, char before) {
     const bool isRest =
         isWithinLatin && (at + 3 >= name.size() || !std::isalnum(static_cast<unsigned char>(name[at + 3])));
     if (joinsLatin(letter) && !isRest) return joining;
-    return lead > 0xEE ? added : letter < firstRareKanji ? commonKanji : rareKanji;
+    const char next = at + 2 < name.size() ? name[at + 2] : '\0';
+    const bool isStrange = shunsLatin(letter) && (isSmall(next) || (isBehindLatin && !(next & 0x80)));
+    return lead > 0xEE ? added : letter < firstRareKanji && !isStrange ? commonKanji : rareKanji;
 }
 
 // Words in both scripts are mostly set apart.

@@ -1,21 +1,28 @@
 // Uuencoded and xxencoded files. One that was posted in parts has, for each part in any order, a line "name part 2/5"
 // and its data between "BEGIN" and "END". Parts without such a line follow each other in order; what stands between
-// them often tells which they are: "Subject: name (2/5)", "Subject: name (part 02/05)", "Subject: name, Part02/05",
-// "_=_ Part 002 of 005 of file name".
+// them often tells which they are: "Subject: name (2/5)", "Subject: name, part 2 of 5", "_=_ Part 002 of 005 of file
+// name".
+#include <algorithm>
 #include <charconv>
 #include <map>
 #include <optional>
+#include <string>
 #include <utility>
+#include <vector>
 
 #include "app/tools/decode/decoder.h"
+#include "app/tools/decode/mime_headers.h"
 #include "app/tools/decode/text_lines.h"
 #include "app/tools/decode/uu_line.h"
 
 namespace {
 
-struct PartHeader {
-    std::string_view name;
+struct PartNumber {
     uint32_t number = 0, total = 0;
+};
+
+struct PartHeader : PartNumber {
+    std::string_view name;
 };
 
 bool skip(std::string_view& text, std::string_view start) {
@@ -31,7 +38,8 @@ bool takeNumber(std::string_view& text, uint32_t& number) {
 }
 
 std::optional<PartHeader> partHeaderOf(std::string_view line) {
-    PartHeader header{line.substr(0, line.find(' '))};
+    PartHeader header;
+    header.name = line.substr(0, line.find(' '));
     line.remove_prefix(header.name.size());
     if (header.name.empty() || !skip(line, " part")) return std::nullopt;
     skip(line, " ");
@@ -39,23 +47,31 @@ std::optional<PartHeader> partHeaderOf(std::string_view line) {
     return header.number >= 1 && header.number <= header.total ? std::optional(header) : std::nullopt;
 }
 
-// Removes what a subject has in front of its part's number.
-void skipToNumber(std::string_view& subject) {
-    subject.remove_prefix(subject.find_last_of("([") + 1);
-    if (!subject.empty() && subject.front() >= '0' && subject.front() <= '9') return;
-    constexpr std::string_view wordEnd = "art";  // of "part" or "Part"
-    if (const size_t word = subject.rfind(wordEnd); word != subject.npos) subject.remove_prefix(word + wordEnd.size());
-    skip(subject, " ");
+void skipBlanks(std::string_view& text) {
+    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
 }
 
-// Of a line that stands in front of a part, in a mail or in what uuenview writes.
-std::optional<PartHeader> partToldBy(std::string_view line) {
-    const bool isSubject = !skip(line, "_=_ Part ");
-    if (isSubject) skipToNumber(line);
-    PartHeader part;
-    if (!takeNumber(line, part.number) || !skip(line, isSubject ? "/" : " of ") || !takeNumber(line, part.total))
-        return std::nullopt;
-    return part;
+// Each "2/5" or "2 of 5" in a line. A subject may count other things, too: "[1/9] name (2/5)".
+std::vector<PartNumber> numbersIn(std::string_view line) {
+    std::vector<PartNumber> found;
+    for (size_t digit = 0; (digit = line.find_first_of("0123456789")) != line.npos;) {
+        line.remove_prefix(digit);
+        PartNumber part;
+        const bool isNumber = takeNumber(line, part.number);
+        std::string_view behind = line;
+        skipBlanks(behind);
+        if (!isNumber || (!skip(behind, "/") && !skip(behind, "of "))) continue;
+        skipBlanks(behind);
+        if (takeNumber(behind, part.total) && part.total > 1 && part.number <= part.total) found.push_back(part);
+    }
+    return found;
+}
+
+// The last of them that has this number or total.
+PartNumber lastIn(std::string_view line, uint32_t PartNumber::*field, uint32_t value) {
+    const std::vector<PartNumber> all = numbersIn(line);
+    const auto found = std::find_if(all.rbegin(), all.rend(), [&](PartNumber each) { return each.*field == value; });
+    return found == all.rend() ? PartNumber() : *found;
 }
 
 // Of "begin 644 name"; empty for any other line. A text may have such a line, too: "begin 7 days before the event".
@@ -85,7 +101,7 @@ public:
     void take(std::string_view line, bool isLast) {
         bool isSure = false;
         if (m_section && m_section->hasData && takeData(line, isLast)) return;
-        if (line.starts_with("Subject:") || line.starts_with("_=_ Part ")) m_told = partToldBy(line);
+        readSubject(line);
         if (const auto header = partHeaderOf(line))
             m_header = header;
         else if (line.starts_with("BEGIN"))
@@ -111,12 +127,13 @@ private:
     struct File {
         std::string_view name;
         uint32_t total = 0;  // 0: its parts have no numbers
-        PartHeader last;     // of those without numbers, as far as other lines tell it
+        PartNumber last;     // of those without numbers, as far as other lines tell it
         std::map<uint32_t, std::string> parts;
         UuLines lines;
         bool isDone = false, isDamaged = false;
-        bool mayBeText = false;  // its "begin" line is an odd one
-        bool isSure = false;     // data came: until then that line may be a sentence
+        bool mayBeText = false;    // its "begin" line is an odd one
+        bool isInSubject = false;  // its first part's subject has its name
+        bool isSure = false;       // data came: until then that line may be a sentence
     };
     struct Section {
         File* file;
@@ -126,6 +143,21 @@ private:
         bool isDamaged = false;
         bool hasForeignLines = false, hasGap = false;  // since the last line with data
     };
+
+    // Mailers fold a long subject, and encode one that is not in English.
+    void readSubject(std::string_view line) {
+        constexpr std::string_view subject = "Subject:", ofUuenview = "_=_ Part ", nameOfUuenview = " of file ";
+        const bool isFolded = m_isInSubject && (line.starts_with(' ') || line.starts_with('\t'));
+        m_isInSubject = isFolded || line.starts_with(subject);
+        if (isFolded) {
+            m_subject += line;
+        } else if (skip(line, subject)) {
+            skipBlanks(line);
+            m_subject = line;
+        } else if (skip(line, ofUuenview)) {
+            m_subject = line.substr(0, line.find(nameOfUuenview));
+        }
+    }
 
     bool takeData(std::string_view line, bool isLast) {
         constexpr size_t usualLine = 61;  // what is shorter may be a text, as "--x--" may
@@ -144,12 +176,17 @@ private:
         m_section->hasForeignLines = m_section->hasGap = false;
     }
 
-    // One that is missing, or in another place, spoils the file.
+    std::string takeSubject() { return DecodeHeaderWords(std::exchange(m_subject, {})); }
+
+    // One that is missing, in another place or of another file spoils the file. The first has the "begin" line, so
+    // another that says "1/3" counts something else.
     void followParts(File& file) {
-        const auto told = std::exchange(m_told, std::nullopt);
-        if (!told || file.last.total == 0 || told->total != file.last.total) return;
-        file.isDamaged |= told->number != file.last.number + 1;
-        file.last = *told;
+        const std::string subject = takeSubject();
+        const PartNumber next = lastIn(subject, &PartNumber::total, file.last.total);
+        if (subject.empty() || next.number == 1) return;
+        const bool isOfOther = file.isInSubject && subject.find(file.name) == subject.npos;
+        file.isDamaged |= next.total != 0 && (isOfOther || next.number != file.last.number + 1);
+        file.last = next;
     }
 
     // A first part waits for its "begin" line; every other one starts here.
@@ -169,8 +206,9 @@ private:
         beginSection();
         m_section->file->name = name;
         m_section->file->mayBeText = !isSure;
-        const auto told = std::exchange(m_told, std::nullopt);
-        m_section->file->last = told && told->number == 1 ? *told : PartHeader();
+        const std::string subject = takeSubject();
+        m_section->file->last = lastIn(subject, &PartNumber::number, 1);
+        m_section->file->isInSubject = subject.find(name) != subject.npos;
     }
 
     void beginSection() {
@@ -224,9 +262,10 @@ private:
     std::map<std::pair<std::string_view, uint32_t>, File> m_posted;  // by the header's name and total
     File m_single;
     std::optional<PartHeader> m_header;  // waits for its section
-    std::optional<PartHeader> m_told;    // by the last such line in front of data
+    std::string m_subject;               // of the message that comes next, or what uuenview has in its place
     std::optional<Section> m_section;
-    bool m_hasMark = false;  // "BEGIN" stood before the "begin" line
+    bool m_isInSubject = false;  // it may go on in the next line
+    bool m_hasMark = false;      // "BEGIN" stood before the "begin" line
 };
 
 }  // namespace
