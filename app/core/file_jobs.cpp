@@ -119,6 +119,7 @@ private:
         if (!m_options.flat && !way.empty() && *way.begin() != "..") {
             return fail(source, std::make_error_code(std::errc::invalid_argument));  // into itself
         }
+        const bool isNew = !IsThere(target);
         if (!m_options.flat && !MakeFolderTree(target, trouble)) return fail(target, trouble);
         std::vector<fs::path> children;  // read first: what we make must not be met again
         for (fs::directory_iterator i(source, trouble), end; !trouble && i != end; i.increment(trouble)) {
@@ -133,7 +134,7 @@ private:
             complete &= transfer(child, to);
         }
         if (!complete) return false;
-        if (!m_options.flat) keepFolderFacts(source, target);
+        if (!m_options.flat && isNew) keepFolderFacts(source, target);  // others may share one that was there
         if (m_moves && !fs::remove(source, trouble)) return fail(source, trouble);
         return true;
     }

@@ -58,11 +58,13 @@ TEST_F(FileJobs, FoldersAreMergedAndLinksStayLinks) {
     write(folder / "from/a/b/two", "22");
     fs::create_symlink("one", folder / "from/a/link");
     write(folder / "to/a/old", "old");
+    chmod((folder / "to/a").c_str(), 0770);  // for colleagues
     const FileJobResult result = CopyFileWithProgress(nullptr, {folder / "from/a"}, folder / "to/", FileJob::Copy);
     EXPECT_TRUE(result.isWhole);
     EXPECT_EQ(read(folder / "to/a/b/two"), "22");
     EXPECT_EQ(read(folder / "to/a/old"), "old");
     EXPECT_EQ(fs::read_symlink(folder / "to/a/link"), "one");
+    EXPECT_EQ(fs::status(folder / "to/a").permissions(), fs::perms(0770));
     EXPECT_TRUE(fs::exists(folder / "from/a/one"));
 }
 

@@ -19,6 +19,7 @@
 #include "app/operations/journals.h"
 #include "common/archives/volumes.h"
 #include "common/files/disk_names.h"
+#include "common/files/folder_in_use.h"
 #include "common/files/folders.h"
 #include "common/files/full_disk.h"
 #include "common/look/controls.h"
@@ -184,7 +185,7 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
     const ArcResult result = GetArc().Command(command, operation);
     outcome.done = result.code == ArcDone;
     if (outcome.done && listed.code == ArcDamaged) TellDamaged(archive.path, listed.failures);
-    if (!outcome.done && !wasThere) std::filesystem::remove(outcome.folder, trouble);  // stays if anything has arrived
+    if (!outcome.done && !wasThere) RemoveUnusedFolder(outcome.folder);  // stays if anything has arrived
     outcome.shown = folderToShow(archive, entries, plan, outcome.folder);
     outcome.whole = outcome.done && result.skipped == 0 &&
                     RunOnWorker([&] { return fileStamp(archive.path).hasContentsOf(before); }, &operation.cancel);

@@ -13,6 +13,7 @@
 #include "common/archives/disk_mode.h"
 #include "common/archives/volumes.h"
 #include "common/files/folded_names.h"
+#include "common/files/folder_in_use.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/files/sqlite_files.h"
@@ -80,6 +81,7 @@ Extraction::Extraction(EngineRun& run, const EntryWords& words, SamePath meaning
         if (!m_root) reason = lastError();
     }
     if (m_root) {
+        MarkInUse(m_root.get());
         m_rules = DiskRulesOf(destination);
         m_isInWebDav = IsWebDavFolder(destination);
         m_isOnDesktopShare = IsOnDesktopShare(destination);

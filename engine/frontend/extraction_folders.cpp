@@ -8,6 +8,7 @@
 #include <climits>
 
 #include "common/archives/disk_mode.h"
+#include "common/files/folder_in_use.h"
 #include "common/files/written_at.h"
 #include "common/text/path_words.h"
 #include "engine/frontend/disk_places.h"
@@ -97,6 +98,7 @@ Extraction::Folder Extraction::openFolder(const std::string& path, std::error_co
         reason = lastError();
         return nullptr;
     }
+    MarkInUse(opened.get());
     const std::lock_guard hold(m_lock);
     if (isNew) m_ownFolders.insert(path);
     if (m_folders.size() >= openFolders()) m_folders.clear();
@@ -162,12 +164,13 @@ void Extraction::finishFolder(const Deferred& wanted) {
     if (wanted.item.writeTime != NoTime) futimens(folder->get(), WrittenAt(wanted.item.writeTime).data());
 }
 
+// Another run may be writing into one of them.
 void Extraction::removeEmptyFolders() {
     std::vector<std::string> innerFirst(m_ownFolders.begin(), m_ownFolders.end());
     std::ranges::sort(innerFirst, std::greater(), &std::string::size);
     for (const std::string& path : innerFirst) {
         std::error_code ignored;
-        if (const Folder above = openFolder(FolderOf(path), ignored))
-            unlinkat(above->get(), LastPart(path).c_str(), AT_REMOVEDIR);
+        const Folder folder = openFolder(path, ignored), above = openFolder(FolderOf(path), ignored);
+        if (above && !(folder && IsInUse(folder->get()))) unlinkat(above->get(), LastPart(path).c_str(), AT_REMOVEDIR);
     }
 }

@@ -987,6 +987,26 @@ TEST_F(ExtractionTest, UnfinishedFilesLeaveNothing) {
     EXPECT_EQ(run.outcome(), ArcCancelled);
 }
 
+// Whoever has started twice by mistake ends one of both.
+TEST_F(ExtractionTest, ACancelledRunLeavesTheFoldersIntoWhichAnotherOneWrites) {
+    std::error_code reason;
+    ArcResult others;
+    EngineRun run(command, &host, result), otherRun(command, &host, others);
+    std::optional<Extraction> first(run);
+    ASSERT_TRUE(first->store({.path = "alone/a"}, "text"));
+    fs::remove(folder / "alone/a");
+    std::optional<OutputFile> unfinished = first->create({.path = "film/large"});
+    Extraction other(otherRun);
+    std::optional<OutputFile> file = other.create({.path = "film/large"});
+    ASSERT_TRUE(unfinished && file && file->write("text", reason));
+    run.cancel();
+    unfinished.reset();
+    first.reset();
+    EXPECT_FALSE(fs::exists(folder / "alone"));
+    EXPECT_TRUE(file->keep(reason)) << reason.message();
+    EXPECT_EQ(contents("film/large"), "text");
+}
+
 // Scripts and servers take a file from such a folder when one of these two events names it.
 TEST_F(ExtractionTest, WhoWatchesAFolderHearsOfEachFinishedFile) {
     put("replaced", "old");
