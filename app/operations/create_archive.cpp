@@ -94,10 +94,18 @@ public:
         if (!isMade && stored.done()) stored.result.code = ArcFailed;
         if (m_batch.steps.stored) m_batch.steps.stored(archive.path, stored);
         m_batch.noteStayedOut(stored);
+        if (adds && stored.isThrough()) tellOpenEntries(archive.path);
         return isMade && finish(archive, m_plan.sources, stored);
     }
 
 private:
+    // A preset job encrypts the older ones itself, and scripts read it among what was stored.
+    void tellOpenEntries(const std::string& archive) const {
+        if (!HasDisplay() || m_batch.steps.collect || !m_plan.choices.encrypt.value_or(false)) return;
+        const std::string open = TextOfOpenEntries(archive);
+        if (!open.empty()) AppMessageBox(ToQString("'" + archive + "'\n\n" + open), Box::Warning, m_owner);
+    }
+
     // A packed file has no folders.
     std::string insideOf(const ArcFile& archive) const {
         return isSingleStream(archive.tarKind) ? std::string() : m_plan.inside;

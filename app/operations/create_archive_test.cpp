@@ -430,6 +430,24 @@ TEST_F(Creations, TheQuestionForACommonPasswordTellsHowManyArchivesGetIt) {
     EXPECT_TRUE(question.startsWith("'noise.zip' ほか 1 個の書庫")) << question.toStdString();
 }
 
+// Who made an archive without a password makes it again under its name, with one, and sends it.
+TEST_F(Creations, WhoAddsWithAPasswordIsToldWhatStaysOpen) {
+    ASSERT_TRUE(create(CompressFormat::Zip, "made.zip").done);
+    plan.existing = CompressPlan::Add;
+    plan.choices.encrypt = true;
+    for (const Overwrite rule : {Overwrite::Newer, Overwrite::All}) {
+        plan.choices.overwrite = rule;
+        const ScriptedUser user;
+        ArcOperation operation;
+        operation.password = "secret";
+        CreateArchives(nullptr, plan, operation);
+        const bool isTold = std::ranges::any_of(user.said, [](const QString& text) {
+            return text.contains("前から書庫にある 2 個の項目は暗号化されていません");
+        });
+        EXPECT_EQ(isTold, rule == Overwrite::Newer);
+    }
+}
+
 TEST_F(Creations, ThePasswordIsKeptUnderTheNameThatTheUserKnows) {
     plan.existing = CompressPlan::Replace;
     plan.choices.format = CompressFormat::Zip;
