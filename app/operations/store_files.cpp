@@ -279,8 +279,9 @@ std::string TextOfBareLinks(const ArcSources& sources) {
     if (sources.links.empty()) return {};
     const size_t others = sources.links.size() - 1;
     return sources.links.front() + (others > 0 ? " ほか " + std::to_string(others) + " 個は" : " は") +
-           "リンクのまま格納したため、リンク先の内容は書庫にありません。"
-           "フォルダの内容は、名前の末尾に / を付けると格納できます。";
+           "リンクのまま格納したため、リンク先の内容は書庫にありません。" +
+           (HasDisplay() ? "内容を入れるには、リンク先そのものを選択してください。"
+                         : "フォルダの内容は、名前の末尾に / を付けると格納できます。");
 }
 
 std::vector<std::string> TextsOfLeftJournals(const std::vector<std::string>& items) {
