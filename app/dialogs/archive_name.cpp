@@ -101,7 +101,7 @@ std::string SourceArchiveName(const CompressPlan& plan, const std::string& sourc
     std::error_code trouble;
     const bool isFolder = fs::is_directory(path, trouble);
     ArchiveNaming naming{.format = plan.choices.format.value_or(CompressFormat::Zip),
-                         .longTar = GetProfileInt({"Tar32", "TarExt"}) != 0,
+                         .longTar = plan.longTar.value_or(GetProfileInt({"Tar32", "TarExt"}) != 0),
                          .folder = plan.folder,
                          .base = isFolder ? path.filename() : path.stem(),
                          .oneFile = isFolder ? std::string() : path.filename().string()};

@@ -71,6 +71,12 @@ TEST(ArchiveName, IsFreeInItsFolderAlsoAfterAChangeOfCase) {
     plan.choices.format = CompressFormat::Zip;
     EXPECT_EQ(SourceArchiveName(plan, folder / "v1.2"), "v1.2.zip");
     EXPECT_EQ(SourceArchiveName(plan, folder / "a.txt"), "a.zip");
+    plan.choices.format = CompressFormat::TarGz;
+    for (const bool isLong : {false, true}) {
+        plan.longTar = isLong;
+        EXPECT_EQ(SourceArchiveName(plan, folder / "v1.2"), isLong ? "v1.2.tar.gz" : "v1.2.tgz");
+    }
+    plan.choices.format = CompressFormat::Zip;
     std::string longest;  // with its extension it would be too long for a file name
     while (longest.size() < 255) longest += "あ";
     EXPECT_EQ(SourceArchiveName(plan, folder / longest), longest.substr(0, 249) + ".zip");

@@ -128,6 +128,7 @@ void CMyCompressShExt::fillPlan(CompressFormat format) {
     choices.filter.newerSlot = m_newer.box->checkState() == Qt::Checked ? m_newer.set : 0;
     m_plan.choices = choices;
     m_plan.oneEach = m_each->isChecked();
+    m_plan.longTar = page()->longTar();
     m_plan.belowFolder = m_below->isEnabled() && m_below->isChecked();
     m_plan.test = m_test->isEnabled() && m_test->isChecked();
     m_plan.split = m_split->isChecked();

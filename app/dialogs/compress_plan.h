@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -18,10 +19,11 @@ struct CompressPlan {
     ArcChoices choices;                // always with a format afterwards
 
     enum Existing { New, Add, Replace };
-    Existing existing = New;   // Replace: the old archive goes when the new one is whole, not before
-    bool oneEach = false;      // an archive for each source, each named after it: SourceArchiveName
-    std::string inside;        // the folder of the archive into which all go; empty: its top
-    bool belowFolder = false;  // what lies in a folder that was given, without the folder itself
+    Existing existing = New;           // Replace: the old archive goes when the new one is whole, not before
+    bool oneEach = false;              // an archive for each source, each named after it: SourceArchiveName
+    std::optional<bool> longTar = {};  // then ".tar.gz" and its kin in place of ".tgz"; nothing: as the settings say
+    std::string inside;                // the folder of the archive into which all go; empty: its top
+    bool belowFolder = false;          // what lies in a folder that was given, without the folder itself
 
     // Afterwards, in this order. Volumes are not tested, split or opened.
     bool test = false;

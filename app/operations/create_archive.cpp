@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <iterator>
 #include <optional>
 #include <set>
 
@@ -54,7 +55,7 @@ struct Batch {
     CreatedArchives created = {};
     TestReport tests = {};
     std::optional<bool> mayRemove = {};  // the user's answer about the sources
-    StoredFiles all = {};                // only the sums of what stayed out, told once: a message would stop the rest
+    StoredFiles all = {};                // only what stayed out, told once: a message would stop the rest
 
     void noteStayedOut(const StoredFiles& stored) {
         if (!stored.isThrough()) return;
@@ -62,6 +63,7 @@ struct Batch {
         all.result.notNewer += stored.result.notNewer;
         all.sources.files += stored.sources.files;
         if (stored.sources.files > 0) all.sources.tooOld += stored.sources.tooOld;
+        std::ranges::copy(stored.sources.links, std::back_inserter(all.sources.links));
     }
 };
 
@@ -94,10 +96,18 @@ public:
         if (!isMade && stored.done()) stored.result.code = ArcFailed;
         if (m_batch.steps.stored) m_batch.steps.stored(archive.path, stored);
         m_batch.noteStayedOut(stored);
+        if (adds && stored.isThrough()) tellOpenEntries(archive.path);
         return isMade && finish(archive, m_plan.sources, stored);
     }
 
 private:
+    // A preset job encrypts the older ones itself, and scripts read it among what was stored.
+    void tellOpenEntries(const std::string& archive) const {
+        if (!HasDisplay() || m_batch.steps.collect || !m_plan.choices.encrypt.value_or(false)) return;
+        const std::string open = TextOfOpenEntries(archive);
+        if (!open.empty()) AppMessageBox(ToQString("'" + archive + "'\n\n" + open), Box::Warning, m_owner);
+    }
+
     // A packed file has no folders.
     std::string insideOf(const ArcFile& archive) const {
         return isSingleStream(archive.tarKind) ? std::string() : m_plan.inside;
@@ -354,6 +364,16 @@ private:
     QString m_otherPlace;  // still to be told: where the new archive lies in place of the old one's
 };
 
+// Who packs the link on the desktop in place of its folder, or a database without the file that holds its last changes,
+// may send or keep an archive that lacks what matters.
+void tellMissingParts(QWidget* owner, const CompressPlan& plan, const Batch& batch) {
+    if (!HasDisplay() || batch.created.made.empty()) return;
+    std::string text = TextOfBareLinks(batch.all.sources);
+    for (const std::string& note : RunOnWorker([&] { return TextsOfLeftJournals(plan.sources); }))
+        text += (text.empty() ? "" : "\n\n") + note;
+    if (!text.empty()) AppMessageBox(ToQString(text), Box::Warning, owner);
+}
+
 void makeOneEach(QWidget* owner, const CompressPlan& plan, ArcOperation& operation, Batch& batch) {
     CompressPlan one = plan;
     batch.created.done = true;
@@ -410,7 +430,10 @@ CreatedArchives CreateArchives(QWidget* owner, const CompressPlan& plan, ArcOper
         batch.created.done = Creation(owner, one, operation, batch).make();
     }
     if (!batch.tests.isEmpty() && !operation.cancel) batch.tests.show(owner);
-    if (!steps.collect) TellStayedOut(owner, batch.all);
+    if (!steps.collect) {
+        TellStayedOut(owner, batch.all);
+        tellMissingParts(owner, plan, batch);
+    }
     return batch.created;
 }
 

@@ -430,6 +430,46 @@ TEST_F(Creations, TheQuestionForACommonPasswordTellsHowManyArchivesGetIt) {
     EXPECT_TRUE(question.startsWith("'noise.zip' ほか 1 個の書庫")) << question.toStdString();
 }
 
+TEST_F(Creations, WhatALinkOrADatabaseDoesNotBringAlongIsTold) {
+    fs::create_symlink(path("in"), path("link"));
+    std::ofstream(path("till.db"), std::ios::binary) << std::string("SQLite format 3\0", 16) << std::string(100, '1');
+    write("till.db-wal", 100);
+    const struct {
+        std::vector<std::string> items;
+        CompressFormat format;
+        bool isTold;
+    } cases[] = {{{"link"}, CompressFormat::Zip, false},
+                 {{"link"}, CompressFormat::TarGz, true},
+                 {{"link", "in"}, CompressFormat::TarGz, false},
+                 {{"till.db"}, CompressFormat::Zip, true},
+                 {{"till.db", "till.db-wal"}, CompressFormat::Zip, false}};
+    for (const auto& c : cases) {
+        plan.sources.clear();
+        for (const std::string& item : c.items) plan.sources.push_back(path(item));
+        const ScriptedUser user;
+        EXPECT_TRUE(create(c.format, "made.tgz").done);
+        EXPECT_EQ(user.said.size(), c.isTold ? 1u : 0u) << c.items.front() << ' ' << c.items.size();
+    }
+}
+
+// Who made an archive without a password makes it again under its name, with one, and sends it.
+TEST_F(Creations, WhoAddsWithAPasswordIsToldWhatStaysOpen) {
+    ASSERT_TRUE(create(CompressFormat::Zip, "made.zip").done);
+    plan.existing = CompressPlan::Add;
+    plan.choices.encrypt = true;
+    for (const Overwrite rule : {Overwrite::Newer, Overwrite::All}) {
+        plan.choices.overwrite = rule;
+        const ScriptedUser user;
+        ArcOperation operation;
+        operation.password = "secret";
+        CreateArchives(nullptr, plan, operation);
+        const bool isTold = std::ranges::any_of(user.said, [](const QString& text) {
+            return text.contains("前から書庫にある 2 個の項目は暗号化されていません");
+        });
+        EXPECT_EQ(isTold, rule == Overwrite::Newer);
+    }
+}
+
 TEST_F(Creations, ThePasswordIsKeptUnderTheNameThatTheUserKnows) {
     plan.existing = CompressPlan::Replace;
     plan.choices.format = CompressFormat::Zip;

@@ -279,8 +279,9 @@ std::string TextOfBareLinks(const ArcSources& sources) {
     if (sources.links.empty()) return {};
     const size_t others = sources.links.size() - 1;
     return sources.links.front() + (others > 0 ? " ほか " + std::to_string(others) + " 個は" : " は") +
-           "リンクのまま格納したため、リンク先の内容は書庫にありません。"
-           "フォルダの内容は、名前の末尾に / を付けると格納できます。";
+           "リンクのまま格納したため、リンク先の内容は書庫にありません。" +
+           (HasDisplay() ? "内容を入れるには、リンク先そのものを選択してください。"
+                         : "フォルダの内容は、名前の末尾に / を付けると格納できます。");
 }
 
 std::vector<std::string> TextsOfLeftJournals(const std::vector<std::string>& items) {
@@ -295,6 +296,25 @@ std::vector<std::string> TextsOfLeftJournals(const std::vector<std::string>& ite
         }
     }
     return texts;
+}
+
+std::string TextOfOpenEntries(const std::string& archive) {
+    std::error_code trouble;
+    ArcFile file = GetArc().GetArcType(archive, trouble);
+    constexpr int namesToo = 2;  // nothing can be read without the password
+    if (RunOnWorker([&] { return GetArc().IsEncrypted(file); }) == namesToo) return {};
+    ArcOperation listing;
+    std::shared_ptr<ArcEntryMap> entries;
+    if (GetArc().ReadArchiveList(file, listing, entries) != ArcDone) return {};
+    uint32_t open = 0;
+    for (uint32_t entry = 0; entry < entries->size(); ++entry)
+        open += !entries->isFolder(entry) && (*entries)[entry].size > 0 &&
+                (*entries)[entry].encryption == EncryptState::None;
+    if (open == 0) return {};
+    const char* const way = file.type != ArchiveTypeCode::Zip ? "すべてを暗号化するには、新しい書庫を作ってください。"
+                            : HasDisplay() ? "書庫を開き、「編集」の「Zip書庫を暗号化」で全体を暗号化できます。"
+                                           : "kavoro -E で書庫全体を暗号化できます。";
+    return "前から書庫にある " + std::to_string(open) + " 個の項目は暗号化されていません。" + way;
 }
 
 void TellStayedOut(QWidget* owner, const StoredFiles& stored) {

@@ -27,6 +27,9 @@ std::string TextOfBareLinks(const ArcSources& sources);
 // One for each SQLite database among the items whose last changes lie beside it, in a file that none of them brings
 // along: who packs only the database misses them when it is needed.
 std::vector<std::string> TextsOfLeftJournals(const std::vector<std::string>& items);
+// The same of entries that an archive had before, and that everybody can read. Who adds to it with a password may take
+// all of it for encrypted, and carries it away.
+std::string TextOfOpenEntries(const std::string& archive);
 // The first two, in windows and once all is done: who has forgotten such a setting may delete the files next.
 void TellStayedOut(QWidget* owner, const StoredFiles& stored);
 

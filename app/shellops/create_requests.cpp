@@ -239,24 +239,6 @@ void tellPlaces(const std::string& archive, const ArcSources& sources, const Com
     if (!areFiles) tellFolderTwice(archive, sources, entries);
 }
 
-// Who adds with a password may take the whole archive for encrypted, and carries it away.
-void tellOpenEntries(const std::string& archive) {
-    std::error_code trouble;
-    ArcFile file = GetArc().GetArcType(archive, trouble);
-    if (GetArc().IsEncrypted(file) == 2) return;  // the list, too: nothing can be read without the password
-    ArcOperation listing;
-    std::shared_ptr<ArcEntryMap> entries;
-    if (GetArc().ReadArchiveList(file, listing, entries) != ArcDone) return;
-    uint32_t open = 0;
-    for (uint32_t entry = 0; entry < entries->size(); ++entry)
-        open += !entries->isFolder(entry) && (*entries)[entry].size > 0 &&
-                (*entries)[entry].encryption == EncryptState::None;
-    if (open == 0) return;
-    std::cerr << "Kavoro: " << archive << ": 前から書庫にある " << open << " 個の項目は暗号化されていません。"
-              << (file.type == ArchiveTypeCode::Zip ? "kavoro -E で書庫全体を暗号化できます。\n"
-                                                    : "すべてを暗号化するには、新しい書庫を作ってください。\n");
-}
-
 // Scripts run at night, when nobody sees on which disk the archive lies.
 void tellMissingDisks(const CompressPlan& plan) {
     std::vector<std::string> places = plan.sources;
@@ -285,7 +267,8 @@ int compress(CFromExt& job, const CompressPlan& plan, Naming naming) {
         const int told = tellStored(archive, stored);
         if (adds && stored.done() && !HasDisplay()) tellPlaces(archive, stored.sources, plan);
         const bool isSecret = adds && !HasDisplay() && plan.choices.encrypt.value_or(false);
-        if (isSecret && (stored.done() || stored.isNothingNew())) tellOpenEntries(archive);
+        const std::string open = isSecret && stored.isThrough() ? TextOfOpenEntries(archive) : std::string();
+        if (!open.empty()) std::cerr << "Kavoro: " << archive << ": " << open << '\n';
         if (naming != Naming::ByDialog) exitCode = std::max(exitCode, told);  // the dialog may be a second try
     };
     ArcOperation operation;

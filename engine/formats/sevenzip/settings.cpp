@@ -1,6 +1,7 @@
 #include "engine/formats/sevenzip/settings.h"
 
 #include <algorithm>
+#include <charconv>
 
 #include "common/files/disk_names.h"
 #include "common/process/parallel.h"
@@ -29,8 +30,12 @@ void addFurtherSwitches(const EngineRun& run, WriteSettings& settings) {
                                value = word.substr(std::min(equals + 1, word.size()));
         const bool isThreadCount = name == "mt" && value.find_first_not_of("0123456789") == value.npos;
         if (isThreadCount || std::ranges::find(own, name) != std::end(own)) continue;
+        uint32_t number = 0;  // the engine refuses the text of one in "-mfb=64"
+        const auto [end, trouble] = std::from_chars(value.data(), value.data() + value.size(), number);
         if (equals == word.size())
             settings.add(name);
+        else if (trouble == std::errc() && end == value.data() + value.size())
+            settings.add(name, number);
         else
             settings.add(name, value);
     }

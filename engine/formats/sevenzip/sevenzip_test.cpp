@@ -245,6 +245,9 @@ TEST_F(SevenZip, TypedSwitchesReachTheEngine) {
     expectSound();
     EXPECT_LT(fs::file_size(archive), 2000u) << "the filter alone packs nothing";
     fs::remove(archive);
+    EXPECT_EQ(create({"-mm=LZMA", "-mx=9", "-mfb=64", "-md=32m", "-ms=on"}), ArcDone) << "as in 7-Zip's own manual";
+    expectSound();
+    fs::remove(archive);
     EXPECT_EQ(create({"-mnonsense=1"}), ArcFailed);
     EXPECT_FALSE(fs::exists(archive));
 }
