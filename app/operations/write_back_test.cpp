@@ -549,6 +549,22 @@ TEST_F(WriteBack, EditsOfOneNameAreAllSavedElsewhere) {
     EXPECT_EQ(read(folder / "out/n.txt") + read(folder / "out/n (1).txt"), "ab");
 }
 
+TEST_F(WriteBack, APageThatIsSavedElsewhereFindsItsPictures) {
+    ASSERT_EQ(run("mkdir -p out docs && echo packed | tee docs/doc > top && tar cf a.tar docs top"), 0);
+    ASSERT_TRUE(document.openArchive(folder / "a.tar"));
+    const ArcEntryMap& entries = *document.current().entries;
+    const std::vector<std::string> copies = OpenedCopies(document, {entries.find("docs/doc"), entries.find("top")});
+    for (const std::string& copy : copies) write(copy, "edited");
+    const fs::path docs = fs::path(copies.at(0)).parent_path();
+    write(docs / "page.html", "page");
+    write(docs / "page_files/1.png", "picture");
+    write(docs / "page_files/small/1.png", "small");
+    saveIn(folder / "out");
+    EXPECT_TRUE(document.closeTab(document.current()));
+    for (const char* name : {"doc", "top", "page.html", "page_files/1.png", "page_files/small/1.png"})
+        EXPECT_TRUE(fs::exists(folder / "out" / name)) << name;
+}
+
 // Who finds his edit in the opened entry would hand on the archive without it.
 TEST_F(WriteBack, ATarThatTakesNoEditsTellsSoBeforeItIsClosed) {
     ASSERT_EQ(run("printf packed > doc && tar czf a.tar.gz doc"), 0);
