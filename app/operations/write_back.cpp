@@ -26,6 +26,7 @@
 #include "common/archives/meant_entry.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
+#include "common/files/in_use.h"
 #include "common/files/private_folder.h"
 #include "common/files/safe_file.h"
 #include "common/files/sqlite_files.h"
@@ -126,6 +127,8 @@ fs::path namedLikeEntry(const OpenedItem& item, const PrivateFolder& stage, std:
 // keep that when the export is stopped. Who has only saved once more since the question waits for a moment.
 bool isBeingWritten(const OpenedItem& item) {
     constexpr std::chrono::seconds betweenWrites(1);
+    std::error_code ignored;  // an image editor empties the file first, and may compute for long before it writes
+    if (fs::file_size(item.file, ignored) == 0 && IsBeingWritten(item.file)) return true;
     const FileTime last = ChangeTimeOf(item.file);
     if (last == item.offered) return false;
     RunOnWorker([&] { std::this_thread::sleep_for(betweenWrites); });

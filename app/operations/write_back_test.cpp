@@ -287,6 +287,18 @@ TEST_F(WriteBack, AFileThatWasStillBeingWrittenGoesBackOnceMoreWhenItIsWhole) {
     EXPECT_EQ(run("unzip -p a.zip doc | cmp -s - '" + copy + "'"), 0);
 }
 
+TEST_F(WriteBack, AnExportThatHasWrittenNothingYetEmptiesNoEntry) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "packed"}})));
+    TabData& tab = document.current();
+    std::ofstream program(OpenedCopies(document, {0}).at(0));
+    for (const char* expected : {"packed", "whole"}) {
+        ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        WriteBackOpenedItems(document, tab);
+        EXPECT_EQ(texts(), expected);
+        program << "whole" << std::flush;
+    }
+}
+
 TEST_F(WriteBack, WhatWasOpenedAfterOthersChangedItGoesBack) {
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
     ASSERT_EQ(run("printf newer > doc && zip -q a.zip doc"), 0);
