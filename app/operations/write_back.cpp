@@ -4,6 +4,7 @@
 #include <chrono>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <set>
 #include <span>
 #include <thread>
@@ -25,6 +26,7 @@
 #include "common/archives/meant_entry.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
+#include "common/files/in_use.h"
 #include "common/files/private_folder.h"
 #include "common/files/safe_file.h"
 #include "common/files/sqlite_files.h"
@@ -125,6 +127,8 @@ fs::path namedLikeEntry(const OpenedItem& item, const PrivateFolder& stage, std:
 // keep that when the export is stopped. Who has only saved once more since the question waits for a moment.
 bool isBeingWritten(const OpenedItem& item) {
     constexpr std::chrono::seconds betweenWrites(1);
+    std::error_code ignored;  // an image editor empties the file first, and may compute for long before it writes
+    if (fs::file_size(item.file, ignored) == 0 && IsBeingWritten(item.file)) return true;
     const FileTime last = ChangeTimeOf(item.file);
     if (last == item.offered) return false;
     RunOnWorker([&] { std::this_thread::sleep_for(betweenWrites); });
@@ -242,19 +246,37 @@ bool mayLackEdits(TabData& tab, const std::string& reason) {
     return true;
 }
 
+// The folders from which files are saved elsewhere, and whether copies of entries are among those.
+using Sources = std::map<fs::path, bool>;
+
+// Edited entries lie side by side there, from whichever folders of the archive they come. What a program has saved in a
+// folder below others of them keeps that folder: a page would miss its pictures.
+std::string folderFor(const fs::path& source, const Sources& sources) {
+    if (sources.at(source)) return {};
+    for (fs::path above = source.parent_path(); above.has_relative_path(); above = above.parent_path()) {
+        if (sources.contains(above)) return PathIn(folderFor(above, sources), source.lexically_relative(above));
+    }
+    return {};
+}
+
 // Under the names that their entries have now. Where the program that edits the file knows another one, and where
 // several folders of the archive have the same, that is a free one. An older file that is there is asked about.
 bool copyTo(const std::string& folder, const std::vector<OpenedItem*>& items) {
-    std::vector<std::string> files;
-    std::set<std::string> names;
-    std::vector<std::pair<std::string, std::string>> renamed;
+    Sources sources;
+    for (const OpenedItem* item : items) sources[fs::path(item->file).parent_path()] |= item->stamp.inode != 0;
+    std::map<fs::path, std::vector<std::string>> files;  // by the folders that get them
+    std::set<fs::path> taken;
+    std::vector<std::pair<std::string, fs::path>> renamed;
     for (const OpenedItem* item : items) {
-        const std::string known = fs::path(item->file).filename();
+        const fs::path file = item->file;
+        const fs::path place =
+            fs::path(folder) / SanitizeExtractPath(folderFor(file.parent_path(), sources), folder).value_or("");
+        const std::string known = file.filename();
         const std::string name = SanitizeExtractPath(LastPart(item->entry), folder).value_or(known);
-        if (names.insert(name).second && name == known)
-            files.push_back(item->file);
+        if (taken.insert(place / name).second && name == known)
+            files[place].push_back(item->file);
         else
-            renamed.emplace_back(item->file, name);
+            renamed.emplace_back(item->file, place / name);
     }
     const auto copy = [](const std::vector<std::string>& from, const std::string& to) {
         const FileJobResult copied = CopyFileWithProgress(nullptr, from, to, FileJob::Copy);
@@ -262,8 +284,10 @@ bool copyTo(const std::string& folder, const std::vector<OpenedItem*>& items) {
             ShowSystemErrorBox(copied.failures.front().reason, ToQString(copied.failures.front().path));
         return copied.isWhole;
     };
-    return (files.empty() || copy(files, folder + "/")) && std::ranges::all_of(renamed, [&](const auto& one) {
-               return copy({one.first}, fs::path(folder) / MakeUniqueName(folder, one.second));
+    return std::ranges::all_of(files, [&](const auto& one) { return copy(one.second, one.first / ""); }) &&
+           std::ranges::all_of(renamed, [&](const auto& one) {
+               const fs::path place = one.second.parent_path();
+               return copy({one.first}, place / MakeUniqueName(place, one.second.filename()));
            });
 }
 

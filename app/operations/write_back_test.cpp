@@ -287,6 +287,18 @@ TEST_F(WriteBack, AFileThatWasStillBeingWrittenGoesBackOnceMoreWhenItIsWhole) {
     EXPECT_EQ(run("unzip -p a.zip doc | cmp -s - '" + copy + "'"), 0);
 }
 
+TEST_F(WriteBack, AnExportThatHasWrittenNothingYetEmptiesNoEntry) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "packed"}})));
+    TabData& tab = document.current();
+    std::ofstream program(OpenedCopies(document, {0}).at(0));
+    for (const char* expected : {"packed", "whole"}) {
+        ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        WriteBackOpenedItems(document, tab);
+        EXPECT_EQ(texts(), expected);
+        program << "whole" << std::flush;
+    }
+}
+
 TEST_F(WriteBack, WhatWasOpenedAfterOthersChangedItGoesBack) {
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
     ASSERT_EQ(run("printf newer > doc && zip -q a.zip doc"), 0);
@@ -547,6 +559,22 @@ TEST_F(WriteBack, EditsOfOneNameAreAllSavedElsewhere) {
     saveIn(folder / "out");
     EXPECT_TRUE(document.closeTab(document.current()));
     EXPECT_EQ(read(folder / "out/n.txt") + read(folder / "out/n (1).txt"), "ab");
+}
+
+TEST_F(WriteBack, APageThatIsSavedElsewhereFindsItsPictures) {
+    ASSERT_EQ(run("mkdir -p out docs && echo packed | tee docs/doc > top && tar cf a.tar docs top"), 0);
+    ASSERT_TRUE(document.openArchive(folder / "a.tar"));
+    const ArcEntryMap& entries = *document.current().entries;
+    const std::vector<std::string> copies = OpenedCopies(document, {entries.find("docs/doc"), entries.find("top")});
+    for (const std::string& copy : copies) write(copy, "edited");
+    const fs::path docs = fs::path(copies.at(0)).parent_path();
+    write(docs / "page.html", "page");
+    write(docs / "page_files/1.png", "picture");
+    write(docs / "page_files/small/1.png", "small");
+    saveIn(folder / "out");
+    EXPECT_TRUE(document.closeTab(document.current()));
+    for (const char* name : {"doc", "top", "page.html", "page_files/1.png", "page_files/small/1.png"})
+        EXPECT_TRUE(fs::exists(folder / "out" / name)) << name;
 }
 
 // Who finds his edit in the opened entry would hand on the archive without it.
