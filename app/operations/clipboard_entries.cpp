@@ -163,10 +163,12 @@ void LeaveFilesOfDeleted(const TabData& tab, const ArcEntryMap& before) {
     const auto isListedIn = [](const ArcEntryMap& entries) {
         return [&entries](const ArcName& entry) { return entries.find(entry.path) != ArcEntryMap::None; };
     };
-    // Cut ones may only have been renamed, or are still to be moved. Of copied ones the user wants others anyway.
-    const bool areGone = own->transfer().move ? std::ranges::any_of(taken, isListedIn(before)) &&
-                                                    std::ranges::none_of(taken, isListedIn(*tab.entries))
-                                              : !std::ranges::all_of(taken, isListedIn(*tab.entries));
+    // Cut ones may only have been renamed, or are still to be moved, and a site may not have listed them yet. Of others
+    // the user wants copies anyway.
+    const bool mayBeThere = own->transfer().move || tab.isSite();
+    const bool areGone = mayBeThere ? std::ranges::any_of(taken, isListedIn(before)) &&
+                                          std::ranges::none_of(taken, isListedIn(*tab.entries))
+                                    : !std::ranges::all_of(taken, isListedIn(*tab.entries));
     if (areGone) own->leaveFiles();
 }
 
