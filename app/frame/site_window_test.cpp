@@ -16,6 +16,8 @@
 #include "app/frame/change_commands.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/menu_checks.h"
+#include "app/operations/clipboard_entries.h"
+#include "app/operations/delete_entries.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/new_item.h"
 #include "app/operations/open_entry.h"
@@ -604,6 +606,22 @@ TEST_P(SiteWindow, EntriesTravelUnchangedBetweenSiteAndArchive) {
     EXPECT_TRUE(TakeTransfer(window.document(), &window, transfer));
     EXPECT_EQ(read(server.folder / "docs/dos.txt"), "line\r\n");
     EXPECT_EQ(tab().entries->find("docs"), ArcEntryMap::None);
+}
+
+TEST_P(SiteWindow, ACopiedFileStaysPrivateWhenSomethingElseIsDeletedBeforeItIsPasted) {
+    server.put("docs/private", "mine");
+    server.put("other", "");
+    fs::permissions(server.folder / "docs/private", fs::perms(0600));
+    connect();
+    enter("docs", "docs/private");
+    ASSERT_TRUE(EntriesToClipboard(window.document(), {entry("docs/private")}, ClipboardUse::Copy));
+    ASSERT_TRUE(window.document().closeTab(tab()));
+    run(Cmd::FtpUpload, {HostControl::Connect});  // lists the top alone
+    answers.left = {Button::Yes, Button::Ok};
+    ASSERT_TRUE(DeleteEntries(window.document(), &window, tab(), {{.path = inner("other")}}));
+    EXPECT_TRUE(PasteFromClipboard(window.document(), &window));
+    EXPECT_EQ(fs::status(server.folder / "private").permissions(), fs::perms(0600));
+    QGuiApplication::clipboard()->clear();
 }
 
 TEST_P(SiteWindow, AnEditFollowsItsEntryIntoAFolderThatNobodyHasEntered) {

@@ -393,14 +393,17 @@ TEST_F(Changes, EntriesThatWereDeletedAfterTheyWereCopiedOrCutCanStillBePasted) 
     QGuiApplication::clipboard()->clear();
 }
 
-TEST_F(Changes, ACopiedEntryThatWasRenamedAndDeletedCanStillBePasted) {
+TEST_F(Changes, ACopiedEntryThatWasRenamedAndDeletedCanStillBePastedWithTheOthers) {
     TabData& tab = open(makeArchive("a", zip));
-    ASSERT_TRUE(EntriesToClipboard(document, {tab.entries->find("readme")}, ClipboardUse::Copy));
+    ASSERT_TRUE(
+        EntriesToClipboard(document, {tab.entries->find("docs"), tab.entries->find("readme")}, ClipboardUse::Copy));
     ASSERT_TRUE(RenameEntry(document, tab, names(tab, {"readme"}).front(), "renamed"));
     ScriptedUser user({{Button::Yes}, {Button::Ok}});
     ASSERT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"renamed"})));
+    tab.currentFolder = "docs/sub";
     EXPECT_TRUE(PasteFromClipboard(document, nullptr));
-    EXPECT_EQ(listed(tab), "docs|docs/a.txt|docs/sub|docs/sub/c|readme|");
+    for (const char* pasted : {"docs/sub/readme", "docs/sub/docs/a.txt"})
+        EXPECT_NE(tab.entries->find(pasted), ArcEntryMap::None) << pasted;
     QGuiApplication::clipboard()->clear();
 }
 

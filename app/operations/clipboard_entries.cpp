@@ -159,13 +159,17 @@ void RenewOnClipboard(TabData& tab, const OpenedItem& stored) {
 void LeaveFilesOfDeleted(const TabData& tab, const ArcEntryMap& before) {
     const auto* own = qobject_cast<const TransferData*>(QGuiApplication::clipboard()->mimeData());
     if (!own || own->transfer().archive != tab.path) return;
-    const auto areAnyIn = [own](const ArcEntryMap& entries) {
-        return std::ranges::any_of(own->transfer().entries,
-                                   [&](const ArcName& entry) { return entries.find(entry.path) != ArcEntryMap::None; });
+    const std::vector<ArcName>& taken = own->transfer().entries;
+    const auto isListedIn = [](const ArcEntryMap& entries) {
+        return [&entries](const ArcName& entry) { return entries.find(entry.path) != ArcEntryMap::None; };
     };
-    // One that was cut and renamed is still there. Of a copied one the user wants another anyway.
-    const bool mayBeRenamed = own->transfer().move && !areAnyIn(before);
-    if (!mayBeRenamed && !areAnyIn(*tab.entries)) own->leaveFiles();
+    // Cut ones may only have been renamed, or are still to be moved, and a site may not have listed them yet. Of others
+    // the user wants copies anyway.
+    const bool mayBeThere = own->transfer().move || tab.isSite();
+    const bool areGone = mayBeThere ? std::ranges::any_of(taken, isListedIn(before)) &&
+                                          std::ranges::none_of(taken, isListedIn(*tab.entries))
+                                    : !std::ranges::all_of(taken, isListedIn(*tab.entries));
+    if (areGone) own->leaveFiles();
 }
 
 void MarkCutEntries(const CKAVORODoc& document) {

@@ -22,9 +22,9 @@ bool PasteFromClipboard(CKAVORODoc& document, QWidget* owner);
 // the edit in other programs, too.
 void RenewOnClipboard(TabData& tab, const OpenedItem& stored);
 
-// Many copy, delete and paste in place of cutting. When a deletion has taken the last of the tab's entries that are on
-// the clipboard, every window pastes the files that were made for other programs. `before`: what was listed until then,
-// which lacks those that have only been renamed.
+// Many copy, delete and paste in place of cutting. When a deletion has taken one of the archive's entries that were
+// copied, or the last of those that were cut or are on a site, every window pastes the files that were made for other
+// programs. `before`: what was listed until then, which lacks those that have only been renamed.
 void LeaveFilesOfDeleted(const TabData& tab, const ArcEntryMap& before);
 
 // Marks the entries that are cut at the moment, in all tabs.

@@ -95,14 +95,15 @@ std::vector<OpenedItem> madeBeside(const CKAVORODoc& document, const TabData& ta
         while (!folders.contains(above) && !others.contains(above) && above.has_relative_path())
             above = above.parent_path();
         const auto folder = folders.find(above);
-        const bool isBesideOwn = folder != folders.end();
+        const bool isBesideOwn = folder != folders.end(), isBesideOthers = others.contains(above);
         const bool isInOwnFolder = !tab.workFolder.empty() && IsBelow(file, tab.workFolder);
-        const bool isBesideOthers =
-            others.contains(above) ||
-            (isInOwnFolder && !isBesideOwn && isBelowFolderOfClosed(document, tab.workFolder, file.parent_path()));
-        // Entries that were opened together may lie in two archives by now. The one where they were gets it.
-        const bool isOurs = isInOwnFolder ? isBesideOwn || !isBesideOthers : isBesideOwn && !isBesideOthers;
-        if (!isOurs) continue;
+        if (isBesideOwn) {
+            // Entries that were opened together may lie in two archives by now. The one where they were gets it.
+            if (isBesideOthers && !isInOwnFolder) continue;
+        } else if (!isInOwnFolder || isBesideOthers ||
+                   isBelowFolderOfClosed(document, tab.workFolder, file.parent_path())) {
+            continue;
+        }
         const std::string below = file.lexically_relative(above);
         made.push_back({.entry = isBesideOwn ? PathIn(folder->second, below) : file.filename().string(), .file = file});
     }
