@@ -451,7 +451,9 @@ private:
     // Somebody else renames an archive for a while, or edits an entry of it.
     void outside() {
         const fs::path archive = anyOf(m_archives), away = archive.string() + ".away", folder = m_disk / "others";
-        if (AtWork::isHandler()) return;
+        // What a question is about may change while it is read. Two programs that write at once lose each other's work.
+        const QWidget* const asking = QApplication::activeModalWidget();
+        if (AtWork::isHandler() && (!asking || asking->inherits("ProgressDialog"))) return;
         if (IsThere(away) || chance(40)) {
             std::error_code reason;  // it may have gone with its last entry, or be saved anew
             if (!IsThere(away) || !IsThere(archive))

@@ -187,13 +187,17 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
     if (outcome.done && listed.code == ArcDamaged) TellDamaged(archive.path, listed.failures);
     if (!outcome.done && !wasThere) RemoveUnusedFolder(outcome.folder);  // stays if anything has arrived
     outcome.shown = folderToShow(archive, entries, plan, outcome.folder);
-    outcome.whole = outcome.done && result.skipped == 0 &&
+    outcome.whole = outcome.done && result.skipped == 0 && !LacksEndMark(result.log) &&
                     RunOnWorker([&] { return fileStamp(archive.path).hasContentsOf(before); }, &operation.cancel);
     outcome.text = outcome.done              ? doneText(result, what, outcome.folder)
                    : WasCancelled(operation) ? "解凍を中止しました。"
                                              : Tr(Str::CouldNotExtract);
     if (archive.type == ArchiveTypeCode::Ftp) outcome.text = downloadText(result, outcome.folder);
     return outcome;
+}
+
+bool LacksEndMark(const std::string& log) {
+    return log.ends_with(GetText(Str::EndMarkMissing) + "\n");
 }
 
 // An archive of which something is missing stays where it is.

@@ -34,3 +34,7 @@ ExtractOutcome ExtractFiles(CKAVORODoc& document, QWidget* owner, const ArcSelec
 ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEntryMap* entries,
                              const ArcSelection& what, const ExtractPlan& plan, ArcOperation& operation);
 void FinishExtraction(QWidget* owner, const ArcFile& archive, const ExtractPlan& plan, const ExtractOutcome& outcome);
+
+// By the log of its extraction: whether the archive ended without its mark. One that was cut between two entries, as
+// while it still arrives, shows it by nothing else.
+bool LacksEndMark(const std::string& log);

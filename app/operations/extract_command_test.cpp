@@ -212,6 +212,28 @@ TEST_F(Extract, TheSmallDialogAsksAndRemembers) {
     EXPECT_TRUE(fs::exists(out / "top.txt"));
 }
 
+// As while it still arrives, or after a download that has ended too early.
+TEST_F(Extract, ATarThatWasCutBetweenTwoEntriesStays) {
+    const fs::path tar = folder / "data.tar", done = folder / "done";
+    std::error_code trouble;
+    const std::vector<std::string> arguments = {"tar", "-C", folder / "in", "-cf", tar, "top.txt", "a/b/deeper.txt"};
+    ASSERT_EQ(RunConsoleTool(arguments, {}, trouble).exitCode, 0) << trouble.message();
+    constexpr uintmax_t oneEntry = 1024;
+    for (const uintmax_t length : {oneEntry, fs::file_size(tar)}) {
+        const fs::path copy = folder / (std::to_string(length) + ".tar");
+        fs::copy_file(tar, copy);
+        fs::resize_file(copy, length);
+        const ArcFile archive = GetArc().GetArcType(copy, trouble);
+        const ExtractPlan plan{.folder = out / copy.stem(), .archiveGoesTo = done};
+        ArcOperation operation;
+        operation.kind = OperationKind::ExtractAll;
+        const ExtractOutcome outcome = ExtractByPlan(nullptr, archive, nullptr, {}, plan, operation);
+        EXPECT_TRUE(outcome.done);
+        FinishExtraction(nullptr, archive, plan, outcome);
+        EXPECT_EQ(fs::exists(copy), length == oneEntry);
+    }
+}
+
 TEST_F(Extract, TheArchiveGoesAwayOnlyWhenAllOfItIsThere) {
     ExtractPlan plan;
     plan.folder = out;

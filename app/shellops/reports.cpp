@@ -6,6 +6,7 @@
 #include <set>
 
 #include "app/archiver/arc.h"
+#include "app/operations/extract_command.h"
 #include "app/shellops/job.h"
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
@@ -119,8 +120,8 @@ int FinishExtractRequest(const std::string& archive, const std::string& folder, 
     if (result.skipped > 0 && !operation.choices.overwrite) return FailRequest(archive, skipped);
     TellRequest(std::to_string(result.files) + " 個のファイルを " + folder + " に解凍しました。");
     if (result.skipped > 0) TellRequest(skipped);
-    // One that was cut between two entries, as while it still arrives, shows it by nothing else.
-    if (const std::string text = GetText(Str::EndMarkMissing); operation.log.ends_with(text + "\n"))
-        std::cerr << "Kavoro: " << archive << ": " << text << "後ろの項目が欠けているかもしれません。\n";
+    if (LacksEndMark(operation.log))
+        std::cerr << "Kavoro: " << archive << ": " << GetText(Str::EndMarkMissing)
+                  << "後ろの項目が欠けているかもしれません。\n";
     return exitDone;
 }
