@@ -559,6 +559,24 @@ TEST_F(Transfers, WhoMovesFilesIntoAnEncryptedArchiveLearnsThatTheTrashKeepsThem
     }
 }
 
+TEST_F(Transfers, CopiedSecretsStayEncryptedWhenTheirArchiveHasGone) {
+    write("out/diary", "secret");
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "/out' && 7z a -psecret ../secret.7z diary >/dev/null").c_str()),
+              0);
+    window.openArchives({folder / "secret.7z"});
+    user.emplace(std::deque<ScriptedUser::Answer>{{Button::Ok, "secret"}});
+    window.list().selectPaths({"diary"});
+    trigger(Cmd::CopyEntries);
+    fs::rename(folder / "secret.7z", folder / "renamed.7z");
+    window.document().selectTab(*window.document().tabs().front());
+    settle();
+    ASSERT_EQ(tab().path, archive);
+    trigger(Cmd::PasteFiles);
+    const std::string test =
+        "7z t -psecret '" + archive + "' diary >/dev/null && ! 7z t -pother '" + archive + "' diary >/dev/null 2>&1";
+    EXPECT_EQ(std::system(test.c_str()), 0);
+}
+
 TEST_F(Transfers, FilesPastedWithoutAnArchiveBecomeANewOne) {
     trigger(Cmd::CloseArchive);
     auto* data = new QMimeData;

@@ -53,11 +53,6 @@ bool areEncrypted(const ArcEntryMap& entries, const std::vector<ArcName>& names)
     });
 }
 
-// A password would leave nothing of an Office document that its program can open.
-ArchiveTypeCode typeForPasswords(const ArcFile& target) {
-    return target.container == ArcFile::Office ? ArchiveTypeCode::Unknown : target.type;
-}
-
 // Two of the user's sites may lead to one server.
 bool isOneServer(const std::string& path, const std::string& other) {
     const CMyFtp *first = FindOpenSite(path), *second = FindOpenSite(other);
@@ -149,7 +144,7 @@ private:
         constexpr int namesToo = 2;
         const bool hidNames = ofSource == namesToo, showsNames = !m_target.isEmpty && ofTarget != namesToo;
         if (ofTarget > 0 && !(hidNames && showsNames)) return true;
-        const ArchiveTypeCode type = typeForPasswords(m_target);
+        const ArchiveTypeCode type = TypeForPasswords(m_target);
         if (!AcceptsLostSecrecy(type, hidNames, QApplication::activeWindow(), showsNames)) return false;
         if (ofTarget > 0) return true;
         m_staysEncrypted = canEncrypt(type) && !m_running.choices.encrypt.value_or(false);  // else with a new password
@@ -352,6 +347,10 @@ std::shared_ptr<const ArcEntryMap> listSource(CKAVORODoc& document, ArcFile& sou
 
 }  // namespace
 
+ArchiveTypeCode TypeForPasswords(const ArcFile& target) {
+    return target.container == ArcFile::Office ? ArchiveTypeCode::Unknown : target.type;
+}
+
 bool CarryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer, bool asks) {
     RunningOperation running(document, OperationKind::Add);
     if (!running) return false;
@@ -367,7 +366,7 @@ bool CarryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
         NamedQuestion(GetText(transfer.move ? Str::FilesWillBeMovedToDropTarget : Str::FilesWillBeCopiedToDropTarget),
                       transfer.entries, document, tab, transfer.target.folder);
     // The archive will want a password that nobody has given it.
-    if (asks && !tab.isFree() && canEncrypt(typeForPasswords(tab)) && areEncrypted(*entries, transfer.entries) &&
+    if (asks && !tab.isFree() && canEncrypt(TypeForPasswords(tab)) && areEncrypted(*entries, transfer.entries) &&
         RunOnWorker([&] { return GetArc().IsEncrypted(tab); }) == 0)
         question += samePasswordNote;
     if (asks && AppMessageBox(question, Box::OkCancel | Box::Question, owner) != Button::Ok) return false;

@@ -11,6 +11,7 @@
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
 #include "app/operations/carry_entries.h"
+#include "app/operations/convert_archive.h"
 #include "app/operations/create_archive.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/named_question.h"
@@ -20,8 +21,10 @@
 #include "app/operations/show_stored.h"
 #include "app/operations/store_files.h"
 #include "app/operations/transfer_data.h"
+#include "app/security/arc_passwords.h"
 #include "common/files/folders.h"
 #include "common/files/fresh_stamp.h"
+#include "common/files/laid_folder.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
@@ -94,6 +97,19 @@ bool createByDialog(CKAVORODoc& document, QWidget* owner, const Transfer& transf
     return created.done;
 }
 
+// Copies of encrypted entries come as files when their archive has gone. They stay encrypted, with its password where
+// that is still known. False: the archive cannot hold them so, and the user does not want to do without.
+bool keepsSecret(const TabData& tab, const Transfer& transfer, QWidget* owner, ArcOperation& operation) {
+    const bool isSettled = tab.isSite() || operation.choices.encrypt.value_or(false) || encryptionOf(tab) > 0;
+    if (isSettled || !LaidFolder::around(transfer.files.front()).isSecret()) return true;
+    const ArchiveTypeCode type = TypeForPasswords(tab);
+    constexpr bool hidNames = false;
+    if (!AcceptsLostSecrecy(type, hidNames, owner)) return false;
+    operation.choices.encrypt = canEncrypt(type);
+    if (canEncrypt(type)) operation.password = ArcPasswords().FindArcPasswordAnywhere(transfer.archive);
+    return true;
+}
+
 bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     RunningOperation running(document, OperationKind::Add);
     if (!running) return false;
@@ -113,6 +129,7 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
         if (answer == FormatAnswer::WithName) return createByDialog(document, owner, transfer, running);
         if (answer == FormatAnswer::Cancelled) return false;
     }
+    if (!keepsSecret(tab, transfer, owner, running)) return false;
 
     const std::string folder = transfer.target.folder;
     const std::shared_ptr<const ArcEntryMap> before = tab.entries;

@@ -12,7 +12,8 @@ struct TabData;
 // `target` and `join`, and nobody edits it later: a new Cut or Copy replaces it whole. The clipboard's is owned by the
 // document, a drag's lives as long as the drag.
 struct Transfer {
-    // Entries of an archive that is open in this window, side by side in one of its folders; or files from outside.
+    // Entries of an archive that is open in this window, side by side in one of its folders; or files from outside,
+    // which may be copies of entries whose archive has gone.
     std::string archive;
     std::vector<ArcName> entries;
     std::vector<std::string> files;     // full paths, folders among them

@@ -186,6 +186,7 @@ Transfer ReadTransfer(const QMimeData& data) {
     if (carried && !carried->entries.empty() && (IsFtpUrl(carried->archive) || IsThere(carried->archive)))
         return *std::move(carried);
     Transfer transfer;
+    if (carried) transfer.archive = carried->archive;  // its password may still be known
     std::map<std::string, int> timesGiven;
     for (const QUrl& url : urlsIn(data)) {
         std::string path = LocalPath(url);
