@@ -292,7 +292,8 @@ std::vector<std::string> TextsOfLeftJournals(const std::vector<std::string>& ite
             const auto holdsJournal = [&](const std::string& other) { return IsBelow(journal, other); };
             if (!holdsChanges(journal) || std::ranges::any_of(items, holdsJournal) || !isDatabase(item)) continue;
             texts.push_back(item + ": 最近の変更は " + LastPart(journal) + " にあり、書庫に入りません。" +
-                            LastPart(item) + "* のように、一緒に指定してください。");
+                            (HasDisplay() ? LastPart(journal) + " も一緒に選択してください。"
+                                          : LastPart(item) + "* のように、一緒に指定してください。"));
         }
     }
     return texts;

@@ -3,6 +3,7 @@
 
 #include "common/archives/ftp.h"
 #include "common/files/disk_names.h"
+#include "common/files/laid_folder.h"
 #include "common/text/texts.h"
 #include "ftp/client/transfer.h"
 #include "ftp/commands/commands.h"
@@ -78,10 +79,12 @@ SiteError findChange(Site& site, const WalkedItem& one, const ArcCommand& moved,
     return {SiteError::Other, "移動中にほかの人またはプログラムが追加または変更したため、残しました。"};
 }
 
-// Who deletes a folder means what was listed in it. `seen` holds the folders that were listed, with "/" behind.
+// Who deletes a folder means what was listed in it. `seen` holds the folders that were listed, with "/" behind. Editors
+// and file managers leave files there by themselves, as a Mac does that only looks into the folder.
 SiteError findArrival(const std::string& item, const std::set<std::string>& seen) {
     for (std::string path = item; path != "/"; path = RemoteParent(path)) {
-        if (seen.contains(RemoteChild(RemoteParent(path), "")) && !seen.contains(path))
+        const bool isNew = seen.contains(RemoteChild(RemoteParent(path), "")) && !seen.contains(path);
+        if (isNew && !(path == item && IsLeftByEditors(LastPart(item))))
             return {SiteError::Other, "一覧を表示した後に追加されたため、残しました。"};
     }
     return {};

@@ -20,7 +20,7 @@ void CompareItems(Site& site, const ArcCommand& command, ArcResult& result);
 // A link is removed, never what it leads to, and no folder that stands where a file was named, nor the other way round.
 // With FtpMoveSwitch whatever a download with the same fields has not brought, or what was changed since, stays and is
 // a failure. Without it `targets` may tell what the user has seen: folders whose contents were listed, with "/" behind,
-// and those contents. Whatever else is in these folders stays and is a failure.
+// and those contents. Whatever else is in these folders stays and is a failure, but for what editors leave there.
 void DeleteItems(Site& site, const ArcCommand& command, ArcResult& result);
 // `names` to `targets`. With Overwrite::All files in the way are replaced and folders merged.
 void MoveItems(Site& site, const ArcCommand& command, ArcResult& result);

@@ -256,7 +256,7 @@ TEST_P(EveryServer, WhatOthersPutInThePlaceOfADeletedItemStays) {
 }
 
 TEST_P(EveryServer, ADeletedFolderKeepsWhatHasComeSinceItWasListed) {
-    for (const char* file : {"top/seen", "top/unlisted/any", "top/new/theirs", "top/empty/theirs"})
+    for (const char* file : {"top/seen", "top/.DS_Store", "top/unlisted/any", "top/new/theirs", "top/empty/theirs"})
         server->put(file, "1");
     const ArcCommand listed{.targets = {"top/", "top/seen", "top/unlisted", "top/empty", "top/empty/"}};
     const ArcResult deleted = run(DeleteItems, {"top/"}, listed);
