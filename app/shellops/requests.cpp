@@ -63,6 +63,8 @@ constexpr Request requests[] = {
      "/O:", 2},
     {"-i", Answers::Terminal, 2, 2, ExtractToFolderFromShell, "キャビネット フォルダ",
      "InstallShield のキャビネットをフォルダに解凍します。", "/O:", 2},
+    {"-weh", Answers::Either, 1, any, ExtractHereFromShell, "/beside [/n] 書庫 ...",
+     "それぞれの書庫がある場所に、書庫ごとのフォルダを作って解凍します。", "/beside /n /O:", 0, "/beside"},
     {"-weh", Answers::Either, 2, any, ExtractHereFromShell, "[/n] フォルダ 書庫 ...",
      "フォルダの中に書庫ごとのフォルダを作って解凍します。/n を付けると作りません。", "/n /O:", 1},
     {"-we", Answers::Windows, 1, any, ExtractFromShell, "書庫 ...", "解凍先を尋ねて解凍します。"},
