@@ -94,6 +94,8 @@ constexpr Request requests[] = {
      "      書庫にある同じ名前の古いファイルは置き換わります。毎晩同じ名前になるログなどをすべて残すには、\n"
      "      /O:rename を付けてください。",
      "/A: /P /del /O:", 1},
+    {"-c-", Answers::Either, 1, any, CompressWithLibrary, "/beside [圧縮の指定] 項目 ...",
+     "それぞれの項目がある場所に、項目ごとの書庫を作ります。", "/beside /A: /P /del /ext", 0, "/beside"},
     {"-c-", Answers::Either, 2, any, CompressWithLibrary, "[圧縮の指定] フォルダ 項目 ...",
      "項目ごとの書庫をフォルダに作ります。", "/A: /P /del /ext", 1},
     {"-r", Answers::ByWords, 0, any, RunPresetJobsFromCommandLine,

@@ -883,7 +883,7 @@ TEST_F(Requests, AllVolumesOfASetMeanOneArchive) {
     EXPECT_EQ(namesIn("out"), Names{"notes.txt"});
 }
 
-TEST_F(Requests, ArchivesOfSeveralFoldersAreExtractedBesideThemselves) {
+TEST_F(Requests, WhatIsMadeOfEachItemCanLieBesideIt) {
     std::filesystem::create_directories(folder / "one");
     std::filesystem::create_directories(folder / "two");
     ASSERT_EQ(tool({"zip", "-q", "one/a.zip", "notes.txt"}) + tool({"zip", "-q", "two/a.zip", "x.doc"}), 0);
@@ -892,6 +892,9 @@ TEST_F(Requests, ArchivesOfSeveralFoldersAreExtractedBesideThemselves) {
     EXPECT_EQ(namesIn("two/a"), Names{"x.doc"});
     EXPECT_EQ(asScript({"-weh", "/beside", "/n", "--", "one/a.zip", "two/a.zip"}), exitDone) << printed;
     EXPECT_EQ(namesIn("two"), (Names{"a", "a.zip", "x.doc"}));
+    EXPECT_EQ(asScript({"-c-", "/beside", "/A:22", "--", "one/a.zip", "two/x.doc"}), exitDone) << printed;
+    EXPECT_EQ(namesIn("one"), (Names{"a", "a.7z", "a.zip", "notes.txt"}));
+    EXPECT_EQ(namesIn("two"), (Names{"a", "a.zip", "x.doc", "x.doc.7z"}));
 }
 
 TEST_F(Requests, ArchivesThatDifferInTheirEndingsDoNotMeet) {
