@@ -345,9 +345,10 @@ int CompressFromShell(CFromExt& job) {
 int CompressWithLibrary(CFromExt& job) {
     const std::optional<CompressFormat> format = wantedFormat(job);
     if (!format) return exitWrongCall;
-    std::optional<CompressPlan> plan = planOf(job, 1);
+    const bool isBeside = job.has("/beside");
+    std::optional<CompressPlan> plan = planOf(job, isBeside ? 0 : 1);
     if (!plan || !canKeepSecret(*plan, archiveType(*format))) return exitFailed;
-    plan->folder = FullPath(job.names.front());
+    plan->folder = isBeside ? std::string() : FullPath(job.names.front()).native();
     plan->choices.format = format == CabVolumes ? Cab : *format;
     plan->oneEach = true;
     plan->belowFolder = isOn({"ShellExt", "NotDirContained"});

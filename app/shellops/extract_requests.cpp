@@ -173,10 +173,14 @@ private:
     // Of "a.zip" and "a.7z" the second one gets "a (1)": their entries must not meet. Where the request has an
     // "a (1).zip", too, that folder would seem to be this one's.
     ExtractPlan planOfItsOwn(const ArcFile& archive) const {
+        const auto placeOf = [&](const std::string& path) {
+            return m_job.has("/beside") ? fs::path(path).parent_path().native() : m_plan->folder;
+        };
         ExtractPlan its = *m_plan;
+        its.folder = placeOf(archive.path);
         if (!its.folderPerArchive) return its;
         const auto ownOf = [&](const std::string& path) {
-            return MakeArchiveFolderPath(path, m_plan->folder, its.choices.withoutNumber.value_or(false));
+            return MakeArchiveFolderPath(path, placeOf(path), its.choices.withoutNumber.value_or(false));
         };
         const std::string own = ownOf(archive.path);
         if (!m_operation.received.contains(own)) return its;
@@ -278,8 +282,9 @@ int ExtractFromShell(CFromExt& job) {
 }
 
 int ExtractHereFromShell(CFromExt& job) {
-    ExtractPlan plan = planFor(job.names.front());
+    const bool isBeside = job.has("/beside");  // then each archive names its folder
+    ExtractPlan plan = isBeside ? ExtractPlan() : planFor(job.names.front());
     plan.folderPerArchive = !job.has("/n");
     if (!ReadOverwriteRule(job, plan.choices.overwrite)) return exitWrongCall;
-    return Extractions(job, std::span(job.names).subspan(1), plan).run();
+    return Extractions(job, std::span(job.names).subspan(isBeside ? 0 : 1), plan).run();
 }

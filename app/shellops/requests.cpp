@@ -63,6 +63,8 @@ constexpr Request requests[] = {
      "/O:", 2},
     {"-i", Answers::Terminal, 2, 2, ExtractToFolderFromShell, "キャビネット フォルダ",
      "InstallShield のキャビネットをフォルダに解凍します。", "/O:", 2},
+    {"-weh", Answers::Either, 1, any, ExtractHereFromShell, "/beside [/n] 書庫 ...",
+     "それぞれの書庫がある場所に、書庫ごとのフォルダを作って解凍します。", "/beside /n /O:", 0, "/beside"},
     {"-weh", Answers::Either, 2, any, ExtractHereFromShell, "[/n] フォルダ 書庫 ...",
      "フォルダの中に書庫ごとのフォルダを作って解凍します。/n を付けると作りません。", "/n /O:", 1},
     {"-we", Answers::Windows, 1, any, ExtractFromShell, "書庫 ...", "解凍先を尋ねて解凍します。"},
@@ -92,6 +94,8 @@ constexpr Request requests[] = {
      "      書庫にある同じ名前の古いファイルは置き換わります。毎晩同じ名前になるログなどをすべて残すには、\n"
      "      /O:rename を付けてください。",
      "/A: /P /del /O:", 1},
+    {"-c-", Answers::Either, 1, any, CompressWithLibrary, "/beside [圧縮の指定] 項目 ...",
+     "それぞれの項目がある場所に、項目ごとの書庫を作ります。", "/beside /A: /P /del /ext", 0, "/beside"},
     {"-c-", Answers::Either, 2, any, CompressWithLibrary, "[圧縮の指定] フォルダ 項目 ...",
      "項目ごとの書庫をフォルダに作ります。", "/A: /P /del /ext", 1},
     {"-r", Answers::ByWords, 0, any, RunPresetJobsFromCommandLine,

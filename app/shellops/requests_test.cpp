@@ -883,6 +883,20 @@ TEST_F(Requests, AllVolumesOfASetMeanOneArchive) {
     EXPECT_EQ(namesIn("out"), Names{"notes.txt"});
 }
 
+TEST_F(Requests, WhatIsMadeOfEachItemCanLieBesideIt) {
+    std::filesystem::create_directories(folder / "one");
+    std::filesystem::create_directories(folder / "two");
+    ASSERT_EQ(tool({"zip", "-q", "one/a.zip", "notes.txt"}) + tool({"zip", "-q", "two/a.zip", "x.doc"}), 0);
+    EXPECT_EQ(asScript({"-weh", "/beside", "--", "one/a.zip", "two/a.zip"}), exitDone) << printed;
+    EXPECT_EQ(namesIn("one/a"), Names{"notes.txt"});
+    EXPECT_EQ(namesIn("two/a"), Names{"x.doc"});
+    EXPECT_EQ(asScript({"-weh", "/beside", "/n", "--", "one/a.zip", "two/a.zip"}), exitDone) << printed;
+    EXPECT_EQ(namesIn("two"), (Names{"a", "a.zip", "x.doc"}));
+    EXPECT_EQ(asScript({"-c-", "/beside", "/A:22", "--", "one/a.zip", "two/x.doc"}), exitDone) << printed;
+    EXPECT_EQ(namesIn("one"), (Names{"a", "a.7z", "a.zip", "notes.txt"}));
+    EXPECT_EQ(namesIn("two"), (Names{"a", "a.zip", "x.doc", "x.doc.7z"}));
+}
+
 TEST_F(Requests, ArchivesThatDifferInTheirEndingsDoNotMeet) {
     ASSERT_EQ(tool({"7z", "a", "a.7z", "notes.txt"}) + tool({"7z", "a", "a.zip", "notes.txt"}), 0);
     EXPECT_EQ(asScript({"-weh", "out", "a.7z", "a.zip"}), exitDone) << printed;

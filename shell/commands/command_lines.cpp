@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <functional>
 
 #include "common/base/places.h"
 #include "common/files/folders.h"
@@ -119,6 +120,14 @@ StartTrouble startWithList(const char* program, const Words& paths, Arguments ar
 std::optional<MainRequest> RequestFor(const MenuChoice& choice, const Words& paths, const std::string& newFolder) {
     std::optional<MainRequest> request = requestWithoutItems(choice, TargetFolder(choice, paths), newFolder);
     if (!request) return std::nullopt;
+    // Search results and lists with open folders let the user choose items from several places.
+    const bool isForEach = !request->words.empty() && (request->words[0] == "-weh" || request->words[0] == "-c-");
+    const auto placeOf = [](const std::string& path) { return fs::path(path).parent_path(); };
+    if (isForEach && choice.folder.empty() &&
+        std::ranges::adjacent_find(paths, std::not_equal_to(), placeOf) != paths.end()) {
+        request->words.emplace_back("/beside");
+        request->places.clear();
+    }
     if (!request->words.empty()) addPoint(request->words, choice);
     request->items = paths;
     return request;

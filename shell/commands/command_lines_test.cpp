@@ -39,6 +39,19 @@ TEST(MenuCommands, EachBecomesItsRequest) {
     EXPECT_FALSE(ReadChoiceArguments({"extract", "--unknown"}));
 }
 
+TEST(MenuCommands, WhatIsMadeOfEachItemLiesBesideItAlsoFromSeveralFolders) {
+    const std::vector<std::string> found = {"/2023/a.zip", "/2023/b.zip", "/2024/a.zip"};
+    const MainRequest beside = RequestFor({ExtractEachIntoFolders}, found).value();
+    EXPECT_EQ(beside.words, (std::vector<std::string>{"-weh", "/beside"}));
+    EXPECT_TRUE(beside.places.empty());
+    const MainRequest packed = RequestFor({.command = CreateDefaultHere, .single = true}, found).value();
+    EXPECT_EQ(packed.words, (std::vector<std::string>{"-c-", "/beside"}));
+    EXPECT_TRUE(packed.places.empty());
+    EXPECT_FALSE(RequestFor({CreateDefaultHere}, found)->places.empty()) << "one archive lies beside the first item";
+    const MainRequest dragged = RequestFor({.command = ExtractEachHere, .folder = "/to"}, found).value();
+    EXPECT_EQ(dragged.places, std::vector<std::string>{"/to"});
+}
+
 TEST(MenuCommands, ANewFolderIsNamedAfterItsArchive) {
     const std::tuple<const char*, unsigned, const char*> cases[] = {
         {"/archive.TAR.gz", 0, "archive"},

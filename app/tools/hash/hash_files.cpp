@@ -102,12 +102,21 @@ public:
             reason = lastError();
             return {};
         }
+        struct stat atFirst {
+        }, now{};
+        fstat(file.get(), &atFirst);
         posix_fadvise(file.get(), 0, 0, POSIX_FADV_SEQUENTIAL);
         m_crc32 = 0;
         m_crc16 = 0;
         const uint64_t before = m_bytes;
         for (size_t length = readBlock(file.get(), m_block.get(), reason); length && !reason && !isCancelled();)
             length = takeBlock(file.get(), length, reason);
+        // A disk in a network may tell of an end where only the connection has ended. A log may grow or be emptied.
+        const auto isBefore = [end = m_bytes - before](const struct stat& whole) {
+            return end < static_cast<uint64_t>(whole.st_size);
+        };
+        if (!reason && !isCancelled() && isBefore(atFirst) && fstat(file.get(), &now) == 0 && isBefore(now))
+            reason = std::make_error_code(std::errc::io_error);
         m_totalCrc = static_cast<uint32_t>(crc32_combine(m_totalCrc, m_crc32, static_cast<off_t>(m_bytes - before)));
 
         const std::string line = "SHA256: " + m_file.FinalHex() + "\r\n";

@@ -62,10 +62,12 @@ TEST_F(Hashing, FilesOfSeveralBlocksFromSeveralFolders) {
 TEST_F(Hashing, WhatIsNotReadGetsNoDigest) {
     write(folder / "a", "text");
     std::filesystem::create_symlink("/proc/self/mem", folder / "unreadable");
-    const HashListing listing = HashFiles({folder / "a", folder / "missing", folder / "unreadable"}, HashCrc::None);
-    EXPECT_EQ(listing.failures.size(), 2u);
+    std::filesystem::create_symlink("/sys/kernel/uevent_seqnum", folder / "short");  // ends before its size
+    const HashListing listing =
+        HashFiles({folder / "a", folder / "missing", folder / "unreadable", folder / "short"}, HashCrc::None);
+    EXPECT_EQ(listing.failures.size(), 3u);
     EXPECT_EQ(listing.text.find("SHA256: "), listing.text.rfind("SHA256: "));
-    EXPECT_NE(listing.text.find("Total 1 file(s)\r\n2 個の項目を読み込めなかった"), std::string::npos);
+    EXPECT_NE(listing.text.find("Total 1 file(s)\r\n3 個の項目を読み込めなかった"), std::string::npos);
 
     std::atomic<bool> cancel = false;
     const HashWatcher watcher{.advanced = [&](uint64_t) { cancel = true; }, .cancel = &cancel};
