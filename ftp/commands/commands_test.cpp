@@ -1441,6 +1441,19 @@ TEST_F(Sites, ASilentConnectionStaysKnownToRouters) {
     EXPECT_LT(seconds, 300) << "some forget after five minutes";
 }
 
+// An upload whose line breaks would else wait in the system's call, where neither time limit nor cancel reach it.
+TEST_P(EveryServer, NoConnectionBlocks) {
+    ASSERT_EQ(connect().line(), "");
+    int connections = 0;
+    for (const fs::directory_entry& open : fs::directory_iterator("/proc/self/fd")) {
+        const int socket = std::stoi(open.path().filename());
+        if (Endpoint::ofPeer(socket).port() != server->login.port) continue;
+        ++connections;
+        EXPECT_TRUE(fcntl(socket, F_GETFL) & O_NONBLOCK);
+    }
+    EXPECT_GT(connections, 0);
+}
+
 TEST_F(Sites, AGrowingFileComesAlsoWhereTheServerDoesNotListIt) {
     for (const Names& quirks : {Names{}, {"cut"}}) {
         start("pyftpdlib", quirks);

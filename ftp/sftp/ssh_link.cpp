@@ -159,6 +159,8 @@ SiteError SshLink::open(const SiteLogin& login) {
     }
     ssh_set_blocking(m_session, 0);
     if (SiteError error = complete([this] { return ssh_connect(m_session); })) return error;
+    // libssh has made the socket a blocking one. When the line broke, an upload would wait for many minutes there.
+    if (fcntl(m_lent, F_SETFL, fcntl(m_lent, F_GETFL) | O_NONBLOCK) != 0) return {SiteError::CannotConnect};
     if (SiteError error = checkHostKey(login)) return error;
     if (SiteError error = key ? logInWithKey(key.get(), login) : logInWithoutKey(login.password)) return error;
     m_channel = ssh_channel_new(m_session);
