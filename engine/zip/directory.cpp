@@ -258,6 +258,15 @@ bool ZipDirectory::restoreNumbers() {
     return true;
 }
 
+// Whether the header at the entry's place is its own. At the start of a cut archive stands another one's when the
+// directory is that of an archive within it, which deflate has stored in blocks. A single entry also has to reach up to
+// the directory, as the same file may lie in both.
+bool ZipDirectory::countsFromFile(const ZipEntry& first) const {
+    ZipLocalHeader header;
+    if (!ReadZipLocalHeader(m_archive, first.headerAt, header) || header.record.name != first.rawName) return false;
+    return m_entries > 1 || endsAt(first, m_end);
+}
+
 // Archives behind a program may count from the file's start or from their own: the first entry tells. False: this is
 // the directory of an archive that lies as an entry in a greater one, which is cut, or in its comment. Of archives that
 // were only joined the last one counts.
@@ -265,9 +274,9 @@ bool ZipDirectory::placeEntries() {
     std::string_view rest = headers();
     ZipEntry first;
     const bool hasEntries = ParseCentralHeader(rest, first);
-    const bool countsFromFile =
+    const bool isElsewhere =
         hasEntries && !hasMark(first.headerAt + m_shift, ZipLocalMark) && hasMark(first.headerAt, ZipLocalMark);
-    if (countsFromFile) m_shift = 0;
+    if (isElsewhere && (!hasMark(0, ZipLocalMark) || countsFromFile(first))) m_shift = 0;
     m_isInFront =
         !m_whole && !m_lastDisk && hasEntries && first.headerAt > m_end && hasMark(first.headerAt, ZipLocalMark);
     if (m_isInFront) {

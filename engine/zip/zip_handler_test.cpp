@@ -301,6 +301,16 @@ TEST_F(Zip, FindsTheDirectoryWhereverItStands) {
     }
     write(makeZip({{"outer", "x"}, {"inner.zip", plain.all()}, {"lost", "x"}}).local);
     EXPECT_EQ(list(ArcDamaged).size(), 3u);
+    for (const MadeZip& inner : {plain, makeZip({{"outer", "x"}})}) {
+        std::string inBlocks = inner.all();
+        inBlocks.insert(inner.local.size() - 1, "block");  // as deflate stores what it can't pack
+        write(makeZip({{"outer", "x"}, {"inner.zip", inBlocks}, {"lost", "x"}}).local);
+        const std::vector<Listed> listed = list(ArcDamaged);
+        ASSERT_EQ(listed.size(), 3u);
+        EXPECT_EQ(listed[0].path, "outer");
+    }
+    write(plain.local + "a page of the server" + plain.central + plain.end);
+    EXPECT_EQ(list().size(), 3u);
     const MadeZip script = makeZip({{.name = "run.sh", .contents = "#!/bin/sh\n", .external = 0100755u << 16}});
     write(script.local + script.central);
     EXPECT_EQ(list(ArcDamaged).at(0).facts.mode, 0100755u) << "only the directory tells it";
