@@ -76,6 +76,14 @@ TEST_F(CreationDialog, ANameKeepsItsCaseWhenTheHistoryHasItInAnother) {
     EXPECT_EQ(name(), "Data.zip");
 }
 
+TEST_F(CreationDialog, ACopiedLineBecomesANameWithoutItsLineBreak) {
+    open();
+    QLineEdit* const field = Control<QComboBox>(dialog.get(), CompressControl::Name)->lineEdit();
+    field->setSelection(0, static_cast<int>(std::string_view("report").size()));
+    field->insert("騎士\n");
+    EXPECT_EQ(name(), "騎士.zip");
+}
+
 TEST_F(CreationDialog, PagesDecideNameAndPlan) {
     plan.choices.followed = {folder / "link"};  // typed with a slash behind it, which no page shows
     open();

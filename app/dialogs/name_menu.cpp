@@ -7,6 +7,7 @@
 
 #include "app/core/dates.h"
 #include "app/core/file_dialogs.h"
+#include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
@@ -46,6 +47,7 @@ QComboBox* MakeNameField() {
     field->setInsertPolicy(QComboBox::NoInsert);
     field->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     if (!GetProfileInt({"Option", "AutoComplete"})) field->setCompleter(nullptr);
+    DropLineBreaks(field->lineEdit());
     // The box would turn "Data.zip" into the "data.zip" of its history, which is another file.
     QObject::disconnect(field->lineEdit(), &QLineEdit::editingFinished, field, nullptr);
     QObject::connect(field, &QComboBox::editTextChanged, field, &QWidget::setToolTip);

@@ -9,6 +9,7 @@
 #include <algorithm>
 
 #include "common/look/compositions.h"
+#include "common/look/controls.h"
 #include "common/look/look.h"
 
 // ".txt" of "a.txt", but not ".htaccess" of "my.htaccess", which is a name of its own.
@@ -26,6 +27,7 @@ NameField::NameField(QAbstractItemView& view, std::function<QRect()> place, cons
     setFont(view.font());
     setAutoFillBackground(true);
     setAcceptDrops(false);  // files are meant for the folder beneath, not for its name
+    DropLineBreaks(this);   // one in front of the extension would be hard to find
     for (const QScrollBar* bar : {view.verticalScrollBar(), view.horizontalScrollBar()})
         connect(bar, &QScrollBar::valueChanged, this, &NameField::follow);
     connect(view.model(), &QAbstractItemModel::modelReset, this, [this] {

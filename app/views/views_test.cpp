@@ -637,6 +637,18 @@ TEST(EntryList, ABareExtensionIsNotTakenAsTheName) {
     EXPECT_EQ(entered, (std::vector<QString>{"b9.txt", ".config", "b9.txt", ".htaccess", "b9.txt"}));
 }
 
+TEST(EntryList, ACopiedLineBecomesANameWithoutItsLineBreak) {
+    CKAVOROView view;
+    const auto table = sampleTable();
+    view.showFolder(table, ArcEntryMap::None);
+    std::vector<QString> entered;
+    collectNames(view, entered);
+    view.editName(table->find("b9.txt"));
+    view.findChild<QLineEdit*>("name")->insert("騎士\n");  // as pasted over the selected stem
+    EXPECT_TRUE(NameField::finishTyping());
+    EXPECT_EQ(entered, std::vector<QString>{"騎士.txt"});
+}
+
 TEST(FolderTree, TheFieldShowsAllOfWhatIsBeingComposed) {
     CKAVOROTree tree;
     tree.resize(900, 600);

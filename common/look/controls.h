@@ -25,7 +25,8 @@ Control* Numbered(Control* control, int number) {
 QLabel* IconLabel(const QString& name, int size = 48);
 
 // Drops line breaks, with which many copied texts end: a plain field keeps them without showing them, so that a search
-// finds nothing, the right password opens nothing, and a new one could never be typed again.
+// finds nothing, a file gets another name than the one shown, the right password opens nothing, and a new one could
+// never be typed again.
 void DropLineBreaks(QLineEdit* field);
 
 // Masks what is typed and drops line breaks.

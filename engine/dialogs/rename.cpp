@@ -16,6 +16,7 @@ public:
             !why.empty() ? ToQString(why) : "名前を変更して展開します。\n下の名前と違う名前を指定してください。";
         addQuestion(Numbered(IconLabel("edit-rename", 32), RenameControl::Icon), new TextPane(text, 8));
         m_edit = Numbered(new QLineEdit(m_old), RenameControl::Name);
+        DropLineBreaks(m_edit);
         m_edit->setMinimumWidth(m_edit->fontMetrics().lineSpacing() * 24);
         addField("ファイル名(&F):", m_edit);
         auto* ok = Numbered(new QPushButton("&OK", this), okButton);
