@@ -15,6 +15,7 @@
 #include "app/archiver/messages.h"
 #include "app/archiver/switches.h"
 #include "app/core/volumes.h"
+#include "common/archives/backup_copy.h"
 #include "common/base/last_error.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
@@ -75,8 +76,11 @@ bool keepsFolders(const ArcFile& target, const ArcChoices& choices) {
     }
 }
 
+// Many have their backup folder below one that they pack. If each state of the archive held the last one, it would grow
+// until the disk is full.
 std::vector<FileStamp> stampsOf(const ArcFile& archive, const std::vector<std::string>& replaced) {
     std::vector<FileStamp> stamps = {fileStamp(archive.path)};
+    if (IsThere(archive.path)) stamps.push_back(fileStamp(BackupPlaceOf(archive.path)));
     for (const std::string& path : replaced) stamps.push_back(fileStamp(path));
     return stamps;
 }
@@ -348,7 +352,7 @@ private:
     }
 
     ArcSources m_sources;
-    const std::vector<FileStamp> m_archives;  // the one to write, and what it replaces
+    const std::vector<FileStamp> m_archives;  // the one to write, its backup, and what it replaces
     const std::set<std::string> m_followed;
     const FileFilter m_filter;
     const std::atomic<bool>& m_cancel;

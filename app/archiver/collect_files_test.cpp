@@ -7,6 +7,7 @@
 
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
+#include "common/archives/backup_copy.h"
 #include "common/base/places.h"
 #include "common/files/unfinished.h"
 #include "common/look/message_box.h"
@@ -32,8 +33,9 @@ protected:
     }
     void TearDown() override {
         for (SettingName name :
-             std::vector<SettingName>{"UseExcept", "ExceptFile2", "CompSort", "NewerOnly", "NewerTime"})
+             std::vector<SettingName>{"UseExcept", "ExceptFile2", "CompSort", "NewerOnly", "NewerTime", "Backup"})
             DeleteProfileValue({"Option", name});
+        DeleteProfileValue({"Folders", "Backup"});
         DeleteProfileValue({"Zip32", "DirHeader"});
         DeleteProfileValue({"Zip32", "Symlnk"});
     }
@@ -181,6 +183,17 @@ TEST_F(CollectFiles, TheNotesThatGrowWhileItPacksStayOut) {
         EXPECT_TRUE(std::ranges::count(sources.names, "work/kept", &ArcName::path)) << "but the rest goes in";
     }
     fs::remove(work / "kept");
+}
+
+TEST_F(CollectFiles, AnArchiveDoesNotGrowByItsOwnBackups) {
+    WriteProfileInt({"Option", "Backup"}, 1);
+    WriteProfileString({"Folders", "Backup"}, (folder / "docs/backups").native());
+    for (const char* archive : {"docs/self.zip", "pictures/other.zip"}) {
+        std::ofstream(folder / archive) << "PK";
+        std::error_code reason;
+        EXPECT_TRUE(MakeBackupCopy(folder / archive, reason)) << reason.message();
+    }
+    EXPECT_EQ(collect({"docs/backups"}), "backups|backups/other.zip.bak|");
 }
 
 TEST_F(CollectFiles, LeavesOutWhatTheSetsInForceName) {

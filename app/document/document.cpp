@@ -9,6 +9,7 @@
 #include <optional>
 #include <set>
 #include <span>
+#include <unordered_map>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/messages.h"
@@ -30,6 +31,7 @@
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 #include "engine/dialogs/questions.h"
 
 namespace {
@@ -117,6 +119,25 @@ bool moveOut(const std::string& from, const std::string& to, std::error_code& re
 // What another program has got, as for a letter that is still to be sent, stays for it unless the disk is full.
 bool copyOut(const std::string& from, const std::string& to, std::error_code& reason) {
     return CopyFile(from, to, reason) || MoveFile(from, to, reason);
+}
+
+// Read with another code page, the same archive has other names. Where an editor still has an entry, its next save goes
+// to that.
+void followNames(std::vector<OpenedItem>& items, const ArcEntryMap& entries) {
+    std::unordered_map<uint32_t, uint32_t> places;
+    for (OpenedItem& item : items) {
+        const ArcName name = NameOfEntry(item.entry, item.packed, item.archive);
+        if (name.kind != ArcName::Entry || item.archive != entries.stamp ||
+            entries.findNamed(name) != ArcEntryMap::None)
+            continue;
+        for (uint32_t entry = 0; places.empty() && entry < entries.size(); ++entry) {
+            if (!entries.isFolder(entry)) places.emplace(entries[entry].archiveIndex, entry);
+        }
+        const auto found = places.find(name.index);
+        if (found == places.end() || !HoldsWhatWasNamed(name, entries[found->second])) continue;
+        item.entry = entries.path(found->second);
+        NameEntryOf(item.file, LastPart(item.entry));
+    }
 }
 
 bool isUserAsked() {
@@ -513,6 +534,7 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
     }
     if (!replaces) {
         entries->takeMarks(*tab.entries);
+        if (!tab.isSite() && entries->stamp == tab.entries->stamp) followNames(tab.openedItems, *entries);
         // Each format has sums of its own, and after a conversion others mean the same contents.
         if (file.type != tab.type) {
             for (OpenedItem& item : tab.openedItems) item.packed.crc = 0;

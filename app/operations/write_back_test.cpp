@@ -132,6 +132,26 @@ TEST_F(WriteBack, ARenamedEntryTakesItsEditedCopyBack) {
     }
 }
 
+TEST_F(WriteBack, AnEditGoesBackAlsoWhenTheNamesHaveBeenReadWithAnotherCodePage) {
+    const std::string archive = makeZip({{"doc1", "text|"}, {"x", "x"}});
+    ASSERT_EQ(run(R"(LC_ALL=C sed -i 's/doc1/\x95\xf1\x8e\xa6/g' a.zip)"), 0);
+    WriteProfileInt({"Option", "OldCodePage"}, 1252);
+    ASSERT_TRUE(document.openArchive(archive));
+    TabData& tab = document.current();
+    const std::string copy = OpenedCopies(document, {tab.entries->find("•ñŽ¦")}).at(0);
+    WriteProfileInt({"Option", "OldCodePage"}, 932);
+    GetArc().ForgetArchive(archive);
+    ASSERT_TRUE(document.refresh(tab));
+    ASSERT_NE(tab.entries->find("報示"), ArcEntryMap::None);
+    for (const char* text : {"edited", "and edited again"}) {
+        std::ofstream(copy) << text << "|";
+        ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(document, tab));
+        EXPECT_EQ(texts(), std::string(text) + "|x");
+        EXPECT_TRUE(user.said.at(0).contains("'報示'")) << FromQString(user.said.at(0));
+    }
+}
+
 // One entry with a password is enough for an archive to count as encrypted. What nobody has encrypted stays readable
 // for all who have the archive; an empty file tells nothing, since 7z encrypts none.
 TEST_F(WriteBack, OnlyAnEntryThatWasEncryptedIsEncryptedAgain) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/archiver/entries.h"
+#include "common/archives/backup_copy.h"
 #include "common/files/folders.h"
 #include "common/files/ini_file.h"
 #include "common/look/worker.h"
@@ -65,7 +66,10 @@ void LeaveOutOlderArchives(const PresetJobOptions& job, ArcSources& sources) {
         if (other.arcName != job.arcName && other.packs(jobs.front().archive)) jobs.emplace_back(other);
     }
     const auto isOlder = [&](const ArcName& name) {
-        return std::ranges::any_of(jobs, [&](const ArchivesOf& archives) { return archives.include(name.path); });
+        const std::string backedUp = ArchiveOfBackup(name.path);
+        return std::ranges::any_of(jobs, [&](const ArchivesOf& archives) {
+            return archives.include(name.path) || archives.include(backedUp);
+        });
     };
     sources.files -= static_cast<uint32_t>(std::erase_if(sources.names, isOlder));
 }

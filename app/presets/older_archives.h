@@ -10,7 +10,8 @@
 // - the job's archives of other days, which have its name with another date;
 // - those that "-create" has left beside the last whole one, "home (2).zip" beside home.zip. The user may have files
 //   of such names, too, or named by a date alone, so they must hold the folder in which they lie;
-// - the archives of other jobs that pack this job's: each would hold the other's.
+// - the archives of other jobs that pack this job's: each would hold the other's;
+// - the automatic backups of all these.
 //
 // `sources` have full paths. What is left out is no failure.
 void LeaveOutOlderArchives(const PresetJobOptions& job, ArcSources& sources);

@@ -8,6 +8,7 @@
 #include "app/presets/missing_disks.h"
 #include "app/presets/preset_dialog.h"
 #include "app/presets/preset_editor.h"
+#include "common/archives/backup_copy.h"
 #include "common/base/places.h"
 #include "common/files/ini_file.h"
 #include "common/files/sqlite_files.h"
@@ -474,6 +475,16 @@ TEST_F(Presets, ArchivesOfOtherDaysStayOut) {
     EXPECT_EQ(printed.find("20240229.zip"), std::string::npos) << printed;
     EXPECT_EQ(printed.find("20240302.zip"), std::string::npos) << "from when the base folder was another: " << printed;
     EXPECT_NE(printed.find("20240401.zip"), std::string::npos) << "the user's own: " << printed;
+
+    WriteProfileInt({"Option", "Backup"}, 1);
+    WriteProfileString({"Folders", "Backup"}, (folder / "in").native());
+    std::error_code reason;
+    EXPECT_TRUE(MakeBackupCopy(folder / "in/sub/20240229.zip", reason)) << reason.message();
+    DeleteProfileValue({"Option", "Backup"});
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    EXPECT_TRUE(fs::exists(folder / "in/20240229.zip.bak"));
+    EXPECT_EQ(printed.find("20240229.zip.bak"), std::string::npos) << printed;
+    DeleteProfileValue({"Folders", "Backup"});
 
     job.arcName = folder / "in/sub/whole.zip";
     job.files = {"in/", "stick/"};

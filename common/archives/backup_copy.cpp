@@ -21,6 +21,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr const char* backupEnding = ".bak";
 constexpr const char* archiveAttribute = "user.kavoro.archive";  // of a backup: where its archive lies
 
 // What a disk without attributes cannot keep stands in the data folder. Such disks seldom tell letter cases apart.
@@ -37,12 +38,16 @@ void noteArchive(const fs::path& backup, const std::string& archive) {
     if (note && note.write(Xxh64Text(archive), ignored)) note.commit(ignored, SafeFile::Replace, SafeFile::Later);
 }
 
+std::string notedArchive(const fs::path& backup) {
+    char path[PATH_MAX];
+    const ssize_t length = getxattr(backup.c_str(), archiveAttribute, path, sizeof path);
+    return length > 0 ? std::string(path, static_cast<size_t>(length)) : std::string();
+}
+
 // Without a note it is a copy that the user has made himself.
 bool isOfAnother(const fs::path& backup, const std::string& archive) {
     if (!IsThere(backup)) return false;
-    char path[PATH_MAX];
-    const ssize_t length = getxattr(backup.c_str(), archiveAttribute, path, sizeof path);
-    if (length > 0) return std::string_view(path, static_cast<size_t>(length)) != archive;
+    if (const std::string noted = notedArchive(backup); !noted.empty()) return noted != archive;
     const std::string own = Xxh64Text(archive);
     std::error_code unknown;
     return ReadWholeFile(noteOf(backup), own.size(), unknown) != own;
@@ -50,21 +55,33 @@ bool isOfAnother(const fs::path& backup, const std::string& archive) {
 
 }  // namespace
 
-bool MakeBackupCopy(const std::string& archive, std::error_code& reason, const CopyWatcher& watcher) {
-    if (!GetProfileInt({"Option", "Backup"})) return true;
+std::string BackupPlaceOf(const std::string& archive) {
+    if (!GetProfileInt({"Option", "Backup"})) return {};
     const std::string name = fs::path(archive).filename(), filter = GetProfileString({"Folders", "BackupFilter"}),
                       folder = GetProfileString({"Folders", "Backup"});
-    if (folder.empty() || (!filter.empty() && !MatchAnyPattern(name, filter))) return true;
+    if (folder.empty() || (!filter.empty() && !MatchAnyPattern(name, filter))) return {};
     for (const char* unsaved : {"opened", "new", "convert"}) {
-        if (LiesInWorkFolder(unsaved, archive)) return true;
+        if (LiesInWorkFolder(unsaved, archive)) return {};
     }
     const DiskRules rules = DiskRulesOf(folder);
     const auto backupOf = [&](const std::string& free) {
-        return fs::path(folder) / SanitizeExtractPath(free + ".bak", rules).value_or(free);
+        return fs::path(folder) / SanitizeExtractPath(free + backupEnding, rules).value_or(free);
     };
-    const fs::path backup =
-        backupOf(MakeUniqueName(name, [&](const std::string& free) { return isOfAnother(backupOf(free), archive); }));
-    if (!MakeFolderTree(folder, reason) || !CopyFile(archive, backup, true, reason, watcher)) return false;
+    return backupOf(
+        MakeUniqueName(name, [&](const std::string& free) { return isOfAnother(backupOf(free), archive); }));
+}
+
+std::string ArchiveOfBackup(const std::string& file) {
+    const bool isBackup = file.ends_with(backupEnding) &&
+                          fs::path(file).parent_path() / "" == fs::path(GetProfileString({"Folders", "Backup"})) / "";
+    return isBackup ? notedArchive(file) : std::string();
+}
+
+bool MakeBackupCopy(const std::string& archive, std::error_code& reason, const CopyWatcher& watcher) {
+    const fs::path backup = BackupPlaceOf(archive);
+    if (backup.empty()) return true;
+    if (!MakeFolderTree(backup.parent_path(), reason) || !CopyFile(archive, backup, true, reason, watcher))
+        return false;
     noteArchive(backup, archive);
     return true;
 }

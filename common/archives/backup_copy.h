@@ -12,3 +12,9 @@
 // the change goes on.
 bool MakeBackupCopy(const std::string& archive, std::error_code& reason, const CopyWatcher& watcher = {});
 inline constexpr const char* NoBackupText = "書庫のバックアップを作成できませんでした。";
+
+// Where that copy goes. Empty: this archive has none.
+std::string BackupPlaceOf(const std::string& archive);
+
+// The archive of which a file in the backup folder is the copy. Empty for others, and on disks without attributes.
+std::string ArchiveOfBackup(const std::string& file);

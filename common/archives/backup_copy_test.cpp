@@ -27,7 +27,7 @@ protected:
         WriteProfileString({"Folders", "Backup"}, (folder / "backups").native());
     }
     ~BackupCopies() override {
-        for (const char* section : {"Option", "Folders"}) DeleteProfileSection(section);
+        for (const char* section : {"Option", "Folders", "Unlha32"}) DeleteProfileSection(section);
     }
     void change(const std::filesystem::path& archive, const std::string& before) {
         write(archive, before);
@@ -63,7 +63,10 @@ TEST_F(BackupCopies, ACopyThatTheUserHasMadeHimselfStays) {
 
 TEST_F(BackupCopies, WhatLiesInsideAnotherArchiveOrIsNotSavedYetTakesNobodysPlace) {
     change(folder / "data.zip", "the user's");
-    for (const char* purpose : {"opened", "new"}) {
+    std::filesystem::create_directories(folder / "work");
+    WriteProfileInt({"Unlha32", "UseTemp"}, 1);
+    WriteProfileString({"Unlha32", "LhaTempDir"}, (folder / "work").native());
+    for (const char* purpose : {"opened", "new", "convert"}) {
         std::error_code reason;
         const std::filesystem::path copy = GetUniqueTempPath(purpose, "data.zip", reason);
         change(copy, "a copy");

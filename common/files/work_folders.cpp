@@ -471,7 +471,7 @@ std::string EntryPathOf(const fs::path& copy) {
 }
 
 bool LiesInWorkFolder(std::string_view purpose, const fs::path& file) {
-    const fs::path inside = file.lexically_relative(defaultPlace());
+    const fs::path inside = file.lexically_relative(placeFor(purpose));
     if (inside.empty() || *inside.begin() == "..") return false;
     const auto folder = std::next(inside.begin());  // below the folder of the run
     return folder != inside.end() && folder->native().starts_with(std::string(purpose) + "-");

@@ -171,3 +171,20 @@ TEST_P(UnmarkedNames, StayWhenOthersGo) {
         }
     }
 }
+
+// The user has taken the first page that was offered, and has set the right one since.
+TEST_P(UnmarkedNames, KeepTheirBytesWhereTheChosenPageDoesNotExplainThem) {
+    const ArchiveTypeCode type = GetParam().type;
+    if (type != ArchiveTypeCode::Zip && type != ArchiveTypeCode::Lzh) return;
+    constexpr int western = 1252;
+    make({"テスト.txt", "ソース/表.txt"}, japanese);
+    WriteProfileInt({"Option", "OldCodePage"}, western);
+    host.codePage = [](void*, const char*, size_t) { return western; };
+    command.letter = 'd';
+    command.archive = archive;
+    command.names = {{listed().substr(0, listed().find(' '))}};
+    WriteProfileInt({"Option", "OldCodePage"}, japanese);
+    EXPECT_EQ(runCommand(command, &host, result), ArcDone) << failures();
+    ForgetNameCodePage(archive);
+    EXPECT_EQ(listed(), "ソース/表.txt");
+}

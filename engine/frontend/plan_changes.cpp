@@ -79,7 +79,8 @@ void KeepReadings(const EngineRun& run, const OldEntries& old, ChangePlan& plan)
     const NameCoding now = judged(archive, unmarked), later = judged({}, left);
     if (ChosenNameCodePage(archive) && !later.unexplained().empty() && !later.isEucJp()) return;
     for (const auto& [item, name] : left) {
-        if (later.text(name) == now.text(name)) continue;
+        // A name that is not read whole could not be marked. Its own bytes tell more than a mixture.
+        if (later.text(name) == now.text(name) || !IsValidUtf8(old.paths[item->old])) continue;
         item->renamed = static_cast<uint32_t>(plan.paths.size());
         plan.paths.push_back(old.paths[item->old]);
     }
