@@ -242,6 +242,8 @@ bool CKAVORODoc::askAboutUnsaved(TabData& tab) {
         RunningOperation own(*this, OperationKind::WriteBack);
         own.tab = &tab;
         mayGo = m_mayRelease(*this, tab, own);
+        // The archives that are open from inside this one go by its list: it has them as they are now.
+        if (mayGo && !InnerTabs(*this, tab).empty()) RefreshAfterChange(tab, own);
     }
     if (listing) {
         m_operation = listing;

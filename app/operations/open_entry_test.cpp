@@ -483,6 +483,7 @@ TEST_F(Opening, AnInnerArchiveThatItsClosedParentHasGoesWithoutAQuestion) {
     } cases[] = {
         {"only looked at", {}, {}, {}},
         {"changed later", {}, change, {{Button::No}}},
+        {"updated there at the last moment", change, {}, {{Button::Yes}}},
         {"not updated there", change, {}, {{Button::No}, {Button::No}}},
         {"deleted there", removeThere, {}, {{Button::Yes}, {Button::No}}},
         {"its parent is gone", {}, [&](TabData&) { fs::remove(outer); }, {{Button::No}}},
