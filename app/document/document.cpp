@@ -39,6 +39,11 @@ int depthOf(const CKAVORODoc& document, const TabData& tab) {
     return parent ? 1 + depthOf(document, *parent) : 0;
 }
 
+// Empty for one that was not opened from inside another.
+std::string placeInside(const CKAVORODoc& document, const TabData& tab) {
+    return ParentTab(document, tab) ? ShownPath(document, tab) : std::string();
+}
+
 // An archive that was opened from inside another closes before it, so that its changes still reach the parent.
 void putInnerFirst(std::vector<std::shared_ptr<TabData>>& closing, const CKAVORODoc& document) {
     std::ranges::stable_sort(closing, std::greater(), [&](const auto& tab) { return depthOf(document, *tab); });
@@ -276,7 +281,7 @@ bool CKAVORODoc::letGo(TabData& tab) {
     for (const auto& other : m_tabs) {  // those that belong to another archive by now
         if (!folder.empty() && IsBelow(other->path, folder)) LendArchive(other->path);
     }
-    m_closedCopies.leave(tab);
+    m_closedCopies.leave(tab, placeInside(*this, tab));
     // What editors have of entries that moved to other archives stays for those.
     const auto isBelow = [&](const OpenedItem& item) { return IsBelow(item.file, folder); };
     const auto needsFolder = [&](const auto& other) { return std::ranges::any_of(other->openedItems, isBelow); };
@@ -532,7 +537,7 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
     while (!tab.currentFolder.empty() && entries->findFolder(tab.currentFolder) == ArcEntryMap::None)
         tab.currentFolder = std::filesystem::path(tab.currentFolder).parent_path();
     static_cast<ArcFile&>(tab) = std::move(file);
-    if (replaces) m_closedCopies.takeBack(tab);
+    if (replaces) m_closedCopies.takeBack(tab, placeInside(*this, tab));
     tab.entries = std::move(entries);
     markEncrypted(*this, tab);
     tab.totals = tab.entries->totals(ArcEntryMap::None);
