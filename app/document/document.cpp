@@ -303,12 +303,14 @@ bool CKAVORODoc::detachInnerArchives(const std::string& folder) {
         const TabData* const parent = ParentTab(*this, *tab);  // null when another window has it
         const std::string outer = parent ? parent->title : NamedArchiveOf(folder);
         const bool isKept = parent && hasAsItIs(*parent, *tab);
+        const bool isSecret = LaidFolder::around(tab->path).isSecret();
         const std::string own = BringToOwnPlace(*tab, LaidFolder::around(tab->path).isLent() ? copyOut : moveOut);
         if (own.empty()) continue;  // the window tells that the file is gone when the tab is shown
         if (IsUnsavedArchive(own)) NameArchiveOf(std::filesystem::path(own).parent_path(), outer);
         GetArc().ForgetArchive(tab->path);
         tab->path = own;
         tab->isNew = IsUnsavedArchive(own);
+        tab->isFromSecret |= isSecret;
         // As it was when it was read: its file may be gone or damaged by now, and the tab's stamp tells only that the
         // user knows it.
         tab->outer = isKept ? TabData::Outer{parent->path, parent->entries->stamp, fileStamp(own)} : TabData::Outer();
@@ -529,6 +531,7 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
         tab.title = std::filesystem::path(file.path).filename();
         tab.currentFolder.clear();
         tab.isNew = IsUnsavedArchive(file.path);
+        tab.isFromSecret = false;
     }
     // A site opens in its own folder. The user may have gone to another one during a listing.
     if (IsFtpUrl(file.path) && (file.path != tab.path || tab.currentFolder == shown))
