@@ -47,6 +47,7 @@ struct TabData : ArcFile, std::enable_shared_from_this<TabData> {
         std::string path;
         FileStamp stamp, inner;  // of both files then
     } outer;
+    bool isFromSecret = false;  // it was opened from inside an encrypted archive that has closed
     // listing: arrives whole
     std::shared_ptr<ArcEntryMap> entries = std::make_shared<ArcEntryMap>();
     ListTotals totals{};

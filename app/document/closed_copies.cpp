@@ -40,8 +40,8 @@ std::set<std::string> ClosedCopies::Left::folders() const {
     return all;
 }
 
-void ClosedCopies::leave(TabData& tab) {
-    Left left{tab.path, std::exchange(tab.workFolder, {}), std::exchange(tab.openedItems, {})};
+void ClosedCopies::leave(TabData& tab, const std::string& placeInside) {
+    Left left{tab.path, placeInside, std::exchange(tab.workFolder, {}), std::exchange(tab.openedItems, {})};
     for (const std::string& folder : left.folders()) {
         // The folder of another archive, from which an entry came, is closed with that.
         if (folder == left.folder || AdoptOpenedFolder(folder)) CloseOpenedFolder(folder);
@@ -57,8 +57,10 @@ void ClosedCopies::leave(TabData& tab) {
     m_left.push_back(std::move(left));
 }
 
-void ClosedCopies::takeBack(TabData& tab) {
+void ClosedCopies::takeBack(TabData& tab, const std::string& placeInside) {
     auto found = std::ranges::find(m_left, tab.path, &Left::archive);
+    if (found == m_left.end() && !placeInside.empty())
+        found = std::ranges::find(m_left, placeInside, &Left::placeInside);
     if (found == m_left.end() && tab.stamp != FileStamp{}) {
         found = std::ranges::find_if(m_left,
                                      [&](const Left& left) { return left.file == tab.stamp && isGone(left.archive); });

@@ -11,10 +11,11 @@
 // the archive is opened again, it gets its copies back, and the edit is offered like any other.
 class ClosedCopies {
 public:
-    // The tab's archive is being closed. What nobody can need any more is removed.
-    void leave(TabData& tab);
+    // The tab's archive is being closed. What nobody can need any more is removed. One that was opened from inside
+    // another is known by its place there: when both are opened again, its file is a new one.
+    void leave(TabData& tab, const std::string& placeInside = {});
     // The tab shows another archive now, which may have been closed before. It may have had another name then.
-    void takeBack(TabData& tab);
+    void takeBack(TabData& tab, const std::string& placeInside = {});
     // Another window goes on with the tab's archive, and offers what is edited in these copies.
     void goElsewhere(const std::vector<OpenedItem>& items);
     // Whether the file is the copy of an entry of theirs. It may lie among those of another archive, where the entry
@@ -27,7 +28,7 @@ public:
 
 private:
     struct Left {
-        std::string archive, folder;
+        std::string archive, placeInside, folder;
         std::vector<OpenedItem> items;
         FileStamp file = {};                    // the archive's, by which it is known again under another name
         std::set<std::string> folders() const;  // of all of them

@@ -41,6 +41,11 @@ int depthOf(const CKAVORODoc& document, const TabData& tab) {
     return parent ? 1 + depthOf(document, *parent) : 0;
 }
 
+// Empty for one that was not opened from inside another.
+std::string placeInside(const CKAVORODoc& document, const TabData& tab) {
+    return ParentTab(document, tab) ? ShownPath(document, tab) : std::string();
+}
+
 // An archive that was opened from inside another closes before it, so that its changes still reach the parent.
 void putInnerFirst(std::vector<std::shared_ptr<TabData>>& closing, const CKAVORODoc& document) {
     std::ranges::stable_sort(closing, std::greater(), [&](const auto& tab) { return depthOf(document, *tab); });
@@ -263,6 +268,8 @@ bool CKAVORODoc::askAboutUnsaved(TabData& tab) {
         RunningOperation own(*this, OperationKind::WriteBack);
         own.tab = &tab;
         mayGo = m_mayRelease(*this, tab, own);
+        // The archives that are open from inside this one go by its list: it has them as they are now.
+        if (mayGo && !InnerTabs(*this, tab).empty()) RefreshAfterChange(tab, own);
     }
     if (listing) {
         m_operation = listing;
@@ -295,7 +302,7 @@ bool CKAVORODoc::letGo(TabData& tab) {
     for (const auto& other : m_tabs) {  // those that belong to another archive by now
         if (!folder.empty() && IsBelow(other->path, folder)) LendArchive(other->path);
     }
-    m_closedCopies.leave(tab);
+    m_closedCopies.leave(tab, placeInside(*this, tab));
     // What editors have of entries that moved to other archives stays for those.
     const auto isBelow = [&](const OpenedItem& item) { return IsBelow(item.file, folder); };
     const auto needsFolder = [&](const auto& other) { return std::ranges::any_of(other->openedItems, isBelow); };
@@ -317,12 +324,14 @@ bool CKAVORODoc::detachInnerArchives(const std::string& folder) {
         const TabData* const parent = ParentTab(*this, *tab);  // null when another window has it
         const std::string outer = parent ? parent->title : NamedArchiveOf(folder);
         const bool isKept = parent && hasAsItIs(*parent, *tab);
+        const bool isSecret = LaidFolder::around(tab->path).isSecret();
         const std::string own = BringToOwnPlace(*tab, LaidFolder::around(tab->path).isLent() ? copyOut : moveOut);
         if (own.empty()) continue;  // the window tells that the file is gone when the tab is shown
         if (IsUnsavedArchive(own)) NameArchiveOf(std::filesystem::path(own).parent_path(), outer);
         GetArc().ForgetArchive(tab->path);
         tab->path = own;
         tab->isNew = IsUnsavedArchive(own);
+        tab->isFromSecret |= isSecret;
         // As it was when it was read: its file may be gone or damaged by now, and the tab's stamp tells only that the
         // user knows it.
         tab->outer = isKept ? TabData::Outer{parent->path, parent->entries->stamp, fileStamp(own)} : TabData::Outer();
@@ -544,6 +553,7 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
         tab.title = std::filesystem::path(file.path).filename();
         tab.currentFolder.clear();
         tab.isNew = IsUnsavedArchive(file.path);
+        tab.isFromSecret = false;
     }
     // A site opens in its own folder. The user may have gone to another one during a listing.
     if (IsFtpUrl(file.path) && (file.path != tab.path || tab.currentFolder == shown))
@@ -552,7 +562,7 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
     while (!tab.currentFolder.empty() && entries->findFolder(tab.currentFolder) == ArcEntryMap::None)
         tab.currentFolder = std::filesystem::path(tab.currentFolder).parent_path();
     static_cast<ArcFile&>(tab) = std::move(file);
-    if (replaces) m_closedCopies.takeBack(tab);
+    if (replaces) m_closedCopies.takeBack(tab, placeInside(*this, tab));
     tab.entries = std::move(entries);
     markEncrypted(*this, tab);
     tab.totals = tab.entries->totals(ArcEntryMap::None);

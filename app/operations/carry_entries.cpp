@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <numeric>
+#include <optional>
 #include <tuple>
 #include <unordered_set>
 #include <utility>
@@ -12,6 +13,7 @@
 #include "app/core/stage_folder.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/document/work_archives.h"
 #include "app/operations/batch.h"
 #include "app/operations/convert_archive.h"
 #include "app/operations/move_entries.h"
@@ -32,6 +34,7 @@
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/fresh_stamp.h"
+#include "common/files/laid_folder.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/text/names.h"
@@ -51,6 +54,26 @@ bool areEncrypted(const ArcEntryMap& entries, const std::vector<ArcName>& names)
         std::erase(found, ArcEntryMap::None);
         return !found.empty() && SelectionEncryption(entries, found) != EncryptState::None;
     });
+}
+
+bool isInSecret(const ArcFile& archive) {
+    return LaidFolder::around(archive.path).isSecret();
+}
+
+// The archive whose password keeps the entries secret: their own one, or an encrypted one around it. Nothing when they
+// are readable, or when an encrypted one lies around the target, too.
+std::optional<ArcFile> keeperOf(const CKAVORODoc& document, const ArcFile& source, const ArcEntryMap& entries,
+                                const std::vector<ArcName>& names, const ArcFile& target) {
+    if (areEncrypted(entries, names)) return source;
+    if (!isInSecret(source) || isInSecret(target)) return std::nullopt;
+    TabData inner;  // which may have no tab any more
+    inner.path = source.path;
+    std::vector<ArcFile> around;
+    for (const TabData* outer = ParentTab(document, inner); outer; outer = ParentTab(document, *outer))
+        around.push_back(*outer);
+    const auto isEncrypted = [](const ArcFile& outer) { return GetArc().IsEncrypted(outer) > 0; };
+    const auto keeper = RunOnWorker([&] { return std::ranges::find_if(around, isEncrypted); });
+    return keeper == around.end() ? source : *keeper;  // another window may have it
 }
 
 // Two of the user's sites may lead to one server.
@@ -138,9 +161,11 @@ private:
     // What was encrypted stays so: an archive that has no password gets it with the source's. False: it cannot, and the
     // user does not want to do without.
     bool settleEncryption() {
-        if (m_target.isSite() || !areEncrypted(m_entries, m_names)) return true;
+        if (m_target.isSite()) return true;
+        m_keeper = keeperOf(m_document, m_source, m_entries, m_names, m_target);
+        if (!m_keeper) return true;
         const auto [ofSource, ofTarget] =
-            RunOnWorker([&] { return std::pair(GetArc().IsEncrypted(m_source), GetArc().IsEncrypted(m_target)); });
+            RunOnWorker([&] { return std::pair(GetArc().IsEncrypted(*m_keeper), GetArc().IsEncrypted(m_target)); });
         constexpr int namesToo = 2;
         const bool hidNames = ofSource == namesToo, showsNames = !m_target.isEmpty && ofTarget != namesToo;
         if (ofTarget > 0 && !(hidNames && showsNames)) return true;
@@ -253,7 +278,7 @@ private:
     StoredFiles store() {
         m_running.password.reset();  // the source's
         if (m_staysEncrypted) {
-            m_running.password = ArcPasswords().FindArcPassword(m_source.path);
+            m_running.password = ArcPasswords().FindArcPassword(m_keeper->path);
             if (m_hasSeveralPasswords) TellOfCommonPassword(m_running, QApplication::activeWindow());
             m_running.choices.encrypt = true;
         }
@@ -324,6 +349,7 @@ private:
     RunningOperation& m_running;
     const std::string m_baseFolder = FolderOf(m_transfer.entries.front().path);
     std::vector<ArcName> m_names;
+    std::optional<ArcFile> m_keeper;
     bool m_staysEncrypted = false, m_hasSeveralPasswords = false;
     const StageFolder m_stage{"stage"};
     std::vector<std::string> m_files, m_places;  // for each name: on the way, and in the target
@@ -366,7 +392,8 @@ bool CarryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
         NamedQuestion(GetText(transfer.move ? Str::FilesWillBeMovedToDropTarget : Str::FilesWillBeCopiedToDropTarget),
                       transfer.entries, document, tab, transfer.target.folder);
     // The archive will want a password that nobody has given it.
-    if (asks && !tab.isFree() && canEncrypt(TypeForPasswords(tab)) && areEncrypted(*entries, transfer.entries) &&
+    if (asks && !tab.isFree() && canEncrypt(TypeForPasswords(tab)) &&
+        keeperOf(document, source, *entries, transfer.entries, tab) &&
         RunOnWorker([&] { return GetArc().IsEncrypted(tab); }) == 0)
         question += samePasswordNote;
     if (asks && AppMessageBox(question, Box::OkCancel | Box::Question, owner) != Button::Ok) return false;

@@ -793,6 +793,19 @@ TEST_F(Changes, EncryptedEntriesStaySoInAnArchiveWithoutAPassword) {
     }
 }
 
+TEST_F(Changes, EntriesOfAPlainArchiveInsideAnEncryptedOneStayEncrypted) {
+    const std::string make =
+        "zip ../inner.zip readme && cd .. && zip -P pass secret.zip inner.zip && cp inner.zip a.zip";
+    ASSERT_EQ(std::system(("cd '" + (folder / "in").string() + "' && (" + make + ") > /dev/null").c_str()), 0);
+    ArcPasswords().RememberArcPassword(folder / "secret.zip", "pass");
+    open(folder / "secret.zip");
+    const TabData& inner = open(OpenedCopies(document, {0}).at(0));
+    TabData& tab = open(folder / "a.zip");
+    EXPECT_TRUE(paste(inner, {"readme"}, tab, "docs", false));
+    EXPECT_NE((*tab.entries)[tab.entries->find("docs/readme")].encryption, EncryptState::None);
+    EXPECT_EQ(std::system(("7z t -bd -ppass '" + tab.path + "' > /dev/null").c_str()), 0);
+}
+
 TEST_F(Changes, EntriesWithSeveralPasswordsGetANewOneTogether) {
     const std::string add = "7z a -bd -tzip -mem=AES256 ../several.zip ";
     const std::string line = add + "readme -pone && " + add + "docs -ptwo";

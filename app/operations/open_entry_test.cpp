@@ -483,6 +483,7 @@ TEST_F(Opening, AnInnerArchiveThatItsClosedParentHasGoesWithoutAQuestion) {
     } cases[] = {
         {"only looked at", {}, {}, {}},
         {"changed later", {}, change, {{Button::No}}},
+        {"updated there at the last moment", change, {}, {{Button::Yes}}},
         {"not updated there", change, {}, {{Button::No}, {Button::No}}},
         {"deleted there", removeThere, {}, {{Button::Yes}, {Button::No}}},
         {"its parent is gone", {}, [&](TabData&) { fs::remove(outer); }, {{Button::No}}},
@@ -616,16 +617,27 @@ TEST_F(Opening, CopiesFromBeforeTheArchiveWasEncryptedAreSecretToo) {
 }
 
 TEST_F(Opening, CopiesFromInnerArchivesAreSecretOnceTheOuterOneIsEncrypted) {
-    TabData& inner = openInner();
-    TabData& outer = document.current();
-    document.selectTab(inner);
-    const std::string copy = TakeOutForOpening(document, nullptr, {find("run.sh")}, OpenFor::Showing).at(0);
-    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && rm outer.zip && zip -qP pass outer.zip a.zip").c_str()), 0);
-    ASSERT_TRUE(document.refresh(outer));
-    EXPECT_TRUE(document.closeOtherTabs(nullptr));
-    EXPECT_TRUE(IsThere(copy));
-    RemoveSecretCopies(Runs::DeadAndOwn, std::vector<std::string>());
-    EXPECT_FALSE(IsThere(copy));
+    for (const bool isOuterClosedFirst : {false, true}) {
+        SetUp();
+        TabData& inner = openInner();
+        TabData& outer = document.current();
+        document.selectTab(inner);
+        const auto view = [&] {
+            return TakeOutForOpening(document, nullptr, {find("run.sh")}, OpenFor::Showing).at(0);
+        };
+        std::string copy = isOuterClosedFirst ? std::string() : view();
+        const std::string encrypt = "cd '" + folder.string() + "' && rm outer.zip && zip -qP pass outer.zip a.zip";
+        ASSERT_EQ(std::system(encrypt.c_str()), 0);
+        ASSERT_TRUE(document.refresh(outer));
+        if (isOuterClosedFirst) {
+            EXPECT_TRUE(document.closeTab(outer));
+            copy = view();
+        }
+        EXPECT_TRUE(document.closeOtherTabs(nullptr));
+        EXPECT_TRUE(IsThere(copy));
+        RemoveSecretCopies(Runs::DeadAndOwn, std::vector<std::string>());
+        EXPECT_FALSE(IsThere(copy)) << isOuterClosedFirst;
+    }
 }
 
 TEST_F(Opening, DecryptedCopiesStayWhileAFileManagerCopiesOneAfterTheOther) {

@@ -150,7 +150,7 @@ bool noteCopies(TabData& tab, const std::string& folder, std::vector<Placed> cop
                 ArcOperation& operation) {
     const LaidFolder laid(folder);
     const std::shared_ptr<const ArcEntryMap> entries = tab.entries;
-    const bool isInSecret = LaidFolder::around(tab.path).isSecret();  // an archive from inside an encrypted one
+    const bool isInSecret = tab.isFromSecret || LaidFolder::around(tab.path).isSecret();
     std::error_code trouble;
     std::vector<size_t> changed;  // since the listing
     std::vector<OpenedItem> items = RunOnWorker([&, type = tab.type, archive = tab.stamp, path = tab.path] {

@@ -839,6 +839,25 @@ TEST_F(WriteBack, AnEditThatIsSavedAfterItsWindowWasClosedIsOfferedInAnother) {
     }
 }
 
+TEST_F(WriteBack, AnEditFromAnInnerArchiveIsOfferedWhenBothAreOpenedAgain) {
+    ASSERT_EQ(run("echo 0 > x && zip -q inner.zip x && zip -q a.zip inner.zip"), 0);
+    const auto open = [&] {
+        ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+        TabData& inner = document.addTab();
+        ASSERT_TRUE(document.openArchive(OpenedCopies(document, {0}).at(0), inner));
+        document.selectTab(inner);
+    };
+    open();
+    const std::string text = lentCopy(document);
+    ASSERT_TRUE(document.closeOtherTabs(nullptr));
+    std::ofstream(text) << "edited";
+    ASSERT_EQ(run("touch 1 2 3 4 5 6 7 8 9"), 0);  // no new file gets the inode of one that has gone
+    open();
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    WriteBackThroughout(document, document.current());
+    EXPECT_EQ(run("unzip -p a.zip inner.zip > now.zip && unzip -p now.zip x | grep -q edited"), 0);
+}
+
 // Its copy lies in the folder of the archive where it was, and its new one has none.
 TEST_F(WriteBack, AnEntryThatHasMovedIsOfferedInAnotherWindowToo) {
     const std::string archive = makeZip({{"doc", "text"}});
