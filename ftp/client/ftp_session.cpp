@@ -118,6 +118,7 @@ public:
         }
         items = ParseListing(text, {FromUnixTime(std::time(nullptr)), m_zone});
         if (!error && items.empty() && m_listsHidden != false && !holdsItself(text)) error = findUnread(folder);
+        if (!error) error = findUntold(text, items);
         if (error && error.code != SiteError::Cut) return error;
         const int assumed = m_zone;
         if (SiteError learning = learnZone(folder, items)) return learning;
@@ -344,6 +345,24 @@ private:
             if (error && !error.concernsItem()) return error;
         }
         return m_listsItself == true ? SiteError{SiteError::Cut, "このフォルダの内容は読み取れません。"} : SiteError{};
+    }
+
+    // ProFTPD can have a limit for the lines of a listing, mostly a round number, and does not say when it leaves
+    // entries out. Its other kind of listing has them all. Hidden files don't count: many servers list them in one kind
+    // only.
+    SiteError findUntold(const std::string& text, const std::vector<RemoteItem>& items) {
+        constexpr int roundNumber = 100;
+        const auto lines = std::ranges::count(text, '\n');
+        if (items.empty() || lines == 0 || lines % roundNumber != 0) return {};
+        std::string facts;
+        if (SiteError error = receiveListing("MLSD", facts)) return error.concernsItem() ? SiteError{} : error;
+        const auto listed = std::ranges::count_if(items, [](const RemoteItem& item) { return item.name[0] != '.'; });
+        ptrdiff_t there = 0;
+        for (size_t start = 0, end; (end = facts.find('\n', start)) != facts.npos; start = end + 1) {
+            const size_t name = facts.find(' ', start) + 1;  // "type=file;size=1; name"
+            there += name != 0 && name < end && facts[name] != '.';
+        }
+        return there > listed ? SiteError{SiteError::Cut} : SiteError{};
     }
 
     // Servers refuse now and then what they do a moment later. A line that ends early, but in good order, mostly leaves

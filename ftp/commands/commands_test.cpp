@@ -1506,6 +1506,20 @@ TEST_F(Sites, WhatTheServerCutsFromAListingIsMissedAndNeverTakenAsFree) {
     }
 }
 
+TEST_F(Sites, WhatAServerLeavesOutOfAListingWithoutAWordIsMissed) {
+    start("proftpd", {"ListOptions -l maxfiles 100"});
+    const auto fill = [&](int first, int end) {
+        for (int i = first; i < end; ++i) server->put("d/" + std::to_string(i), "");
+    };
+    server->put("d/.hidden", "");
+    fill(0, 97);  // with the hidden file, "." and ".." as many lines as the server lists
+    EXPECT_EQ(run(DownloadItems, {"d/"}, {.overwrite = Overwrite::All}).code, ArcDone);
+    fill(97, 99);
+    const ArcResult fetched = run(DownloadItems, {"d/"}, {.overwrite = Overwrite::All});
+    EXPECT_EQ(fetched.code, ArcSomeFailed);
+    EXPECT_EQ(fetched.files, 98u) << "what was listed comes";
+}
+
 TEST_F(Sites, AListingThatABadLineRefusesOrEndsEarlyIsReadAgain) {
     for (const char* quirk : {"second-refused", "second-halved", "second-empty"}) {
         start("pyftpdlib", {quirk});
