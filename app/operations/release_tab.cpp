@@ -154,13 +154,13 @@ QString noteOfNamesakes(const TabData& tab, const std::vector<OpenedItem*>& item
 }
 
 // False: the user wants to keep the archive open.
-bool askAboutMade(TabData& tab, std::vector<OpenedItem>& made, ArcOperation& operation) {
+bool askAboutMade(const CKAVORODoc& document, TabData& tab, std::vector<OpenedItem>& made, ArcOperation& operation) {
     const std::vector<OpenedItem*> items = EditedItems(made);
     if (items.empty() || !TakesBack(tab) || RunOnWorker([&] { return ReasonAgainstChange(tab); })) return true;
     const QString question =
         "書庫から開いたファイルと同じ場所に、新しいファイルが保存されています。書庫に追加しますか？\n";
-    const int answer =
-        AppMessageBox(question + EntryLines(items) + noteOfNamesakes(tab, items), Box::YesNoCancel | Box::Question);
+    const QString names = EntryLines(items) + noteOfNamesakes(tab, items) + "\n";
+    const int answer = AppMessageBox(question + names + ArchiveLine(document, tab), Box::YesNoCancel | Box::Question);
     if (answer == Button::Yes) addToArchive(tab, items, operation);
     return answer == Button::Yes || answer == Button::No;
 }
@@ -175,7 +175,7 @@ bool askAboutTheRest(const CKAVORODoc& document, TabData& tab, std::vector<Opene
 bool askAboutAll(const CKAVORODoc& document, TabData& tab, ArcOperation& operation) {
     if (!WriteBackOpenedItems(document, tab, WriteBackWhen::Closing, operation)) return false;
     std::vector<OpenedItem> made = madeBeside(document, tab);
-    return askAboutMade(tab, made, operation) && askAboutTheRest(document, tab, made) &&
+    return askAboutMade(document, tab, made, operation) && askAboutTheRest(document, tab, made) &&
            askSaveNewArchive(tab, operation);
 }
 

@@ -211,15 +211,10 @@ int ask(const QString& question, const std::vector<OpenedItem*>& items, const ch
     return AppMessageBox(question + notes + names, flags, nullptr, {.isSeenFirst = true});
 }
 
-// Many archives hold entries of the same names, and the question may lie over the window with another one.
-QString archiveLine(const CKAVORODoc& document, const TabData& tab) {
-    return "\n書庫: " + ToQString(ShownPath(document, tab));
-}
-
 int askAboutAll(const CKAVORODoc& document, const TabData& tab, const std::vector<OpenedItem*>& items) {
     const QString count = QString::number(items.size());
     return ask("書庫内の " + count + " 個のファイルは変更されています。\n書庫を更新しますか？\n", items, staysOut,
-               EntryLines(items) + "\n" + archiveLine(document, tab));
+               EntryLines(items) + "\n" + ArchiveLine(document, tab));
 }
 
 // What was saved during the question is offered again.
@@ -311,6 +306,10 @@ QString EntryLines(const std::vector<OpenedItem*>& items) {
     return items.size() > mostNames ? lines + "\n..." : lines;
 }
 
+QString ArchiveLine(const CKAVORODoc& document, const TabData& tab) {
+    return "\n書庫: " + ToQString(ShownPath(document, tab));
+}
+
 bool PutBack(TabData& tab, OpenedItem& item, ArcOperation& operation) {
     const Present now = tab.isSite() ? Present() : presentEntries(tab, operation);
     const QString change = tab.isSite() ? QString() : changeByOthers(tab, now, item);
@@ -365,7 +364,7 @@ bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhe
         const SelectionStays selectionStays(tab, tab.entries->find(item->entry));
         const int answer = answerForAll ? *answerForAll
                                         : ask(Tr(Str::OpenedFileChangedUpdateQuestion, item->entry), {item}, staysOut,
-                                              archiveLine(document, tab));
+                                              ArchiveLine(document, tab));
         if (answer == Button::No) {
             giveUp(*item);
         } else if (answer != Button::Yes) {  // no more questions for now: neither about the others

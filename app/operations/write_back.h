@@ -44,6 +44,9 @@ void NotePacked(const TabData& tab, OpenedItem& item, const LaidState& stored);
 
 // The items' paths in the archive for a message, each on a line of its own; only the first of many.
 QString EntryLines(const std::vector<OpenedItem*>& items);
+// The last line of such a message. Many archives hold entries of the same names, and the question may lie over the
+// window with another one.
+QString ArchiveLine(const CKAVORODoc& document, const TabData& tab);
 
 // For edited copies that cannot go back: `question` says why and asks whether to save them in another folder. A No
 // gives them up, but before the archive closes it may mean "later", and they are offered once more. False: they are not

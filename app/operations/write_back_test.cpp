@@ -642,6 +642,7 @@ TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsNotDeletedUnseen) {
         EXPECT_TRUE(document.closeTab(document.current()));
         ASSERT_EQ(user.said.size(), 2u);
         EXPECT_TRUE(user.said.back().contains("別の名前で追加します")) << "the older doc.odt stays";
+        EXPECT_TRUE(user.said.back().endsWith("書庫: a.zip")) << "the entry may have come there from another archive";
     }
     EXPECT_EQ(names(), "doc doc (1).odt doc.odt pictures/1.png ");
     EXPECT_EQ(run("rm -r out; unzip -q a.zip -d out"), 0);
