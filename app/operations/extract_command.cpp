@@ -93,6 +93,7 @@ QString doneText(const ArcResult& result, const ArcSelection& what, const std::s
     QString text = Tr(Str::ExtractedTo, folder);
     if (!what.isAll()) text.prepend(QString("選択した %1 個の項目だけを ").arg(what.names.size()));
     if (result.skipped) text += QString(" (%1 個のファイルは展開していません)").arg(result.skipped);
+    if (LacksEndMark(result.log)) text += " " + Tr(Str::EndMarkMissing);
     return text;
 }
 

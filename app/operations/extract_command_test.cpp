@@ -231,6 +231,7 @@ TEST_F(Extract, ATarThatWasCutBetweenTwoEntriesStays) {
         EXPECT_TRUE(outcome.done);
         FinishExtraction(nullptr, archive, plan, outcome);
         EXPECT_EQ(fs::exists(copy), length == oneEntry);
+        EXPECT_EQ(outcome.text.contains(Tr(Str::EndMarkMissing)), length == oneEntry) << "or nobody knows why it stays";
     }
 }
 

@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cctype>
 #include <fstream>
 
 #include "common/files/folders.h"
@@ -29,20 +28,6 @@ size_t extensionStart(std::string_view name) {
     const bool isTar =
         before != std::string_view::npos && before > 0 && EqualNoCase(name.substr(before, dot - before), ".tar");
     return isTar ? before : dot;
-}
-
-// Where a number goes in. A packed file gets its name back from that of its archive: "notes (1).txt.zst" leads to
-// "notes (1).txt", while "notes.txt (1).zst" would take the ".txt" from it.
-size_t numberPlace(std::string_view name) {
-    static constexpr std::array packed = {".gz", ".bz2", ".xz", ".lzma", ".zst"};
-    const size_t start = extensionStart(name), before = start ? name.rfind('.', start - 1) : name.npos;
-    if (before == name.npos || before == 0) return start;
-    const auto isIts = [&](const char* extension) { return EqualNoCase(name.substr(start), extension); };
-    const std::string_view inner = name.substr(before + 1, start - before - 1);
-    const auto isWordPart = [](unsigned char c) { return std::isalnum(c) != 0; };
-    const bool isExtension =
-        std::ranges::all_of(inner, isWordPart) && inner.find_first_not_of("0123456789") != inner.npos;
-    return isExtension && std::ranges::any_of(packed, isIts) ? before : start;
 }
 
 // NTFS disks refuse them with any extension, too. Others take them from Linux, but Windows may not open them there.
@@ -153,7 +138,7 @@ std::string MakeUniqueName(const std::string& name, const std::function<bool(con
                            unsigned* lastNumber) {
     if (!isTaken(name)) return name;
     constexpr size_t mostDigits = 13;
-    const size_t dot = numberPlace(name);
+    const size_t dot = extensionStart(name);
     // What leaves no room for a number is most of the name: "1.はじめに…".
     const std::string extension = name.size() - dot + mostDigits < longestName ? name.substr(dot) : "";
     std::string base = name.substr(0, name.size() - extension.size());

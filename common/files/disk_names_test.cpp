@@ -54,16 +54,13 @@ TEST(DiskNames, FreeNames) {
     std::error_code reason;
     const fs::path folder = CreateTempWorkFolder("stage", reason);
     const std::string longest = std::string(251, 'x') + ".txt", title = "1." + std::string(253, 'x');
-    for (const std::string& name :
-         {std::string("backup.tar.gz"), std::string("report (3).txt"), std::string("a"), std::string("a (1)"),
-          std::string(".profile"), std::string("notes.txt.zst"), std::string("log.1.gz"), longest, title}) {
+    for (const std::string& name : {std::string("backup.tar.gz"), std::string("report (3).txt"), std::string("a"),
+                                    std::string("a (1)"), std::string(".profile"), longest, title}) {
         std::ofstream(folder / name) << "x";
     }
     fs::create_symlink("nowhere", folder / "link");
     const std::pair<std::string, std::string> cases[] = {{"free.txt", "free.txt"},
                                                          {"backup.tar.gz", "backup (1).tar.gz"},
-                                                         {"notes.txt.zst", "notes (1).txt.zst"},
-                                                         {"log.1.gz", "log.1 (1).gz"},
                                                          {"report (3).txt", "report (1).txt"},
                                                          {"a", "a (2)"},
                                                          {"A", "A"},

@@ -258,13 +258,15 @@ bool ZipDirectory::restoreNumbers() {
     return true;
 }
 
-// Whether the header at the entry's place is its own. At the start of a cut archive stands another one's when the
-// directory is that of an archive within it, which deflate has stored in blocks. A single entry also has to reach up to
-// the directory, as the same file may lie in both.
-bool ZipDirectory::countsFromFile(const ZipEntry& first) const {
+// Whether the header at the last entry's place is its own. At the start of a cut archive stands another one's when the
+// directory is that of an archive within it, which deflate has stored in blocks; the first entries may have one name,
+// as "[Content_Types].xml". A single entry also has to reach up to the directory.
+bool ZipDirectory::countsFromFile() const {
+    ZipEntry last;
+    for (std::string_view rest = headers(); ParseCentralHeader(rest, last);) continue;
     ZipLocalHeader header;
-    if (!ReadZipLocalHeader(m_archive, first.headerAt, header) || header.record.name != first.rawName) return false;
-    return m_entries > 1 || endsAt(first, m_end);
+    if (!ReadZipLocalHeader(m_archive, last.headerAt, header) || header.record.name != last.rawName) return false;
+    return m_entries > 1 || endsAt(last, m_end);
 }
 
 // Archives behind a program may count from the file's start or from their own: the first entry tells. False: this is
@@ -276,7 +278,7 @@ bool ZipDirectory::placeEntries() {
     const bool hasEntries = ParseCentralHeader(rest, first);
     const bool isElsewhere =
         hasEntries && !hasMark(first.headerAt + m_shift, ZipLocalMark) && hasMark(first.headerAt, ZipLocalMark);
-    if (isElsewhere && (!hasMark(0, ZipLocalMark) || countsFromFile(first))) m_shift = 0;
+    if (isElsewhere && (!hasMark(0, ZipLocalMark) || countsFromFile())) m_shift = 0;
     m_isInFront =
         !m_whole && !m_lastDisk && hasEntries && first.headerAt > m_end && hasMark(first.headerAt, ZipLocalMark);
     if (m_isInFront) {

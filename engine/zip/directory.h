@@ -82,7 +82,7 @@ private:
     bool readEnd(uint64_t at, std::string_view record);
     bool findWithoutEnd(const Cancelled& cancelled);
     bool endsAt(const ZipEntry& entry, uint64_t place) const;
-    bool countsFromFile(const ZipEntry& first) const;
+    bool countsFromFile() const;
     bool readZip64(uint64_t at, EndRecord& record) const;
     bool hasMark(uint64_t at, uint32_t mark) const;
     bool load(uint64_t at, uint64_t size);

@@ -301,7 +301,7 @@ TEST_F(Zip, FindsTheDirectoryWhereverItStands) {
     }
     write(makeZip({{"outer", "x"}, {"inner.zip", plain.all()}, {"lost", "x"}}).local);
     EXPECT_EQ(list(ArcDamaged).size(), 3u);
-    for (const MadeZip& inner : {plain, makeZip({{"outer", "x"}})}) {
+    for (const MadeZip& inner : {plain, makeZip({{"outer", "x"}}), makeZip({{"outer", "x"}, {"second", "x"}})}) {
         std::string inBlocks = inner.all();
         inBlocks.insert(inner.local.size() - 1, "block");  // as deflate stores what it can't pack
         write(makeZip({{"outer", "x"}, {"inner.zip", inBlocks}, {"lost", "x"}}).local);

@@ -3,6 +3,7 @@
 // them often tells which they are: "Subject: name (2/5)", "Subject: name, part 2 of 5", "_=_ Part 002 of 005 of file
 // name".
 #include <algorithm>
+#include <cctype>
 #include <charconv>
 #include <map>
 #include <optional>
@@ -14,6 +15,7 @@
 #include "app/tools/decode/mime_headers.h"
 #include "app/tools/decode/text_lines.h"
 #include "app/tools/decode/uu_line.h"
+#include "common/text/names.h"
 
 namespace {
 
@@ -72,6 +74,20 @@ PartNumber lastIn(std::string_view line, uint32_t PartNumber::*field, uint32_t v
     const std::vector<PartNumber> all = numbersIn(line);
     const auto found = std::find_if(all.rbegin(), all.rend(), [&](PartNumber each) { return each.*field == value; });
     return found == all.rend() ? PartNumber() : *found;
+}
+
+bool mentions(const std::string& subject, std::string_view name) {
+    return FoldCase(subject).find(FoldCase(name)) != std::string::npos;
+}
+
+// Whether a subject has a word like "b.jpg". Some people write no more than "part 2/5" from the second part on.
+bool mentionsAnyFile(std::string_view subject) {
+    for (size_t dot = subject.find('.', 1); dot != subject.npos; dot = subject.find('.', dot + 1)) {
+        const std::string_view behind = subject.substr(dot + 1);
+        if (subject[dot - 1] != ' ' && !behind.empty() && std::isalpha(static_cast<unsigned char>(behind[0])))
+            return true;
+    }
+    return false;
 }
 
 // Of "begin 644 name"; empty for any other line. A text may have such a line, too: "begin 7 days before the event".
@@ -150,7 +166,7 @@ private:
         const bool isFolded = m_isInSubject && (line.starts_with(' ') || line.starts_with('\t'));
         m_isInSubject = isFolded || line.starts_with(subject);
         if (isFolded) {
-            m_subject += line;
+            m_subject.append(" ").append(line.substr(1));  // some put a tab in the place of the blank
         } else if (skip(line, subject)) {
             skipBlanks(line);
             m_subject = line;
@@ -184,7 +200,7 @@ private:
         const std::string subject = takeSubject();
         const PartNumber next = lastIn(subject, &PartNumber::total, file.last.total);
         if (subject.empty() || next.number == 1) return;
-        const bool isOfOther = file.isInSubject && subject.find(file.name) == subject.npos;
+        const bool isOfOther = file.isInSubject && !mentions(subject, file.name) && mentionsAnyFile(subject);
         file.isDamaged |= next.total != 0 && (isOfOther || next.number != file.last.number + 1);
         file.last = next;
     }
@@ -208,7 +224,7 @@ private:
         m_section->file->mayBeText = !isSure;
         const std::string subject = takeSubject();
         m_section->file->last = lastIn(subject, &PartNumber::number, 1);
-        m_section->file->isInSubject = subject.find(name) != subject.npos;
+        m_section->file->isInSubject = mentions(subject, name);
     }
 
     void beginSection() {

@@ -102,8 +102,7 @@ public:
             reason = lastError();
             return {};
         }
-        struct stat atFirst {
-        }, now{};
+        struct stat atFirst = {}, now = {};
         fstat(file.get(), &atFirst);
         posix_fadvise(file.get(), 0, 0, POSIX_FADV_SEQUENTIAL);
         m_crc32 = 0;
