@@ -136,7 +136,7 @@ TEST_F(ExtractDialog, TheTreeFollowsTheDiskAndMakesRenamesAndDeletesFolders) {
     auto* tree = Control<CSpecialBrowseFolder>(&dialog, ExtractControl::Tree);
     ASSERT_TRUE(WaitFor([&] { return tree->GetSelectedPath() == folder; }));
     {
-        ScriptedUser user({{1, "made"}});
+        ScriptedUser user({{1, "made\n"}});  // as copied, with its line break
         Press(&dialog, ExtractControl::NewFolder);
     }
     EXPECT_TRUE(fs::is_directory(folder / "made"));

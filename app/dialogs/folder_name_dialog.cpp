@@ -27,6 +27,7 @@ public:
         m_name = Numbered(new QLineEdit, FolderNameControl::Name);
         m_name->setText(ToQString(rename ? LastPart(folder) : MakeUniqueName(folder, GetText(Str::NewFolderName))));
         m_name->selectAll();
+        DropLineBreaks(m_name);
         m_name->setMinimumWidth(36 * LetterWidth(fontMetrics()));
         const QString task = rename ? "新しい名前を指定してください。" : "の下にフォルダを作成します。";
         auto* text = new QVBoxLayout;

@@ -135,8 +135,10 @@ void followNames(std::vector<OpenedItem>& items, const ArcEntryMap& entries) {
         if (name.kind != ArcName::Entry || item.archive != entries.stamp ||
             entries.findNamed(name) != ArcEntryMap::None)
             continue;
-        for (uint32_t entry = 0; places.empty() && entry < entries.size(); ++entry) {
-            if (!entries.isFolder(entry)) places.emplace(entries[entry].archiveIndex, entry);
+        if (places.empty()) {
+            for (uint32_t entry = 0; entry < entries.size(); ++entry) {
+                if (!entries.isFolder(entry)) places.emplace(entries[entry].archiveIndex, entry);
+            }
         }
         const auto found = places.find(name.index);
         if (found == places.end() || !HoldsWhatWasNamed(name, entries[found->second])) continue;

@@ -561,20 +561,26 @@ TEST_F(Transfers, WhoMovesFilesIntoAnEncryptedArchiveLearnsThatTheTrashKeepsThem
 
 TEST_F(Transfers, CopiedSecretsStayEncryptedWhenTheirArchiveHasGone) {
     write("out/diary", "secret");
+    WriteProfileInt({"7-Zip", "HeaderEncrypt"}, 1);  // which is for new archives
+    archive = make("one.7z", ArchiveTypeCode::SevenZip);
     ASSERT_EQ(std::system(("cd '" + folder.string() + "/out' && 7z a -psecret ../secret.7z diary >/dev/null").c_str()),
               0);
+    window.openArchives({archive});
+    settle();
     window.openArchives({folder / "secret.7z"});
     user.emplace(std::deque<ScriptedUser::Answer>{{Button::Ok, "secret"}});
     window.list().selectPaths({"diary"});
     trigger(Cmd::CopyEntries);
     fs::rename(folder / "secret.7z", folder / "renamed.7z");
-    window.document().selectTab(*window.document().tabs().front());
+    window.document().selectTab(*window.document().tabs()[1]);
     settle();
     ASSERT_EQ(tab().path, archive);
     trigger(Cmd::PasteFiles);
+    DeleteProfileValue({"7-Zip", "HeaderEncrypt"});
     const std::string test =
         "7z t -psecret '" + archive + "' diary >/dev/null && ! 7z t -pother '" + archive + "' diary >/dev/null 2>&1";
     EXPECT_EQ(std::system(test.c_str()), 0);
+    EXPECT_EQ(std::system(("7z l -pother '" + archive + "' | grep -q readme").c_str()), 0) << "in sight as before";
 }
 
 TEST_F(Transfers, FilesPastedWithoutAnArchiveBecomeANewOne) {

@@ -16,6 +16,7 @@
 #include "app/core/file_jobs.h"
 #include "app/core/volumes.h"
 #include "app/operations/create_sfx.h"
+#include "common/archives/backup_copy.h"
 #include "common/archives/stored_source.h"
 #include "common/base/descriptor.h"
 #include "common/files/folders.h"
@@ -218,8 +219,9 @@ Verified verify(const ArcFile& archive, const std::vector<std::string>& files, c
     });
 }
 
-// Whether the user's own rules have kept out of the archive all that is still there.
-bool isLeftOut(const fs::path& path, const fs::path& base, const FileFilter& filter) {
+// Whether all that is still there is the archive's own backup, or was kept out of it by the user's own rules.
+bool isLeftOut(const fs::path& path, const fs::path& base, const FileFilter& filter, const fs::path& backup) {
+    if (path == backup) return true;
     struct stat status {};
     if (lstat(path.c_str(), &status) != 0) return errno == ENOENT || errno == ENOTDIR;  // else only its disk is away
     const bool isFolder = S_ISDIR(status.st_mode);
@@ -230,7 +232,7 @@ bool isLeftOut(const fs::path& path, const fs::path& base, const FileFilter& fil
     const fs::directory_iterator end;
     const bool isEmpty = at == end;
     for (; !reason && at != end; at.increment(reason)) {
-        if (!isLeftOut(at->path(), base, filter)) return false;
+        if (!isLeftOut(at->path(), base, filter, backup)) return false;
     }
     return !reason && !isEmpty;
 }
@@ -249,11 +251,12 @@ const char* whyItStays(const fs::path& path, const ArcFile& archive) {
 // False: some of the files are still there, and the user has been told why.
 bool areGone(QWidget* owner, const ArcFile& archive, const std::vector<std::string>& files, const fs::path& base,
              const std::vector<std::string>& known, const FileFilter& filter) {
+    const fs::path backup = BackupPlaceOf(archive.path);
     std::vector<ArcFailure> staying;
     bool areAllGone = true;
     for (const std::string& file : files) {
         const fs::path path = plainPath(file);
-        if (path == archive.path || isLeftOut(path, base, filter)) continue;  // "*" may name the archive, too
+        if (path == archive.path || isLeftOut(path, base, filter, backup)) continue;  // "*" may name the archive, too
         areAllGone = false;
         if (std::any_of(known.begin(), known.end(), [&](const auto& one) { return IsBelow(one, path); })) continue;
         staying.push_back({path, whyItStays(path, archive)});

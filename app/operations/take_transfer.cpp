@@ -106,6 +106,7 @@ bool keepsSecret(const TabData& tab, const Transfer& transfer, QWidget* owner, A
     constexpr bool hidNames = false;
     if (!AcceptsLostSecrecy(type, hidNames, owner)) return false;
     operation.choices.encrypt = canEncrypt(type);
+    if (!tab.isEmpty) operation.choices.encryptNames = false;  // entries that were there before stay in sight
     if (canEncrypt(type)) operation.password = ArcPasswords().FindArcPasswordAnywhere(transfer.archive);
     return true;
 }

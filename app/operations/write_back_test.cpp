@@ -133,7 +133,7 @@ TEST_F(WriteBack, ARenamedEntryTakesItsEditedCopyBack) {
 }
 
 TEST_F(WriteBack, AnEditGoesBackAlsoWhenTheNamesHaveBeenReadWithAnotherCodePage) {
-    const std::string archive = makeZip({{"doc1", "text|"}, {"x", "x"}});
+    const std::string archive = makeZip({{"first", "first|"}, {"doc1", "text"}});
     ASSERT_EQ(run(R"(LC_ALL=C sed -i 's/doc1/\x95\xf1\x8e\xa6/g' a.zip)"), 0);
     WriteProfileInt({"Option", "OldCodePage"}, 1252);
     ASSERT_TRUE(document.openArchive(archive));
@@ -144,10 +144,10 @@ TEST_F(WriteBack, AnEditGoesBackAlsoWhenTheNamesHaveBeenReadWithAnotherCodePage)
     ASSERT_TRUE(document.refresh(tab));
     ASSERT_NE(tab.entries->find("報示"), ArcEntryMap::None);
     for (const char* text : {"edited", "and edited again"}) {
-        std::ofstream(copy) << text << "|";
+        std::ofstream(copy) << text;
         ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
         EXPECT_TRUE(WriteBackOpenedItems(document, tab));
-        EXPECT_EQ(texts(), std::string(text) + "|x");
+        EXPECT_EQ(texts(), std::string("first|") + text);
         EXPECT_TRUE(user.said.at(0).contains("'報示'")) << FromQString(user.said.at(0));
     }
 }

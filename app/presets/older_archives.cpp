@@ -66,7 +66,9 @@ void LeaveOutOlderArchives(const PresetJobOptions& job, ArcSources& sources) {
         if (other.arcName != job.arcName && other.packs(jobs.front().archive)) jobs.emplace_back(other);
     }
     const auto isOlder = [&](const ArcName& name) {
-        const std::string backedUp = ArchiveOfBackup(name.path);
+        std::string backedUp = ArchiveOfBackup(name.path);
+        // One that the user has given another name is his own.
+        if (withoutNumber(fs::path(name.path).stem()) != withoutNumber(fs::path(backedUp).filename())) backedUp.clear();
         return std::ranges::any_of(jobs, [&](const ArchivesOf& archives) {
             return archives.include(name.path) || archives.include(backedUp);
         });

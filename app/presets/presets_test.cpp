@@ -484,6 +484,9 @@ TEST_F(Presets, ArchivesOfOtherDaysStayOut) {
     EXPECT_EQ(run("-r:1"), 0) << printed;
     EXPECT_TRUE(fs::exists(folder / "in/20240229.zip.bak"));
     EXPECT_EQ(printed.find("20240229.zip.bak"), std::string::npos) << printed;
+    fs::rename(folder / "in/20240229.zip.bak", folder / "in/before the move.zip.bak");
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    EXPECT_NE(printed.find("before the move.zip.bak"), std::string::npos) << "kept by the user: " << printed;
     DeleteProfileValue({"Folders", "Backup"});
 
     job.arcName = folder / "in/sub/whole.zip";

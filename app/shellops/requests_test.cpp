@@ -257,6 +257,15 @@ TEST_F(Requests, SourcesGoOnlyWithTheUsersConsent) {
         << "as \"out/*\" names them" << printed;
     EXPECT_FALSE(fs::exists("out/log"));
     EXPECT_TRUE(fs::exists("out/runs.zip"));
+
+    WriteProfileInt({"Option", "Backup"}, 1);
+    WriteProfileString({"Folders", "Backup"}, (folder / "out").native());
+    write(folder / "out/log", "a night later");
+    ASSERT_EQ(asScript({"-a", "out/runs.zip", "out/log"}), exitDone) << printed;
+    EXPECT_EQ(asScript({"-m", "out/runs.zip", "out/log", "out/runs.zip", "out/runs.zip.bak"}), exitDone) << printed;
+    EXPECT_TRUE(fs::exists("out/runs.zip.bak"));
+    DeleteProfileValue({"Option", "Backup"});
+    DeleteProfileValue({"Folders", "Backup"});
 }
 
 TEST_F(Requests, ASignalEndsTheWaitForAPassword) {

@@ -18,6 +18,7 @@ public:
         setWindowTitle(title);
         field->setText(ToQString(name));
         field->selectAll();
+        DropLineBreaks(field);
         field->setMinimumWidth(LetterWidth(fontMetrics()) * 48);
         grid->setSizeConstraint(QLayout::SetFixedSize);
         grid->setSpacing(10);

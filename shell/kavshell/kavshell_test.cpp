@@ -59,7 +59,7 @@ TEST_F(Kavshell, AFolderNameIsAskedForUntilItIsOne) {
             EXPECT_TRUE(dialog->isVisible()) << refused;
         }
         EXPECT_EQ(field->text(), "proposed");
-        field->setText("what? ");
+        field->setText("what? \n");
         Press(dialog, Button::Ok);
     });
     EXPECT_EQ(AskNewFolderName(folder, "proposed"), "what?");
