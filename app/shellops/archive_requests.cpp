@@ -50,7 +50,8 @@ void addMatching(const ArcEntryMap& entries, const std::string& pattern, std::ve
     const size_t before = names.size();
     // One that ends with a star means also what is in the folders.
     for (uint32_t entry = 0; !pattern.ends_with('*') && entry < entries.size(); ++entry) {
-        if (means(entry, true)) names.push_back({entries.path(entry), ArcName::Tree});
+        if (means(entry, true))
+            names.push_back({.path = entries.path(entry), .kind = ArcName::Tree, .listed = entries.stamp});
     }
     bool meansFiles = names.size() == before;
     for (uint32_t entry = 0; !meansFiles && entry < entries.size(); ++entry) meansFiles = means(entry, false);
@@ -73,7 +74,8 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::share
             const std::string path = entries->path(entry);  // given as "./a", too
             // What was a file may have become a folder while the archive grew.
             const bool isFolder = entries->findFolder(path) != ArcEntryMap::None;
-            names.push_back({path, isFolder ? ArcName::Tree : ArcName::Entry});
+            names.push_back(
+                {.path = path, .kind = isFolder ? ArcName::Tree : ArcName::Entry, .listed = entries->stamp});
         } else if (name.find_first_of("*?") != std::string::npos) {
             addMatching(*entries, name.starts_with("./") ? name.substr(2) : name, names);
         } else {

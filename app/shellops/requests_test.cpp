@@ -931,6 +931,17 @@ TEST_F(Requests, WhetherADoubledFolderIsLeftOutIsAskedOnce) {
     EXPECT_EQ(namesIn("out/c"), Names{"inside.txt"});
 }
 
+// Macs write voice marks as characters of their own: a shared folder may hold both spellings.
+TEST_F(Requests, ANamedEntryOfATarDoesNotBringTheOneThatLooksTheSame) {
+    const std::string apart = "か\u3099", composed = "が";
+    for (const std::string& name : {apart, composed}) write(folder / "in" / name / "notes.txt", name);
+    ASSERT_EQ(tool({"tar", "-cf", "both.tar", "-C", "in", apart, composed}), 0);
+    EXPECT_EQ(asScript({"-x", "both.tar", "file", composed + "/notes.txt"}), exitDone) << printed;
+    EXPECT_EQ(asScript({"-x", "both.tar", "folder", composed}), exitDone) << printed;
+    EXPECT_EQ(namesIn("file"), Names{composed});
+    EXPECT_EQ(namesIn("folder"), Names{composed});
+}
+
 TEST_F(Requests, NothingDecodedStaysOfTheTarsOfABatch) {
     ASSERT_EQ(tool({"tar", "czf", "a.tgz", "notes.txt", "x.doc"}) + tool({"tar", "czf", "b.tgz", "pics"}), 0);
     EXPECT_EQ(withWindows({"-weh", "out", "a.tgz", "b.tgz"}), exitDone);

@@ -27,12 +27,14 @@ Selection::Selection(const std::vector<ArcName>& names, IsFile isFile)
             const std::string_view path = WithoutSlash(std::string_view(names[i].path));
             m_byPath.emplace(path, i);
             if (!IsAscii(path)) m_byLetters.emplace(NfdToNfcName(path, true), i);
+            if (names[i].listed != FileStamp{}) m_marks[i] |= Exact;  // until settle() knows better
             m_hasTrees |= names[i].kind == ArcName::Tree;
         }
     }
 }
 
 void Selection::settle(const std::vector<std::string_view>& paths) {
+    for (uint8_t& mark : m_marks) mark &= static_cast<uint8_t>(~Exact);
     for (size_t i = 0; !m_byLetters.empty() && i < paths.size(); ++i) {
         if (IsAscii(paths[i])) continue;
         forEachAbove(WithoutSlash(paths[i]), [this](std::string_view known) {

@@ -19,8 +19,8 @@ public:
     explicit Selection(const std::vector<ArcName>& names, IsFile isFile = {});
 
     // Families that know all paths before they begin call this first: an index at which another path stands now is
-    // forgotten, and the first entry of the name's path is meant. Without it such a name is simply not found, and one
-    // that is there by its bytes means others by its letters, too.
+    // forgotten, and the first entry of the name's path is meant. Without it such a name is simply not found, one that
+    // was taken from a listing means only its own bytes, and any other may mean entries by its letters, too.
     void settle(const std::vector<std::string_view>& paths);
 
     bool everything() const { return m_names.empty(); }

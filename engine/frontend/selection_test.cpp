@@ -29,6 +29,17 @@ TEST(Selection, MeansTheSameBytesElseTheSameLetters) {
     }
 }
 
+// A tar archive is read from its beginning, and nobody knows there what will follow.
+TEST(Selection, AListedNameMeansNoTwinWhereThePathsAreNotKnown) {
+    const std::string apart = "か\u3099", composed = "が";
+    for (const auto kind : {ArcName::Entry, ArcName::Tree}) {
+        const std::vector<ArcName> names = {{.path = composed, .kind = kind, .listed = {.size = 1}}};
+        Selection selection(names);
+        EXPECT_FALSE(selection.wants(apart, 0));
+        EXPECT_TRUE(selection.wants(composed, 1));
+    }
+}
+
 TEST(Selection, AChosenFolderIsNotAFileOfItsName) {
     const std::vector<std::string> paths = {"a", "a/b", "a"};  // a file, what is in the folder, and that folder itself
     const auto wanted = [&](const ArcName& name) {
