@@ -6,6 +6,8 @@
 #include <QMimeData>
 #include <QTextEdit>
 #include <QTimer>
+#include <atomic>
+#include <thread>
 
 #include "app/archiver/site_commands.h"
 #include "app/core/application.h"
@@ -606,6 +608,30 @@ TEST_P(SiteWindow, EntriesTravelUnchangedBetweenSiteAndArchive) {
     EXPECT_TRUE(TakeTransfer(window.document(), &window, transfer));
     EXPECT_EQ(read(server.folder / "docs/dos.txt"), "line\r\n");
     EXPECT_EQ(tab().entries->find("docs"), ArcEntryMap::None);
+}
+
+TEST_P(SiteWindow, AFileThatIsStillArrivingOnTheSiteStaysThereWhenItIsMoved) {
+    server.put("song", "first part");
+    connect();
+    Transfer transfer;
+    transfer.archive = tab().path;
+    transfer.entries = {{.path = inner("song")}};
+    transfer.move = true;
+    openArchiveOf("first");
+    transfer.target = {Transfer::Target::InArchive, &tab(), {}};
+    server.put("song", "first part, second part");
+    std::atomic<bool> isOver = false;
+    std::thread sender([&, archive = tab().path, before = fileStamp(tab().path)] {
+        while (fileStamp(archive) == before && !isOver) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        std::this_thread::sleep_for(std::chrono::seconds(2));  // as on a slow line
+        if (fs::exists(server.folder / "song")) server.put("song", "first part, second part, third part");
+    });
+    answers.left = {Button::Ok};
+    TakeTransfer(window.document(), &window, transfer);
+    isOver = true;
+    sender.join();
+    EXPECT_TRUE(answers.left.empty()) << "the user hears that it stays";
+    EXPECT_EQ(read(server.folder / "song"), "first part, second part, third part");
 }
 
 TEST_P(SiteWindow, ACopiedFileStaysPrivateWhenSomethingElseIsDeletedBeforeItIsPasted) {

@@ -2,9 +2,11 @@
 
 #include <QApplication>
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <numeric>
 #include <optional>
+#include <thread>
 #include <tuple>
 #include <unordered_set>
 #include <utility>
@@ -316,6 +318,28 @@ private:
         return arrived;
     }
 
+    // A file that has grown since it was listed may still be arriving on the site, and what came of it is not all. When
+    // its next part comes within this time, it stays there.
+    void waitForArrivals() {
+        constexpr std::chrono::seconds betweenParts(6);  // on a slow line
+        constexpr std::chrono::milliseconds betweenLooks(100);
+        const auto hasGrown = [this](size_t at) {
+            const uint32_t listed = m_entries.find(m_names[at].path);
+            std::error_code unknown;
+            const auto size = static_cast<int64_t>(fs::file_size(m_files[at], unknown));
+            if (unknown || listed == ArcEntryMap::None) return false;
+            return m_entries[listed].size >= 0 && size > m_entries[listed].size;
+        };
+        RunOnWorker([&] {
+            size_t at = 0;
+            while (at < m_files.size() && !hasGrown(at)) ++at;
+            if (at == m_files.size()) return;
+            const auto end = std::chrono::steady_clock::now() + betweenParts;
+            while (std::chrono::steady_clock::now() < end && !m_running.cancel)
+                std::this_thread::sleep_for(betweenLooks);
+        });
+    }
+
     // Exactly those that were copied; what others have put there since then stays.
     void removeOriginals(const StoredFiles& stored) {
         // The new archive may have been saved in the place of the one that the entries are from. That is gone.
@@ -331,6 +355,7 @@ private:
         command.names = RunOnWorker([&] { return arrivedEntries(whole); });
         if (command.names.empty()) return;
         if (isSite()) {
+            waitForArrivals();
             command.baseFolder = m_baseFolder;
             command.outputFolder = m_stage.path;
             command.switches.emplace_back(FtpMoveSwitch);
