@@ -359,8 +359,12 @@ private:
         const auto listed = std::ranges::count_if(items, [](const RemoteItem& item) { return item.name[0] != '.'; });
         ptrdiff_t there = 0;
         for (size_t start = 0, end; (end = facts.find('\n', start)) != facts.npos; start = end + 1) {
-            const size_t name = facts.find(' ', start) + 1;  // "type=file;size=1; name"
-            there += name != 0 && name < end && facts[name] != '.';
+            const std::string_view line = std::string_view(facts).substr(start, end - start);
+            const size_t name = line.find(' ') + 1;  // "type=file;size=1; name"
+            const std::string about = FoldCase(line.substr(0, name));
+            // The folder itself may come by its own name, and the one above it, too.
+            const bool isInside = about.find("type=cdir") == about.npos && about.find("type=pdir") == about.npos;
+            there += name != 0 && name < line.size() && line[name] != '.' && isInside;
         }
         return there > listed ? SiteError{SiteError::Cut} : SiteError{};
     }

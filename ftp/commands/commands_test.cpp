@@ -1518,6 +1518,10 @@ TEST_F(Sites, WhatAServerLeavesOutOfAListingWithoutAWordIsMissed) {
     const ArcResult fetched = run(DownloadItems, {"d/"}, {.overwrite = Overwrite::All});
     EXPECT_EQ(fetched.code, ArcSomeFailed);
     EXPECT_EQ(fetched.files, 98u) << "what was listed comes";
+
+    start("pyftpdlib", {"names-itself"});
+    fill(0, 100);
+    EXPECT_EQ(run(DownloadItems, {"d/"}, {.overwrite = Overwrite::All}).code, ArcDone) << "nothing is left out";
 }
 
 TEST_F(Sites, AListingThatABadLineRefusesOrEndsEarlyIsReadAgain) {

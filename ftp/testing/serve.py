@@ -88,6 +88,12 @@ def quirky_handler(quirks):
                 return self.answer_with("drwxr-xr-x 1 u g 4 Jan  1  2020 deeper\r\n")
             return super().ftp_LIST(path)
 
+        def ftp_MLSD(self, path):
+            if "names-itself" in quirks:
+                facts = b"".join(self.fs.format_mlsx(path, self.fs.listdir(path), "", ["type"])).decode()
+                return self.answer_with(f"Type=cdir; {os.path.basename(path)}\r\n{facts}")
+            return super().ftp_MLSD(path)
+
         def ftp_CWD(self, path):
             if "bottomless" in quirks:
                 return self.respond("250 Fine.")

@@ -130,6 +130,7 @@ TEST(Decoder, TellsDamageFromWhatMailersDo) {
         {"Subject: week 1/3, a\n\n" + head + full + "\nSubject: week 1/3, a, the rest\n\n" + tail,
          "a=" + fullBytes + "abc|"},
         {"Subject: a (1/2)\n\n" + head + full + "\nSubject: b.jpg (2/2)\n\n" + tail, "!a|"},
+        {"Subject: a.001 (1/2)\n\nbegin 644 a.001\n" + full + "\nSubject: a.002 (2/2)\n\n" + tail, "!a.001|"},
         {"Subject: a (1/2)\n\n" + head + full + "\nSubject: the rest (2/2)\n\n" + tail, "a=" + fullBytes + "abc|"},
         {"Subject: a b.c (1/2)\n\nbegin 644 a b.c\n" + full + "\nSubject: a\n\tb.c (2/2)\n\n" + tail,
          "a b.c=" + fullBytes + "abc|"},

@@ -80,11 +80,12 @@ bool mentions(const std::string& subject, std::string_view name) {
     return FoldCase(subject).find(FoldCase(name)) != std::string::npos;
 }
 
-// Whether a subject has a word like "b.jpg". Some people write no more than "part 2/5" from the second part on.
+// Whether a subject has a word like "b.jpg" or "b.002". Some people write no more than "part 2/5" from the second part
+// on.
 bool mentionsAnyFile(std::string_view subject) {
     for (size_t dot = subject.find('.', 1); dot != subject.npos; dot = subject.find('.', dot + 1)) {
         const std::string_view behind = subject.substr(dot + 1);
-        if (subject[dot - 1] != ' ' && !behind.empty() && std::isalpha(static_cast<unsigned char>(behind[0])))
+        if (subject[dot - 1] != ' ' && !behind.empty() && std::isalnum(static_cast<unsigned char>(behind[0])))
             return true;
     }
     return false;
