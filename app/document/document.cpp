@@ -271,7 +271,7 @@ bool CKAVORODoc::askAboutUnsaved(TabData& tab) {
         own.tab = &tab;
         mayGo = m_mayRelease(*this, tab, own);
         // The archives that are open from inside this one go by its list: it has them as they are now.
-        if (mayGo && !InnerTabs(*this, tab).empty()) RefreshAfterChange(tab, own);
+        if (mayGo && !tab.isSite() && !InnerTabs(*this, tab).empty()) RefreshAfterChange(tab, own);
     }
     if (listing) {
         m_operation = listing;
