@@ -41,9 +41,13 @@ int depthOf(const CKAVORODoc& document, const TabData& tab) {
     return parent ? 1 + depthOf(document, *parent) : 0;
 }
 
-// Empty for one that was not opened from inside another.
+// Empty for one that was not opened from inside another, or when that is not saved yet: the next one gets its title.
 std::string placeInside(const CKAVORODoc& document, const TabData& tab) {
-    return ParentTab(document, tab) ? ShownPath(document, tab) : std::string();
+    const TabData* const parent = ParentTab(document, tab);
+    for (const TabData* outer = parent; outer; outer = ParentTab(document, *outer)) {
+        if (outer->isNew) return {};
+    }
+    return parent ? ShownPath(document, tab) : std::string();
 }
 
 // An archive that was opened from inside another closes before it, so that its changes still reach the parent.
