@@ -503,6 +503,7 @@ void CKAVORODoc::RefreshAfterChange(TabData& tab, ArcOperation& running) {
     GetArc().ForgetArchive(tab.path);
     static_cast<ArcFile&>(tab) = {};
     tab.isNew = false;
+    tab.isFromSecret = false;
     tab.title = freeTitle();
     tab.entries = std::make_shared<ArcEntryMap>();
     tab.totals = {};
@@ -515,6 +516,7 @@ void CKAVORODoc::showMoved(TabData& tab, const std::string& path) {
     tab.path = path;
     tab.title = std::filesystem::path(path).filename();
     tab.isNew = false;
+    tab.isFromSecret &= IsWorkCopy(path);  // else the user has saved it readable
     tab.stamp = {};
     if (!tab.workFolder.empty()) NameArchiveOf(tab.workFolder, tab.title);  // what is edited there goes into this one
 }
