@@ -41,9 +41,13 @@ int depthOf(const CKAVORODoc& document, const TabData& tab) {
     return parent ? 1 + depthOf(document, *parent) : 0;
 }
 
-// Empty for one that was not opened from inside another.
+// Empty for one that was not opened from inside another, or when that is not saved yet: the next one gets its title.
 std::string placeInside(const CKAVORODoc& document, const TabData& tab) {
-    return ParentTab(document, tab) ? ShownPath(document, tab) : std::string();
+    const TabData* const parent = ParentTab(document, tab);
+    for (const TabData* outer = parent; outer; outer = ParentTab(document, *outer)) {
+        if (outer->isNew) return {};
+    }
+    return parent ? ShownPath(document, tab) : std::string();
 }
 
 // An archive that was opened from inside another closes before it, so that its changes still reach the parent.
@@ -271,7 +275,7 @@ bool CKAVORODoc::askAboutUnsaved(TabData& tab) {
         own.tab = &tab;
         mayGo = m_mayRelease(*this, tab, own);
         // The archives that are open from inside this one go by its list: it has them as they are now.
-        if (mayGo && !InnerTabs(*this, tab).empty()) RefreshAfterChange(tab, own);
+        if (mayGo && !tab.isSite() && !InnerTabs(*this, tab).empty()) RefreshAfterChange(tab, own);
     }
     if (listing) {
         m_operation = listing;
@@ -499,6 +503,7 @@ void CKAVORODoc::RefreshAfterChange(TabData& tab, ArcOperation& running) {
     GetArc().ForgetArchive(tab.path);
     static_cast<ArcFile&>(tab) = {};
     tab.isNew = false;
+    tab.isFromSecret = false;
     tab.title = freeTitle();
     tab.entries = std::make_shared<ArcEntryMap>();
     tab.totals = {};
@@ -511,6 +516,7 @@ void CKAVORODoc::showMoved(TabData& tab, const std::string& path) {
     tab.path = path;
     tab.title = std::filesystem::path(path).filename();
     tab.isNew = false;
+    tab.isFromSecret &= IsWorkCopy(path);  // else the user has saved it readable
     tab.stamp = {};
     if (!tab.workFolder.empty()) NameArchiveOf(tab.workFolder, tab.title);  // what is edited there goes into this one
 }

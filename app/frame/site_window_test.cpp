@@ -427,6 +427,23 @@ TEST_P(SiteWindow, AnEditOfWhatOthersHadChangedBeforeItWasOpenedGoesBackWithoutA
     }
 }
 
+TEST_P(SiteWindow, AClosingSiteIsNotListedAgainForAnArchiveFromInsideIt) {
+    ASSERT_EQ(std::system(("cd '" + server.folder.string() + "/docs' && zip -q inner.zip a.bin").c_str()), 0);
+    connect();
+    enter("docs", "docs/a.bin");
+    CKAVORODoc& document = window.document();
+    const TabData& site = tab();
+    const std::string copy = OpenedCopies(document, {entry("docs/a.bin")}).at(0);
+    ASSERT_TRUE(document.openArchive(OpenedCopies(document, {entry("docs/inner.zip")}).at(0), document.addTab()));
+    write(copy, "edited");
+    bool isListed = false;
+    QObject::connect(&document, &CKAVORODoc::listingChanged, [&](const TabData* one) { isListed |= one == &site; });
+    answers.left = {Button::Yes};
+    EXPECT_TRUE(document.closeTab(tab()));
+    EXPECT_EQ(read(server.folder / "docs/a.bin"), "edited");
+    EXPECT_FALSE(isListed);
+}
+
 TEST_P(SiteWindow, AFileIsOpenedAgainAsTheSiteHasItNow) {
     connect();
     enter("docs", "docs/a.bin");

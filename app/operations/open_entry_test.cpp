@@ -640,6 +640,18 @@ TEST_F(Opening, CopiesFromInnerArchivesAreSecretOnceTheOuterOneIsEncrypted) {
     }
 }
 
+TEST_F(Opening, AnInnerArchiveThatTheUserHasSavedIsNoSecretAnyMore) {
+    TabData& inner = openInner();
+    LaidFolder::around(inner.path).makeSecret();
+    EXPECT_TRUE(document.closeTab(document.current()));
+    const fs::path saved = folder / "saved.zip";
+    fs::rename(inner.path, saved);
+    document.showMoved(inner, saved);
+    document.selectTab(inner);
+    const std::string copy = TakeOutForOpening(document, nullptr, {find("run.sh")}, OpenFor::Showing).at(0);
+    EXPECT_FALSE(LaidFolder::around(copy).isSecret());
+}
+
 TEST_F(Opening, DecryptedCopiesStayWhileAFileManagerCopiesOneAfterTheOther) {
     std::error_code trouble;
     const fs::path dragged = NewLaidFolder(document.current(), trouble);

@@ -873,6 +873,27 @@ TEST_F(WriteBack, AnEditFromAnInnerArchiveIsOfferedWhenBothAreOpenedAgain) {
     EXPECT_EQ(run("unzip -p a.zip inner.zip > now.zip && unzip -p now.zip x | grep -q edited"), 0);
 }
 
+// It has the title of the last one, and perhaps an inner archive of the same name.
+TEST_F(WriteBack, AnEditStaysOutOfTheNextUntitledArchive) {
+    const auto open = [&](const std::string& text) {
+        TabData& outer = document.current();
+        ASSERT_TRUE(document.startNewArchive(outer, ArchiveTypeCode::Zip));
+        const std::string make = "rm -f *.zip && echo " + text + " > x && zip -q inner.zip x && zip -q a.zip inner.zip";
+        ASSERT_EQ(run(make + " && cp a.zip '" + outer.path + "'"), 0);
+        ASSERT_TRUE(document.refresh(outer));
+        TabData& inner = document.addTab();
+        ASSERT_TRUE(document.openArchive(OpenedCopies(document, {0}).at(0), inner));
+        document.selectTab(inner);
+    };
+    open("first");
+    const std::string copy = lentCopy(document);
+    const ScriptedUser user({ScriptedUser::Answer{Button::No}});
+    ASSERT_TRUE(document.closeOtherTabs(nullptr));
+    std::ofstream(copy) << "edited";
+    open("second");
+    EXPECT_EQ(std::ifstream(OpenedCopies(document, {0}).at(0)).get(), 's');
+}
+
 // Its copy lies in the folder of the archive where it was, and its new one has none.
 TEST_F(WriteBack, AnEntryThatHasMovedIsOfferedInAnotherWindowToo) {
     const std::string archive = makeZip({{"doc", "text"}});
