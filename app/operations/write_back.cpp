@@ -356,13 +356,6 @@ bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhe
         when = WriteBackWhen::Returning;  // the user knows already what such an archive does not take
     }
     std::vector<OpenedItem*> offered = toOffer(tab, when);
-    // Many edit what is in a mail's attachment. Who is asked whether to update it would only hear that this can't be.
-    const auto isRefused = [file = ArcFile(tab)] { return ReasonAgainstChange(file).has_value(); };
-    if (!offered.empty() && !isOfferedAgain && RunOnWorker(isRefused)) {
-        const bool goesOn = OfferRefusedEdits(document, tab, offered, when);
-        for (OpenedItem* item : offered) item->isKnownMissing = true;
-        return goesOn;
-    }
     std::optional<int> answerForAll;
     if (offered.size() > mostQuestions) answerForAll = askAboutAll(document, tab, offered);
     for (size_t at = 0; at < offered.size(); ++at) {

@@ -250,20 +250,6 @@ TEST_F(WriteBack, NothingGoesIntoAnArchiveThatOthersChanged) {
     }
 }
 
-TEST_F(WriteBack, AnEditOfAMailsAttachmentIsOfferedForAnotherPlaceAtOnce) {
-    const fs::path lent = fs::temp_directory_path() / "mozilla_user0/a.zip", archive = makeZip({{"doc", "text"}});
-    fs::create_directory(lent.parent_path());
-    fs::copy_file(archive, lent);
-    ASSERT_TRUE(document.openArchive(lent));
-    std::ofstream(OpenedCopies(document, {document.current().entries->find("doc")}).at(0)) << "edited";
-    ScriptedUser user({{Button::No}, {Button::No}});
-    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
-    ASSERT_EQ(user.said.size(), 1u);
-    EXPECT_TRUE(user.said.back().contains("別のフォルダに保存しますか")) << user.said.back().toStdString();
-    EXPECT_TRUE(document.closeTab(document.current()));
-    EXPECT_EQ(user.said.size(), 2u) << "the first No may have meant later";
-}
-
 // As from another computer, over a slow network.
 TEST_F(WriteBack, AnArchiveThatIsJustBeingReplacedGetsTheEditWhenItIsWhole) {
     for (const char* const bytesThere : {"90", "0"}) {
