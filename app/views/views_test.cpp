@@ -101,6 +101,18 @@ void collectNames(const CKAVOROView& view, std::vector<QString>& entered) {
     QObject::connect(&view, &CKAVOROView::nameEntered, [&](uint32_t, const QString& name) { entered.push_back(name); });
 }
 
+class NamesInList : public testing::Test {
+protected:
+    NamesInList() {
+        view.showFolder(table, ArcEntryMap::None);
+        collectNames(view, entered);
+    }
+
+    const std::shared_ptr<ArcEntryMap> table = sampleTable();
+    std::vector<QString> entered;
+    CKAVOROView view;
+};
+
 }  // namespace
 
 TEST(EntryList, OrdersByEveryColumnWithFoldersApart) {
@@ -591,12 +603,7 @@ TEST(EntryList, OnlyOneNameIsTypedAtATime) {
     EXPECT_EQ(fields.front()->text(), "second");
 }
 
-TEST(EntryList, ATypedNameIsForTheEntryThatWasThereThen) {
-    CKAVOROView view;
-    const auto table = sampleTable();
-    view.showFolder(table, ArcEntryMap::None);
-    std::vector<QString> entered;
-    collectNames(view, entered);
+TEST_F(NamesInList, ATypedNameIsForTheEntryThatWasThereThen) {
     const auto type = [&](const QString& name) {
         view.editName(table->find("b9.txt"), name);
         PressKey(view.findChild<QLineEdit*>("name"), Qt::Key_Return);
@@ -609,12 +616,7 @@ TEST(EntryList, ATypedNameIsForTheEntryThatWasThereThen) {
     EXPECT_EQ(entered, std::vector<QString>{"first"});
 }
 
-TEST(EntryList, ABareExtensionIsNotTakenAsTheName) {
-    CKAVOROView view;
-    const auto table = sampleTable();
-    view.showFolder(table, ArcEntryMap::None);
-    std::vector<QString> entered;
-    collectNames(view, entered);
+TEST_F(NamesInList, ABareExtensionIsNotTakenAsTheName) {
     const auto leaveOnly = [&](const QString& name, bool isComposed, const QString& before = {}) {
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);  // the last field
         view.editName(table->find("b9.txt"), before);
@@ -637,12 +639,7 @@ TEST(EntryList, ABareExtensionIsNotTakenAsTheName) {
     EXPECT_EQ(entered, (std::vector<QString>{"b9.txt", ".config", "b9.txt", ".htaccess", "b9.txt"}));
 }
 
-TEST(EntryList, ACopiedLineBecomesANameWithoutItsLineBreak) {
-    CKAVOROView view;
-    const auto table = sampleTable();
-    view.showFolder(table, ArcEntryMap::None);
-    std::vector<QString> entered;
-    collectNames(view, entered);
+TEST_F(NamesInList, ACopiedLineBecomesANameWithoutItsLineBreak) {
     view.editName(table->find("b9.txt"));
     view.findChild<QLineEdit*>("name")->insert("騎士\n");  // as pasted over the selected stem
     EXPECT_TRUE(NameField::finishTyping());
