@@ -7,6 +7,7 @@
 
 #include "app/archiver/tab.h"
 #include "app/core/volumes.h"
+#include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/files/work_folders.h"
 
@@ -25,4 +26,8 @@ std::vector<fs::path> WorkOf(const TabData& tab) {
     }
     for (const fs::path& laid : others) std::ranges::move(LaidFolder(laid).work(), std::back_inserter(work));
     return work;
+}
+
+bool HoldsUnsavedWork(TabData& tab) {
+    return (tab.isNew && IsThere(tab.path)) || !EditedItems(tab.openedItems).empty() || !WorkOf(tab).empty();
 }

@@ -115,6 +115,14 @@ std::string ShownPath(const CKAVORODoc& document, const TabData& tab) {
     return ShownPath(document, *parent) + "/" + (item == parent->openedItems.end() ? tab.title : item->entry);
 }
 
+std::string PlaceInside(const CKAVORODoc& document, const TabData& tab) {
+    const TabData* const parent = ParentTab(document, tab);
+    for (const TabData* outer = parent; outer; outer = ParentTab(document, *outer)) {
+        if (outer->isNew) return {};
+    }
+    return parent ? ShownPath(document, tab) : std::string();
+}
+
 std::string WithShownPaths(const CKAVORODoc& document, std::string text) {
     for (const auto& tab : document.tabs()) {
         if (!IsWorkCopy(tab->path) || text.find(tab->path) == text.npos) continue;

@@ -51,5 +51,9 @@ std::vector<std::shared_ptr<TabData>> InnerTabs(const CKAVORODoc& document, cons
 // inside another, and only its title for one that has no place yet.
 std::string ShownPath(const CKAVORODoc& document, const TabData& tab);
 
+// The same for an archive that was opened from inside another. Empty for any other one, and when one around it is not
+// saved yet: the next one gets its title.
+std::string PlaceInside(const CKAVORODoc& document, const TabData& tab);
+
 // For logs: the same in place of each such path that stands in the text.
 std::string WithShownPaths(const CKAVORODoc& document, std::string text);

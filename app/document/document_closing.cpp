@@ -1,0 +1,258 @@
+#include "app/document/document.h"
+
+#include <QApplication>
+#include <QScopedValueRollback>
+#include <algorithm>
+#include <filesystem>
+#include <iterator>
+#include <optional>
+
+#include "app/archiver/arc.h"
+#include "app/core/volumes.h"
+#include "app/document/running.h"
+#include "app/document/tab_work.h"
+#include "app/document/work_archives.h"
+#include "common/archives/meant_entry.h"
+#include "common/files/laid_folder.h"
+#include "common/files/safe_file.h"
+#include "common/files/work_folders.h"
+#include "common/instances/instances.h"
+#include "common/look/message_box.h"
+#include "common/look/worker.h"
+
+namespace {
+
+int depthOf(const CKAVORODoc& document, const TabData& tab) {
+    const TabData* parent = ParentTab(document, tab);
+    return parent ? 1 + depthOf(document, *parent) : 0;
+}
+
+// An archive that was opened from inside another closes before it, so that its changes still reach the parent.
+void putInnerFirst(std::vector<std::shared_ptr<TabData>>& closing, const CKAVORODoc& document) {
+    std::ranges::stable_sort(closing, std::greater(), [&](const auto& tab) { return depthOf(document, *tab); });
+}
+
+// What was edited deeper inside reaches an archive only through those between.
+std::vector<std::shared_ptr<TabData>> withInnerFirst(const CKAVORODoc& document, TabData& tab) {
+    std::vector<std::shared_ptr<TabData>> tabs;
+    for (const auto& inner : InnerTabs(document, tab))
+        std::ranges::move(withInnerFirst(document, *inner), std::back_inserter(tabs));
+    tabs.push_back(tab.shared_from_this());
+    return tabs;
+}
+
+// Whether the archive, which has a place of its own, holds the one that was opened from inside it as that is now.
+bool hasAsItIs(const TabData& outer, const TabData& inner) {
+    const auto item = std::ranges::find(outer.openedItems, inner.path, &OpenedItem::file);
+    if (item == outer.openedItems.end() || item->isRefused || item->isEdited()) return false;
+    const ArcName name = NameOfEntry(item->entry, item->packed, item->archive);
+    return !outer.isSite() && !HasNoOwnPlace(outer.path) && outer.entries->findNamed(name) != ArcEntryMap::None;
+}
+
+// While an archive from inside another one is open, a No to putting it back is not the last word: work goes on in it.
+void offerAgain(const CKAVORODoc& document, const TabData& closing) {
+    const TabData* const parent = ParentTab(document, closing);
+    for (const auto& tab : document.tabs()) {
+        if (tab.get() != parent) continue;
+        for (OpenedItem& item : tab->openedItems) {
+            if (item.file != closing.path || !item.isRefused) continue;
+            item.stamp = {};
+            item.offered = NoTime;
+        }
+    }
+}
+
+bool moveOut(const std::string& from, const std::string& to, std::error_code& reason) {
+    return MoveFile(from, to, reason);
+}
+
+// What another program has got, as for a letter that is still to be sent, stays for it unless the disk is full.
+bool copyOut(const std::string& from, const std::string& to, std::error_code& reason) {
+    return CopyFile(from, to, reason) || MoveFile(from, to, reason);
+}
+
+bool isUserAsked() {
+    return QApplication::activeModalWidget() || QApplication::activePopupWidget();
+}
+
+}  // namespace
+
+// Putting back and saving take their time, in which nothing else may begin. They are an operation of their own, because
+// a running one holds the password of another archive.
+bool CKAVORODoc::askAboutUnsaved(TabData& tab) {
+    selectTab(tab);  // so that the user sees which one is meant
+
+    ArcOperation* const listing = std::exchange(m_operation, nullptr);  // of what is to take this archive's place
+    bool mayGo = false;
+    {
+        RunningOperation own(*this, OperationKind::WriteBack);
+        own.tab = &tab;
+        mayGo = m_mayRelease(*this, tab, own);
+        // The archives that are open from inside this one go by its list: it has them as they are now.
+        if (mayGo && !tab.isSite() && !InnerTabs(*this, tab).empty()) RefreshAfterChange(tab, own);
+    }
+    if (listing) {
+        m_operation = listing;
+        emit busyChanged();
+    }
+    return mayGo;
+}
+
+// The one way out for an archive.
+bool CKAVORODoc::letGo(TabData& tab) {
+    for (const auto& one : withInnerFirst(*this, tab)) {
+        if (!findTab(one) || !HoldsUnsavedWork(*one)) continue;
+        if (m_operation && m_operation->tab != &tab) {
+            AppMessageBox(Str::ArchiverBusy, Box::Warning);
+            return false;
+        }
+        if (!askAboutUnsaved(*one)) return false;
+    }
+    // Those whose entries have come from other archives lie in the work folders of these.
+    const auto detach = [this](const auto& inner) {
+        return detachInnerArchives(std::filesystem::path(inner->path).parent_path());
+    };
+    const bool hasFolder = !tab.workFolder.empty();
+    if ((hasFolder && !(detachInnerArchives(tab.workFolder) && detachInOtherWindows(tab))) ||
+        !std::ranges::all_of(InnerTabs(*this, tab), detach)) {
+        AppMessageBox(Str::ArchiverBusy, Box::Warning);
+        return false;
+    }
+    const std::string folder = tab.workFolder;
+    for (const auto& other : m_tabs) {  // those that belong to another archive by now
+        if (!folder.empty() && IsBelow(other->path, folder)) LendArchive(other->path);
+    }
+    m_closedCopies.leave(tab, PlaceInside(*this, tab));
+    // What editors have of entries that moved to other archives stays for those.
+    const auto isBelow = [&](const OpenedItem& item) { return IsBelow(item.file, folder); };
+    const auto needsFolder = [&](const auto& other) { return std::ranges::any_of(other->openedItems, isBelow); };
+    if (!folder.empty() && std::ranges::any_of(m_tabs, needsFolder)) AdoptOpenedFolder(folder);
+    offerAgain(*this, tab);
+    return true;
+}
+
+bool CKAVORODoc::detachInnerArchives(const std::string& folder) {
+    const auto owner = std::ranges::find(m_tabs, folder, &TabData::workFolder);
+    // One whose entry has moved to another archive since it was opened stays with that.
+    const auto isInner = [&](const TabData& tab) {
+        return IsBelow(tab.path, folder) && (owner == m_tabs.end() || ParentTab(*this, tab) == owner->get());
+    };
+    const TabData* const worked = m_operation ? m_operation->tab : nullptr;
+    if (worked && worked != m_released && isInner(*worked)) return false;
+    for (const auto& tab : m_tabs) {
+        if (!isInner(*tab)) continue;
+        const TabData* const parent = ParentTab(*this, *tab);  // null when another window has it
+        const std::string outer = parent ? parent->title : NamedArchiveOf(folder);
+        const bool isKept = parent && hasAsItIs(*parent, *tab);
+        const bool isSecret = LaidFolder::around(tab->path).isSecret();
+        const std::string own = BringToOwnPlace(*tab, LaidFolder::around(tab->path).isLent() ? copyOut : moveOut);
+        if (own.empty()) continue;  // the window tells that the file is gone when the tab is shown
+        if (IsUnsavedArchive(own)) NameArchiveOf(std::filesystem::path(own).parent_path(), outer);
+        GetArc().ForgetArchive(tab->path);
+        tab->path = own;
+        tab->isNew = IsUnsavedArchive(own);
+        tab->isFromSecret |= isSecret;
+        // As it was when it was read: its file may be gone or damaged by now, and the tab's stamp tells only that the
+        // user knows it.
+        tab->outer = isKept ? TabData::Outer{parent->path, parent->entries->stamp, fileStamp(own)} : TabData::Outer();
+        emit listingChanged(tab.get());
+    }
+    return true;
+}
+
+// The same in our other windows, where a tab may have been torn off to. When all close together, each asks the others:
+// this one goes on answering them.
+bool CKAVORODoc::detachInOtherWindows(TabData& tab) {
+    const std::vector<Instance> others = OtherInstances();
+    if (others.empty()) return true;
+    const QCborMap request = {{"request", "detach"}, {"folder", QByteArray::fromStdString(tab.workFolder)}};
+    const auto ask = [&] {
+        return std::ranges::none_of(others, [&](const Instance& other) {
+            const auto answer = AskInstance(other, request);
+            return answer && answer->value(QLatin1String("answer")).toString() == "refused";
+        });
+    };
+    std::optional<RunningOperation> own;
+    if (!m_operation) own.emplace(*this, OperationKind::Other).tab = &tab;
+    if (m_operation->tab != &tab) return ask();  // nothing would keep the user from closing the tab once more meanwhile
+    const QScopedValueRollback<const TabData*> released(m_released, &tab);
+    return RunOnWorker(ask);
+}
+
+bool CKAVORODoc::closeTab(TabData& tab) {
+    const bool isOwn = m_operation && m_operation->tab == &tab;
+    // One operation may end with the listing of another tab, off which something was moved.
+    if (isOwn ? m_operation->kind == OperationKind::List : m_listed == &tab) {
+        if (isOwn) m_operation->cancel = true;  // of this one alone: others may be waiting to be opened
+        whenIdle([this, leaving = tab.weak_from_this()] {
+            if (TabData* open = findTab(leaving)) closeTab(*open);
+        });
+        return true;
+    }
+    if (isOwn) {
+        AppMessageBox(Str::ArchiverBusy, Box::Warning);
+        return false;
+    }
+    const std::weak_ptr<TabData> shown = m_current->weak_from_this();  // a question brings its own tab to the front
+    if (!letGo(tab)) return false;
+    // Its changes still have to go back there, and only the tab that is in front asks about them.
+    const TabData* parent = ParentTab(*this, tab);
+    TabData* asking = parent ? m_tabs[placeOf(*parent)].get() : nullptr;
+    if (asking && EditedItems(asking->openedItems).empty()) asking = nullptr;
+    const size_t place = placeOf(tab);
+    // It is destroyed at the end, when the views have let go of it.
+    const std::shared_ptr<TabData> closed = std::move(m_tabs[place]);
+    m_tabs.erase(m_tabs.begin() + static_cast<std::ptrdiff_t>(place));
+    GetArc().ForgetArchive(closed->path);
+    if (m_tabs.empty()) {  // the window stays, with an empty tab
+        m_tabs.push_back(std::make_shared<TabData>());
+        m_tabs.front()->title = freeTitle();
+    }
+    const bool wasCurrent = m_current == &tab;
+    if (wasCurrent) m_current = findTab(shown);
+    if (!m_current) m_current = asking;
+    if (!m_current) m_current = m_tabs[place > 0 ? place - 1 : 0].get();
+    emit tabsChanged();
+    if (wasCurrent) emit currentChanged();
+    return true;
+}
+
+bool CKAVORODoc::closeOtherTabs(const TabData* kept) {
+    std::vector<std::shared_ptr<TabData>> others;
+    for (auto tab = m_tabs.rbegin(); tab != m_tabs.rend(); ++tab) {
+        if (tab->get() != kept) others.push_back(*tab);
+    }
+    return closeAll(std::move(others));
+}
+
+// Closing one may take long, and any other may have gone by then.
+bool CKAVORODoc::closeAll(std::vector<std::shared_ptr<TabData>> closing) {
+    putInnerFirst(closing, *this);
+    return std::ranges::all_of(closing, [this](const auto& tab) { return !findTab(tab) || closeTab(*tab); });
+}
+
+bool CKAVORODoc::mayClose() {
+    if (m_closed) return true;
+    if (!isUserAsked()) cancelOperation();
+    if (AtWork::isHandler()) return false;
+    // The others go without a word. An archive from inside another one goes before it, or it would count as unsaved.
+    std::vector<std::shared_ptr<TabData>> asking;
+    for (const auto& tab : m_tabs) {
+        if (tab->isNew || !tab->openedItems.empty() || ParentTab(*this, *tab)) asking.push_back(tab);
+    }
+    // Those first that may be kept: then the others stay, too.
+    std::stable_partition(asking.begin(), asking.end(), [](const auto& tab) { return HoldsUnsavedWork(*tab); });
+    const QScopedValueRollback isAsking(m_askingToClose, true);
+    return closeAll(std::move(asking));
+}
+
+bool CKAVORODoc::holdsWork() const {
+    return m_operation || std::ranges::any_of(m_tabs, [](const auto& tab) { return HoldsUnsavedWork(*tab); });
+}
+
+void CKAVORODoc::noteClosed() {
+    m_closed = true;
+    for (const Waiting& one : std::exchange(m_waiting, {})) {
+        if (one.ifClosed) one.ifClosed();
+    }
+}
