@@ -131,6 +131,8 @@ TEST(Decoder, TellsDamageFromWhatMailersDo) {
          "a=" + fullBytes + "abc|"},
         {"Subject: a (1/2)\n\n" + head + full + "\nSubject: b.jpg (2/2)\n\n" + tail, "!a|"},
         {"Subject: a.001 (1/2)\n\nbegin 644 a.001\n" + full + "\nSubject: a.002 (2/2)\n\n" + tail, "!a.001|"},
+        {"Subject: v1.2 (3.4.2026), a (1/2)\n\n" + head + full + "\nSubject: v1.2 (3.4.2026), (2/2)\n\n" + tail,
+         "a=" + fullBytes + "abc|"},
         {"Subject: a (1/2)\n\n" + head + full + "\nSubject: the rest (2/2)\n\n" + tail, "a=" + fullBytes + "abc|"},
         {"Subject: a b.c (1/2)\n\nbegin 644 a b.c\n" + full + "\nSubject: a\n\tb.c (2/2)\n\n" + tail,
          "a b.c=" + fullBytes + "abc|"},

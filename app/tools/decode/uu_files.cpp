@@ -80,13 +80,15 @@ bool mentions(const std::string& subject, std::string_view name) {
     return FoldCase(subject).find(FoldCase(name)) != std::string::npos;
 }
 
-// Whether a subject has a word like "b.jpg" or "b.002". Some people write no more than "part 2/5" from the second part
-// on.
-bool mentionsAnyFile(std::string_view subject) {
+// Whether a subject has a word like "b.jpg" or "b.002" that is not in the first part's, as a date or "v1.2" may be.
+// Some people write no more than "part 2/5" from the second part on.
+bool mentionsOtherFile(std::string_view subject, const std::string& first) {
     for (size_t dot = subject.find('.', 1); dot != subject.npos; dot = subject.find('.', dot + 1)) {
         const std::string_view behind = subject.substr(dot + 1);
-        if (subject[dot - 1] != ' ' && !behind.empty() && std::isalnum(static_cast<unsigned char>(behind[0])))
-            return true;
+        if (subject[dot - 1] == ' ' || behind.empty() || !std::isalnum(static_cast<unsigned char>(behind[0]))) continue;
+        const size_t start = subject.rfind(' ', dot) + 1;
+        const std::string word(subject.substr(start, subject.find(' ', dot) - start));
+        if ((" " + first + " ").find(" " + word + " ") == std::string::npos) return true;
     }
     return false;
 }
@@ -148,9 +150,9 @@ private:
         std::map<uint32_t, std::string> parts;
         UuLines lines;
         bool isDone = false, isDamaged = false;
-        bool mayBeText = false;    // its "begin" line is an odd one
-        bool isInSubject = false;  // its first part's subject has its name
-        bool isSure = false;       // data came: until then that line may be a sentence
+        bool mayBeText = false;  // its "begin" line is an odd one
+        bool isSure = false;     // data came: until then that line may be a sentence
+        std::string subject;     // its first part's, when that has its name
     };
     struct Section {
         File* file;
@@ -201,7 +203,8 @@ private:
         const std::string subject = takeSubject();
         const PartNumber next = lastIn(subject, &PartNumber::total, file.last.total);
         if (subject.empty() || next.number == 1) return;
-        const bool isOfOther = file.isInSubject && !mentions(subject, file.name) && mentionsAnyFile(subject);
+        const bool isOfOther =
+            !file.subject.empty() && !mentions(subject, file.name) && mentionsOtherFile(subject, file.subject);
         file.isDamaged |= next.total != 0 && (isOfOther || next.number != file.last.number + 1);
         file.last = next;
     }
@@ -225,7 +228,7 @@ private:
         m_section->file->mayBeText = !isSure;
         const std::string subject = takeSubject();
         m_section->file->last = lastIn(subject, &PartNumber::number, 1);
-        m_section->file->isInSubject = mentions(subject, name);
+        if (mentions(subject, name)) m_section->file->subject = subject;
     }
 
     void beginSection() {
