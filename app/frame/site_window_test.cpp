@@ -632,23 +632,30 @@ TEST_P(SiteWindow, AFileThatIsStillArrivingOnTheSiteStaysThereWhenItIsMoved) {
     connect();
     Transfer transfer;
     transfer.archive = tab().path;
-    transfer.entries = {{.path = inner("song")}};
     transfer.move = true;
     openArchiveOf("first");
     transfer.target = {Transfer::Target::InArchive, &tab(), {}};
-    server.put("song", "first part, second part");
-    std::atomic<bool> isOver = false;
-    std::thread sender([&, archive = tab().path, before = fileStamp(tab().path)] {
-        while (fileStamp(archive) == before && !isOver) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        std::this_thread::sleep_for(std::chrono::seconds(2));  // as on a slow line
-        if (fs::exists(server.folder / "song")) server.put("song", "first part, second part, third part");
-    });
-    answers.left = {Button::Ok};
-    TakeTransfer(window.document(), &window, transfer);
-    isOver = true;
-    sender.join();
-    EXPECT_TRUE(answers.left.empty()) << "the user hears that it stays";
-    EXPECT_EQ(read(server.folder / "song"), "first part, second part, third part");
+    for (const ArcName& moved : {ArcName{inner("song")}, ArcName{inner("docs"), ArcName::Tree}}) {
+        const bool isInFolder = moved.kind == ArcName::Tree;  // of which nobody has seen what lies in it
+        const std::string song = isInFolder ? "docs/song" : "song";
+        server.put(song, "first part, second part");
+        // A server's clock may be slow. What was listed before is known to have grown.
+        if (!isInFolder)
+            fs::last_write_time(server.folder / song, fs::file_time_type::clock::now() - std::chrono::hours(1));
+        std::atomic<bool> isOver = false;
+        std::thread sender([&, archive = tab().path, before = fileStamp(tab().path)] {
+            while (fileStamp(archive) == before && !isOver) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            std::this_thread::sleep_for(std::chrono::seconds(2));  // as on a slow line
+            if (fs::exists(server.folder / song)) server.put(song, "first part, second part, third part");
+        });
+        transfer.entries = {moved};
+        answers.left = {Button::Ok};
+        TakeTransfer(window.document(), &window, transfer);
+        isOver = true;
+        sender.join();
+        EXPECT_TRUE(answers.left.empty()) << "the user hears that it stays";
+        EXPECT_EQ(read(server.folder / song), "first part, second part, third part");
+    }
 }
 
 TEST_P(SiteWindow, ACopiedFileStaysPrivateWhenSomethingElseIsDeletedBeforeItIsPasted) {

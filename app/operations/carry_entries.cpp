@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <algorithm>
 #include <chrono>
+#include <ctime>
 #include <filesystem>
 #include <numeric>
 #include <optional>
@@ -318,8 +319,22 @@ private:
         return arrived;
     }
 
-    // A file that has grown since it was listed may still be arriving on the site, and what came of it is not all. When
-    // its next part comes within this time, it stays there.
+    // Whether one of the copies was written on the site a short time ago. Clocks differ, and some servers tell no
+    // seconds.
+    bool holdsRecentFile() const {
+        constexpr int64_t shortTime = 120;  // seconds
+        const FileTime since = FromUnixTime(std::time(nullptr) - shortTime);
+        std::error_code reason;
+        for (fs::recursive_directory_iterator at(m_stage.path, reason), end; !reason && at != end;
+             at.increment(reason)) {
+            std::error_code ignored;
+            if (at->is_regular_file(ignored) && fileStamp(at->path()).writeTime > since) return true;
+        }
+        return false;
+    }
+
+    // A file that is new or has grown since it was listed may still be arriving on the site, and what came of it is not
+    // all. When its next part comes within this time, it stays there.
     void waitForArrivals() {
         constexpr std::chrono::seconds betweenParts(6);  // on a slow line
         constexpr std::chrono::milliseconds betweenLooks(100);
@@ -333,7 +348,7 @@ private:
         RunOnWorker([&] {
             size_t at = 0;
             while (at < m_files.size() && !hasGrown(at)) ++at;
-            if (at == m_files.size()) return;
+            if (at == m_files.size() && !holdsRecentFile()) return;
             const auto end = std::chrono::steady_clock::now() + betweenParts;
             while (std::chrono::steady_clock::now() < end && !m_running.cancel)
                 std::this_thread::sleep_for(betweenLooks);
