@@ -441,6 +441,20 @@ TEST_F(Presets, AFolderThatWasEmptiedMayBeEmptyInANewArchive) {
     EXPECT_EQ(entries(), "in/\nin/a.txt\nin/b.png\nin/more.txt/\nin/new.txt\nin/sub/\n");
 }
 
+TEST_F(Presets, AnArchiveThatIsMadeAnewIsBackedUpLikeAnUpdatedOne) {
+    store({job});
+    WriteProfileInt({"Option", "Backup"}, 1);
+    WriteProfileString({"Folders", "Backup"}, (folder / "backups").native());
+    for (const char* request : {"-r:1-create", "-r:1", "-r:1-create"}) {
+        const std::string before = fs::exists(job.arcName) ? read(job.arcName) : "";
+        write(folder / "in/a.txt", request + before);
+        EXPECT_EQ(run(request), 0) << printed;
+        EXPECT_EQ(before, before.empty() ? "" : read(folder / "backups/backup.zip.bak"));
+    }
+    DeleteProfileValue({"Folders", "Backup"});
+    DeleteProfileValue({"Option", "Backup"});
+}
+
 TEST_F(Presets, NumbersThatAreNotBehindColonsRunNoJob) {
     store(jobsFor({"1.zip", "2.zip", "3.zip"}));
     for (const char* request : {"-r:1-3", "-r:1,3", "-r:1 3"}) EXPECT_EQ(run(request), 2) << request;
