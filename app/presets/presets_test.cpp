@@ -612,6 +612,9 @@ TEST_F(Presets, TheEditorWritesANewJob) {
     const PresetJobOptions saved = ReadPresetJob(*LoadPresetIni(nullptr), 1);
     EXPECT_EQ(saved.baseFolder, "");
     EXPECT_EQ(saved.files.size(), 2u);
+    CTeikeiList next(nullptr, std::nullopt);
+    Press(&next, CTeikeiList::Zip);
+    EXPECT_EQ(Control<QLineEdit>(&next, CTeikeiList::Name)->text(), "backup (1).zip") << "an archive of its own";
     DeleteProfileValue({"Folders", "SaveDir"});
 }
 
