@@ -324,6 +324,7 @@ private:
     void takeAll(Folder& folder) {
         for (Item& item : folder.items) {
             if (item.trouble) m_sources.left.push_back({m_before + item.name, std::move(*item.trouble)});
+            if (!m_links && isHollowLink(item)) m_sources.hollow.push_back(m_before + item.name);
             if (item.isTaken) m_sources.names.push_back({.path = std::move(item.name)});
             if (item.isTaken && !item.inside) ++m_sources.files;
             if (item.isFiltered) ++m_sources.filtered;
@@ -331,6 +332,14 @@ private:
             m_sources.bytes += item.size;
             if (item.inside) takeAll(*item.inside);
         }
+    }
+
+    // Of links that are followed only those are known as links that lead to no file and no folder.
+    bool isHollowLink(const Item& item) const {
+        if (item.inside ? !item.inside->items.empty() : !item.isLink) return false;
+        const fs::path path = m_before + item.name;
+        std::error_code unknown;
+        return item.inside ? fs::is_symlink(path, unknown) : !fs::exists(path, unknown);
     }
 
     void noteBareLinks(const Folder& top) {

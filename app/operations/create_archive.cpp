@@ -16,6 +16,7 @@
 #include "app/operations/test_report.h"
 #include "app/security/arc_passwords.h"
 #include "app/tools/split/split_dialog.h"
+#include "common/archives/backup_copy.h"
 #include "common/archives/stored_source.h"
 #include "common/archives/volumes.h"
 #include "common/files/change_lock.h"
@@ -202,7 +203,7 @@ private:
         const std::string wanted = archive.path;
         if (!moveIntoPlace(made, isWhole, archive.path, trouble)) return refuse(trouble, archive.path);
         ArcPasswords().followMove(made, archive.path);
-        if (!m_otherPlace.isEmpty()) AppMessageBox(m_otherPlace, Box::Warning, m_owner);
+        if (!m_untold.isEmpty()) AppMessageBox(m_untold, Box::Warning, m_owner);
         if (!m_replaces || archive.path == wanted) return isDone;
         stored.result.code = ArcSomeFailed;  // the user has been told that the old archive stayed
         return false;
@@ -225,11 +226,24 @@ private:
         return std::ranges::all_of(m_replaced, [](const auto& old) { return IsFileUnchanged(old.first, old.second); });
     }
 
+    // As before every other change. Without a backup the change goes on.
+    void backUp(const std::string& old) {
+        if (!IsThere(old) || BackupPlaceOf(old).empty()) return;
+        CMyAnimate progress(m_owner, ProgressKind::Create);
+        constexpr bool mayCancel = false;
+        progress.setStatus("前の書庫をバックアップしています...", mayCancel);
+        progress.setText(old);
+        std::error_code reason;
+        if (!RunOnWorker([&] { return MakeBackupCopy(old, reason); }))
+            m_untold = ToQString(NoBackupText + ("\n\n" + old) + "\n" + SystemErrorText(reason));
+    }
+
     // `place` becomes the one that it has got. What the new archive did not know of stays: an incomplete one replaces
     // nothing, nor does any replace an archive that was changed while it was made.
     bool moveIntoPlace(const std::string& made, bool isWhole, std::string& place, std::error_code& trouble) {
         ChangeLock lock;
         if (m_replaces && (!flushVisibly(made, trouble) || !takeTurn(lock, place))) return false;
+        if (m_replaces && isWhole && !m_isSet) backUp(place);
         const bool isUnchanged = isOldUnchanged();
         if (m_isSet) return moveSet(made, isUnchanged, place, trouble);
         if (m_replaces && isWhole && isUnchanged) return MoveFile(made, BehindLinks(place), trouble);
@@ -251,7 +265,7 @@ private:
         const char* reason = isWhole ? "作成中に変更されたため、この書庫は元のまま残しました。\n新しい書庫"
                                      : "格納できなかった項目があるため、この書庫は元のまま残しました。"
                                        "\n格納できた項目";
-        m_otherPlace = ToQString("'" + wanted + "'\n\n" + reason + "は、次の場所にあります。\n\n'" + place + "'");
+        m_untold = ToQString("'" + wanted + "'\n\n" + reason + "は、次の場所にあります。\n\n'" + place + "'");
     }
 
     // All volumes. Where others have changed something, the new set gets a folder of its own: volumes know one another
@@ -361,7 +375,7 @@ private:
     const bool m_isSet;       // of volumes
     bool m_replaces = false;  // the files below, as they were when the user allowed it
     std::vector<std::pair<std::string, FileStamp>> m_replaced;
-    QString m_otherPlace;  // still to be told: where the new archive lies in place of the old one's
+    QString m_untold;  // where the new archive lies in place of the old one's, or why that one has no backup
 };
 
 // Who packs the link on the desktop in place of its folder, or a database without the file that holds its last changes,

@@ -18,6 +18,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr FileTime anyTime = NoTime + 1;  // older than all that archives tell
+
 std::set<std::string> emptyFoldersOf(const PresetJobOptions& job) {
     std::set<std::string> folders;
     for (const std::string& entry : job.files) {
@@ -42,6 +44,12 @@ bool hasNewer(const ArcEntryMap& entries, uint32_t folder, FileTime time) {
     });
 }
 
+// And no link.
+bool hasFile(const ArcEntryMap& entries, const std::string& name) {
+    const uint32_t entry = entries.find(name);
+    return entry != ArcEntryMap::None && !entries.isFolder(entry) && !S_ISLNK(entries[entry].mode);
+}
+
 // The last archive, and behind it those of other days when the job's archives have the date in their names.
 std::vector<std::string> archivesOf(const PresetJobOptions& job, const std::string& lastArchive) {
     std::vector<std::string> archives;
@@ -58,8 +66,8 @@ std::vector<std::string> archivesOf(const PresetJobOptions& job, const std::stri
 
 }  // namespace
 
-std::vector<std::string> FoldersWithoutTheirDisk(const PresetJobOptions& job, const std::string& lastArchive,
-                                                 const char* table) {
+std::vector<std::string> ItemsWithoutTheirDisk(const PresetJobOptions& job, const std::vector<std::string>& hollowLinks,
+                                               const std::string& lastArchive, const char* table) {
     std::set<std::string> missing;
     std::map<std::string, FileTime> suspects;  // missing when an archive has something from there that is newer
     RunOnWorker([&] {
@@ -73,6 +81,13 @@ std::vector<std::string> FoldersWithoutTheirDisk(const PresetJobOptions& job, co
         for (const std::string& place : PlacesOfDisks(table)) {
             if (job.packs(place) && LacksItsDisk(place, table)) suspects.emplace(place, NoTime);
         }
+        for (const std::string& link : hollowLinks) {
+            std::error_code unknown;
+            if (!fs::exists(link, unknown))
+                suspects.emplace(link, anyTime);
+            else if (LacksItsDisk(link, table))
+                suspects.emplace(link, NoTime);
+        }
     });
     if (suspects.empty()) return {missing.begin(), missing.end()};
     const std::vector<std::string> archives = RunOnWorker([&] { return archivesOf(job, lastArchive); });
@@ -84,15 +99,18 @@ std::vector<std::string> FoldersWithoutTheirDisk(const PresetJobOptions& job, co
         const auto isMissing = [&](const auto& suspect) {
             const auto& [folder, since] = suspect;
             const bool isBase = folder == job.itemPath("");  // all entries are from there, and it has none itself
-            const uint32_t stored = isBase ? ArcEntryMap::None : entries->findFolder(job.nameInArchive(folder));
+            const std::string name = job.nameInArchive(folder);
+            if (since == anyTime && hasFile(*entries, name)) return true;
+            const uint32_t stored = isBase ? ArcEntryMap::None : entries->findFolder(name);
             return (isBase || stored != ArcEntryMap::None) && hasNewer(*entries, stored, since);
         };
         for (const auto& suspect : suspects) {
             if (entries && isMissing(suspect)) missing.insert(suspect.first);
         }
         // Below the named folders a disk may come and go from day to day: there only the last archive counts.
-        std::erase_if(suspects,
-                      [&](const auto& suspect) { return suspect.second == NoTime || missing.contains(suspect.first); });
+        std::erase_if(suspects, [&](const auto& suspect) {
+            return (suspect.second == NoTime && entries) || missing.contains(suspect.first);
+        });
         if (at == oldest) break;
     }
     return {missing.begin(), missing.end()};

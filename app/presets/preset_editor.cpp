@@ -20,6 +20,7 @@
 #include "app/widgets/parts.h"
 #include "common/base/places.h"
 #include "common/files/disk_names.h"
+#include "common/files/folders.h"
 #include "common/files/ini_file.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
@@ -30,11 +31,20 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// Another job may not have made its archive yet. Two that had the same would replace each other's files in it.
+std::string freeArchiveName(const fs::path& folder, const std::string& name, const std::string& own) {
+    const std::vector<PresetJobOptions> jobs = ListPresetJobs(LoadPresetIni(nullptr).value_or(IniFile()));
+    return MakeUniqueName(name, [&](const std::string& free) {
+        const std::string archive = folder / free;
+        return IsThere(archive) || (archive != own && std::ranges::count(jobs, archive, &PresetJobOptions::arcName));
+    });
+}
+
 PresetJobOptions proposedJob() {
     PresetJobOptions job;
     fs::path folder = GetProfileString({"Folders", "SaveDir"});
     if (folder.empty()) folder = UserFolder(UserPlace::Desktop);
-    job.arcName = folder / MakeUniqueName(folder, "backup.lzh");
+    job.arcName = folder / freeArchiveName(folder, "backup.lzh", {});
     const std::string options = GetProfileString({"Option", "UserCompressOption"});
     job.method = HasOption(options, "-jm0") ? 0 : HasOption(options, "-jm3") ? 6 : HasOption(options, "-jm4") ? 7 : 5;
     job.level = static_cast<int>(GetProfileInt({"Zip32", "ZipCompressLevel"}));
@@ -202,7 +212,9 @@ std::string CTeikeiList::typedFolder() const {
 }
 
 void CTeikeiList::SetArchiveName(const std::string& name) {
-    if (!name.empty()) m_name->setText(ToQString(MakeUniqueName(typedFolder(), m_job.withExtension(name))));
+    if (name.empty()) return;
+    const std::string own = m_stored ? m_stored->arcName : std::string();
+    m_name->setText(ToQString(freeArchiveName(typedFolder(), m_job.withExtension(name), own)));
 }
 
 void CTeikeiList::OnNameMenu() {

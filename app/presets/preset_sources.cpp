@@ -41,7 +41,7 @@ struct Expansion {
             left.push_back({path, "基準フォルダの外にあります。"});
         } else if (!IsThere(path) && IsPatternEntry(path)) {
             AddMatchingFiles(path.parent_path(), path.filename());
-        } else if (!IsThere(path)) {
+        } else if (!IsThere(path) || (entry.ends_with('/') && !fs::exists(path, ignored))) {  // or a link leads nowhere
             left.push_back({path, SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory))});
         } else if (!fs::is_directory(path, ignored)) {
             wholeItems.push_back(path);

@@ -356,6 +356,42 @@ TEST_F(Presets, ADiskThatIsNotMountedKeepsItsLastBackup) {
     EXPECT_EQ(run("-r:1-create"), 0) << "the job does not name this folder: " << printed;
 }
 
+TEST_F(Presets, WhatLinksToAMissingDiskHaveBroughtStays) {
+    LiveByDay();
+    const fs::path disk = folder / "disk";
+    write(disk / "letters/a.txt", "letter");
+    write(disk / "passwords", "secret");
+    fs::create_directory_symlink(disk / "letters", folder / "in/letters");
+    fs::create_symlink(disk / "passwords", folder / "in/passwords");
+    fs::create_symlink("nowhere", folder / "in/lock");  // as browsers have them
+    PresetJobOptions named = job, daily = job;
+    named.arcName = folder / "named.zip";
+    named.files = {"in/a.txt", "in/letters/"};
+    daily.arcName = folder / "%today%.zip";
+    store({job, named, daily});
+    EXPECT_EQ(run("-r:1:2:3"), 0) << printed;
+    EXPECT_EQ(run("-r:1:2:3-create"), 0) << printed;
+    const std::string whole = entries(), today = ExpandNameMacros(daily.arcName, std::time(nullptr));
+    fs::rename(today, folder / "20200105.zip");
+
+    fs::rename(disk, folder / "away");
+    write(folder / "in/new.txt", "new");
+    for (const char* request : {"-r:1-create", "-r:2", "-r:2-create", "-r:3", "-r:3"}) {
+        EXPECT_EQ(run(request), 1) << request;
+        EXPECT_NE(printed.find("in/letters: "), printed.npos) << printed;
+        EXPECT_EQ(printed.find("in/lock: "), printed.npos) << printed;
+        EXPECT_EQ(entries(), whole);
+    }
+    EXPECT_EQ(run("-r:1"), 1) << printed;
+    EXPECT_EQ(printed.find("in/passwords: "), printed.rfind("in/passwords: ")) << "told once: " << printed;
+    EXPECT_NE(entries().find("in/new.txt\n"), std::string::npos) << "the others are stored";
+    tool({"bsdtar", "xOf", job.arcName, "in/passwords"});
+    EXPECT_EQ(printed, "secret");
+
+    fs::rename(folder / "away", disk);
+    EXPECT_EQ(run("-r:1:2:3-create"), 0) << printed;
+}
+
 TEST_F(Presets, AnArchiveForEachDayAlsoMissesADiskThatIsNotMounted) {
     LiveByDay();
     const fs::path place = folder / "place";
@@ -386,10 +422,10 @@ TEST_F(Presets, AnEmptyFolderOnWhichADiskShouldBeIsMissing) {
     EXPECT_EQ(run("-r:1-hide"), 0) << printed;
     fs::remove(folder / "in/sub/c.txt");
     write(table, "LABEL=data " + disk + " ext4 nofail 0 2\n");
-    EXPECT_EQ(FoldersWithoutTheirDisk(job, job.arcName, table.c_str()), Names{disk});
-    EXPECT_EQ(FoldersWithoutTheirDisk(job, "", table.c_str()), Names{}) << "it never had anything for the backup";
+    EXPECT_EQ(ItemsWithoutTheirDisk(job, {}, job.arcName, table.c_str()), Names{disk});
+    EXPECT_EQ(ItemsWithoutTheirDisk(job, {}, "", table.c_str()), Names{}) << "it never had anything for the backup";
     job.files = {"in/sub/"};
-    EXPECT_EQ(FoldersWithoutTheirDisk(job, "", table.c_str()), Names{disk}) << "the job wants just this one";
+    EXPECT_EQ(ItemsWithoutTheirDisk(job, {}, "", table.c_str()), Names{disk}) << "the job wants just this one";
 }
 
 TEST_F(Presets, AFolderThatWasEmptiedMayBeEmptyInANewArchive) {
@@ -403,6 +439,20 @@ TEST_F(Presets, AFolderThatWasEmptiedMayBeEmptyInANewArchive) {
     EXPECT_EQ(run("-r:1"), 0) << "the update keeps what was deleted: " << printed;
     EXPECT_EQ(run("-r:1-create"), 0) << printed;
     EXPECT_EQ(entries(), "in/\nin/a.txt\nin/b.png\nin/more.txt/\nin/new.txt\nin/sub/\n");
+}
+
+TEST_F(Presets, AnArchiveThatIsMadeAnewIsBackedUpLikeAnUpdatedOne) {
+    store({job});
+    WriteProfileInt({"Option", "Backup"}, 1);
+    WriteProfileString({"Folders", "Backup"}, (folder / "backups").native());
+    for (const char* request : {"-r:1-create", "-r:1", "-r:1-create"}) {
+        const std::string before = fs::exists(job.arcName) ? read(job.arcName) : "";
+        write(folder / "in/a.txt", request + before);
+        EXPECT_EQ(run(request), 0) << printed;
+        EXPECT_EQ(before, before.empty() ? "" : read(folder / "backups/backup.zip.bak"));
+    }
+    DeleteProfileValue({"Folders", "Backup"});
+    DeleteProfileValue({"Option", "Backup"});
 }
 
 TEST_F(Presets, NumbersThatAreNotBehindColonsRunNoJob) {
@@ -562,6 +612,9 @@ TEST_F(Presets, TheEditorWritesANewJob) {
     const PresetJobOptions saved = ReadPresetJob(*LoadPresetIni(nullptr), 1);
     EXPECT_EQ(saved.baseFolder, "");
     EXPECT_EQ(saved.files.size(), 2u);
+    CTeikeiList next(nullptr, std::nullopt);
+    Press(&next, CTeikeiList::Zip);
+    EXPECT_EQ(Control<QLineEdit>(&next, CTeikeiList::Name)->text(), "backup (1).zip") << "an archive of its own";
     DeleteProfileValue({"Folders", "SaveDir"});
 }
 

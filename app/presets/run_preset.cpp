@@ -116,14 +116,24 @@ private:
         std::optional<PrepareDialog> preparing;
         if (m_owner) preparing.emplace(m_owner, m_operation.cancel).start();
         ArcSources sources = CollectPresetFiles(m_job, archive, m_operation, m_notes);
-        for (const std::string& folder : FoldersWithoutTheirDisk(m_job, m_plan.archive()))
-            sources.left.push_back({folder, GetText(Str::DeviceNotReady)});
+        for (const std::string& item : ItemsWithoutTheirDisk(m_job, sources.hollow, m_plan.archive())) {
+            sources.left.push_back({item, GetText(Str::DeviceNotReady)});
+            if (std::ranges::count(sources.hollow, item)) leaveOut(item, sources);
+        }
         m_operation.left = m_missing = sources.left;
         // A backup without files is none. But one that is updated has them all when the user has emptied the folders.
         m_isUpToDate = sources.files == 0 && sources.left.empty() && !m_run.create && IsThere(m_plan.archive());
         if (sources.files == 0 && !m_isUpToDate) sources.names.clear();
         m_foundNothing = sources.names.empty();
         return m_operation.cancel ? ArcSources() : sources;
+    }
+
+    // A link alone must not take the place of what the archive has from behind it.
+    static void leaveOut(const std::string& link, ArcSources& sources) {
+        const auto isLink = [&](const ArcName& name) { return fs::path(sources.baseFolder) / name.path == link; };
+        std::error_code unknown;
+        const size_t count = std::erase_if(sources.names, isLink);
+        if (!fs::is_directory(link, unknown)) sources.files -= static_cast<uint32_t>(count);
     }
 
     // What went into the archive before its job was to encrypt would stay readable for everybody.

@@ -260,6 +260,8 @@ private:
             return;
         } else if (const std::string* first = sourceOf(place)) {  // one may be named twice, two cannot have one place
             if (*first != item.source) m_run.failed(item.source, FormatText(Str::CompressTargetExists, item.path));
+        } else if (hasLostContents(item, there.old)) {
+            m_run.failed(item.source, "リンク先が見つからないため、書庫にあるファイルを残しました。");
         } else {
             int answer = judge(item, there.old);
             const bool isByTime = m_overwrite == Overwrite::Newer || m_overwrite == Overwrite::Changed;
@@ -279,6 +281,16 @@ private:
             }
             if (answer == ZelborNo && m_overwrite != Overwrite::Ask) m_upToDate.emplace(place, std::move(item.source));
         }
+    }
+
+    // Where links are followed, one whose disk is missing leads nowhere. The archive may have the only copy of the
+    // file.
+    bool hasLostContents(const NewItem& item, uint32_t old) const {
+        const bool mayReplace =
+            m_overwrite == Overwrite::All || m_overwrite == Overwrite::Newer || m_overwrite == Overwrite::Changed;
+        std::error_code unknown;
+        return mayReplace && m_links == LinksAs::ContentsOrLinks && !item.linkTarget.empty() &&
+               !S_ISLNK(m_old.facts(old).mode) && !std::filesystem::exists(item.source, unknown);
     }
 
     // The file that this run has put there, or for which it has left the old entry by the rule. Null: it has met none.

@@ -211,6 +211,24 @@ TEST_F(AddingToZip, WhatAPowerCutHasLeftOfAFileReplacesNoEntry) {
 }
 
 // All versions of a package from npm give their files the same time.
+TEST_F(AddingToZip, ALinkThatHasLostItsDiskReplacesNoFile) {
+    put("docs/a", "the only copy");
+    std::filesystem::create_symlink("docs/a", source / "a");
+    ASSERT_EQ(run('a', {{"a"}}), ArcDone) << failures();
+    std::filesystem::remove_all(source / "docs");
+    for (const Overwrite overwrite : {Overwrite::All, Overwrite::Newer, Overwrite::Changed}) {
+        command.overwrite = overwrite;
+        EXPECT_EQ(run('a', {{"a"}}), ArcFailed);
+    }
+    ASSERT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "a"), "the only copy");
+
+    std::filesystem::remove(source / "a");
+    std::filesystem::create_symlink("/dev/null", source / "a");
+    command.overwrite = Overwrite::All;
+    EXPECT_EQ(run('a', {{"a"}}), ArcDone) << "so people empty a history for good: " << failures();
+}
+
 TEST_F(AddingToZip, StoresTheNextVersionWithTheSameTimes) {
     command.overwrite = Overwrite::Newer;
     std::error_code trouble;
