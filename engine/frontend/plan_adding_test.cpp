@@ -210,7 +210,6 @@ TEST_F(AddingToZip, WhatAPowerCutHasLeftOfAFileReplacesNoEntry) {
     EXPECT_EQ(run('a', {{"a"}}), ArcDone) << failures();
 }
 
-// All versions of a package from npm give their files the same time.
 TEST_F(AddingToZip, ALinkThatHasLostItsDiskReplacesNoFile) {
     put("docs/a", "the only copy");
     std::filesystem::create_symlink("docs/a", source / "a");
@@ -229,6 +228,7 @@ TEST_F(AddingToZip, ALinkThatHasLostItsDiskReplacesNoFile) {
     EXPECT_EQ(run('a', {{"a"}}), ArcDone) << "so people empty a history for good: " << failures();
 }
 
+// All versions of a package from npm give their files the same time.
 TEST_F(AddingToZip, StoresTheNextVersionWithTheSameTimes) {
     command.overwrite = Overwrite::Newer;
     std::error_code trouble;
