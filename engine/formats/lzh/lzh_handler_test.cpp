@@ -305,11 +305,12 @@ TEST_F(Lzh, NewNamesAreStoredLikeTheOldOnes) {
     ASSERT_EQ(list(), "表");
     put("能力.txt", "new");
     put("한국.txt", "in no Japanese code page");
-    ASSERT_EQ(run('a', {{"能力.txt"}, {"한국.txt"}, {"docs/deep/日本語.txt"}}), ArcDone) << failures();
-    command.targets = {"予定"};
-    ASSERT_EQ(run('n', {{"表"}}), ArcDone) << failures();
-    EXPECT_EQ(list(), "予定 能力.txt 한국.txt docs/deep/日本語.txt");
-    for (const char* name : {"予定", "能力.txt", "日本語.txt"})
+    put("memo", "gets a Japanese name later");
+    ASSERT_EQ(run('a', {{"能力.txt"}, {"한국.txt"}, {"docs/deep/日本語.txt"}, {"memo"}}), ArcDone) << failures();
+    command.targets = {"予定", "覚書"};
+    ASSERT_EQ(run('n', {{"表"}, {"memo"}}), ArcDone) << failures();
+    EXPECT_EQ(list(), "予定 能力.txt 한국.txt docs/deep/日本語.txt 覚書");
+    for (const char* name : {"予定", "能力.txt", "日本語.txt", "覚書"})
         EXPECT_NE(read(archive).find(EncodeText(name, 932)), std::string::npos) << name;
 }
 

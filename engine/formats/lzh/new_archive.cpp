@@ -97,7 +97,9 @@ private:
         m_newest = std::max(m_newest, member.changed ? member.changed->writeTime : header.writeTime);
         if (!member.changed) return m_file.copy(m_old->file(), header.at, header.end());
         m_changes = true;
-        return m_file.write(MakeLzhHeader(*member.changed)) && m_file.copy(m_old->file(), header.dataAt, header.end());
+        LzhHeader changed = *member.changed;
+        changed.isJapanese = m_isJapanese;  // the old name may have been in ASCII
+        return m_file.write(MakeLzhHeader(changed)) && m_file.copy(m_old->file(), header.dataAt, header.end());
     }
 
     LzhHeader headerOf(const LzhMember& member, LzhMethod method) const {
