@@ -196,7 +196,13 @@ void SearchForm::setShownArchive(const TabData* tab) {
     m_archive = isUsable ? tab->path : std::string();
     m_folderInArchive = isUsable ? tab->currentFolder : std::string();
     m_entries = isUsable ? tab->entries : nullptr;
-    if (!isUsable) m_inArchive->setChecked(false);
+    // A new tab is empty until its archive has been listed. Who has turned to a folder meanwhile stays there.
+    if (!isUsable && m_inArchive->isChecked()) {
+        m_inArchive->setChecked(false);
+        m_awaitsArchive = true;
+    } else if (isUsable && std::exchange(m_awaitsArchive, false) && m_folder->currentText() == m_typedFolder) {
+        m_inArchive->setChecked(true);
+    }
     showMode();
 }
 
@@ -248,6 +254,7 @@ bool SearchForm::takeFolder(SearchRequest& request) {
     }
     m_folder->setEditText(ToQString(std::filesystem::path(request.folder) / ""));
     remember(m_folder, folderHistory, true);
+    m_awaitsArchive = false;
     request.subFolders = m_subFolders->isChecked();
     request.target = static_cast<SearchTarget>(m_target->currentIndex());
     return true;
