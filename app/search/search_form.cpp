@@ -8,9 +8,11 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <filesystem>
+#include <utility>
 
 #include "app/archiver/tab.h"
 #include "app/core/file_dialogs.h"
+#include "app/core/look_up.h"
 #include "app/dialogs/entry_chooser.h"
 #include "app/widgets/incremental_list.h"
 #include "app/widgets/name_list_dialog.h"
@@ -244,9 +246,13 @@ bool SearchForm::takeFolder(SearchRequest& request) {
         return false;
     }
     const std::string typed = FromQString(m_folder->currentText());
-    std::error_code ignored;
     request.folder = TypedFolder(typed, StartFolder());
-    if (typed.empty() || !std::filesystem::is_directory(request.folder, ignored)) {
+    // A disk that doesn't answer at once is left to the search, which can be stopped.
+    const auto isFolder = [folder = request.folder] {
+        std::error_code ignored;
+        return std::filesystem::is_directory(folder, ignored);
+    };
+    if (typed.empty() || !LookUpAtOnce(isFolder).value_or(true)) {
         AppMessageBox(typed.empty() ? Str::EnterSearchFolder : Str::SearchFolderMissing, Box::Warning, window());
         if (const int known = m_folder->findText(m_folder->currentText()); known >= 0) m_folder->removeItem(known);
         m_folder->setFocus();
