@@ -128,8 +128,9 @@ TEST_F(Search, TriesTheFilesThatFormatsAndTargetName) {
 }
 
 TEST_F(Search, KnowsTheShorterNamesOfPackedTarAndLhaArchives) {
-    run("tar -cjf ../all/x.tbz2 a.txt && tar --zstd -cf ../all/x.tzs a.txt && jlha aq ../all/x.lha a.txt");
-    EXPECT_EQ(search(), (Names{"x.lha:a.txt", "x.tbz2:a.txt", "x.tzs:a.txt"}));
+    run("tar -cjf ../all/x.tbz2 a.txt && tar --zstd -cf ../all/x.tzs a.txt && cp ../all/x.tzs ../all/x.tzst && "
+        "cp ../all/x.tzs ../all/x.tar.lz && jlha aq ../all/x.lha a.txt");
+    EXPECT_EQ(search(), (Names{"x.lha:a.txt", "x.tar.lz:a.txt", "x.tbz2:a.txt", "x.tzs:a.txt", "x.tzst:a.txt"}));
 }
 
 TEST_F(Search, LooksIntoBooksAndComics) {
