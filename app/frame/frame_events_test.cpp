@@ -3,6 +3,7 @@
 
 #include <QAbstractItemView>
 #include <QApplication>
+#include <QCheckBox>
 #include <QCloseEvent>
 #include <QDialog>
 #include <QDragEnterEvent>
@@ -46,6 +47,15 @@ std::string archive(const char* name) {
 
 void settle() {
     for (int turn = 0; turn < 10; ++turn) QCoreApplication::processEvents();
+}
+
+CLzhFind* searchIn(CMainFrame& window) {
+    window.commands().action(Cmd::FindInArchives)->trigger();
+    CLzhFind* search = nullptr;
+    for (QWidget* other : QApplication::topLevelWidgets()) {
+        if (auto* found = dynamic_cast<CLzhFind*>(other)) search = found;
+    }
+    return search;
 }
 
 QString ask(CMainFrame& window, QCborMap request) {
@@ -302,17 +312,29 @@ TEST_F(FrameEvents, AnUpdateOpensAgainWhatIsStillThere) {
     fs::remove(runtime / "reopen");
 }
 
+TEST(WindowInUse, TheSearchInTheOpenArchiveGoesOnInTheNextOne) {
+    CKAVOROApp application;
+    CMainFrame window(application);
+    window.show();
+    window.openArchives({archive("searched.zip")});
+    settle();
+    const CLzhFind* search = searchIn(window);
+    ASSERT_TRUE(search);
+    constexpr int inArchive = 1649;
+    const auto* box = Control<QCheckBox>(search, inArchive);
+    EXPECT_TRUE(box->isChecked());
+    window.openArchives({archive("other.zip")});
+    settle();
+    EXPECT_TRUE(box->isChecked());
+}
+
 TEST(WindowInUse, ASearchEndsWhileItsWindowIsWhole) {
     CKAVOROApp application;
     auto window = std::make_unique<CMainFrame>(application);
     window->show();
     window->openArchives({archive("searched.zip")});
     settle();
-    window->commands().action(Cmd::FindInArchives)->trigger();
-    CLzhFind* search = nullptr;
-    for (QWidget* other : QApplication::topLevelWidgets()) {
-        if (auto* found = dynamic_cast<CLzhFind*>(other)) search = found;
-    }
+    CLzhFind* search = searchIn(*window);
     ASSERT_TRUE(search);
     search->SearchArchives();
     ASSERT_TRUE(search->isSearching());

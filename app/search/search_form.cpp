@@ -8,9 +8,11 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <filesystem>
+#include <utility>
 
 #include "app/archiver/tab.h"
 #include "app/core/file_dialogs.h"
+#include "app/core/look_up.h"
 #include "app/dialogs/entry_chooser.h"
 #include "app/widgets/incremental_list.h"
 #include "app/widgets/name_list_dialog.h"
@@ -196,7 +198,13 @@ void SearchForm::setShownArchive(const TabData* tab) {
     m_archive = isUsable ? tab->path : std::string();
     m_folderInArchive = isUsable ? tab->currentFolder : std::string();
     m_entries = isUsable ? tab->entries : nullptr;
-    if (!isUsable) m_inArchive->setChecked(false);
+    // A new tab is empty until its archive has been listed. Who has turned to a folder meanwhile stays there.
+    if (!isUsable && m_inArchive->isChecked()) {
+        m_inArchive->setChecked(false);
+        m_awaitsArchive = true;
+    } else if (isUsable && std::exchange(m_awaitsArchive, false) && m_folder->currentText() == m_typedFolder) {
+        m_inArchive->setChecked(true);
+    }
     showMode();
 }
 
@@ -238,9 +246,13 @@ bool SearchForm::takeFolder(SearchRequest& request) {
         return false;
     }
     const std::string typed = FromQString(m_folder->currentText());
-    std::error_code ignored;
     request.folder = TypedFolder(typed, StartFolder());
-    if (typed.empty() || !std::filesystem::is_directory(request.folder, ignored)) {
+    // A disk that doesn't answer at once is left to the search, which can be stopped.
+    const auto isFolder = [folder = request.folder] {
+        std::error_code ignored;
+        return std::filesystem::is_directory(folder, ignored);
+    };
+    if (typed.empty() || !LookUpAtOnce(isFolder).value_or(true)) {
         AppMessageBox(typed.empty() ? Str::EnterSearchFolder : Str::SearchFolderMissing, Box::Warning, window());
         if (const int known = m_folder->findText(m_folder->currentText()); known >= 0) m_folder->removeItem(known);
         m_folder->setFocus();
@@ -248,6 +260,7 @@ bool SearchForm::takeFolder(SearchRequest& request) {
     }
     m_folder->setEditText(ToQString(std::filesystem::path(request.folder) / ""));
     remember(m_folder, folderHistory, true);
+    m_awaitsArchive = false;
     request.subFolders = m_subFolders->isChecked();
     request.target = static_cast<SearchTarget>(m_target->currentIndex());
     return true;

@@ -46,7 +46,8 @@ private:
     QWidget* m_formatGroup;
     std::vector<QCheckBox*> m_formats;  // in the order of SearchFormats()
 
-    QString m_typedFolder;                      // while the field tells of the open archive
+    QString m_typedFolder;         // while the field tells of the open archive
+    bool m_awaitsArchive = false;  // the open archive has gone from under "search in it"; the next one is meant
     QString m_typedPatterns, m_folderPatterns;  // the latter mean a folder of that archive
     std::string m_archive, m_folderInArchive;
     std::shared_ptr<const ArcEntryMap> m_entries;

@@ -10,8 +10,8 @@ constexpr SearchFormat formats[] = {
     {0x04, ArchiveTypeCode::Arj, "ARJ", "*.arj", 1086, "&ARJ"},
     {0x08, ArchiveTypeCode::Cab, "CAB", "*.cab", 1087, "CA&B"},
     {0x10, ArchiveTypeCode::Tar, "TAR",
-     "*.tar;*.tgz;*.taz;*.tbz;*.tbz2;*.bz2;*.txz;*.tlz;*.tzs;*.gz;*.z;*.xz;*.lzma;*.zst;*.zstd;"
-     "*.rpm;*.deb;*.cpio;*.cbt",
+     "*.tar;*.tgz;*.taz;*.tbz;*.tbz2;*.bz2;*.txz;*.tlz;*.tzs;*.tzst;*.gz;*.z;*.xz;*.tar.lz;*.lzma;"
+     "*.zst;*.zstd;*.rpm;*.deb;*.cpio;*.cbt",
      1514, "&TAR"},
     {0x20, ArchiveTypeCode::Rar, "RAR", "*.rar;*.cbr", 1515, "&RAR"},
     {0x40, ArchiveTypeCode::SevenZip, "7Z", "*.7z;*.cb7", 1088, "&7Z"},

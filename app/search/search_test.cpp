@@ -11,7 +11,9 @@
 #include <cstdlib>
 #include <optional>
 #include <set>
+#include <utility>
 
+#include "app/core/look_up.h"
 #include "app/core/scripted_user.h"
 #include "app/search/found_actions.h"
 #include "app/search/result_list.h"
@@ -126,8 +128,9 @@ TEST_F(Search, TriesTheFilesThatFormatsAndTargetName) {
 }
 
 TEST_F(Search, KnowsTheShorterNamesOfPackedTarAndLhaArchives) {
-    run("tar -cjf ../all/x.tbz2 a.txt && tar --zstd -cf ../all/x.tzs a.txt && jlha aq ../all/x.lha a.txt");
-    EXPECT_EQ(search(), (Names{"x.lha:a.txt", "x.tbz2:a.txt", "x.tzs:a.txt"}));
+    run("tar -cjf ../all/x.tbz2 a.txt && tar --zstd -cf ../all/x.tzs a.txt && cp ../all/x.tzs ../all/x.tzst && "
+        "cp ../all/x.tzs ../all/x.tar.lz && jlha aq ../all/x.lha a.txt");
+    EXPECT_EQ(search(), (Names{"x.lha:a.txt", "x.tar.lz:a.txt", "x.tbz2:a.txt", "x.tzs:a.txt", "x.tzst:a.txt"}));
 }
 
 TEST_F(Search, LooksIntoBooksAndComics) {
@@ -281,6 +284,25 @@ TEST_F(Search, EscapeStopsTheSearchAndKeepsTheWindow) {
     EXPECT_TRUE(window.isVisible());
 }
 
+// Its question holds the search here, as a dead network folder would.
+TEST_F(Search, AStoppedSearchThatHangsGivesItsWindowBack) {
+    run("7z a -psecret -mhe ../all/x.7z a.txt");
+    const auto usual = std::exchange(longestSearchEnd, std::chrono::milliseconds(1));
+    CLzhFind window(request.folder, nullptr, {});
+    window.show();
+    bool isStopped = false;
+    WhenDialogOpens([&](QWidget* question) {
+        WhenDialogOpens([](QWidget* message) { message->close(); });
+        PressKey(&window, Qt::Key_Escape);
+        isStopped = WaitFor([&] { return !window.isSearching(); });
+        question->close();
+    });
+    Press(&window, Start);
+    EXPECT_TRUE(WaitFor([&] { return isStopped || !window.isSearching(); }));
+    EXPECT_TRUE(isStopped);
+    longestSearchEnd = usual;
+}
+
 TEST_F(Search, NothingBeginsInAWindowThatIsGoing) {
     run("zip -q ../all/x.zip a.txt");
     auto window = std::make_unique<CLzhFind>(request.folder, nullptr, CLzhFind::Opener());
@@ -303,6 +325,7 @@ TEST_F(Search, WithoutThreadsTheUserIsToldAndTheWindowGoesOn) {
     run("zip -q ../all/x.zip a.txt");
     CLzhFind window(request.folder, nullptr, {});
     window.show();
+    LookUpAtOnce([] { return true; });  // its thread is there for the next questions
     {
         const ScriptedUser user;
         NoThreadsAtFirst threads;

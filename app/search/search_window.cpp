@@ -2,15 +2,18 @@
 
 #include <QHeaderView>
 #include <QListWidget>
+#include <QPointer>
 #include <QProgressBar>
 #include <QScopedValueRollback>
 #include <QScreen>
 #include <QShortcut>
 #include <QVBoxLayout>
 #include <algorithm>
+#include <thread>
 #include <utility>
 
 #include "app/core/desktop.h"
+#include "app/core/look_up.h"
 #include "app/document/document.h"
 #include "app/search/found_actions.h"
 #include "app/search/result_list.h"
@@ -79,8 +82,8 @@ CLzhFind::~CLzhFind() {
     m_search->cancel();
     m_poll.stop();
     m_isActing = true;  // the window still gets keys and clicks: they must not begin another search over this one
-    const std::unique_ptr<SearchRun> search = std::move(m_search);
-    RunOnWorker([this] { m_thread.join(); });
+    m_search.reset();
+    RunOnWorker([this] { m_end.wait_for(longestSearchEnd); });
 }
 
 void CLzhFind::arrange() {
@@ -163,7 +166,11 @@ void CLzhFind::searchShownArchive() {
 }
 
 void CLzhFind::reject() {
-    if (m_search) return m_search->cancel();
+    if (m_search) {
+        m_search->cancel();
+        QTimer::singleShot(longestSearchEnd, this, [this, search = m_search] { finishSearch(search); });
+        return;
+    }
     if (isBusy()) return;
     m_form->saveSettings();
     QDialog::reject();
@@ -185,12 +192,17 @@ void CLzhFind::SearchArchives() {
     m_status->clear();
     m_archives = 0;
     m_hasDisguisedName = false;
-    m_search = std::make_unique<SearchRun>(std::move(*request));
+    m_search = std::make_shared<SearchRun>(std::move(*request));
+    std::promise<void> end;
+    m_end = end.get_future();
     try {
-        m_thread = std::thread([this, search = m_search.get()] {
+        std::thread([search = m_search, end = std::move(end), window = QPointer(this)]() mutable {
             search->run();
-            QMetaObject::invokeMethod(this, &CLzhFind::finishSearch, Qt::QueuedConnection);
-        });
+            end.set_value_at_thread_exit();
+            TellWindow([search, window] {
+                if (window) window->finishSearch(search);
+            });
+        }).detach();
     } catch (const std::system_error& refused) {  // the user may have no more threads
         m_search.reset();
         ShowSystemErrorBox(refused.code(), "検索を開始できません。", this);
@@ -202,22 +214,23 @@ void CLzhFind::SearchArchives() {
 }
 
 void CLzhFind::supplyPasswords(SearchRequest& request) {
-    request.knownPassword = [this, wasAsked = false](const std::string& archive) mutable {
+    const QPointer window(this);  // which may have gone without waiting for the search
+    request.knownPassword = [window, wasAsked = false](const std::string& archive) mutable {
         const std::optional<std::string> known = ArcPasswords().FindArcPasswordAnywhere(archive);
         if (known || std::exchange(wasAsked, true)) return known;
         // The first that is missing opens the password manager, which may know the others as well.
         RunInWindow([&] {
-            if (m_search && !m_search->isCancelled()) LoadMasterKey(this);
+            if (window && window->mayAsk()) LoadMasterKey(window);
         });
         return ArcPasswords().FindArcPassword(archive);
     };
     request.passwordAccepted = [](const std::string& archive, const std::string& password) {
         ArcPasswords().RememberArcPassword(archive, password);
     };
-    request.askPassword = [this](const std::string& archive, bool wasWrong, std::string& typed, size_t longest) {
+    request.askPassword = [window](const std::string& archive, bool wasWrong, std::string& typed, size_t longest) {
         ZelborAnswer answer = ZelborCancel;
         RunInWindow([&] {
-            if (m_search && !m_search->isCancelled()) answer = AskPassword(this, archive, wasWrong, typed, longest);
+            if (window && window->mayAsk()) answer = AskPassword(window, archive, wasWrong, typed, longest);
         });
         return answer;
     };
@@ -251,9 +264,8 @@ QStringList CLzhFind::notSearched() const {
     return lines;
 }
 
-void CLzhFind::finishSearch() {
-    if (!m_search) return;
-    m_thread.join();
+void CLzhFind::finishSearch(const std::shared_ptr<SearchRun>& search) {
+    if (m_search != search) return;
     m_poll.stop();
     takeNews();
     const bool wasCancelled = m_search->isCancelled(), isFull = m_search->isFull();

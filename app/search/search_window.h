@@ -2,9 +2,10 @@
 
 #include <QDialog>
 #include <QTimer>
+#include <chrono>
 #include <functional>
+#include <future>
 #include <memory>
-#include <thread>
 
 #include "app/search/search_run.h"
 
@@ -15,6 +16,9 @@ class QListWidget;
 class QProgressBar;
 class QPushButton;
 class SearchForm;
+
+// How long a search that was told to stop is waited for: a dead network folder may hold it for ever. Tests lower it.
+inline std::chrono::milliseconds longestSearchEnd(3000);
 
 // The window of the search in archives. A search runs on threads of its own, so the main window stays usable.
 class CLzhFind : public QDialog {
@@ -35,13 +39,14 @@ private:
     void supplyPasswords(SearchRequest& request);
     void takeNews();
     void showNotSearched(const std::vector<ArcFailure>& more);
-    QStringList notSearched() const;  // as the window tells it
-    void finishSearch();
+    QStringList notSearched() const;                              // as the window tells it
+    void finishSearch(const std::shared_ptr<SearchRun>& search);  // does nothing when another one runs by now
     void showSearching(bool searching);
     void showTotals();
     void ShowFoundEntryStatus();
     void deleteSelected();
     bool isBusy() const;
+    bool mayAsk() const { return m_search && !m_search->isCancelled(); }
     template <typename Action>
     void withSelected(Action action);
 
@@ -54,8 +59,8 @@ private:
     QLabel *m_progress, *m_status, *m_notSearchedTitle;
     QListWidget* m_notSearched;
 
-    std::unique_ptr<SearchRun> m_search;
-    std::thread m_thread;
+    std::shared_ptr<SearchRun> m_search;  // its thread owns it, too, and may go on without the window
+    std::future<void> m_end;              // of that thread
     QTimer m_poll;
     size_t m_archives = 0;
     bool m_hasDisguisedName = false;

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "common/text/coding.h"
+#include "common/text/twin_signs.h"
 
 namespace {
 
@@ -28,10 +29,15 @@ bool isAsciiLetter(char byte) {
 
 }  // namespace
 
-// Character by character, because the second byte of a kanji may look like a letter.
 CTextSearch::CTextSearch(std::string_view text, bool ignoreCase) {
+    for (const std::string& spelling : SpellingsOf(std::string(text))) add(spelling, ignoreCase);
+}
+
+// Character by character, because the second byte of a kanji may look like a letter.
+void CTextSearch::add(std::string_view text, bool ignoreCase) {
     const int codePage = OldCodePage();
     bool fitsOld = true;
+    Pattern utf8, old, littleEndian, bigEndian;
     while (!text.empty()) {
         size_t length = 1;
         while (length < text.size() && (text[length] & 0xC0) == 0x80) ++length;
@@ -39,20 +45,23 @@ CTextSearch::CTextSearch(std::string_view text, bool ignoreCase) {
         text.remove_prefix(length);
         const bool isLetter = ignoreCase && isAsciiLetter(character[0]);
         bool lossy = false;
-        m_utf8.add(character, 0, isLetter);
-        m_old.add(EncodeText(character, codePage, &lossy), 0, isLetter);
+        utf8.add(character, 0, isLetter);
+        old.add(EncodeText(character, codePage, &lossy), 0, isLetter);
         fitsOld &= !lossy;
         for (const char16_t unit : Utf8ToUtf16(character)) {
             const auto low = static_cast<char>(unit & 0xFF), high = static_cast<char>(unit >> 8);
-            m_littleEndian.add(std::string{low, high}, 0, isLetter);
-            m_bigEndian.add(std::string{high, low}, 1, isLetter);
+            littleEndian.add(std::string{low, high}, 0, isLetter);
+            bigEndian.add(std::string{high, low}, 1, isLetter);
         }
     }
-    if (!fitsOld || m_old.bytes == m_utf8.bytes) m_old = {};
+    if (fitsOld && old.bytes != utf8.bytes) m_old = std::move(old);  // there all spellings are one
+    m_utf8.push_back(std::move(utf8));
+    m_littleEndian.push_back(std::move(littleEndian));
+    m_bigEndian.push_back(std::move(bigEndian));
 }
 
 size_t CTextSearch::shortest() const {
-    const size_t unicode = std::min(m_utf8.bytes.size(), m_littleEndian.bytes.size());
+    const size_t unicode = std::min(m_utf8[0].bytes.size(), m_littleEndian[0].bytes.size());
     return m_old.bytes.empty() ? unicode : std::min(unicode, m_old.bytes.size());
 }
 
@@ -98,12 +107,15 @@ bool CTextSearch::Pattern::isIn(std::string_view data) const {
 
 // A beginning in plain ASCII says nothing about the rest, so both other codings stay in question.
 void TextScan::chooseCodings(std::string_view beginning) {
+    const auto lookFor = [this](const std::vector<CTextSearch::Pattern>& spellings) {
+        for (const auto& one : spellings) m_patterns.push_back(&one);
+    };
     if (beginning.starts_with("\xFF\xFE")) {
-        m_patterns = {&m_search.m_littleEndian};
+        lookFor(m_search.m_littleEndian);
     } else if (beginning.starts_with("\xFE\xFF")) {
-        m_patterns = {&m_search.m_bigEndian};
+        lookFor(m_search.m_bigEndian);
     } else {
-        m_patterns = {&m_search.m_utf8};
+        lookFor(m_search.m_utf8);
         if (m_search.m_old.bytes.empty()) return;
         std::string_view sample = beginning.substr(0, sampleSize);
         if (sample.size() == sampleSize) {  // its last character may be cut

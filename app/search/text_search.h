@@ -23,7 +23,10 @@ private:
         bool isIn(std::string_view data) const;
         bool isAt(const char* place) const;
     };
-    Pattern m_utf8, m_old, m_littleEndian, m_bigEndian;  // m_old is empty when it adds nothing
+    void add(std::string_view spelling, bool ignoreCase);
+
+    std::vector<Pattern> m_utf8, m_littleEndian, m_bigEndian;  // one for each spelling, all of the same length
+    Pattern m_old;                                             // empty when it adds nothing
 };
 
 // Looks through one file, which may come in pieces of any size. It keeps no more than a few hundred bytes of them.

@@ -34,7 +34,9 @@ TEST(TextSearch, FindsTheTextInEveryCodingWhereverThePiecesEnd) {
         {"", "q", "q", false, true},
         {"", "\x83\x61", "ア", true, false},         // ヂ differs from it like "a" from "A"
         {"", "_", "\xF0\x9F\x98\x80", true, false},  // what the code page lacks is not looked for in it
-        {"é", "é", "ﾃｩ", true, false},               // the same bytes in the code page, but the file is UTF-8
+        {"", "4月～6月", "4月〜6月", true, true},    // as Windows and as others write one sign
+        {"\xFE\xFF", "\x00\x34\x30\x1C"s, "4～", true, true},
+        {"é", "é", "ﾃｩ", true, false},  // the same bytes in the code page, but the file is UTF-8
     };
     for (const auto& one : cases) {
         const CTextSearch search(one.text, one.ignoreCase);

@@ -9,6 +9,7 @@
 
 #include "common/settings/profile.h"
 #include "common/text/coding.h"
+#include "common/text/twin_signs.h"
 
 namespace {
 
@@ -65,15 +66,7 @@ bool isComposedJapanese(std::string_view text) {
 // How users look for a name: without regard to case, to how accents and voice marks are stored, and to signs that one
 // old code page became in two ways.
 std::string folded(std::string_view text) {
-    constexpr std::pair<std::string_view, std::string_view> twins[] = {
-        {"\u301C", "\uFF5E"}, {"\u2212", "\uFF0D"}, {"\u2016", "\u2225"}, {"\u2014", "\u2015"}};
-    std::string result = isComposedJapanese(text) ? FoldCase(text) : FoldCase(NfdToNfcName(text, true));
-    for (const auto& [one, other] : twins) {
-        if (result.find(one[0]) == result.npos) continue;
-        for (size_t at = result.find(one); at != result.npos; at = result.find(one, at + one.size()))
-            result.replace(at, one.size(), other);
-    }
-    return result;
+    return WithWindowsSigns(isComposedJapanese(text) ? FoldCase(text) : FoldCase(NfdToNfcName(text, true)));
 }
 
 // Greedy matching with one point of return: the last "*" seen.
