@@ -192,6 +192,19 @@ TEST_F(OutsidePrograms, TheScannerGetsAProgramAsAWholeToo) {
     }
 }
 
+TEST_F(OutsidePrograms, OfASplitArchiveTheScannerAlwaysGetsTheContents) {
+    const std::string split = "cd '" + folder.string() + "' && split -b 300 -a 3 --numeric-suffixes=1 a.zip parts.zip.";
+    ASSERT_EQ(std::system(split.c_str()), 0);
+    ASSERT_TRUE(document.openArchive(folder / "parts.zip.001"));
+    script(folder / "scanner", "cat \"$1/docs/b.txt\" >'" + called.string() + "'");
+    WriteProfileString({"Editor", "ScanProgram"}, (folder / "scanner").string());
+    WriteProfileInt({"Editor", "ScanMode"}, 0);
+    const ScriptedUser user;
+    QWidget window;
+    CheckForVirus(document, &window);
+    EXPECT_TRUE(wasCalled("second"));
+}
+
 TEST_F(OutsidePrograms, TheDiscWriterGetsTheImageOrIsMissed) {
     write(folder / "a b.iso", "image");
     WriteProfileString({"Option", "DvdWrittingApp"}, noter(folder / "burn").string() + " --image");

@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <memory>
 
+#include "app/archiver/may_change.h"
 #include "app/archiver/missing.h"
 #include "app/core/stage_folder.h"
 #include "app/dialogs/log_window.h"
@@ -19,6 +20,7 @@
 #include "app/operations/work_copies.h"
 #include "common/base/descriptor.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 #include "common/process/launch.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
@@ -115,7 +117,8 @@ bool CheckForVirus(CKAVORODoc& document, QWidget* owner) {
     }
 
     std::shared_ptr<StageFolder> contents;
-    if (GetProfileInt({"Editor", "ScanMode"}) != 0) {
+    // A scanner calls a single part of a split archive clean, whatever it belongs to.
+    if (GetProfileInt({"Editor", "ScanMode"}) != 0 || RunOnWorker([&] { return IsSplitArchive(archive); })) {
         contents = std::make_shared<StageFolder>("scan");
         target = takeOutAll(document, *contents);
         if (target.empty()) return false;
