@@ -242,6 +242,22 @@ TEST_F(SfxBuilder, OnWindowsADocumentStaysWhenTheUserHasChangedIt) {
     EXPECT_TRUE(read(out / "work/note.bat").ends_with("rem edited\r\n"));
 }
 
+TEST_F(SfxBuilder, OnWindowsADocumentStaysThatARunningProgramHasGot) {
+    const fs::path program = folder / "a.exe";
+    write(in / "letter.handed", "text");
+    saveOptions({.block = {.folder = "work", .program = "letter.handed", .cleansUp = true}, .autoInstall = true});
+    {
+        const Steps steps({Steps::box("自動インストール", Button::Yes)});
+        ASSERT_EQ(create(ZipSfx, "budzip64w.exe", program), ArcDone);
+    }
+    // As a browser does when it is running already, the program for such files ends at once.
+    for (const auto& [key, value] :
+         {std::pair(R"(HKCR\.handed)", "handed"), {R"(HKCR\handed\shell\open\command)", "cmd.exe /c exit"}})
+        ASSERT_TRUE(ends(wine({"reg", "add", key, "/ve", "/d", value, "/f"}), 0));
+    EXPECT_TRUE(ends(wine({program, "-y"}), 0));
+    EXPECT_EQ(read(out / "work/letter.handed"), "text");
+}
+
 TEST_F(SfxBuilder, OnWindowsTheSecondOfTwoDoubleClicksLeavesTheFirstItsFiles) {
     const fs::path program = folder / "a.exe";
     write(in / "setup.bat",

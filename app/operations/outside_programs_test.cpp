@@ -176,6 +176,35 @@ TEST_F(OutsidePrograms, TheScannerGetsAllEntriesOfOneName) {
     EXPECT_TRUE(wasCalled("goodbad"));
 }
 
+TEST_F(OutsidePrograms, TheScannerGetsAProgramAsAWholeToo) {
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && cp /bin/true program && cat program a.zip >a.run").c_str()),
+              0);
+    script(folder / "scanner", "echo \"$#$2\" >'" + called.string() + "'");
+    WriteProfileString({"Editor", "ScanProgram"}, (folder / "scanner").string());
+    WriteProfileInt({"Editor", "ScanMode"}, 1);
+    const ScriptedUser user;
+    QWidget window;
+    for (const auto& [name, second] :
+         {std::pair("a.zip", fs::path()), {"a.run", folder / "a.run"}, {"program", folder / "program"}}) {
+        ASSERT_TRUE(document.openArchive(folder / name));
+        CheckForVirus(document, &window);
+        EXPECT_TRUE(wasCalled((second.empty() ? "1" : "2" + second.string()) + "\n")) << name << " " << read(called);
+    }
+}
+
+TEST_F(OutsidePrograms, OfASplitArchiveTheScannerAlwaysGetsTheContents) {
+    const std::string split = "cd '" + folder.string() + "' && split -b 300 -a 3 --numeric-suffixes=1 a.zip parts.zip.";
+    ASSERT_EQ(std::system(split.c_str()), 0);
+    ASSERT_TRUE(document.openArchive(folder / "parts.zip.001"));
+    script(folder / "scanner", "cat \"$1/docs/b.txt\" >'" + called.string() + "'");
+    WriteProfileString({"Editor", "ScanProgram"}, (folder / "scanner").string());
+    WriteProfileInt({"Editor", "ScanMode"}, 0);
+    const ScriptedUser user;
+    QWidget window;
+    CheckForVirus(document, &window);
+    EXPECT_TRUE(wasCalled("second"));
+}
+
 TEST_F(OutsidePrograms, TheDiscWriterGetsTheImageOrIsMissed) {
     write(folder / "a b.iso", "image");
     WriteProfileString({"Option", "DvdWrittingApp"}, noter(folder / "burn").string() + " --image");

@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <memory>
 
+#include "app/archiver/may_change.h"
 #include "app/archiver/missing.h"
 #include "app/core/stage_folder.h"
 #include "app/dialogs/log_window.h"
@@ -19,6 +20,7 @@
 #include "app/operations/work_copies.h"
 #include "common/base/descriptor.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 #include "common/process/launch.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
@@ -86,6 +88,14 @@ std::string takeOutAll(CKAVORODoc& document, const StageFolder& folder) {
     return all.empty() ? std::string() : all.front();
 }
 
+// A scanner knows programs and documents as a whole: it may recognise none of the parts into which they are taken
+// apart. And what stands in front of an archive, as the program of a self-extractor, is in none of its entries.
+bool isMoreThanItsEntries(const ArcFile& file) {
+    using enum SevenZipFormatId;
+    return file.container != ArcFile::Plain || file.dataOffset != 0 || file.headerKind == Compound ||
+           file.headerKind == Pe || file.headerKind == Elf;
+}
+
 // One is set, and it is not there.
 void tellMissingScanner() {
     const std::vector<std::string> set = SplitArguments(GetProfileString({"Editor", "ScanProgram"}));
@@ -95,7 +105,8 @@ void tellMissingScanner() {
 }  // namespace
 
 bool CheckForVirus(CKAVORODoc& document, QWidget* owner) {
-    std::string target = document.current().path;
+    const ArcFile archive = document.current();
+    std::string target = archive.path;
     if (StartVirusUploader(owner, target)) return false;
     std::vector<std::string> arguments = FindVirusScanner();
     if (arguments.empty()) {
@@ -106,7 +117,8 @@ bool CheckForVirus(CKAVORODoc& document, QWidget* owner) {
     }
 
     std::shared_ptr<StageFolder> contents;
-    if (GetProfileInt({"Editor", "ScanMode"}) != 0) {
+    // A scanner calls a single part of a split archive clean, whatever it belongs to.
+    if (GetProfileInt({"Editor", "ScanMode"}) != 0 || RunOnWorker([&] { return IsSplitArchive(archive); })) {
         contents = std::make_shared<StageFolder>("scan");
         target = takeOutAll(document, *contents);
         if (target.empty()) return false;
@@ -116,5 +128,6 @@ bool CheckForVirus(CKAVORODoc& document, QWidget* owner) {
     for (std::string& option : SplitArguments(GetProfileString({"Editor", "ScanOption"})))
         arguments.push_back(std::move(option));
     arguments.push_back(target);
+    if (contents && isMoreThanItsEntries(archive)) arguments.push_back(archive.path);
     return StartVirusScanner(owner, arguments, contents);
 }

@@ -379,12 +379,12 @@ TEST_F(Commands, ASignedArchiveIsChangedOnlyWhenTheSettingsAllowIt) {
     archive = folder / "plain.cab";
     ASSERT_EQ(perform(ArchiveTypeCode::Cab, 'a', {{"readme.txt"}}), ArcDone);
     shell(
-        "openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=Maker -keyout ../key -out ../cert 2>&1 && "
+        "openssl req -x509 -newkey rsa:2048 -nodes -utf8 -subj /CN=製作者 -keyout ../key -out ../cert 2>&1 && "
         "osslsigncode sign -certs ../cert -key ../key -in ../plain.cab -out ../signed.cab");
     archive = folder / "signed.cab";
     EXPECT_EQ(perform(ArchiveTypeCode::Cab, 't', {}), ArcDone);
     EXPECT_NE(result.log.find("not trusted.\nSigner: "), std::string::npos) << result.log;
-    EXPECT_NE(result.log.find("Maker"), std::string::npos) << result.log;
+    EXPECT_NE(result.log.find("製作者"), std::string::npos) << result.log;
     EXPECT_EQ(perform(ArchiveTypeCode::Cab, 'a', {{"run.sh"}}), ArcImpossible);
     WriteProfileInt({"Option", "NotEditDigSignedArc"}, 0);
     EXPECT_EQ(perform(ArchiveTypeCode::Cab, 'a', {{"run.sh"}}), ArcDone);

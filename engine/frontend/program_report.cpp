@@ -3,6 +3,7 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <charconv>
 #include <filesystem>
 
 #include "common/archives/program_file.h"
@@ -11,6 +12,7 @@
 #include "common/files/hash.h"
 #include "common/modules/version_info.h"
 #include "common/process/signature.h"
+#include "common/text/coding.h"
 #include "common/text/names.h"
 #include "common/text/sizes.h"
 #include "common/text/texts.h"
@@ -70,11 +72,28 @@ std::string oneLine(std::string text) {
     return text.erase(text.find_last_not_of(' ') + 1);
 }
 
+// The tool writes each byte of a letter beyond ASCII as in "\xE5".
+std::string withoutEscapes(std::string_view name) {
+    constexpr size_t escapeSize = 4;
+    std::string text;
+    while (!name.empty()) {
+        const std::string_view escape = name.substr(0, escapeSize);
+        unsigned char byte = 0;
+        const bool isEscape =
+            escape.size() == escapeSize && escape.starts_with("\\x") &&
+            std::from_chars(&escape[2], escape.data() + escapeSize, byte, 16).ptr == escape.data() + escapeSize;
+        text += isEscape ? static_cast<char>(byte) : name.front();
+        name.remove_prefix(isEscape ? escapeSize : 1);
+    }
+    return text;
+}
+
 std::string signerIn(const std::string& output) {
     const size_t subject = output.find("Subject: ", output.find("Signer #0"));
     if (subject == output.npos) return {};
     const size_t begin = output.find(' ', subject) + 1;
-    return oneLine(output.substr(begin, output.find('\n', begin) - begin));
+    const std::string name = output.substr(begin, output.find('\n', begin) - begin), readable = withoutEscapes(name);
+    return oneLine(IsValidUtf8(readable) && !ContainsRtlOverride(readable) ? readable : name);
 }
 
 // Packages carry their signatures within their contents; only the tool can tell whether they have one.

@@ -32,6 +32,20 @@ bool ClaimName(const std::string& name) {
     return !CreateMutexW(nullptr, false, ToWide(name).c_str()) || GetLastError() != ERROR_ALREADY_EXISTS;
 }
 
+namespace {
+
+// Everything else is a document, which Windows hands to a program of the user's.
+bool isProgram(const std::string& path) {
+    const std::string name = LowerAscii(path);
+    for (const std::string_view ending :
+         {".exe", ".com", ".scr", ".bat", ".cmd", ".msi", ".inf", ".reg", ".vbs", ".js", ".wsf"}) {
+        if (name.ends_with(ending)) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
 std::optional<ProgramEnd> RunAndWait(const ProgramStart& start) {
     std::wstring file = WidePath(start.path), arguments = ToWide(start.arguments);
     if (LowerAscii(start.path).ends_with(".inf")) {
@@ -49,8 +63,12 @@ std::optional<ProgramEnd> RunAndWait(const ProgramStart& start) {
                               .nShow = SW_SHOWNORMAL};
     if (!ShellExecuteExW(&request)) return std::nullopt;
     DWORD code = 0;
-    const bool handedOver = !request.hProcess;  // to a program that was running already
-    if (!handedOver) {
+    bool handedOver = !request.hProcess;  // to a program that was running already
+    if (request.hProcess) {
+        // Browsers and office programs that are running get the document through a second process, which ends at once.
+        constexpr DWORD longestHandover = 30'000;  // milliseconds
+        const bool endsSoon = WaitForSingleObject(request.hProcess, longestHandover) == WAIT_OBJECT_0;
+        handedOver = endsSoon && !isProgram(start.path);
         WaitForSingleObject(request.hProcess, INFINITE);
         GetExitCodeProcess(request.hProcess, &code);
         CloseHandle(request.hProcess);
