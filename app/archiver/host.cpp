@@ -15,6 +15,7 @@
 #include "app/security/master_key.h"
 #include "common/archives/probe.h"
 #include "common/archives/volumes.h"
+#include "common/files/laid_folder.h"
 #include "common/look/controls.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
@@ -297,17 +298,27 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
 
 int OperationHost::overwrite(const ZelborItem& there, const ZelborItem& coming, char* newName, size_t room) {
     if (m_operation.cancel) return ZelborCancel;
-    if (m_operation.overwriteAnswer) return *m_operation.overwriteAnswer;
+    const std::string path = orEmpty(there.path);
+    const std::optional<int> known = m_operation.overwriteAnswer;
+    // "All" was said of older files. What another archive of the batch has just brought may lie nowhere else by now, so
+    // the engine has to go on asking.
+    const bool sparesReceived = m_operation.receivesSince != NoTime && !m_operation.replacesReceived;
+    const bool isReceived = sparesReceived && ChangeTimeOf(path) >= m_operation.receivesSince;
+    const int allOlder = sparesReceived ? ZelborYes : ZelborAll;
+    if (known && !(known == ZelborAll && isReceived)) return known == ZelborAll ? allOlder : *known;
     if (!HasDisplay()) {
-        tellUnasked(orEmpty(there.path), "同名のファイルが存在するため上書きしませんでした。");
+        tellUnasked(path, "同名のファイルが存在するため上書きしませんでした。");
         return ZelborNo;
     }
-    std::string name;
+    std::string name, question;
+    if (isReceived) question = "'" + path + "' は、今回の解凍で取り出したファイルです。";
     int answer = ZelborCancel;
-    RunInWindow([&] { answer = AskOverwrite(FrontWindow(), there, coming, newName ? &name : nullptr); });
+    RunInWindow([&] { answer = AskOverwrite(FrontWindow(), there, coming, newName ? &name : nullptr, question); });
     if (answer == ZelborRename && !give(name, newName, room)) return ZelborNo;
     if (answer == ZelborAll || answer == ZelborNewer || answer == ZelborRenameAll) m_operation.overwriteAnswer = answer;
-    return answer;
+    if (answer != ZelborAll) return answer;
+    m_operation.replacesReceived |= isReceived;
+    return isReceived ? ZelborAll : allOlder;
 }
 
 int OperationHost::rename(const char* path, const char* why, char* newName, size_t room) {

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "common/archives/command.h"
+#include "common/files/times.h"
 
 struct TabData;
 
@@ -89,6 +90,8 @@ struct ArcOperation {  // one operation as the user sees it
     std::string missing;                 // the program or library that the user was told to be missing
     ArcResult result;                    // of the last command, without its log
     std::optional<int> overwriteAnswer;  // "all", "newer only", "rename all": holds for the whole batch
+    FileTime receivesSince = NoTime;     // set when a batch has extracted its first archive: when that began
+    bool replacesReceived = false;       // "all" was also said of a file that has come since then
     std::map<bool, int> folderAnswers;   // the same: whether to leave out a doubled folder, or one for a single item
     std::set<std::string> received;      // folders and single items that a batch's archives have brought
     std::function<void()> changed;       // called on the window's thread when one of these changed

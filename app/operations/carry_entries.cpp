@@ -59,8 +59,10 @@ bool areEncrypted(const ArcEntryMap& entries, const std::vector<ArcName>& names)
     });
 }
 
-bool isInSecret(const ArcFile& archive) {
-    return LaidFolder::around(archive.path).isSecret();
+// Also when the archive around it has been closed since.
+bool isInSecret(const CKAVORODoc& document, const ArcFile& archive) {
+    const TabData* const tab = document.findTab(archive.path);
+    return (tab && tab->isFromSecret) || LaidFolder::around(archive.path).isSecret();
 }
 
 // The archive whose password keeps the entries secret: their own one, or an encrypted one around it. Nothing when they
@@ -68,7 +70,7 @@ bool isInSecret(const ArcFile& archive) {
 std::optional<ArcFile> keeperOf(const CKAVORODoc& document, const ArcFile& source, const ArcEntryMap& entries,
                                 const std::vector<ArcName>& names, const ArcFile& target) {
     if (areEncrypted(entries, names)) return source;
-    if (!isInSecret(source) || isInSecret(target)) return std::nullopt;
+    if (!isInSecret(document, source) || isInSecret(document, target)) return std::nullopt;
     TabData inner;  // which may have no tab any more
     inner.path = source.path;
     std::vector<ArcFile> around;

@@ -794,16 +794,22 @@ TEST_F(Changes, EncryptedEntriesStaySoInAnArchiveWithoutAPassword) {
 }
 
 TEST_F(Changes, EntriesOfAPlainArchiveInsideAnEncryptedOneStayEncrypted) {
-    const std::string make =
-        "zip ../inner.zip readme && cd .. && zip -P pass secret.zip inner.zip && cp inner.zip a.zip";
+    const std::string make = "zip ../inner.zip readme && cd .. && zip -P pass secret.zip inner.zip";
     ASSERT_EQ(std::system(("cd '" + (folder / "in").string() + "' && (" + make + ") > /dev/null").c_str()), 0);
     ArcPasswords().RememberArcPassword(folder / "secret.zip", "pass");
-    open(folder / "secret.zip");
+    WriteProfileInt({"Unzip32", "NotUsePasswordMask"}, 1);  // typed once
+    TabData& outer = open(folder / "secret.zip");
     const TabData& inner = open(OpenedCopies(document, {0}).at(0));
-    TabData& tab = open(folder / "a.zip");
-    EXPECT_TRUE(paste(inner, {"readme"}, tab, "docs", false));
-    EXPECT_NE((*tab.entries)[tab.entries->find("docs/readme")].encryption, EncryptState::None);
-    EXPECT_EQ(std::system(("7z t -bd -ppass '" + tab.path + "' > /dev/null").c_str()), 0);
+    for (const std::string password : {"pass", "new"}) {  // which nobody knows any more when the outer one is closed
+        if (password == "new") ASSERT_TRUE(document.closeTab(outer));
+        fs::copy_file(folder / "inner.zip", folder / (password + ".zip"));
+        TabData& tab = open(folder / (password + ".zip"));
+        const ScriptedUser user({{Button::Ok, "new"}});
+        EXPECT_TRUE(paste(inner, {"readme"}, tab, "docs", false));
+        EXPECT_NE((*tab.entries)[tab.entries->find("docs/readme")].encryption, EncryptState::None) << password;
+        EXPECT_EQ(std::system(("7z t -bd -p" + password + " '" + tab.path + "' > /dev/null").c_str()), 0);
+    }
+    DeleteProfileValue({"Unzip32", "NotUsePasswordMask"});
 }
 
 TEST_F(Changes, EntriesWithSeveralPasswordsGetANewOneTogether) {

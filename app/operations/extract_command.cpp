@@ -1,6 +1,7 @@
 #include "app/operations/extract_command.h"
 
 #include <algorithm>
+#include <ctime>
 #include <filesystem>
 #include <map>
 #include <optional>
@@ -117,6 +118,13 @@ std::string folderToShow(const ArcFile& archive, const ArcEntryMap* entries, con
     return std::filesystem::is_directory(std::filesystem::symlink_status(own, ignored)) ? own : folder;
 }
 
+// What a disk would note for a file that changes now. The exact clock is some milliseconds ahead of that.
+FileTime changeTimeNow() {
+    timespec now{};
+    clock_gettime(CLOCK_REALTIME_COARSE, &now);
+    return FromUnixTime(now.tv_sec, now.tv_nsec);
+}
+
 // The volumes of a set stay together: when one cannot go, those that have gone come back.
 FileJobResult moveSet(QWidget* owner, const std::vector<std::string>& files, const std::string& folder) {
     FileJobResult moved = CopyFileWithProgress(owner, files, folder + "/", FileJob::Move);
@@ -183,7 +191,9 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
     command.baseFolder = what.baseFolder;
     command.outputFolder = outcome.folder;
     const FileStamp before = RunOnWorker([&] { return fileStamp(archive.path); }, &operation.cancel);
+    const FileTime began = changeTimeNow();
     const ArcResult result = GetArc().Command(command, operation);
+    if (operation.receivesSince == NoTime) operation.receivesSince = began;
     outcome.done = result.code == ArcDone;
     if (outcome.done && listed.code == ArcDamaged) TellDamaged(archive.path, listed.failures);
     if (!outcome.done && !wasThere) RemoveUnusedFolder(outcome.folder);  // stays if anything has arrived

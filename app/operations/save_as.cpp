@@ -258,8 +258,9 @@ void SaveArchiveAs(CKAVORODoc& document, QWidget* owner) {
     RunningOperation running(document, OperationKind::Create);
     if (!running || !running.awaitDisk()) return;
     TabData& tab = *running.tab;
-    // What was edited belongs into the copy, too.
-    if (!WriteBackOpenedItems(document, tab, WriteBackWhen::Returning, running)) return;
+    // What was edited belongs into the copy, too. Where this archive does not take it, it is offered to that one.
+    const bool takesEdits = !RunOnWorker([file = ArcFile(tab)] { return ReasonAgainstChange(file); });
+    if (takesEdits && !WriteBackOpenedItems(document, tab, WriteBackWhen::Returning, running)) return;
     saveAndShow(document, owner, tab, running);
     running.changesArchive = true;
     running.finish();

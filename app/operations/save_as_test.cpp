@@ -312,6 +312,14 @@ TEST_F(SavingAs, WhoPutAnEditOffHearsThatAReadOnlyArchiveIsGivenAwayWithoutIt) {
     EXPECT_TRUE(user.said[2].contains(Tr(Str::ArchiveIsReadOnly)) && user.said[2].contains("doc"));
 }
 
+TEST_F(SavingAs, WhatWasEditedInAReadOnlyArchiveIsOfferedToTheNewOneOnly) {
+    editInReadOnlyArchive();
+    saveAs("現在の形式");
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+    EXPECT_TRUE(run("test \"$(unzip -p '" + tab().path + "')\" = edited"));
+}
+
 TEST_F(SavingAs, EntriesOfOneNameAllArrive) {
     ASSERT_TRUE(
         run("python3 -W ignore -c \"import zipfile; z = zipfile.ZipFile('same.zip', 'w')\n"

@@ -4,27 +4,24 @@
 #include <chrono>
 #include <filesystem>
 #include <functional>
-#include <map>
-#include <set>
 #include <span>
 #include <thread>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/may_change.h"
 #include "app/core/file_dialogs.h"
-#include "app/core/file_jobs.h"
 #include "app/core/look_up.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
 #include "app/operations/batch.h"
 #include "app/operations/clipboard_entries.h"
+#include "app/operations/copy_edits.h"
 #include "app/operations/may_be_cut.h"
 #include "app/operations/selection_stays.h"
 #include "app/operations/site_copies.h"
 #include "app/security/arc_passwords.h"
 #include "common/archives/meant_entry.h"
-#include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/in_use.h"
 #include "common/files/private_folder.h"
@@ -191,6 +188,7 @@ constexpr size_t mostQuestions = 5;  // beyond it there is one for all
 
 constexpr const char* staysOut = "変更は書庫に保存されません。";
 constexpr const char* isLost = "保存した内容は失われます。";
+constexpr const char* elsewhereQuestion = "編集したファイルを別のフォルダに保存しますか？";
 
 int ask(const QString& question, const std::vector<OpenedItem*>& items, const char* afterNo,
         const QString& names = {}) {
@@ -241,49 +239,14 @@ bool mayLackEdits(TabData& tab, const std::string& reason) {
     return true;
 }
 
-// The folders from which files are saved elsewhere, and whether copies of entries are among those.
-using Sources = std::map<fs::path, bool>;
-
-// Edited entries lie side by side there, from whichever folders of the archive they come. What a program has saved in a
-// folder below others of them keeps that folder: a page would miss its pictures.
-std::string folderFor(const fs::path& source, const Sources& sources) {
-    if (sources.at(source)) return {};
-    for (fs::path above = source.parent_path(); above.has_relative_path(); above = above.parent_path()) {
-        if (sources.contains(above)) return PathIn(folderFor(above, sources), source.lexically_relative(above));
-    }
-    return {};
-}
-
-// Under the names that their entries have now. Where the program that edits the file knows another one, and where
-// several folders of the archive have the same, that is a free one. An older file that is there is asked about.
-bool copyTo(const std::string& folder, const std::vector<OpenedItem*>& items) {
-    Sources sources;
-    for (const OpenedItem* item : items) sources[fs::path(item->file).parent_path()] |= item->stamp.inode != 0;
-    std::map<fs::path, std::vector<std::string>> files;  // by the folders that get them
-    std::set<fs::path> taken;
-    std::vector<std::pair<std::string, fs::path>> renamed;
-    for (const OpenedItem* item : items) {
-        const fs::path file = item->file;
-        const fs::path place =
-            fs::path(folder) / SanitizeExtractPath(folderFor(file.parent_path(), sources), folder).value_or("");
-        const std::string known = file.filename();
-        const std::string name = SanitizeExtractPath(LastPart(item->entry), folder).value_or(known);
-        if (taken.insert(place / name).second && name == known)
-            files[place].push_back(item->file);
-        else
-            renamed.emplace_back(item->file, place / name);
-    }
-    const auto copy = [](const std::vector<std::string>& from, const std::string& to) {
-        const FileJobResult copied = CopyFileWithProgress(nullptr, from, to, FileJob::Copy);
-        if (!copied.failures.empty())
-            ShowSystemErrorBox(copied.failures.front().reason, ToQString(copied.failures.front().path));
-        return copied.isWhole;
-    };
-    return std::ranges::all_of(files, [&](const auto& one) { return copy(one.second, one.first / ""); }) &&
-           std::ranges::all_of(renamed, [&](const auto& one) {
-               const fs::path place = one.second.parent_path();
-               return copy({one.first}, place / MakeUniqueName(place, one.second.filename()));
-           });
+// After a Yes the user wants to keep his edits, as those in a mail's attachment, which takes none.
+bool offerElsewhereAfter(const std::string& refusal, const std::vector<OpenedItem*>& items, WriteBackWhen when) {
+    AppMessageBox(ToQString(refusal), Box::Warning);
+    const QString question = elsewhereQuestion + QString("\n") + EntryLines(items) +
+                             "\n\n※ 編集したファイルの入った新しい書庫は、[名前を付けて保存] で作成できます。";
+    const bool goesOn = OfferToSaveElsewhere(question, items, when);
+    for (OpenedItem* item : items) item->isKnownMissing = true;
+    return goesOn;
 }
 
 }  // namespace
@@ -315,7 +278,7 @@ bool PutBack(TabData& tab, OpenedItem& item, ArcOperation& operation) {
     const QString change = tab.isSite() ? QString() : changeByOthers(tab, now, item);
     if (WasCancelled(operation)) return false;  // perhaps while the archive was read, which tells nothing of the entry
     if (!change.isEmpty() && now.isWhole) {
-        OfferToSaveElsewhere(change + "\n\n編集したファイルを別のフォルダに保存しますか？", {&item});
+        OfferToSaveElsewhere(change + "\n\n" + elsewhereQuestion, {&item});
         return false;
     }
     const int code = change.isEmpty() ? store(tab, item, operation) : ArcFailed;
@@ -370,6 +333,9 @@ bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhe
         } else if (answer != Button::Yes) {  // no more questions for now: neither about the others
             for (OpenedItem& other : tab.openedItems) other.offered = ChangeTimeOf(other.file);
             return false;
+        } else if (const auto refusal = RunOnWorker([file = ArcFile(tab)] { return ReasonAgainstChange(file); })) {
+            offered.erase(offered.begin(), offered.begin() + static_cast<std::ptrdiff_t>(at));
+            return offerElsewhereAfter(*refusal, offered, when);
         } else if (PutBack(tab, *item, operation)) {
             if (when == WriteBackWhen::Returning && selectionStays) tab.selectAfterLoad = nameOf(*item);
         } else if (WasCancelled(operation)) {  // then the others do not go back either
@@ -438,7 +404,7 @@ bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*
             BrowseForFolder(nullptr, "保存先のフォルダ", GetProfileString({"Folders", "SaveDir"}));
         if (folder.empty()) return false;
         for (OpenedItem* item : items) item->offered = ChangeTimeOf(item->file);
-        if (!copyTo(folder, items)) return false;
+        if (!CopyEditsTo(folder, items)) return false;
     }
     for (OpenedItem* item : items) giveUp(*item);
     return true;

@@ -250,6 +250,29 @@ TEST_F(WriteBack, NothingGoesIntoAnArchiveThatOthersChanged) {
     }
 }
 
+// As that of a mail, which was opened from there.
+TEST_F(WriteBack, AfterAYesEditsThatTheArchiveDoesNotTakeAreSavedElsewhereAtOnce) {
+    const fs::path lent = fs::temp_directory_path() / "mozilla_user0/a.zip";
+    fs::create_directory(lent.parent_path());
+    fs::copy_file(makeZip({{"doc", "one"}, {"next", "two"}}), lent);
+    ASSERT_TRUE(document.openArchive(lent));
+    for (const std::string& copy : OpenedCopies(document, {0, 1})) std::ofstream(copy) << "edited";
+    fs::create_directory(folder / "out");
+    WhenDialogOpens([&](QWidget* question) {
+        WhenDialogOpens([&](QWidget* refusal) {
+            saveIn(folder / "out");
+            Press(refusal, Button::Ok);
+        });
+        Press(question, Button::Yes);
+    });
+    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    for (const char* name : {"doc", "next"}) EXPECT_EQ(read(folder / "out" / name), "edited");
+    const ScriptedUser user;
+    EXPECT_TRUE(document.closeTab(document.current()));
+    EXPECT_TRUE(user.said.empty());
+    fs::remove_all(lent.parent_path());
+}
+
 // As from another computer, over a slow network.
 TEST_F(WriteBack, AnArchiveThatIsJustBeingReplacedGetsTheEditWhenItIsWhole) {
     for (const char* const bytesThere : {"90", "0"}) {

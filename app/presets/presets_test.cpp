@@ -455,6 +455,23 @@ TEST_F(Presets, AnArchiveThatIsMadeAnewIsBackedUpLikeAnUpdatedOne) {
     DeleteProfileValue({"Option", "Backup"});
 }
 
+// The date may have been set for another archive, months ago.
+TEST_F(Presets, AnArchiveWithOldFilesIsNotReplacedByOneWithoutThem) {
+    store({job});
+    const fs::file_time_type yesterday = fs::file_time_type::clock::now() - std::chrono::hours(24);
+    fs::last_write_time(folder / "in/a.txt", yesterday);
+    EXPECT_EQ(run("-r:1-create"), 0) << printed;
+    const std::string whole = entries();
+    WriteProfileInt({"Option", "NewerOnly"}, 1);
+    WriteProfileInt({"Option", "NewerTime"}, time(nullptr) - 3600);
+    EXPECT_NE(run("-r:1-create"), 0);
+    EXPECT_EQ(entries(), whole);
+    EXPECT_TRUE(fs::exists(folder / "backup (1).zip")) << printed;
+    fs::rename(folder / "backup (1).zip", job.arcName);
+    EXPECT_EQ(run("-r:1-create"), 0) << "which has none of them: " << printed;
+    WriteProfileInt({"Option", "NewerOnly"}, 0);
+}
+
 TEST_F(Presets, NumbersThatAreNotBehindColonsRunNoJob) {
     store(jobsFor({"1.zip", "2.zip", "3.zip"}));
     for (const char* request : {"-r:1-3", "-r:1,3", "-r:1 3"}) EXPECT_EQ(run(request), 2) << request;

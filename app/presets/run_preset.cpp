@@ -1,15 +1,19 @@
 #include "app/presets/run_preset.h"
 
+#include <sys/stat.h>
+
 #include <QApplication>
 #include <algorithm>
 #include <iostream>
 
+#include "app/archiver/file_filter.h"
 #include "app/archiver/messages.h"
 #include "app/core/volumes.h"
 #include "app/dialogs/log_window.h"
 #include "app/operations/create_archive.h"
 #include "app/operations/zip_encryption.h"
 #include "app/presets/missing_disks.h"
+#include "app/presets/older_archives.h"
 #include "app/presets/preset_sources.h"
 #include "common/files/folders.h"
 #include "common/files/ini_file.h"
@@ -120,6 +124,9 @@ private:
             sources.left.push_back({item, GetText(Str::DeviceNotReady)});
             if (std::ranges::count(sources.hollow, item)) leaveOut(item, sources);
         }
+        if (m_run.create && sources.tooOld > 0 && hasFilesLeftOutNow())
+            sources.left.push_back(
+                {m_plan.archive(), "この書庫には、オプションで指定した日時より古いファイルが入っています。"});
         m_operation.left = m_missing = sources.left;
         // A backup without files is none. But one that is updated has them all when the user has emptied the folders.
         m_isUpToDate = sources.files == 0 && sources.left.empty() && !m_run.create && IsThere(m_plan.archive());
@@ -134,6 +141,19 @@ private:
         std::error_code unknown;
         const size_t count = std::erase_if(sources.names, isLink);
         if (!fs::is_directory(link, unknown)) sources.files -= static_cast<uint32_t>(count);
+    }
+
+    // The settings leave out old files by a date that may have been meant for something else. A backup that has them is
+    // not replaced by one that lacks them.
+    bool hasFilesLeftOutNow() const {
+        const std::shared_ptr<ArcEntryMap> entries = ReadOlderArchive(m_plan.archive());
+        const FileFilter filter(m_operation.choices.filter);
+        for (uint32_t entry = 0; entries && entry < entries->size(); ++entry) {
+            const ArcEntry& facts = (*entries)[entry];
+            const bool isFile = !entries->isFolder(entry) && !S_ISLNK(facts.mode);
+            if (isFile && facts.writeTime != NoTime && filter.isTooOld(facts.writeTime)) return true;
+        }
+        return false;
     }
 
     // What went into the archive before its job was to encrypt would stay readable for everybody.

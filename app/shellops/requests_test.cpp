@@ -17,6 +17,7 @@
 #include "app/widgets/long_text.h"
 #include "common/archives/stored_source.h"
 #include "common/base/places.h"
+#include "common/files/laid_folder.h"
 #include "common/files/list_file.h"
 #include "common/files/sqlite_files.h"
 #include "common/files/wide_text.h"
@@ -831,6 +832,26 @@ TEST_F(Requests, ACancelledQuestionAsksAboutTheOtherArchives) {
     EXPECT_EQ(withWindows({"-weh", "/n", "out", "a.zip", "b.zip"}, {{Button::Cancel}, {Button::No}}), exitFailed);
     EXPECT_TRUE(fs::exists("out/x.doc"));
     EXPECT_EQ(read("out/notes.txt"), "old");
+}
+
+TEST_F(Requests, AllOlderFilesAreNotThoseThatTheBatchHasJustBrought) {
+    for (const char* archive : {"1.zip", "2.zip", "3.zip"}) {
+        for (const char* name : {"cover", "notes"}) write(folder / name, archive);
+        ASSERT_EQ(tool({"zip", "-q", archive, "cover", "notes"}), 0);
+    }
+    constexpr int all = 1002;
+    const struct {
+        Answers answers;
+        const char* left;
+    } cases[] = {{{{all}, {Button::No}, {Button::No}, {Button::No}, {Button::No}}, "1.zip"}, {{{all}, {all}}, "3.zip"}};
+    for (const auto& [answers, left] : cases) {
+        for (const char* name : {"cover", "notes"}) write(folder / "out" / name, "old");
+        do write(folder / "later", "");
+        while (ChangeTimeOf(folder / "later") == ChangeTimeOf(folder / "out/notes"));
+        EXPECT_EQ(withWindows({"-weh", "/n", "out", "1.zip", "2.zip", "3.zip"}, answers), exitDone);
+        EXPECT_EQ(said.size(), answers.size());
+        for (const char* name : {"cover", "notes"}) EXPECT_EQ(read(folder / "out" / name), left);
+    }
 }
 
 TEST_F(Requests, WhatFailsInABatchIsNamedWithItsArchive) {

@@ -12,6 +12,7 @@
 #include "common/files/hash.h"
 #include "common/files/previews.h"
 #include "common/files/safe_file.h"
+#include "common/files/sqlite_files.h"
 #include "common/files/whole_file.h"
 #include "common/text/names.h"
 
@@ -107,6 +108,11 @@ bool isMarked(const fs::path& record, Mark mark) {
     const Descriptor file(open(record.c_str(), O_RDONLY | O_CLOEXEC));
     char sign = '-';
     return file && pread(file.get(), &sign, 1, mark) == 1 && sign == '+';
+}
+
+// SQLite makes it anew for a journal that has none.
+bool isIndexOfJournal(const std::string& file) {
+    return file.ends_with("-shm") && !DatabaseBeside(file).empty();
 }
 
 bool isChanged(const fs::path& file, const struct stat& status, LaidState& laid) {
@@ -216,7 +222,7 @@ std::vector<fs::path> LaidFolder::work() const {
         const auto laid = states.find(file);
         const bool isWork =
             laid == states.end() ? !IsLeftByEditors(fs::path(file).filename()) : isChanged(file, status, laid->second);
-        if (isWork && status.st_size > 0) work.push_back(file);
+        if (isWork && status.st_size > 0 && !isIndexOfJournal(file)) work.push_back(file);
     });
     if (!isAll) work.push_back(path);
     return work;

@@ -1,9 +1,14 @@
 #pragma once
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <string>
 #include <string_view>
+
+#include "common/base/descriptor.h"
+#include "common/text/path_words.h"
 
 // What SQLite keeps beside a database in use holds its last changes. It puts them into whatever database it finds under
 // that name later, which becomes an older one again or is damaged when they are not its own.
@@ -21,4 +26,23 @@ inline bool IsSqliteDatabase(int file) {
     char beginning[SqliteBeginning.size()];
     return pread(file, beginning, sizeof beginning, 0) == static_cast<ssize_t>(sizeof beginning) &&
            std::string_view(beginning, sizeof beginning) == SqliteBeginning;
+}
+
+// The path of the SQLite database that lies in the folder and whose journal would have the path `journal`; else
+// nothing.
+inline std::string DatabaseBeside(int folder, const std::string& journal) {
+    for (const std::string_view ending : SqliteJournalEndings) {
+        if (!journal.ends_with(ending)) continue;
+        const std::string database = journal.substr(0, journal.size() - ending.size());
+        const Descriptor file(
+            openat(folder, LastPart(database).c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+        if (file && IsSqliteDatabase(file.get())) return database;
+    }
+    return {};
+}
+// The same for a full path.
+inline std::string DatabaseBeside(const std::string& journal) {
+    if (!IsSqliteJournal(journal)) return {};
+    const Descriptor folder(open(FolderOf(journal).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    return folder ? DatabaseBeside(folder.get(), journal) : std::string();
 }

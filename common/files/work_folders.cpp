@@ -30,6 +30,7 @@
 #include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
 #include "common/files/safe_file.h"
+#include "common/files/sqlite_files.h"
 #include "common/files/times.h"
 #include "common/files/unfinished.h"
 #include "common/files/was_encrypted.h"
@@ -335,19 +336,43 @@ std::string rescuedName(const fs::path& file) {
     return name.insert(name.size() - entry.extension().native().size() - beforeLast.size(), from);
 }
 
+// What is added to the file's name for all that is rescued with it. The last changes of an SQLite database lie in its
+// journal for long, and neither is worth anything without the other.
+std::vector<std::string> endingsOfParts(const fs::path& file) {
+    std::vector<std::string> endings = {""};
+    for (const std::string_view ending : SqliteChangesEndings) {
+        const std::string journal = file.native() + std::string(ending);
+        if (IsThere(journal) && DatabaseBeside(journal) == file) endings.emplace_back(ending);
+    }
+    return endings;
+}
+
+// A database must not get the place beside an older journal: SQLite would put foreign changes into it.
+fs::path freePlaceFor(const fs::path& file, const fs::path& folder) {
+    return folder / MakeUniqueName(rescuedName(file), [&](const std::string& name) {
+               const auto isThere = [&](std::string_view ending) {
+                   return IsThere(folder / (name + std::string(ending)));
+               };
+               return isThere("") || std::ranges::any_of(SqliteJournalEndings, isThere);
+           });
+}
+
 // Gives where the file is safe now, or nothing. What another program has may be saved once more, so it stays there,
 // too.
 std::optional<fs::path> rescue(const fs::path& file) {
     std::error_code reason;
     const fs::path folder = UserFolder(UserPlace::Data) / "rescued";
     if (!MakeFolderTree(folder, reason)) return std::nullopt;
-    const fs::path target = folder / MakeUniqueName(folder, rescuedName(file));
+    const fs::path target = freePlaceFor(file, folder);
     const LaidFolder laid = LaidFolder::around(file);
     const bool isLaid = laid.isNoted();
-    const LaidState state = isLaid ? StateNow(file) : LaidState();
-    if (!(isLaid ? CopyFile(file, target, false, reason) : MoveFile(file, target, false, reason))) return std::nullopt;
-    if (isLaid) laid.settle(file, state);
-    if (laid.isSecret()) NoteWasEncrypted(target);
+    for (const std::string& ending : endingsOfParts(file)) {
+        const fs::path from = file.native() + ending, to = target.native() + ending;
+        const LaidState state = isLaid ? StateNow(from) : LaidState();
+        if (!(isLaid ? CopyFile(from, to, false, reason) : MoveFile(from, to, false, reason))) return std::nullopt;
+        if (isLaid) laid.settle(from, state);
+        if (laid.isSecret()) NoteWasEncrypted(to);
+    }
     return target;
 }
 
@@ -365,8 +390,11 @@ bool isBeingSaved(const fs::path& file) {
 bool rescueAll(const std::vector<fs::path>& files, const Cleaning& cleaning, std::vector<fs::path>& rescued) {
     if (!files.empty() && cleaning.unsaved == Unsaved::Stays) return false;
     bool isSafe = true;
-    for (const fs::path& file : files) {
-        if (isBeingSaved(file)) {
+    std::set<fs::path> known;
+    for (const fs::path& work : files) {
+        const fs::path database = DatabaseBeside(work), file = database.empty() ? work : database;
+        if (!known.insert(file).second) continue;
+        if (isBeingSaved(work) || isBeingSaved(file)) {
             isSafe = false;
             continue;
         }

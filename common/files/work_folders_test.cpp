@@ -19,6 +19,7 @@
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/files/previews.h"
+#include "common/files/sqlite_files.h"
 #include "common/settings/profile.h"
 #include "common/testing/pretended_disk.h"
 
@@ -129,6 +130,25 @@ TEST(WorkFolders, DeadRunsAreCleanedAndEditsRescued) {
     fs::remove_all(workPlace());
     EXPECT_TRUE(fs::is_directory(CreateTempWorkFolder("opened", reason))) << "somebody tidied the cache";
     RemoveOwnWorkFolders();
+}
+
+// Its program writes the last changes beside it and has put none of them into the database itself.
+TEST(WorkFolders, TheJournalOfADatabaseIsRescuedWithIt) {
+    for (const std::string name : {"x.db", "x (1).db"}) {  // an older journal belongs to an older database
+        inKilledRun([] {
+            std::error_code reason;
+            const LaidFolder laid(CreateTempWorkFolder("opened", reason) / "item");
+            fs::create_directories(laid.path);
+            std::ofstream(laid.path / "x.db") << SqliteBeginning << "packed";
+            laid.note({}, LaidFolder::Contents::Plain, reason);
+            for (const char* ending : {"-wal", "-shm"}) std::ofstream(laid.path / ("x.db"s + ending)) << "edited";
+        });
+        EXPECT_EQ(rescuedNow(), std::vector{name});
+        const fs::path rescued = UserFolder(UserPlace::Data) / "rescued" / name;
+        EXPECT_TRUE(IsThere(rescued) && IsThere(rescued.native() + "-wal")) << name;
+        EXPECT_EQ(rescuedNow(), std::vector<std::string>()) << "once is enough";
+        fs::remove(rescued);
+    }
 }
 
 TEST(WorkFolders, AFileThatIsStillBeingWrittenIsNotRescuedInPart) {

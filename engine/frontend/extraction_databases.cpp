@@ -1,4 +1,3 @@
-#include <fcntl.h>
 #include <unistd.h>
 
 #include "common/files/sqlite_files.h"
@@ -7,16 +6,8 @@
 
 // What an extraction does with the journals that SQLite keeps beside its databases.
 
-// The path of the SQLite database that is there and whose journal would have the path `journal`; else nothing.
 std::string Extraction::databaseBeside(const Folder& folder, const std::string& journal) {
-    for (const std::string_view ending : SqliteJournalEndings) {
-        if (!journal.ends_with(ending)) continue;
-        const std::string database = journal.substr(0, journal.size() - ending.size());
-        const Descriptor file(
-            openat(folder->get(), LastPart(database).c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-        if (file && IsSqliteDatabase(file.get())) return database;
-    }
-    return {};
+    return DatabaseBeside(folder->get(), journal);
 }
 
 // Those of the older database, which a killed program has left. That one may be gone: who restores a broken one often
