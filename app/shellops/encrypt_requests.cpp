@@ -31,7 +31,8 @@ std::string displayList(const std::vector<ArcFile>& archives) {
 class EncryptionChanges {
 public:
     // Other files in a file manager's selection are passed over; a script hears of each. So are presentations, books
-    // and programs beside ZIP archives: they are such ones, too, but nobody could open them encrypted.
+    // and programs beside ZIP archives: they are such ones, too, but nobody could open them encrypted. The text at the
+    // end names the archives of other formats: who selected them would take them for protected.
     explicit EncryptionChanges(const std::vector<std::string>& names) {
         std::string reason;
         std::vector<ArcFile> others;
@@ -44,6 +45,7 @@ public:
                 continue;
             }
             if (file) reason = "ZIP 書庫ではありません。";
+            if (file && byExtension(file->path).type != ArchiveTypeCode::Unknown) m_left.push_back(*file);
             const bool nothingElse = m_archives.empty() && others.empty() && &given == &sets.back();
             if (!HasDisplay() || nothingElse) m_exitCode = RefuseRequest(given, reason);
         }

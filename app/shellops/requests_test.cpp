@@ -1014,15 +1014,17 @@ TEST_F(Requests, OnePasswordServesAllAndAChangeNeverLeavesThemOpen) {
     EXPECT_EQ(said, std::vector{Tr(Str::NotEncrypted, (folder / "notes.zip").string())});
 }
 
-TEST_F(Requests, ArchivesThatKeepTheirOldPasswordAreNamedAtTheEnd) {
+TEST_F(Requests, ArchivesThatDidNotGetTheNewPasswordAreNamedAtTheEnd) {
+    ASSERT_EQ(tool({"7z", "a", "other.7z", "notes.txt"}), 0);
     for (const char* archive : {"a.zip", "b.zip", "c.zip", "d.zip"})
         ASSERT_EQ(tool({"7z", "a", "-pold", archive, "notes.txt"}), 0);
     WriteProfileInt({"Unzip32", "NotUsePasswordMask"}, 1);  // typed once
     const Answers answers = {{Button::Ok, "new"}, {Button::No}, {Button::Yes}, {Button::Ok, "old"}, {Button::Cancel}};
-    EXPECT_EQ(withWindows({"-E", "a.zip", "b.zip", "c.zip", "d.zip"}, answers), exitFailed);
+    EXPECT_EQ(withWindows({"-E", "a.zip", "b.zip", "c.zip", "d.zip", "other.7z", "x.doc"}, answers), exitFailed);
     DeleteProfileValue({"Unzip32", "NotUsePasswordMask"});
     ASSERT_FALSE(said.empty());
-    EXPECT_EQ(said.back(), Tr(Str::ZipsEncryptedCount, 1) + "\n\n変更していない書庫: 'a.zip', 'c.zip', 'd.zip'");
+    EXPECT_EQ(said.back(),
+              Tr(Str::ZipsEncryptedCount, 1) + "\n\n変更していない書庫: 'other.7z', 'a.zip', 'c.zip', 'd.zip'");
 }
 
 TEST_F(Requests, WhoAddsWithAPasswordIsToldWhatStaysOpen) {

@@ -90,8 +90,7 @@ def label_of(text):
 def menu_of(items):
     menu = Gtk.Menu()
     for item in items:
-        shown = Gtk.MenuItem(label=item.get_property("label"), use_underline=True,
-                             sensitive=item.get_property("sensitive"))
+        shown = Gtk.MenuItem(label=item.get_property("label"), use_underline=True)
         inner = item.get_property("menu")
         if inner:
             shown.set_submenu(menu_of(inner.get_items()))
@@ -131,6 +130,8 @@ class Menu:
         name = f"Kavoro::{kind}{index}"
         if not item.text:
             return host.MenuItem.new_separator(name) if HOST == "Nemo" else None
+        if HOST == "Thunarx" and not item.enabled:
+            return None  # Thunar would show it like the others, and a click would do nothing
         made = host.MenuItem(name=name, label=("✓ " if item.checked == 1 else "") + label_of(item.text))
         made.set_property("sensitive", bool(item.enabled))
         if HOST != "Nautilus":  # which shows neither
