@@ -243,7 +243,7 @@ private:
     bool moveIntoPlace(const std::string& made, bool isWhole, std::string& place, std::error_code& trouble) {
         ChangeLock lock;
         if (m_replaces && (!flushVisibly(made, trouble) || !takeTurn(lock, place))) return false;
-        if (m_replaces && isWhole && !m_isSet) backUp(place);
+        if (m_replaces && isWhole && !m_isSet && isOldUnchanged()) backUp(place);
         const bool isUnchanged = isOldUnchanged();
         if (m_isSet) return moveSet(made, isUnchanged, place, trouble);
         if (m_replaces && isWhole && isUnchanged) return MoveFile(made, BehindLinks(place), trouble);

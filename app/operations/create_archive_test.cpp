@@ -219,7 +219,12 @@ TEST_F(Creations, AnArchiveThatIsChangedMeanwhileStays) {
         isFree = other.take(path("made.zip"), [] { return false; });
         message->close();
     });
+    WriteProfileInt({"Option", "Backup"}, 1);
+    WriteProfileString({"Folders", "Backup"}, path("backups"));
     EXPECT_FALSE(isDoneWhileOthersWrite("made.zip"));
+    DeleteProfileValue({"Folders", "Backup"});
+    DeleteProfileValue({"Option", "Backup"});
+    EXPECT_FALSE(IsThere(path("backups"))) << "the last backup is of what the others have replaced";
     EXPECT_TRUE(isFree) << "others can change it while the user reads";
     EXPECT_EQ(fs::file_size(path("made.zip")), 10u);
     EXPECT_GT(fs::file_size(path("made (1).zip")), 200'000u);

@@ -38,6 +38,22 @@ FileTime unusedSince(const std::string& folder) {
     return FromStatxTime(bare.stx_mtime) == BirthTimeOf(bare) ? FromStatxTime(bare.stx_ctime) : NoTime;
 }
 
+// Of a link that leads nowhere. Else what it led to was deleted, as with a program that is no longer installed.
+bool leadsToMissingDisk(const std::string& link, const char* table) {
+    constexpr int mostLinks = 40;  // as many as the system follows
+    std::error_code ignored;
+    fs::path target = link, there = link;
+    for (int links = 0; !fs::exists(there, ignored);) {
+        if (!fs::is_symlink(fs::symlink_status(there, ignored)))
+            there = there.parent_path();
+        else if (++links <= mostLinks)
+            there = target = there.parent_path() / fs::read_symlink(there, ignored);
+        else
+            return false;
+    }
+    return LacksItsDisk(target, table) || (fs::is_empty(there, ignored) && unusedSince(there) != NoTime);
+}
+
 bool hasNewer(const ArcEntryMap& entries, uint32_t folder, FileTime time) {
     return std::ranges::any_of(entries.children(folder), [&](uint32_t entry) {
         return entries[entry].writeTime > time || (entries.isFolder(entry) && hasNewer(entries, entry, time));
@@ -83,10 +99,9 @@ std::vector<std::string> ItemsWithoutTheirDisk(const PresetJobOptions& job, cons
         }
         for (const std::string& link : hollowLinks) {
             std::error_code unknown;
-            if (!fs::exists(link, unknown))
-                suspects.emplace(link, anyTime);
-            else if (LacksItsDisk(link, table))
-                suspects.emplace(link, NoTime);
+            const bool leadsNowhere = !fs::exists(link, unknown);
+            if (leadsNowhere ? leadsToMissingDisk(link, table) : LacksItsDisk(link, table))
+                suspects.emplace(link, leadsNowhere ? anyTime : NoTime);
         }
     });
     if (suspects.empty()) return {missing.begin(), missing.end()};

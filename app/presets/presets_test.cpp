@@ -375,6 +375,7 @@ TEST_F(Presets, WhatLinksToAMissingDiskHaveBroughtStays) {
     fs::rename(today, folder / "20200105.zip");
 
     fs::rename(disk, folder / "away");
+    fs::create_directory(disk);
     write(folder / "in/new.txt", "new");
     for (const char* request : {"-r:1-create", "-r:2", "-r:2-create", "-r:3", "-r:3"}) {
         EXPECT_EQ(run(request), 1) << request;
@@ -390,6 +391,22 @@ TEST_F(Presets, WhatLinksToAMissingDiskHaveBroughtStays) {
 
     fs::rename(folder / "away", disk);
     EXPECT_EQ(run("-r:1:2:3-create"), 0) << printed;
+}
+
+TEST_F(Presets, ALinkToWhatWasDeletedIsNoFailure) {
+    write(folder / "programs/one", "one");
+    write(folder / "programs/two/run", "two");
+    write(folder / "programs/other", "other");
+    fs::create_symlink(folder / "programs/one", folder / "in/one");
+    fs::create_symlink(folder / "programs/two/run", folder / "in/two");
+    store({job});
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    fs::remove(folder / "programs/one");
+    fs::remove_all(folder / "programs/two");
+    EXPECT_EQ(run("-r:1"), 0) << printed;
+    tool({"bsdtar", "xOf", job.arcName, "in/one"});
+    EXPECT_EQ(printed, "one") << "as other files that are gone";
+    EXPECT_EQ(run("-r:1-create"), 0) << printed;
 }
 
 TEST_F(Presets, AnArchiveForEachDayAlsoMissesADiskThatIsNotMounted) {

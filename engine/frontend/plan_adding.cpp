@@ -261,7 +261,8 @@ private:
         } else if (const std::string* first = sourceOf(place)) {  // one may be named twice, two cannot have one place
             if (*first != item.source) m_run.failed(item.source, FormatText(Str::CompressTargetExists, item.path));
         } else if (hasLostContents(item, there.old)) {
-            m_run.failed(item.source, "リンク先が見つからないため、書庫にあるファイルを残しました。");
+            m_run.skipped();
+            m_upToDate.emplace(place, std::move(item.source));
         } else {
             int answer = judge(item, there.old);
             const bool isByTime = m_overwrite == Overwrite::Newer || m_overwrite == Overwrite::Changed;
@@ -283,8 +284,8 @@ private:
         }
     }
 
-    // Where links are followed, one whose disk is missing leads nowhere. The archive may have the only copy of the
-    // file.
+    // Where links are followed, one leads nowhere when its disk is missing or the file is gone. The archive keeps its
+    // copy, as it does of other files that are gone.
     bool hasLostContents(const NewItem& item, uint32_t old) const {
         const bool mayReplace =
             m_overwrite == Overwrite::All || m_overwrite == Overwrite::Newer || m_overwrite == Overwrite::Changed;

@@ -210,14 +210,14 @@ TEST_F(AddingToZip, WhatAPowerCutHasLeftOfAFileReplacesNoEntry) {
     EXPECT_EQ(run('a', {{"a"}}), ArcDone) << failures();
 }
 
-TEST_F(AddingToZip, ALinkThatHasLostItsDiskReplacesNoFile) {
+TEST_F(AddingToZip, ALinkThatLeadsNowhereReplacesNoFile) {
     put("docs/a", "the only copy");
     std::filesystem::create_symlink("docs/a", source / "a");
     ASSERT_EQ(run('a', {{"a"}}), ArcDone) << failures();
     std::filesystem::remove_all(source / "docs");
     for (const Overwrite overwrite : {Overwrite::All, Overwrite::Newer, Overwrite::Changed}) {
         command.overwrite = overwrite;
-        EXPECT_EQ(run('a', {{"a"}}), ArcFailed);
+        EXPECT_EQ(run('a', {{"a"}}), ArcNothingToDo) << "nor does a nightly backup fail for ever: " << failures();
     }
     ASSERT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / "a"), "the only copy");
