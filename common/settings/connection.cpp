@@ -106,12 +106,17 @@ std::string SettingsConnection::contentsOf(const char* path) {
     return contents;
 }
 
-bool SettingsConnection::isDamaged() const {
+SettingsConnection::Condition SettingsConnection::condition() const {
+    using enum Condition;
     const int error = sqlite3_errcode(handle);
-    if (error == SQLITE_CORRUPT || error == SQLITE_NOTADB) return true;
-    if (error != SQLITE_OK) return false;
+    if (error == SQLITE_CORRUPT || error == SQLITE_NOTADB) return Damaged;
+    if (error != SQLITE_OK) return Partial;
     const std::vector<std::string> found = texts("SELECT * FROM pragma_quick_check(1) WHERE ?1=''", "");
-    return found.empty() ? sqlite3_errcode(handle) == SQLITE_CORRUPT : found != std::vector<std::string>{"ok"};
+    if (found.empty()) return sqlite3_errcode(handle) == SQLITE_CORRUPT ? Damaged : Whole;
+    if (found.front() == "ok") return Whole;
+    // Only of the journal a page can be too short, and only while another program has it open.
+    const bool isTooShort = found.front().ends_with("error code=" + std::to_string(SQLITE_IOERR_SHORT_READ));
+    return isTooShort ? Partial : Damaged;
 }
 
 void SettingsConnection::leave() {

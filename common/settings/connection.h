@@ -30,7 +30,9 @@ struct SettingsConnection {
     const volatile void* sharedHeader() const;
     std::string contentsOfFile() const;
     static std::string contentsOf(const char* path);  // of another file, without locking or changing it
-    bool isDamaged() const;
+    // `Partial`: what others have stored is not all here yet. Over a network it may arrive half a minute later.
+    enum class Condition { Whole, Partial, Damaged };
+    Condition condition() const;
     void leave();  // closes it and writes nothing more into the file
     void close();
     bool run(const char* sql) const;

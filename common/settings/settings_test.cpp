@@ -527,3 +527,26 @@ TEST(Settings, AreStoredWhereProgramsCannotShareMemory) {
     EXPECT_TRUE(succeeded(third));
     EXPECT_EQ(SettingsStore(file).values("own").size(), 4u);
 }
+
+// On a network disk the journal that one machine writes reaches the others later than the list of its pages.
+TEST(Settings, AJournalThatHasNotArrivedYetIsNoDamage) {
+    const std::string file = freshFile("writing"), there = freshFile("reading");
+    const StoredValue former = std::string("former"), newest = std::string("newest");
+    const pid_t window = otherProgram([&] {
+        SettingsStore store(file);
+        bool isStored = store.write("a", "b", former);
+        store.flush();
+        isStored = isStored && store.write("a", "b", newest);
+        raise(SIGSTOP);
+        return isStored && store.read("a", "b") == newest;
+    });
+    int state = 0;
+    waitpid(window, &state, WUNTRACED);
+    for (const char* part : {"", "-shm"}) fs::create_hard_link(file + part, there + part);
+    std::ofstream(there + "-wal").flush();
+    EXPECT_EQ(SettingsStore(there).read("a", "b"), former);
+    EXPECT_TRUE(fs::equivalent(file, there) && fs::exists(there + "-wal")) << "the other machine still uses them";
+    kill(window, SIGCONT);
+    EXPECT_TRUE(succeeded(window));
+    EXPECT_EQ(SettingsStore(file).read("a", "b"), newest);
+}

@@ -138,8 +138,9 @@ SettingsStore::SettingsStore(const std::string& path, int64_t formerJournal) : m
 
 bool SettingsStore::openFile(const std::string& path) {
     const bool isOpen = m_writer.open(path.c_str());
-    m_damaged = m_writer.isDamaged();
-    if (isOpen && !m_damaged && m_reader.open(path.c_str())) {
+    const SettingsConnection::Condition condition = m_writer.condition();
+    m_damaged = condition == SettingsConnection::Condition::Damaged;
+    if (isOpen && condition == SettingsConnection::Condition::Whole && m_reader.open(path.c_str())) {
         m_stamp = stampOf(path);
         m_journal = journalOf(path);
         return true;

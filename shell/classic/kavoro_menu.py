@@ -69,6 +69,12 @@ def held_keys():
     return (KEY_CONTROL if state & GDK_CONTROL_MASK else 0) | (KEY_SHIFT if state & GDK_SHIFT_MASK else 0)
 
 
+def keys_of_shortcut():
+    """Shift when the menu was opened with Shift+F10: it says nothing about the items then."""
+    event = Gtk.get_current_event()
+    return KEY_SHIFT if event and event.get_keyval() == (True, Gdk.KEY_F10) else 0
+
+
 def path_of_uri(uri):
     return unquote_to_bytes(uri[len("file://"):]) if uri.startswith("file:///") else None
 
@@ -112,7 +118,7 @@ class Menu:
 
     def __init__(self, first, is_folder, count, all_paths, drop_folder=None):
         # Only Thunar asks as its menu opens. The others ask when the selection changes, where keys merely extend it.
-        keys = held_keys() if HOST == "Thunarx" else 0
+        keys = held_keys() & ~keys_of_shortcut() if HOST == "Thunarx" else 0
         self.close = library.KavoroMenuClose
         self.handle = library.KavoroMenuOpen(first, is_folder, count, drop_folder, keys)
         self.all_paths = all_paths

@@ -91,6 +91,16 @@ TEST_F(FileManagers, ThunarExtractsAndRemovalLeavesNoTraceOfIt) {
     EXPECT_EQ(shell("find . -iname '*kavoro*' -o -name '*-python'").output, "");
 }
 
+// With Shift held the menu's items delete the originals, but here it belongs to the keys that open the menu.
+TEST_F(FileManagers, ThunarsMenuKeepsOriginalsWhenItOpensWithShiftAndF10) {
+    startBus();
+    shell("mkdir files/letters; echo kept >files/letters/first");
+    open("thunar");
+    EXPECT_TRUE(tryUntil({key + "ctrl+a shift+F10", key + "h"}, "test -e files/letters.zip"));
+    EXPECT_TRUE(waitFor("! ls -l /proc/*/exe 2>/dev/null | grep -qF \"$HOME\""));
+    EXPECT_TRUE(succeeds("test -e files/letters/first"));
+}
+
 TEST_F(FileManagers, ThunarExtractsWhereARightDragEnds) {
     startBus();
     shell("mkdir files/target");
