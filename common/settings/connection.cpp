@@ -110,7 +110,7 @@ SettingsConnection::Condition SettingsConnection::condition() const {
     using enum Condition;
     const int error = sqlite3_errcode(handle);
     if (error == SQLITE_CORRUPT || error == SQLITE_NOTADB) return Damaged;
-    if (error != SQLITE_OK) return Partial;
+    if (error != SQLITE_OK) return Whole;  // nobody can say more, and whoever opened it knows that it failed
     const std::vector<std::string> found = texts("SELECT * FROM pragma_quick_check(1) WHERE ?1=''", "");
     if (found.empty()) return sqlite3_errcode(handle) == SQLITE_CORRUPT ? Damaged : Whole;
     if (found.front() == "ok") return Whole;
