@@ -249,8 +249,8 @@ static void offerEditsAgain(TabData& tab) {
     for (auto item = tab.openedItems.rbegin(); item != tab.openedItems.rend(); ++item) {
         item->offered = NoTime;
         const auto isEditOfEntry = [&](const OpenedItem& one) { return one.entry == item->entry && one.isEdited(); };
-        const bool liesElsewhere = item->isRefused && item->isKnownMissing;
-        if (liesElsewhere && std::ranges::none_of(tab.openedItems, isEditOfEntry)) item->stamp.writeTime = NoTime;
+        if (item->liesElsewhere() && std::ranges::none_of(tab.openedItems, isEditOfEntry))
+            item->stamp.writeTime = NoTime;
     }
 }
 
