@@ -24,6 +24,8 @@ struct OpenedItem {
     bool isRefused = false;       // the user did not want its last edit in the archive
     bool isKnownMissing = false;  // he was told that the archive does not take what he was asked about
     bool isEdited() const { return IsChanged(file, stamp); }
+    // That edit is saved in a folder of the user's, since the archive did not take it.
+    bool liesElsewhere() const { return isRefused && isKnownMissing; }
     // That state has found its place, or the user gave it up.
     void settle(const LaidState& state) {
         stamp = state;

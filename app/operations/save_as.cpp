@@ -243,13 +243,23 @@ std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* ow
     return wish.path;
 }
 
+// Edits that the older archive did not get may go into the new one, which the user takes for complete. So may those
+// that he has saved elsewhere because the older one took none, unless he has edited their entry anew since.
+static void offerEditsAgain(TabData& tab) {
+    for (auto item = tab.openedItems.rbegin(); item != tab.openedItems.rend(); ++item) {
+        item->offered = NoTime;
+        const auto isEditOfEntry = [&](const OpenedItem& one) { return one.entry == item->entry && one.isEdited(); };
+        if (item->liesElsewhere() && std::ranges::none_of(tab.openedItems, isEditOfEntry))
+            item->stamp.writeTime = NoTime;
+    }
+}
+
 static void saveAndShow(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcOperation& operation) {
     const std::string path = SaveArchive(tab, operation, owner);
     TabData* replaced = document.findTab(path);
     if (!path.empty()) {
         document.showMoved(tab, path);
-        // Edits that the older archive did not get may go into this one, which the user takes for complete.
-        for (OpenedItem& item : tab.openedItems) item.offered = NoTime;
+        offerEditsAgain(tab);
     }
     if (replaced && replaced != &tab) document.RefreshAfterChange(*replaced, operation);
 }

@@ -320,6 +320,31 @@ TEST_F(SavingAs, WhatWasEditedInAReadOnlyArchiveIsOfferedToTheNewOneOnly) {
     EXPECT_TRUE(run("test \"$(unzip -p '" + tab().path + "')\" = edited"));
 }
 
+// As the question about that place tells.
+TEST_F(SavingAs, EditsThatLieElsewhereSinceTheirArchiveTookNoneAreOfferedToTheNewOne) {
+    editInReadOnlyArchive();
+    fs::create_directory(folder / "out");
+    WhenDialogOpens([&](QWidget* question) {
+        WhenDialogOpens([&](QWidget* refusal) {
+            WhenDialogOpens([&](QWidget* offer) {
+                WhenDialogOpens([&](QWidget* chooser) {
+                    qobject_cast<QFileDialog*>(chooser)->selectFile(ToQString(folder / "out"));
+                    chooser->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Open)->click();
+                });
+                Press(offer, Button::Yes);
+            });
+            Press(refusal, Button::Ok);
+        });
+        Press(question, Button::Yes);
+    });
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+    ASSERT_TRUE(run("test \"$(cat out/doc)\" = edited"));
+    saveAs("現在の形式");
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+    EXPECT_TRUE(run("test \"$(unzip -p '" + tab().path + "')\" = edited"));
+}
+
 TEST_F(SavingAs, EntriesOfOneNameAllArrive) {
     ASSERT_TRUE(
         run("python3 -W ignore -c \"import zipfile; z = zipfile.ZipFile('same.zip', 'w')\n"

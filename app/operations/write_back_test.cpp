@@ -254,9 +254,16 @@ TEST_F(WriteBack, NothingGoesIntoAnArchiveThatOthersChanged) {
 TEST_F(WriteBack, AfterAYesEditsThatTheArchiveDoesNotTakeAreSavedElsewhereAtOnce) {
     const fs::path lent = fs::temp_directory_path() / "mozilla_user0/a.zip";
     fs::create_directory(lent.parent_path());
-    fs::copy_file(makeZip({{"doc", "one"}, {"next", "two"}}), lent);
+    ASSERT_EQ(run("echo 1 > x && zip -q inner.zip x"), 0);
+    makeZip({{"doc", "one"}, {"next", "two"}});
+    ASSERT_EQ(run("zip -q a.zip inner.zip && cp a.zip '" + lent.string() + "'"), 0);
     ASSERT_TRUE(document.openArchive(lent));
-    for (const std::string& copy : OpenedCopies(document, {0, 1})) std::ofstream(copy) << "edited";
+    TabData& outer = document.current();
+    const std::vector<std::string> copies = OpenedCopies(document, {0, 1, 2});
+    for (const size_t text : {0, 1}) std::ofstream(copies.at(text)) << "edited";
+    TabData& inner = document.addTab();
+    ASSERT_TRUE(document.openArchive(copies.at(2), inner));
+    ASSERT_EQ(run("zip -q '" + copies.at(2) + "' doc"), 0);
     fs::create_directory(folder / "out");
     WhenDialogOpens([&](QWidget* question) {
         WhenDialogOpens([&](QWidget* refusal) {
@@ -265,10 +272,11 @@ TEST_F(WriteBack, AfterAYesEditsThatTheArchiveDoesNotTakeAreSavedElsewhereAtOnce
         });
         Press(question, Button::Yes);
     });
-    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    EXPECT_TRUE(WriteBackOpenedItems(document, outer));
     for (const char* name : {"doc", "next"}) EXPECT_EQ(read(folder / "out" / name), "edited");
+    EXPECT_EQ(run("unzip -p out/inner.zip doc | grep -q one"), 0);
     const ScriptedUser user;
-    EXPECT_TRUE(document.closeTab(document.current()));
+    for (TabData* tab : {&inner, &outer}) EXPECT_TRUE(document.closeTab(*tab));
     EXPECT_TRUE(user.said.empty());
     fs::remove_all(lent.parent_path());
 }
