@@ -801,7 +801,9 @@ TEST_F(Changes, EntriesOfAPlainArchiveInsideAnEncryptedOneStayEncrypted) {
     TabData& outer = open(folder / "secret.zip");
     const TabData& inner = open(OpenedCopies(document, {0}).at(0));
     for (const std::string password : {"pass", "new"}) {  // which nobody knows any more when the outer one is closed
-        if (password == "new") ASSERT_TRUE(document.closeTab(outer));
+        if (password == "new") {
+            ASSERT_TRUE(document.closeTab(outer));
+        }
         fs::copy_file(folder / "inner.zip", folder / (password + ".zip"));
         TabData& tab = open(folder / (password + ".zip"));
         const ScriptedUser user({{Button::Ok, "new"}});
