@@ -2,6 +2,7 @@
 
 #include <mspack.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 
 #include <filesystem>
 #include <fstream>
@@ -99,6 +100,12 @@ bool expand(PackedFile& file, SafeFile& output, std::error_code& reason) {
     return bytes && output.write(*bytes, reason);
 }
 
+// The format has no field for the time: the packed file carries that of its contents.
+void takeTimeOf(const std::string& packed, SafeFile& output) {
+    struct stat status = {};
+    if (stat(packed.c_str(), &status) == 0) output.setTimes({timespec{0, UTIME_OMIT}, status.st_mtim});
+}
+
 }  // namespace
 
 ExpandedFiles ExpandLzFile(const std::vector<std::string>& packed, const std::string& folder, bool askOverwrite) {
@@ -133,11 +140,16 @@ ExpandedFiles ExpandLzFile(const std::vector<std::string>& packed, const std::st
             }
         }
         SafeFile output(target, trouble);
-        if (trouble)
+        if (trouble) {
             fail(SystemErrorText(trouble));
-        else if (!expand(file, output, trouble))
+            continue;
+        }
+        if (!expand(file, output, trouble)) {
             fail(trouble ? SystemErrorText(trouble) : GetText(Str::ArchiveIsBroken));
-        else if (!output.commit(trouble))
+            continue;
+        }
+        takeTimeOf(path, output);
+        if (!output.commit(trouble))
             fail(SystemErrorText(trouble));
         else
             result.files.push_back(target);

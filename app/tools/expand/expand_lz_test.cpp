@@ -6,6 +6,7 @@
 #include <sys/file.h>
 
 #include <cerrno>
+#include <chrono>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
@@ -49,6 +50,9 @@ TEST(ExpandLzFile, ExpandsAllAndNamesWhatFails) {
     // Recovered files end where their last cluster does.
     std::ofstream(folder / "other.tx_", std::ios::app) << std::string(3000, '\0');
 
+    const auto packedAt = fs::file_time_type::clock::now() - std::chrono::years(30);
+    for (const char* name : {"setup.tx_", "other.tx_"}) fs::last_write_time(folder / name, packedAt);
+
     std::vector<std::string> packed;
     for (const char* name : {"setup.tx_", "short.tx_", "text.tx_", "other.tx_"}) packed.push_back(folder / name);
     isOnShare = true;
@@ -58,6 +62,7 @@ TEST(ExpandLzFile, ExpandsAllAndNamesWhatFails) {
     for (const std::string& path : done.files) {
         std::ifstream file(path);
         EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), text) << path;
+        EXPECT_EQ(fs::last_write_time(path), packedAt) << path;
     }
     ASSERT_EQ(done.failures.size(), 2u);
     EXPECT_EQ(done.failures[0].path, "short.tx_");
