@@ -49,6 +49,14 @@ protected:
                          called.string() + "'");
         return path;
     }
+
+    enum ScanMode { ScansArchive, ScansContents };
+    void scanWith(const std::string& commands, ScanMode mode) {
+        script(folder / "scanner", commands);
+        WriteProfileString({"Editor", "ScanProgram"}, (folder / "scanner").string());
+        WriteProfileInt({"Editor", "ScanMode"}, mode);
+    }
+
     bool wasCalled(const std::string& lines) const {
         return WaitFor([&] { return read(called) == lines; });
     }
@@ -167,9 +175,7 @@ TEST_F(OutsidePrograms, TheScannerGetsAllEntriesOfOneName) {
                              "for text in 'bad', 'good': z.writestr('docs/b.txt', text)\"";
     ASSERT_EQ(std::system(make.c_str()), 0);
     ASSERT_TRUE(document.openArchive(folder / "same.zip"));
-    script(folder / "scanner", "cat \"$1\"/docs/b* >'" + called.string() + "'");
-    WriteProfileString({"Editor", "ScanProgram"}, (folder / "scanner").string());
-    WriteProfileInt({"Editor", "ScanMode"}, 1);
+    scanWith("cat \"$1\"/docs/b* >'" + called.string() + "'", ScansContents);
     const ScriptedUser user;
     QWidget window;
     CheckForVirus(document, &window);
@@ -179,9 +185,7 @@ TEST_F(OutsidePrograms, TheScannerGetsAllEntriesOfOneName) {
 TEST_F(OutsidePrograms, TheScannerGetsAProgramAsAWholeToo) {
     ASSERT_EQ(std::system(("cd '" + folder.string() + "' && cp /bin/true program && cat program a.zip >a.run").c_str()),
               0);
-    script(folder / "scanner", "echo \"$#$2\" >'" + called.string() + "'");
-    WriteProfileString({"Editor", "ScanProgram"}, (folder / "scanner").string());
-    WriteProfileInt({"Editor", "ScanMode"}, 1);
+    scanWith("echo \"$#$2\" >'" + called.string() + "'", ScansContents);
     const ScriptedUser user;
     QWidget window;
     for (const auto& [name, second] :
@@ -196,9 +200,7 @@ TEST_F(OutsidePrograms, OfASplitArchiveTheScannerAlwaysGetsTheContents) {
     const std::string split = "cd '" + folder.string() + "' && split -b 300 -a 3 --numeric-suffixes=1 a.zip parts.zip.";
     ASSERT_EQ(std::system(split.c_str()), 0);
     ASSERT_TRUE(document.openArchive(folder / "parts.zip.001"));
-    script(folder / "scanner", "cat \"$1/docs/b.txt\" >'" + called.string() + "'");
-    WriteProfileString({"Editor", "ScanProgram"}, (folder / "scanner").string());
-    WriteProfileInt({"Editor", "ScanMode"}, 0);
+    scanWith("cat \"$1/docs/b.txt\" >'" + called.string() + "'", ScansArchive);
     const ScriptedUser user;
     QWidget window;
     CheckForVirus(document, &window);
