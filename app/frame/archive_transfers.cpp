@@ -25,6 +25,7 @@
 #include "common/look/message_box.h"
 #include "common/look/run_menu.h"
 #include "common/look/text.h"
+#include "common/look/wayland.h"
 #include "common/text/path_words.h"
 
 namespace {
@@ -35,6 +36,14 @@ bool mayArrive(const Transfer& transfer, const std::string& folder) {
            std::none_of(transfer.entries.begin(), transfer.entries.end(), [&](const ArcName& entry) {
                return FolderOf(entry.path) == folder || (entry.kind == ArcName::Tree && IsWithin(folder, entry.path));
            });
+}
+
+// Under Wayland an event of a drag has the keys of the last click or move of the mouse. Whoever leaves for the file
+// manager with Alt+Tab lets go of Alt there, and the files of a plain drag would be deleted as if he had held it. Some
+// desktops give the keyboard to the window under the drag; elsewhere nobody tells us what is held now.
+Qt::KeyboardModifiers heldKeys(const QDropEvent& event) {
+    if (IsWayland() && QGuiApplication::focusWindow()) return QGuiApplication::queryKeyboardModifiers();
+    return IsWayland() && !event.source() ? Qt::NoModifier : event.modifiers();
 }
 
 }  // namespace
@@ -210,8 +219,9 @@ Qt::DropAction ArchiveTransfers::actionFor(const QDropEvent& event, const Transf
     const bool isInside = own && own->transfer().archive == target.tab->path;
     if (isInside && !mayArrive(own->transfer(), target.folder)) return Qt::IgnoreAction;
     if (own && !target.tab->isFree() && !isWritable(*target.tab)) return Qt::IgnoreAction;
-    if (event.modifiers() & Qt::ControlModifier) return Qt::CopyAction;
-    return isInside || (event.modifiers() & (Qt::ShiftModifier | Qt::AltModifier)) ? Qt::MoveAction : Qt::CopyAction;
+    const Qt::KeyboardModifiers keys = heldKeys(event);
+    if (keys & Qt::ControlModifier) return Qt::CopyAction;
+    return isInside || keys & (Qt::ShiftModifier | Qt::AltModifier) ? Qt::MoveAction : Qt::CopyAction;
 }
 
 Transfer ArchiveTransfers::transferOf(QDropEvent& event, const Transfer::Target& target) const {
@@ -222,8 +232,8 @@ Transfer ArchiveTransfers::transferOf(QDropEvent& event, const Transfer::Target&
     transfer.move = isMove && !areCopies;
     transfer.gesture = m_isRightDrag ? Transfer::RightDrag : Transfer::Drag;
     transfer.target = target;
-    if (event.modifiers() & Qt::ControlModifier)
-        transfer.join = event.modifiers() & Qt::ShiftModifier ? Transfer::Concatenate : Transfer::Append;
+    const Qt::KeyboardModifiers keys = heldKeys(event);
+    if (keys & Qt::ControlModifier) transfer.join = keys & Qt::ShiftModifier ? Transfer::Concatenate : Transfer::Append;
     // We remove moved files ourselves, once they are stored whole; the other program must not.
     if (transfer.entries.empty()) event.setDropAction(Qt::CopyAction);
     return transfer;

@@ -15,6 +15,7 @@
 #include <filesystem>
 #include <fstream>
 #include <optional>
+#include <utility>
 
 #include "app/core/application.h"
 #include "app/core/file_urls.h"
@@ -33,6 +34,7 @@
 #include "common/look/at_work.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/testing/qt_insides.h"
 #include "common/testing/window_tests.h"
 
 namespace fs = std::filesystem;
@@ -155,6 +157,18 @@ TEST_F(Transfers, DroppedFilesGoIntoTheFolderUnderTheMouse) {
         << "the other program must not delete what is not stored yet";
     EXPECT_TRUE(has("docs/moved.txt"));
     EXPECT_FALSE(fs::exists(moved));
+}
+
+// Under Wayland the event still has the Alt of Alt+Tab, with which the user went to the file manager.
+TEST_F(Transfers, FilesStayWhenTheKeyWasHeldBeforeTheirDragUnderWayland) {
+    const std::string file = write("out/kept.txt", "kept");
+    QMimeData files;
+    setFiles(files, {file});
+    const QString platform = std::exchange(*QGuiApplicationPrivate::platform_name, "wayland");
+    drop(*listView().viewport(), placeInList("docs"), files, Qt::AltModifier);
+    *QGuiApplicationPrivate::platform_name = platform;
+    EXPECT_TRUE(has("docs/kept.txt"));
+    EXPECT_TRUE(fs::exists(file));
 }
 
 TEST_F(Transfers, TheNameThatIsBeingTypedCountsBeforeADrop) {

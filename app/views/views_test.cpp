@@ -28,20 +28,8 @@
 #include "common/look/message_box.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
+#include "common/testing/qt_insides.h"
 #include "common/testing/window_tests.h"
-
-// What Qt's own tests switch on: without a screen reader no view tells anything.
-class QPlatformAccessibility {
-public:
-    void setActive(bool on);
-};
-class QPlatformIntegration {
-public:
-    QPlatformAccessibility* accessibility() const;
-};
-struct QGuiApplicationPrivate {
-    static QPlatformIntegration* platform_integration;
-};
 
 // What Qt's own tests press the mouse with: as if the window system had told of it, which moves the keyboard, too.
 QT_BEGIN_NAMESPACE
