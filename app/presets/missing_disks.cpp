@@ -38,20 +38,31 @@ FileTime unusedSince(const std::string& folder) {
     return FromStatxTime(bare.stx_mtime) == BirthTimeOf(bare) ? FromStatxTime(bare.stx_ctime) : NoTime;
 }
 
-// Of a link that leads nowhere. Else what it led to was deleted, as with a program that is no longer installed.
-bool leadsToMissingDisk(const std::string& link, const char* table) {
-    constexpr int mostLinks = 40;  // as many as the system follows
-    std::error_code ignored;
+// When something was last deleted or changed on the way to where a link leads, which is nowhere now. A file that was
+// deleted there cannot be newer, as one on a missing disk can. `anyTime`: nothing was deleted there.
+FileTime unchangedSince(const std::string& link, const char* table) {
+    std::error_code unseen, ignored;
+    FileTime changed = NoTime;
+    const auto noteChange = [&](const fs::path& path) {
+        struct stat status {};
+        if (lstat(path.c_str(), &status) == 0) changed = std::max(changed, WriteTimeOf(status));
+    };
     fs::path target = link, there = link;
-    for (int links = 0; !fs::exists(there, ignored);) {
-        if (!fs::is_symlink(fs::symlink_status(there, ignored)))
-            there = there.parent_path();
-        else if (++links <= mostLinks)
+    while (!fs::exists(there, unseen)) {
+        if (unseen) return anyTime;  // the connection has broken off, or a folder was locked
+        if (fs::is_symlink(fs::symlink_status(there, ignored))) {
+            noteChange(there);
             there = target = there.parent_path() / fs::read_symlink(there, ignored);
-        else
-            return false;
+        } else {
+            there = there.parent_path();
+        }
     }
-    return LacksItsDisk(target, table) || (fs::is_empty(there, ignored) && unusedSince(there) != NoTime);
+    // GNOME's file manager shows a share only there, and only while it is open.
+    const bool isShare = target.native().find("/gvfs/") != std::string::npos;
+    if (isShare || LacksItsDisk(target, table)) return anyTime;
+    if (fs::is_empty(there, ignored) && unusedSince(there) != NoTime) return anyTime;
+    noteChange(fs::canonical(there, ignored));
+    return changed;
 }
 
 bool hasNewer(const ArcEntryMap& entries, uint32_t folder, FileTime time) {
@@ -61,9 +72,10 @@ bool hasNewer(const ArcEntryMap& entries, uint32_t folder, FileTime time) {
 }
 
 // And no link.
-bool hasFile(const ArcEntryMap& entries, const std::string& name) {
+bool hasNewerFile(const ArcEntryMap& entries, const std::string& name, FileTime time) {
     const uint32_t entry = entries.find(name);
-    return entry != ArcEntryMap::None && !entries.isFolder(entry) && !S_ISLNK(entries[entry].mode);
+    return entry != ArcEntryMap::None && !entries.isFolder(entry) && !S_ISLNK(entries[entry].mode) &&
+           entries[entry].writeTime > time;
 }
 
 // The last archive, and behind it those of other days when the job's archives have the date in their names.
@@ -99,9 +111,10 @@ std::vector<std::string> ItemsWithoutTheirDisk(const PresetJobOptions& job, cons
         }
         for (const std::string& link : hollowLinks) {
             std::error_code unknown;
-            const bool leadsNowhere = !fs::exists(link, unknown);
-            if (leadsNowhere ? leadsToMissingDisk(link, table) : LacksItsDisk(link, table))
-                suspects.emplace(link, leadsNowhere ? anyTime : NoTime);
+            if (!fs::exists(link, unknown))
+                suspects.emplace(link, unchangedSince(link, table));
+            else if (LacksItsDisk(link, table))
+                suspects.emplace(link, NoTime);
         }
     });
     if (suspects.empty()) return {missing.begin(), missing.end()};
@@ -115,7 +128,7 @@ std::vector<std::string> ItemsWithoutTheirDisk(const PresetJobOptions& job, cons
             const auto& [folder, since] = suspect;
             const bool isBase = folder == job.itemPath("");  // all entries are from there, and it has none itself
             const std::string name = job.nameInArchive(folder);
-            if (since == anyTime && hasFile(*entries, name)) return true;
+            if (hasNewerFile(*entries, name, since)) return true;
             const uint32_t stored = isBase ? ArcEntryMap::None : entries->findFolder(name);
             return (isBase || stored != ArcEntryMap::None) && hasNewer(*entries, stored, since);
         };

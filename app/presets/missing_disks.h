@@ -14,8 +14,9 @@
 // What is mounted there by hand may be meant to come and go, as a server's folder in somebody's home.
 //
 // A link below them is followed, and may lead to a disk, too. When that is in /etc/fstab the same holds for it. When
-// the link leads nowhere, it lacks its disk if one may belong where it leads, and an archive has a file or a folder
-// with contents in its place: that may be the only copy.
+// the link leads nowhere, an archive may have the only copy of a file, or of a folder with contents, in its place. It
+// lacks its disk if one may belong where it leads, if nobody can look there now, or if that copy is newer than the last
+// change on the way there: else what it led to was deleted.
 //
 // With the date in its name the archive of the day may be the first. Then some of other days beside it tell of a folder
 // that the job names, also old ones: those since the disk is missing have nothing from there.

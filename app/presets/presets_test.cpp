@@ -399,6 +399,7 @@ TEST_F(Presets, ALinkToWhatWasDeletedIsNoFailure) {
     write(folder / "programs/other", "other");
     fs::create_symlink(folder / "programs/one", folder / "in/one");
     fs::create_symlink(folder / "programs/two/run", folder / "in/two");
+    fs::create_directory_symlink(folder / "programs/two", folder / "in/both");
     store({job});
     EXPECT_EQ(run("-r:1"), 0) << printed;
     fs::remove(folder / "programs/one");
@@ -407,6 +408,26 @@ TEST_F(Presets, ALinkToWhatWasDeletedIsNoFailure) {
     tool({"bsdtar", "xOf", job.arcName, "in/one"});
     EXPECT_EQ(printed, "one") << "as other files that are gone";
     EXPECT_EQ(run("-r:1-create"), 0) << printed;
+}
+
+TEST_F(Presets, WhatALinkCannotReachNowWasNotDeleted) {
+    const auto now = fs::file_time_type::clock::now();
+    const fs::path share = folder / "gvfs/smb-share:server=nas", locked = folder / "locked", disk = folder / "disk";
+    write(folder / "gvfs/smb-share:server=other/a.txt", "other");
+    for (const fs::path& target : {share, locked, disk / "docs"}) {
+        write(target / "a.txt", "only here");
+        if (fs::exists(disk)) fs::last_write_time(target / "a.txt", now + std::chrono::hours(1));
+        fs::create_directory_symlink(target, folder / "in/link");
+        store({job});
+        EXPECT_EQ(run("-r:1-create"), 0) << printed;
+        const std::string whole = entries();
+        fs::remove_all(target);
+        if (target == locked) fs::create_symlink(locked, locked);  // an error that root gets, too
+        if (fs::exists(disk)) fs::last_write_time(disk, now);      // its place has once held a file by mistake
+        for (const char* request : {"-r:1", "-r:1-create"}) EXPECT_EQ(run(request), 1) << request << " " << target;
+        EXPECT_EQ(entries(), whole);
+        fs::remove(folder / "in/link");
+    }
 }
 
 TEST_F(Presets, AnArchiveForEachDayAlsoMissesADiskThatIsNotMounted) {

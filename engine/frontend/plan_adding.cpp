@@ -223,6 +223,9 @@ private:
     // A folder stands for all that is in it.
     void refuse(const NewItem& item) {
         if (IsBelow(item.path, [&](std::string_view above) { return above == m_refused; })) return;
+        // A backup whose disks are all there: the folder to which the link has led was deleted, and its entries stay.
+        std::error_code unseen;
+        if (m_overwrite == Overwrite::Changed && leadsNowhere(item, unseen) && !unseen) return m_run.skipped();
         if (item.isFolder) m_refused = item.path;
         m_run.failed(item.path, FormatText(Str::CannotAddNameExistsAsOtherKind, item.path));
     }
@@ -260,8 +263,8 @@ private:
             return;
         } else if (const std::string* first = sourceOf(place)) {  // one may be named twice, two cannot have one place
             if (*first != item.source) m_run.failed(item.source, FormatText(Str::CompressTargetExists, item.path));
-        } else if (hasLostContents(item, there.old)) {
-            m_run.skipped();
+        } else if (std::error_code unseen; hasLostContents(item, there.old, unseen)) {
+            unseen ? m_run.failed(item.source, SystemErrorText(unseen)) : m_run.skipped();
             m_upToDate.emplace(place, std::move(item.source));
         } else {
             int answer = judge(item, there.old);
@@ -284,14 +287,18 @@ private:
         }
     }
 
-    // Where links are followed, one leads nowhere when its disk is missing or the file is gone. The archive keeps its
-    // copy, as it does of other files that are gone.
-    bool hasLostContents(const NewItem& item, uint32_t old) const {
+    // Where links are followed, one leads nowhere when its disk is missing or the file is gone. `unseen`: it may still
+    // be there, but nobody can look.
+    bool leadsNowhere(const NewItem& item, std::error_code& unseen) const {
+        return m_links == LinksAs::ContentsOrLinks && !item.linkTarget.empty() &&
+               !std::filesystem::exists(item.source, unseen);
+    }
+
+    // The archive keeps its copy, as it does of other files that are gone.
+    bool hasLostContents(const NewItem& item, uint32_t old, std::error_code& unseen) const {
         const bool mayReplace =
             m_overwrite == Overwrite::All || m_overwrite == Overwrite::Newer || m_overwrite == Overwrite::Changed;
-        std::error_code unknown;
-        return mayReplace && m_links == LinksAs::ContentsOrLinks && !item.linkTarget.empty() &&
-               !S_ISLNK(m_old.facts(old).mode) && !std::filesystem::exists(item.source, unknown);
+        return mayReplace && !S_ISLNK(m_old.facts(old).mode) && leadsNowhere(item, unseen);
     }
 
     // The file that this run has put there, or for which it has left the old entry by the rule. Null: it has met none.

@@ -219,6 +219,8 @@ TEST_F(AddingToZip, ALinkThatLeadsNowhereReplacesNoFile) {
         command.overwrite = overwrite;
         EXPECT_EQ(run('a', {{"a"}}), ArcNothingToDo) << "nor does a nightly backup fail for ever: " << failures();
     }
+    std::filesystem::create_symlink("docs", source / "docs");  // the system gives up here, as at a broken connection
+    EXPECT_EQ(run('a', {{"a"}}), ArcFailed) << "the file may be there, and newer";
     ASSERT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / "a"), "the only copy");
 
