@@ -11,6 +11,7 @@
 #include "app/archiver/arc.h"
 #include "app/archiver/messages.h"
 #include "app/core/desktop.h"
+#include "app/core/file_dialogs.h"
 #include "app/core/file_jobs.h"
 #include "app/core/volumes.h"
 #include "app/dialogs/quick_extract_dialog.h"
@@ -125,9 +126,20 @@ FileTime changeTimeNow() {
     return FromUnixTime(now.tv_sec, now.tv_nsec);
 }
 
-// The volumes of a set stay together: when one cannot go, those that have gone come back.
+// The volumes of a set stay together: when one cannot go, those that have gone come back. What they had replaced would
+// then be missing in an older set there, so one answer holds for all of them.
 FileJobResult moveSet(QWidget* owner, const std::vector<std::string>& files, const std::string& folder) {
-    FileJobResult moved = CopyFileWithProgress(owner, files, folder + "/", FileJob::Move);
+    std::vector<std::string> inTheWay;
+    for (const std::string& file : files) {
+        const std::filesystem::path place = std::filesystem::path(folder) / LastPart(file);
+        std::error_code ignored;
+        const bool isOther = IsThere(place) && !std::filesystem::equivalent(place, file, ignored);
+        if (isOther && !std::filesystem::is_directory(place, ignored)) inTheWay.push_back(LastPart(file));
+    }
+    const bool replacesSet = files.size() > 1 && !inTheWay.empty();
+    if (replacesSet && !AskToReplace(owner, inTheWay)) return {.cancelled = true};
+    const FileJobOptions options{.existing = replacesSet ? FileJobOptions::All : FileJobOptions::Ask};
+    FileJobResult moved = CopyFileWithProgress(owner, files, folder + "/", FileJob::Move, options);
     std::vector<std::string> gone;
     for (const std::string& file : files) {
         if (!IsThere(file)) gone.push_back(std::filesystem::path(folder) / LastPart(file));

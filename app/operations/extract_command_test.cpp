@@ -326,6 +326,24 @@ TEST_F(Extract, ASetOfWhichOneVolumeCannotGoStaysTogether) {
     for (const std::string& volume : volumes) EXPECT_TRUE(fs::exists(folder / volume)) << volume;
 }
 
+TEST_F(Extract, ASetReplacesAllOfAnotherOneOrNothing) {
+    const std::vector<std::string> volumes = {"set.7z.001", "set.7z.002", "set.7z.003"};
+    for (const std::string& volume : volumes) write(folder / volume, "new");
+    for (const std::string& volume : volumes) write(folder / "done" / volume, "old");
+    const ArcFile archive{.path = folder / volumes[0], .type = ArchiveTypeCode::SevenZip};
+    ExtractPlan plan;
+    plan.archiveGoesTo = folder / "done";
+    for (const int answer : {Button::No, Button::Yes}) {
+        ScriptedUser user({ScriptedUser::Answer{answer}, ScriptedUser::Answer{Button::No}});
+        FinishExtraction(nullptr, archive, plan, {.done = true, .whole = true});
+        const bool isReplaced = answer == Button::Yes;
+        for (const std::string& volume : volumes) {
+            EXPECT_EQ(textOf(folder / "done" / volume), isReplaced ? "new" : "old") << volume;
+            EXPECT_NE(fs::exists(folder / volume), isReplaced) << volume;
+        }
+    }
+}
+
 TEST_F(Extract, WhenTheShownFolderIsGoneTheOneAboveItIsShown) {
     document.current().currentFolder = "a/b/deep/more";
     fs::remove_all(folder / "in/a/b/deep");

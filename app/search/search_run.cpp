@@ -5,6 +5,7 @@
 
 #include "app/search/archive_search.h"
 #include "app/search/folder_walk.h"
+#include "common/archives/cabinet_header.h"
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/process/parallel.h"
@@ -39,6 +40,7 @@ bool isBareProgram(const ArcFile& file) {
 // A set is searched once, from its first volume.
 bool isLaterVolume(const ArcFile& file) {
     if (archiveOfPart(file.path) != file.path) return true;
+    if (file.type == ArchiveTypeCode::Cab) return !CabinetsBefore(file.path).empty();
     if (file.type != ArchiveTypeCode::Rar && file.type != ArchiveTypeCode::Arj) return false;
     const std::string first = BeginningOfSet(file.path);
     return first != file.path && IsThere(first);

@@ -15,10 +15,12 @@
 
 #include "app/core/look_up.h"
 #include "app/core/scripted_user.h"
+#include "app/operations/store_files.h"
 #include "app/search/found_actions.h"
 #include "app/search/result_list.h"
 #include "app/search/search_window.h"
 #include "common/base/places.h"
+#include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/history.h"
@@ -125,6 +127,16 @@ TEST_F(Search, TriesTheFilesThatFormatsAndTargetName) {
     request.formats = SearchFormatOf({.type = ArchiveTypeCode::SevenZip})->bit;
     EXPECT_EQ(search(), Names{"set.7z.001:a.txt"});
     EXPECT_EQ(SearchPatterns("abc; *.txt;;docs/a"), "*abc*;*.txt;docs/a;");
+}
+
+TEST_F(Search, ASetOfCabinetsIsSearchedOnce) {
+    run("head -c 100000 /dev/urandom >noise");
+    ArcOperation operation;
+    operation.choices = {.format = CompressFormat::CabVolumes, .volumeKiB = 64};
+    const ArcFile archive{.path = folder / "all/set.cab", .type = ArchiveTypeCode::Cab};
+    ASSERT_TRUE(StoreFiles(archive, {folder / "in/noise"}, {}, operation).done());
+    ASSERT_TRUE(IsThere(folder / "all/set002.CAB"));
+    EXPECT_EQ(search(), Names{"set001.CAB:noise"});
 }
 
 TEST_F(Search, KnowsTheShorterNamesOfPackedTarAndLhaArchives) {
