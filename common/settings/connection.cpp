@@ -1,7 +1,10 @@
 #include "common/settings/connection.h"
 
+#include <linux/magic.h>
 #include <sqlite3.h>
+#include <sys/vfs.h>
 
+#include <algorithm>
 #include <thread>
 
 namespace {
@@ -24,6 +27,14 @@ sqlite3_file* fileOf(sqlite3* handle) {
     sqlite3_file* file = nullptr;
     const int answer = sqlite3_file_control(handle, "main", SQLITE_FCNTL_FILE_POINTER, &file);
     return answer == SQLITE_OK && file->pMethods && file->pMethods->iVersion >= 2 ? file : nullptr;
+}
+
+// Another machine may have the file open, too. It would see the shared memory late or never, and damage the file.
+bool isOnNetwork(const char* path) {
+    constexpr unsigned long types[] = {NFS_SUPER_MAGIC, SMB_SUPER_MAGIC, CIFS_SUPER_MAGIC, SMB2_SUPER_MAGIC,
+                                       FUSE_SUPER_MAGIC};
+    struct statfs disk = {};
+    return statfs(path, &disk) == 0 && std::ranges::count(types, static_cast<unsigned long>(disk.f_type)) > 0;
 }
 
 }  // namespace
@@ -49,13 +60,14 @@ bool SettingsConnection::open(const char* path) {
     if (sqlite3_open(path, &handle) != SQLITE_OK) return false;
     sqlite3_busy_timeout(handle, static_cast<int>(LongestWait.count()));
     // A file that comes from another disk is changed to the other journal without the memory that it lacks here.
-    const char* const journal = sharesMemory() ? "PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL;"
-                                                 " PRAGMA journal_size_limit=0"  // what stays is empty
-                                               : "PRAGMA locking_mode=EXCLUSIVE; PRAGMA journal_mode=DELETE;"
-                                                 " PRAGMA locking_mode=NORMAL; PRAGMA synchronous=FULL";
+    const bool shares = sharesMemory();
+    const char* const journal = shares ? "PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL;"
+                                         " PRAGMA journal_size_limit=0"  // what stays is empty
+                                       : "PRAGMA locking_mode=EXCLUSIVE; PRAGMA journal_mode=DELETE;"
+                                         " PRAGMA locking_mode=NORMAL; PRAGMA synchronous=FULL";
     // The files beside it stay when a program takes itself for the last one: the others may only have lost their locks,
-    // as by packing this file, and would go on with what is deleted.
-    int stay = 1;
+    // as by packing this file, and would go on with what is deleted. Where the journal is changed it has to go.
+    int stay = shares;
     sqlite3_file_control(handle, "main", SQLITE_FCNTL_PERSIST_WAL, &stay);
     // While another program makes the file, SQLite refuses some steps at once instead of waiting.
     const auto last = std::chrono::steady_clock::now() + LongestWait;
@@ -70,7 +82,7 @@ bool SettingsConnection::open(const char* path) {
 bool SettingsConnection::sharesMemory() const {
     sqlite3_file* file = fileOf(handle);
     volatile void* header = nullptr;
-    if (!file) return false;
+    if (!file || isOnNetwork(sqlite3_db_filename(handle, "main"))) return false;
     const auto map = [&] { return file->pMethods->xShmMap(file, 0, indexPage, true, &header); };
     int answer = map();
     // While another program prepares the memory, SQLite refuses at once.

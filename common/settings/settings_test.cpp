@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/magic.h>
 #include <sqlite3.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -17,6 +18,7 @@
 #include "common/settings/history.h"
 #include "common/settings/profile.h"
 #include "common/settings/store.h"
+#include "common/testing/pretended_disk.h"
 
 namespace fs = std::filesystem;
 
@@ -507,25 +509,33 @@ TEST(Settings, ARestoredCopyCountsAlsoForProgramsThatHoldTheFile) {
 }
 
 TEST(Settings, AreStoredWhereProgramsCannotShareMemory) {
-    const std::string file = freshFile("network");
-    ASSERT_TRUE(SettingsStore(file).write("own", "before", std::string("on another disk")));
-    const auto program = [&](const std::string& name) {
-        return otherProgram([&, name] {
-            sqlite3_vfs* disk = sqlite3_vfs_find(nullptr);
-            void* (*refuse)(void*, size_t, int, int, int, off_t) = [](auto...) { return MAP_FAILED; };
-            disk->xSetSystemCall(disk, "mmap", reinterpret_cast<sqlite3_syscall_ptr>(refuse));
-            SettingsStore store(file);
-            bool good = !store.inMemory() && store.read("own", "before");
-            for (int64_t round = 0; round < 20; ++round)
-                good = good && store.write("own", name, round) && store.read("own", name) == StoredValue(round);
-            return good;
+    for (const bool isNetwork : {false, true}) {
+        const std::string local = freshFile("local"), file = freshFile("network");
+        const pid_t killed = otherProgram([&] {
+            SettingsStore store(local);
+            return store.write("own", "before", std::string("on another disk")) && raise(SIGKILL);
         });
-    };
-    EXPECT_TRUE(succeeded(program("first")));
-    const pid_t second = program("second"), third = program("third");
-    EXPECT_TRUE(succeeded(second));
-    EXPECT_TRUE(succeeded(third));
-    EXPECT_EQ(SettingsStore(file).values("own").size(), 4u);
+        EXPECT_FALSE(succeeded(killed));
+        for (const char* part : {"", "-wal", "-shm"}) fs::rename(local + part, file + part);
+        const auto program = [&](const std::string& name) {
+            return otherProgram([&, name] {
+                sqlite3_vfs* disk = sqlite3_vfs_find(nullptr);
+                void* (*refuse)(void*, size_t, int, int, int, off_t) = [](auto...) { return MAP_FAILED; };
+                pretendedDisk = isNetwork ? NFS_SUPER_MAGIC : 0;
+                if (!isNetwork) disk->xSetSystemCall(disk, "mmap", reinterpret_cast<sqlite3_syscall_ptr>(refuse));
+                SettingsStore store(file);
+                bool good = !store.inMemory() && store.read("own", "before") && !fs::exists(file + "-wal");
+                for (int64_t round = 0; round < 20; ++round)
+                    good = good && store.write("own", name, round) && store.read("own", name) == StoredValue(round);
+                return good;
+            });
+        };
+        EXPECT_TRUE(succeeded(program("first"))) << isNetwork;
+        const pid_t second = program("second"), third = program("third");
+        EXPECT_TRUE(succeeded(second)) << isNetwork;
+        EXPECT_TRUE(succeeded(third)) << isNetwork;
+        EXPECT_EQ(SettingsStore(file).values("own").size(), 4u);
+    }
 }
 
 // On a network disk the journal that one machine writes reaches the others later than the list of its pages.
