@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <iterator>
 #include <optional>
 #include <utility>
 
@@ -74,6 +75,12 @@ void ClosedCopies::takeBack(TabData& tab, const std::string& placeInside) {
     tab.workFolder = std::move(left.folder);
     if (!tab.workFolder.empty()) NameArchiveOf(tab.workFolder, tab.path);  // it may have got another name meanwhile
     tab.openedItems = std::move(left.items);
+    // There are more when the archive was open in two tabs, since one was saved over the other.
+    TabData twin;
+    twin.path = tab.path;
+    takeBack(twin);
+    if (tab.workFolder.empty()) tab.workFolder = std::move(twin.workFolder);
+    std::ranges::move(twin.openedItems, std::back_inserter(tab.openedItems));
 }
 
 void ClosedCopies::goElsewhere(const std::vector<OpenedItem>& items) {

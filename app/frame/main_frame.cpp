@@ -299,7 +299,10 @@ void CMainFrame::openArchive(const std::string& given, const ArcName& inside, Op
     TabData* tab = &m_document.current();
     const TabData* const left = tab;
     const bool ownTab = m_tabMode && !tab->isFree() && place != OpenPlace::Here;
-    if (ownTab && place != OpenPlace::Behind && !WriteBackOpenedItems(m_document, *tab)) return;
+    if (ownTab && place != OpenPlace::Behind && !WriteBackOpenedItems(m_document, *tab)) {
+        if (m_document.isClosing()) return;
+        place = OpenPlace::Behind;  // Cancel keeps the tab, but the user still wants to see the archive
+    }
     if (ownTab) tab = &m_document.addTab();
     tab->selectAfterLoad = inside;
     if (place != OpenPlace::Behind) m_document.selectTab(*tab);

@@ -138,6 +138,20 @@ TEST_F(MainFrame, LeavingATabOffersItsEditedEntries) {
     EXPECT_EQ((*edited.entries)[edited.entries->find("note.txt")].size, 10);
 }
 
+TEST_F(MainFrame, AnArchiveIsOpenedBehindTheTabWhoseEditIsPutOff) {
+    window.openArchives({archiveToEdit("late.zip")});
+    settle();
+    const TabData& edited = document.current();
+    std::ofstream(TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0)) << "saved late";
+    const ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
+    const std::string other = archive("other.zip");
+    window.openArchives({other});
+    settle();
+    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(&document.current(), &edited);
+    EXPECT_TRUE(document.findTab(other));
+}
+
 TEST_F(MainFrame, WhatAnEditorSavesAfterTheArchiveWasClosedIsOfferedWhenItComesBack) {
     const std::string path = archiveToEdit("late.zip");
     const std::string lent = lentByClosedTab(path);

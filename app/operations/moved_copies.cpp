@@ -58,6 +58,7 @@ void pass(QDataStream& stream, OpenedItem& item) {
     pass(stream, item.packed);
     pass(stream, item.way);
     pass(stream, item.isRefused);
+    pass(stream, item.isKnownMissing);
 }
 
 // Empty: the copy's entry has not gone along. Only editors are followed, not what other programs got to keep.

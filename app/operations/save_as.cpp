@@ -244,12 +244,16 @@ std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* ow
 }
 
 // Edits that the older archive did not get may go into the new one, which the user takes for complete. So may those
-// that he has saved elsewhere because the older one took none, unless he has edited their entry anew since.
+// that he has saved elsewhere because the older one took none, unless he has edited their entry anew since, or both
+// formats take none, which he knows. The tab still tells the older format.
 static void offerEditsAgain(TabData& tab) {
+    std::error_code ignored;
+    const auto saved = [&, path = tab.path] { return probeArchive(path, ProbeDepth::Full, ignored); };
+    const bool mayTakeThem = TakesBack(tab) || TakesBack(RunOnWorker(saved));
     for (auto item = tab.openedItems.rbegin(); item != tab.openedItems.rend(); ++item) {
         item->offered = NoTime;
         const auto isEditOfEntry = [&](const OpenedItem& one) { return one.entry == item->entry && one.isEdited(); };
-        if (item->liesElsewhere() && std::ranges::none_of(tab.openedItems, isEditOfEntry))
+        if (mayTakeThem && item->liesElsewhere() && std::ranges::none_of(tab.openedItems, isEditOfEntry))
             item->stamp.writeTime = NoTime;
     }
 }

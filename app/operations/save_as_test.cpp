@@ -16,6 +16,7 @@
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
+#include "app/operations/moved_copies.h"
 #include "app/operations/release_tab.h"
 #include "app/operations/work_copies.h"
 #include "app/operations/write_back.h"
@@ -50,6 +51,15 @@ protected:
                         "/a.zip' doc"));
         ASSERT_TRUE(document.openArchive(readOnly / "a.zip"));
         std::ofstream(OpenedCopies(document, {tab().entries->find("doc")}).at(0)) << "edited";
+    }
+    // Yes to saving edits elsewhere, and "out" for the place.
+    void saveInOut(QWidget* offer) {
+        fs::create_directory(folder / "out");
+        WhenDialogOpens([this](QWidget* chooser) {
+            qobject_cast<QFileDialog*>(chooser)->selectFile(ToQString(folder / "out"));
+            chooser->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Open)->click();
+        });
+        Press(offer, Button::Yes);
     }
     void saveAs(const QString& type) {
         ChooseInSaveDialog(type);
@@ -323,16 +333,9 @@ TEST_F(SavingAs, WhatWasEditedInAReadOnlyArchiveIsOfferedToTheNewOneOnly) {
 // As the question about that place tells.
 TEST_F(SavingAs, EditsThatLieElsewhereSinceTheirArchiveTookNoneAreOfferedToTheNewOne) {
     editInReadOnlyArchive();
-    fs::create_directory(folder / "out");
     WhenDialogOpens([&](QWidget* question) {
         WhenDialogOpens([&](QWidget* refusal) {
-            WhenDialogOpens([&](QWidget* offer) {
-                WhenDialogOpens([&](QWidget* chooser) {
-                    qobject_cast<QFileDialog*>(chooser)->selectFile(ToQString(folder / "out"));
-                    chooser->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Open)->click();
-                });
-                Press(offer, Button::Yes);
-            });
+            WhenDialogOpens([&](QWidget* offer) { saveInOut(offer); });
             Press(refusal, Button::Ok);
         });
         Press(question, Button::Yes);
@@ -340,6 +343,26 @@ TEST_F(SavingAs, EditsThatLieElsewhereSinceTheirArchiveTookNoneAreOfferedToTheNe
     EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
     ASSERT_TRUE(run("test \"$(cat out/doc)\" = edited"));
     saveAs("現在の形式");
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+    EXPECT_TRUE(run("test \"$(unzip -p '" + tab().path + "')\" = edited"));
+}
+
+TEST_F(SavingAs, EditsOfAFormatThatTakesNoneAreOfferedToOneThatDoes) {
+    ASSERT_TRUE(run("printf old > doc && tar czf a.tgz doc"));
+    ASSERT_TRUE(document.openArchive(folder / "a.tgz"));
+    std::ofstream(OpenedCopies(document, {0}).at(0)) << "edited";
+    WhenDialogOpens([&](QWidget* offer) { saveInOut(offer); });
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+    ASSERT_TRUE(run("test \"$(cat out/doc)\" = edited"));
+    TakeOverCopies(tab(), LeaveCopies(tab()).folder);  // as when the tab moves to another window
+    saveAs("TAR-XZ");
+    {
+        const ScriptedUser user;
+        EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+        EXPECT_TRUE(user.said.empty()) << "he knows that such an archive takes none";
+    }
+    saveAs("ZIP");
     const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
     EXPECT_TRUE(run("test \"$(unzip -p '" + tab().path + "')\" = edited"));

@@ -251,8 +251,8 @@ bool offerElsewhereAfter(const std::string& refusal, const std::vector<OpenedIte
 
 }  // namespace
 
-bool TakesBack(const TabData& tab) {
-    return isWritable(tab) && tab.type != ArchiveTypeCode::Cab && tab.type != ArchiveTypeCode::CabSfx;
+bool TakesBack(const ArcFile& archive) {
+    return isWritable(archive) && archive.type != ArchiveTypeCode::Cab && archive.type != ArchiveTypeCode::CabSfx;
 }
 
 void NotePacked(const TabData& tab, OpenedItem& item, const LaidState& stored) {
@@ -308,7 +308,10 @@ bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhe
     if (!TakesBack(tab)) {
         const bool comesLater = when == WriteBackWhen::Closing;  // then there is one question about all that is left
         const std::vector<OpenedItem*> edited = comesLater ? std::vector<OpenedItem*>() : toOffer(tab, when);
-        return edited.empty() || OfferRefusedEdits(document, tab, edited, when);
+        if (edited.empty()) return true;
+        const bool goesOn = OfferRefusedEdits(document, tab, edited, when);
+        for (OpenedItem* item : edited) item->isKnownMissing = true;
+        return goesOn;
     }
     const bool isOfferedAgain = when == WriteBackWhen::Closing || when == WriteBackWhen::GivingAway;
     const auto reason =

@@ -37,7 +37,7 @@ void FollowListing(TabData& tab);
 
 // Into other formats nothing is ever put back: the user is asked about saving elsewhere, lest he take the archive for
 // one that has his edits.
-bool TakesBack(const TabData& tab);
+bool TakesBack(const ArcFile& archive);
 
 // The archive has got that state of the item's copy: its entry will be known again by this.
 void NotePacked(const TabData& tab, OpenedItem& item, const LaidState& stored);

@@ -932,6 +932,26 @@ TEST_F(WriteBack, AnEntryThatHasMovedIsOfferedInAnotherWindowToo) {
     EXPECT_EQ(texts(), "edit");
 }
 
+// As when one was saved over the other.
+TEST_F(WriteBack, AnArchiveThatWasOpenInTwoTabsGetsWhatIsSavedLaterFromEither) {
+    const std::string archive = makeZip({{"doc", "1"}, {"next", "2"}});
+    std::vector<std::string> copies;
+    for (const uint32_t entry : {0, 1}) {
+        document.selectTab(document.addTab());
+        ASSERT_TRUE(document.openArchive(archive, document.current()));
+        copies.push_back(OpenedCopies(document, {entry}).at(0));
+        LaidFolder::around(copies.back()).lend();
+    }
+    for (int tab = 0; tab < 2; ++tab) ASSERT_TRUE(document.closeTab(*document.findTab(archive)));
+    for (const std::string& copy : copies) std::ofstream(copy) << "later";
+    ASSERT_TRUE(document.openArchive(archive));
+    const ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    EXPECT_EQ(texts(), "laterlater");
+    EXPECT_TRUE(document.closeTab(document.current()));
+    EXPECT_EQ(user.said.size(), 2u);
+}
+
 TEST_F(WriteBack, AnArchiveThatIsRenamedAfterItWasClosedGetsWhatIsSavedLater) {
     const std::string archive = makeZip({{"doc", "text"}});
     CKAVORODoc elsewhere{AskBeforeRelease};
