@@ -3,6 +3,7 @@
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QTimer>
+#include <QWindow>
 #include <climits>
 
 #include "common/look/message_box.h"
@@ -88,6 +89,19 @@ TEST_F(AddOn, CarriesOutCommandTexts) {
     EXPECT_EQ(FtpMoveFile(nullptr, &request, oldNames, newNames, 2), 0);
     EXPECT_STREQ(missing, "");
     EXPECT_EQ(read(server.folder / "a"), "other");
+}
+
+TEST(SiteQuestions, ASecondPressOfEnterReplacesNoPage) {
+    const int usual = QApplication::doubleClickInterval();
+    QApplication::setDoubleClickInterval(1'000'000);
+    WhenDialogOpens([](QWidget* question) {
+        PressKey(question->windowHandle(), Qt::Key_Return);
+        EXPECT_TRUE(question->isVisible()) << "nobody can have read it";
+        question->close();
+    });
+    const ZelborItem page{"index.html", 5, NoTime};
+    EXPECT_EQ(AskSiteOverwrite(nullptr, TransferWay::Upload, page, page), ZelborCancel);
+    QApplication::setDoubleClickInterval(usual);
 }
 
 TEST_F(AddOn, ThePropertiesChangePermissions) {

@@ -13,6 +13,7 @@
 #include <QGroupBox>
 #include <QIcon>
 #include <QKeyEvent>
+#include <QLabel>
 #include <QPainter>
 #include <QPalette>
 #include <QProxyStyle>
@@ -116,6 +117,7 @@ public:
     void polish(QWidget* widget) override {
         QProxyStyle::polish(widget);
         if (auto* view = qobject_cast<QAbstractItemView*>(widget)) view->viewport()->setAttribute(Qt::WA_Hover);
+        if (const auto* label = qobject_cast<QLabel*>(widget)) nameForReaders(*label);
         if (qobject_cast<QCheckBox*>(widget) || qobject_cast<QRadioButton*>(widget) ||
             qobject_cast<QComboBox*>(widget) || qobject_cast<QGroupBox*>(widget))
             widget->installEventFilter(this);
@@ -236,6 +238,13 @@ public:
     }
 
 private:
+    // To screen readers Qt gives a field the name of its label only where both lie in the same widget.
+    static void nameForReaders(const QLabel& label) {
+        QWidget* const field = label.buddy();
+        if (field && field->parentWidget() != label.parentWidget() && field->accessibleName().isEmpty())
+            field->setAccessibleName(label.text().remove('&'));
+    }
+
     static constexpr int buttonRoom = 12, menuMargin = 6, windowFrame = 3;
     static constexpr QColor menuLine{80, 80, 80}, checkedFace{60, 60, 60}, hotFace{80, 80, 80},
         pressedFace{114, 114, 114};

@@ -15,6 +15,7 @@
 #include <QGroupBox>
 #include <QIcon>
 #include <QKeyEvent>
+#include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMenu>
@@ -312,4 +313,15 @@ TEST(Look, WhatAScreenReaderChoosesCountsAsAClick) {
         EXPECT_TRUE(button->isChecked() && told->state().checked);
     }
     EXPECT_EQ(QAccessible::queryAccessibleInterface(&box)->text(QAccessible::Name), "テスト(T)");
+}
+
+TEST(Look, AScreenReaderTellsTheLabelOfAFieldInARow) {
+    ApplyLook();
+    QWidget page;
+    QWidget row(&page);
+    QLineEdit field(&row);
+    QLabel label("ポート(&P):", &page);
+    label.setBuddy(&field);
+    page.show();
+    EXPECT_EQ(QAccessible::queryAccessibleInterface(&field)->text(QAccessible::Name), "ポート(P):");
 }

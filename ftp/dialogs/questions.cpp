@@ -8,6 +8,7 @@
 
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
+#include "common/look/seen_first.h"
 #include "common/text/path_words.h"
 #include "common/text/sizes.h"
 #include "ftp/client/remote_path.h"
@@ -76,6 +77,7 @@ public:
                                      button("全て上書き(&A)", OverwriteControl::All),
                                      button("新しいもののみ(&U)", OverwriteControl::Newer),
                                      button("キャンセル(&C)", OverwriteControl::Cancel)}));
+        LetBeSeenFirst(this);
     }
 
 private:

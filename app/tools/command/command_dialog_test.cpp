@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <QApplication>
 #include <QComboBox>
+#include <QWindow>
 
 #include "app/core/scripted_user.h"
 #include "app/tools/command/command_line.h"
@@ -45,6 +47,16 @@ TEST_F(CommandDialog, RunsWithAPasswordAndRemembersWithoutIt) {
     ASSERT_EQ(std::system(test.c_str()), 0);
 
     write(folder / "a.txt", "changed");
+    const int usual = QApplication::doubleClickInterval();
+    QApplication::setDoubleClickInterval(1'000'000);
+    WhenDialogOpens([](QWidget* question) {
+        PressKey(question->windowHandle(), Qt::Key_Return);
+        EXPECT_TRUE(question->isVisible()) << "the Enter that has started the command answers nothing";
+        question->close();
+    });
+    RunSevenZip(nullptr, "x -psecret x.7z", folder, false);
+    QApplication::setDoubleClickInterval(usual);
+    EXPECT_EQ(read(folder / "a.txt"), "changed");
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     RunSevenZip(nullptr, "x -psecret x.7z", folder, false);
     EXPECT_EQ(read(folder / "a.txt"), "text") << "the question about overwriting reaches the user";

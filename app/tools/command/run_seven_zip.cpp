@@ -45,7 +45,8 @@ private:
     std::string overwrite(std::string_view said) {
         const size_t start = std::min(said.rfind("Would you like"), said.size());
         const std::string question = asOnScreen(said.substr(start, said.rfind('\n') - start));
-        const int answer = AppMessageBox(ToQString(question), Box::YesNoCancel | Box::Question, m_owner);
+        const int answer =
+            AppMessageBox(ToQString(question), Box::YesNoCancel | Box::Question, m_owner, {.isSeenFirst = true});
         if (answer != Button::Yes && answer != Button::No) m_cancel = true;
         return answer == Button::Yes ? "y" : answer == Button::No ? "n" : "q";
     }
