@@ -1,9 +1,13 @@
 #include "app/tools/expand/expand_lz.h"
 
+#include <fcntl.h>
 #include <mspack.h>
-#include <sys/mman.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <memory>
@@ -12,7 +16,6 @@
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
-#include "common/files/whole_file.h"
 #include "common/look/message_box.h"
 #include "common/text/coding.h"
 
@@ -36,12 +39,85 @@ bool isKwaj(const std::string& path) {
     return file.read(start, headerLength) && std::string_view(start, 8) == "KWAJ\x88\xF0\x27\xD1";
 }
 
+void ignore(mspack_file*, const char*, ...) {}
+
+// What the library reads and writes. Its own functions open the target by its name, and on a Windows share that fails
+// while a SafeFile holds its lock.
+class PackedFileSystem : public mspack_system {
+public:
+    PackedFileSystem() : mspack_system{} {
+        open = [](mspack_system* self, const char* path, int mode) -> mspack_file* {
+            auto file = std::make_unique<File>(static_cast<PackedFileSystem*>(self));
+            if (mode == MSPACK_SYS_OPEN_READ) {
+                file->packed = Descriptor(::open(path, O_RDONLY | O_CLOEXEC));
+                if (!file->packed) return nullptr;
+            }
+            return reinterpret_cast<mspack_file*>(file.release());
+        };
+        close = [](mspack_file* file) { delete reinterpret_cast<File*>(file); };
+        read = [](mspack_file* file, void* buffer, int room) {
+            File& it = *reinterpret_cast<File*>(file);
+            const ssize_t count = pread(it.packed.get(), buffer, static_cast<size_t>(room), it.at);
+            if (count < 0) it.owner->reason = lastError();
+            it.at += std::max<ssize_t>(count, 0);
+            return static_cast<int>(count);
+        };
+        write = [](mspack_file* file, void* bytes, int count) {
+            const std::string_view piece(static_cast<const char*>(bytes), static_cast<size_t>(count));
+            return reinterpret_cast<File*>(file)->owner->take(piece) ? count : -1;
+        };
+        seek = [](mspack_file* file, off_t offset, int mode) {
+            File& it = *reinterpret_cast<File*>(file);
+            if (mode == MSPACK_SYS_SEEK_END) return -1;
+            it.at = offset + (mode == MSPACK_SYS_SEEK_CUR ? it.at : 0);
+            return 0;
+        };
+        tell = [](mspack_file* file) { return reinterpret_cast<File*>(file)->at; };
+        message = ignore;
+        alloc = [](mspack_system*, size_t size) { return malloc(size); };
+        free = [](void* memory) { ::free(memory); };
+        copy = [](void* source, void* target, size_t size) { memmove(target, source, size); };
+    }
+
+    void writeTo(SafeFile& output) { m_output = &output; }
+    // After the last byte.
+    bool flush() {
+        if (!reason) m_output->write(m_waiting, reason);
+        m_waiting.clear();
+        return !reason;
+    }
+
+    uint64_t written = 0;
+    std::error_code reason;
+
+private:
+    struct File {
+        explicit File(PackedFileSystem* system) : owner(system) {}
+        PackedFileSystem* owner;
+        Descriptor packed;
+        off_t at = 0;
+    };
+
+    // Some come byte by byte.
+    bool take(std::string_view bytes) {
+        constexpr size_t pieceSize = 1 << 16;
+        written += bytes.size();
+        m_waiting += bytes;
+        return m_waiting.size() < pieceSize || flush();
+    }
+
+    SafeFile* m_output = nullptr;
+    std::string m_waiting;
+};
+
 // One open packed file of either kind.
 class PackedFile {
 public:
     explicit PackedFile(const std::string& path)
-        : m_szdd(mspack_create_szdd_decompressor(nullptr), [](auto* made) { mspack_destroy_szdd_decompressor(made); }),
-          m_kwaj(mspack_create_kwaj_decompressor(nullptr), [](auto* made) { mspack_destroy_kwaj_decompressor(made); }) {
+        : m_szdd(mspack_create_szdd_decompressor(&m_system),
+                 [](auto* made) { mspack_destroy_szdd_decompressor(made); }),
+          m_kwaj(mspack_create_kwaj_decompressor(&m_system),
+                 [](auto* made) { mspack_destroy_kwaj_decompressor(made); }) {
         if (m_szdd) m_szddHeader = m_szdd->open(m_szdd.get(), path.c_str());
         if (!m_szddHeader && m_kwaj && isKwaj(path)) m_kwajHeader = m_kwaj->open(m_kwaj.get(), path.c_str());
         if (m_szddHeader) {
@@ -64,41 +140,33 @@ public:
 
     // The decoder takes a shortened file for a whole one, so the length has to agree; 0 in the newer kind: not known.
     // Without a reason the packed file is damaged.
-    bool extract(const fs::path& target, std::error_code& reason) {
-        errno = 0;
-        const int trouble = m_szddHeader ? m_szdd->extract(m_szdd.get(), m_szddHeader, target.c_str())
-                                         : m_kwaj->extract(m_kwaj.get(), m_kwajHeader, target.c_str());
-        // The decoder does not look whether the last bytes could be written.
-        if (errno == ENOSPC || errno == EDQUOT || errno == EFBIG || errno == EIO) reason = lastError();
+    bool extract(SafeFile& output, std::error_code& reason) {
+        m_system.writeTo(output);
+        const char* const anyName = "";
+        const int trouble = m_szddHeader ? m_szdd->extract(m_szdd.get(), m_szddHeader, anyName)
+                                         : m_kwaj->extract(m_kwaj.get(), m_kwajHeader, anyName);
+        m_system.flush();
+        reason = m_system.reason;
         if (reason) return false;
-        std::error_code ignored;
+        const auto length = static_cast<uint64_t>(m_length);
         // It also goes on with what stands behind the packed data, as in recovered files, which end with a cluster.
-        if (m_szddHeader && fs::file_size(target, ignored) > static_cast<uintmax_t>(m_length))
-            fs::resize_file(target, static_cast<uintmax_t>(m_length), ignored);
-        const bool isWhole =
-            (m_kwajHeader && m_length == 0) || fs::file_size(target, ignored) == static_cast<uintmax_t>(m_length);
-        return trouble == MSPACK_ERR_OK && isWhole;
+        if (m_szddHeader && m_system.written > length) {
+            if (ftruncate(output.descriptor(), m_length) != 0) reason = lastError();
+            return trouble == MSPACK_ERR_OK && !reason;
+        }
+        return trouble == MSPACK_ERR_OK && ((m_kwajHeader && length == 0) || m_system.written == length);
     }
 
     std::string name;
 
 private:
+    PackedFileSystem m_system;
     std::unique_ptr<msszdd_decompressor, void (*)(msszdd_decompressor*)> m_szdd;
     std::unique_ptr<mskwaj_decompressor, void (*)(mskwaj_decompressor*)> m_kwaj;
     msszddd_header* m_szddHeader = nullptr;
     mskwajd_header* m_kwajHeader = nullptr;
     off_t m_length = 0;
 };
-
-// The library opens what it writes by name. On a Windows share that fails while a SafeFile holds its lock, so it gets a
-// nameless file.
-bool expand(PackedFile& file, SafeFile& output, std::error_code& reason) {
-    const Descriptor memory(memfd_create("expanded", MFD_CLOEXEC));
-    const std::string path = "/proc/self/fd/" + std::to_string(memory.get());
-    if (!file.extract(path, reason)) return false;
-    const std::optional<std::string> bytes = ReadWholeFile(path, SIZE_MAX, reason);
-    return bytes && output.write(*bytes, reason);
-}
 
 // The format has no field for the time: the packed file carries that of its contents.
 void takeTimeOf(const std::string& packed, SafeFile& output) {
@@ -144,7 +212,7 @@ ExpandedFiles ExpandLzFile(const std::vector<std::string>& packed, const std::st
             fail(SystemErrorText(trouble));
             continue;
         }
-        if (!expand(file, output, trouble)) {
+        if (!file.extract(output, trouble)) {
             fail(trouble ? SystemErrorText(trouble) : GetText(Str::ArchiveIsBroken));
             continue;
         }

@@ -4,6 +4,8 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/file.h>
+#include <sys/resource.h>
+#include <zlib.h>
 
 #include <cerrno>
 #include <chrono>
@@ -12,6 +14,7 @@
 #include <fstream>
 
 #include "app/core/scripted_user.h"
+#include "common/archives/bytes.h"
 #include "common/base/descriptor.h"
 #include "common/look/message_box.h"
 #include "common/testing/full_disk.h"
@@ -80,4 +83,36 @@ TEST(ExpandLzFile, ExpandsAllAndNamesWhatFails) {
     done = ExpandLzFile({packed[0], packed[3], packed[0]}, folder / "out", true);
     EXPECT_TRUE(done.cancelled);
     EXPECT_EQ(user.said.size(), 2u);
+}
+
+// Two megabytes of the newer kind may hold gigabytes.
+TEST(ExpandLzFile, LargeContentsTakeLittleMemory) {
+    const fs::path folder = fs::temp_directory_path() / "large";
+    fs::create_directories(folder);
+    constexpr size_t blockSize = 1 << 15, blocks = 5'000;
+    std::string packed(compressBound(blockSize), '\0');
+    z_stream stream{};
+    ASSERT_EQ(deflateInit2(&stream, 9, Z_DEFLATED, -MAX_WBITS, 8, Z_DEFAULT_STRATEGY), Z_OK);
+    std::string zeros(blockSize, '\0');
+    stream.next_in = reinterpret_cast<Bytef*>(zeros.data());
+    stream.avail_in = blockSize;
+    stream.next_out = reinterpret_cast<Bytef*>(packed.data());
+    stream.avail_out = static_cast<uInt>(packed.size());
+    ASSERT_EQ(deflate(&stream, Z_FINISH), Z_STREAM_END);
+    packed.resize(stream.total_out);
+    deflateEnd(&stream);
+    ByteWriter file;
+    constexpr uint16_t asInCabinets = 4, dataAt = 14, noFields = 0;
+    file.text("KWAJ\x88\xF0\x27\xD1").u16(asInCabinets).u16(dataAt).u16(noFields);
+    for (size_t i = 0; i < blocks; ++i) file.u16(static_cast<uint16_t>(packed.size() + 2)).text("CK").text(packed);
+    std::ofstream(folder / "a.tx_", std::ios::binary) << file.u16(0).bytes;
+
+    rusage before{}, after{};
+    getrusage(RUSAGE_SELF, &before);
+    const ExpandedFiles done = ExpandLzFile({folder / "a.tx_"}, folder, false);
+    getrusage(RUSAGE_SELF, &after);
+    ASSERT_EQ(done.files.size(), 1u);
+    EXPECT_EQ(fs::file_size(done.files[0]), blocks * blockSize);
+    EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 100'000) << "kilobytes";
+    fs::remove_all(folder);
 }
