@@ -82,6 +82,8 @@ def path_of_uri(uri):
 def path_of(file):
     """The path as bytes, or None for what has none, like an item in the trash."""
     uri = file.get_uri()
+    if uri.startswith("recent:") and HOST != "Thunarx":  # Thunar gives the file itself
+        uri = file.get_activation_uri()
     if uri.startswith(("file:", "trash:", "recent:", "computer:", "network:", "x-")):
         return path_of_uri(uri)
     mounted = file.get_location().get_path()  # a share that gvfs shows as a folder

@@ -11,19 +11,20 @@ constexpr char windows[] = "xdotool search --onlyvisible --maxdepth 1 --name '' 
 
 class FileManagers : public DesktopSession {
 protected:
-    void open(const std::string& program) {
+    void open(const std::string& program, const std::string& place = "~/files") {
         shell("echo inside >packed.txt; zip -qm 'files/a b.zip' packed.txt");
-        start(program + " ~/files");
-        ASSERT_TRUE(waitFor("xdotool search --onlyvisible --name '^files'"));
+        start(program + " " + place);
+        ASSERT_TRUE(waitFor("xdotool search --onlyvisible --name '" + title + "'"));
     }
 
     // Each step but the last opens a menu. A file manager does not tell when it is ready for input, so all steps are
     // taken again until they have their result.
     bool tryUntil(const std::vector<std::string>& steps, const std::string& result) const {
         const auto attempt = [&] {
-            shell("xdotool key Escape Escape search --onlyvisible --name '^files' windowactivate --sync");
+            shell("xdotool key Escape Escape search --onlyvisible --name '" + title + "' windowactivate --sync");
             for (const std::string& step : steps) {
-                shell(std::string(windows) + " >../windows; xdotool search --onlyvisible --name '^files' " + step);
+                shell(std::string(windows) + " >../windows; xdotool search --onlyvisible --name '" + title + "' " +
+                      step);
                 if (&step != &steps.back() && !waitFor(std::string(windows) + " | grep -qvxFf ../windows", 8s))
                     return false;
             }
@@ -76,6 +77,7 @@ Gtk.main()
         EXPECT_TRUE(succeeds("test -e \"$(cat ../shown)\""));
     }
 
+    std::string title = "^files";  // of the file manager's window
     const std::string extracted = "grep -q inside 'files/a b/packed.txt'";
     // "--window 0" sends real key events, not made-up ones to the window that was found.
     const std::string key = "key --window 0 --delay 100 ";
@@ -114,6 +116,24 @@ TEST_F(FileManagers, ThunarExtractsWhereARightDragEnds) {
 TEST_F(FileManagers, NemoExtracts) {
     startBus();
     open("nemo");
+    EXPECT_TRUE(tryUntil({key + "ctrl+a sleep 0.5 " + key + "Menu", key + "k"}, extracted));
+}
+
+// Only the file manager knows which file a recent one stands for.
+TEST_F(FileManagers, NemoExtractsARecentFileBesideIt) {
+    startBus();
+    start("/usr/libexec/gvfsd");  // lists the recent files
+    shell(
+        "mkdir -p .local/share; echo \"<xbel version='1.0' "
+        "xmlns:b='http://www.freedesktop.org/standards/desktop-bookmarks' "
+        "xmlns:m='http://www.freedesktop.org/standards/shared-mime-info'>"
+        "<bookmark href='file://${HOME// /%20}/files/a%20b.zip' added='2026-01-01T00:00:00Z' "
+        "modified='2026-01-01T00:00:00Z' visited='2026-01-01T00:00:00Z'><info><metadata owner='http://freedesktop.org'>"
+        "<m:mime-type type='application/zip'/><b:applications><b:application name='editor' exec='editor %u' "
+        "modified='2026-01-01T00:00:00Z' count='1'/></b:applications></metadata></info></bookmark></xbel>\" "
+        ">.local/share/recently-used.xbel");
+    title = "^Recent";
+    open("nemo", "recent:///");
     EXPECT_TRUE(tryUntil({key + "ctrl+a sleep 0.5 " + key + "Menu", key + "k"}, extracted));
 }
 
