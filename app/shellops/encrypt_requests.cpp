@@ -1,7 +1,9 @@
 // ZIP archives become encrypted ones, or plain ones again, in place.
 
 #include <QApplication>
+#include <algorithm>
 #include <filesystem>
+#include <iterator>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/passwords.h"
@@ -32,7 +34,7 @@ class EncryptionChanges {
 public:
     // Other files in a file manager's selection are passed over; a script hears of each. So are presentations, books
     // and programs beside ZIP archives: they are such ones, too, but nobody could open them encrypted. The text at the
-    // end names the archives of other formats: who selected them would take them for protected.
+    // end names self-extractors and the archives of other formats: who selected them would take them for protected.
     explicit EncryptionChanges(const std::vector<std::string>& names) {
         std::string reason;
         std::vector<ArcFile> others;
@@ -45,11 +47,15 @@ public:
                 continue;
             }
             if (file) reason = "ZIP 書庫ではありません。";
-            if (file && byExtension(file->path).type != ArchiveTypeCode::Unknown) m_left.push_back(*file);
+            if (file && (isSelfExtractor(*file) || byExtension(file->path).type != ArchiveTypeCode::Unknown))
+                m_left.push_back(*file);
             const bool nothingElse = m_archives.empty() && others.empty() && &given == &sets.back();
             if (!HasDisplay() || nothingElse) m_exitCode = RefuseRequest(given, reason);
         }
-        if (m_archives.empty()) m_archives = std::move(others);
+        if (m_archives.empty())
+            m_archives = std::move(others);
+        else
+            std::ranges::copy_if(others, std::back_inserter(m_left), isSelfExtractor);
     }
 
     int encrypt() {
@@ -67,6 +73,8 @@ public:
 
 private:
     enum class Result { Done, Skipped, Failed, Stop };
+
+    static bool isSelfExtractor(const ArcFile& file) { return file.container == ArcFile::SelfExtractor; }
 
     int changeAll(OperationKind kind, Str closingText) {
         int count = 0;

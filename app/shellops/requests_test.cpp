@@ -1015,16 +1015,19 @@ TEST_F(Requests, OnePasswordServesAllAndAChangeNeverLeavesThemOpen) {
 }
 
 TEST_F(Requests, ArchivesThatDidNotGetTheNewPasswordAreNamedAtTheEnd) {
-    ASSERT_EQ(tool({"7z", "a", "other.7z", "notes.txt"}), 0);
+    ASSERT_EQ(tool({"7z", "a", "other.7z", "notes.txt"}) + tool({"zip", "-q", "plain", "notes.txt"}), 0);
+    write(folder / "7z.exe", "MZ" + std::string(100, ' ') + read("other.7z"));  // as a program for DOS
+    write(folder / "zip.exe", "MZ" + std::string(100, ' ') + read("plain.zip"));
     for (const char* archive : {"a.zip", "b.zip", "c.zip", "d.zip"})
         ASSERT_EQ(tool({"7z", "a", "-pold", archive, "notes.txt"}), 0);
     WriteProfileInt({"Unzip32", "NotUsePasswordMask"}, 1);  // typed once
     const Answers answers = {{Button::Ok, "new"}, {Button::No}, {Button::Yes}, {Button::Ok, "old"}, {Button::Cancel}};
-    EXPECT_EQ(withWindows({"-E", "a.zip", "b.zip", "c.zip", "d.zip", "other.7z", "x.doc"}, answers), exitFailed);
+    const Names request = {"-E", "a.zip", "b.zip", "c.zip", "d.zip", "other.7z", "x.doc", "7z.exe", "zip.exe"};
+    EXPECT_EQ(withWindows(request, answers), exitFailed);
     DeleteProfileValue({"Unzip32", "NotUsePasswordMask"});
     ASSERT_FALSE(said.empty());
-    EXPECT_EQ(said.back(),
-              Tr(Str::ZipsEncryptedCount, 1) + "\n\n変更していない書庫: 'other.7z', 'a.zip', 'c.zip', 'd.zip'");
+    EXPECT_EQ(said.back(), Tr(Str::ZipsEncryptedCount, 1) +
+                               "\n\n変更していない書庫: 'other.7z', '7z.exe', 'zip.exe', 'a.zip', 'c.zip', 'd.zip'");
 }
 
 TEST_F(Requests, WhoAddsWithAPasswordIsToldWhatStaysOpen) {
