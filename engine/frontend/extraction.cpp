@@ -67,11 +67,12 @@ Extraction::Extraction(EngineRun& run, const EntryWords& words, SamePath meaning
       m_origin(run),
       m_withoutFolders(run.has("-j")),
       m_plainAttributes(run.has("-g")),
+      m_passesOn(run.has("-ol")),
       m_guardedPrograms(ListedWindowsApps()),
       m_archive(filesOf(run)),
       m_overwrite(ruleFor(run.command.overwrite)) {
     if (run.contentsTaker) return;
-    if (run.has("-ol")) m_linksOutside = true;
+    if (m_passesOn) m_linksOutside = true;
     const std::string& destination = run.command.outputFolder;
     std::error_code reason;
     if (destination.empty())

@@ -234,6 +234,7 @@ private:
     DiskRules m_rules = DiskRules::Unix;
     bool m_isInWebDav = false, m_isOnDesktopShare = false, m_keepsOrder = false, m_hasLongPartNames = false;
     const bool m_withoutFolders, m_plainAttributes;
+    const bool m_passesOn;  // into another archive, which gets modes as they are, whatever the user's mask is
     const std::vector<std::string> m_guardedPrograms;
     const std::vector<FileId> m_archive;      // its files, and a link that leads to it
     std::atomic<Overwrite> m_overwrite;       // an answer for all changes it

@@ -155,7 +155,9 @@ void Extraction::finishFolder(const Deferred& wanted) {
     const auto known = m_folderModes.find(wanted.target);
     if (known != m_folderModes.end() && m_ownFolders.contains(wanted.target)) {
         const auto [index, mode, isWider] = known->second;
-        if (const mode_t usual = isWider ? usualMode(folder) : 0)
+        if (m_passesOn && wanted.item.mode != 0)
+            fchmod(folder->get(), mode | (wanted.item.mode & special));
+        else if (const mode_t usual = isWider ? usualMode(folder) : 0)
             fchmod(folder->get(), usual & (mode | special));
         else
             takeRights(*folder, mode);

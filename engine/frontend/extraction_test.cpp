@@ -1149,6 +1149,27 @@ TEST_F(ExtractionTest, WhoMayReadWhatArrives) {
     EXPECT_EQ(modeOf("opened"), S_ISGID | 0755u);
 }
 
+// The user's mask is for files on the disk. In the other archive a group could no longer write what it shares.
+TEST_F(ExtractionTest, WhatGoesOnIntoAnotherArchiveKeepsItsMode) {
+    const mode_t before = umask(077);
+    command.switches = {"-ol"};
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    extraction.folder({.path = "group", .mode = S_IFDIR | 02775});
+    EXPECT_TRUE(extraction.store({.path = "group/shared", .mode = S_IFREG | 0664}, ""));
+    extraction.folder({.path = "plain"});
+    EXPECT_TRUE(extraction.store({.path = "plain/file"}, ""));
+    extraction.finish();
+    umask(before);
+    const std::pair<const char*, mode_t> wanted[] = {
+        {"group", 02775}, {"group/shared", 0664}, {"plain", 0700}, {"plain/file", 0600}};
+    for (const auto& [name, mode] : wanted) {
+        struct stat status {};
+        ASSERT_EQ(stat((folder / name).c_str(), &status), 0) << name;
+        EXPECT_EQ(status.st_mode & 07777, mode) << name << std::oct << " " << status.st_mode;
+    }
+}
+
 // Who restores a file of a shared folder has a mask, by which the others could no longer write it.
 TEST_F(ExtractionTest, WhatReplacesASharedFileStaysShared) {
     const mode_t before = umask(027);

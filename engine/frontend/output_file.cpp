@@ -94,6 +94,7 @@ bool OutputFile::keep(std::error_code& reason) {
     if (!m_extraction->isGenuine(*this)) return false;
     m_extraction->m_origin.put(m_file.get());
     if (!m_item.comment.empty()) PutPassingComment(m_file.get(), m_item.comment);
+    if (m_extraction->m_passesOn && m_item.mode != 0) fchmod(m_file.get(), m_mode);
     // A time that the disk cannot keep is no reason to lose the file.
     if (m_item.writeTime != NoTime) futimens(m_file.get(), WrittenAt(m_item.writeTime).data());
     // Whoever uses a database needs its journal, too.
