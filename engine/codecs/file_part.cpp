@@ -69,6 +69,11 @@ bool IsChanged(int file, uint64_t size, FileTime writeTime) {
            (static_cast<uint64_t>(status.st_size) != size || WriteTimeOf(status) != writeTime);
 }
 
+bool IsChanged(const std::string& path, uint64_t size, FileTime writeTime) {
+    const Descriptor file(open(path.c_str(), O_PATH | O_CLOEXEC));
+    return file && IsChanged(file.get(), size, writeTime);
+}
+
 bool GoesOnAt(int file, uint64_t at) {
     char next = 0;
     return ReadAt(file, at, &next, 1);

@@ -21,6 +21,7 @@ size_t ReadUpTo(int file, uint64_t at, char* buffer, size_t length);
 // Whether the file has been written to since it was like that. Reading a large one takes a while, and what was read may
 // then be a state in which it never was.
 bool IsChanged(int file, uint64_t size, FileTime writeTime);
+bool IsChanged(const std::string& path, uint64_t size, FileTime writeTime);  // false when it has gone
 // Whether the file goes on behind that place. One that was read at once is whole when it does not.
 bool GoesOnAt(int file, uint64_t at);
 // For a file that was empty, so that nothing of it was read.

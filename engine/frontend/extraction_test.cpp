@@ -36,6 +36,7 @@
 #include "common/testing/refused_call.h"
 #include "common/text/texts.h"
 #include "engine/api/commands.h"
+#include "engine/frontend/link_targets.h"
 
 namespace fs = std::filesystem;
 
@@ -716,6 +717,27 @@ TEST_F(ExtractionTest, LinksAreJudgedByWhereTheyReallyLead) {
     for (const auto& link : links) EXPECT_EQ(fs::is_symlink(folder / link.path), link.stays) << link.path;
     EXPECT_EQ(result.failures.size(), 5u + 1) << "the first of the two called 'swapped' is named, too";
     EXPECT_EQ(contents("d/link") + contents("early"), "texttext");
+}
+
+// As in a backup that is restored where it was made.
+TEST_F(ExtractionTest, FullPathsIntoTheDestinationStayInside) {
+    const std::string top = fs::canonical(folder);
+    fs::create_directory(folder / "sub");
+    fs::create_symlink(top + "/sub", folder / "way");
+    fs::create_symlink("/etc", folder / "off");
+    const struct {
+        std::string destination, target;
+        bool stays;
+    } links[] = {
+        {top, top + "/new/file", true},     {top, top, true},         {top, top + "/../x", false},
+        {top, top + "-old/file", false},    {top, "/etc/x", false},   {top, "../way/../x", true},
+        {top, "../way/../../x", false},     {top, "../off/x", false}, {top, top + "/off/x", false},
+        {"/", "/usr/share/zoneinfo", true}, {"/", "../../lib", true},
+    };
+    for (const auto& link : links) {
+        const Descriptor destination(open(link.destination.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+        EXPECT_EQ(LinkStaysInside(destination.get(), "d/link", link.target), link.stays) << link.target;
+    }
 }
 
 // As a game that saves while the question waits.

@@ -6,14 +6,27 @@
 
 #include <algorithm>
 #include <climits>
+#include <filesystem>
+#include <system_error>
 
 #include "common/text/path_words.h"
 #include "engine/frontend/disk_places.h"
 
 bool LinkStaysInside(int folder, const std::string& place, std::string_view target) {
     if (target == "/dev/null") return true;
-    if (target.empty() || target.starts_with('/') || target.find('\0') != target.npos) return false;
+    if (target.empty() || target.find('\0') != target.npos) return false;
+    std::error_code unknown;
+    const std::string top = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(folder), unknown);
+    if (top == "/") return true;                      // as for a restored /etc: nothing lies outside
     std::string here = FolderOf(place), way(target);  // `here` consists of real folders only
+    const auto startsInside = [&] {
+        if (!way.starts_with('/')) return true;
+        if (top.empty() || !(way + "/").starts_with(top + "/")) return false;
+        way.erase(0, top.size());
+        here.clear();
+        return true;
+    };
+    if (!startsInside()) return false;
     int links = 0;
     for (size_t start = 0; start < way.size();) {
         const size_t end = std::min(way.find('/', start), way.size());
@@ -34,8 +47,8 @@ bool LinkStaysInside(int folder, const std::string& place, std::string_view targ
         char text[PATH_MAX];
         const ssize_t length = next == place ? -1 : readlinkat(folder, next.c_str(), text, sizeof text);
         if (length <= 0 || ++links > MostLinksInPath) return (way.substr(end) + "/").find("/../") == way.npos;
-        if (text[0] == '/') return false;
         way = std::string(text, static_cast<size_t>(length)) + way.substr(end);
+        if (!startsInside()) return false;
         start = 0;
     }
     return true;

@@ -1,5 +1,6 @@
 #include "engine/formats/cab/cab_handler.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 #include "common/archives/bytes.h"
 #include "common/archives/volumes.h"
@@ -7,6 +8,7 @@
 #include "common/text/texts.h"
 #include "engine/formats/cab/blocks.h"
 #include "engine/formats/cab/lzx_encoder.h"
+#include "engine/formats/cab/pack_folders.h"
 #include "engine/formats/cab/tables.h"
 #include "engine/frontend/archive_test.h"
 
@@ -64,6 +66,28 @@ std::string noiseFrom(uint32_t seed) {
 const char* const allNames = "readme.txt docs/a.txt docs/deep/日本語.txt run.sh";
 
 }  // namespace
+
+// Other threads read its end early.
+TEST_F(Cab, AFileThatChangesBeforeAllPiecesAreThereIsKnown) {
+    const fs::path data = source / "data";
+    put("data", std::string((2 << 20) + 1, 'x'));
+    struct stat status {};
+    ASSERT_EQ(stat(data.c_str(), &status), 0);
+    CabPlan::File file;
+    file.entry.size = static_cast<uint32_t>(status.st_size);
+    file.source = data;
+    file.writeTime = WriteTimeOf(status);
+    CabPlan plan;
+    plan.pack(std::move(file), static_cast<uint16_t>(CabMethod::MsZip));
+    EngineRun job(command, &host, result);
+    std::vector<uint32_t> changed;
+    PackCabFolders(job, plan, 0, [&](CabPiece&& piece) {
+        if (piece.isFirst) fs::last_write_time(data, fs::last_write_time(data) + std::chrono::hours(1));
+        changed = piece.changed;
+        return true;
+    });
+    EXPECT_EQ(changed, std::vector<uint32_t>{0});
+}
 
 TEST_F(Cab, CreatedCabinetsComeOutAgain) {
     put("empty", "");

@@ -122,9 +122,10 @@ private:
             if (opened && ReadAt(opened.get(), source.sourceAt + begin - entry.offset, m_bytes.data() + (begin - from),
                                  static_cast<size_t>(end - begin))) {
                 const bool isLast = end == uint64_t{entry.offset} + entry.size;
-                if (isLast && source.writeTime != NoTime &&
-                    (begin == entry.offset ? GoesOnAt(opened.get(), entry.size)
-                                           : IsChanged(opened.get(), entry.size, source.writeTime)))
+                if (!isLast || source.writeTime == NoTime) continue;
+                if (begin != entry.offset)
+                    piece.ended.push_back(*file);
+                else if (GoesOnAt(opened.get(), entry.size))
                     piece.changed.push_back(*file);
                 continue;
             }
@@ -162,5 +163,14 @@ void PackCabFolders(EngineRun& run, const CabPlan& plan, uint8_t reserve, const 
             piece = workers[worker].make(run, plan, places[place], reserve);
             run.advance(places[place].length);
         },
-        [&](size_t place) { return !run.cancelled() && take(std::move(pieces[place % pieces.size()])); });
+        [&](size_t place) {
+            if (run.cancelled()) return false;
+            CabPiece& piece = pieces[place % pieces.size()];
+            // Other threads may have read earlier pieces later than this one, but by now all are there.
+            for (const uint32_t file : piece.ended) {
+                const CabPlan::File& source = plan.files[file];
+                if (IsChanged(source.source, source.entry.size, source.writeTime)) piece.changed.push_back(file);
+            }
+            return take(std::move(piece));
+        });
 }

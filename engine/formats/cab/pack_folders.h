@@ -19,6 +19,7 @@ struct CabPiece {
     uint16_t blocks = 0;
     std::string bytes;
     std::vector<Trouble> troubles;  // files that could not be read; zeros stand in their place
+    std::vector<uint32_t> ended;    // files that began in an earlier piece
     std::vector<uint32_t> changed;  // that were written to while they were read
 };
 

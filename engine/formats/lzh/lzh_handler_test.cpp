@@ -1,5 +1,6 @@
 #include "engine/formats/lzh/lzh_handler.h"
 
+#include <sys/stat.h>
 #include <sys/syscall.h>
 
 #include <cerrno>
@@ -8,6 +9,7 @@
 #include "common/archives/crc16.h"
 #include "common/testing/refused_call.h"
 #include "common/text/coding.h"
+#include "engine/formats/lzh/pack_files.h"
 #include "engine/frontend/archive_test.h"
 
 namespace fs = std::filesystem;
@@ -43,6 +45,22 @@ TEST_F(Lzh, CreatedArchivesComeOutAgain) {
     struct stat status {};
     ASSERT_EQ(stat((out / "run.sh").c_str(), &status), 0);
     EXPECT_EQ(status.st_mode & 0777, 0755u);
+}
+
+// Other threads read its end early.
+TEST_F(Lzh, AFileThatChangesBeforeAllPiecesAreThereIsKnown) {
+    const fs::path data = source / "data";
+    put("data", std::string((2 << 20) + 1, 'x'));
+    struct stat status {};
+    ASSERT_EQ(stat(data.c_str(), &status), 0);
+    EngineRun job(command, &host, result);
+    bool isChanged = false;
+    PackLzhFiles(job, {{data, fs::file_size(data), WriteTimeOf(status), LzhMethod::Lh5}}, [&](LzhPiece&& piece) {
+        if (piece.isFirst) fs::last_write_time(data, fs::last_write_time(data) + std::chrono::hours(1));
+        isChanged = piece.isChanged;
+        return true;
+    });
+    EXPECT_TRUE(isChanged);
 }
 
 TEST_F(Lzh, AddingReplacesInPlaceAndCopiesTheRest) {

@@ -43,9 +43,7 @@ public:
             piece.trouble = {errno ? errno : EIO, std::generic_category()};  // EIO: it has become shorter
             return piece;
         }
-        if (piece.isLast)
-            piece.isChanged = piece.isFirst ? GoesOnAt(file.get(), source.size)
-                                            : IsChanged(file.get(), source.size, source.writeTime);
+        if (piece.isFirst && piece.isLast) piece.isChanged = GoesOnAt(file.get(), source.size);
         const std::string_view own = std::string_view(bytes).substr(before);
         piece.crc = Crc16(0, own);
         if (source.method != LzhMethod::Stored)
@@ -84,5 +82,12 @@ void PackLzhFiles(EngineRun& run, const std::vector<LzhSource>& sources, const s
             piece = workers[worker].make(run, sources[places[place].source], places[place]);
             run.advance(piece.length);
         },
-        [&](size_t place) { return !run.cancelled() && take(std::move(pieces[place % pieces.size()])); });
+        [&](size_t place) {
+            if (run.cancelled()) return false;
+            LzhPiece& piece = pieces[place % pieces.size()];
+            const LzhSource& source = sources[piece.source];
+            // Other threads may have read earlier pieces later than the last one, but by now all are there.
+            if (piece.isLast && !piece.isFirst) piece.isChanged = IsChanged(source.path, source.size, source.writeTime);
+            return take(std::move(piece));
+        });
 }
