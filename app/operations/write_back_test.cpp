@@ -281,6 +281,27 @@ TEST_F(WriteBack, AfterAYesEditsThatTheArchiveDoesNotTakeAreSavedElsewhereAtOnce
     fs::remove_all(lent.parent_path());
 }
 
+// The closed archive is not listed any more after its last edit went back.
+TEST_F(WriteBack, ARenamedEntryThatOthersReplacedAfterItsArchiveWasClosedStays) {
+    const std::string archive = makeZip({{"doc", "text"}});
+    ASSERT_TRUE(document.openArchive(archive));
+    const std::string copy = lentCopy(document);
+    ASSERT_TRUE(RenameEntry(document, document.current(), {.path = "doc"}, "letter"));
+    std::ofstream(copy) << "edited";
+    {
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        ASSERT_TRUE(document.closeTab(document.current()));
+    }
+    ASSERT_EQ(texts(), "edited");
+    std::ofstream(copy) << "edited again";
+    ASSERT_EQ(run("printf newer > letter && zip -q a.zip letter"), 0);
+    ASSERT_TRUE(document.openArchive(archive));
+    ScriptedUser user({{Button::Yes}, {Button::No}});  // into the archive, but not elsewhere
+    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    EXPECT_EQ(texts(), "newer");
+    EXPECT_EQ(user.said.size(), 2u);
+}
+
 // As from another computer, over a slow network.
 TEST_F(WriteBack, AnArchiveThatIsJustBeingReplacedGetsTheEditWhenItIsWhole) {
     for (const char* const bytesThere : {"90", "0"}) {
