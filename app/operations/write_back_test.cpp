@@ -953,6 +953,24 @@ TEST_F(WriteBack, AnEntryThatHasMovedIsOfferedInAnotherWindowToo) {
     EXPECT_EQ(texts(), "edit");
 }
 
+TEST_F(WriteBack, AnEntryThatOthersReplacedBeforeItsFolderMovedStays) {
+    ASSERT_EQ(run("mkdir scene; echo text > scene/doc; zip -qr old.zip scene; echo newer > scene/doc"), 0);
+    ASSERT_EQ(run("zip -qD a.zip scene/doc"), 0);
+    TabData& old = document.current();
+    ASSERT_TRUE(document.openArchive(folder / "old.zip"));
+    TabData& now = document.addTab();
+    ASSERT_TRUE(document.openArchive(folder / "a.zip", now));
+    const std::string copy = OpenedCopies(document, {old.entries->find("scene/doc")}).at(0);
+    ASSERT_EQ(run("zip -qd old.zip scene/doc"), 0);
+    ASSERT_TRUE(document.refresh(old));
+    FollowMovedEntries(old, now, {{.path = "scene", .kind = ArcName::Tree}}, {"scene"});
+    std::ofstream(copy) << "edited";
+    ScriptedUser user({{Button::Yes}, {Button::No}});  // into the archive, but not elsewhere
+    for (TabData* const tab : {&now, &old}) EXPECT_TRUE(document.closeTab(*tab));
+    EXPECT_EQ(texts(), "newer");
+    EXPECT_EQ(user.said.size(), 2u);
+}
+
 // As when one was saved over the other.
 TEST_F(WriteBack, AnArchiveThatWasOpenInTwoTabsGetsWhatIsSavedLaterFromEither) {
     const std::string archive = makeZip({{"doc", "1"}, {"next", "2"}});
