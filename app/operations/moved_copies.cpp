@@ -73,6 +73,13 @@ std::string placeAfterMove(const OpenedItem& item, const TabData& from, const st
     return places[static_cast<size_t>(moved - entries.begin())] + item.entry.substr(moved->path.size());
 }
 
+// Somebody else has put another file in the place of the copy's entry, and that has moved with the folder around it. On
+// its way to or from a site a text may change its size.
+bool isOtherFile(const OpenedItem& item, const ArcEntry& moved, const TabData& from, const TabData& to) {
+    const bool areKnown = item.packed.size != notListed && moved.size != notListed;
+    return areKnown && !from.isSite() && !to.isSite() && moved.size != item.packed.size;
+}
+
 }  // namespace
 
 MovedCopies LeaveCopies(TabData& tab) {
@@ -112,7 +119,8 @@ void FollowMovedEntries(TabData& from, TabData& to, const std::vector<ArcName>& 
         const uint32_t now = to.entries->find(place);
         const bool isListed = now != ArcEntryMap::None;
         const bool isUnseen = to.isSite() && !isListed && !place.empty();  // in a folder that nobody has entered
-        if (!isUnseen && (!isListed || to.entries->findNext(now) != ArcEntryMap::None)) {
+        const bool isOnly = isListed && to.entries->findNext(now) == ArcEntryMap::None;
+        if (!isUnseen && (!isOnly || isOtherFile(item, (*to.entries)[now], from, to))) {
             staying.push_back(std::move(item));
             continue;
         }

@@ -154,7 +154,7 @@ int store(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
         AppMessageBox(ToQString(item.entry) + ": 他のプログラムが、このファイルをまだ保存しています。", Box::Warning);
         return ArcFailed;
     }
-    const LaidState now = RunOnWorker([&] { return StateNow(item.file); });
+    LaidState now = RunOnWorker([&] { return StateNow(item.file); });
     const PrivateFolder stage("stage");
     std::error_code reason;
     const fs::path file = namedLikeEntry(item, stage, reason);
@@ -168,7 +168,8 @@ int store(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
     command.outputFolder = FolderOf(item.entry);
     command.password = passwordFor(tab, item);
     const int code = GetArc().Command(command, operation).code;
-    const bool isStable = ChangeTimeOf(item.file) == now.changeTime;
+    // A second name counts as a change of the file, though not of its contents.
+    const bool isStable = RunOnWorker([&] { return IsThere(item.file) && !IsChanged(item.file, now); });
     if (code == ArcSomeFailed && !isStable) item.packed.size = notListed;  // the archive has got a part of it
     if (code != ArcDone) return code;
     item.settle(now);  // saved again meanwhile: offered again

@@ -281,6 +281,27 @@ TEST_F(WriteBack, AfterAYesEditsThatTheArchiveDoesNotTakeAreSavedElsewhereAtOnce
     fs::remove_all(lent.parent_path());
 }
 
+// The closed archive is not listed any more after its last edit went back.
+TEST_F(WriteBack, ARenamedEntryThatOthersReplacedAfterItsArchiveWasClosedStays) {
+    const std::string archive = makeZip({{"doc", "text"}});
+    ASSERT_TRUE(document.openArchive(archive));
+    const std::string copy = lentCopy(document);
+    ASSERT_TRUE(RenameEntry(document, document.current(), {.path = "doc"}, "letter"));
+    std::ofstream(copy) << "edited";
+    {
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        ASSERT_TRUE(document.closeTab(document.current()));
+    }
+    ASSERT_EQ(texts(), "edited");
+    std::ofstream(copy) << "edited again";
+    ASSERT_EQ(run("printf newer > letter && zip -q a.zip letter"), 0);
+    ASSERT_TRUE(document.openArchive(archive));
+    ScriptedUser user({{Button::Yes}, {Button::No}});  // into the archive, but not elsewhere
+    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    EXPECT_EQ(texts(), "newer");
+    EXPECT_EQ(user.said.size(), 2u);
+}
+
 // As from another computer, over a slow network.
 TEST_F(WriteBack, AnArchiveThatIsJustBeingReplacedGetsTheEditWhenItIsWhole) {
     for (const char* const bytesThere : {"90", "0"}) {
@@ -930,6 +951,24 @@ TEST_F(WriteBack, AnEntryThatHasMovedIsOfferedInAnotherWindowToo) {
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     EXPECT_TRUE(WriteBackOpenedItems(other, other.current()));
     EXPECT_EQ(texts(), "edit");
+}
+
+TEST_F(WriteBack, AnEntryThatOthersReplacedBeforeItsFolderMovedStays) {
+    ASSERT_EQ(run("mkdir scene; echo text > scene/doc; zip -qr old.zip scene; echo newer > scene/doc"), 0);
+    ASSERT_EQ(run("zip -qD a.zip scene/doc"), 0);
+    TabData& old = document.current();
+    ASSERT_TRUE(document.openArchive(folder / "old.zip"));
+    TabData& now = document.addTab();
+    ASSERT_TRUE(document.openArchive(folder / "a.zip", now));
+    const std::string copy = OpenedCopies(document, {old.entries->find("scene/doc")}).at(0);
+    ASSERT_EQ(run("zip -qd old.zip scene/doc"), 0);
+    ASSERT_TRUE(document.refresh(old));
+    FollowMovedEntries(old, now, {{.path = "scene", .kind = ArcName::Tree}}, {"scene"});
+    std::ofstream(copy) << "edited";
+    ScriptedUser user({{Button::Yes}, {Button::No}});  // into the archive, but not elsewhere
+    for (TabData* const tab : {&now, &old}) EXPECT_TRUE(document.closeTab(*tab));
+    EXPECT_EQ(texts(), "newer");
+    EXPECT_EQ(user.said.size(), 2u);
 }
 
 // As when one was saved over the other.
