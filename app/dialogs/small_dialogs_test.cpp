@@ -24,8 +24,9 @@
 TEST(NameList, KeepsEachNameOnce) {
     const struct {
         const char *given, *renamed, *expected;
-    } cases[] = {{";;a;;b;", nullptr, "a;b;"}, {"b;a;B", nullptr, "a;b;"}, {"a;b;", "c*", "b;c*;"},
-                 {"a;b;", "B", "b;"},          {"a;b;", "x/y", "a;b;"},    {"", nullptr, ""}};
+    } cases[] = {
+        {";;a;;b;", nullptr, "a;b;"}, {"b;a;B", nullptr, "a;b;"},    {"a;b;", "c*", "b;c*;"}, {"a;b;", "B", "b;"},
+        {"a;b;", "x/y", "a;b;"},      {"a;b;", "c*; d;", "b;c*;d;"}, {"", nullptr, ""}};
     for (const auto& c : cases) {
         QString names = c.given;
         WhenDialogOpens([&](QWidget* dialog) {

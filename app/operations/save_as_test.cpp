@@ -296,7 +296,7 @@ TEST_F(SavingAs, AnEditThatWasPutOffIsOfferedAgainBeforeTheArchiveIsGivenAway) {
 TEST_F(SavingAs, AnArchiveThatTakesNoEditsIsGivenAwayWithoutAnotherQuestion) {
     editInReadOnlyArchive();
     {
-        ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        ScriptedUser user({{Button::Yes}, {Button::Ok}, {Button::No}});
         WriteBackOpenedItems(document, tab());
         EXPECT_EQ(std::ranges::count(user.said, Tr(Str::ArchiveIsReadOnly)), 1);
     }
@@ -320,6 +320,16 @@ TEST_F(SavingAs, WhoPutAnEditOffHearsThatAReadOnlyArchiveIsGivenAwayWithoutIt) {
     EXPECT_FALSE(offerAgain());
     ASSERT_EQ(user.said.size(), 4u) << "told once";
     EXPECT_TRUE(user.said[2].contains(Tr(Str::ArchiveIsReadOnly)) && user.said[2].contains("doc"));
+}
+
+TEST_F(SavingAs, WhoHasChosenNoPlaceForRefusedEditsHearsThatTheArchiveIsGivenAwayWithoutThem) {
+    editInReadOnlyArchive();
+    ScriptedUser user({{Button::Yes}, {Button::Ok}, {Button::Cancel}, {Button::Cancel}, {Button::Ok}});
+    EXPECT_FALSE(WriteBackOpenedItems(document, tab()));
+    EXPECT_FALSE(SaveArchiveIfNew(document, nullptr));
+    EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &tab());
+    EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &tab());
+    EXPECT_EQ(user.said.size(), 5u) << "told until he agrees";
 }
 
 TEST_F(SavingAs, WhatWasEditedInAReadOnlyArchiveIsOfferedToTheNewOneOnly) {

@@ -245,9 +245,10 @@ bool offerElsewhereAfter(const std::string& refusal, const std::vector<OpenedIte
     AppMessageBox(ToQString(refusal), Box::Warning);
     const QString question = elsewhereQuestion + QString("\n") + EntryLines(items) +
                              "\n\n※ 編集したファイルの入った新しい書庫は、[名前を付けて保存] で作成できます。";
-    const bool goesOn = OfferToSaveElsewhere(question, items, when);
-    for (OpenedItem* item : items) item->isKnownMissing = true;
-    return goesOn;
+    // Who puts that off, too, may still believe to hand his edits on with the archive.
+    const bool isAnswered = OfferToSaveElsewhere(question, items, when);
+    for (OpenedItem* item : items) item->isKnownMissing = isAnswered;
+    return isAnswered;
 }
 
 }  // namespace

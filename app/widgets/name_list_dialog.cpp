@@ -44,9 +44,14 @@ public:
                 Qt::QueuedConnection);
     }
 
+    // A row may hold several patterns, typed as they stand in the field.
     QString names() const {
         QString all;
-        for (int i = 0; i < m_list->topLevelItemCount(); ++i) all += m_list->topLevelItem(i)->text(0) + ";";
+        for (int i = 0; i < m_list->topLevelItemCount(); ++i) {
+            for (const QString& name : m_list->topLevelItem(i)->text(0).split(';')) {
+                if (!name.trimmed().isEmpty()) all += name.trimmed() + ";";
+            }
+        }
         return all;
     }
 
@@ -150,7 +155,7 @@ private:
     }
 
     bool isAllowed(const QString& name) const {
-        const QString forbidden = m_plainNames ? "\\/:*?\"<>|;" : "/\"<>|;";
+        const QString forbidden = m_plainNames ? "\\/:*?\"<>|;" : "/\"<>|";
         return std::none_of(name.begin(), name.end(), [&](QChar letter) { return forbidden.contains(letter); });
     }
 
