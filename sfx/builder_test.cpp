@@ -12,6 +12,7 @@
 #include "app/document/document.h"
 #include "app/operations/create_sfx.h"
 #include "app/operations/release_tab.h"
+#include "app/security/arc_passwords.h"
 #include "app/tools/sfx/build_options.h"
 #include "app/tools/sfx/installer_dialog.h"
 #include "app/tools/split/joiners.h"
@@ -432,6 +433,15 @@ TEST_F(SfxBuilder, AnIconFileWhoseNameWasOnlyTypedCounts) {
     SfxOptions saved;
     SfxNamedSettings(true).load("標準の設定", saved, true, false);
     EXPECT_EQ(saved.iconFile, icon);
+}
+
+TEST_F(SfxBuilder, ThePasswordIsKnownForTheFinishedProgramAlone) {
+    const fs::path program = folder / "made.run";
+    ASSERT_EQ(create(ZipSfx, "budzipw.exe", program, {.encrypt = true}, "kept"), ArcDone);
+    std::vector<std::string> known;
+    for (const auto& [archive, record] : ArcPasswords().records())
+        if (record.password == "kept") known.push_back(archive);
+    EXPECT_EQ(known, std::vector<std::string>{fs::canonical(program)});
 }
 
 TEST_F(SfxBuilder, SevenZipArchivesExtractOrInstall) {

@@ -233,7 +233,7 @@ bool mayLackEdits(TabData& tab, const std::string& reason) {
     if (missing.empty()) return true;
     const QString question =
         "\n\n編集したファイルは、この書庫に入っていません。このまま続けますか？\n"
-        "※ 先に [名前を付けて保存] を使うと、編集したファイルも新しい書庫に入れられます。\n";
+        "※ 先に [名前を付けて保存] で ZIP などの形式を選ぶと、編集したファイルも新しい書庫に入れられます。\n";
     constexpr int flags = Box::OkCancel | Box::Warning | Box::SecondDefault;
     if (AppMessageBox(ToQString(reason) + question + EntryLines(missing), flags) != Button::Ok) return false;
     for (OpenedItem* item : missing) item->isKnownMissing = true;
@@ -243,8 +243,9 @@ bool mayLackEdits(TabData& tab, const std::string& reason) {
 // After a Yes the user wants to keep his edits, as those in a mail's attachment, which takes none.
 bool offerElsewhereAfter(const std::string& refusal, const std::vector<OpenedItem*>& items, WriteBackWhen when) {
     AppMessageBox(ToQString(refusal), Box::Warning);
-    const QString question = elsewhereQuestion + QString("\n") + EntryLines(items) +
-                             "\n\n※ 編集したファイルの入った新しい書庫は、[名前を付けて保存] で作成できます。";
+    const QString question =
+        elsewhereQuestion + QString("\n") + EntryLines(items) +
+        "\n\n※ 編集したファイルの入った新しい書庫は、[名前を付けて保存] で ZIP などの形式を選ぶと作成できます。";
     // Who puts that off, too, may still believe to hand his edits on with the archive.
     const bool isAnswered = OfferToSaveElsewhere(question, items, when);
     for (OpenedItem* item : items) item->isKnownMissing = isAnswered;

@@ -216,6 +216,8 @@ int MakeSfx(QWidget* owner, const ArcFile& archive, const ArcEntryMap& entries, 
     const std::optional<std::string> password =
         RunOnWorker([&] { return ArcPasswords().FindArcPassword(archive.path); });
     if (!MoveFile(program, BehindLinks(output), replaces, reason)) return build.codeOf(reason);
+    // The engine's work on the program has left a record of the place where it was built.
+    if (password) RunOnWorker([&] { ArcPasswords().ForgetArcPassword(program); });
     nearby.reset();  // signing needs that place too
     const bool isUnsigned = build.signs && !SignProgramFile(owner, output);
     if (password) RunOnWorker([&] { ArcPasswords().RememberArcPassword(output, *password); });
