@@ -280,6 +280,10 @@ TEST_F(Probe, DiscImagesComeBeforeDisks) {
     EXPECT_EQ(found.headerKind, Format::Udf);
     const std::string scratched = std::string(32768 + 2048, '\0') + "\2CD001" + std::string(2048, '\0');
     EXPECT_EQ(probe("copy.bin", scratched + zipArchive()).type, Type::Iso);
+    const std::string pause(150 * 2048, '\0');
+    const ArcFile burnt = probe("copy.nrg", pause + image + zipArchive() + "NER5");
+    EXPECT_EQ(burnt.headerKind, Format::Udf);
+    EXPECT_EQ(burnt.dataOffset, pause.size());
 }
 
 TEST_F(Probe, NamesHelpWithoutSignature) {
