@@ -222,22 +222,26 @@ bool isLbr(Bytes head) {
     return head.has(0, "\0           \0\0") && head.u16(14) != 0;
 }
 
-// What Outlook makes of a mail's attachments, "winmail.dat". With a single one nothing else is missed. Each attribute
-// has a level, an id, a length and a sum; this id begins an attachment.
+// What Outlook makes of a mail's attachments, "winmail.dat". With a single file nothing else is missed; pictures in the
+// text are none. Each attribute has a level, an id, a length and a sum.
 bool hasSeveralAttachments(const ProbedFile& file) {
-    constexpr uint64_t firstAttribute = 6, sumSize = 2;
-    constexpr size_t headerSize = 9, idAt = 1, lengthAt = 5, mostAttributes = 1000;
-    constexpr uint32_t attachment = 0x00069002;
+    constexpr uint64_t firstAttribute = 6, headerSize = 9, sumSize = 2;
+    constexpr size_t idAt = 1, lengthAt = 5, mostAttributes = 1000;
+    constexpr uint32_t attachment = 0x00069002, title = 0x00018010;
+    constexpr std::string_view asFile("\1\0", 2), pictureInText = "image0";
     if (!file.head().starts("\x78\x9F\x3E\x22")) return false;
-    int found = 0;
+    int files = 0;
     uint64_t at = firstAttribute;
-    for (size_t seen = 0; seen < mostAttributes && found < 2; ++seen) {
-        const std::string header = file.read(at, headerSize);
-        if (header.size() < headerSize) break;
-        if (Bytes(header).u32(idAt) == attachment) ++found;
-        at += headerSize + Bytes(header).u32(lengthAt) + sumSize;
+    for (size_t seen = 0; seen < mostAttributes; ++seen) {
+        const std::string attribute = file.read(at, headerSize + pictureInText.size());
+        if (attribute.size() < headerSize) break;
+        const uint32_t id = Bytes(attribute).u32(idAt);
+        const std::string_view data = std::string_view(attribute).substr(headerSize);
+        if (id == attachment && data.starts_with(asFile)) ++files;
+        if (id == title && data == pictureInText) --files;
+        at += headerSize + Bytes(attribute).u32(lengthAt) + sumSize;
     }
-    return found > 1;
+    return files > 1;
 }
 
 }  // namespace

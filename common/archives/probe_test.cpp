@@ -415,9 +415,10 @@ TEST_F(Probe, ArchivesBehindOtherThings) {
     const auto attribute = [](uint32_t id, const std::string& data) {
         return "\2" + little(id, 4) + little(data.size(), 4) + data + "\0\0"s;
     };
-    const std::string beginning = attribute(0x00069002, std::string(14, '\0'));
+    const std::string beginning = attribute(0x00069002, "\1"s + std::string(13, '\0'));
+    const std::string picture = beginning + attribute(0x00018010, "image001.png\0"s) + attribute(0x0006800F, rest);
     const std::string mail = "\x78\x9F\x3E\x22\1\0"s, zip = beginning + attribute(0x0006800F, zipArchive());
-    EXPECT_EQ(probe("winmail.dat", mail + zip).type, Type::Zip);
+    EXPECT_EQ(probe("winmail.dat", mail + picture + zip).type, Type::Zip);
     EXPECT_EQ(probe("winmail.dat", mail + zip + beginning + attribute(0x0006800F, rest)).type, Type::Unknown);
     // Disks on which one lies.
     const std::string number4096("\0\x10\0\0", 4), zeros(4096, '\0');
