@@ -135,7 +135,7 @@ void probeContent(const ProbedFile& file, ProbeDepth depth, ArcFile& answer) {
     }
     if (auto other = sevenZipFamily(file)) return take(answer, *other);
     const Finding named = byExtension(answer.path);
-    if (full && !holdsArchivesUnseen(file.head()) && !isUnreadDisk(file)) {
+    if (full && !holdsArchivesUnseen(file) && !isUnreadDisk(file)) {
         const std::optional<Finding> behind = archiveBehindSomething(file);
         if (behind && !isOnlyInside(file, *behind, named)) {
             // The oldest programs of DOS have no mark but their name.

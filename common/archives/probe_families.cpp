@@ -59,6 +59,25 @@ std::optional<ArchiveTypeCode> typeBySignature(Bytes head) {
     return {};
 }
 
+constexpr uint64_t DiscSector = 2048;
+
+// The descriptors follow one another from sector 16 on, those of ISO 9660 before those of UDF. With the first one
+// damaged, the others may still lead to all files.
+std::optional<Finding> discFrom(const ProbedFile& file, uint64_t begin) {
+    constexpr uint64_t firstSector = 16, lastSector = 80;
+    std::optional<Finding> found;
+    for (uint64_t sector = firstSector; sector < lastSector; ++sector) {
+        const std::string mark = file.read(begin + sector * DiscSector + 1, 5);
+        if (mark == "NSR02" || mark == "NSR03")
+            return Finding{ArchiveTypeCode::Iso, TarArchiveKind::Unknown, SevenZipFormatId::Udf, begin};
+        if (mark == "CD001" || mark == "BEA01")
+            found = Finding{ArchiveTypeCode::Iso, TarArchiveKind::Unknown, SevenZipFormatId::Iso, begin};
+        else if (mark != "BOOT2" && mark != "CDW02" && mark != "TEA01" && sector != firstSector)
+            break;
+    }
+    return found;
+}
+
 }  // namespace
 
 bool isTarHeader(Bytes block) {
@@ -83,19 +102,10 @@ std::optional<Finding> ownFamily(const ProbedFile& file) {
     return stream;
 }
 
-// The descriptors follow one another from sector 16 on, those of ISO 9660 before those of UDF. With the first one
-// damaged, the others may still lead to all files.
 std::optional<Finding> discImage(const ProbedFile& file) {
-    constexpr uint64_t Sector = 2048, FirstSector = 16, LastSector = 80;
-    std::optional<Finding> found;
-    for (uint64_t sector = FirstSector; sector < LastSector; ++sector) {
-        const std::string mark = file.read(sector * Sector + 1, 5);
-        if (mark == "NSR02" || mark == "NSR03")
-            return Finding{ArchiveTypeCode::Iso, TarArchiveKind::Unknown, SevenZipFormatId::Udf};
-        if (mark == "CD001" || mark == "BEA01")
-            found = Finding{ArchiveTypeCode::Iso, TarArchiveKind::Unknown, SevenZipFormatId::Iso};
-        else if (mark != "BOOT2" && mark != "CDW02" && mark != "TEA01" && sector != FirstSector)
-            break;
-    }
-    return found;
+    if (const auto disc = discFrom(file, 0)) return disc;
+    // Some burning programs (".nrg") also store the two seconds of silence in front of the first track.
+    constexpr uint64_t pause = 150;
+    const bool isSilent = file.head().text().find_first_not_of('\0') == std::string_view::npos;
+    return isSilent ? discFrom(file, pause * DiscSector) : std::nullopt;
 }

@@ -45,7 +45,7 @@ bool isTarHeader(Bytes block);  // "ustar" or a right checksum
 std::optional<Finding> compressedStream(const ProbedFile& file);
 // Whether it begins like an archive, a packed file or a disc of a kind that has no reader here. An archive that lies in
 // it as it was, because nothing could make it smaller, would pass for the whole.
-bool holdsArchivesUnseen(Bytes head);
+bool holdsArchivesUnseen(const ProbedFile& file);
 
 // probe_formats.cpp: what the 7-Zip engine opens.
 std::optional<Finding> sevenZipFamily(const ProbedFile& file);

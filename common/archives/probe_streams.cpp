@@ -222,6 +222,28 @@ bool isLbr(Bytes head) {
     return head.has(0, "\0           \0\0") && head.u16(14) != 0;
 }
 
+// What Outlook makes of a mail's attachments, "winmail.dat". With a single file nothing else is missed; pictures in the
+// text are none. Each attribute has a level, an id, a length and a sum.
+bool hasSeveralAttachments(const ProbedFile& file) {
+    constexpr uint64_t firstAttribute = 6, headerSize = 9, sumSize = 2;
+    constexpr size_t idAt = 1, lengthAt = 5, mostAttributes = 1000;
+    constexpr uint32_t attachment = 0x00069002, title = 0x00018010;
+    constexpr std::string_view asFile("\1\0", 2), pictureInText = "image0";
+    if (!file.head().starts("\x78\x9F\x3E\x22")) return false;
+    int files = 0;
+    uint64_t at = firstAttribute;
+    for (size_t seen = 0; seen < mostAttributes; ++seen) {
+        const std::string attribute = file.read(at, headerSize + pictureInText.size());
+        if (attribute.size() < headerSize) break;
+        const uint32_t id = Bytes(attribute).u32(idAt);
+        const std::string_view data = std::string_view(attribute).substr(headerSize);
+        if (id == attachment && data.starts_with(asFile)) ++files;
+        if (id == title && data == pictureInText) --files;
+        at += headerSize + Bytes(attribute).u32(lengthAt) + sumSize;
+    }
+    return files > 1;
+}
+
 }  // namespace
 
 std::optional<Finding> compressedStream(const ProbedFile& file) {
@@ -244,12 +266,14 @@ std::optional<Finding> compressedStream(const ProbedFile& file) {
     return {};
 }
 
-bool holdsArchivesUnseen(Bytes head) {
+bool holdsArchivesUnseen(const ProbedFile& file) {
+    const Bytes head = file.head();
     constexpr std::string_view rawDisc("\0\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\0", 12);
     // The first two are of lz4, the next ones of lzip, lzop, lrzip and zpaq. "TAPE" begins a backup made by Windows.
     constexpr std::string_view marks[] = {"\x04\x22M\x18", "\x02\x21L\x18", "LZIP", "\x89LZO", "LRZI", "7kSt\xA0",
                                           "zPQ",           "ALZ\1",         "EGGA", "StuffIt", "SIT!", "ZOO ",
                                           "HLSQZ",         "LZX",           "TAPE", rawDisc};
-    return isArc(head) || isLbr(head) ||
+    const bool isOfPhone = head.starts("ANDROID BACKUP\n") || head.starts("MIUI BACKUP\n");
+    return isOfPhone || isArc(head) || isLbr(head) || hasSeveralAttachments(file) ||
            std::ranges::any_of(marks, [&](std::string_view mark) { return head.text().starts_with(mark); });
 }

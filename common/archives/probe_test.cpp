@@ -280,6 +280,10 @@ TEST_F(Probe, DiscImagesComeBeforeDisks) {
     EXPECT_EQ(found.headerKind, Format::Udf);
     const std::string scratched = std::string(32768 + 2048, '\0') + "\2CD001" + std::string(2048, '\0');
     EXPECT_EQ(probe("copy.bin", scratched + zipArchive()).type, Type::Iso);
+    const std::string pause(150 * 2048, '\0');
+    const ArcFile burnt = probe("copy.nrg", pause + image + zipArchive() + "NER5");
+    EXPECT_EQ(burnt.headerKind, Format::Udf);
+    EXPECT_EQ(burnt.dataOffset, pause.size());
 }
 
 TEST_F(Probe, NamesHelpWithoutSignature) {
@@ -404,10 +408,18 @@ TEST_F(Probe, ArchivesBehindOtherThings) {
     EXPECT_EQ(probe("setup.ex_", "MZ" + damaged + lzhArchive()).type, Type::Lzh);
     EXPECT_EQ(probe("download.7z", "\r\n" + sevenZipArchive() + "\n").dataOffset, 2u) << "as some web sites send it";
     // What holds one that could not be packed any more.
-    for (const std::string& mark :
-         {"\x04\x22M\x18"s, "LZIP"s, "\x89LZO"s, "LRZI"s, "TAPE"s, "\x1A\x02MAPS.ZIP\0"s, "\0           \0\0\1\0"s})
+    for (const std::string& mark : {"\x04\x22M\x18"s, "LZIP"s, "\x89LZO"s, "LRZI"s, "TAPE"s, "ANDROID BACKUP\n"s,
+                                    "\x1A\x02MAPS.ZIP\0"s, "\0           \0\0\1\0"s})
         EXPECT_EQ(probe("backup.tar.lz4", mark + damaged + sevenZipArchive()).type, Type::Unknown) << mark;
     EXPECT_EQ(probe("unknown", "\x1A\x02" + damaged + sevenZipArchive()).type, Type::SevenZip);
+    const auto attribute = [](uint32_t id, const std::string& data) {
+        return "\2" + little(id, 4) + little(data.size(), 4) + data + "\0\0"s;
+    };
+    const std::string beginning = attribute(0x00069002, "\1"s + std::string(13, '\0'));
+    const std::string picture = beginning + attribute(0x00018010, "image001.png\0"s) + attribute(0x0006800F, rest);
+    const std::string mail = "\x78\x9F\x3E\x22\1\0"s, zip = beginning + attribute(0x0006800F, zipArchive());
+    EXPECT_EQ(probe("winmail.dat", mail + picture + zip).type, Type::Zip);
+    EXPECT_EQ(probe("winmail.dat", mail + zip + beginning + attribute(0x0006800F, rest)).type, Type::Unknown);
     // Disks on which one lies.
     const std::string number4096("\0\x10\0\0", 4), zeros(4096, '\0');
     const std::pair<size_t, std::string> disks[] = {

@@ -24,14 +24,15 @@ std::optional<uint64_t> lastSessionInDrive(int descriptor) {
 
 }  // namespace
 
-bool DiscFile::open(const std::string& path, std::error_code& reason, std::optional<uint64_t> session) {
+bool DiscFile::open(const std::string& path, std::error_code& reason, std::optional<uint64_t> session, uint64_t begin) {
     m_file.reset(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
     if (!m_file) {
         reason = {errno, std::generic_category()};
         return false;
     }
     const std::optional<uint64_t> length = ReadableLength(m_file.get(), reason);
-    m_total = length.value_or(0);
+    m_begin = std::min(begin, length.value_or(0));
+    m_total = length.value_or(0) - m_begin;
     if (!session) session = lastSessionInDrive(m_file.get());
     m_session = session ? *session : lastSessionOfImage();
     return length.has_value();
@@ -68,7 +69,7 @@ bool DiscFile::read(uint64_t at, uint64_t length, std::string& bytes) const {
     bytes.clear();
     if (!holds(at, length)) return false;
     bytes.resize(length);
-    return ReadAt(m_file.get(), at, bytes.data(), bytes.size());
+    return ReadAt(m_file.get(), m_begin + at, bytes.data(), bytes.size());
 }
 
 bool DiscFile::readDescriptor(uint64_t number, std::string& sector) const {

@@ -9,11 +9,12 @@
 
 constexpr uint64_t SectorSize = 2048;
 
-// An image as a stretch of bytes.
+// An image as a stretch of bytes. All places count from its first sector, which may lie further on in the file.
 class DiscFile {
 public:
     // Without a session it is the last one.
-    bool open(const std::string& path, std::error_code& reason, std::optional<uint64_t> session = {});
+    bool open(const std::string& path, std::error_code& reason, std::optional<uint64_t> session = {},
+              uint64_t begin = 0);
     // Exactly that stretch; false when some of it lies outside the image or cannot be read.
     bool read(uint64_t at, uint64_t length, std::string& bytes) const;
     // One of the descriptors at the beginning of the session. One that was lost is all zeros, as in copies of scratched
@@ -22,6 +23,7 @@ public:
     bool holds(uint64_t at, uint64_t length) const { return at <= m_total && length <= m_total - at; }
     uint64_t size() const { return m_total; }
     int descriptor() const { return m_file.get(); }
+    uint64_t begin() const { return m_begin; }
     // A disc can be written to again. Each such session describes all files anew, also those that stay where they are.
     // This is the sector where the one that is read begins.
     uint64_t session() const { return m_session; }
@@ -30,5 +32,5 @@ private:
     uint64_t lastSessionOfImage() const;
 
     Descriptor m_file;
-    uint64_t m_total = 0, m_session = 0;
+    uint64_t m_begin = 0, m_total = 0, m_session = 0;
 };

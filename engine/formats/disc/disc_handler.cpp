@@ -10,7 +10,7 @@ enum class Opened { Ready, Unknown, Failed };
 
 Opened open(EngineRun& run, DiscImage& image) {
     std::error_code reason;
-    if (!image.open(run.command.archive, reason)) {
+    if (!image.open(run.command.archive, reason, {}, run.file().dataOffset)) {
         run.failed(run.command.archive, SystemErrorText(reason));
         return Opened::Failed;
     }
@@ -73,7 +73,7 @@ int run(EngineRun& run) {
 int check(const ArcFile& file, uint16_t& kind) {
     DiscImage image;
     std::error_code reason;
-    if (!image.open(file.path, reason)) return -1;
+    if (!image.open(file.path, reason, {}, file.dataOffset)) return -1;
     if (!image.read([] { return false; })) return sevenZipHandler.check(file, kind);
     return !image.contents().damaged;
 }

@@ -15,8 +15,9 @@
 // those of ISO 9660.
 class DiscImage {
 public:
-    bool open(const std::string& path, std::error_code& reason, std::optional<uint64_t> session = {}) {
-        return m_file.open(path, reason, session);
+    bool open(const std::string& path, std::error_code& reason, std::optional<uint64_t> session = {},
+              uint64_t begin = 0) {
+        return m_file.open(path, reason, session, begin);
     }
     // False for a kind of image that this reader does not know. `stopped` is asked now and then.
     bool read(const std::function<bool()>& stopped, const NameCoding& coding = NameCoding());

@@ -472,6 +472,19 @@ TEST_F(Disc, PackedContentsAreRefusedUnderJolietNamesToo) {
     EXPECT_EQ(read(out / "docs/長い名前のファイル.txt"), "text");
 }
 
+TEST_F(Disc, ThePauseInFrontOfTheTrackIsPassedOver) {
+    const std::string pause(150 * SectorSize, '\0');
+    for (const char* options : {"-R", "-udf -J -R"}) {
+        SCOPED_TRACE(options);
+        make(options);
+        write(pause + read(archive) + "NER5" + std::string(8, '\1'));
+        fs::remove_all(out);
+        ASSERT_EQ(run('x'), ArcDone) << failures();
+        const std::string compare = "diff -r --no-dereference '" + source.string() + "' '" + out.string() + "'";
+        EXPECT_EQ(std::system(compare.c_str()), 0);
+    }
+}
+
 TEST_F(Disc, ALaterSessionHasTheOlderFilesToo) {
     constexpr uint64_t alignment = 16;
     fs::permissions(source / "run.sh", fs::perms::owner_all);

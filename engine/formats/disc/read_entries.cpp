@@ -103,9 +103,9 @@ private:
         bool isWhole = true;
         for (uint32_t number = 0; isWhole && number < entry.extents; ++number) {
             const DiscExtent& extent = m_contents.extents[entry.firstExtent + number];
-            isWhole = extent.isStored
-                          ? CopyContents(m_run, m_image.bytes().descriptor(), extent.at, extent.length, file)
-                          : file.hole(extent.length);
+            const uint64_t at = m_image.bytes().begin() + extent.at;
+            isWhole = extent.isStored ? CopyContents(m_run, m_image.bytes().descriptor(), at, extent.length, file)
+                                      : file.hole(extent.length);
         }
         if (isWhole) file.keep();
     }
