@@ -16,11 +16,13 @@
 
 #include "app/archiver/tab.h"
 #include "app/core/look_up.h"
+#include "app/core/volumes.h"
 #include "app/document/document.h"
 #include "app/operations/site_copies.h"
 #include "app/operations/work_copies.h"
 #include "common/archives/meant_entry.h"
 #include "common/files/folders.h"
+#include "common/files/laid_folder.h"
 #include "common/files/whole_file.h"
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
@@ -106,6 +108,8 @@ void TakeOverCopies(TabData& tab, const std::string& folder) {
         OpenedItem item;
         pass(stream, item);
         if (stream.status() != QDataStream::Ok) break;
+        // Once the other window has ended, nobody else holds the folder of an archive that is closed.
+        if (!IsBelow(item.file, folder)) AdoptOpenedFolder(LaidFolder::around(item.file).path.parent_path());
         tab.openedItems.push_back(std::move(item));
     }
     std::filesystem::remove(folder + listName, ignored);

@@ -55,6 +55,18 @@ protected:
         EXPECT_EQ(run("rm -f a.zip && zip -q a.zip" + names), 0);
         return folder / "a.zip";
     }
+    // Copies of the first two entries, of which editors still have one from each tab when both are closed.
+    std::vector<std::string> lentByTwoTabs(const std::string& archive) {
+        std::vector<std::string> copies;
+        for (const uint32_t entry : {0, 1}) {
+            document.selectTab(document.addTab());
+            EXPECT_TRUE(document.openArchive(archive, document.current()));
+            copies.push_back(OpenedCopies(document, {entry}).at(0));
+            LaidFolder::around(copies.back()).lend();
+        }
+        for (int tab = 0; tab < 2; ++tab) EXPECT_TRUE(document.closeTab(*document.findTab(archive)));
+        return copies;
+    }
     // Of all entries, in their order.
     std::string texts() {
         EXPECT_EQ(run("unzip -p a.zip > texts"), 0);
@@ -974,21 +986,27 @@ TEST_F(WriteBack, AnEntryThatOthersReplacedBeforeItsFolderMovedStays) {
 // As when one was saved over the other.
 TEST_F(WriteBack, AnArchiveThatWasOpenInTwoTabsGetsWhatIsSavedLaterFromEither) {
     const std::string archive = makeZip({{"doc", "1"}, {"next", "2"}});
-    std::vector<std::string> copies;
-    for (const uint32_t entry : {0, 1}) {
-        document.selectTab(document.addTab());
-        ASSERT_TRUE(document.openArchive(archive, document.current()));
-        copies.push_back(OpenedCopies(document, {entry}).at(0));
-        LaidFolder::around(copies.back()).lend();
-    }
-    for (int tab = 0; tab < 2; ++tab) ASSERT_TRUE(document.closeTab(*document.findTab(archive)));
-    for (const std::string& copy : copies) std::ofstream(copy) << "later";
+    for (const std::string& copy : lentByTwoTabs(archive)) std::ofstream(copy) << "later";
     ASSERT_TRUE(document.openArchive(archive));
     const ScriptedUser user({{Button::Yes}, {Button::Yes}});
     EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
     EXPECT_EQ(texts(), "laterlater");
     EXPECT_TRUE(document.closeTab(document.current()));
     EXPECT_EQ(user.said.size(), 2u);
+}
+
+TEST_F(WriteBack, WhatAnotherWindowOffersFromTwoTabsIsNotRescuedBesides) {
+    const std::string archive = makeZip({{"doc", "1"}, {"next", "2"}});
+    const std::vector<std::string> copies = lentByTwoTabs(archive);
+    const std::string given = GiveClosedCopies(document, archive);
+    for (const std::string& copy : copies) {  // as when the window ends that had them
+        const Descriptor ended = LeaveOpenedFolder(fs::path(copy).parent_path().parent_path());
+    }
+    TabData other;
+    TakeOverCopies(other, given);
+    EXPECT_EQ(other.openedItems.size(), copies.size());
+    for (const std::string& copy : copies) std::ofstream(copy) << "later";
+    EXPECT_EQ(CleanTempWorkFolders(), std::vector<fs::path>());
 }
 
 TEST_F(WriteBack, AnArchiveThatIsRenamedAfterItWasClosedGetsWhatIsSavedLater) {
