@@ -940,9 +940,10 @@ TEST_F(WriteBack, AnEntryThatHasMovedIsOfferedInAnotherWindowToo) {
     TabData& old = closing.current();
     ASSERT_TRUE(closing.openArchive(folder / "old.zip") && closing.openArchive(archive, closing.addTab()));
     const std::string copy = lentCopy(closing);
+    const std::shared_ptr<const ArcEntryMap> before = old.entries;
     ASSERT_EQ(run("zip -qd old.zip doc; zip -q old.zip a.zip"), 0);
     ASSERT_TRUE(closing.refresh(old));
-    FollowMovedEntries(old, *closing.findTab(archive), {{.path = "doc"}}, {"doc"});
+    FollowMovedEntries(old, *before, *closing.findTab(archive), {{.path = "doc"}}, {"doc"});
     EXPECT_TRUE(closing.mayClose());
     for (const auto& closed : closing.closedCopies().takeAll())
         NoteClosedCopies(other, closed->path, LeaveCopies(*closed).folder);
@@ -954,20 +955,21 @@ TEST_F(WriteBack, AnEntryThatHasMovedIsOfferedInAnotherWindowToo) {
 }
 
 TEST_F(WriteBack, AnEntryThatOthersReplacedBeforeItsFolderMovedStays) {
-    ASSERT_EQ(run("mkdir scene; echo text > scene/doc; zip -qr old.zip scene; echo newer > scene/doc"), 0);
-    ASSERT_EQ(run("zip -qD a.zip scene/doc"), 0);
+    ASSERT_EQ(run("mkdir scene; echo text > scene/doc; zip -qr old.zip scene"), 0);
     TabData& old = document.current();
     ASSERT_TRUE(document.openArchive(folder / "old.zip"));
-    TabData& now = document.addTab();
-    ASSERT_TRUE(document.openArchive(folder / "a.zip", now));
     const std::string copy = OpenedCopies(document, {old.entries->find("scene/doc")}).at(0);
+    ASSERT_EQ(run("echo next > scene/doc; zip -q old.zip scene/doc; zip -qD a.zip scene/doc"), 0);
+    TabData& now = document.addTab();
+    ASSERT_TRUE(document.refresh(old) && document.openArchive(folder / "a.zip", now));
+    const std::shared_ptr<const ArcEntryMap> before = old.entries;
     ASSERT_EQ(run("zip -qd old.zip scene/doc"), 0);
     ASSERT_TRUE(document.refresh(old));
-    FollowMovedEntries(old, now, {{.path = "scene", .kind = ArcName::Tree}}, {"scene"});
+    FollowMovedEntries(old, *before, now, {{.path = "scene", .kind = ArcName::Tree}}, {"scene"});
     std::ofstream(copy) << "edited";
     ScriptedUser user({{Button::Yes}, {Button::No}});  // into the archive, but not elsewhere
     for (TabData* const tab : {&now, &old}) EXPECT_TRUE(document.closeTab(*tab));
-    EXPECT_EQ(texts(), "newer");
+    EXPECT_EQ(texts(), "next") << "of the same size";
     EXPECT_EQ(user.said.size(), 2u);
 }
 
@@ -1093,9 +1095,10 @@ TEST_F(WriteBack, WhatIsSavedOfAMovedEntryIsRescuedUnderTheNameOfItsNewArchive) 
         ASSERT_TRUE(closing.openArchive(folder / "old.zip") && closing.openArchive(archive, closing.addTab()));
         const std::vector<std::string> copies = OpenedCopies(closing, {0, 1});
         for (const std::string& copy : copies) LaidFolder::around(copy).lend();
+        const std::shared_ptr<const ArcEntryMap> before = old.entries;
         ASSERT_EQ(run("zip -qd old.zip doc"), 0);
         ASSERT_TRUE(closing.refresh(old));
-        FollowMovedEntries(old, *closing.findTab(archive), {{.path = "doc"}}, {"doc"});
+        FollowMovedEntries(old, *before, *closing.findTab(archive), {{.path = "doc"}}, {"doc"});
         ASSERT_TRUE(closing.mayClose());
         for (const std::string& copy : copies) std::ofstream(copy) << "later edit";
         told = closing.closedCopies().savedSince();
@@ -1122,9 +1125,10 @@ TEST_F(WriteBack, WhatIsSavedBesideAMovedEntryGoesToItsNewArchive) {
         TabData& now = *closing.findTab(folder / "a.zip");
         const std::string copy = OpenedCopies(closing, {old.entries->find("scene/doc")}).at(0);
         LaidFolder::around(copy).lend();
+        const std::shared_ptr<const ArcEntryMap> before = old.entries;
         ASSERT_EQ(run("zip -qd old.zip scene/doc"), 0);
         ASSERT_TRUE(closing.refresh(old));
-        FollowMovedEntries(old, now, {{.path = "scene/doc"}}, {"scene/doc"});
+        FollowMovedEntries(old, *before, now, {{.path = "scene/doc"}}, {"scene/doc"});
         ScriptedUser user({{Button::Yes}, {Button::Yes}});
         if (order == NewBeforeIsSaved) {
             EXPECT_TRUE(closing.closeTab(now));
