@@ -140,7 +140,7 @@ public:
 
     // Once both archives have been listed again.
     void takeCopiesAlong(TabData& from) const {
-        if (!m_places.empty()) FollowMovedEntries(from, m_target, m_names, m_places);
+        if (!m_places.empty()) FollowMovedEntries(from, m_entries, m_target, m_names, m_places);
         if (m_target.isSite()) FollowLastUploads(m_target, m_running);
     }
 

@@ -16,11 +16,13 @@
 
 #include "app/archiver/tab.h"
 #include "app/core/look_up.h"
+#include "app/core/volumes.h"
 #include "app/document/document.h"
 #include "app/operations/site_copies.h"
 #include "app/operations/work_copies.h"
 #include "common/archives/meant_entry.h"
 #include "common/files/folders.h"
+#include "common/files/laid_folder.h"
 #include "common/files/whole_file.h"
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
@@ -62,22 +64,18 @@ void pass(QDataStream& stream, OpenedItem& item) {
 }
 
 // Empty: the copy's entry has not gone along. Only editors are followed, not what other programs got to keep.
-std::string placeAfterMove(const OpenedItem& item, const TabData& from, const std::vector<ArcName>& entries,
-                           const std::vector<std::string>& places) {
+std::string placeAfterMove(const OpenedItem& item, const TabData& from, const ArcEntryMap& before,
+                           const std::vector<ArcName>& entries, const std::vector<std::string>& places) {
     if (item.way != OpenedItem::Opened) return {};
     const auto moved = std::ranges::find_if(entries, [&](const ArcName& name) { return IsCopyOf(item, name, from); });
     if (moved == entries.end()) return {};
-    const bool isStillThere =
-        from.entries->findNamed(NameOfEntry(item.entry, item.packed, item.archive)) != ArcEntryMap::None;
-    if (isStillThere) return {};
+    const ArcName name = NameOfEntry(item.entry, item.packed, item.archive);
+    // Somebody else had put another file in its place, and that has moved with the folder around it.
+    const bool wasReplaced =
+        !from.isSite() && item.packed.size != notListed && before.findNamed(name) == ArcEntryMap::None;
+    const bool isStillThere = from.entries->findNamed(name) != ArcEntryMap::None;
+    if (wasReplaced || isStillThere) return {};
     return places[static_cast<size_t>(moved - entries.begin())] + item.entry.substr(moved->path.size());
-}
-
-// Somebody else has put another file in the place of the copy's entry, and that has moved with the folder around it. On
-// its way to or from a site a text may change its size.
-bool isOtherFile(const OpenedItem& item, const ArcEntry& moved, const TabData& from, const TabData& to) {
-    const bool areKnown = item.packed.size != notListed && moved.size != notListed;
-    return areKnown && !from.isSite() && !to.isSite() && moved.size != item.packed.size;
 }
 
 }  // namespace
@@ -106,21 +104,22 @@ void TakeOverCopies(TabData& tab, const std::string& folder) {
         OpenedItem item;
         pass(stream, item);
         if (stream.status() != QDataStream::Ok) break;
+        // Once the other window has ended, nobody else holds the folder of an archive that is closed.
+        if (!IsBelow(item.file, folder)) AdoptOpenedFolder(LaidFolder::around(item.file).path.parent_path());
         tab.openedItems.push_back(std::move(item));
     }
     std::filesystem::remove(folder + listName, ignored);
 }
 
-void FollowMovedEntries(TabData& from, TabData& to, const std::vector<ArcName>& entries,
+void FollowMovedEntries(TabData& from, const ArcEntryMap& before, TabData& to, const std::vector<ArcName>& entries,
                         const std::vector<std::string>& places) {
     std::vector<OpenedItem> staying;
     for (OpenedItem& item : from.openedItems) {
-        const std::string place = placeAfterMove(item, from, entries, places);
+        const std::string place = placeAfterMove(item, from, before, entries, places);
         const uint32_t now = to.entries->find(place);
         const bool isListed = now != ArcEntryMap::None;
         const bool isUnseen = to.isSite() && !isListed && !place.empty();  // in a folder that nobody has entered
-        const bool isOnly = isListed && to.entries->findNext(now) == ArcEntryMap::None;
-        if (!isUnseen && (!isOnly || isOtherFile(item, (*to.entries)[now], from, to))) {
+        if (!isUnseen && (!isListed || to.entries->findNext(now) != ArcEntryMap::None)) {
             staying.push_back(std::move(item));
             continue;
         }

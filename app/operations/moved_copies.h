@@ -7,6 +7,7 @@
 #include "common/archives/command.h"
 #include "common/base/descriptor.h"
 
+class ArcEntryMap;
 class CKAVORODoc;
 struct TabData;
 
@@ -25,8 +26,9 @@ MovedCopies LeaveCopies(TabData& tab);
 void TakeOverCopies(TabData& tab, const std::string& folder);
 
 // The entries have moved on into another archive, each to its path in `places`, and both have been listed since then.
+// `before` lists `from` with them.
 // What editors have of them is offered there from now on; the files stay where they are, in the work folder of `from`.
-void FollowMovedEntries(TabData& from, TabData& to, const std::vector<ArcName>& entries,
+void FollowMovedEntries(TabData& from, const ArcEntryMap& before, TabData& to, const std::vector<ArcName>& entries,
                         const std::vector<std::string>& places);
 
 // The window has closed. Editors may still have something of its archives, which another window may open again: that

@@ -55,6 +55,18 @@ protected:
         EXPECT_EQ(run("rm -f a.zip && zip -q a.zip" + names), 0);
         return folder / "a.zip";
     }
+    // Copies of the first two entries, of which editors still have one from each tab when both are closed.
+    std::vector<std::string> lentByTwoTabs(const std::string& archive) {
+        std::vector<std::string> copies;
+        for (const uint32_t entry : {0, 1}) {
+            document.selectTab(document.addTab());
+            EXPECT_TRUE(document.openArchive(archive, document.current()));
+            copies.push_back(OpenedCopies(document, {entry}).at(0));
+            LaidFolder::around(copies.back()).lend();
+        }
+        for (int tab = 0; tab < 2; ++tab) EXPECT_TRUE(document.closeTab(*document.findTab(archive)));
+        return copies;
+    }
     // Of all entries, in their order.
     std::string texts() {
         EXPECT_EQ(run("unzip -p a.zip > texts"), 0);
@@ -940,9 +952,10 @@ TEST_F(WriteBack, AnEntryThatHasMovedIsOfferedInAnotherWindowToo) {
     TabData& old = closing.current();
     ASSERT_TRUE(closing.openArchive(folder / "old.zip") && closing.openArchive(archive, closing.addTab()));
     const std::string copy = lentCopy(closing);
+    const std::shared_ptr<const ArcEntryMap> before = old.entries;
     ASSERT_EQ(run("zip -qd old.zip doc; zip -q old.zip a.zip"), 0);
     ASSERT_TRUE(closing.refresh(old));
-    FollowMovedEntries(old, *closing.findTab(archive), {{.path = "doc"}}, {"doc"});
+    FollowMovedEntries(old, *before, *closing.findTab(archive), {{.path = "doc"}}, {"doc"});
     EXPECT_TRUE(closing.mayClose());
     for (const auto& closed : closing.closedCopies().takeAll())
         NoteClosedCopies(other, closed->path, LeaveCopies(*closed).folder);
@@ -954,41 +967,48 @@ TEST_F(WriteBack, AnEntryThatHasMovedIsOfferedInAnotherWindowToo) {
 }
 
 TEST_F(WriteBack, AnEntryThatOthersReplacedBeforeItsFolderMovedStays) {
-    ASSERT_EQ(run("mkdir scene; echo text > scene/doc; zip -qr old.zip scene; echo newer > scene/doc"), 0);
-    ASSERT_EQ(run("zip -qD a.zip scene/doc"), 0);
+    ASSERT_EQ(run("mkdir scene; echo text > scene/doc; zip -qr old.zip scene"), 0);
     TabData& old = document.current();
     ASSERT_TRUE(document.openArchive(folder / "old.zip"));
-    TabData& now = document.addTab();
-    ASSERT_TRUE(document.openArchive(folder / "a.zip", now));
     const std::string copy = OpenedCopies(document, {old.entries->find("scene/doc")}).at(0);
+    ASSERT_EQ(run("echo next > scene/doc; zip -q old.zip scene/doc; zip -qD a.zip scene/doc"), 0);
+    TabData& now = document.addTab();
+    ASSERT_TRUE(document.refresh(old) && document.openArchive(folder / "a.zip", now));
+    const std::shared_ptr<const ArcEntryMap> before = old.entries;
     ASSERT_EQ(run("zip -qd old.zip scene/doc"), 0);
     ASSERT_TRUE(document.refresh(old));
-    FollowMovedEntries(old, now, {{.path = "scene", .kind = ArcName::Tree}}, {"scene"});
+    FollowMovedEntries(old, *before, now, {{.path = "scene", .kind = ArcName::Tree}}, {"scene"});
     std::ofstream(copy) << "edited";
     ScriptedUser user({{Button::Yes}, {Button::No}});  // into the archive, but not elsewhere
     for (TabData* const tab : {&now, &old}) EXPECT_TRUE(document.closeTab(*tab));
-    EXPECT_EQ(texts(), "newer");
+    EXPECT_EQ(texts(), "next") << "of the same size";
     EXPECT_EQ(user.said.size(), 2u);
 }
 
 // As when one was saved over the other.
 TEST_F(WriteBack, AnArchiveThatWasOpenInTwoTabsGetsWhatIsSavedLaterFromEither) {
     const std::string archive = makeZip({{"doc", "1"}, {"next", "2"}});
-    std::vector<std::string> copies;
-    for (const uint32_t entry : {0, 1}) {
-        document.selectTab(document.addTab());
-        ASSERT_TRUE(document.openArchive(archive, document.current()));
-        copies.push_back(OpenedCopies(document, {entry}).at(0));
-        LaidFolder::around(copies.back()).lend();
-    }
-    for (int tab = 0; tab < 2; ++tab) ASSERT_TRUE(document.closeTab(*document.findTab(archive)));
-    for (const std::string& copy : copies) std::ofstream(copy) << "later";
+    for (const std::string& copy : lentByTwoTabs(archive)) std::ofstream(copy) << "later";
     ASSERT_TRUE(document.openArchive(archive));
     const ScriptedUser user({{Button::Yes}, {Button::Yes}});
     EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
     EXPECT_EQ(texts(), "laterlater");
     EXPECT_TRUE(document.closeTab(document.current()));
     EXPECT_EQ(user.said.size(), 2u);
+}
+
+TEST_F(WriteBack, WhatAnotherWindowOffersFromTwoTabsIsNotRescuedBesides) {
+    const std::string archive = makeZip({{"doc", "1"}, {"next", "2"}});
+    const std::vector<std::string> copies = lentByTwoTabs(archive);
+    const std::string given = GiveClosedCopies(document, archive);
+    for (const std::string& copy : copies) {  // as when the window ends that had them
+        const Descriptor ended = LeaveOpenedFolder(fs::path(copy).parent_path().parent_path());
+    }
+    TabData other;
+    TakeOverCopies(other, given);
+    EXPECT_EQ(other.openedItems.size(), copies.size());
+    for (const std::string& copy : copies) std::ofstream(copy) << "later";
+    EXPECT_EQ(CleanTempWorkFolders(), std::vector<fs::path>());
 }
 
 TEST_F(WriteBack, AnArchiveThatIsRenamedAfterItWasClosedGetsWhatIsSavedLater) {
@@ -1093,9 +1113,10 @@ TEST_F(WriteBack, WhatIsSavedOfAMovedEntryIsRescuedUnderTheNameOfItsNewArchive) 
         ASSERT_TRUE(closing.openArchive(folder / "old.zip") && closing.openArchive(archive, closing.addTab()));
         const std::vector<std::string> copies = OpenedCopies(closing, {0, 1});
         for (const std::string& copy : copies) LaidFolder::around(copy).lend();
+        const std::shared_ptr<const ArcEntryMap> before = old.entries;
         ASSERT_EQ(run("zip -qd old.zip doc"), 0);
         ASSERT_TRUE(closing.refresh(old));
-        FollowMovedEntries(old, *closing.findTab(archive), {{.path = "doc"}}, {"doc"});
+        FollowMovedEntries(old, *before, *closing.findTab(archive), {{.path = "doc"}}, {"doc"});
         ASSERT_TRUE(closing.mayClose());
         for (const std::string& copy : copies) std::ofstream(copy) << "later edit";
         told = closing.closedCopies().savedSince();
@@ -1122,9 +1143,10 @@ TEST_F(WriteBack, WhatIsSavedBesideAMovedEntryGoesToItsNewArchive) {
         TabData& now = *closing.findTab(folder / "a.zip");
         const std::string copy = OpenedCopies(closing, {old.entries->find("scene/doc")}).at(0);
         LaidFolder::around(copy).lend();
+        const std::shared_ptr<const ArcEntryMap> before = old.entries;
         ASSERT_EQ(run("zip -qd old.zip scene/doc"), 0);
         ASSERT_TRUE(closing.refresh(old));
-        FollowMovedEntries(old, now, {{.path = "scene/doc"}}, {"scene/doc"});
+        FollowMovedEntries(old, *before, now, {{.path = "scene/doc"}}, {"scene/doc"});
         ScriptedUser user({{Button::Yes}, {Button::Yes}});
         if (order == NewBeforeIsSaved) {
             EXPECT_TRUE(closing.closeTab(now));

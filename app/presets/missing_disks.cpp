@@ -58,8 +58,8 @@ FileTime unchangedSince(const std::string& link, const char* table) {
         }
     }
     // GNOME's file manager shows a share only there, and only while it is open.
-    const bool isShare = target.native().find("/gvfs/") != std::string::npos;
-    if (isShare || LacksItsDisk(target, table)) return anyTime;
+    const auto isInShare = [](const fs::path& path) { return path.native().find("/gvfs/") != std::string::npos; };
+    if ((isInShare(target) && !isInShare(there)) || LacksItsDisk(target, table)) return anyTime;
     if (fs::is_empty(there, ignored) && unusedSince(there) != NoTime) return anyTime;
     noteChange(fs::canonical(there, ignored));
     return changed;

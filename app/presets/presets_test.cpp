@@ -397,11 +397,15 @@ TEST_F(Presets, ALinkToWhatWasDeletedIsNoFailure) {
     write(folder / "programs/one", "one");
     write(folder / "programs/two/run", "two");
     write(folder / "programs/other", "other");
+    const fs::path shared = folder / "gvfs/smb-share:server=nas/plan";  // the share stays open
+    write(shared, "plan");
+    fs::create_symlink(shared, folder / "in/plan");
     fs::create_symlink(folder / "programs/one", folder / "in/one");
     fs::create_symlink(folder / "programs/two/run", folder / "in/two");
     fs::create_directory_symlink(folder / "programs/two", folder / "in/both");
     store({job});
     EXPECT_EQ(run("-r:1"), 0) << printed;
+    fs::remove(shared);
     fs::remove(folder / "programs/one");
     fs::remove_all(folder / "programs/two");
     EXPECT_EQ(run("-r:1"), 0) << printed;

@@ -538,6 +538,27 @@ TEST(Settings, AreStoredWhereProgramsCannotShareMemory) {
     }
 }
 
+TEST(Settings, WhatAnotherMachineHasStoredStaysWhereOnlyAnOpenShowsIt) {
+    static const std::string file = freshFile("here"), there = freshFile("there");
+    const pid_t window = otherProgram([] {
+        pretendedDisk = NFS_SUPER_MAGIC;
+        SettingsStore store(file);
+        const bool isStored = store.write("own", "before", int64_t{1}) && fs::copy_file(file, there) &&
+                              SettingsStore(there).write("own", "theirs", int64_t{2});
+        int (*openAndShow)(const char*, int, int) = [](const char* path, int flags, int mode) {
+            if (path == file && fs::exists(there)) {
+                fs::copy_file(there, file, fs::copy_options::overwrite_existing);
+                fs::remove(there);
+            }
+            return open(path, flags, mode);
+        };
+        sqlite3_vfs* disk = sqlite3_vfs_find(nullptr);
+        disk->xSetSystemCall(disk, "open", reinterpret_cast<sqlite3_syscall_ptr>(openAndShow));
+        return isStored && store.write("own", "ours", int64_t{3}) && store.values("own").size() == 3;
+    });
+    EXPECT_TRUE(succeeded(window));
+}
+
 // On a network disk the journal that one machine writes reaches the others later than the list of its pages.
 TEST(Settings, AJournalThatHasNotArrivedYetIsNoDamage) {
     const std::string file = freshFile("writing"), there = freshFile("reading");

@@ -65,6 +65,14 @@ std::array<int64_t, 5> stampOf(const std::string& path) {
             status.st_mtim.tv_sec, status.st_mtim.tv_nsec};
 }
 
+// A network disk tells a program that has the file open up to a minute later what another machine has stored there, and
+// at once when it is opened. SQLite does that without costing the program its locks.
+void openOnceMore(const std::string& path) {
+    sqlite3* file = nullptr;
+    sqlite3_open_v2(path.c_str(), &file, SQLITE_OPEN_READONLY, nullptr);
+    sqlite3_close(file);
+}
+
 // Whether somebody may still be writing the file, as from a slow disk.
 bool isFresh(const std::array<int64_t, 5>& stamp) {
     constexpr int64_t longestPause = 10;  // seconds
@@ -183,6 +191,7 @@ bool SettingsStore::isOverwritten(const std::string& contents) const {
 // Where the new one cannot be opened, as on a disk that is full or does not answer, the next change tries again.
 bool SettingsStore::followFile() {
     if (m_memory || m_depth > 0) return true;
+    if (!m_sharedHeader) openOnceMore(m_path);
     const std::array<uint32_t, 4> before = checkpoints();
     const std::array<int64_t, 5> stamp = stampOf(m_path);
     if (stamp == m_stamp) m_checkpoints = before;
