@@ -233,12 +233,13 @@ bool hasSeveralAttachments(const ProbedFile& file) {
     int files = 0;
     uint64_t at = firstAttribute;
     for (size_t seen = 0; seen < mostAttributes; ++seen) {
-        const std::string attribute = file.read(at, headerSize + pictureInText.size());
+        const std::string attribute = file.read(at, headerSize + pictureInText.size() + 1);
         if (attribute.size() < headerSize) break;
         const uint32_t id = Bytes(attribute).u32(idAt);
         const std::string_view data = std::string_view(attribute).substr(headerSize);
         if (id == attachment && data.starts_with(asFile)) ++files;
-        if (id == title && data == pictureInText) --files;
+        // They are counted from "image001.png" on. "image0.jpeg" is a photo that a phone has sent.
+        if (id == title && data.starts_with(pictureInText) && data.back() != '.') --files;
         at += headerSize + Bytes(attribute).u32(lengthAt) + sumSize;
     }
     return files > 1;
