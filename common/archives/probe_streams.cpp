@@ -226,21 +226,27 @@ bool isLbr(Bytes head) {
 // text are none. Each attribute has a level, an id, a length and a sum.
 bool hasSeveralAttachments(const ProbedFile& file) {
     constexpr uint64_t firstAttribute = 6, headerSize = 9, sumSize = 2;
-    constexpr size_t idAt = 1, lengthAt = 5, mostAttributes = 1000;
-    constexpr uint32_t attachment = 0x00069002, title = 0x00018010;
-    constexpr std::string_view asFile("\1\0", 2), pictureInText = "image0";
+    constexpr size_t idAt = 1, lengthAt = 5, mostAttributes = 1000, numbersSize = 4096;
+    constexpr uint32_t attachment = 0x00069002, properties = 0x00069005;
+    // Among an attachment's properties those with a number come first. This one tells that the text shows it.
+    constexpr std::string_view asFile("\1\0", 2), isInText("\3\0\x14\x37\4\0\0\0", 8);
     if (!file.head().starts("\x78\x9F\x3E\x22")) return false;
     int files = 0;
+    bool isFile = false;
     uint64_t at = firstAttribute;
     for (size_t seen = 0; seen < mostAttributes; ++seen) {
-        const std::string attribute = file.read(at, headerSize + pictureInText.size() + 1);
-        if (attribute.size() < headerSize) break;
-        const uint32_t id = Bytes(attribute).u32(idAt);
-        const std::string_view data = std::string_view(attribute).substr(headerSize);
-        if (id == attachment && data.starts_with(asFile)) ++files;
-        // They are counted from "image001.png" on. "image0.jpeg" is a photo that a phone has sent.
-        if (id == title && data.starts_with(pictureInText) && data.back() != '.') --files;
-        at += headerSize + Bytes(attribute).u32(lengthAt) + sumSize;
+        const std::string header = file.read(at, headerSize);
+        if (header.size() < headerSize) break;
+        const uint32_t id = Bytes(header).u32(idAt), length = Bytes(header).u32(lengthAt);
+        at += headerSize;
+        if (id == attachment) {
+            isFile = file.read(at, asFile.size()) == asFile;
+            files += isFile;
+        } else if (id == properties && isFile) {
+            const std::string numbers = file.read(at, std::min<size_t>(length, numbersSize));
+            if (numbers.find(isInText) != std::string::npos) --files;
+        }
+        at += length + sumSize;
     }
     return files > 1;
 }

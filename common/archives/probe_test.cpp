@@ -416,13 +416,11 @@ TEST_F(Probe, ArchivesBehindOtherThings) {
         return "\2" + little(id, 4) + little(data.size(), 4) + data + "\0\0"s;
     };
     const std::string beginning = attribute(0x00069002, "\1"s + std::string(13, '\0'));
-    const std::string data = attribute(0x0006800F, rest);
-    const std::string picture = beginning + attribute(0x00018010, "image001.png\0"s) + data;
-    const std::string photo = beginning + attribute(0x00018010, "image0.jpeg\0"s) + data;
+    const std::string image = beginning + attribute(0x0006800F, rest) + attribute(0x00018010, "image001.png\0"s);
+    const std::string inText = image + attribute(0x00069005, "\1\0\0\0\3\0\x14\x37\4\0\0\0"s);
     const std::string mail = "\x78\x9F\x3E\x22\1\0"s, zip = beginning + attribute(0x0006800F, zipArchive());
-    EXPECT_EQ(probe("winmail.dat", mail + picture + zip).type, Type::Zip);
-    EXPECT_EQ(probe("winmail.dat", mail + zip + beginning + data).type, Type::Unknown);
-    EXPECT_EQ(probe("winmail.dat", mail + zip + photo).type, Type::Unknown) << "as phones name what is attached";
+    EXPECT_EQ(probe("winmail.dat", mail + inText + zip + inText).type, Type::Zip);
+    EXPECT_EQ(probe("winmail.dat", mail + zip + image).type, Type::Unknown) << "attached like any other file";
     // Disks on which one lies.
     const std::string number4096("\0\x10\0\0", 4), zeros(4096, '\0');
     const std::pair<size_t, std::string> disks[] = {
