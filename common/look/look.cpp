@@ -238,11 +238,15 @@ public:
     }
 
 private:
-    // To screen readers Qt gives a field the name of its label only where both lie in the same widget.
+    // To screen readers Qt gives a field the name of its label only where both lie in the same widget. A list to choose
+    // from goes by the name of what is chosen, whatever it is given.
     static void nameForReaders(const QLabel& label) {
         QWidget* const field = label.buddy();
-        if (field && field->parentWidget() != label.parentWidget() && field->accessibleName().isEmpty())
-            field->setAccessibleName(label.text().remove('&'));
+        if (!field || field->parentWidget() == label.parentWidget()) return;
+        const QString text = label.text().remove('&');
+        if (field->accessibleName().isEmpty()) field->setAccessibleName(text);
+        if (qobject_cast<QComboBox*>(field) && field->accessibleDescription().isEmpty())
+            field->setAccessibleDescription(text);
     }
 
     static constexpr int buttonRoom = 12, menuMargin = 6, windowFrame = 3;

@@ -320,8 +320,11 @@ TEST(Look, AScreenReaderTellsTheLabelOfAFieldInARow) {
     QWidget page;
     QWidget row(&page);
     QLineEdit field(&row);
-    QLabel label("ポート(&P):", &page);
-    label.setBuddy(&field);
+    QComboBox list(&row);
+    list.addItem("GMT+09");
+    for (QWidget* part : {static_cast<QWidget*>(&field), static_cast<QWidget*>(&list)})
+        (new QLabel("ポート(&P):", &page))->setBuddy(part);
     page.show();
     EXPECT_EQ(QAccessible::queryAccessibleInterface(&field)->text(QAccessible::Name), "ポート(P):");
+    EXPECT_EQ(QAccessible::queryAccessibleInterface(&list)->text(QAccessible::Description), "ポート(P):");
 }
