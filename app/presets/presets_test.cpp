@@ -1,3 +1,5 @@
+#include <sys/stat.h>
+
 #include <QDropEvent>
 #include <QLineEdit>
 #include <QMimeData>
@@ -185,6 +187,40 @@ TEST_F(Presets, AFormerVersionThatWasPutBackIsStored) {
         }
         EXPECT_EQ(run("-r:1"), 0) << printed;
         EXPECT_EQ(printed.find("a.txt"), std::string::npos) << printed;
+    }
+}
+
+// Both versions were there before the archive, so only the link can tell.
+TEST_F(Presets, AnotherVersionToWhichALinkLeadsIsStored) {
+    const fs::path former = folder / "versions/1", newer = folder / "versions/2", link = folder / "in/current";
+    const auto yesterday = fs::file_time_type::clock::now() - std::chrono::hours(24);
+    write(former / "older.txt", "former");
+    write(former / "same time.txt", "former");
+    for (const auto& file : fs::directory_iterator(former)) fs::last_write_time(file, yesterday);
+    write(newer / "older.txt", "newer version");
+    // Archives keep times in steps.
+    fs::last_write_time(newer / "older.txt", fs::last_write_time(newer / "older.txt") + std::chrono::microseconds(1));
+    write(newer / "same time.txt", "newer.");
+    fs::last_write_time(newer / "same time.txt", yesterday);
+
+    job.files = {"in/current"};
+    for (const auto format : {PresetJobOptions::Zip, PresetJobOptions::Lzh}) {
+        job.format = format;
+        job.arcName = folder / ("versions" + job.extension());
+        store({job});
+        fs::remove(link);
+        fs::create_directory_symlink(newer, link);
+        EXPECT_EQ(run("-r:1"), 0) << printed;
+        struct stat there {
+        }, archive{};
+        do {  // the disk's clock goes in steps
+            fs::remove(link);
+            fs::create_directory_symlink(former, link);
+            ASSERT_TRUE(lstat(link.c_str(), &there) == 0 && stat(job.arcName.c_str(), &archive) == 0);
+        } while (there.st_ctim.tv_sec == archive.st_mtim.tv_sec && there.st_ctim.tv_nsec <= archive.st_mtim.tv_nsec);
+        EXPECT_EQ(run("-r:1"), 0) << printed;
+        tool({"bsdtar", "xOf", job.arcName});
+        EXPECT_EQ(printed, "formerformer") << job.arcName;
     }
 }
 

@@ -20,7 +20,7 @@ struct NewItem {
     std::string comment;  // the user's, from the archive out of which it was taken
     uint64_t size = 0;
     FileTime writeTime = NoTime, createTime = NoTime;
-    FileTime changeTime = NoTime;  // st_ctim, which no program can set
+    FileTime changeTime = NoTime;  // st_ctim, which no program can set, also of links on the way to what goes in
     uint32_t attributes = 0;       // as in 7z archives: DOS bits, with 0x8000 the Unix mode in the upper half, too
     bool isFolder = false;
     bool replaces = false;                 // an entry that goes when this one comes

@@ -5,6 +5,7 @@
 #include <sys/sysmacros.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <filesystem>
 
@@ -30,6 +31,12 @@ uint32_t attributesOf(uint32_t mode, bool plain) {
 FileTime now() {
     return std::chrono::duration_cast<std::chrono::nanoseconds>(std::chrono::system_clock::now().time_since_epoch())
         .count();
+}
+
+FileTime timeOfLink(const std::string& path) {
+    struct stat status {};
+    if (lstat(path.c_str(), &status) != 0 || !S_ISLNK(status.st_mode)) return NoTime;
+    return FromUnixTime(status.st_ctim.tv_sec, status.st_ctim.tv_nsec);
 }
 
 }  // namespace
@@ -86,4 +93,15 @@ std::optional<NewItem> findSource(const EngineRun& run, const ArcName& name, Lin
     item.changeTime = FromStatxTime(status.stx_ctime);
     if (run.has("-mtc=on")) item.createTime = BirthTimeOf(status);
     return item;
+}
+
+FileTime LinksOnTheWay::latest(const std::string& path, size_t from) {
+    const std::string_view folder = FolderOf(std::string_view(path));
+    if (folder != m_folder) {
+        m_folder = folder;
+        m_latest = NoTime;
+        for (size_t end = path.find('/', from + 1); end <= folder.size(); end = path.find('/', end + 1))
+            m_latest = std::max(m_latest, timeOfLink(path.substr(0, end)));
+    }
+    return std::max(m_latest, timeOfLink(path));
 }

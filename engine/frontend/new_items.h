@@ -8,3 +8,15 @@
 
 // What a name to add means on disk. Nothing when it cannot go in; without a reason it is the archive itself.
 std::optional<NewItem> findSource(const EngineRun& run, const ArcName& name, LinksAs links, std::error_code& reason);
+
+// A link may lead to another version since the archive was written, which has been on the disk for longer. So what lies
+// behind links came there no earlier than the newest of them.
+class LinksOnTheWay {
+public:
+    // Those of the path from that place on; NoTime without any.
+    FileTime latest(const std::string& path, size_t from);
+
+private:
+    std::string m_folder;  // most names lie beside the one before
+    FileTime m_latest = NoTime;
+};

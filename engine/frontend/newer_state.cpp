@@ -4,7 +4,6 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <array>
 #include <ctime>
 #include <optional>
 
@@ -42,14 +41,14 @@ bool isNewer(FileTime coming, const ArcEntry& there, const EngineRun& run) {
 // Whether what has this name came there after that time: a copy keeps an older time of its contents. An entry from days
 // ahead was stored while the clock was wrong, so everything has come since. Where the name is from there, too, it is
 // the clock of today that is wrong.
-bool hasComeSince(const std::string& source, FileTime time) {
+bool hasComeSince(const NewItem& coming, FileTime time) {
     const FileTime latest = FromUnixTime(std::time(nullptr)) + WidestZoneShift;
-    return std::ranges::any_of(std::array{0, AT_SYMLINK_NOFOLLOW}, [&](int flags) {
-        struct statx status {};
-        if (statx(AT_FDCWD, source.c_str(), flags, STATX_CTIME, &status) != 0) return false;
-        const FileTime came = FromStatxTime(status.stx_ctime);
-        return came > time || (time > latest && came <= latest);
-    });
+    const auto isSince = [&](FileTime came) { return came > time || (time > latest && came <= latest); };
+    if (isSince(coming.changeTime)) return true;
+    // That may be the time of a link which is from the days of a wrong clock.
+    struct statx status {};
+    return statx(AT_FDCWD, coming.source.c_str(), 0, STATX_CTIME, &status) == 0 &&
+           isSince(FromStatxTime(status.stx_ctime));
 }
 
 bool hasOtherSize(const NewItem& coming, const ArcEntry& there) {
@@ -140,7 +139,7 @@ bool IsOlderState(const NewItem& coming, const ArcEntry& there) {
 }
 
 bool WasPutBack(const NewItem& coming, const ArcEntry& there) {
-    return isOther(coming, there) && !hasLostItsEnd(coming, there) && hasComeSince(coming.source, there.writeTime);
+    return isOther(coming, there) && !hasLostItsEnd(coming, there) && hasComeSince(coming, there.writeTime);
 }
 
 FileTime ArchiveWritten(const EngineRun& run) {

@@ -113,9 +113,17 @@ private:
     void lookAt(const std::vector<ArcName>& names) {
         m_plan.fresh.resize(names.size());
         std::vector<std::error_code> troubles(names.size());
+        const bool followsLinks = m_links != LinksAs::Links && !m_old.paths.empty();
         RunInPortions(names.size(), [&](size_t from, size_t to) {
+            LinksOnTheWay links;
             for (size_t i = from; i < to; ++i) {
-                if (auto item = findSource(m_run, names[i], m_links, troubles[i])) m_plan.fresh[i] = std::move(*item);
+                auto item = findSource(m_run, names[i], m_links, troubles[i]);
+                if (!item) continue;
+                if (followsLinks && !item->source.empty()) {
+                    const size_t start = item->source.size() - names[i].path.size();
+                    item->changeTime = std::max(item->changeTime, links.latest(item->source, start));
+                }
+                m_plan.fresh[i] = std::move(*item);
             }
             return !m_run.cancelled();
         });
