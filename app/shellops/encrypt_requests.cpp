@@ -82,6 +82,8 @@ private:
             TellAtEnd([&] { count = changeEach(kind); });
         else
             count = changeEach(kind);
+        // The text may end before all are named, and most self-extractors in a full folder are installers.
+        std::ranges::stable_sort(m_left, {}, isSelfExtractor);
         // One that was passed over in haste would still open with a password that others have seen.
         const std::string left = m_left.empty() ? "" : "\n\n変更していない書庫: '" + displayList(m_left) + "'";
         if (count > 0 && HasDisplay()) AppMessageBox(Tr(closingText, count) + ToQString(left), Box::Information);

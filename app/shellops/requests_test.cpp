@@ -1027,7 +1027,7 @@ TEST_F(Requests, ArchivesThatDidNotGetTheNewPasswordAreNamedAtTheEnd) {
     DeleteProfileValue({"Unzip32", "NotUsePasswordMask"});
     ASSERT_FALSE(said.empty());
     EXPECT_EQ(said.back(), Tr(Str::ZipsEncryptedCount, 1) +
-                               "\n\n変更していない書庫: 'other.7z', '7z.exe', 'zip.exe', 'a.zip', 'c.zip', 'd.zip'");
+                               "\n\n変更していない書庫: 'other.7z', 'a.zip', 'c.zip', 'd.zip', '7z.exe', 'zip.exe'");
 }
 
 TEST_F(Requests, WhoAddsWithAPasswordIsToldWhatStaysOpen) {

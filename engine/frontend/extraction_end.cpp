@@ -366,7 +366,7 @@ void Extraction::makeSymbolicLinks() {
         return true;
     };
     const auto isInside = [&](const std::string& place, const Deferred& link) {
-        return m_linksOutside == true || LinkStaysInside(m_root.get(), place, link.target);
+        return m_linksOutside == true || LinkStaysInside(m_root.get(), m_run.command.outputFolder, place, link.target);
     };
     for (int round = 0; round < MostLinksInPath; ++round) {
         const auto done = [&](const Deferred& link) {

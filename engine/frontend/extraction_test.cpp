@@ -725,18 +725,25 @@ TEST_F(ExtractionTest, FullPathsIntoTheDestinationStayInside) {
     fs::create_directory(folder / "sub");
     fs::create_symlink(top + "/sub", folder / "way");
     fs::create_symlink("/etc", folder / "off");
+    const std::string other = top + "-link";  // as /srv on a larger disk
+    fs::create_symlink(top, other);
     const struct {
         std::string destination, target;
         bool stays;
     } links[] = {
-        {top, top + "/new/file", true},     {top, top, true},         {top, top + "/../x", false},
-        {top, top + "-old/file", false},    {top, "/etc/x", false},   {top, "../way/../x", true},
-        {top, "../way/../../x", false},     {top, "../off/x", false}, {top, top + "/off/x", false},
-        {"/", "/usr/share/zoneinfo", true}, {"/", "../../lib", true},
+        {top, top + "/new/file", true},  {top, top, true},
+        {top, top + "/../x", false},     {top, top + "-old/file", false},
+        {top, "/etc/x", false},          {top, "../way/../x", true},
+        {top, "../way/../../x", false},  {top, "../off/x", false},
+        {top, top + "/off/x", false},    {"/", "/usr/share/zoneinfo", true},
+        {"/", "../../lib", true},        {other, other + "/way/x", true},
+        {other + "/", top + "/x", true}, {other, other + "/../x", false},
+        {top, other + "/x", false},
     };
     for (const auto& link : links) {
         const Descriptor destination(open(link.destination.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-        EXPECT_EQ(LinkStaysInside(destination.get(), "d/link", link.target), link.stays) << link.target;
+        EXPECT_EQ(LinkStaysInside(destination.get(), link.destination, "d/link", link.target), link.stays)
+            << link.target;
     }
 }
 

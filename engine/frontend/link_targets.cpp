@@ -12,19 +12,23 @@
 #include "common/text/path_words.h"
 #include "engine/frontend/disk_places.h"
 
-bool LinkStaysInside(int folder, const std::string& place, std::string_view target) {
+bool LinkStaysInside(int folder, const std::string& name, const std::string& place, std::string_view target) {
     if (target == "/dev/null") return true;
     if (target.empty() || target.find('\0') != target.npos) return false;
     std::error_code unknown;
-    const std::string top = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(folder), unknown);
-    if (top == "/") return true;                      // as for a restored /etc: nothing lies outside
+    const std::string paths[] = {std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(folder), unknown),
+                                 WithoutSlash(name)};
+    if (paths[0] == "/") return true;                 // as for a restored /etc: nothing lies outside
     std::string here = FolderOf(place), way(target);  // `here` consists of real folders only
     const auto startsInside = [&] {
         if (!way.starts_with('/')) return true;
-        if (top.empty() || !(way + "/").starts_with(top + "/")) return false;
-        way.erase(0, top.size());
-        here.clear();
-        return true;
+        for (const std::string& own : paths) {
+            if (own.empty() || !IsWithin(way, own)) continue;
+            way.erase(0, own.size());
+            here.clear();
+            return true;
+        }
+        return false;
     };
     if (!startsInside()) return false;
     int links = 0;
