@@ -22,6 +22,19 @@ std::string columnBytes(sqlite3_stmt* statement, int column) {
     return std::string(static_cast<const char*>(bytes), bytes ? sqlite3_column_bytes(statement, column) : 0);
 }
 
+std::optional<StoredValue> columnValue(sqlite3_stmt* statement, int column) {
+    switch (sqlite3_column_type(statement, column)) {
+        case SQLITE_INTEGER:
+            return sqlite3_column_int64(statement, column);
+        case SQLITE_TEXT:
+            return columnBytes(statement, column);
+        case SQLITE_BLOB:
+            return StoredBytes{columnBytes(statement, column)};
+        default:
+            return std::nullopt;
+    }
+}
+
 // Null when it cannot share memory at all.
 sqlite3_file* fileOf(sqlite3* handle) {
     sqlite3_file* file = nullptr;
@@ -154,23 +167,18 @@ std::optional<StoredValue> SettingsConnection::read(std::string_view section, st
     BindText(readStatement, 1, section);
     BindText(readStatement, 2, name);
     std::optional<StoredValue> value;
-    if (sqlite3_step(readStatement) == SQLITE_ROW) {
-        switch (sqlite3_column_type(readStatement, 0)) {
-            case SQLITE_INTEGER:
-                value = sqlite3_column_int64(readStatement, 0);
-                break;
-            case SQLITE_TEXT:
-                value = columnBytes(readStatement, 0);
-                break;
-            case SQLITE_BLOB:
-                value = StoredBytes{columnBytes(readStatement, 0)};
-                break;
-            default:
-                break;
-        }
-    }
+    if (sqlite3_step(readStatement) == SQLITE_ROW) value = columnValue(readStatement, 0);
     sqlite3_reset(readStatement);
     return value;
+}
+
+bool SettingsConnection::readAll(const TakeValue& take) const {
+    sqlite3_stmt* statement = nullptr;
+    if (sqlite3_prepare_v2(handle, "SELECT section, name, data FROM value", -1, &statement, nullptr) != SQLITE_OK)
+        return false;
+    while (sqlite3_step(statement) == SQLITE_ROW)
+        take(columnBytes(statement, 0), columnBytes(statement, 1), columnValue(statement, 2));
+    return sqlite3_finalize(statement) == SQLITE_OK;
 }
 
 std::vector<std::string> SettingsConnection::texts(const char* sql, std::string_view section) const {

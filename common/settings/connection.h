@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -37,6 +38,8 @@ struct SettingsConnection {
     void close();
     bool run(const char* sql) const;
     std::optional<StoredValue> read(std::string_view section, std::string_view name);
+    using TakeValue = std::function<void(std::string_view section, std::string_view name, std::optional<StoredValue>)>;
+    bool readAll(const TakeValue& take) const;  // false: some are missing
     std::vector<std::string> texts(const char* sql, std::string_view section) const;
 };
 

@@ -559,6 +559,28 @@ TEST(Settings, WhatAnotherMachineHasStoredStaysWhereOnlyAnOpenShowsIt) {
     EXPECT_TRUE(succeeded(window));
 }
 
+// Each question to the file goes over the network, and a window reads hundreds of settings when it opens.
+TEST(Settings, AreReadTogetherFromANetworkDisk) {
+    const std::string file = freshFile("together");
+    static int questions = 0;
+    const pid_t program = otherProgram([&] {
+        pretendedDisk = NFS_SUPER_MAGIC;
+        SettingsStore store(file);
+        bool good = store.write("own", "Known", int64_t{1});
+        int (*ask)(int, struct stat*) = [](int opened, struct stat* status) {
+            return ++questions, fstat(opened, status);
+        };
+        sqlite3_vfs* disk = sqlite3_vfs_find(nullptr);
+        disk->xSetSystemCall(disk, "fstat", reinterpret_cast<sqlite3_syscall_ptr>(ask));
+        constexpr int settings = 300;
+        for (int at = 0; at < settings; ++at)
+            good =
+                good && store.read("OWN", "known") == StoredValue(int64_t{1}) && !store.read("own", std::to_string(at));
+        return good && questions > 0 && questions < settings / 2;
+    });
+    EXPECT_TRUE(succeeded(program));
+}
+
 // On a network disk the journal that one machine writes reaches the others later than the list of its pages.
 TEST(Settings, AJournalThatHasNotArrivedYetIsNoDamage) {
     const std::string file = freshFile("writing"), there = freshFile("reading");

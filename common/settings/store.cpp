@@ -216,6 +216,8 @@ bool SettingsStore::followFile() {
     now.m_writer.leave();
     m_sharedHeader = now.m_sharedHeader;
     m_knownHeader = {};
+    m_knownUntil = {};
+    m_knowsAll = false;
     m_known.clear();
     m_stamp = now.m_stamp;
     m_checkpoints = now.m_checkpoints;
@@ -301,10 +303,13 @@ void SettingsStore::watchChanges() {
 
 void SettingsStore::forgetWhenChanged() {
     if (!m_sharedHeader) {
-        const auto now = std::chrono::steady_clock::now();
-        if (now < m_knownUntil) return;
-        m_knownUntil = now + momentWithoutNews;
+        if (std::chrono::steady_clock::now() < m_knownUntil) return;
         m_known.clear();
+        const auto know = [&](auto section, auto name, auto value) {
+            m_known[keyOf(section, name)] = std::move(value);
+        };
+        m_knowsAll = m_reader.readAll(know);
+        m_knownUntil = std::chrono::steady_clock::now() + momentWithoutNews;
         return;
     }
     std::array<char, 48> header;
@@ -328,7 +333,7 @@ std::optional<StoredValue> SettingsStore::read(std::string_view section, std::st
     const std::lock_guard guard(m_reading);
     forgetWhenChanged();
     const auto [place, isNew] = m_known.try_emplace(keyOf(section, name));
-    if (isNew) place->second = m_reader.read(section, name);
+    if (isNew && !m_knowsAll) place->second = m_reader.read(section, name);
     return place->second;
 }
 

@@ -96,9 +96,10 @@ private:
     std::mutex m_reading;
     SettingsConnection m_reader;
     // Values read since the file last changed. SQLite keeps a header in memory that all programs share, and every
-    // stored change alters it; comparing it costs nothing next to a query. Where there is no such memory, as on some
-    // network disks, a query is slow and what was read counts for a moment.
+    // stored change alters it; comparing it costs nothing next to a query. Where there is no such memory, as on network
+    // disks, a query is slow: one reads all values, and they count for a moment.
     std::unordered_map<std::string, std::optional<StoredValue>> m_known;
+    bool m_knowsAll = false;
     const volatile void* m_sharedHeader = nullptr;
     std::array<char, 48> m_knownHeader{};
     std::chrono::steady_clock::time_point m_knownUntil;
