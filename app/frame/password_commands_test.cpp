@@ -9,6 +9,7 @@
 #include <QMimeData>
 #include <QPointer>
 #include <QTimer>
+#include <QWindow>
 #include <deque>
 
 #include "app/archiver/arc.h"
@@ -185,7 +186,14 @@ TEST_F(PasswordCommands, FindsCopiesDeletesAndOpens) {
     const std::string unsaved = folder / "$NEWARCHIVE$.TMP";
     write(unsaved, "new");
     ArcPasswords().RememberArcPassword(unsaved, "generated");
-    inManager({press(Button::Ok)}, [&](QWidget* manager) {
+    const int usual = QApplication::doubleClickInterval();
+    const Step agree = [usual](QWidget* question) {
+        PressKey(question->windowHandle(), Qt::Key_Return);
+        EXPECT_TRUE(question->isVisible()) << "a second Enter on the button forgets no password";
+        QApplication::setDoubleClickInterval(usual);
+        Press(question, Button::Ok);
+    };
+    inManager({agree}, [&](QWidget* manager) {
         auto* tree = static_cast<PasswordTree*>(Control(manager, Manager::Tree));
         const auto find = [&](const char* text) {
             Control<QComboBox>(manager, Manager::SearchText)->setEditText(text);
@@ -203,6 +211,7 @@ TEST_F(PasswordCommands, FindsCopiesDeletesAndOpens) {
         Press(manager, Manager::Copy);
         EXPECT_EQ(QApplication::clipboard()->text(), "other");
         EXPECT_EQ(QApplication::clipboard()->mimeData()->data("x-kde-passwordManagerHint"), "secret");
+        QApplication::setDoubleClickInterval(1'000'000);
         PressKey(tree, Qt::Key_Delete);
         EXPECT_EQ(find("SECRET.ZIP"), archive);
         Press(manager, Manager::Open);

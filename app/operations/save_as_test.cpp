@@ -52,6 +52,11 @@ protected:
         ASSERT_TRUE(document.openArchive(readOnly / "a.zip"));
         std::ofstream(OpenedCopies(document, {tab().entries->find("doc")}).at(0)) << "edited";
     }
+    void editInTar() {
+        ASSERT_TRUE(run("printf old > doc && tar czf a.tgz doc"));
+        ASSERT_TRUE(document.openArchive(folder / "a.tgz"));
+        std::ofstream(OpenedCopies(document, {0}).at(0)) << "edited";
+    }
     // Yes to saving edits elsewhere, and "out" for the place.
     void saveInOut(QWidget* offer) {
         fs::create_directory(folder / "out");
@@ -305,21 +310,25 @@ TEST_F(SavingAs, AnArchiveThatTakesNoEditsIsGivenAwayWithoutAnotherQuestion) {
     EXPECT_TRUE(user.said.empty());
 }
 
-TEST_F(SavingAs, WhoPutAnEditOffHearsThatAReadOnlyArchiveIsGivenAwayWithoutIt) {
-    editInReadOnlyArchive();
-    ScriptedUser user({{Button::Cancel}, {Button::Cancel}, {Button::Cancel}, {Button::Ok}});
-    const auto offerAgain = [&] {
-        OfferPutOffEdits(document, tab(), {});
-        return !WriteBackOpenedItems(document, tab());
-    };
-    EXPECT_FALSE(WriteBackOpenedItems(document, tab()));
-    EXPECT_TRUE(offerAgain()) << "before its entry is taken out";
-    EXPECT_FALSE(SaveArchiveIfNew(document, nullptr));
-    EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &tab());
-    EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &tab());
-    EXPECT_FALSE(offerAgain());
-    ASSERT_EQ(user.said.size(), 4u) << "told once";
-    EXPECT_TRUE(user.said[2].contains(Tr(Str::ArchiveIsReadOnly)) && user.said[2].contains("doc"));
+TEST_F(SavingAs, WhoPutAnEditOffHearsThatAnArchiveThatTakesNoneIsGivenAwayWithoutIt) {
+    for (const bool isTar : {false, true}) {
+        isTar ? editInTar() : editInReadOnlyArchive();
+        ScriptedUser user({{Button::Cancel}, {Button::Cancel}, {Button::Cancel}, {Button::Ok}, {Button::No}});
+        const auto offerAgain = [&] {
+            OfferPutOffEdits(document, tab(), {});
+            return !WriteBackOpenedItems(document, tab());
+        };
+        EXPECT_FALSE(WriteBackOpenedItems(document, tab()));
+        EXPECT_TRUE(offerAgain()) << "before its entry is taken out";
+        EXPECT_FALSE(SaveArchiveIfNew(document, nullptr));
+        EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &tab());
+        EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &tab());
+        EXPECT_FALSE(offerAgain());
+        ASSERT_EQ(user.said.size(), 4u) << "told once";
+        const QString reason = isTar ? "この形式の書庫は変更できません。" : Tr(Str::ArchiveIsReadOnly);
+        EXPECT_TRUE(user.said[2].contains(reason) && user.said[2].contains("doc"));
+        EXPECT_TRUE(document.closeTab(tab()));
+    }
 }
 
 TEST_F(SavingAs, WhoHasChosenNoPlaceForRefusedEditsHearsThatTheArchiveIsGivenAwayWithoutThem) {
@@ -359,11 +368,14 @@ TEST_F(SavingAs, EditsThatLieElsewhereSinceTheirArchiveTookNoneAreOfferedToTheNe
 }
 
 TEST_F(SavingAs, EditsOfAFormatThatTakesNoneAreOfferedToOneThatDoes) {
-    ASSERT_TRUE(run("printf old > doc && tar czf a.tgz doc"));
-    ASSERT_TRUE(document.openArchive(folder / "a.tgz"));
-    std::ofstream(OpenedCopies(document, {0}).at(0)) << "edited";
+    editInTar();
     WhenDialogOpens([&](QWidget* offer) { saveInOut(offer); });
     EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+    {
+        const ScriptedUser user;
+        EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &tab());
+        EXPECT_TRUE(user.said.empty()) << "he knows that this one lacks them";
+    }
     ASSERT_TRUE(run("test \"$(cat out/doc)\" = edited"));
     TakeOverCopies(tab(), LeaveCopies(tab()).folder);  // as when the tab moves to another window
     saveAs("TAR-XZ");

@@ -49,7 +49,7 @@ bool isHardLink(const TabData& tab, const OpenedItem& item) {
 // An editor that saves by renaming leaves another file of the same name, and for a moment none.
 std::vector<OpenedItem*> toOffer(TabData& tab, WriteBackWhen when) {
     const bool isClosing = when == WriteBackWhen::Closing;
-    const bool alsoPutOff = isClosing || (when == WriteBackWhen::GivingAway && TakesBack(tab));
+    const bool alsoPutOff = isClosing || when == WriteBackWhen::GivingAway;
     std::vector<OpenedItem*> items = EditedItems(tab.openedItems);
     std::erase_if(items, [&](const OpenedItem* item) {
         if (isHardLink(tab, *item)) return true;
@@ -224,18 +224,25 @@ void giveUp(OpenedItem& item) {
     item.isRefused = true;
 }
 
-// The archive takes no changes. Who has put an edit off was not told so, and believes to hand it on with the archive.
-bool mayLackEdits(TabData& tab, const std::string& reason) {
+// Why the archive takes no edits, in front of a question about them. Empty for a cabinet, which takes other changes.
+QString whyRefused(const CKAVORODoc& document, const TabData& tab, const std::optional<std::string>& reason) {
+    if (!reason) return {};
+    return ToQString(*reason).replace(ToQString(tab.path), ToQString(ShownPath(document, tab))) + "\n\n";
+}
+
+// The archive takes no edits. Who has put one off may still believe to hand it on with the archive.
+bool mayLackEdits(const CKAVORODoc& document, TabData& tab, const std::optional<std::string>& reason) {
     std::vector<OpenedItem*> missing = toOffer(tab, WriteBackWhen::GivingAway);
     std::erase_if(missing, [](const OpenedItem* item) {
         return item->isKnownMissing || item->offered != ChangeTimeOf(item->file);
     });
     if (missing.empty()) return true;
     const QString question =
-        "\n\n編集したファイルは、この書庫に入っていません。このまま続けますか？\n"
+        "編集したファイルは、この書庫に入っていません。このまま続けますか？\n"
         "※ 先に [名前を付けて保存] で ZIP などの形式を選ぶと、編集したファイルも新しい書庫に入れられます。\n";
     constexpr int flags = Box::OkCancel | Box::Warning | Box::SecondDefault;
-    if (AppMessageBox(ToQString(reason) + question + EntryLines(missing), flags) != Button::Ok) return false;
+    const QString text = whyRefused(document, tab, reason) + question + EntryLines(missing);
+    if (AppMessageBox(text, flags) != Button::Ok) return false;
     for (OpenedItem* item : missing) item->isKnownMissing = true;
     return true;
 }
@@ -249,6 +256,19 @@ bool offerElsewhereAfter(const std::string& refusal, const std::vector<OpenedIte
     // Who puts that off, too, may still believe to hand his edits on with the archive.
     const bool isAnswered = OfferToSaveElsewhere(question, items, when);
     for (OpenedItem* item : items) item->isKnownMissing = isAnswered;
+    return isAnswered;
+}
+
+// For formats into which nothing is put back.
+bool offerElsewhere(const CKAVORODoc& document, TabData& tab, WriteBackWhen when) {
+    if (when == WriteBackWhen::Closing) return true;  // then there is one question about all that is left
+    const bool isGivenAway = when == WriteBackWhen::GivingAway;
+    if (isGivenAway && !mayLackEdits(document, tab, RunOnWorker([&] { return ReasonAgainstChange(tab); })))
+        return false;
+    const std::vector<OpenedItem*> edited = toOffer(tab, WriteBackWhen::Returning);
+    if (edited.empty()) return true;
+    const bool isAnswered = OfferRefusedEdits(document, tab, edited, when);
+    for (OpenedItem* item : edited) item->isKnownMissing = isAnswered;
     return isAnswered;
 }
 
@@ -308,20 +328,13 @@ void FollowListing(TabData& tab) {
 }
 
 bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation) {
-    if (!TakesBack(tab)) {
-        const bool comesLater = when == WriteBackWhen::Closing;  // then there is one question about all that is left
-        const std::vector<OpenedItem*> edited = comesLater ? std::vector<OpenedItem*>() : toOffer(tab, when);
-        if (edited.empty()) return true;
-        const bool goesOn = OfferRefusedEdits(document, tab, edited, when);
-        for (OpenedItem* item : edited) item->isKnownMissing = true;
-        return goesOn;
-    }
+    if (!TakesBack(tab)) return offerElsewhere(document, tab, when);
     const bool isOfferedAgain = when == WriteBackWhen::Closing || when == WriteBackWhen::GivingAway;
     const auto reason =
         isOfferedAgain ? RunOnWorker([&] { return ReasonAgainstChange(tab); }) : std::optional<std::string>();
     if (reason) {
         if (when == WriteBackWhen::Closing) return true;
-        if (!mayLackEdits(tab, *reason)) return false;
+        if (!mayLackEdits(document, tab, reason)) return false;
         when = WriteBackWhen::Returning;  // the user knows already what such an archive does not take
     }
     std::vector<OpenedItem*> offered = toOffer(tab, when);
@@ -378,7 +391,7 @@ void OfferPutOffEdits(const CKAVORODoc& document, TabData& tab, const std::vecto
     });
     // What such an archive does not take, the user may know already. The mouse may be on its way with the entries.
     const auto isRefused = [file = ArcFile(tab)] { return ReasonAgainstChange(file).has_value(); };
-    if (!edited.empty() && LookUpAtOnce(isRefused).value_or(false))
+    if (!edited.empty() && (!TakesBack(tab) || LookUpAtOnce(isRefused).value_or(false)))
         std::erase_if(edited, std::mem_fn(&OpenedItem::isKnownMissing));
     for (OpenedItem* item : edited) item->offered = NoTime;
 }
@@ -420,10 +433,8 @@ bool OfferRefusedEdits(const CKAVORODoc& document, const TabData& tab, const std
                        WriteBackWhen when) {
     // While its disk is asked, which may answer late, the window lives on.
     const std::optional<std::string> reason = RunOnWorker([&] { return ReasonAgainstChange(tab); });
-    const QString why =
-        reason ? ToQString(*reason).replace(ToQString(tab.path), ToQString(ShownPath(document, tab))) + "\n\n"
-               : QString();
-    return OfferToSaveElsewhere(
-        why + "書庫から開いたファイルが編集されています。別のフォルダに保存しますか？\n" + EntryLines(items), items,
-        when);
+    return OfferToSaveElsewhere(whyRefused(document, tab, reason) +
+                                    "書庫から開いたファイルが編集されています。別のフォルダに保存しますか？\n" +
+                                    EntryLines(items),
+                                items, when);
 }

@@ -216,8 +216,9 @@ private:
 
     void deleteSelected() {
         const std::vector<std::string> archives = m_tree->selectedArchives();
+        constexpr int question = Box::OkCancel | Box::Question;
         if (archives.empty() ||
-            AppMessageBox(Str::ForgetPasswordsQuestion, Box::OkCancel | Box::Question, this) != Button::Ok)
+            AppMessageBox(Str::ForgetPasswordsQuestion, question, this, {.isSeenFirst = true}) != Button::Ok)
             return;
         TellStoreResult(ArcPasswords().removeRecords(archives), this);
         refresh();
