@@ -14,6 +14,8 @@
 #include "common/files/lent_file.h"
 #include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
+#include "common/look/look.h"
+#include "common/settings/profile.h"
 #include "common/text/texts.h"
 
 namespace fs = std::filesystem;
@@ -42,6 +44,12 @@ bool IsUnsavedArchive(const std::string& archive) {
 bool HasNoOwnPlace(const std::string& archive) {
     return IsOpenedCopy(archive) || IsUnsavedArchive(archive) || LiesInWorkFolder("copy", archive) ||
            IsLentFile(archive) || IsFetchedCopy(archive) || LiesInTrash(archive);
+}
+
+std::string FindablePlace(const std::string& here, const std::string& item, const Setting& usual) {
+    const bool isLost = HasDisplay() && fs::path(item).parent_path() == here && HasNoOwnPlace(item);
+    const std::string place = isLost ? GetProfileString(usual) : std::string();
+    return place.empty() ? here : place;
 }
 
 std::string BringToOwnPlace(const ArcFile& archive, BringFile* bring) {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "common/archives/probe.h"
+#include "common/settings/setting.h"
 
 class CKAVORODoc;
 struct TabData;
@@ -30,6 +31,10 @@ bool IsUnsavedArchive(const std::string& archive);
 // Whether what is put beside it goes with a tab, the program, or the one that handed the archive out. In the trash
 // nobody sees it, and it goes when that is emptied.
 bool HasNoOwnPlace(const std::string& archive);
+
+// The folder for what a file manager's menu makes "here", of an item that lies in `here`. The lists of recent files
+// also show copies, beside which nobody would find it: for these it is the `usual` one. Scripts mean what they say.
+std::string FindablePlace(const std::string& here, const std::string& item, const Setting& usual);
 
 // For an archive whose place is about to go: `bring` moves or copies it, with all its volumes, into a work folder of
 // its own. What can be changed waits there to be saved, and any other one is but a copy. Empty: that failed.

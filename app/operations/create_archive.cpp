@@ -395,7 +395,8 @@ void makeOneEach(QWidget* owner, const CompressPlan& plan, ArcOperation& operati
     for (const std::string& source : plan.sources) {
         --operation.archivesAhead;
         one.sources = {source};
-        one.folder = plan.folder.empty() ? fs::path(source).parent_path().string() : plan.folder;
+        const std::string folder = plan.folder.empty() ? fs::path(source).parent_path().string() : plan.folder;
+        one.folder = FindablePlace(folder, source, {"Folders", "SaveDir"});
         one.name = SourceArchiveName(one, source);
         one.existing = CompressPlan::New;
         const bool isWanted = GoesOnWithRemaining(owner, operation) && (!batch.steps.settle || batch.steps.settle(one));

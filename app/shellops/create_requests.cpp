@@ -12,6 +12,7 @@
 #include "app/dialogs/archive_name.h"
 #include "app/dialogs/archive_name_dialog.h"
 #include "app/dialogs/log_window.h"
+#include "app/document/work_archives.h"
 #include "app/operations/create_archive.h"
 #include "app/shellops/reports.h"
 #include "common/files/disk_names.h"
@@ -327,7 +328,8 @@ int CompressFromShell(CFromExt& job) {
     const bool asks = job.has("/ct") || (!isHere && HasDisplay() && isOn({"ShellExt", "ShowCompDlg"}));
     std::optional<CompressPlan> plan = planOf(job, isHere ? 1 : 0);
     if (!plan) return exitFailed;
-    if (isHere) plan->folder = FullPath(job.names.front());
+    if (isHere)
+        plan->folder = FindablePlace(FullPath(job.names.front()), plan->sources.front(), {"Folders", "SaveDir"});
     if (!asks || job.has("/A:")) {
         plan->choices.format = wantedFormat(job);
         if (!plan->choices.format) return exitWrongCall;

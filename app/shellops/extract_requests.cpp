@@ -32,6 +32,10 @@ bool isOn(const Setting& setting) {
     return GetProfileInt(setting) != 0;
 }
 
+std::string placeHere(const std::string& here, const std::string& archive) {
+    return FindablePlace(here, FullPath(archive), {"Folders", "ExtractDir"});
+}
+
 ExtractPlan proposal(const ArcFile& archive) {
     ExtractPlan plan;
     plan.folder = GetProfileString({"Folders", "ExtractDir"});
@@ -174,7 +178,7 @@ private:
     // "a (1).zip", too, that folder would seem to be this one's.
     ExtractPlan planOfItsOwn(const ArcFile& archive) const {
         const auto placeOf = [&](const std::string& path) {
-            return m_job.has("/beside") ? fs::path(path).parent_path().native() : m_plan->folder;
+            return m_job.has("/beside") ? placeHere(fs::path(path).parent_path(), path) : m_plan->folder;
         };
         ExtractPlan its = *m_plan;
         its.folder = placeOf(archive.path);
@@ -244,17 +248,18 @@ bool isDestination(const std::string& given) {
            (!IsThere(given) && byExtension(given).type == ArchiveTypeCode::Unknown);
 }
 
-ExtractPlan planFor(const std::string& given) {
-    const fs::path folder = FullPath(given);
+// The folder that stands in front of the archives.
+ExtractPlan planFor(const CFromExt& job) {
+    const fs::path folder = FullPath(job.names.front());
     ExtractPlan plan;
-    plan.folder = folder.has_filename() ? folder : folder.parent_path();
+    plan.folder = placeHere(folder.has_filename() ? folder : folder.parent_path(), job.names.at(1));
     return plan;
 }
 
 // A folder that is named after its archive is left to the rules against a doubled folder.
 int extractIntoNewFolder(const CFromExt& job) {
-    ExtractPlan plan = planFor(job.names.front());
-    const fs::path above = fs::path(plan.folder).parent_path();
+    ExtractPlan plan = planFor(job);
+    const fs::path above = placeHere(fs::path(plan.folder).parent_path(), job.names.at(1));
     plan.folder = MakeFolderPath(above, fs::path(plan.folder).filename());
     job.placeIcon(plan.folder);
     if (job.names.size() == 2 && MakeArchiveFolderPath(job.names.back(), above) == plan.folder) {
@@ -275,7 +280,7 @@ int ExtractFromShell(CFromExt& job) {
     }
     if (job.form != "-e" || job.names.size() < 2 || !isDestination(job.names.front()))
         return Extractions(job, job.names, std::nullopt).run();
-    const ExtractPlan plan = planFor(job.names.front());
+    const ExtractPlan plan = planFor(job);
     if (HasDisplay() && isOn({"Option", "AskMakeFolder"}) && !OfferToMakeFolder(nullptr, plan.folder))
         return exitFailed;
     return Extractions(job, std::span(job.names).subspan(1), plan).run();
@@ -283,7 +288,7 @@ int ExtractFromShell(CFromExt& job) {
 
 int ExtractHereFromShell(CFromExt& job) {
     const bool isBeside = job.has("/beside");  // then each archive names its folder
-    ExtractPlan plan = isBeside ? ExtractPlan() : planFor(job.names.front());
+    ExtractPlan plan = isBeside ? ExtractPlan() : planFor(job);
     plan.folderPerArchive = !job.has("/n");
     if (!ReadOverwriteRule(job, plan.choices.overwrite)) return exitWrongCall;
     return Extractions(job, std::span(job.names).subspan(isBeside ? 0 : 1), plan).run();

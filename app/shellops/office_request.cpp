@@ -3,6 +3,7 @@
 
 #include "app/archiver/operation.h"
 #include "app/core/desktop.h"
+#include "app/document/work_archives.h"
 #include "app/operations/batch.h"
 #include "app/operations/recompress_office.h"
 #include "app/shellops/archive_requests.h"
@@ -19,7 +20,9 @@ int RecompressOffice(CFromExt& job) {
         RefuseRequest("/to", "フォルダを指定してください。");
         return exitWrongCall;
     }
-    std::string folder = given ? FullPath(*given) : FullPath(job.names.front()).parent_path();
+    const std::filesystem::path first = FullPath(job.names.front());
+    std::string folder =
+        given ? FullPath(*given).native() : FindablePlace(first.parent_path(), first, {"Folders", "SaveDir"});
     bool opensFolder = false;
     if (HasDisplay()) {
         const Shown<CJPegConfirmComp> dialog(nullptr, folder);

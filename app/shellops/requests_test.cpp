@@ -157,7 +157,8 @@ TEST_F(Requests, AListAloneIsPackedWhereTheSettingsSay) {
     }
 }
 
-// Entries are dragged onto the desktop's items for packing and extracting, too, and so are attachments of letters.
+// Entries are dragged onto the desktop's items for packing and extracting, too, and so are attachments of letters. Both
+// also stand in the lists of recent files, where a menu's "here" is the folder of the copy.
 TEST_F(Requests, WhatIsMadeOfCopiesDoesNotLieBesideThem) {
     std::error_code reason;
     const fs::path entry = CreateTempWorkFolder("opened", reason) / "item1";
@@ -178,11 +179,22 @@ TEST_F(Requests, WhatIsMadeOfCopiesDoesNotLieBesideThem) {
     for (const fs::path& copy : {entry, fs::path(attachment), thrown, fetched}) {
         ASSERT_EQ(asScript({"-a", "/h", "/A:2", "out", "notes.txt"}), exitDone);
         fs::rename("out/notes.zip", copy / "inner.zip");
-        EXPECT_EQ(withWindows({"-e", copy / "inner.zip"}), exitDone);
-        EXPECT_EQ(withWindows({"-a", "/new", copy / "inner.zip"}), exitDone);
-        EXPECT_EQ(namesIn("out"), (Names{"inner.zip", "notes.txt"}));
-        EXPECT_EQ(namesIn(copy), Names{"inner.zip"});
-        RemoveFolderTree("out", true, reason);
+        const std::string inner = copy / "inner.zip";
+        const struct {
+            Names extract, pack, made;
+        } ways[] = {
+            {{"-e", inner}, {"-a", "/new", inner}, {"inner.zip", "notes.txt"}},
+            {{"-e", copy, inner}, {"-a", "/h", copy, inner}, {"inner.zip", "notes.txt"}},
+            {{"-e", "/m", copy / "new", inner}, {"-c-", copy, inner}, {"inner.zip", "new"}},
+            {{"-weh", "/beside", inner}, {"-c-", "/beside", inner}, {"inner", "inner.zip"}},
+        };
+        for (const auto& way : ways) {
+            EXPECT_EQ(withWindows(way.extract), exitDone);
+            EXPECT_EQ(withWindows(way.pack), exitDone);
+            EXPECT_EQ(namesIn("out"), way.made) << copy;
+            EXPECT_EQ(namesIn(copy), Names{"inner.zip"});
+            RemoveFolderTree("out", true, reason);
+        }
     }
     fs::remove_all(attachment);
 }
