@@ -24,9 +24,15 @@ struct Entry {
     uint32_t id = static_cast<uint32_t>(ACL_UNDEFINED_ID);
 };
 
+ssize_t getList(int file, char* list, size_t room) {
+    const ssize_t size = fgetxattr(file, attribute, list, room);
+    if (size >= 0 || errno != EBADF) return size;
+    return getxattr(("/proc/self/fd/" + std::to_string(file)).c_str(), attribute, list, room);  // of an O_PATH one
+}
+
 std::string readList(int file) {
     std::string bytes(65536, '\0');
-    const ssize_t size = fgetxattr(file, attribute, bytes.data(), bytes.size());
+    const ssize_t size = getList(file, bytes.data(), bytes.size());
     bytes.resize(std::max<ssize_t>(size, 0));
     return bytes;
 }
@@ -92,6 +98,10 @@ bool isGuestIn(gid_t group, uid_t user) {
 }
 
 }  // namespace
+
+bool HasAccessList(int file) {
+    return getList(file, nullptr, 0) > 0;
+}
 
 void TakeAccessList(int from, int to) {
     const std::string list = readList(from);

@@ -1268,6 +1268,25 @@ TEST_F(ExtractionTest, WhatReplacesAFileKeepsItsAccessList) {
     }
 }
 
+// To the kernel, a file on a Windows share has the time at which it was opened here last, until it asks the server
+// again. It would count as saved meanwhile, and as newer than its entry.
+TEST_F(ExtractionTest, NobodyOpensWhatIsReplaced) {
+    put("old", "old");
+    fs::create_hard_link(folder / "old", folder / "watched");
+    fs::last_write_time(folder / "old", fs::file_time_type::clock::now() - std::chrono::hours(48));
+    const Descriptor events(inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
+    ASSERT_GE(inotify_add_watch(events.get(), (folder / "watched").c_str(), IN_OPEN), 0);
+    command.overwrite = Overwrite::Newer;
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    EXPECT_TRUE(extraction.store({.path = "old", .writeTime = FromUnixTime(time(nullptr)), .mode = 0644}, "new"));
+    extraction.finish();
+    alignas(inotify_event) char told[4096];
+    EXPECT_LT(read(events.get(), told, sizeof told), 0);
+    EXPECT_EQ(contents("old"), "new");
+    EXPECT_EQ(contents("watched"), "old");
+}
+
 // Root restores single files of a home or a service, whose owner must still be able to read them.
 TEST_F(ExtractionTest, WhatReplacesAFileStaysWithItsOwner) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can make another user's file";

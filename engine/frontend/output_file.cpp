@@ -1,6 +1,5 @@
 #include <fcntl.h>
 #include <sys/stat.h>
-#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -16,23 +15,19 @@
 
 namespace {
 
-bool isListed(int file) {
-    return fgetxattr(file, "system.posix_acl_access", nullptr, 0) > 0;
-}
-
 // The mask of whoever restores a shared file would shut the others out of it. They keep the rights that its entry has,
 // too, also those who share it by an access list, whose rights the mode limits.
 void leaveToOthers(int file, mode_t wanted, int replaced) {
     struct stat old {
     }, now{};
-    if (fstat(replaced, &old) != 0 || fstat(file, &now) != 0) return;
-    const bool hasList = isListed(replaced);
+    if (fstat(replaced, &old) != 0 || !S_ISREG(old.st_mode) || fstat(file, &now) != 0) return;
+    const bool hasList = HasAccessList(replaced);
     if (!hasList && now.st_gid != old.st_gid) return;
     if (hasList) TakeAccessList(replaced, file);
     fchmod(file, now.st_mode | (old.st_mode & wanted));
     // The list, which may be the folder's, tells only what the new owner may do, and the old one may be in none of its
     // entries.
-    if (isListed(file)) KeepFormerOwners(file, old);
+    if (HasAccessList(file)) KeepFormerOwners(file, old);
 }
 
 // Else root, who restores single files of a home or a service, would lock their owner out.
@@ -41,7 +36,9 @@ void leaveToOwner(const Descriptor& file, mode_t wanted, const Descriptor& folde
     if (!there || !S_ISREG(there->st_mode)) return;
     const bool isGiven = fchown(file.get(), there->st_uid, there->st_gid) == 0;  // only root may give files away
     if (!isGiven && fchown(file.get(), -1, there->st_gid) != 0) errno = 0;       // only members of the group may, too
-    const Descriptor old(openat(folder.get(), replaced.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    // Not to read it: once a file on a Windows share was open, the kernel may tell that moment as its time, as if
+    // somebody had just saved it.
+    const Descriptor old(openat(folder.get(), replaced.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
     if (old) leaveToOthers(file.get(), wanted, old.get());
 }
 
