@@ -385,6 +385,27 @@ TEST_F(ChangeCommands, ANameMayBeTypedWhileTheLastOneIsStored) {
     EXPECT_TRUE(user.said.empty());
 }
 
+// Whoever names one entry after the other does not wait to see where the last one has gone.
+TEST_F(ChangeCommands, AfterANameTheArrowKeysLeadToTheOldNeighbours) {
+    const struct {
+        ViewMode mode;
+        Qt::Key arrow;
+        const char *before, *name, *neighbour;
+    } cases[] = {{ViewMode::Details, Qt::Key_Down, "docs/a.txt", "z.txt", "docs/b.txt|"},
+                 {ViewMode::Details, Qt::Key_Up, "docs/z.txt", "a.txt", "docs/c.txt|"},
+                 {ViewMode::LargeIcons, Qt::Key_Right, "docs/a.txt", "z.txt", "docs/b.txt|"}};
+    window.list().sortBy(0, Qt::AscendingOrder);
+    for (const auto& one : cases) {
+        window.list().setViewMode(one.mode);
+        window.list().selectEntry(entries().find(one.before));
+        run(Cmd::RenameEntry);
+        type(window.list(), one.name, Qt::Key_Return);
+        ASSERT_TRUE(WaitFor([&] { return selected() == std::string("docs/") + one.name + "|"; })) << selected();
+        typeKeys({{one.arrow, ""}});
+        EXPECT_EQ(selected(), one.neighbour);
+    }
+}
+
 TEST_F(ChangeCommands, AnArchiveThatArrivesWhileNamesAreTypedGetsNoneOfThem) {
     fs::copy_file(folder / "a.zip", folder / "other.zip");
     const std::string other = folder / "other.zip";

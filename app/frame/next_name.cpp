@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QKeyEvent>
+#include <QListView>
 #include <QScopedValueRollback>
 #include <algorithm>
 #include <utility>
@@ -22,8 +23,12 @@ NextName::NextName(CMainFrame& window) : QObject(&window), m_window(window) {
     constexpr int moment = 1500;  // milliseconds, in which he is on his way to the next name
     m_moment.setInterval(moment);
     m_moment.setSingleShot(true);
-    connect(&m_moment, &QTimer::timeout, this, [this] { m_goesOn.reset(); });
+    connect(&m_moment, &QTimer::timeout, this, [this] {
+        m_goesOn.reset();
+        m_last.reset();
+    });
     window.installEventFilter(this);
+    for (int view = 0; view < window.list().count(); ++view) window.list().widget(view)->installEventFilter(this);
     CKAVORODoc& document = window.document();
     connect(&m_quiet, &QTimer::timeout, this, &NextName::mayShowProgress);
     connect(&document, &CKAVORODoc::busyChanged, this, &NextName::follow);
@@ -73,6 +78,7 @@ bool NextName::eventFilter(QObject* watched, QEvent* event) {
     const bool isLast = keys == QKeySequence(Qt::Key_End) || keys == QKeySequence(Qt::Key_PageDown);
     const bool isWay = isLast || isPage || keys == QKeySequence(Qt::Key_Home);
     if (isPress && isWay && watched == list.currentWidget() && isStoring()) return selectOutermost(isLast, isPage);
+    if (isPress && watched == list.currentWidget() && !isStoring() && selectNeighbour(keys)) return true;
     if (watched != &m_window || !m_window.commands().action(Cmd::RenameEntry)->shortcuts().contains(keys) ||
         !(isStoring() || NameField::isHandingOver()) || !m_window.document().listFocus() || list.selectedCount() != 1)
         return false;
@@ -116,17 +122,49 @@ bool NextName::selectOutermost(bool isLast, bool isPage) {
     return true;
 }
 
+NextName::Renamed NextName::withNeighbours(TabData& tab, uint32_t entry, const std::string& newPath) const {
+    Renamed renamed{tab.weak_from_this(), newPath, {}, {}};
+    if (&tab != &m_window.document().current()) return renamed;
+    const EntryListModel& rows = m_window.list().rows();
+    const int row = rows.rowOf(entry);
+    if (row > 0) renamed.previous = SelectedNames(*tab.entries, {rows.entry(row - 1)});
+    if (row >= 0 && row + 1 < rows.rowCount()) renamed.next = SelectedNames(*tab.entries, {rows.entry(row + 1)});
+    return renamed;
+}
+
+bool NextName::selectNeighbour(const QKeySequence& arrow) {
+    CKAVOROView& list = m_window.list();
+    const auto* const icons = qobject_cast<QListView*>(list.currentWidget());
+    const bool isAcross = icons && icons->flow() == QListView::LeftToRight;
+    const bool isNext = arrow == QKeySequence(isAcross ? Qt::Key_Right : Qt::Key_Down);
+    const bool isPrevious = arrow == QKeySequence(isAcross ? Qt::Key_Left : Qt::Key_Up);
+    if (!m_last || !(isNext || isPrevious)) return false;
+    const Renamed last = *std::exchange(m_last, {});
+    const std::vector<ArcName>& neighbour = isNext ? last.next : last.previous;
+    const ArcEntryMap& entries = list.rows().entries();
+    const uint32_t renamed = entries.find(last.path);
+    if (last.tab.lock().get() != &m_window.document().current() || neighbour.empty() || renamed == ArcEntryMap::None ||
+        list.selectedEntries() != std::vector{renamed})
+        return false;
+    const uint32_t entry = entries.findNamed(neighbour.front());
+    if (entry == ArcEntryMap::None || list.rows().rowOf(entry) < 0) return false;
+    list.selectEntry(entry);
+    return true;
+}
+
 bool NextName::store(TabData& tab, uint32_t entry, const QString& typed, const QString& about) {
     if (entry >= tab.entries->size()) return true;
     const std::shared_ptr<TabData> kept = tab.shared_from_this();
     const QScopedValueRollback current(m_current, {kept, SelectedNames(*tab.entries, {entry}).front(), typed});
     const std::string before = tab.entries->path(entry);
     const std::string after = PathIn(FolderOf(before), FromQString(typed.trimmed()));
+    Renamed renamed = withNeighbours(tab, entry, after);
     const bool isSettled = RenameTyped(m_window, tab, entry, typed, about);
     m_goesOn.emplace(AtWork::User);
     m_moment.start();
     if (tab.entries->find(before) != ArcEntryMap::None || tab.entries->find(after) == ArcEntryMap::None)
         return isSettled;
+    m_last = std::move(renamed);
     // Who corrects a slip at once has seen the old name, and so has who went on inside a folder.
     for (Name& next : m_names) {
         std::string& path = next.entry.path;

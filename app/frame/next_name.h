@@ -5,6 +5,8 @@
 #include <deque>
 #include <memory>
 #include <optional>
+#include <string>
+#include <vector>
 
 #include "app/archiver/tab.h"
 #include "common/look/at_work.h"
@@ -13,9 +15,10 @@ class CMainFrame;
 
 // Who numbers pages types on while the last name is still being written into a large archive. F2 opens the field for
 // the next name also then, and that is stored as soon as the archive is free. The rows stay as they are until the user
-// has ended what he types; only Home and End, and a page beyond these, go where the first and the last row will be. An
-// archive that another program opens waits a moment after each name: the arrow key and F2 that follow are meant for
-// this one.
+// has ended what he types; only Home and End, and a page beyond these, go where the first and the last row will be. In
+// a small archive the name is stored at once, and the renamed entry may have left its neighbours before the arrow key
+// that leads on: for a moment that key goes to the neighbour which the user saw. Archives that other programs open wait
+// as long: the arrow key and F2 are meant for this one.
 class NextName : public QObject {
 public:
     explicit NextName(CMainFrame& window);
@@ -33,11 +36,20 @@ private:
         QString typed;
     };
 
+    // The entry that got the last name, and those that stood beside it while it was typed.
+    struct Renamed {
+        std::weak_ptr<TabData> tab;
+        std::string path;
+        std::vector<ArcName> previous, next;  // one or none
+    };
+
     bool eventFilter(QObject* watched, QEvent* event) override;
     bool isStoring() const;                        // a name of the shown archive
     const QString* newName(uint32_t entry) const;  // null: it keeps its name
     // Also for a page from there. False: the list knows the way itself.
     bool selectOutermost(bool isLast, bool isPage);
+    Renamed withNeighbours(TabData& tab, uint32_t entry, const std::string& newPath) const;
+    bool selectNeighbour(const QKeySequence& arrow);  // false: the list knows the way itself
     void follow();
     void mayShowProgress();
     void storeNext();
@@ -48,5 +60,6 @@ private:
     QTimer m_quiet;                  // since the last key
     QTimer m_moment;                 // since the last name was stored
     std::optional<AtWork> m_goesOn;  // for that moment
+    std::optional<Renamed> m_last;   // as long
     bool m_isStored = false;         // the last name, and only the listing waits
 };
