@@ -22,6 +22,7 @@ constexpr NamedType other(const char* extension, SevenZipFormatId format) {
 
 constexpr NamedType Names[] = {
     {".lzh", ArchiveTypeCode::Lzh},
+    {".lha", ArchiveTypeCode::Lzh},
     {".lzs", ArchiveTypeCode::Lzh},
     {".zip", ArchiveTypeCode::Zip},
     {".cab", ArchiveTypeCode::Cab},

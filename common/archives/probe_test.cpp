@@ -294,6 +294,7 @@ TEST_F(Probe, NamesHelpWithoutSignature) {
         Format format = Format::None;
     } cases[] = {
         {"a.LZH", Type::Lzh},
+        {"a.lha", Type::Lzh},
         {"a.zip", Type::Zip},
         {"a.7z", Type::SevenZip, Tar::Unknown, Format::SevenZip},
         {"a.tgz", Type::Tar, Tar::TarGz},
