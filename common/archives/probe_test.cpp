@@ -301,6 +301,7 @@ TEST_F(Probe, NamesHelpWithoutSignature) {
         {"a.lha", Type::Lzh},
         {"a.zip", Type::Zip},
         {"a.7z", Type::SevenZip, Tar::Unknown, Format::SevenZip},
+        {"a.cbt", Type::Tar, Tar::Tar},
         {"a.tgz", Type::Tar, Tar::TarGz},
         {"a.tar.gz", Type::Tar, Tar::TarGz},
         {"a.log.gz", Type::Tar, Tar::Gz},
