@@ -147,28 +147,35 @@ private:
 
 struct Directory {
     uint64_t end = 0, size = 0, offset = 0;
+    bool isOfSet = false;  // its entries may lie in other volumes
 };
 
 // What the end record says, or its 64-bit twin, which ends right before the locator.
 Directory directoryOf(Bytes tail, size_t record, uint64_t tailAt) {
     constexpr size_t LocatorSize = 20, Record64Size = 56;
+    const bool isOfSet = tail.u16(record + 4) != 0;
     if (record >= LocatorSize + Record64Size && tail.has(record - LocatorSize, "PK\6\7")) {
         const size_t record64 = record - LocatorSize - Record64Size;
-        if (tail.has(record64, "PK\6\6")) return {tailAt + record64, tail.u64(record64 + 40), tail.u64(record64 + 48)};
+        if (tail.has(record64, "PK\6\6"))
+            return {tailAt + record64, tail.u64(record64 + 40), tail.u64(record64 + 48), isOfSet};
     }
-    return {tailAt + record, tail.u32(record + 12), tail.u32(record + 16)};
+    return {tailAt + record, tail.u32(record + 12), tail.u32(record + 16), isOfSet};
 }
 
-// The lowest place that the directory names; its order need not be that of the file.
-std::optional<uint64_t> firstEntry(Bytes directory) {
+struct EntryPlaces {
+    uint64_t lowest = UINT64_MAX, highest = 0;
+};
+
+// What the directory names; its order need not be that of the file.
+EntryPlaces entryPlaces(Bytes directory) {
     constexpr size_t EntrySize = 46;
-    std::optional<uint64_t> first;
+    EntryPlaces places;
     for (size_t at = 0; directory.has(at, "PK\1\2");) {
         const uint64_t place = directory.u32(at + 42);
-        first = std::min(first.value_or(place), place);
+        places = {std::min(places.lowest, place), std::max(places.highest, place)};
         at += EntrySize + directory.u16(at + 28) + directory.u16(at + 30) + directory.u16(at + 32);
     }
-    return first;
+    return places;
 }
 
 std::optional<uint64_t> beginOfZip(const ProbedFile& file, const Directory& directory) {
@@ -177,10 +184,12 @@ std::optional<uint64_t> beginOfZip(const ProbedFile& file, const Directory& dire
     const uint64_t at = directory.end - directory.size;
     const uint64_t before = at - directory.offset;  // offsets may count from the archive's own begin
     const std::string entries = file.read(at, std::min<uint64_t>(directory.size, LongestLook));
-    const std::optional<uint64_t> first = firstEntry(Bytes(entries));
-    if (!first) return {};
-    const std::string header = file.read(before + *first, 4);
-    return Bytes(header).starts("PK\3\4") ? std::optional(before + *first) : std::nullopt;
+    const EntryPlaces places = entryPlaces(Bytes(entries));
+    if (places.lowest > places.highest) return {};
+    const auto isEntry = [&](uint64_t place) { return file.read(before + place, 4) == "PK\3\4"; };
+    // Where the first entry is damaged, the last one shows that the directory belongs to what stands in front of it.
+    const bool isThere = isEntry(places.lowest) || (!directory.isOfSet && isEntry(places.highest));
+    return isThere ? std::optional(before + places.lowest) : std::nullopt;
 }
 
 }  // namespace

@@ -22,6 +22,7 @@ constexpr NamedType other(const char* extension, SevenZipFormatId format) {
 
 constexpr NamedType Names[] = {
     {".lzh", ArchiveTypeCode::Lzh},
+    {".lha", ArchiveTypeCode::Lzh},
     {".lzs", ArchiveTypeCode::Lzh},
     {".zip", ArchiveTypeCode::Zip},
     {".cab", ArchiveTypeCode::Cab},
@@ -29,6 +30,7 @@ constexpr NamedType Names[] = {
     {".rar", ArchiveTypeCode::Rar},
     other(".7z", SevenZipFormatId::SevenZip),
     tar(".tar", TarArchiveKind::Tar, TarArchiveKind::Tar),
+    tar(".cbt", TarArchiveKind::Tar, TarArchiveKind::Tar),
     tar(".tgz", TarArchiveKind::TarGz, TarArchiveKind::TarGz),
     tar(".tpz", TarArchiveKind::TarGz, TarArchiveKind::TarGz),
     tar(".taz", TarArchiveKind::TarZ, TarArchiveKind::TarZ),

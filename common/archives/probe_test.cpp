@@ -112,11 +112,15 @@ std::string gzipped(const std::string& bytes) {
     return out;
 }
 
-std::string zipArchive() {
-    const std::string local = "PK\3\4" + std::string(22, '\0') + little(1, 2) + std::string(2, '\0') + "a";
-    const std::string central = "PK\1\2" + std::string(24, '\0') + little(1, 2) + std::string(16, '\0') + "a";
-    return local + central + "PK\5\6" + std::string(4, '\0') + little(1, 2) + little(1, 2) + little(central.size(), 4) +
-           little(local.size(), 4) + std::string(2, '\0');
+std::string zipArchive(uint64_t entries = 1) {
+    std::string files, directory;
+    for (uint64_t i = 0; i < entries; ++i) {
+        directory +=
+            "PK\1\2" + std::string(24, '\0') + little(1, 2) + std::string(12, '\0') + little(files.size(), 4) + "a";
+        files += "PK\3\4" + std::string(22, '\0') + little(1, 2) + std::string(2, '\0') + "a";
+    }
+    return files + directory + "PK\5\6" + std::string(4, '\0') + little(entries, 2) + little(entries, 2) +
+           little(directory.size(), 4) + little(files.size(), 4) + std::string(2, '\0');
 }
 
 std::string sevenZipArchive() {
@@ -294,8 +298,10 @@ TEST_F(Probe, NamesHelpWithoutSignature) {
         Format format = Format::None;
     } cases[] = {
         {"a.LZH", Type::Lzh},
+        {"a.lha", Type::Lzh},
         {"a.zip", Type::Zip},
         {"a.7z", Type::SevenZip, Tar::Unknown, Format::SevenZip},
+        {"a.cbt", Type::Tar, Tar::Tar},
         {"a.tgz", Type::Tar, Tar::TarGz},
         {"a.tar.gz", Type::Tar, Tar::TarGz},
         {"a.log.gz", Type::Tar, Tar::Gz},
@@ -371,6 +377,19 @@ TEST_F(Probe, ArchivesInPrograms) {
     ASSERT_TRUE(WriteProfileInt({"Option", "OpenPE"}, 0));
     EXPECT_EQ(probe("plain.exe", stub).type, Type::Unknown);
     DeleteProfileValue({"Option", "OpenPE"});
+}
+
+TEST_F(Probe, ArchivesWithoutTheirBeginning) {
+    std::string zip = zipArchive(3);
+    zip.replace(0, 4, 4, '\0');
+    for (const char* name : {"comic.cbz", "scores", "book.epub"}) {
+        const ArcFile found = probe(name, zip);
+        EXPECT_EQ(found.type, Type::Zip) << name;
+        EXPECT_EQ(found.dataOffset, 0u) << name;
+    }
+    const size_t diskAt = zip.size() - 18;
+    zip[diskAt] = 1;
+    EXPECT_EQ(probe("comic.cbz", zip).type, Type::Unknown) << "the last volume of a set says nothing about others";
 }
 
 TEST_F(Probe, ArchivesBehindOtherThings) {

@@ -76,6 +76,7 @@ TEST(Decoder, FindsWholeFilesUnderSafeNames) {
         {attachment("\"=?iso-8859-1?q?R=E9sum=E9=2Epdf?=\"", "YWJj"), "Résumé.pdf=abc|"},
         {attachment("\"=?windows-1251?b?0e/o8e7qMi50eHQ=?=\"", "YWJj"), "Список2.txt=abc|"},
         {attachment("\"=?gb18030?b?t63S6y50eHQ=?=\"", "YWJj"), "翻译.txt=abc|"},
+        {attachment("\"No. 1 =?utf-8?b?5pel?= =?utf-8?b?5pys?= a=?.txt\"", "YWJj"), "No. 1 日本 a=?.txt=abc|"},
         {attachment("\"=?tis-620?b?4bvFLnR4dA==?=\"", "YWJj"), "แปล.txt=abc|"},
         {attachment("\"=?iso-8859-8-i?b?+vji5e0udHh0?=\"", "YWJj"), "תרגום.txt=abc|"},
         {"--x\nContent-Disposition: attachment; filename*=gb2312''%CE%C4%BC%FE.txt\n" + coded, "文件.txt=abc|"},
@@ -170,6 +171,20 @@ TEST(Decoder, TellsDamageFromWhatMailersDo) {
         {"--x\nContent-ID: <a>\nContent-Type: text/html\n" + coded + "--x\nContent-Type: image/png\n" + coded, "?|"},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(decoded(text), expected) << text;
+}
+
+// In front of a file stands what the Mac keeps beside it, mostly under the same name.
+TEST(Decoder, AFileFromAMacKeepsItsName) {
+    const std::string begin =
+        "--x\nContent-Disposition: attachment\nContent-Type: multipart/appledouble;\n\tboundary=y\n\n";
+    const std::string beside = "--y\nContent-Transfer-Encoding: base64\nContent-Type: application/applefile",
+                      file = attachment("score.pdf", "YWJj", "base64", "y") + "--x--\n";
+    for (const std::string disposition : {"", "\nContent-Disposition: attachment"}) {
+        EXPECT_EQ(decoded(begin + beside + "; name=score.pdf" + disposition + "\n\nQUJD\n" + file),
+                  "._score.pdf=ABC|score.pdf=abc|");
+        EXPECT_EQ(decoded(begin + beside + disposition + "\n\nQUJD\n" + file), "score.pdf=abc|");
+    }
+    EXPECT_EQ(decoded(beside + "; name=a\n\nQUJD\n--y--\n"), "a=ABC|") << "alone it has the contents, too";
 }
 
 TEST_F(Decoding, ReadsWhatOtherProgramsWrite) {

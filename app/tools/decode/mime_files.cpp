@@ -85,10 +85,23 @@ private:
     void endHeaders() {
         const bool isBase64 = std::exchange(m_isBase64, false) || m_dataIsNext;
         const bool isForMailer = std::exchange(m_isForMailer, false);
+        endHeadersOfMac();
         if (std::exchange(m_isNoText, false) && isBase64 && m_name.empty() && !isForMailer) m_isAttachment = true;
         const bool isPlain = m_isAttachment && (!isBase64 || m_name.empty());
         if (std::exchange(m_isOtherEncoding, false) || isPlain) leaveAttachment();
         m_dataIsNext = isBase64 && !m_name.empty();
+    }
+
+    // What a Mac keeps beside a file gets the name that Macs give it on other disks. The file itself comes behind it.
+    void endHeadersOfMac() {
+        const bool isBeside = m_macFile == MacFile::Beside;
+        if (isBeside && !m_name.empty()) {
+            m_name.insert(0, "._");
+        } else if (isBeside || m_macFile == MacFile::Begins) {
+            m_isAttachment = m_isNoText = false;
+            m_name.clear();
+        }
+        if (m_macFile != MacFile::None) m_macFile = isBeside ? MacFile::None : MacFile::Open;
     }
 
     // The first line is damaged. What follows it would make a file without its beginning.
@@ -111,6 +124,9 @@ private:
             m_boundaries.emplace(boundary);
         if (isDisposition && FindWord(line, "attachment") != line.npos) m_isAttachment = true;
         m_isForMailer |= StartsWithWord(line, "content-id:") || (isOfPart && FindWord(line, "-signature") != line.npos);
+        if (isOfPart && FindWord(line, "multipart/appledouble") != line.npos) m_macFile = MacFile::Begins;
+        if (isOfPart && m_macFile == MacFile::Open && FindWord(line, "application/applefile") != line.npos)
+            m_macFile = MacFile::Beside;
         for (const std::string_view type : {"application/", "image/", "audio/", "video/"})
             m_isNoText |= isOfPart && FindWord(line, type) != line.npos;
         // The tags of a message in HTML have names, too, and so have settings that it quotes ("Name=").
@@ -142,7 +158,11 @@ private:
         }
     }
 
+    // Two parts in which a Mac sends a file: their own headers, then those of what stands beside it.
+    enum class MacFile : uint8_t { None, Begins, Open, Beside };
+
     CDecode& m_found;
+    MacFile m_macFile = MacFile::None;
     std::string m_header;            // until the line that does not go on with it
     std::string m_name;              // for the data that comes next
     bool m_isOtherEncoding = false;  // the header that is being read says that no Base64 follows

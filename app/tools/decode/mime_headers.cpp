@@ -117,7 +117,10 @@ std::string FileNameInHeader(std::string_view header) {
 
 std::string DecodeHeaderWords(std::string_view text) {
     std::string decoded;
-    while (text.starts_with("=?")) {
+    while (true) {
+        const size_t word = std::min(text.find("=?"), text.size());  // plain text may stand in front
+        decoded += text.substr(0, word);
+        text.remove_prefix(word);
         const size_t charsetEnd = text.find('?', 2);
         if (charsetEnd == text.npos) break;
         const bool isQuoted = StartsWithWord(text.substr(charsetEnd), "?q?");

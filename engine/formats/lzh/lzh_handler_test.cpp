@@ -235,6 +235,9 @@ TEST_F(Lzh, DamageCostsOneMemberAndForbidsChanges) {
     EXPECT_TRUE(read(archive) == foreign);
     write(whole + whole);
     EXPECT_NE(run('t'), ArcDone) << "the second one's members have no place in the first";
+    archive.replace_extension(".lha");
+    write(first);
+    EXPECT_NE(run('t'), ArcDone) << "most other programs name it so";
 }
 
 TEST_F(Lzh, MembersOfAnArchiveThatLostItsHeaderInsideAnotherStayOut) {

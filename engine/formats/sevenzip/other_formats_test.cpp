@@ -261,6 +261,11 @@ TEST_F(OtherFormats, TheLastChapterOfAnArjArchiveCounts) {
     EXPECT_EQ(read(out / "a"), "newer\n");
 }
 
+TEST_F(OtherFormats, ArjFilesWithoutTheirPathsDoNotReplaceEachOther) {
+    make(ArchiveTypeCode::Arj, "a.arj", "mkdir b c && echo b >b/a && echo c >c/a && arj a -e -y $A b/a c/a");
+    EXPECT_EQ(run('x'), ArcSomeFailed) << "only one of them can have the name, and the user has to know";
+}
+
 TEST_F(OtherFormats, EncryptedArjIsRefusedWithoutAQuestion) {
     write(source / "a.txt", "secret");
     make(ArchiveTypeCode::Arj, "a.arj", "arj a -y -gkey $A a.txt");

@@ -252,6 +252,16 @@ std::vector<uint32_t> choose(EngineRun& run, const Archive& archive, LinksAlone&
 
 // All items in one call, so that a solid block is decoded once. Only a password that does not fit makes another call,
 // which goes on with the item where that showed.
+// The chapters of an ARJ archive hold states of its files, which must reach the disk in their order. Each has a label,
+// "<<<001>>>". In other ARJ archives files of one name are several files, as where the paths were left out.
+bool hasChapters(const Archive& archive) {
+    if (archive.format() != SevenZipFormatId::Arj) return false;
+    for (uint32_t index = 0; index < archive.count(); ++index) {
+        if (archive.value(index, IsBesideFile).asTruth() && archive.text(index, Path).starts_with("<<<")) return true;
+    }
+    return false;
+}
+
 int readItems(EngineRun& run) {
     Archive archive;
     const int code = archive.open(run);
@@ -263,8 +273,7 @@ int readItems(EngineRun& run) {
     if (const std::string note = LeadingDataNote(run.file()); run.command.letter == 't' && !note.empty()) run.log(note);
     LinksAlone linksAlone;
     std::vector<uint32_t> items = choose(run, archive, linksAlone);
-    // The chapters of an ARJ archive hold states of its files, which must reach the disk in their order.
-    const bool hasStates = archive.format() == SevenZipFormatId::Arj;
+    const bool hasStates = hasChapters(archive);
     EntrySink sink(run, words, hasStates ? 0 : WorkerCount(), hasStates ? SamePath::NewerState : SamePath::Rivals);
     if (!sink.begin()) return ArcFailed;
 
