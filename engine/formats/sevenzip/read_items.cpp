@@ -248,10 +248,6 @@ std::vector<uint32_t> choose(EngineRun& run, const Archive& archive, LinksAlone&
     return chosen;
 }
 
-}  // namespace
-
-// All items in one call, so that a solid block is decoded once. Only a password that does not fit makes another call,
-// which goes on with the item where that showed.
 // The chapters of an ARJ archive hold states of its files, which must reach the disk in their order. Each has a label,
 // "<<<001>>>". In other ARJ archives files of one name are several files, as where the paths were left out.
 bool hasChapters(const Archive& archive) {
@@ -262,6 +258,10 @@ bool hasChapters(const Archive& archive) {
     return false;
 }
 
+}  // namespace
+
+// All items in one call, so that a solid block is decoded once. Only a password that does not fit makes another call,
+// which goes on with the item where that showed.
 int readItems(EngineRun& run) {
     Archive archive;
     const int code = archive.open(run);
