@@ -6,6 +6,7 @@
 #include <QLabel>
 #include <QMetaProperty>
 #include <QTreeWidget>
+#include <QWindow>
 
 #include "app/core/scripted_user.h"
 #include "app/core/show_options.h"
@@ -370,7 +371,15 @@ TEST_F(Options, ThemesAreAddedRenamedAndDeletedAtOnce) {
         Press(list, add);
         press(list, rename, {{Button::Ok, "Sky"}});
         EXPECT_EQ(names(), QStringList({Tr(Str::DefaultThemeName), "Sky"}));
-        press(list, remove, {{Button::Ok}});
+        const int usual = QApplication::doubleClickInterval();
+        QApplication::setDoubleClickInterval(1'000'000);
+        WhenDialogOpens([usual](QWidget* question) {
+            PressKey(question->windowHandle(), Qt::Key_Return);
+            EXPECT_TRUE(question->isVisible()) << "a second Enter on the button deletes no theme";
+            QApplication::setDoubleClickInterval(usual);
+            Press(question, Button::Ok);
+        });
+        Press(list, remove);
         EXPECT_EQ(names(), QStringList(Tr(Str::DefaultThemeName)));
         press(list, remove, {{Button::Ok}});
         list->close();

@@ -106,7 +106,8 @@ private:
 
     void remove() {
         const int row = m_list->currentRow();
-        if (row < 0 || AppMessageBox(Str::DeleteThemeQuestion, Box::OkCancel | Box::Question, this) != Button::Ok)
+        constexpr int question = Box::OkCancel | Box::Question;
+        if (row < 0 || AppMessageBox(Str::DeleteThemeQuestion, question, this, {.isSeenFirst = true}) != Button::Ok)
             return;
         m_themes[static_cast<size_t>(row)].remove();
         m_themes.erase(m_themes.begin() + row);

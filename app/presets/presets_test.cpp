@@ -203,9 +203,17 @@ TEST_F(Presets, AnotherVersionToWhichALinkLeadsIsStored) {
     write(newer / "same time.txt", "newer.");
     fs::last_write_time(newer / "same time.txt", yesterday);
 
-    job.files = {"in/current"};
-    for (const auto format : {PresetJobOptions::Zip, PresetJobOptions::Lzh}) {
-        job.format = format;
+    // As a web server's folder, which leads on through the link that changes.
+    fs::create_directory_symlink("in/current", folder / "site");
+    const struct {
+        PresetJobOptions::Format format;
+        fs::path base;
+        std::string file;
+    } jobs[] = {{PresetJobOptions::Zip, folder, "in/current"}, {PresetJobOptions::Lzh, folder / "site", "*"}};
+    for (const auto& one : jobs) {
+        job.format = one.format;
+        job.baseFolder = one.base / "";
+        job.files = {one.file};
         job.arcName = folder / ("versions" + job.extension());
         store({job});
         fs::remove(link);

@@ -16,6 +16,7 @@
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/frontend/disk_places.h"
+#include "engine/frontend/link_targets.h"
 
 namespace {
 
@@ -33,10 +34,29 @@ FileTime now() {
         .count();
 }
 
-FileTime timeOfLink(const std::string& path) {
-    struct stat status {};
-    if (lstat(path.c_str(), &status) != 0 || !S_ISLNK(status.st_mode)) return NoTime;
-    return FromUnixTime(status.st_ctim.tv_sec, status.st_ctim.tv_nsec);
+// The time of the newest link through which the system reaches a path, also of one to which another leads.
+FileTime newestLinkTo(const std::string& path) {
+    FileTime newest = NoTime;
+    std::string here, way = path;  // `here` consists of real folders only
+    int links = 0;
+    for (size_t start = 0; start < way.size();) {
+        const size_t end = std::min(way.find('/', start), way.size());
+        std::string next = here + way.substr(start, end - start);
+        start = end + 1;
+        struct stat status {};
+        if (lstat(next.c_str(), &status) == 0 && S_ISLNK(status.st_mode)) {
+            if (++links > MostLinksInPath) break;
+            newest = std::max(newest, FromUnixTime(status.st_ctim.tv_sec, status.st_ctim.tv_nsec));
+            std::error_code unknown;
+            const std::string target = std::filesystem::read_symlink(next, unknown);
+            way = target + way.substr(end);
+            if (target.starts_with('/')) here.clear();
+            start = 0;
+        } else {
+            here = std::move(next) + "/";
+        }
+    }
+    return newest;
 }
 
 }  // namespace
@@ -95,13 +115,12 @@ std::optional<NewItem> findSource(const EngineRun& run, const ArcName& name, Lin
     return item;
 }
 
-FileTime LinksOnTheWay::latest(const std::string& path, size_t from) {
+FileTime LinksOnTheWay::newest(const std::string& path) {
     const std::string_view folder = FolderOf(std::string_view(path));
     if (folder != m_folder) {
         m_folder = folder;
-        m_latest = NoTime;
-        for (size_t end = path.find('/', from + 1); end <= folder.size(); end = path.find('/', end + 1))
-            m_latest = std::max(m_latest, timeOfLink(path.substr(0, end)));
+        m_newest = newestLinkTo(m_folder);
     }
-    return std::max(m_latest, timeOfLink(path));
+    std::error_code unknown;
+    return std::filesystem::is_symlink(path, unknown) ? newestLinkTo(path) : m_newest;
 }

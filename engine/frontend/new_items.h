@@ -13,10 +13,10 @@ std::optional<NewItem> findSource(const EngineRun& run, const ArcName& name, Lin
 // behind links came there no earlier than the newest of them.
 class LinksOnTheWay {
 public:
-    // Those of the path from that place on; NoTime without any.
-    FileTime latest(const std::string& path, size_t from);
+    // NoTime without any.
+    FileTime newest(const std::string& path);
 
 private:
     std::string m_folder;  // most names lie beside the one before
-    FileTime m_latest = NoTime;
+    FileTime m_newest = NoTime;
 };

@@ -119,10 +119,8 @@ private:
             for (size_t i = from; i < to; ++i) {
                 auto item = findSource(m_run, names[i], m_links, troubles[i]);
                 if (!item) continue;
-                if (followsLinks && !item->source.empty()) {
-                    const size_t start = item->source.size() - names[i].path.size();
-                    item->changeTime = std::max(item->changeTime, links.latest(item->source, start));
-                }
+                if (followsLinks && !item->source.empty())
+                    item->changeTime = std::max(item->changeTime, links.newest(item->source));
                 m_plan.fresh[i] = std::move(*item);
             }
             return !m_run.cancelled();
