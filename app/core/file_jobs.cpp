@@ -15,6 +15,7 @@
 #include <thread>
 
 #include "app/core/file_jobs.h"
+#include "common/base/places.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
@@ -309,6 +310,7 @@ FileJobResult CopyFileWithProgress(QWidget* owner, const std::vector<std::string
     CMyAnimate progress(owner);
     progress.setStatus(FromQString(options.title));
     Run run(owner, job, options, progress);
+    if (job == FileJob::Trash) MakeUsersTrash();
     g_autoptr(GDBusConnection) desktop = job == FileJob::Trash ? connectToDesktop() : nullptr;
     bool complete = true;  // a cancel that comes when all is done changes nothing
     RunOnWorker(

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/un.h>
 #include <unistd.h>
@@ -269,6 +270,24 @@ TEST_F(FileJobs, TheTrashKnowsWhereEverythingBelongs) {
         EXPECT_NE(note.find("Path=" + folder.string() + "/" + noted + "\n"), note.npos) << note;
     }
     EXPECT_TRUE(fs::is_empty(folder));
+}
+
+TEST_F(FileJobs, RootMakesAUsersTrashForTheUser) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can make another user's folder";
+    constexpr uid_t user = 12345;
+    const fs::path home = getenv("HOME"), data = getenv("XDG_DATA_HOME"), log = home / "play.log";
+    fs::create_directories(data);
+    write(log, "log");
+    for (const fs::path& his : {home, data, log}) ASSERT_EQ(chown(his.c_str(), user, user), 0);
+    fs::permissions(home.parent_path(), fs::perms::others_exec, fs::perm_options::add);
+    EXPECT_TRUE(CopyFileWithProgress(nullptr, {log}, {}, FileJob::Trash).done);
+    EXPECT_TRUE(IsThere(data / "Trash/files/play.log"));
+    for (const char* part : {"Trash", "Trash/files", "Trash/info"}) {
+        struct stat status = {};
+        EXPECT_EQ(stat((data / part).c_str(), &status), 0);
+        EXPECT_EQ(status.st_uid, user) << part;
+        EXPECT_EQ(status.st_mode & 0777, 0700U) << part;
+    }
 }
 
 TEST_F(FileJobs, KdeIsToldOfWhatCameIntoTheTrash) {

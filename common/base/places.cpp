@@ -3,11 +3,13 @@
 #include <dlfcn.h>
 #include <pwd.h>
 #include <sys/auxv.h>
+#include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstdlib>
 #include <fstream>
+#include <optional>
 #include <string>
 
 namespace fs = std::filesystem;
@@ -65,14 +67,19 @@ bool isOurs(const fs::path& folder) {
     return stat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid();
 }
 
-// After "sudo -E", too, root has the user's home. He uses the settings and data that are there. What is missing he
-// makes in his own home, where his work folders always are: the user could not write them.
+// The user's home when root works with it, as after "sudo -E".
+std::optional<struct stat> usersHome() {
+    struct stat home = {};
+    if (geteuid() != 0 || stat(homeFolder().c_str(), &home) != 0 || home.st_uid == 0) return {};
+    return home;
+}
+
+// Root uses the user's settings and data that are there. What is missing he makes in his own home, where his work
+// folders always are: the user could not write them.
 fs::path programFolder(const char* variable, const fs::path& belowHome, bool isWork) {
     const fs::path folder = baseFolder(variable, belowHome.c_str()) / "kavoro";
-    struct stat home = {};
     std::error_code ignored;
-    const bool isInHome = folder == homeFolder() / belowHome / "kavoro";
-    const bool isStrange = geteuid() == 0 && isInHome && stat(homeFolder().c_str(), &home) == 0 && home.st_uid != 0;
+    const bool isStrange = folder == homeFolder() / belowHome / "kavoro" && usersHome();
     if (!isStrange || (!isWork && fs::exists(folder, ignored))) return ownFolder(folder);
     static const fs::path own = [] {
         const passwd* root = getpwuid(0);
@@ -119,6 +126,18 @@ fs::path UserFolder(UserPlace which) {
             break;
     }
     return runtimeFolder();
+}
+
+void MakeUsersTrash() {
+    const std::optional<struct stat> home = usersHome();
+    if (!home) return;
+    const fs::path data = baseFolder("XDG_DATA_HOME", ".local/share");
+    // Made in the user's name they are his, and no link of his leads root elsewhere.
+    const int group = setfsgid(home->st_gid), user = setfsuid(home->st_uid);
+    for (const char* part : {"Trash", "Trash/files", "Trash/info"}) ownFolder(data / part);
+    ownFolder(baseFolder("XDG_CACHE_HOME", ".cache"));  // GLib makes it on the way
+    setfsuid(user);
+    setfsgid(group);
 }
 
 fs::path GetProgramFolder() {
