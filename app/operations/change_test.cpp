@@ -34,6 +34,7 @@
 #include "app/views/entry_names.h"
 #include "common/archives/stored_source.h"
 #include "common/base/descriptor.h"
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/files/whole_file.h"
@@ -1061,11 +1062,15 @@ TEST_F(Changes, AZipArchiveIsEncryptedAndDecryptedAsAWhole) {
     TabData& tab = open(makeArchive("a", zip));
     const auto isEncrypted = [&] { return SelectionEncryption(*tab.entries, {}) != EncryptState::None; };
     WriteProfileInt({"Unzip32", "NotUsePasswordMask"}, 1);  // typed once
+    const fs::path thumbnail = UserFolder(UserPlace::Cache) / "thumbnails/of_a_picture.png";
+    fs::create_directories(thumbnail.parent_path());
+    write(thumbnail, "seen before");
     {
         ScriptedUser user({{Button::Ok, "secret"}});
         EXPECT_TRUE(EncryptZip(document, nullptr));
     }
     EXPECT_TRUE(isEncrypted());
+    EXPECT_FALSE(IsThere(thumbnail));
     {
         // Whenever the window could look at the archive, it is encrypted.
         const auto watch = QObject::connect(&document, &CKAVORODoc::operationChanged,

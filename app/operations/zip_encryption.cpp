@@ -8,7 +8,9 @@
 #include "app/document/running.h"
 #include "app/security/password_dialog.h"
 #include "app/views/entry_names.h"
+#include "app/views/thumbnail_batch.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 
 namespace {
 
@@ -20,11 +22,10 @@ bool decrypt(TabData& tab, RunningOperation& running) {
     return true;
 }
 
-ArcResult encrypt(const TabData& tab, const NewPassword& password, ArcOperation& operation) {
-    operation.password = password.text;
-    operation.choices.encrypt = true;
-    operation.choices.encryptionMethod = password.method;
-    return GetArc().Command(GetArc().MakeCommand(OperationKind::Encrypt, tab, operation.choices), operation);
+ArcResult runEncryption(const ArcCommand& command, ArcOperation& operation) {
+    const ArcResult result = GetArc().Command(command, operation);
+    RunOnWorker(ForgetThumbnails);  // whoever may not open the pictures may not see them there either
+    return result;
 }
 
 bool isEncrypted(const TabData& tab) {
@@ -33,6 +34,14 @@ bool isEncrypted(const TabData& tab) {
 
 }  // namespace
 
+ArcResult GiveZipPassword(const ArcFile& file, const std::string& password, const std::string& method,
+                          ArcOperation& operation) {
+    operation.password = password;
+    operation.choices.encrypt = true;
+    operation.choices.encryptionMethod = method;
+    return runEncryption(GetArc().MakeCommand(OperationKind::Encrypt, file, operation.choices), operation);
+}
+
 ArcResult ChangeZipPassword(const ArcFile& file, const std::string& password, const std::string& method,
                             ArcOperation& operation) {
     if (QueryArcPassword(file, operation).cancelled) return {.code = ArcCancelled};
@@ -40,7 +49,7 @@ ArcResult ChangeZipPassword(const ArcFile& file, const std::string& password, co
     if (!method.empty()) choices.encryptionMethod = method;
     ArcCommand command = GetArc().MakeCommand(OperationKind::Encrypt, file, choices);
     command.newPassword = password;
-    return GetArc().Command(command, operation);
+    return runEncryption(command, operation);
 }
 
 bool EncryptZip(CKAVORODoc& document, QWidget* owner) {
@@ -57,7 +66,7 @@ bool EncryptZip(CKAVORODoc& document, QWidget* owner) {
     const auto wanted = AskZipConversionPassword(owner, tab.title, EncryptionMethodOf({}));
     if (!wanted) return false;
     const ArcResult result =
-        wasEncrypted ? ChangeZipPassword(tab, wanted->text, wanted->method, running) : encrypt(tab, *wanted, running);
+        (wasEncrypted ? ChangeZipPassword : GiveZipPassword)(tab, wanted->text, wanted->method, running);
     const bool done = result.code == ArcDone;
     if (done) QApplication::beep();
     running.finish();

@@ -6,6 +6,10 @@
 class CKAVORODoc;
 class QWidget;
 
+// Encrypts a ZIP archive that has no password yet.
+ArcResult GiveZipPassword(const ArcFile& file, const std::string& password, const std::string& method,
+                          ArcOperation& operation);
+
 // Gives an encrypted ZIP archive another password in one pass and one rename, so that it is never on disk in the clear.
 // Asks for the present password unless the operation or the memory has it. An empty method means that of the settings.
 ArcResult ChangeZipPassword(const ArcFile& file, const std::string& password, const std::string& method,

@@ -134,9 +134,7 @@ private:
             FailRequest(archive.path, "暗号化済みのため、新しいパスワードの次に今のパスワードが必要です。");
             return Result::Skipped;
         }
-        operation.password = m_wanted->text;
-        operation.choices.encryptionMethod = m_wanted->method;
-        return resultOf(GetArc().Command(GetArc().MakeCommand(operation.kind, archive, operation.choices), operation));
+        return resultOf(GiveZipPassword(archive, m_wanted->text, m_wanted->method, operation));
     }
 
     Result decryptOne(const ArcFile& archive, ArcOperation& operation) {

@@ -24,8 +24,12 @@ namespace fs = std::filesystem;
 constexpr int picturesBit = 1, programsBit = 2;
 constexpr std::chrono::days keptFor(30);
 
+fs::path placeOfCache() {
+    return UserFolder(UserPlace::Cache) / "thumbnails";
+}
+
 fs::path cacheFolder() {
-    const fs::path folder = UserFolder(UserPlace::Cache) / "thumbnails";
+    const fs::path folder = placeOfCache();
     std::error_code trouble, ignored;  // without the folder every picture is made again
     fs::create_directory(folder, ignored);
     static std::once_flag cleaned;
@@ -94,4 +98,9 @@ void ThumbnailBatch::make() {
         if (!item.picture.isNull() && !item.cacheName.empty()) keep(item.picture, cache / item.cacheName);
     }
     RemoveFolderTree(folder, trouble);
+}
+
+void ForgetThumbnails() {
+    std::error_code ignored;  // none may be there
+    RemoveFolderTree(placeOfCache(), ignored);
 }

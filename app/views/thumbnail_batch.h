@@ -31,3 +31,6 @@ struct ThumbnailBatch {
     std::vector<Item> items;
     ArcOperation operation;
 };
+
+// Deletes all that are kept, for when an archive gets a password: nothing tells which of them show its pictures.
+void ForgetThumbnails();

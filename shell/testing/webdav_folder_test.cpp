@@ -62,3 +62,19 @@ TEST_F(WebDavFolder, ManyFilesAndChangesOfAnArchiveFindTheirPlace) {
     ASSERT_TRUE(runsToItsEnd("for i in {1..34}; do " + kavoro + "-a mounted/a.zip in/$i; done"));
     EXPECT_EQ(shell("unzip -Z1 ../site/dav/a.zip | wc -l; ls -A ../site/dav").output, "34\na.zip\nout\n");
 }
+
+// Such a folder lets nobody change bytes within a file.
+TEST_F(WebDavFolder, ASelfExtractorGetsItsChecksum) {
+    shell(
+        "mkdir -p in .local/share/kavoro; echo text >in/a.txt; "
+        "printf '[BudSfxW]\\r\\nDefault=a\\r\\n[a]\\r\\nExplorer=1\\r\\nCheckCRC=1\\r\\n' | iconv -t UTF-16 "
+        ">.local/share/kavoro/budsfxW.ini");
+    ASSERT_TRUE(runsToItsEnd("DISPLAY= .local/lib/kavoro/kavoro -a /A:3 mounted/a.run in"));
+    EXPECT_EQ(shell("cp ../site/dav/a.run whole.run; chmod +x whole.run; ./whole.run -y -o out >/dev/null; "
+                    "cat out/in/a.txt")
+                  .output,
+              "text\n");
+    shell("cp whole.run damaged.run; printf x >>damaged.run");
+    EXPECT_NE(shell("./damaged.run -y -o other").exitCode, 0);
+    EXPECT_EQ(shell("ls -A ../site/dav").output, "a.run\n");
+}

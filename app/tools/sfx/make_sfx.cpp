@@ -15,6 +15,7 @@
 #include "common/archives/program_file.h"
 #include "common/files/nearby_folder.h"
 #include "common/files/safe_file.h"
+#include "common/files/write_into.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
@@ -149,7 +150,9 @@ private:
         if (code != ArcDone || !wantsCrc) return code;
         const size_t blockAt = stub->bytes().size();
         reason = CrcOfRest(m_owner, m_program, blockAt + block->size(), block->crc);
-        return codeOf(reason ? reason : WriteIntoFile(m_program, blockAt, SfxSettingsBytes(*block, EncodeSfxText)));
+        const std::string settings = SfxSettingsBytes(*block, EncodeSfxText);
+        if (!reason) RunOnWorker([&] { WriteInto(m_program, blockAt, settings, reason); });
+        return codeOf(reason);
     }
 
     int withSevenZipModule(const SfxKind& kind) {

@@ -67,11 +67,3 @@ std::error_code CrcOfRest(QWidget* owner, const std::filesystem::path& file, uin
     };
     return reason ? reason : readPieces(owner, Str::RecalculatingCrc32, {file, begin, end}, add);
 }
-
-std::error_code WriteIntoFile(const std::filesystem::path& path, uint64_t at, std::string_view bytes) {
-    const Descriptor file(open(path.c_str(), O_WRONLY | O_CLOEXEC));
-    if (!file || lseek(file.get(), static_cast<off_t>(at), SEEK_SET) < 0) return {errno, std::generic_category()};
-    std::error_code reason;
-    WriteAll(file.get(), bytes, reason);
-    return reason;
-}

@@ -21,5 +21,3 @@ std::error_code WriteProgramFile(QWidget* owner, const std::filesystem::path& fi
 
 // The CRC-32 of the file from that place on.
 std::error_code CrcOfRest(QWidget* owner, const std::filesystem::path& file, uint64_t begin, uint32_t& crc);
-
-std::error_code WriteIntoFile(const std::filesystem::path& file, uint64_t at, std::string_view bytes);

@@ -8,6 +8,7 @@
 #include "common/base/last_error.h"
 #include "common/files/hash.h"
 #include "common/files/safe_file.h"
+#include "common/files/write_into.h"
 #include "common/text/texts.h"
 
 namespace fs = std::filesystem;
@@ -146,14 +147,12 @@ private:
     bool addCrc() {
         const fs::path path = m_plan.folder / m_plan.starter();
         const std::string header = SplitJoinHeader(m_plan, m_status, m_crc);
-        const Descriptor file(open(path.c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC));
+        const Descriptor file(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC));
         // Its disk may have been taken out, and the last one hold that of an older split: it joins without the check.
         if (file ? !isOurs(file.get()) : errno == ENOENT) return true;
         std::error_code reason;
-        const bool isWritten = file && lseek(file.get(), static_cast<off_t>(m_plan.program.size()), SEEK_SET) >= 0 &&
-                               WriteAll(file.get(), header, reason) && fsync(file.get()) == 0;
-        if (!isWritten && !reason) reason = lastError();
-        return isWritten || fail(GetText(Str::JoiningProgramNotCreated), path, reason);
+        return (WriteInto(path, m_plan.program.size(), header, reason) && FlushFile(path, reason)) ||
+               fail(GetText(Str::JoiningProgramNotCreated), path, reason);
     }
 
     const SplitPlan& m_plan;
