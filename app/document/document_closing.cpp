@@ -122,13 +122,18 @@ bool CKAVORODoc::letGo(TabData& tab) {
     for (const auto& other : m_tabs) {  // those that belong to another archive by now
         if (!folder.empty() && IsBelow(other->path, folder)) LendArchive(other->path);
     }
-    m_closedCopies.leave(tab, PlaceInside(*this, tab));
+    leaveCopies(tab);
+    offerAgain(*this, tab);
+    return true;
+}
+
+void CKAVORODoc::leaveCopies(TabData& closed) {
+    const std::string folder = closed.workFolder;
+    m_closedCopies.leave(closed, PlaceInside(*this, closed));
     // What editors have of entries that moved to other archives stays for those.
     const auto isBelow = [&](const OpenedItem& item) { return IsBelow(item.file, folder); };
     const auto needsFolder = [&](const auto& other) { return std::ranges::any_of(other->openedItems, isBelow); };
     if (!folder.empty() && std::ranges::any_of(m_tabs, needsFolder)) AdoptOpenedFolder(folder);
-    offerAgain(*this, tab);
-    return true;
 }
 
 bool CKAVORODoc::detachInnerArchives(const std::string& folder) {
