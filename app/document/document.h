@@ -75,8 +75,9 @@ public:
     bool startNewArchive(TabData& tab, ArchiveTypeCode type, const std::string& name = {});
 
     // Archives that were opened from inside another one stay open when its work folder goes. Later changes have no
-    // parent to go to, so they count as unsaved from then on. False: one of them is being worked on.
-    bool detachInnerArchives(const std::string& folder);
+    // parent to go to, so they count as unsaved from then on. `closing` is the archive of that folder; null: another
+    // window has it. False: one of them is being worked on.
+    bool detachInnerArchives(const std::string& folder, const TabData* closing = nullptr);
 
     ClosedCopies& closedCopies() { return m_closedCopies; }
     const ClosedCopies& closedCopies() const { return m_closedCopies; }
