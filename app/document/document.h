@@ -75,11 +75,13 @@ public:
     bool startNewArchive(TabData& tab, ArchiveTypeCode type, const std::string& name = {});
 
     // Archives that were opened from inside another one stay open when its work folder goes. Later changes have no
-    // parent to go to, so they count as unsaved from then on. False: one of them is being worked on.
-    bool detachInnerArchives(const std::string& folder);
+    // parent to go to, so they count as unsaved from then on. `closing` is the archive of that folder; null: another
+    // window has it. False: one of them is being worked on.
+    bool detachInnerArchives(const std::string& folder, const TabData* closing = nullptr);
 
     ClosedCopies& closedCopies() { return m_closedCopies; }
     const ClosedCopies& closedCopies() const { return m_closedCopies; }
+    void leaveCopies(TabData& closed);  // to the closed ones; what open archives need of them stays
 
     // For the window's close event: asks about every tab. False when the user wants to keep one or is in a dialog or a
     // menu, and while an operation runs: it is asked to stop, and the next try closes the window.

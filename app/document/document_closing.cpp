@@ -109,38 +109,41 @@ bool CKAVORODoc::letGo(TabData& tab) {
         if (!askAboutUnsaved(*one)) return false;
     }
     // Those whose entries have come from other archives lie in the work folders of these.
-    const auto detach = [this](const auto& inner) {
-        return detachInnerArchives(std::filesystem::path(inner->path).parent_path());
+    const auto detach = [&](const auto& inner) {
+        return detachInnerArchives(std::filesystem::path(inner->path).parent_path(), &tab);
     };
     const bool hasFolder = !tab.workFolder.empty();
-    if ((hasFolder && !(detachInnerArchives(tab.workFolder) && detachInOtherWindows(tab))) ||
+    if ((hasFolder && !(detachInnerArchives(tab.workFolder, &tab) && detachInOtherWindows(tab))) ||
         !std::ranges::all_of(InnerTabs(*this, tab), detach)) {
         AppMessageBox(Str::ArchiverBusy, Box::Warning);
         return false;
     }
-    const std::string folder = tab.workFolder;
-    for (const auto& other : m_tabs) {  // those that belong to another archive by now
-        if (!folder.empty() && IsBelow(other->path, folder)) LendArchive(other->path);
-    }
-    m_closedCopies.leave(tab, PlaceInside(*this, tab));
-    // What editors have of entries that moved to other archives stays for those.
-    const auto isBelow = [&](const OpenedItem& item) { return IsBelow(item.file, folder); };
-    const auto needsFolder = [&](const auto& other) { return std::ranges::any_of(other->openedItems, isBelow); };
-    if (!folder.empty() && std::ranges::any_of(m_tabs, needsFolder)) AdoptOpenedFolder(folder);
+    leaveCopies(tab);
     offerAgain(*this, tab);
     return true;
 }
 
-bool CKAVORODoc::detachInnerArchives(const std::string& folder) {
-    const auto owner = std::ranges::find(m_tabs, folder, &TabData::workFolder);
-    // One whose entry has moved to another archive since it was opened stays with that.
+void CKAVORODoc::leaveCopies(TabData& closed) {
+    const std::string folder = closed.workFolder;
+    m_closedCopies.leave(closed, PlaceInside(*this, closed));
+    // What editors have of entries that moved to other archives stays for those.
+    const auto isBelow = [&](const OpenedItem& item) { return IsBelow(item.file, folder); };
+    const auto needsFolder = [&](const auto& other) { return std::ranges::any_of(other->openedItems, isBelow); };
+    if (!folder.empty() && std::ranges::any_of(m_tabs, needsFolder)) AdoptOpenedFolder(folder);
+}
+
+bool CKAVORODoc::detachInnerArchives(const std::string& folder, const TabData* closing) {
     const auto isInner = [&](const TabData& tab) {
-        return IsBelow(tab.path, folder) && (owner == m_tabs.end() || ParentTab(*this, tab) == owner->get());
+        return IsBelow(tab.path, folder) && ParentTab(*this, tab) == closing;
     };
     const TabData* const worked = m_operation ? m_operation->tab : nullptr;
     if (worked && worked != m_released && isInner(*worked)) return false;
     for (const auto& tab : m_tabs) {
-        if (!isInner(*tab)) continue;
+        if (!isInner(*tab)) {
+            // One whose entry has moved to another archive since it was opened stays with that.
+            if (IsBelow(tab->path, folder)) LendArchive(tab->path);
+            continue;
+        }
         const TabData* const parent = ParentTab(*this, *tab);  // null when another window has it
         const std::string outer = parent ? parent->title : NamedArchiveOf(folder);
         const bool isKept = parent && hasAsItIs(*parent, *tab);

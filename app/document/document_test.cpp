@@ -306,6 +306,22 @@ TEST(Document, WindowsThatCloseTogetherDoNotWaitForOneAnother) {
     fs::remove(sockets / "1");
 }
 
+// The other window had that entry before, and closes now.
+TEST(Document, AnInnerArchiveStaysWithTheArchiveToWhichItsEntryHasMovedFromAnotherWindow) {
+    std::error_code reason;
+    const LaidFolder item(CreateTempWorkFolder("opened", reason) / "item");
+    fs::create_directory(item.path);
+    const std::string inner = emptyArchive(item.path / "inner.zip");
+    item.note({}, LaidFolder::Contents::Plain, reason);
+    CKAVORODoc document{AskBeforeRelease};
+    ASSERT_TRUE(document.openArchive(inner));
+    document.addTab().openedItems.push_back({"inner.zip", inner, fileStamp(inner)});
+    EXPECT_TRUE(document.detachInnerArchives(item.path.parent_path()));
+    EXPECT_EQ(document.current().path, inner);
+    CloseOpenedFolder(item.path.parent_path());
+    EXPECT_TRUE(IsThere(inner));
+}
+
 TEST(Document, ATabWithoutAQuestionStaysWhenTheWindowDoes) {
     CKAVORODoc document{[](const CKAVORODoc&, TabData&, ArcOperation&) { return false; }};
     const std::string file = fs::temp_directory_path() / "entry.txt";

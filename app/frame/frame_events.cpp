@@ -183,6 +183,13 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
     }
     if (wanted == "reopened")
         return {{"folder", QByteArray::fromStdString(GiveClosedCopies(m_document, bytes("archive")))}};
+    if (wanted == "moved") {
+        std::vector<std::string> entries;
+        for (const auto& path : request[QLatin1String("entries")].toArray())
+            entries.push_back(path.toByteArray().toStdString());
+        const std::string folder = GiveMovedCopies(m_document, bytes("archive"), entries);
+        return {{"folder", QByteArray::fromStdString(folder)}};
+    }
     if (wanted == "give") {
         const bool isGiven = m_tabDrags->give(bytes("archive"), request[QLatin1String("process")].toInteger());
         return {{"answer", isGiven ? "done" : "refused"}};

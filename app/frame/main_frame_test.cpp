@@ -29,6 +29,8 @@
 #include "app/operations/open_entry.h"
 #include "app/operations/release_tab.h"
 #include "app/operations/store_files.h"
+#include "app/operations/take_transfer.h"
+#include "app/operations/transfer.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/base/places.h"
@@ -183,6 +185,34 @@ TEST_F(MainFrame, WhatAnEditorSavesAfterTheArchiveWasClosedIsOfferedInWhicheverW
     EXPECT_EQ((*next.document().current().entries)[0].size, 10);
     EXPECT_TRUE(next.document().closeTab(next.document().current())) << "and nothing is left to ask";
     EXPECT_EQ(user.said.size(), 1u);
+    fs::remove(sockets / "1");
+}
+
+TEST_F(MainFrame, WhatAnEditorSavesOfAnEntryThatHasMovedToAnotherWindowIsOfferedThere) {
+    window.openArchives({archiveToEdit("from.zip")});
+    settle();
+    TabData& from = document.current();
+    const std::string lent = TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0);
+    InstanceChannel channel;  // the window as another program sees it
+    ASSERT_TRUE(channel.listen([this](const QCborMap& request) { return window.answerInstance(request); }));
+    const fs::path sockets = UserFolder(UserPlace::Runtime);
+    fs::create_symlink(sockets / std::to_string(getpid()), sockets / "1");
+
+    CMainFrame next(application);
+    next.openArchives({archive("to.zip")});
+    settle();
+    Transfer transfer{.archive = from.path, .entries = {from.entries->nameOf(0)}, .move = true};
+    transfer.target = {Transfer::Target::InArchive, &next.document().current(), "new"};
+    EXPECT_TRUE(TakeTransfer(next.document(), &next, transfer));
+    std::ofstream(lent) << "saved late";
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    activate(window);
+    EXPECT_TRUE(user.said.empty()) << "the entry is no longer there";
+    activate(next);
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said[0].startsWith(Tr(Str::OpenedFileChangedUpdateQuestion, "new/late.txt")));
+    const ArcEntryMap& entries = *next.document().current().entries;
+    EXPECT_EQ(entries[entries.find("new/late.txt")].size, 10);
     fs::remove(sockets / "1");
 }
 

@@ -38,6 +38,7 @@
 #include "common/files/folders.h"
 #include "common/files/fresh_stamp.h"
 #include "common/files/laid_folder.h"
+#include "common/instances/instances.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/text/names.h"
@@ -142,6 +143,20 @@ public:
     void takeCopiesAlong(TabData& from) const {
         if (!m_places.empty()) FollowMovedEntries(from, m_entries, m_target, m_names, m_places);
         if (m_target.isSite()) FollowLastUploads(m_target, m_running);
+    }
+
+    // The same where this window does not show the source: another one may.
+    void fetchCopies() const {
+        if (m_places.empty() || isSite()) return;
+        for (const Instance& other : OtherInstances()) {
+            TabData from;
+            static_cast<ArcFile&>(from) = m_source;
+            if (!FetchMovedCopies(other, m_names, from)) continue;
+            const bool isLeft = IsThere(from.path);  // it goes with its last entry
+            if (!isLeft || GetArc().ReadArchiveList(from, m_running, from.entries) == ArcDone)
+                FollowMovedEntries(from, m_entries, m_target, m_names, m_places);
+            ReturnCopies(other, from);
+        }
     }
 
 private:
@@ -452,5 +467,6 @@ bool CarryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     running.finish();
     TabData* const left = document.findTab(from);
     if (done && transfer.move && left) carrying.takeCopiesAlong(*left);
+    if (done && transfer.move && !open) carrying.fetchCopies();
     return done;
 }

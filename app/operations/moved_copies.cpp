@@ -1,6 +1,7 @@
 #include "app/operations/moved_copies.h"
 
 #include <QByteArray>
+#include <QCborArray>
 #include <QDataStream>
 #include <QIODevice>
 #include <QPointer>
@@ -27,10 +28,12 @@
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
 #include "common/look/worker.h"
+#include "common/text/path_words.h"
 
 namespace {
 
 constexpr const char* listName = "/items.laid";  // a record of ours, not what an editor has saved there
+constexpr int shortTimeLimit = 1000;             // milliseconds; the user sees a window that waits
 
 // Both ends are the same build, so records travel as they lie in memory.
 template <typename Record>
@@ -76,6 +79,19 @@ std::string placeAfterMove(const OpenedItem& item, const TabData& from, const Ar
     const bool isStillThere = from.entries->findNamed(name) != ArcEntryMap::None;
     if (wasReplaced || isStillThere) return {};
     return places[static_cast<size_t>(moved - entries.begin())] + item.entry.substr(moved->path.size());
+}
+
+// The tab's copies for a window that has asked for them. Empty: there are none, or the disk is full, and they stay.
+std::string give(CKAVORODoc& document, TabData& tab) {
+    const std::vector<OpenedItem> items = tab.openedItems;
+    const auto copies = std::make_shared<MovedCopies>(LeaveCopies(tab));
+    if (copies->folder.empty()) return {};
+    document.closedCopies().goElsewhere(items);
+    // A window that has hung or closed meanwhile does not come for them.
+    QTimer::singleShot(instanceTimeLimit, &document, [&document, archive = tab.path, copies] {
+        NoteClosedCopies(document, archive, copies->folder);
+    });
+    return copies->folder;
 }
 
 }  // namespace
@@ -134,10 +150,48 @@ void FollowMovedEntries(TabData& from, const ArcEntryMap& before, TabData& to, c
     from.openedItems = std::move(staying);
 }
 
+bool FetchMovedCopies(const Instance& window, const std::vector<ArcName>& entries, TabData& from) {
+    QCborArray paths;
+    for (const ArcName& name : entries) paths.append(QByteArray::fromStdString(name.path));
+    const QCborMap request = {
+        {"request", "moved"}, {"archive", QByteArray::fromStdString(from.path)}, {"entries", paths}};
+    const auto answer = RunOnWorker([&] { return AskInstance(window, request, shortTimeLimit); });
+    const QByteArray folder = answer ? answer->value(QLatin1String("folder")).toByteArray() : QByteArray();
+    TakeOverCopies(from, folder.toStdString());
+    return !from.workFolder.empty();
+}
+
+void ReturnCopies(const Instance& window, TabData& from) {
+    if (from.openedItems.empty()) return CloseOpenedFolder(std::exchange(from.workFolder, {}));
+    const MovedCopies copies = LeaveCopies(from);
+    const QCborMap request = {{"request", "copies"},
+                              {"archive", QByteArray::fromStdString(from.path)},
+                              {"folder", QByteArray::fromStdString(copies.folder)}};
+    RunOnWorker([&] { return AskInstance(window, request, shortTimeLimit); });
+}
+
+std::string GiveMovedCopies(CKAVORODoc& document, const std::string& archive, const std::vector<std::string>& entries) {
+    TabData* const tab = document.findTab(archive);
+    if (!tab || document.operation()) return {};  // which may be asking about them
+    const auto stays = [&](const OpenedItem& item) {
+        const auto holdsIt = [&](const std::string& entry) { return IsWithin(item.entry, entry); };
+        // What is changed in a tab of this window goes back from here.
+        return item.way != OpenedItem::Opened || document.findTab(item.file) || std::ranges::none_of(entries, holdsIt);
+    };
+    TabData moved;
+    moved.path = archive;
+    std::vector<OpenedItem>& all = tab->openedItems;
+    const auto first = std::stable_partition(all.begin(), all.end(), stays);
+    std::move(first, all.end(), std::back_inserter(moved.openedItems));
+    all.erase(first, all.end());
+    const std::string folder = give(document, moved);
+    std::ranges::move(moved.openedItems, std::back_inserter(all));  // those that have not gone
+    return folder;
+}
+
 void HandOnClosedCopies(CKAVORODoc& document) {
     const std::vector<Instance> others = OtherInstances();
     if (others.empty()) return;
-    constexpr int timeLimit = 1000;  // milliseconds; the user sees his window until then
     bool isSilent = false;
     for (const std::shared_ptr<TabData>& closed : document.closedCopies().takeAll()) {
         const MovedCopies copies = LeaveCopies(*closed);
@@ -145,7 +199,7 @@ void HandOnClosedCopies(CKAVORODoc& document) {
                                   {"archive", QByteArray::fromStdString(closed->path)},
                                   {"folder", QByteArray::fromStdString(copies.folder)}};
         // When all windows close together, the other one may be asking, too.
-        if (!isSilent) isSilent = !RunOnWorker([&] { return AskInstance(others.front(), request, timeLimit); });
+        if (!isSilent) isSilent = !RunOnWorker([&] { return AskInstance(others.front(), request, shortTimeLimit); });
     }
 }
 
@@ -156,7 +210,7 @@ void NoteClosedCopies(CKAVORODoc& document, const std::string& archive, const st
     TakeOverCopies(*closed, folder);  // before the other side lets go
     const auto note = [&document, closed] {
         TabData* const open = document.findTab(closed->path);
-        if (!open) return document.closedCopies().leave(*closed);
+        if (!open) return document.leaveCopies(*closed);
         if (open->workFolder.empty()) open->workFolder = closed->workFolder;
         std::ranges::move(closed->openedItems, std::back_inserter(open->openedItems));
     };
@@ -179,14 +233,7 @@ std::string GiveClosedCopies(CKAVORODoc& document, const std::string& archive) {
     closed.path = archive;
     closed.stamp = LookUpAtOnce([archive] { return fileStamp(archive); }).value_or(FileStamp{});
     document.closedCopies().takeBack(closed);
-    document.closedCopies().goElsewhere(closed.openedItems);
-    const auto copies = std::make_shared<MovedCopies>(LeaveCopies(closed));
-    if (copies->folder.empty()) {  // nothing, or a full disk
-        document.closedCopies().leave(closed);
-        return {};
-    }
-    // A window that has hung or closed meanwhile does not come for them.
-    QTimer::singleShot(instanceTimeLimit, &document,
-                       [&document, archive, copies] { NoteClosedCopies(document, archive, copies->folder); });
-    return copies->folder;
+    const std::string folder = give(document, closed);
+    if (folder.empty()) document.leaveCopies(closed);
+    return folder;
 }

@@ -9,6 +9,7 @@
 
 class ArcEntryMap;
 class CKAVORODoc;
+struct Instance;
 struct TabData;
 
 // What other programs got from an archive goes along with it when another window takes it over, so that their edits are
@@ -30,6 +31,14 @@ void TakeOverCopies(TabData& tab, const std::string& folder);
 // What editors have of them is offered there from now on; the files stay where they are, in the work folder of `from`.
 void FollowMovedEntries(TabData& from, const ArcEntryMap& before, TabData& to, const std::vector<ArcName>& entries,
                         const std::vector<std::string>& places);
+
+// The entries have moved out of an archive that another window may show. What editors have of them there goes into
+// `from`, a tab for that archive which nobody sees, and the window lets go of it. False: there is nothing.
+bool FetchMovedCopies(const Instance& window, const std::vector<ArcName>& entries, TabData& from);
+// What has not moved on from that tab is the window's again.
+void ReturnCopies(const Instance& window, TabData& from);
+// The other side of it: the folder of what editors have of these entries, or nothing.
+std::string GiveMovedCopies(CKAVORODoc& document, const std::string& archive, const std::vector<std::string>& entries);
 
 // The window has closed. Editors may still have something of its archives, which another window may open again: that
 // one gets to know of it, and offers their edits then.

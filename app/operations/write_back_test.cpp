@@ -3,6 +3,7 @@
 #include "app/operations/write_back.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <QApplication>
 #include <QClipboard>
@@ -28,11 +29,13 @@
 #include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
 #include "app/security/arc_passwords.h"
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
 #include "common/files/whole_file.h"
 #include "common/files/work_folders.h"
+#include "common/instances/instances.h"
 #include "common/look/message_box.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
@@ -964,6 +967,46 @@ TEST_F(WriteBack, AnEntryThatHasMovedIsOfferedInAnotherWindowToo) {
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     EXPECT_TRUE(WriteBackOpenedItems(other, other.current()));
     EXPECT_EQ(texts(), "edit");
+}
+
+TEST_F(WriteBack, OnlyCopiesOfWhatHasMovedGoAlongToAnotherWindowWhichKeepsThem) {
+    const std::string archive = makeZip({{"doc", "text"}, {"next", "text"}});
+    ASSERT_TRUE(document.openArchive(archive));
+    const std::vector<std::string> copies = OpenedCopies(document, {0, 1});
+    for (const std::string& copy : copies) LaidFolder::around(copy).lend();
+    InstanceChannel channel;  // this window as the other one sees it
+    ASSERT_TRUE(channel.listen([&](const QCborMap& request) -> QCborMap {
+        if (request[QLatin1String("request")].toString() == "moved")
+            return {{"folder", QByteArray::fromStdString(GiveMovedCopies(document, archive, {"doc", "next"}))}};
+        NoteClosedCopies(document, archive, request[QLatin1String("folder")].toByteArray().toStdString());
+        return {{"answer", "done"}};
+    }));
+    const fs::path sockets = UserFolder(UserPlace::Runtime);
+    fs::create_symlink(sockets / std::to_string(getpid()), sockets / "1");
+
+    ASSERT_EQ(run("cp a.zip b.zip; zip -qd a.zip doc"), 0);
+    CKAVORODoc other{AskBeforeRelease}, left{AskBeforeRelease};
+    ASSERT_TRUE(other.openArchive(folder / "b.zip") && left.openArchive(archive));
+    const std::vector<ArcName> names = {{.path = "doc"}, {.path = "next"}};
+    TabData& from = left.current();
+    const Instance window = OtherInstances().at(0);
+    EXPECT_TRUE(FetchMovedCopies(window, names, from));
+    FollowMovedEntries(from, *document.current().entries, other.current(), names, {"doc", "next"});
+    ReturnCopies(window, from);
+    fs::remove(sockets / "1");
+    const auto filesOf = [](const CKAVORODoc& shown) {
+        std::vector<std::string> files;
+        for (const OpenedItem& item : shown.current().openedItems) files.push_back(item.file);
+        return files;
+    };
+    EXPECT_EQ(filesOf(other), std::vector{copies[0]});
+    EXPECT_TRUE(WaitFor([&] { return filesOf(document) == std::vector{copies[1]}; }));
+
+    EXPECT_TRUE(document.mayClose());
+    for (const auto& closed : document.closedCopies().takeAll())
+        NoteClosedCopies(other, closed->path, LeaveCopies(*closed).folder);
+    std::ofstream(copies[0]) << "edited";
+    EXPECT_EQ(CleanTempWorkFolders(), std::vector<fs::path>()) << "the other window offers it";
 }
 
 TEST_F(WriteBack, AnEntryThatOthersReplacedBeforeItsFolderMovedStays) {
