@@ -57,8 +57,10 @@ std::string cutTo(const std::string& text, size_t length) {
 }
 
 // Two long names that begin alike must stay two, so the cut one gets digits made from the whole. It keeps its end, too,
-// where the number of a volume or a size mostly stands.
+// where the number of a volume or a size mostly stands. Macs take letters apart, which makes a Korean name up to three
+// times as long: one that fits in composed letters keeps them all.
 std::string shortened(const std::string& part) {
+    if (std::string composed = NfdToNfcName(part, true); composed.size() <= longestName) return composed;
     constexpr size_t keptEnd = 48;
     const size_t dot = extensionStart(part);
     size_t end = (part.size() - dot <= 32 ? dot : part.size()) - keptEnd;

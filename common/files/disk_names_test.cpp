@@ -50,6 +50,15 @@ TEST(DiskNames, LongNamesAreCutAndStayTwo) {
     EXPECT_TRUE(first.ends_with("写写1.txt")) << first;
 }
 
+TEST(DiskNames, LongNamesInSeparateLettersKeepThemAll) {
+    std::string decomposed, composed;
+    while (decomposed.size() <= 255) {
+        decomposed += "\u1112\u1161\u11AB";
+        composed += "한";
+    }
+    EXPECT_EQ(SanitizeExtractPath("a/" + decomposed + ".wav", DiskRules::Unix), "a/" + composed + ".wav");
+}
+
 TEST(DiskNames, FreeNames) {
     std::error_code reason;
     const fs::path folder = CreateTempWorkFolder("stage", reason);

@@ -288,7 +288,9 @@ static bool hasOwnName(const std::string& entryPath, const std::string& planned)
 }
 
 void Extraction::arrived(const OutputItem& item, const std::string& planned, const std::string& path, uint64_t bytes) {
-    if (!hasOwnName(item.path, planned)) m_run.renamed(item.path, planned);
+    // A long name whose letters were put together for the disk reads as before, and goes back to its entry.
+    if (!hasOwnName(item.path, planned) && !hasOwnName(NfdToNfcName(item.path, true), NfdToNfcName(planned, true)))
+        m_run.renamed(item.path, planned);
     const bool hasOtherName = path != planned;
     const std::string after = hasOtherName ? item.remark + (" -> " + LogName(LastPart(path))) : std::string();
     m_run.done({m_words.extracted, item.path, hasOtherName ? after : item.remark, item.index}, EngineRun::Kind::File,

@@ -249,6 +249,15 @@ TEST_F(ExtractionTest, NamesThatTheDiskCannotHoldAreTold) {
     ASSERT_EQ(result.renamed.size(), 2u);
     EXPECT_EQ(result.renamed[0].source, "a/" + name + ".txt");
     for (const ArcRenamed& renamed : result.renamed) EXPECT_EQ(contents(renamed.path), renamed.source);
+
+    std::string apart, composed;  // as a Mac stores Korean, and what fits of it
+    for (int letter = 0; letter < 60; ++letter) {
+        apart += "\u1112\u1161\u11AB";
+        composed += "한";
+    }
+    EXPECT_EQ(extract({"\u1100\u1161/" + apart}), ArcDone);
+    EXPECT_EQ(contents("\u1100\u1161/" + composed), "\u1100\u1161/" + apart);
+    EXPECT_TRUE(result.renamed.empty());
 }
 
 TEST_F(ExtractionTest, FoldersWithoutEndAreRefused) {
