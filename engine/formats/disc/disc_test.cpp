@@ -126,6 +126,17 @@ TEST_F(Disc, NamesThatJolietSpoilsComeFromRockRidge) {
     EXPECT_NE(list().find("café=1"), std::string::npos) << "in Joliet, where Rock Ridge has old bytes " << list();
 }
 
+TEST_F(Disc, LinksOfOldSystemsLeadToTheirFiles) {
+    const std::string name = EncodeText("表示能力", 932), folder = EncodeText("ソ連", 932);
+    fs::create_directory(source / folder);
+    put(folder + "/" + name, "x");
+    fs::create_symlink(folder + "/" + name, source / "old");
+    make("-R -input-charset iso8859-1");
+    EXPECT_NE(list().find("old>ソ連/表示能力 "), std::string::npos) << list();
+    ASSERT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "old"), "x");
+}
+
 TEST_F(Disc, FilesThatJolietLacksComeFromRockRidge) {
     fs::remove(source / "link");  // this writer makes an empty file of it
     fs::create_directory(source / "bare");

@@ -158,7 +158,7 @@ private:
         entry.isStrange = more.isPacked;
         entry.writeTime = more.writeTime != NoTime ? more.writeTime : record.writeTime;
         entry.mode = more.mode;
-        if (S_ISLNK(more.mode)) entry.link = more.link;
+        if (S_ISLNK(more.mode)) entry.link = m_tree.names.text(more.link);
         entry.firstExtent = static_cast<uint32_t>(m_tree.extents.size());
         const bool isFolder = entry.isFolder;
         if (!isFolder) addExtent(entry, record);
