@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <climits>
 #include <filesystem>
 #include <functional>
 #include <span>
@@ -30,6 +31,7 @@
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
+#include "common/text/names.h"
 #include "common/text/path_words.h"
 
 namespace fs = std::filesystem;
@@ -111,7 +113,8 @@ void takeListed(const TabData& site, OpenedItem& item) {
 // under the name that it was given. So the archive gets the copy through a second name, which is the entry's; where the
 // disks differ, or know no such names, that is a second copy.
 fs::path namedLikeEntry(const OpenedItem& item, const PrivateFolder& stage, std::error_code& reason) {
-    const std::string name = LastPart(item.entry);
+    std::string name = LastPart(item.entry);
+    if (name.size() > NAME_MAX) name = NfdToNfcName(name, true);  // which still means that entry
     if (fs::path(item.file).filename() == name) return item.file;
     const fs::path named = stage.path / name;
     reason = stage.reason;

@@ -11,6 +11,7 @@
 #include <QWindow>
 #include <algorithm>
 #include <atomic>
+#include <climits>
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -145,6 +146,21 @@ TEST_F(WriteBack, ARenamedEntryTakesItsEditedCopyBack) {
         EXPECT_EQ(texts(), std::string(text) + "|x");
         EXPECT_EQ(run("unzip -l a.zip letter > texts"), 0);
     }
+}
+
+TEST_F(WriteBack, ALongKoreanNameOfAMacTakesItsEditBack) {
+    std::string apart;
+    while (apart.size() <= NAME_MAX) apart += "\u1112\u1161\u11AB";
+    ASSERT_EQ(run("python3 -c \"import zipfile; archive = zipfile.ZipFile('a.zip', 'w'); archive.writestr('" + apart +
+                  "', 'text'); archive.writestr('other', '|other'); archive.close()\""),
+              0);
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const std::string copy = OpenedCopies(document, {document.current().entries->find(apart)}).at(0);
+    std::ofstream(copy) << "edited";
+    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    EXPECT_EQ(texts(), "edited|other");
+    EXPECT_EQ(names(), "other " + apart + " ");
 }
 
 TEST_F(WriteBack, AnEditGoesBackAlsoWhenTheNamesHaveBeenReadWithAnotherCodePage) {
