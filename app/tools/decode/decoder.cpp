@@ -12,7 +12,12 @@ namespace {
 // In the old Japanese code page a backslash may be the second half of a letter, so names are converted first.
 std::string readable(std::string_view name) {
     const bool isJis = name.find("\x1B$") != name.npos;
-    return IsValidUtf8(name) && !isJis ? std::string(name) : DecodeText(name, GuessTextCoding(name));
+    if (IsValidUtf8(name) && !isJis) return std::string(name);
+    bool isUnclear = false, isOther = false;
+    const std::string text = DecodeText(name, GuessTextCoding(name), &isUnclear);
+    if (!isUnclear) return text;
+    const std::string ofUnix = DecodeText(name, TextCoding::EucJp, &isOther);  // as Unix hosts in Japan wrote names
+    return isOther ? text : ofUnix;
 }
 
 std::optional<std::string> lastPart(const std::string& path) {

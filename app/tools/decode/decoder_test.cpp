@@ -60,6 +60,7 @@ TEST(Decoder, FindsWholeFilesUnderSafeNames) {
         {"begin 644 x\n1MK7X\n+\nend\n", "x=abc|"},
         {"begin 644 checked\n#86)CF\n#86)CF\nend\n", "checked=abcabc|"},
         {"begin 644 lettered\n#86)Cz\n#9&5Fy\nend\n", "lettered=abcdef|"},
+        {"begin 644 \xBC\xAD\xBD\xF1.csv\n#86)C\n`\nend\n", "辞書.csv=abc|"},  // from a Unix host in Japan
         {"begin 644 cut\n#86)C\n", "!cut|"},
         {" begin 644 indented\n#86)C\nend\n", ""},
         {"begin 644 a\n#86)C\nEND\nnoise\nBEGIN\n#9&5F\nend\n", "a=abcdef|"},
