@@ -220,6 +220,7 @@ std::string ZipNames::text(const ZipEntry& entry, std::string_view bytes) const 
 std::optional<std::string> ZipNames::linkTarget(const ZipEntry& entry, std::string_view contents) const {
     if (!entry.isLink()) return std::nullopt;
     std::string target = text(entry, contents);
+    if (m_compose) target = NfdToNfcName(target, true);  // as the names of the files are
     if (isUnix(entry.host())) return target;
     if (std::ranges::any_of(target, [](unsigned char letter) { return letter < ' '; })) return std::nullopt;
     std::ranges::replace(target, '\\', '/');

@@ -203,6 +203,15 @@ TEST_F(Zip, ExtractsNamesAsStoredWithModesAndLinks) {
     EXPECT_FALSE(fs::exists(folder / "up") || fs::exists(folder.parent_path() / "up"));
 }
 
+TEST_F(Zip, LinksLeadToNamesThatWereComposed) {
+    ASSERT_TRUE(WriteProfileInt({"Option", "NfdToNfc"}, 1));
+    const std::string decomposed = "か\u3099";
+    write(makeZip({{decomposed, "text"}, {"link", decomposed, 0, 0, 3 << 8 | 20, 0120777u << 16}}).all());
+    EXPECT_EQ(run('x'), ArcDone);
+    EXPECT_EQ(read(out / "が"), "text");
+    EXPECT_EQ(read(out / "link"), "text");
+}
+
 TEST_F(Zip, ExtractsEntriesWithoutANameAndLinksOfWindows) {
     constexpr uint16_t onWindows = 20;
     constexpr uint32_t reparsePoint = 0x420;
