@@ -15,6 +15,7 @@ struct Remain {
         Exchange = 'e',  // `added` takes the file's place, and what stood there, now `former`, goes
         PutBack = 'b',   // the file gets what it held, from the copy `former` on this computer
         Half = 'h',      // nothing: the server removes no half file, and the next upload replaces this one
+        Former = 'f',    // nothing: the file was put back, and its new time tells nothing of its contents
     };
     Task task = Remove;
     std::string path;
@@ -25,7 +26,8 @@ struct Remain {
     // both as the server tells them. What differs is somebody's new file, and stays. Without that time the copy's tells
     // it. Less than 0: nobody can have come between.
     int64_t most = -1;
-    FileTime broken = NoTime;
+    FileTime broken = NoTime;   // of a `Former` the new time, as the server tells it
+    FileTime written = NoTime;  // how old the contents are that are put back, or were
 
     bool operator==(const Remain&) const = default;
 };

@@ -100,15 +100,17 @@ public:
     bool isHalf(const std::string& path, const RemoteItem& there);  // what a broken upload left and nobody may remove
     // Before a file is written to, and when that has ended: should this program be killed meanwhile, the next
     // connection gives the file what it held, from a copy on this computer. The writer holds a lock on that copy, and
-    // touches it while he writes. The new contents have `size` bytes.
-    void noteWriting(const std::string& path, const std::filesystem::path& copy, int64_t size);
+    // touches it while he writes. The new contents have `size` bytes, and the former ones are of `written`.
+    void noteWriting(const std::string& path, const std::filesystem::path& copy, int64_t size, FileTime written);
     void noteWritten(const std::filesystem::path& former);
     // The same for a file that is sent under a name of its own, which the next connection removes. The sender holds a
     // lock on that other file here.
     void noteSending(const std::string& part, const std::filesystem::path& locked);
     // Gives a file what it held before a broken upload wrote into it, from a copy on this computer. False: not yet, and
     // the copy must stay.
-    bool putBack(const std::string& path, const std::filesystem::path& copy, uint64_t sent);
+    bool putBack(const std::string& path, const std::filesystem::path& copy, uint64_t sent, FileTime written);
+    // Gives the item of a file that was put back the time of its contents, unless somebody has written there since.
+    SiteError readFormerTime(const std::string& path, RemoteItem& item);
 
 private:
     SiteError ping();  // without an answer the session is given up

@@ -37,6 +37,10 @@ bool isBeingWritten(const Remain& remain) {
     return locked && flock(locked.get(), LOCK_SH | LOCK_NB) != 0;
 }
 
+bool isFormer(const Remain& remain, const std::string& path) {
+    return remain.task == Remain::Former && remain.path == path;
+}
+
 // Whether it is to be done again: the server may have emptied the file before a transfer broke.
 bool isLeftUndone(const Remain& remain, const SiteError& error) {
     const bool isBroken = remain.task == Remain::PutBack && error.code == SiteError::TransferBroken;
@@ -107,7 +111,7 @@ SiteError Site::replace(const std::string& path, const std::string& target) {
 }
 
 SiteError Site::exchange(const Remain& exchanged, bool isResumed) {
-    const auto& [task, path, added, former, most, broken] = exchanged;
+    const auto& [task, path, added, former, most, broken, written] = exchanged;
     std::optional<RemoteItem> there, aside;
     if (isResumed) {
         if (SiteError error = m_session->look(path, there)) return error;
@@ -213,9 +217,16 @@ SiteError Site::settle(const Remain& remain, bool& isWritten) {
     if (!error) error = m_session->readTime(remain.path, there);
     const int64_t size = static_cast<int64_t>(fileStamp(remain.former).size);
     if (!error && there.size >= 0 && there.size != size) error = {SiteError::TransferBroken};
+    if (error) return error;
     std::error_code ignored;
-    if (!error) std::filesystem::remove(remain.former, ignored);
-    return error;
+    std::filesystem::remove(remain.former, ignored);
+    ChangeRemains(m_login, [&](std::vector<Remain>& remains) {
+        std::erase_if(remains, [&](const Remain& one) { return isFormer(one, remain.path); });
+        if (remain.written != NoTime && there.time != NoTime)
+            remains.push_back(
+                {.task = Remain::Former, .path = remain.path, .broken = there.time, .written = remain.written});
+    });
+    return {};
 }
 
 void Site::settleRemains() {
@@ -223,9 +234,10 @@ void Site::settleRemains() {
     constexpr FileTime longestWait = std::chrono::nanoseconds(std::chrono::days(30)).count();
     const FileTime oldest = FromUnixTime(std::time(nullptr)) - longestWait;
     for (const Remain& remain : StoredRemains(m_login)) {
-        if (remain.task == Remain::Half && remain.broken < oldest)
+        const bool isKnowledge = remain.task == Remain::Half || remain.task == Remain::Former;
+        if (isKnowledge && remain.broken < oldest)
             ChangeRemains(m_login, [&](std::vector<Remain>& remains) { std::erase(remains, remain); });
-        if (remain.task == Remain::Half || isBeingWritten(remain)) continue;
+        if (isKnowledge || isBeingWritten(remain)) continue;
         // A writer takes back his note before he lets go of the lock, maybe while an earlier one was settled here.
         const std::vector<Remain> now = StoredRemains(m_login);
         if (std::ranges::find(now, remain) == now.end()) continue;
@@ -302,8 +314,8 @@ void Site::cleanUp(const std::string& path, uint64_t most) {
     if (!tryAgain(remain)) noteGone(path);
 }
 
-void Site::noteWriting(const std::string& path, const std::filesystem::path& copy, int64_t size) {
-    Remain remain{.task = Remain::PutBack, .former = copy, .most = size - 1};
+void Site::noteWriting(const std::string& path, const std::filesystem::path& copy, int64_t size, FileTime written) {
+    Remain remain{.task = Remain::PutBack, .former = copy, .most = size - 1, .written = written};
     if (size > 0 && !bytesOf(path, remain.path)) leaveUndone(remain);
 }
 
@@ -318,11 +330,25 @@ void Site::noteWritten(const std::filesystem::path& former) {
     });
 }
 
-bool Site::putBack(const std::string& path, const std::filesystem::path& copy, uint64_t sent) {
+bool Site::putBack(const std::string& path, const std::filesystem::path& copy, uint64_t sent, FileTime written) {
     std::error_code ignored;
     Remain remain{.task = Remain::PutBack,
                   .former = copy,
                   .most = static_cast<int64_t>(std::max<uint64_t>(sent, std::filesystem::file_size(copy, ignored))),
-                  .broken = fileStamp(copy).writeTime};
+                  .broken = fileStamp(copy).writeTime,
+                  .written = written};
     return !bytesOf(path, remain.path) && !tryAgain(remain) && !std::filesystem::exists(copy, ignored);
+}
+
+SiteError Site::readFormerTime(const std::string& path, RemoteItem& item) {
+    std::string bytes;
+    if (SiteError error = bytesOf(path, bytes)) return error;
+    std::vector<Remain> formers = StoredRemains(m_login);
+    std::erase_if(formers, [&](const Remain& one) { return !isFormer(one, bytes); });
+    RemoteItem now = item;
+    const SiteError error = formers.empty() ? SiteError{} : readTime(path, now);
+    for (const Remain& one : formers) {
+        if (!error && one.broken == now.time) item.time = one.written;
+    }
+    return error;
 }

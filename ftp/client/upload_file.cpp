@@ -172,17 +172,19 @@ private:
         m_hasBegun = false;
         SizeAndTime former;
         if (SiteError error = readSize(m_site, path, former)) return error;
+        RemoteItem old{.kind = RemoteItem::Link, .time = former.time};
+        if (SiteError error = m_site.readFormerTime(path, old)) return error;
         if (SiteError error = DownloadFile(m_site, path, {.size = former.size}, copy, 0, {{}, unseen})) return error;
         m_copy.reset(open(copy.c_str(), O_RDONLY | O_CLOEXEC));
         struct stat status = {};
         if (m_copy && flock(m_copy.get(), LOCK_EX) == 0 && fstat(m_file, &status) == 0)
-            m_site.noteWriting(path, copy, status.st_size);
+            m_site.noteWriting(path, copy, status.st_size, old.time);
         SiteError error = send(path);
         if (isClosed(error) && former.size > 0) m_hasBegun = isEmpty(path);
         if (!error && !m_asText) error = checkWritten(path, former);
         m_site.noteWritten(copy);
         m_copy.reset();
-        if (error && m_hasBegun && !m_site.putBack(path, copy, m_sent)) {
+        if (error && m_hasBegun && !m_site.putBack(path, copy, m_sent, old.time)) {
             error.detail += (error.detail.empty() ? "" : " ") + ("元の内容: " + copy.string());
             return error;
         }

@@ -988,6 +988,42 @@ TEST_F(Sites, AHalfFileThatNobodyMayDeleteIsReplacedByTheNextUploadWhateverTheRu
     }
 }
 
+// It gets back what it held, with the time of that moment. By that it would be newer than the file here, and an edit
+// would seem to replace somebody's work.
+TEST_F(Sites, AFileThatWasPutBackAfterABrokenUploadIsAsOldAsItWas) {
+    const std::string bytes = noise(3'000'000);
+    write(folder / "master.wav", bytes);
+    const auto now = std::chrono::floor<std::chrono::seconds>(fs::file_time_type::clock::now());  // as sites tell it
+    constexpr std::chrono::hours hour(1);
+    for (const auto& [kind, denied] : {std::pair("sshd", Names{"ForceCommand internal-sftp -P posix-rename,rename"}),
+                                       {"proftpd", {R"(PathDenyFilter "\.part$")"}}}) {
+        start(kind, denied);
+        for (const bool isEdit : {false, true}) {
+            SCOPED_TRACE(kind + std::string(isEdit ? ", edited" : ""));
+            server->put("master.wav", "old");
+            fs::last_write_time(server->folder / "master.wav", now - 2 * hour);
+            fs::last_write_time(folder / "master.wav", now - hour);
+            ArcName sent{.path = "master.wav"};
+            if (isEdit) sent.size = 3, sent.writeTime = fileStamp(server->folder / "master.wav").writeTime;
+            person.agrees = false;
+            person.cancelsAt = 1'000'000;
+            for (int attempt = 0; attempt < 2; ++attempt) {
+                person.done = 0;
+                EXPECT_EQ(upload(std::vector{sent}, Overwrite::Newer).code, ArcCancelled);
+                EXPECT_EQ(read(server->folder / "master.wav"), "old");
+                EXPECT_GT(fs::last_write_time(server->folder / "master.wav"), now - hour);
+            }
+            person.cancelsAt = UINT64_MAX;
+            fs::last_write_time(folder / "master.wav", now - 3 * hour);
+            EXPECT_EQ(upload(std::vector{sent}, Overwrite::Newer).skipped, 1u);
+            fs::last_write_time(folder / "master.wav", now - hour);
+            EXPECT_EQ(upload(std::vector{sent}, Overwrite::Newer).files, 1u);
+            EXPECT_TRUE(read(server->folder / "master.wav") == bytes);
+            EXPECT_EQ(uploadItems({"master.wav"}, Overwrite::Newer).skipped, 1u);
+        }
+    }
+}
+
 TEST_F(Sites, AServerThatPutsTheNewFileBesideTheOldOneHasNotReplacedIt) {
     start("pyftpdlib", {"closed", "renames"});
     server->put("page.html", "old");

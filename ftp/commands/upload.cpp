@@ -315,6 +315,9 @@ private:
         // Of a link that tells nothing of what has become of the file.
         const bool isLink = old && old->kind == RemoteItem::Link;
         if (SiteError error = isLink ? m_site.readTime(path, *old) : SiteError{}) return error;
+        if (old && source.name.size >= 0) {
+            if (SiteError error = m_site.readFormerTime(path, *old)) return error;
+        }
         bool hasChanged = old && hasChangedSince(source.name, *old, m_site);
         const bool isEdit = old && old->kind == RemoteItem::File && source.name.size >= 0;
         if (SiteError error = isEdit && !hasChanged ? findChangeInMinute(path, hasChanged) : SiteError{}) return error;
@@ -333,6 +336,7 @@ private:
             FileTime here = FromUnixTime(source.status.st_mtime);
             if (m_overwrite.comparesTimes() && !isLink) {
                 if (SiteError error = m_site.readTimeToCompare(path, *old)) return error;
+                if (SiteError error = m_site.readFormerTime(path, *old)) return error;
                 if (isUneditedCopy(source, *old, m_site)) here = old->time;
             }
             const OverwriteRule::Verdict verdict = m_overwrite.decide(
