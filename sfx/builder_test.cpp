@@ -20,6 +20,7 @@
 #include "common/archives/bytes.h"
 #include "common/archives/crc16.h"
 #include "common/archives/program_file.h"
+#include "common/files/fresh_stamp.h"
 #include "common/files/ini_file.h"
 #include "common/look/message_box.h"
 #include "common/modules/icons.h"
@@ -50,7 +51,8 @@ int turnInto(const fs::path& program, const fs::path& path) {
     ArcOperation operation;
     std::shared_ptr<ArcEntryMap> entries;
     if (const int code = GetArc().ReadArchiveList(archive, operation, entries); code != ArcDone) return code;
-    return MakeSfx(nullptr, archive, *entries, *ChosenSfxKind(archive.type), program, operation);
+    return MakeSfx(nullptr, archive, *entries, *ChosenSfxKind(archive.type), program, FreshFileStamp(program),
+                   operation);
 }
 
 TEST_F(SfxBuilder, EveryFormatAndKindGivesTheSameTree) {
@@ -296,6 +298,21 @@ TEST_F(SfxBuilder, WhatAppearsUnderItsNameMeanwhileStays) {
     };
     const Steps steps({thinksLong, Steps::box("", Button::Ok)});
     EXPECT_EQ(create(ZipSfx, "budzip64w.exe", program), ArcFailed);
+    EXPECT_TRUE(read(program) == "other");
+}
+
+// Two runs that began at the same time would each make it, and the first one's originals may be gone.
+TEST_F(SfxBuilder, WhatAppearsDuringThePackingStays) {
+    const fs::path program = folder / "a.run";
+    write(program, "other");
+    ArcOperation operation;
+    operation.choices.format = LzhSfx;
+    ArcCommand command =
+        GetArc().MakeCommand(OperationKind::Create, {.path = program, .type = ArchiveTypeCode::Lzh}, operation.choices);
+    command.baseFolder = in;
+    for (const auto& item : fs::directory_iterator(in)) command.names.push_back({item.path().filename()});
+    const Steps steps({Steps::box("", Button::Ok)});
+    EXPECT_EQ(PackAsSfx(command, operation).code, ArcFailed);
     EXPECT_TRUE(read(program) == "other");
 }
 

@@ -375,12 +375,15 @@ std::string CopyToTempFile(const std::string& first, const std::string& second, 
         RemoveFolderTree(joined.parent_path(), ignored);
         return std::string();
     };
-    if (!from || !to) return fail();
+    struct stat status = {};
+    if (!from || !to || fstat(from.get(), &status) != 0) return fail();
     std::string buffer(1 << 20, '\0');
-    for (;;) {
+    for (off_t copied = 0;;) {
         const ssize_t count = read(from.get(), buffer.data(), buffer.size());
-        if (count == 0) return joined;
-        if (count < 0 || !WriteAll(to.get(), std::string_view(buffer).substr(0, static_cast<size_t>(count)), reason))
+        if (count == 0 && copied >= status.st_size) return joined;
+        if (count == 0) errno = EIO;  // a disk in a network may tell of an end where only the connection has ended
+        if (count <= 0 || !WriteAll(to.get(), std::string_view(buffer).substr(0, static_cast<size_t>(count)), reason))
             return fail();
+        copied += count;
     }
 }

@@ -26,6 +26,7 @@
 #include "common/look/message_box.h"
 #include "common/testing/folder_test.h"
 #include "common/testing/own_session_bus.h"
+#include "common/testing/refused_call.h"
 #include "common/testing/window_tests.h"
 #include "engine/dialogs/control_numbers.h"
 
@@ -318,4 +319,9 @@ TEST_F(FileJobs, JoinedFilesStandOneBehindTheOther) {
     EXPECT_EQ(read(CopyToTempFile(folder / "head", folder / "tail", reason)), "head tail");
     EXPECT_EQ(CopyToTempFile(folder / "head", folder / "missing", reason), "");
     EXPECT_TRUE(reason);
+    RunWithRefusedCall(SYS_read, 0, [&] {
+        EXPECT_EQ(CopyToTempFile(folder / "head", folder / "tail", reason), "")
+            << "a disk that has lost its connection";
+    });
+    EXPECT_EQ(reason, std::errc::io_error);
 }

@@ -17,6 +17,7 @@
 #include "app/security/arc_passwords.h"
 #include "app/tools/sfx/make_sfx.h"
 #include "common/files/disk_names.h"
+#include "common/files/fresh_stamp.h"
 #include "common/files/nearby_folder.h"
 #include "common/files/times.h"
 #include "common/look/look.h"
@@ -33,6 +34,7 @@ constexpr const char* noModuleText = "自己解凍モジュールが見つかり
 struct Wish {
     std::string path;
     SfxKind kind;
+    FileStamp replaced;  // the file there that the user gives up
 };
 
 // Nothing when the user has been told that there is none for the system that the name promises.
@@ -65,8 +67,9 @@ std::optional<Wish> askNameAndKind(QWidget* owner, const TabData& tab, const Sfx
     request.hasEnding = [](const std::string& name) { return MatchAnyPattern(name, "*.exe;*.run"); };
     const std::vector<std::string> chosen = ShowFileDialog(request);
     if (chosen.empty()) return std::nullopt;
+    const FileStamp replaced = FreshFileStamp(chosen.front());
     const auto kind = kindForName(owner, kinds[static_cast<size_t>(request.choice)], chosen.front());
-    return kind ? std::optional(Wish{chosen.front(), *kind}) : std::nullopt;
+    return kind ? std::optional(Wish{chosen.front(), *kind, replaced}) : std::nullopt;
 }
 
 // The modules of 7z make an empty file of a link, so the user may rather pack the files themselves as a self-extractor.
@@ -107,7 +110,8 @@ void CreateSfxOfArchive(CKAVORODoc& document, QWidget* owner) {
         const ArcFile archive = GetArc().GetArcType(tab.path, trouble);
         const std::shared_ptr<ArcEntryMap> entries = tab.entries;
         ShowSystemErrorBox(trouble, ToQString(tab.path), owner);
-        const int code = trouble ? ArcFailed : MakeSfx(owner, archive, *entries, wish->kind, wish->path, running);
+        const int code =
+            trouble ? ArcFailed : MakeSfx(owner, archive, *entries, wish->kind, wish->path, wish->replaced, running);
         if (code == ArcDone || code == ArcSomeFailed) {
             if (HasOption(GetProfileString({"Option", "UserCompressOption"}), "-t1"))
                 takeNewestTime(wish->path, *entries);
@@ -170,7 +174,8 @@ ArcResult PackAsSfx(ArcCommand command, ArcOperation& operation) {
     ArcFile archive{.path = command.archive};
     std::shared_ptr<ArcEntryMap> entries;
     int code = GetArc().ReadArchiveList(archive, operation, entries);
-    if (code == ArcDone) code = MakeSfx(owner, archive, *entries, *kind, output, operation);
+    // What another run or program has put there since it was looked stays.
+    if (code == ArcDone) code = MakeSfx(owner, archive, *entries, *kind, output, {}, operation);
     if (code == ArcDone && std::ranges::count(command.switches, "-stl")) takeNewestTime(output, *entries);
     if (operation.password) ArcPasswords().ForgetArcPassword(archive.path);  // the program has its own record
     if (code != ArcDone) result.code = code;

@@ -130,6 +130,7 @@ std::string broughtHome(const std::string& repaired, QWidget* owner) {
     std::error_code trouble;
     const bool isMoved = RunOnWorker([&] {
         TakeRightsOfPlace(repaired, chosen.front());
+        if (replaces && !FlushFile(repaired, trouble)) return false;  // the rename may reach the disk before it
         return MoveFile(repaired, BehindLinks(chosen.front()), replaces, trouble);
     });
     if (isMoved) return chosen.front();

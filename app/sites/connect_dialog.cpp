@@ -13,7 +13,7 @@ public:
         m_connect = button(HostControl::Connect, "接続(&T)", [this] { choose({.connect = true}); });
         m_upload = button(HostControl::Upload, "アップロード(&U)", [this] { choose({.upload = true}); });
         QPushButton* cancel = button(Button::Cancel, "キャンセル(&C)", [this] { reject(); });
-        m_apply = button(HostControl::Apply, "適用(&L)", [this] { m_page->save(); });
+        m_apply = button(HostControl::Apply, "適用(&L)", [this] { m_page->saveOrTell(); });
         QPushButton* help = button(HostControl::Help, "ヘルプ(&H)", [] { ShowOnlineHelp("OPT_FTP_CONNECT.htm"); });
         auto* layout = new QVBoxLayout(this);
         layout->addWidget(m_page);

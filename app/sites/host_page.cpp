@@ -47,6 +47,11 @@ FtpHostPage::FtpHostPage()
         storeSites();
         storeChoice();
     });
+    afterStore([this] {  // on a full disk none of them was stored
+        for (Row& row : m_rows) {
+            if (std::exchange(row.isChanged, false)) row.storedName = row.site.name;
+        }
+    });
 }
 
 QWidget* FtpHostPage::siteButtons() {
@@ -143,7 +148,7 @@ void FtpHostPage::editSite() {
     row.isChanged = true;
     showSites(row.site.name);
     markChanged();
-    save();
+    saveOrTell();
 }
 
 void FtpHostPage::copySite() {
@@ -166,7 +171,7 @@ void FtpHostPage::deleteSite() {
     if (!hasSites()) ForgetFtpMasterPassword();
     showSites(place > 0 ? m_rows[static_cast<size_t>(place - 1)].site.name : "");
     markChanged();
-    save();
+    saveOrTell();
 }
 
 void FtpHostPage::browseFolder() {
@@ -182,11 +187,19 @@ void FtpHostPage::browseFolder() {
 
 void FtpHostPage::storeSites() {
     for (Row& row : m_rows) {
-        if (!std::exchange(row.isChanged, false)) continue;
+        if (!row.isChanged) continue;
+        // Another site may have got the former name, when neither found room before.
+        const std::vector<std::string> others = names(&row);
+        const bool isTaken =
+            std::ranges::any_of(others, [&](const std::string& other) { return EqualNoCase(other, row.storedName); });
         SealSiteCredentials(row.site);
-        SaveFtpSite(row.site, std::exchange(row.storedName, row.site.name));
+        SaveFtpSite(row.site, isTaken ? std::string() : row.storedName);
         UpdateOpenSite(row.site);
     }
+}
+
+void FtpHostPage::saveOrTell() {
+    if (const auto refusal = save()) TellRefusal(this, *refusal);
 }
 
 void FtpHostPage::storeChoice() {
@@ -199,7 +212,7 @@ void FtpHostPage::storeChoice() {
 std::optional<CMyFtp> FtpHostPage::choose() {
     if (!hasSites() || !ReadSiteCredentials(this, selected().site)) return std::nullopt;
     if (isChanged())
-        save();
+        saveOrTell();
     else
         storeChoice();
     CMyFtp site = selected().site;

@@ -16,6 +16,7 @@ public:
     FtpHostPage();
 
     bool hasSites() const { return !m_rows.empty(); }
+    void saveOrTell();  // save(), and the user hears why it failed
     // The selected site with its login and the folder that was typed; the choice is remembered. Nothing when the user
     // cancels or has been told why not.
     std::optional<CMyFtp> choose();

@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 #include <netdb.h>
+#include <sys/resource.h>
 
 #include <QCheckBox>
 #include <QLineEdit>
+#include <csignal>
 #include <map>
 #include <utility>
 
@@ -92,6 +94,37 @@ TEST(SiteStore, LoginsSurviveRenamingCopyingAndANewMasterPassword) {
         Press(&page, HostControl::Master);
     }
     EXPECT_EQ(storedLogin(0, "second"), "three me louder");
+}
+
+TEST(SiteStore, ASiteForWhichThereWasNoRoomIsStoredLater) {
+    FtpHostPage page;
+    page.show();
+    typeIntoNext({{MasterPasswordControl::Password, "first"}, {MasterPasswordControl::Confirmation, "first"}});
+    Press(&page, HostControl::Master);
+    typeIntoNext({{SiteControl::Name, "one"},
+                  {SiteControl::Host, "host"},
+                  {SiteControl::User, "me"},
+                  {SiteControl::Password, "hush"}});
+    Press(&page, HostControl::Add);
+    rlimit limit = {};
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit full = {1, limit.rlim_max};
+    std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &full);
+    QString told;
+    typeIntoNext({{SiteControl::Name, "two"}}, [&] {
+        WhenDialogOpens([&](QWidget* box) {
+            told = box->accessibleDescription();
+            Press(box, Button::Ok);
+        });
+    });
+    Press(&page, HostControl::Edit);
+    EXPECT_TRUE(told.contains("保存できませんでした")) << told.toStdString();
+    EXPECT_TRUE(page.save());
+    setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_FALSE(page.save());
+    ASSERT_EQ(LoadFtpSites().size(), 1u);
+    EXPECT_EQ(LoadFtpSites().front().name, "two");
 }
 
 TEST(SiteStore, WithoutAMasterPasswordNoLoginIsStored) {

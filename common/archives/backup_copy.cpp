@@ -80,7 +80,9 @@ std::string ArchiveOfBackup(const std::string& file) {
 bool MakeBackupCopy(const std::string& archive, std::error_code& reason, const CopyWatcher& watcher) {
     const fs::path backup = BackupPlaceOf(archive);
     if (backup.empty()) return true;
-    if (!MakeFolderTree(backup.parent_path(), reason) || !CopyFile(archive, backup, true, reason, watcher))
+    // Its disk may have had a bad moment when that place was looked for.
+    const bool replaces = IsThere(backup) && !isOfAnother(backup, archive);
+    if (!MakeFolderTree(backup.parent_path(), reason) || !CopyFile(archive, backup, replaces, reason, watcher))
         return false;
     noteArchive(backup, archive);
     return true;

@@ -1,5 +1,7 @@
 #include "common/archives/backup_copy.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/xattr.h>
 #include <unistd.h>
@@ -15,6 +17,15 @@ static bool diskKeepsAttributes = true;
 extern "C" int fsetxattr(int file, const char* name, const void* value, size_t size, int flags) noexcept {
     if (diskKeepsAttributes) return static_cast<int>(syscall(SYS_fsetxattr, file, name, value, size, flags));
     errno = ENOTSUP;
+    return -1;
+}
+
+static std::string unseen;  // the next look at it fails
+
+extern "C" int lstat(const char* path, struct stat* status) noexcept {
+    if (unseen != path) return static_cast<int>(syscall(SYS_newfstatat, AT_FDCWD, path, status, AT_SYMLINK_NOFOLLOW));
+    unseen.clear();
+    errno = ESTALE;
     return -1;
 }
 
@@ -59,6 +70,18 @@ TEST_F(BackupCopies, ACopyThatTheUserHasMadeHimselfStays) {
     EXPECT_EQ(read(folder / "backups/data.zip.bak"), "the user's");
     EXPECT_EQ(read(folder / "backups/data (1).zip.bak"), "2");
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / "backups"), {}), 2);
+}
+
+// As a share may tell it that has just come back.
+TEST_F(BackupCopies, ACopyOfTheUsersStaysThatIsNotSeenForAMoment) {
+    std::filesystem::create_directories(folder / "backups");
+    write(folder / "backups/data.zip.bak", "the user's");
+    write(folder / "data.zip", "1");
+    unseen = folder / "backups/data.zip.bak";
+    std::error_code reason;
+    EXPECT_FALSE(MakeBackupCopy(folder / "data.zip", reason));
+    EXPECT_EQ(reason, std::errc::file_exists);
+    EXPECT_EQ(read(folder / "backups/data.zip.bak"), "the user's");
 }
 
 TEST_F(BackupCopies, WhatLiesInsideAnotherArchiveOrIsNotSavedYetTakesNobodysPlace) {

@@ -1,12 +1,20 @@
 #include "ftp/client/pieces.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
 
+static off_t sizeOf(int file) {
+    struct stat status = {};
+    return fstat(file, &status) == 0 ? status.st_size : 0;
+}
+
 SiteError LastLocalError() {
     return LocalError({errno, std::generic_category()});
 }
+
+Pieces::Pieces(int file) : m_file(file), m_size(sizeOf(file)) {}
 
 std::optional<std::string_view> Pieces::next() {
     constexpr size_t size = 1 << 18;
@@ -14,6 +22,11 @@ std::optional<std::string_view> Pieces::next() {
     const ssize_t count = pread(m_file, m_room.get(), size, m_place);
     if (count < 0) {
         error = LastLocalError();
+        return std::nullopt;
+    }
+    // One that was cut short meanwhile ends where it says.
+    if (count == 0 && m_place < m_size && m_place < sizeOf(m_file)) {
+        error = LocalError(std::make_error_code(std::errc::io_error));
         return std::nullopt;
     }
     m_place += count;

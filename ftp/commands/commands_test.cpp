@@ -351,6 +351,16 @@ TEST_P(EveryServer, ADownloadThatFindsNoRoomSaysSoApartFromItsWords) {
     EXPECT_TRUE(result.diskFull) << "the user has used up his share";
 }
 
+// As a disk in a network may tell it when the connection has ended.
+TEST_P(EveryServer, WhatEndsTooEarlyReplacesNothing) {
+    server->put("page", "old");
+    SiteError error;
+    RunWithRefusedCall(SYS_pread64, 0, [&] { error = upload("page", "new"); });
+    EXPECT_EQ(error.code, SiteError::Other) << error.line();
+    EXPECT_EQ(read(server->folder / "page"), "old");
+    EXPECT_EQ(server->names(), Names{"page"});
+}
+
 TEST_P(EveryServer, CancellingLeavesTheOldFilesAndTheNextCommandConnectsAgain) {
     server->put("big", noise(4'000'000));
     write(folder / "big", "old");

@@ -13,6 +13,7 @@
 #include "app/tools/sfx/program_writer.h"
 #include "app/tools/sign/sign_file.h"
 #include "common/archives/program_file.h"
+#include "common/files/fresh_stamp.h"
 #include "common/files/nearby_folder.h"
 #include "common/files/safe_file.h"
 #include "common/files/write_into.h"
@@ -207,9 +208,8 @@ bool CanBecomeSfx(QWidget* owner, const ArcFile& archive, const ArcEntryMap& ent
 }
 
 int MakeSfx(QWidget* owner, const ArcFile& archive, const ArcEntryMap& entries, const SfxKind& kind,
-            const std::string& output, ArcOperation& operation) {
+            const std::string& output, const FileStamp& replaced, ArcOperation& operation) {
     if (!CanBecomeSfx(owner, archive, entries)) return ArcFailed;
-    const bool replaces = IsThere(output);  // what appears there while the user chooses options stays
     std::error_code reason;
     std::optional<NearbyFolder> nearby(std::in_place, BehindLinks(output), reason);
     const fs::path program = nearby->path / fs::path(output).filename();
@@ -218,7 +218,10 @@ int MakeSfx(QWidget* owner, const ArcFile& archive, const ArcEntryMap& entries, 
 
     const std::optional<std::string> password =
         RunOnWorker([&] { return ArcPasswords().FindArcPassword(archive.path); });
-    if (!MoveFile(program, BehindLinks(output), replaces, reason)) return build.codeOf(reason);
+    const bool replaces = replaced != FileStamp{} && IsFileUnchanged(output, replaced);
+    // A rename may reach the disk before what the new program holds, and the old one is gone with it.
+    const bool isSafe = !replaces || RunOnWorker([&] { return FlushFile(program, reason); });
+    if (!isSafe || !MoveFile(program, BehindLinks(output), replaces, reason)) return build.codeOf(reason);
     // The engine's work on the program has left a record of the place where it was built.
     if (password) RunOnWorker([&] { ArcPasswords().ForgetArcPassword(program); });
     nearby.reset();  // signing needs that place too
