@@ -13,6 +13,8 @@
 // False: that failed. The user has to hear of it, and the change goes on.
 bool MakeBackupCopy(const std::string& archive, std::error_code& reason, const CopyWatcher& watcher = {});
 inline constexpr const char* NoBackupText = "書庫のバックアップを作成できませんでした。";
+// Of a command: the archive has its backup already, from before an earlier command of the same operation.
+inline constexpr const char* BackedUpSwitch = "--backed-up";
 
 // Where that copy goes. Empty: this archive has none.
 std::string BackupPlaceOf(const std::string& archive);
