@@ -10,6 +10,7 @@
 #include "app/archiver/rar_program.h"
 #include "app/archiver/site_commands.h"
 #include "app/security/arc_passwords.h"
+#include "common/archives/backup_copy.h"
 #include "common/archives/failures.h"
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
@@ -89,6 +90,22 @@ int runChange(const ArcCommand& command, const ZelborHost* host, ArcOperation& o
     return (code == ArcDone || code == ArcNothingToDo) && !result.failures.empty() ? ArcSomeFailed : code;
 }
 
+// The user has agreed once to what may take many commands, as one for each edited file. A backup for each would be that
+// of a state with most of the changes.
+void keepFirstBackup(ArcCommand& command, const ArcOperation& operation) {
+    const auto own = operation.ownStates.find(command.archive);
+    if (own != operation.ownStates.end() && own->second == fileStamp(command.archive))
+        command.switches.push_back(BackedUpSwitch);
+}
+
+int runNotedChange(const ArcCommand& command, const ZelborHost* host, ArcOperation& operation, ArcResult& result) {
+    const FileStamp before = fileStamp(command.archive);
+    const int code = runChange(command, host, operation, result);
+    const FileStamp now = fileStamp(command.archive);
+    if ((code == ArcDone || code == ArcSomeFailed) && now != before) operation.ownStates[command.archive] = now;
+    return code;
+}
+
 // An operation that changes one archive may only read another, as when entries go from a RAR archive into a ZIP: that
 // asks for less than a change of the RAR would.
 bool isServed(const ArcCommand& command, ArcOperation& operation) {
@@ -139,6 +156,7 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation, ArcCo
         RunOnWorker([&] {
             command = wanted;  // it may have hundreds of thousands of names
             command.password = passwordFor(wanted, operation);
+            if (changes) keepFirstBackup(command, operation);
             if (changes && !command.password) before = ArcPasswords().digestToFollow(command.archive);
         });
         const std::string coming =
@@ -147,7 +165,7 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation, ArcCo
         OperationHost host(operation, command.password, command.archive);
         result.code = RunOnWorker(
             [&] {
-                if (changes) return runChange(command, host.record(), operation, result);
+                if (changes) return runNotedChange(command, host.record(), operation, result);
                 if (taker) return LoadEngine()->readContents(&command, host.record(), taker, &result);
                 return LoadEngine()->run(&command, host.record(), &result);
             },

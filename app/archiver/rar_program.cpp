@@ -262,7 +262,7 @@ private:
         if (!m_command.outputFolder.empty()) words.push_back("-ap" + m_command.outputFolder);
         const bool formIsGone = has("-ma4") && !FormsOfRarProgram("RAR.EXE").rar4;
         for (const std::string& word : m_command.switches) {
-            if (word == "-p" || word == "-hp" || word == "-stl") continue;
+            if (word == "-p" || word == "-hp" || word == "-stl" || word == BackedUpSwitch) continue;
             if (formIsGone && (word == "-ma4" || word.starts_with("-md"))) continue;
             words.push_back(word == "-g" ? "-ai" : word == "-j" ? "-ep" : word);
         }
@@ -394,7 +394,7 @@ private:
 
     void backUp() const {
         std::error_code reason;
-        if (MakeBackupCopy(m_archive, reason) || !m_host.message) return;
+        if (has(BackedUpSwitch) || MakeBackupCopy(m_archive, reason) || !m_host.message) return;
         const std::string text = NoBackupText + ("\n\n" + m_archive.string()) + "\n" + SystemErrorText(reason);
         m_host.message(m_host.owner, Box::Warning, text.c_str(), nullptr, nullptr, nullptr);
     }

@@ -6,6 +6,7 @@
 
 #include "app/archiver/entries.h"
 #include "common/archives/probe.h"
+#include "common/base/descriptor.h"
 #include "common/files/laid_folder.h"
 
 // An entry that other programs may have changed: where its copy lies on disk, and the state that is no work of theirs.
@@ -50,6 +51,8 @@ struct TabData : ArcFile, std::enable_shared_from_this<TabData> {
         FileStamp stamp, inner;  // of both files then
     } outer;
     bool isFromSecret = false;  // it was opened from inside an encrypted archive that has closed
+    // Of an automatic backup, which stays as it is while it is shown.
+    std::shared_ptr<const Descriptor> keptBackup;
     // listing: arrives whole
     std::shared_ptr<ArcEntryMap> entries = std::make_shared<ArcEntryMap>();
     ListTotals totals{};

@@ -10,6 +10,7 @@
 #include "app/core/volumes.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
+#include "common/archives/backup_copy.h"
 #include "common/archives/meant_entry.h"
 #include "common/files/fresh_stamp.h"
 #include "common/files/laid_folder.h"
@@ -198,6 +199,7 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
         tab.currentFolder.clear();
         tab.isNew = IsUnsavedArchive(file.path);
         tab.isFromSecret = false;
+        tab.keptBackup = std::make_shared<const Descriptor>(KeepShownBackup(file.path));
     }
     // A site opens in its own folder. The user may have gone to another one during a listing.
     if (IsFtpUrl(file.path) && (file.path != tab.path || tab.currentFolder == shown))

@@ -10,6 +10,7 @@
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
 #include "app/operations/release_tab.h"
+#include "common/archives/backup_copy.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
@@ -100,6 +101,29 @@ TEST(Document, AnEditedEntryIsNeverDroppedInSilence) {
     EXPECT_FALSE(document.closeTab(document.current()));
     EXPECT_TRUE(document.closeTab(document.current()));
     EXPECT_EQ(user.said.size(), 2u);
+}
+
+// Who takes entries back one after the other needs the backup until he has the last one.
+TEST(Document, ABackupStaysAsItIsWhileATabShowsIt) {
+    const fs::path folder = fs::temp_directory_path() / "backups", backup = folder / "marks.zip.bak";
+    WriteProfileInt({"Option", "Backup"}, 1);
+    WriteProfileString({"Folders", "Backup"}, folder.native());
+    const std::string archive = temporary("marks.zip");
+    std::error_code reason;
+    ASSERT_TRUE(MakeBackupCopy(archive, reason)) << reason.message();
+    CKAVORODoc document{AskBeforeRelease};
+    ASSERT_TRUE(document.openArchive(backup));
+    for (const char* change : {"restored", "restored more"}) {
+        const auto shown = fileStamp(backup);
+        std::ofstream(archive) << change;
+        EXPECT_TRUE(MakeBackupCopy(archive, reason)) << reason.message();
+        EXPECT_EQ(fileStamp(backup), shown) << change;
+    }
+    EXPECT_EQ(fs::file_size(folder / "marks (1).zip.bak"), std::string("restored more").size());
+    EXPECT_TRUE(document.closeTab(document.current()));
+    EXPECT_TRUE(MakeBackupCopy(archive, reason)) << reason.message();
+    EXPECT_EQ(fs::file_size(backup), std::string("restored more").size()) << "from then on it is replaced again";
+    for (const char* section : {"Option", "Folders"}) DeleteProfileSection(section);
 }
 
 TEST(Document, AnArchiveWhoseDiskStoppedAnsweringDuringAChangeKeepsItsTab) {

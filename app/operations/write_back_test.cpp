@@ -132,6 +132,26 @@ TEST_F(WriteBack, OfSeveralEntriesWithOneNameOnlyTheOpenedOneChanges) {
     EXPECT_EQ(std::ifstream(copies[1]).get(), 't') << "each has a copy of its own";
 }
 
+TEST_F(WriteBack, TheBackupHasTheStateBeforeAllEditsThatWentBackTogether) {
+    WriteProfileInt({"Option", "Backup"}, 1);
+    WriteProfileString({"Folders", "Backup"}, (folder / "backups").native());
+    ASSERT_TRUE(document.openArchive(makeZip({{"a", "a1|"}, {"b", "b1|"}, {"c", "c1"}})));
+    const std::vector<std::string> copies = OpenedCopies(document, {0, 1, 2});
+    std::string before = "a1|b1|c1";
+    for (const std::string number : {"2", "3"}) {
+        std::ofstream(copies.at(0)) << "a" + number + "|";
+        std::ofstream(copies.at(1)) << "b" + number + "|";
+        std::ofstream(copies.at(2)) << "c" + number;
+        ScriptedUser user({{Button::Yes}, {Button::Yes}, {Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+        ASSERT_EQ(run("unzip -p backups/a.zip.bak > backedUp"), 0);
+        EXPECT_EQ(read(folder / "backedUp"), before);
+        before = texts();
+        EXPECT_EQ(before, "a" + number + "|b" + number + "|c" + number);
+    }
+    for (const char* section : {"Option", "Folders"}) DeleteProfileSection(section);
+}
+
 TEST_F(WriteBack, ARenamedEntryTakesItsEditedCopyBack) {
     WriteProfileInt({"Unlha32", "UseTemp"}, 1);  // work folders on another disk
     WriteProfileString({"Unlha32", "LhaTempDir"}, "/dev/shm");

@@ -1,8 +1,10 @@
 #include "common/archives/backup_copy.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/xattr.h>
 
+#include <cerrno>
 #include <climits>
 #include <filesystem>
 
@@ -53,6 +55,18 @@ bool isOfAnother(const fs::path& backup, const std::string& archive) {
     return ReadWholeFile(noteOf(backup), own.size(), unknown) != own;
 }
 
+// The backup itself cannot be locked: not every disk keeps locks.
+fs::path lockOf(const fs::path& backup) {
+    std::error_code reason;
+    const fs::path behindLinks = fs::weakly_canonical(backup, reason);
+    return UserFolder(UserPlace::Runtime) / ("backup-" + Xxh64Text((reason ? backup : behindLinks).native()));
+}
+
+bool isShown(const fs::path& backup) {
+    const Descriptor lock(open(lockOf(backup).c_str(), O_RDWR | O_CLOEXEC));
+    return lock && flock(lock.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+}
+
 }  // namespace
 
 std::string BackupPlaceOf(const std::string& archive) {
@@ -67,8 +81,10 @@ std::string BackupPlaceOf(const std::string& archive) {
     const auto backupOf = [&](const std::string& free) {
         return fs::path(folder) / SanitizeExtractPath(free + backupEnding, rules).value_or(free);
     };
-    return backupOf(
-        MakeUniqueName(name, [&](const std::string& free) { return isOfAnother(backupOf(free), archive); }));
+    return backupOf(MakeUniqueName(name, [&](const std::string& free) {
+        const fs::path backup = backupOf(free);
+        return isOfAnother(backup, archive) || isShown(backup);
+    }));
 }
 
 std::string ArchiveOfBackup(const std::string& file) {
@@ -86,4 +102,11 @@ bool MakeBackupCopy(const std::string& archive, std::error_code& reason, const C
         return false;
     noteArchive(backup, archive);
     return true;
+}
+
+Descriptor KeepShownBackup(const std::string& file) {
+    if (!file.ends_with(backupEnding)) return {};
+    Descriptor lock(open(lockOf(file).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    if (lock) flock(lock.get(), LOCK_SH | LOCK_NB);
+    return lock;
 }

@@ -127,9 +127,10 @@ bool NewArchiveFile::clearSignature() {
 // The user decides about the change, not about its backup: without one the change goes on.
 void NewArchiveFile::backUp() {
     const bool isBuildersOwn = m_run.command.letter == 'J' || m_run.command.letter == 'j';
+    if (isBuildersOwn || m_run.has(BackedUpSwitch)) return;
     std::error_code reason;
     const auto goesOn = [this](uint64_t) { return !m_run.cancelledNow(); };
-    if (isBuildersOwn || MakeBackupCopy(m_target, reason, goesOn) || m_run.cancelled()) return;
+    if (MakeBackupCopy(m_target, reason, goesOn) || m_run.cancelled()) return;
     constexpr int warningBox = 0x30;
     m_run.message(warningBox, NoBackupText + ("\n\n" + m_target) + "\n" + SystemErrorText(reason));
 }
