@@ -189,30 +189,36 @@ TEST_F(MainFrame, WhatAnEditorSavesAfterTheArchiveWasClosedIsOfferedInWhicheverW
 }
 
 TEST_F(MainFrame, WhatAnEditorSavesOfAnEntryThatHasMovedToAnotherWindowIsOfferedThere) {
-    window.openArchives({archiveToEdit("from.zip")});
-    settle();
-    TabData& from = document.current();
-    const std::string lent = TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0);
     InstanceChannel channel;  // the window as another program sees it
     ASSERT_TRUE(channel.listen([this](const QCborMap& request) { return window.answerInstance(request); }));
     const fs::path sockets = UserFolder(UserPlace::Runtime);
     fs::create_symlink(sockets / std::to_string(getpid()), sockets / "1");
+    for (const bool showsBoth : {false, true}) {
+        SCOPED_TRACE(showsBoth);
+        window.openArchives({archiveToEdit(showsBoth ? "both.zip" : "from.zip")});
+        settle();
+        TabData& from = document.current();
+        const std::string lent = TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0);
 
-    CMainFrame next(application);
-    next.openArchives({archive("to.zip")});
-    settle();
-    Transfer transfer{.archive = from.path, .entries = {from.entries->nameOf(0)}, .move = true};
-    transfer.target = {Transfer::Target::InArchive, &next.document().current(), "new"};
-    EXPECT_TRUE(TakeTransfer(next.document(), &next, transfer));
-    std::ofstream(lent) << "saved late";
-    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
-    activate(window);
-    EXPECT_TRUE(user.said.empty()) << "the entry is no longer there";
-    activate(next);
-    ASSERT_EQ(user.said.size(), 1u);
-    EXPECT_TRUE(user.said[0].startsWith(Tr(Str::OpenedFileChangedUpdateQuestion, "new/late.txt")));
-    const ArcEntryMap& entries = *next.document().current().entries;
-    EXPECT_EQ(entries[entries.find("new/late.txt")].size, 10);
+        CMainFrame next(application);
+        if (showsBoth) next.openArchives({from.path});
+        next.openArchives({archive("to.zip")});
+        settle();
+        Transfer transfer{.archive = from.path, .entries = {from.entries->nameOf(0)}, .move = true};
+        const std::string folder = showsBoth ? "second" : "first";
+        transfer.target = {Transfer::Target::InArchive, &next.document().current(), folder};
+        EXPECT_TRUE(TakeTransfer(next.document(), &next, transfer));
+        std::ofstream(lent) << "saved late";
+        ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        activate(window);
+        EXPECT_TRUE(user.said.empty()) << "the entry is no longer there";
+        activate(next);
+        ASSERT_EQ(user.said.size(), 1u);
+        const std::string moved = folder + "/late.txt";
+        EXPECT_TRUE(user.said[0].startsWith(Tr(Str::OpenedFileChangedUpdateQuestion, moved.c_str())));
+        const ArcEntryMap& entries = *next.document().current().entries;
+        EXPECT_EQ(entries[entries.find(moved)].size, 10);
+    }
     fs::remove(sockets / "1");
 }
 

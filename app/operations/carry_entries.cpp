@@ -145,7 +145,7 @@ public:
         if (m_target.isSite()) FollowLastUploads(m_target, m_running);
     }
 
-    // The same where this window does not show the source: another one may.
+    // Another window may show the source, too, and have opened them there.
     void fetchCopies() const {
         if (m_places.empty() || isSite()) return;
         for (const Instance& other : OtherInstances()) {
@@ -467,6 +467,6 @@ bool CarryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     running.finish();
     TabData* const left = document.findTab(from);
     if (done && transfer.move && left) carrying.takeCopiesAlong(*left);
-    if (done && transfer.move && !open) carrying.fetchCopies();
+    if (done && transfer.move) carrying.fetchCopies();
     return done;
 }
