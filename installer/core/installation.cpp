@@ -198,6 +198,11 @@ bool holdsOnlyOpenFiles(const fs::path& folder) {
     return std::ranges::all_of(fs::directory_iterator(folder, unreadable), isOpen) && !unreadable;
 }
 
+// Of the passwords, among the files in the data folder.
+bool isExport(const fs::path& file) {
+    return file.extension() == ".zip";
+}
+
 Outcome removeUserData() {
     // An editor may have saved an entry since the removal began.
     Outcome first = rescueWork();
@@ -210,10 +215,9 @@ Outcome removeUserData() {
     };
     std::error_code ignored;
     const fs::path sendTo = DataHome() / "kavoro/SendTo";  // scripts and folders that the user has put there
-    const std::vector<fs::path> exports = ExportedPasswords();
     for (const fs::directory_entry& entry : fs::directory_iterator(sendTo.parent_path(), ignored)) {
         const fs::path& path = entry.path();
-        if (path.filename() != "rescued" && path != sendTo && std::ranges::count(exports, path) == 0) remove(path);
+        if (path.filename() != "rescued" && path != sendTo && !isExport(path)) remove(path);
     }
     rmdir(sendTo.c_str());
     remove(ConfigHome() / "kavoro");
@@ -319,7 +323,7 @@ std::vector<fs::path> ExportedPasswords() {
     std::vector<fs::path> exports;
     std::error_code ignored;
     for (const fs::directory_entry& entry : fs::directory_iterator(DataHome() / "kavoro", ignored)) {
-        if (entry.path().extension() == ".zip") exports.push_back(entry.path());
+        if (isExport(entry.path())) exports.push_back(entry.path());
     }
     return exports;
 }
