@@ -1,8 +1,12 @@
 #include <fcntl.h>
+#include <sys/syscall.h>
 
 #include "common/base/descriptor.h"
+#include "common/desktop/default_programs.h"
 #include "common/files/laid_folder.h"
+#include "common/testing/refused_call.h"
 #include "installer/command_line.h"
+#include "installer/core/installation.h"
 #include "installer/core/product_files.h"
 #include "installer/testing/home_test.h"
 
@@ -203,6 +207,22 @@ TEST_F(InstallerRun, RemovalBringsUnsavedWorkToSafety) {
     EXPECT_FALSE(fs::exists(home / ".config/kavoro"));
 }
 
+// While the desktop's databases are renewed, which takes some seconds with many programs.
+TEST_F(InstallerRun, RemovalAlsoRescuesWhatIsSavedMeanwhile) {
+    write(home / ".local/share/applications/mimeinfo.cache", "[MIME Cache]\n");
+    ASSERT_TRUE(says(install, "完了"));
+    const LaidFolder opened(home / ".cache/kavoro/work/gone/opened-1/item1");
+    write(opened.path / "report.txt", "as in the archive");
+    std::error_code trouble;
+    opened.note({}, LaidFolder::Contents::Plain, trouble);
+    write(folder / "tools/update-desktop-database",
+          "#!/bin/sh\necho saved >~/.cache/kavoro/work/gone/opened-1/item1/report.txt\n");
+    fs::permissions(folder / "tools/update-desktop-database", fs::perms::owner_all);
+    const fs::path rescued = home / ".local/share/kavoro/rescued";
+    EXPECT_TRUE(says("export PATH=$PWD/../tools:$PATH; " + std::string(uninstall), rescued));
+    EXPECT_EQ(read(rescued / "report.txt"), "saved\n");
+}
+
 // What it saves would lie in the cache, and nobody would bring it back into the archive.
 TEST_F(InstallerRun, RemovalTellsWhichProgramsStillShowEntries) {
     ASSERT_TRUE(says(install, "完了"));
@@ -272,6 +292,19 @@ TEST_F(InstallerRun, ACopyThatFailsLeavesTheFormerProgramWhole) {
     EXPECT_TRUE(says("trap '' XFSZ; ulimit -f 200; " + std::string(install), "コピーできません"));
     EXPECT_EQ(read(installed / "zelbor.so"), "zelbor.so");
     EXPECT_EQ(shell("find .local/lib -name '.*'").output, "");
+}
+
+TEST(Installation, AListOfProgramsThatCannotBeReadStays) {
+    constexpr unsigned large = 8191;
+    const std::string list = "[Default Applications]\ntext/plain=other.desktop;\n#" + std::string(large, '-');
+    const std::string path = DefaultProgramsPath();
+    std::ofstream(path) << list;
+    Installation installation;
+    InstallChoices choices = LoadInstallerState();
+    choices.kinds = {"zip"};
+    RunWithRefusedCall(
+        SYS_read, EIO, [&] { EXPECT_TRUE(installation.ApplyAssociations(choices)) << "no word of it"; }, large);
+    EXPECT_TRUE(ContentsOf(path) == list);
 }
 
 TEST_F(InstallerRun, MenusAndFixedCommandsAreSwitchedApart) {

@@ -59,9 +59,9 @@ bool holdsNothing(const ProbedFile& file, const Finding& finding) {
     switch (finding.type) {
         case ArchiveTypeCode::Lzh:
             return file.size() == 1 && file.head().at(0) == 0;
-        case ArchiveTypeCode::Tar:
+        case ArchiveTypeCode::Tar:  // what the disk does not give may be anything
             return finding.tarKind == TarArchiveKind::Tar && file.size() >= 1024 && file.size() <= longestEmptyTar &&
-                   file.read(0, file.size()).find_first_not_of('\0') == std::string::npos;
+                   file.read(0, file.size()) == std::string(file.size(), '\0');
         case ArchiveTypeCode::Zip:
             return file.size() == 22 && file.head().starts("PK\5\6") && file.head().u16(entriesInSetAt) == 0;
         case ArchiveTypeCode::SevenZip:

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <zlib.h>
 
 #include <filesystem>
@@ -10,6 +11,7 @@
 #include "common/archives/program_file.h"
 #include "common/archives/volumes.h"
 #include "common/settings/profile.h"
+#include "common/testing/refused_call.h"
 
 using namespace std::string_literals;
 
@@ -487,6 +489,13 @@ TEST_F(Probe, EmptyArchives) {
     EXPECT_FALSE(probe("half.tar", std::string(10240, '\0') + tarHeader()).isEmpty) << "adding would begin anew";
     EXPECT_FALSE(probe("full.zip", zipArchive()).isEmpty);
     EXPECT_EQ(probe("new.txt", "").type, Type::Unknown);
+}
+
+TEST_F(Probe, ATarThatCannotBeReadIsNotEmpty) {
+    constexpr unsigned beyondHead = 4097;
+    const std::string tar = tarHeader() + std::string(9728, '\0');
+    RunWithRefusedCall(
+        SYS_pread64, EIO, [&] { EXPECT_FALSE(probe("a.tar", tar).isEmpty) << "adding would begin anew"; }, beyondHead);
 }
 
 TEST_F(Probe, OtherPlaces) {

@@ -87,16 +87,18 @@ LaidFolder::States statesIn(const std::string& record, const fs::path& folder) {
 // keeps none of the others from being found. False: the disk did not tell all of them.
 template <typename Use>
 bool forEachFile(const fs::path& folder, const Use& use) {
+    const auto hasTold = [](const std::error_code& reason) {
+        return !reason || reason == std::errc::no_such_file_or_directory || reason == std::errc::permission_denied;
+    };
     bool isAll = true;
     std::error_code reason;
     for (fs::directory_iterator at(folder, reason), end; !reason && at != end; at.increment(reason)) {
         struct stat status {};
-        if (lstat(at->path().c_str(), &status) != 0) continue;
+        if (lstat(at->path().c_str(), &status) != 0) isAll &= hasTold(lastError());
         if (S_ISREG(status.st_mode)) use(at->path().native(), status);
         if (S_ISDIR(status.st_mode)) isAll = forEachFile(at->path(), use) && isAll;
     }
-    return isAll &&
-           (!reason || reason == std::errc::no_such_file_or_directory || reason == std::errc::permission_denied);
+    return isAll && hasTold(reason);
 }
 
 void setMark(const fs::path& record, Mark mark) {

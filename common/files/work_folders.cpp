@@ -176,14 +176,27 @@ fs::path placeFor(std::string_view purpose) {
     return fs::path(chosen) / ("kavoro-work-" + std::to_string(getuid()));
 }
 
-std::vector<fs::path> foldersIn(const fs::path& folder) {
+// `isAll` becomes false when the disk fails before it has told everything. Then nobody knows what else is there.
+std::vector<fs::path> entriesIn(const fs::path& folder, fs::file_type type, bool& isAll) {
+    const auto hasTold = [](const std::error_code& reason) {
+        return !reason || reason == std::errc::no_such_file_or_directory;
+    };
     std::vector<fs::path> found;
-    std::error_code reason;
+    std::error_code reason, unseen;
     for (fs::directory_iterator at(folder, reason), end; !reason && at != end; at.increment(reason)) {
-        std::error_code ignored;
-        if (at->symlink_status(ignored).type() == fs::file_type::directory) found.push_back(at->path());
+        if (at->symlink_status(unseen).type() == type) found.push_back(at->path());
+        isAll &= hasTold(unseen);
     }
+    isAll &= hasTold(reason);
     return found;
+}
+
+std::vector<fs::path> foldersIn(const fs::path& folder, bool& isAll) {
+    return entriesIn(folder, fs::file_type::directory, isAll);
+}
+std::vector<fs::path> foldersIn(const fs::path& folder) {
+    bool ignored = true;
+    return foldersIn(folder, ignored);
 }
 
 // Those that this machine may look after.
@@ -269,20 +282,17 @@ bool holdsFiles(const fs::path& folder) {
 }
 
 // Not those in folders below it.
-std::vector<fs::path> filesIn(const fs::path& folder) {
-    std::vector<fs::path> files;
-    std::error_code reason, ignored;
-    for (fs::directory_iterator at(folder, reason), end; !reason && at != end; at.increment(reason)) {
-        if (at->symlink_status(ignored).type() == fs::file_type::regular && at->file_size(ignored) > 0)
-            files.push_back(at->path());
-    }
+std::vector<fs::path> filesIn(const fs::path& folder, bool& isAll) {
+    std::vector<fs::path> files = entriesIn(folder, fs::file_type::regular, isAll);
+    std::error_code ignored;
+    std::erase_if(files, [&](const fs::path& file) { return fs::file_size(file, ignored) == 0; });
     return files;
 }
 
 // When an entry's folder has gone, an editor that still has the entry proposes the nearest one above as the place to
 // save it. The program itself keeps only records of laid folders there, and empty files.
-std::vector<fs::path> savedAbove(const fs::path& folder) {
-    std::vector<fs::path> files = filesIn(folder);
+std::vector<fs::path> savedAbove(const fs::path& folder, bool& isAll) {
+    std::vector<fs::path> files = filesIn(folder, isAll);
     std::erase_if(files, [](const fs::path& file) {
         return LaidFolder::isRecord(file) || IsLeftByEditors(file.filename().native());
     });
@@ -425,8 +435,11 @@ bool mayGo(const fs::path& folder, const Cleaning& cleaning, std::vector<fs::pat
     noteForeignFiles(folder);
     const std::vector<fs::path> files = WorkIn(folder);
     if (!rescueAll(files, cleaning, rescued)) return false;
-    if (holdsLaidFolders(folder) && !rescueAll(savedAbove(folder), cleaning, rescued)) return false;
-    if (!holdsLaidFolders(folder) || foldersIn(folder).empty()) return true;
+    if (!holdsLaidFolders(folder)) return true;
+    bool isAll = true;
+    if (!rescueAll(savedAbove(folder, isAll), cleaning, rescued)) return false;
+    const bool isEmpty = foldersIn(folder, isAll).empty();
+    if (isEmpty || !isAll) return isAll;
     const std::optional<FileTime> closed = closedAt(folder);
     if (closed && files.empty()) {
         const bool isDue = now() - *closed > (cleaning.clipboard ? day : 7 * day);
@@ -514,12 +527,11 @@ std::vector<fs::path> WorkIn(const fs::path& folder) {
     const bool holdsArchive = isFor("new", folder);
     if (!holdsArchive && !holdsLaidFolders(folder)) return {};
     std::vector<fs::path> work;
-    if (holdsArchive) work = filesIn(folder);  // each lies alone in a folder of its own
-    for (const fs::path& laid : foldersIn(folder)) std::ranges::move(LaidFolder(laid).work(), std::back_inserter(work));
-    // While the disk does not tell, all of it may be.
-    std::error_code reason;
-    const fs::directory_iterator look(folder, reason);
-    if (work.empty() && reason && reason != std::errc::no_such_file_or_directory) work.push_back(folder);
+    bool isAll = true;
+    if (holdsArchive) work = filesIn(folder, isAll);  // each lies alone in a folder of its own
+    for (const fs::path& laid : foldersIn(folder, isAll))
+        std::ranges::move(LaidFolder(laid).work(), std::back_inserter(work));
+    if (work.empty() && !isAll) work.push_back(folder);  // all of it may be
     return work;
 }
 
@@ -540,15 +552,16 @@ void CloseOpenedFolder(const fs::path& folder) {
         const std::lock_guard guard(adopted().guard);
         adopted().all.erase(folder);
     }
-    bool isNeeded = !savedAbove(folder).empty();
-    for (const fs::path& one : foldersIn(folder)) {
+    bool isAll = true;
+    bool isNeeded = !savedAbove(folder, isAll).empty();
+    for (const fs::path& one : foldersIn(folder, isAll)) {
         const LaidFolder laid(one);
         const bool stays = laid.isLent() ? holdsFiles(one) : !laid.work().empty();
         if (!stays) laid.remove();
         isNeeded |= stays;
     }
     std::error_code ignored;  // what is left goes with the run's folder
-    if (isNeeded)
+    if (isNeeded || !isAll)
         markClosed(folder);
     else
         RemoveFolderTree(folder, ignored);
@@ -570,18 +583,20 @@ std::vector<fs::path> CleanTempWorkFolders(const Cleaning& cleaning) {
         const Descriptor turn(open((place / cleaningName).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
         const bool waits = cleaning.unsaved == Unsaved::IsRescued;
         if (turn && flock(turn.get(), waits ? LOCK_EX : LOCK_EX | LOCK_NB) != 0) continue;
-        rescueAll(savedAbove(place), cleaning, rescued);
+        bool isAll = true;
+        rescueAll(savedAbove(place, isAll), cleaning, rescued);
         for (const fs::path& run : runsIn(place)) {
             Descriptor lock;
             const bool isDead = isOver(run, lock);
-            bool isNeeded = !isDead || !rescueAll(savedAbove(run), cleaning, rescued);
-            for (const fs::path& folder : foldersIn(run)) {
+            isAll = true;
+            bool isNeeded = !isDead || !rescueAll(savedAbove(run, isAll), cleaning, rescued);
+            for (const fs::path& folder : foldersIn(run, isAll)) {
                 if (!isDead && (cleaning.onlyEnded || !closedAt(folder))) continue;
                 if (isAdopted(folder) || !mayGo(folder, cleaning, rescued) || !removeFolder(folder, cleaning))
                     isNeeded = true;
             }
             std::error_code ignored;
-            if (!isNeeded) RemoveFolderTree(run, ignored);
+            if (!isNeeded && isAll) RemoveFolderTree(run, ignored);
         }
     }
     return rescued;

@@ -1,5 +1,7 @@
 #include "common/files/work_folders.h"
 
+#include <dirent.h>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <linux/magic.h>
@@ -10,9 +12,11 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <csignal>
 #include <fstream>
 #include <iterator>
+#include <utility>
 
 #include "common/base/descriptor.h"
 #include "common/base/places.h"
@@ -20,6 +24,7 @@
 #include "common/files/laid_folder.h"
 #include "common/files/previews.h"
 #include "common/files/sqlite_files.h"
+#include "common/files/whole_file.h"
 #include "common/settings/profile.h"
 #include "common/testing/pretended_disk.h"
 
@@ -31,6 +36,25 @@ extern "C" int statfs(const char* path, struct statfs* status) noexcept {
     const int result = static_cast<int>(syscall(SYS_statfs, path, status));
     if (pretendedDisk) status->f_type = pretendedDisk;
     return result;
+}
+
+// So many looks of std::filesystem go well before one fails; negative: all do.
+static int soundLooks = -1;
+static bool failsToLook() {
+    const bool fails = soundLooks >= 0 && soundLooks-- == 0;
+    if (fails) errno = EIO;
+    return fails;
+}
+
+// They take the place of the functions by which it looks.
+extern "C" [[gnu::visibility("default")]] dirent* lookInto(DIR* folder) asm("readdir");
+extern "C" [[gnu::visibility("default")]] int lookAt(const char* path, struct stat* status) asm("lstat");
+dirent* lookInto(DIR* folder) {
+    static const auto system = reinterpret_cast<dirent* (*)(DIR*)>(dlsym(RTLD_NEXT, "readdir"));
+    return failsToLook() ? nullptr : system(folder);
+}
+int lookAt(const char* path, struct stat* status) {
+    return failsToLook() ? -1 : fstatat(AT_FDCWD, path, status, AT_SYMLINK_NOFOLLOW);
 }
 
 namespace {
@@ -287,6 +311,31 @@ TEST(WorkFolders, WhileTheDiskDoesNotAnswerNothingIsForgotten) {
     fs::rename(away, workPlace());
     EXPECT_EQ(CreateTempWorkFolder("opened", reason).parent_path(), opened.parent_path()) << "which stays locked";
     RemoveFolderTree(opened, reason);
+}
+
+TEST(WorkFolders, ALookThatFailsMakesNobodyTakeThemForEmpty) {
+    const fs::path rescued = UserFolder(UserPlace::Data) / "rescued";
+    const auto isKept = [&](const std::string& contents) {
+        for (const fs::path& place : {workPlace(), rescued}) {
+            for (const auto& entry : fs::recursive_directory_iterator(place)) {
+                if (entry.is_regular_file() && ReadWhatIsThere(entry.path()) == contents) return true;
+            }
+        }
+        return false;
+    };
+    fs::create_directories(rescued);
+    bool hasFailed = true;
+    for (int before = 0; hasFailed; ++before) {
+        std::error_code reason;
+        inKilledRun(leaveWork);
+        soundLooks = before;
+        CleanTempWorkFolders();
+        hasFailed = std::exchange(soundLooks, -1) < 0;
+        EXPECT_TRUE(isKept("packed and edited")) << before;
+        EXPECT_TRUE(isKept("archive")) << before;
+        RemoveFolderTree(workPlace(), reason);
+        RemoveFolderTree(rescued, true, reason);
+    }
 }
 
 // Some make the folders for it.

@@ -10,6 +10,7 @@
 
 #include "common/archives/contents_crc.h"
 #include "common/archives/stored_source.h"
+#include "common/base/last_error.h"
 #include "common/files/disk_names.h"
 #include "common/files/file_stamp.h"
 #include "common/files/safe_file.h"
@@ -75,10 +76,10 @@ public:
             if (stamp.inode == archive.inode && stamp.device == archive.device) continue;
             if (fs::is_directory(fs::symlink_status(source, reason)))
                 rmdir(source.c_str());
-            else if (isStored(*name, source))
-                unlink(source.c_str());
-            else
+            else if (!isStored(*name, source))
                 fail(name->path, NotStoredText);
+            else if (unlink(source.c_str()) != 0)
+                fail(name->path, SystemErrorText(lastError()));
         }
     }
 

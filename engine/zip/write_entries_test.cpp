@@ -4,6 +4,7 @@
 #include <signal.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <sys/xattr.h>
 
@@ -14,6 +15,7 @@
 
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
+#include "common/testing/refused_call.h"
 #include "engine/api/commands.h"
 #include "engine/api/zip_request.h"
 #include "engine/codecs/inflate.h"
@@ -723,6 +725,19 @@ TEST_F(ZipWriting, AMoveLeavesTheArchiveAndWhatHasChanged) {
         EXPECT_FALSE(fs::exists(moved / "goes"));
         fs::remove(inside);
     }
+}
+
+TEST_F(ZipWriting, AMoveTellsWhatCouldNotGo) {
+    put("file", "x");
+    const std::string base = disk;
+    const char* names[] = {"file"};
+    const CompZipList list = {1, nullptr, names};
+    CompZipOptions options{};
+    options.baseFolder = base.c_str();
+    options.move = options.systemFiles = 1;
+    RunWithRefusedCall(SYS_unlink, EPERM, [&] {
+        EXPECT_EQ(CompZip(nullptr, archive.c_str(), &options, &list, nullptr, 0, nullptr, nullptr), ArcSomeFailed);
+    });
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 #include "common/files/folders.h"
 #include "common/files/hash.h"
 #include "common/files/in_use.h"
+#include "common/files/whole_file.h"
 #include "common/files/work_folders.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
@@ -102,8 +103,11 @@ Outcome setDefaultPrograms(const std::optional<std::set<std::string>>& types, st
         return Trouble{"既定のプログラムを変更できませんでした。", path, reason};
     };
     std::error_code reason;
-    if (fs::exists(path, reason) && access(path.c_str(), R_OK) != 0) return failed({errno, std::generic_category()});
-    const std::string before = ContentsOf(path);
+    const std::optional<std::string> list = ReadWholeFile(path, SIZE_MAX, reason);
+    // One that is there but cannot be read would lose all that the user has chosen. A link to /dev/null holds nothing.
+    if (!list && reason != std::errc::no_such_file_or_directory && reason != std::errc::invalid_argument)
+        return failed(reason);
+    const std::string before = list.value_or("");
     ReplacedDefaults replaced = record.defaults;
     replaced.madeFile |= !IsThere(path);
     std::string after = types ? WithDefaultPrograms(before, *types, launcher, replaced) : before;
@@ -194,8 +198,15 @@ bool holdsOnlyOpenFiles(const fs::path& folder) {
     return std::ranges::all_of(fs::directory_iterator(folder, unreadable), isOpen) && !unreadable;
 }
 
+// Of the passwords, among the files in the data folder.
+bool isExport(const fs::path& file) {
+    return file.extension() == ".zip";
+}
+
 Outcome removeUserData() {
-    Outcome first;
+    // An editor may have saved an entry since the removal began.
+    Outcome first = rescueWork();
+    const bool isWorkSafe = !first;
     const auto remove = [&](const fs::path& path) {
         std::error_code reason;
         fs::remove_all(path, reason);
@@ -204,14 +215,13 @@ Outcome removeUserData() {
     };
     std::error_code ignored;
     const fs::path sendTo = DataHome() / "kavoro/SendTo";  // scripts and folders that the user has put there
-    const std::vector<fs::path> exports = ExportedPasswords();
     for (const fs::directory_entry& entry : fs::directory_iterator(sendTo.parent_path(), ignored)) {
         const fs::path& path = entry.path();
-        if (path.filename() != "rescued" && path != sendTo && std::ranges::count(exports, path) == 0) remove(path);
+        if (path.filename() != "rescued" && path != sendTo && !isExport(path)) remove(path);
     }
     rmdir(sendTo.c_str());
     remove(ConfigHome() / "kavoro");
-    remove(CacheHome() / "kavoro");
+    if (isWorkSafe) remove(CacheHome() / "kavoro");
     return first;
 }
 
@@ -313,7 +323,7 @@ std::vector<fs::path> ExportedPasswords() {
     std::vector<fs::path> exports;
     std::error_code ignored;
     for (const fs::directory_entry& entry : fs::directory_iterator(DataHome() / "kavoro", ignored)) {
-        if (entry.path().extension() == ".zip") exports.push_back(entry.path());
+        if (isExport(entry.path())) exports.push_back(entry.path());
     }
     return exports;
 }

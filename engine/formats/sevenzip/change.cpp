@@ -116,7 +116,8 @@ bool isFollowed(const Archive& archive, const std::string& path) {
     const std::optional<uint64_t> end = size.asNumber();
     std::error_code reason;
     const auto file = FileReader::open(path, reason);
-    return end && file && !file->hasOnlyZerosFrom(*end);
+    const bool hasOnlyZeros = file && end && file->hasOnlyZerosFrom(*end) && !file->trouble();
+    return end && !hasOnlyZeros;
 }
 
 bool keepsTimes(const Archive& archive, Property property) {

@@ -561,6 +561,10 @@ TEST_F(SevenZip, AChangeNeverDropsWhatStandsBehindTheArchive) {
         EXPECT_EQ(failures(), archive.string() + ": " + DataBehindText + "\n");
         EXPECT_TRUE(read(archive) == whole + "a letter") << letter;
     }
+    std::ofstream(archive, std::ios::binary) << whole << std::string(3 * DiskPage, 'x');
+    RunWithRefusedCall(
+        SYS_pread64, ETIMEDOUT, [&] { EXPECT_EQ(run('d', {{"readme.txt"}}), ArcFailed) << "nobody knows what it is"; },
+        2 * DiskPage);
     std::ofstream(archive, std::ios::binary) << whole << std::string(1000, '\0');
     EXPECT_EQ(run('d', {{"readme.txt"}}), ArcDone) << "they only fill up" << failures();
 }
