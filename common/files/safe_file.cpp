@@ -26,6 +26,7 @@
 #include "common/files/full_disk.h"
 #include "common/files/hash.h"
 #include "common/files/links.h"
+#include "common/files/own_disk.h"
 #include "common/files/rename_over.h"
 #include "common/files/webdav_folder.h"
 #include "common/files/windows_share.h"
@@ -60,10 +61,6 @@ std::string ownMount(const fs::path& folder, const struct stat& status) {
     return "/" + machine + "/" + std::to_string(status.st_dev);
 }
 
-bool isLockedElsewhere(int file) {
-    return flock(file, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
-}
-
 // Makes the part file and locks it for as long as this writer lives. What lies there unlocked was left by a killed
 // writer or planted by a stranger: it goes, and nothing is ever written into it.
 Descriptor makePart(const fs::path& path, mode_t mode, std::error_code& reason) {
@@ -71,7 +68,7 @@ Descriptor makePart(const fs::path& path, mode_t mode, std::error_code& reason) 
         Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
         if (file) {
             // Another writer may have taken it for a leftover before it was locked.
-            if (!isLockedElsewhere(file.get()) && IsNamed(file.get(), path)) return file;
+            if (!IsLockedElsewhere(file.get()) && IsNamed(file.get(), path)) return file;
             continue;
         }
         if (errno != EEXIST) {
@@ -79,7 +76,7 @@ Descriptor makePart(const fs::path& path, mode_t mode, std::error_code& reason) 
             return {};
         }
         const Descriptor left = OpenToLock(path);
-        if (left && isLockedElsewhere(left.get())) break;
+        if (left && IsLockedElsewhere(left.get())) break;
         if (left && !IsNamed(left.get(), path)) continue;
         if (unlink(path.c_str()) != 0 && errno != ENOENT) {
             reason = lastError();
@@ -261,6 +258,17 @@ Descriptor OpenToLock(const fs::path& path) {
     Descriptor file(open(path.c_str(), O_RDWR | flags));
     if (!file) file.reset(open(path.c_str(), O_RDONLY | flags));
     return file;
+}
+
+bool IsLockedElsewhere(int descriptor) {
+    if (flock(descriptor, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) return true;
+    // What a machine locks that gets this disk over NFS shows here as the lock of a record, and it sees only such ones.
+    struct statfs disk = {};
+    if (fstatfs(descriptor, &disk) != 0 || !IsOwnDisk(disk.f_type)) return false;
+    struct flock all = {.l_type = F_WRLCK, .l_whence = SEEK_SET};
+    if (fcntl(descriptor, F_OFD_SETLK, &all) == 0) return false;
+    if (errno != EBADF) return errno == EAGAIN || errno == EACCES;
+    return fcntl(descriptor, F_OFD_GETLK, &all) == 0 && all.l_type != F_UNLCK;  // it is open for reading only
 }
 
 bool IsNamed(int descriptor, const fs::path& path) {

@@ -100,3 +100,7 @@ bool WriteAll(int descriptor, std::string_view bytes, std::error_code& reason);
 // For a file on which another program may hold a lock. On a network disk only what is open for writing can be locked;
 // a folder, and a file that is read-only by now, are opened for reading.
 Descriptor OpenToLock(const std::filesystem::path& path);
+
+// Locks it for as long as it is open, unless another program has done so, here or on a machine that gets this disk over
+// the network. Some disks know no locks: there nobody has.
+bool IsLockedElsewhere(int descriptor);

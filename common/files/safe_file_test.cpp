@@ -195,6 +195,27 @@ TEST_F(SafeFiles, OneWriterAtATimeAndNoneForever) {
     EXPECT_EQ(count(), 1u);
 }
 
+// The server of an NFS share locks records of a file for them, and that is all they see of its own programs.
+TEST_F(SafeFiles, MachinesThatGetThisDiskOverTheNetworkAreWriters) {
+    const fs::path part = PartPath(target);
+    put(part, "half of theirs");
+    struct flock all = {.l_type = F_WRLCK, .l_whence = SEEK_SET};
+    {
+        const Descriptor theirs(open(part.c_str(), O_RDWR | O_CLOEXEC));
+        ASSERT_EQ(fcntl(theirs.get(), F_OFD_SETLK, &all), 0);
+        for (const mode_t mode : {0600, 0400}) {  // whoever isn't root opens the second one for reading only
+            chmod(part.c_str(), mode);
+            EXPECT_FALSE(SafeFile(target, reason));
+            EXPECT_EQ(reason, std::errc::device_or_resource_busy);
+            EXPECT_EQ(read(part), "half of theirs");
+        }
+    }
+    const SafeFile file(target, reason);
+    ASSERT_TRUE(file);
+    const Descriptor theirs(open(part.c_str(), O_RDWR | O_CLOEXEC));
+    EXPECT_NE(fcntl(theirs.get(), F_OFD_SETLK, &all), 0);
+}
+
 // The next one would take the hidden file for a leftover, and its own, of the same name, would go with the first one.
 TEST_F(SafeFiles, AWriterThatEndsHoldsItsFileUntilThatHasGone) {
     std::error_code busy;

@@ -106,7 +106,8 @@ Notes& notes() {
 
 void removeLeft(const std::string& part) {
     const Descriptor left = OpenToLock(part);
-    if (!left || flock(left.get(), LOCK_EX | LOCK_NB) != 0 || !IsNamed(left.get(), part)) return;
+    if (!left || flock(left.get(), LOCK_EX | LOCK_NB) != 0) return;
+    if (IsLockedElsewhere(left.get()) || !IsNamed(left.get(), part)) return;
     std::error_code ignored;
     RemoveFolderTree(part, ignored);
 }

@@ -1,7 +1,6 @@
 #include "common/files/work_folders.h"
 
 #include <fcntl.h>
-#include <linux/magic.h>
 #include <sys/file.h>
 #include <sys/random.h>
 #include <sys/stat.h>
@@ -9,7 +8,6 @@
 #include <sys/xattr.h>
 
 #include <algorithm>
-#include <array>
 #include <atomic>
 #include <cerrno>
 #include <chrono>
@@ -29,6 +27,7 @@
 #include "common/files/folders.h"
 #include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
+#include "common/files/own_disk.h"
 #include "common/files/safe_file.h"
 #include "common/files/sqlite_files.h"
 #include "common/files/times.h"
@@ -109,13 +108,9 @@ bool hasOthersMark(const fs::path& run) {
 }
 
 // A disk of this machine: whoever else has an id of his own, as a container or the system before, has the same locks.
-bool isOwnDisk(const fs::path& folder) {
-    constexpr std::array<uint32_t, 7> types = {EXT4_SUPER_MAGIC, BTRFS_SUPER_MAGIC, XFS_SUPER_MAGIC,
-                                               F2FS_SUPER_MAGIC, TMPFS_MAGIC,       OVERLAYFS_SUPER_MAGIC,
-                                               0x2FC12FC1 /* ZFS */};
+bool isOnOwnDisk(const fs::path& folder) {
     struct statfs disk = {};
-    return statfs(folder.c_str(), &disk) == 0 &&
-           std::ranges::find(types, static_cast<uint32_t>(disk.f_type)) != types.end();
+    return statfs(folder.c_str(), &disk) == 0 && IsOwnDisk(disk.f_type);
 }
 
 // Machines may share a home folder on a disk that locks for each of them alone. A run of another one cannot be seen to
@@ -123,7 +118,7 @@ bool isOwnDisk(const fs::path& folder) {
 bool isOfOtherMachine(const fs::path& run) {
     constexpr FileTime month = 30 * 24 * 3600 * 1'000'000'000LL;
     struct stat status = {};
-    return hasOthersMark(run) && !isOwnDisk(run) && lstat(run.c_str(), &status) == 0 &&
+    return hasOthersMark(run) && !isOnOwnDisk(run) && lstat(run.c_str(), &status) == 0 &&
            now() - WriteTimeOf(status) < month;
 }
 

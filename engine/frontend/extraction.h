@@ -188,6 +188,7 @@ private:
     Existing decide(const OutputItem& item, const Folder& folder, const struct stat& there, std::string& path,
                     std::string& name);
     bool isBeingRead(const struct stat& there) const;
+    bool hasRoundedTime(const struct stat& there, const OutputItem& item) const;
     bool hasArrived(const std::string& path, uint32_t before = UINT32_MAX);
     bool isEarlierState(const OutputItem& item, const std::string& path);
     std::optional<OutputFile> make(const OutputItem& item);

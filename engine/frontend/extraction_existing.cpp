@@ -111,8 +111,9 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
     const auto skip = [&] {
         m_run.skipped();
         const std::lock_guard hold(m_lock);
-        const bool isSame = S_ISREG(there.st_mode) && there.st_size == item.size &&
-                            HasStoredTime(WriteTimeOf(there), item.writeTime, item.timeKind);
+        const bool isSame =
+            S_ISREG(there.st_mode) && there.st_size == item.size &&
+            (HasStoredTime(WriteTimeOf(there), item.writeTime, item.timeKind) || hasRoundedTime(there, item));
         (isSame ? m_kept : m_left).insert(path);
         return Existing::Skip;
     };
@@ -154,7 +155,7 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
     if (rule == Overwrite::Newer) {
         const FileTime old = timeFor(item, there, *folder, name);
         const bool isOlder =
-            IsLater(item.writeTime, old, item.writeTime, item.timeKind) &&
+            IsLater(item.writeTime, old, item.writeTime, item.timeKind) && !hasRoundedTime(there, item) &&
             !(item.timeKind == TimeDos && hasOwnTime(there) && IsSinceArchive(old, m_run.file(), item.writeTime)) &&
             !isUsedSince(item, *folder, name);
         // A power cut leaves such files of those that were extracted up to half a minute before.
@@ -164,6 +165,15 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
     }
     if (rule == Overwrite::Rename) return rename(name);
     return skip();
+}
+
+// FAT keeps a time in steps of two seconds and exFAT in hundredths of one, both rounded down: a file there seems a
+// little older than the entry that it came from, and would be written again each time.
+bool Extraction::hasRoundedTime(const struct stat& there, const OutputItem& item) const {
+    constexpr FileTime twoSeconds = 2'000'000'000, hundredth = 10'000'000;
+    const FileTime step = m_hasLongPartNames ? hundredth : twoSeconds;  // exFAT, or FAT
+    return m_keepsOrder && S_ISREG(there.st_mode) && there.st_size == item.size && item.writeTime != NoTime &&
+           WriteTimeOf(there) == item.writeTime - item.writeTime % step;
 }
 
 // What the entries come from must outlast them, whatever they are called.

@@ -890,6 +890,33 @@ TEST_F(ExtractionTest, NewerComparesAsExactlyAsTheCoarserTime) {
     }
 }
 
+TEST_F(ExtractionTest, NewerKnowsTheRoundedTimesOfCards) {
+    constexpr FileTime second = 1'000'000'000, whole = 1'600'000'000 * second, entry = whole + 1'234'567'800;
+    const std::string coming = "as long";
+    command.overwrite = Overwrite::Newer;
+    mostClosing = 2;  // no file waits for another one
+    const std::tuple<uint32_t, FileTime, const char*, bool> cases[] = {
+        {MSDOS_SUPER_MAGIC, whole, "as LONG", false},
+        {MSDOS_SUPER_MAGIC, whole, "shorter or not", true},
+        {MSDOS_SUPER_MAGIC, whole - 2 * second, "as LONG", true},
+        {EXFAT_SUPER_MAGIC, whole + 1'230'000'000, "as LONG", false},
+        {EXFAT_SUPER_MAGIC, whole, "as LONG", true},
+        {EXT4_SUPER_MAGIC, whole, "as LONG", true}};
+    for (const auto& [disk, time, old, replaces] : cases) {
+        put("file", old);
+        std::error_code reason;
+        SetFileTimes(folder / "file", time, NoTime, reason);
+        cardType = disk;
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        const OutputItem item = {
+            .path = "file", .size = static_cast<int64_t>(coming.size()), .writeTime = entry, .timeKind = TimeWindows};
+        EXPECT_EQ(extraction.store(item, coming), replaces) << disk << " " << time;
+        cardType = 0;
+        EXPECT_EQ(contents("file"), replaces ? coming : old);
+    }
+}
+
 TEST_F(ExtractionTest, NewerReplacesWhatAPowerCutHasEmptied) {
     const FileTime stored = FromUnixTime(1'500'000'000), later = stored + 1'000'000'000;
     const std::string page(4096, 'p'), whole = page + "end";
