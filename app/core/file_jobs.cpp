@@ -344,6 +344,7 @@ FileJobResult CopyFileWithProgress(QWidget* owner, const std::vector<std::string
             }
         },
         &progress.cancelFlag());
+    if (job == FileJob::Trash) GiveTrashNotesToUser();
     if (desktop) tellOfNewTrash(desktop);
     run.result.cancelled = progress.cancelled() && !complete;
     run.result.done = !run.result.cancelled && run.result.failures.empty();

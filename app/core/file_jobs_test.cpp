@@ -283,11 +283,11 @@ TEST_F(FileJobs, RootMakesAUsersTrashForTheUser) {
     fs::permissions(home.parent_path(), fs::perms::others_exec, fs::perm_options::add);
     EXPECT_TRUE(CopyFileWithProgress(nullptr, {log}, {}, FileJob::Trash).done);
     EXPECT_TRUE(IsThere(data / "Trash/files/play.log"));
-    for (const char* part : {"Trash", "Trash/files", "Trash/info"}) {
+    for (const char* part : {"Trash", "Trash/files", "Trash/info", "Trash/info/play.log.trashinfo"}) {
         struct stat status = {};
         EXPECT_EQ(stat((data / part).c_str(), &status), 0);
         EXPECT_EQ(status.st_uid, user) << part;
-        EXPECT_EQ(status.st_mode & 0777, 0700U) << part;
+        EXPECT_EQ(status.st_mode & 0777, S_ISDIR(status.st_mode) ? 0700U : 0600U) << part;
     }
 }
 

@@ -82,6 +82,9 @@ public:
     ClosedCopies& closedCopies() { return m_closedCopies; }
     const ClosedCopies& closedCopies() const { return m_closedCopies; }
     void leaveCopies(TabData& closed);  // to the closed ones; what open archives need of them stays
+    // The archive of that work folder is closed, perhaps in another window. What editors have of entries that have
+    // moved to archives which are open here stays for those.
+    void holdCopies(const std::string& folder) const;
 
     // For the window's close event: asks about every tab. False when the user wants to keep one or is in a dialog or a
     // menu, and while an operation runs: it is asked to stop, and the next try closes the window.

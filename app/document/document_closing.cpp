@@ -126,7 +126,10 @@ bool CKAVORODoc::letGo(TabData& tab) {
 void CKAVORODoc::leaveCopies(TabData& closed) {
     const std::string folder = closed.workFolder;
     m_closedCopies.leave(closed, PlaceInside(*this, closed));
-    // What editors have of entries that moved to other archives stays for those.
+    holdCopies(folder);
+}
+
+void CKAVORODoc::holdCopies(const std::string& folder) const {
     const auto isBelow = [&](const OpenedItem& item) { return IsBelow(item.file, folder); };
     const auto needsFolder = [&](const auto& other) { return std::ranges::any_of(other->openedItems, isBelow); };
     if (!folder.empty() && std::ranges::any_of(m_tabs, needsFolder)) AdoptOpenedFolder(folder);

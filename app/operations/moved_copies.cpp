@@ -198,13 +198,16 @@ void HandOnClosedCopies(CKAVORODoc& document) {
         const QCborMap request = {{"request", "copies"},
                                   {"archive", QByteArray::fromStdString(closed->path)},
                                   {"folder", QByteArray::fromStdString(copies.folder)}};
-        // When all windows close together, the other one may be asking, too.
-        if (!isSilent) isSilent = !RunOnWorker([&] { return AskInstance(others.front(), request, shortTimeLimit); });
+        // The first one offers the edits. The others hold what has moved to archives of theirs.
+        for (const Instance& other : others) {
+            // When all windows close together, the other one may be asking, too.
+            if (!isSilent) isSilent = !RunOnWorker([&] { return AskInstance(other, request, shortTimeLimit); });
+        }
     }
 }
 
 void NoteClosedCopies(CKAVORODoc& document, const std::string& archive, const std::string& folder) {
-    if (!IsThere(folder + listName)) return;  // somebody else has them by now
+    if (!IsThere(folder + listName)) return document.holdCopies(folder);  // somebody else has them by now
     const auto closed = std::make_shared<TabData>();
     closed->path = archive;
     TakeOverCopies(*closed, folder);  // before the other side lets go

@@ -1039,8 +1039,11 @@ TEST_F(WriteBack, OnlyCopiesOfWhatHasMovedGoAlongToAnotherWindowWhichKeepsThem) 
     EXPECT_TRUE(WaitFor([&] { return filesOf(document) == std::vector{copies[1]}; }));
 
     EXPECT_TRUE(document.mayClose());
-    for (const auto& closed : document.closedCopies().takeAll())
-        NoteClosedCopies(other, closed->path, LeaveCopies(*closed).folder);
+    CKAVORODoc third{AskBeforeRelease};  // used last, so that it hears of them first
+    for (const auto& closed : document.closedCopies().takeAll()) {
+        const MovedCopies handedOn = LeaveCopies(*closed);
+        for (CKAVORODoc* window : {&third, &other}) NoteClosedCopies(*window, closed->path, handedOn.folder);
+    }
     std::ofstream(copies[0]) << "edited";
     EXPECT_EQ(CleanTempWorkFolders(), std::vector<fs::path>()) << "the other window offers it";
 }

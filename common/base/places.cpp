@@ -1,6 +1,7 @@
 #include "common/base/places.h"
 
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <pwd.h>
 #include <sys/auxv.h>
 #include <sys/fsuid.h>
@@ -11,6 +12,9 @@
 #include <fstream>
 #include <optional>
 #include <string>
+#include <string_view>
+
+#include "common/base/descriptor.h"
 
 namespace fs = std::filesystem;
 
@@ -100,6 +104,15 @@ fs::path fileOf(const void* address) {
     return dladdr(address, &info) && info.dli_fname ? fs::path(info.dli_fname) : fs::path();
 }
 
+// The user may have moved another file of root's to the notes, and must not get that.
+bool isRootsTrashNote(int file) {
+    constexpr std::string_view title = "[Trash Info]\n";
+    std::string begin(title.size(), '\0');
+    struct stat status = {};
+    return fstat(file, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == 0 &&
+           read(file, begin.data(), begin.size()) == static_cast<ssize_t>(begin.size()) && begin == title;
+}
+
 fs::path leftFolder;  // empty until the program leaves it
 
 }  // namespace
@@ -138,6 +151,17 @@ void MakeUsersTrash() {
     ownFolder(baseFolder("XDG_CACHE_HOME", ".cache"));  // GLib makes it on the way
     setfsuid(user);
     setfsgid(group);
+}
+
+void GiveTrashNotesToUser() {
+    const std::optional<struct stat> home = usersHome();
+    if (!home) return;
+    std::error_code reason;
+    fs::directory_iterator at(baseFolder("XDG_DATA_HOME", ".local/share") / "Trash/info", reason);
+    for (; !reason && at != fs::directory_iterator(); at.increment(reason)) {
+        const Descriptor note(open(at->path().c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+        if (note && isRootsTrashNote(note.get())) fchown(note.get(), home->st_uid, home->st_gid);
+    }
 }
 
 fs::path GetProgramFolder() {
