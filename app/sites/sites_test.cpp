@@ -48,10 +48,8 @@ std::string storedLogin(size_t place, const QString& master) {
     return site.name + " " + site.user + " " + site.password;
 }
 
-}  // namespace
-
-TEST(SiteStore, LoginsSurviveRenamingCopyingAndANewMasterPassword) {
-    FtpHostPage page;
+// "one", with the master password "first".
+void addFirstSite(FtpHostPage& page) {
     page.show();
     typeIntoNext({{MasterPasswordControl::Password, "first"}, {MasterPasswordControl::Confirmation, "first"}});
     Press(&page, HostControl::Master);
@@ -60,6 +58,13 @@ TEST(SiteStore, LoginsSurviveRenamingCopyingAndANewMasterPassword) {
                   {SiteControl::User, "me"},
                   {SiteControl::Password, "hush"}});
     Press(&page, HostControl::Add);
+}
+
+}  // namespace
+
+TEST(SiteStore, LoginsSurviveRenamingCopyingAndANewMasterPassword) {
+    FtpHostPage page;
+    addFirstSite(page);
     EXPECT_TRUE(LoadFtpSites().empty());
     typeIntoNext({{SiteControl::Name, "two"}});
     Press(&page, HostControl::Edit);
@@ -98,14 +103,7 @@ TEST(SiteStore, LoginsSurviveRenamingCopyingAndANewMasterPassword) {
 
 TEST(SiteStore, ASiteForWhichThereWasNoRoomIsStoredLater) {
     FtpHostPage page;
-    page.show();
-    typeIntoNext({{MasterPasswordControl::Password, "first"}, {MasterPasswordControl::Confirmation, "first"}});
-    Press(&page, HostControl::Master);
-    typeIntoNext({{SiteControl::Name, "one"},
-                  {SiteControl::Host, "host"},
-                  {SiteControl::User, "me"},
-                  {SiteControl::Password, "hush"}});
-    Press(&page, HostControl::Add);
+    addFirstSite(page);
     rlimit limit = {};
     getrlimit(RLIMIT_FSIZE, &limit);
     const rlimit full = {1, limit.rlim_max};
