@@ -1024,6 +1024,8 @@ TEST_F(Sites, AFileThatWasPutBackAfterABrokenUploadIsAsOldAsItWas) {
                 EXPECT_GT(fs::last_write_time(server->folder / "master.wav"), now - hour);
             }
             person.cancelsAt = UINT64_MAX;
+            EXPECT_EQ(run(DownloadItems, {"master.wav"}, {.overwrite = Overwrite::Newer}).skipped, 1u);
+            EXPECT_TRUE(read(folder / "master.wav") == bytes) << "the only copy of the new contents";
             fs::last_write_time(folder / "master.wav", now - 3 * hour);
             EXPECT_EQ(upload(std::vector{sent}, Overwrite::Newer).skipped, 1u);
             fs::last_write_time(folder / "master.wav", now - hour);

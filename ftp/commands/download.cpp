@@ -110,7 +110,9 @@ private:
             if (m_overwrite.comparesTimes() && (isLink || theirs != here)) {
                 one.item.tellsDayAlone = false;
                 if (SiteError error = m_site.readTimeToCompare(one.path, one.item)) return error;
-                theirs = one.item.time;
+                RemoteItem former = one.item;  // whose new contents may be here alone, since their upload broke
+                if (SiteError error = m_site.readFormerTime(one.path, former)) return error;
+                theirs = former.time;
                 if (!m_site.login().sftp && theirs - theirs % minute == here) theirs = here;
             }
             const OverwriteRule::Verdict verdict = m_overwrite.decide(
