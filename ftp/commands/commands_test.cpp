@@ -1023,6 +1023,13 @@ TEST_F(Sites, AFileThatWasPutBackAfterABrokenUploadIsAsOldAsItWas) {
                 EXPECT_EQ(read(server->folder / "master.wav"), "old");
                 EXPECT_GT(fs::last_write_time(server->folder / "master.wav"), now - hour);
             }
+            if (isEdit) {  // opened again since, with the time that the list shows now
+                ArcName again = sent;
+                again.writeTime = fileStamp(server->folder / "master.wav").writeTime / 1000000000 * 1000000000;
+                person.done = 0;
+                EXPECT_EQ(upload(std::vector{again}, Overwrite::Newer).code, ArcCancelled);
+                EXPECT_TRUE(person.questions.empty());
+            }
             person.cancelsAt = UINT64_MAX;
             EXPECT_EQ(run(DownloadItems, {"master.wav"}, {.overwrite = Overwrite::Newer}).skipped, 1u);
             EXPECT_TRUE(read(folder / "master.wav") == bytes) << "the only copy of the new contents";

@@ -315,10 +315,11 @@ private:
         // Of a link that tells nothing of what has become of the file.
         const bool isLink = old && old->kind == RemoteItem::Link;
         if (SiteError error = isLink ? m_site.readTime(path, *old) : SiteError{}) return error;
-        if (old && source.name.size >= 0) {
-            if (SiteError error = m_site.readFormerTime(path, *old)) return error;
-        }
         bool hasChanged = old && hasChangedSince(source.name, *old, m_site);
+        if (hasChanged) {  // or it was put back after a broken upload
+            if (SiteError error = m_site.readFormerTime(path, *old)) return error;
+            hasChanged = hasChangedSince(source.name, *old, m_site);
+        }
         const bool isEdit = old && old->kind == RemoteItem::File && source.name.size >= 0;
         if (SiteError error = isEdit && !hasChanged ? findChangeInMinute(path, hasChanged) : SiteError{}) return error;
         // An edit would come back beside the page that others have moved, or on another server of the site's name.
