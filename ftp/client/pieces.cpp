@@ -4,10 +4,12 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <limits>
 
+// A disk that does not even tell the size may have more: no end that it tells of counts.
 static off_t sizeOf(int file) {
     struct stat status = {};
-    return fstat(file, &status) == 0 ? status.st_size : 0;
+    return fstat(file, &status) == 0 ? status.st_size : std::numeric_limits<off_t>::max();
 }
 
 SiteError LastLocalError() {

@@ -17,6 +17,7 @@
 #include "common/testing/folder_test.h"
 #include "common/testing/refused_call.h"
 #include "common/text/names.h"
+#include "ftp/client/pieces.h"
 #include "ftp/client/site_request.h"
 #include "ftp/client/transfer.h"
 #include "ftp/testing/test_server.h"
@@ -359,6 +360,14 @@ TEST_P(EveryServer, WhatEndsTooEarlyReplacesNothing) {
     EXPECT_EQ(error.code, SiteError::Other) << error.line();
     EXPECT_EQ(read(server->folder / "page"), "old");
     EXPECT_EQ(server->names(), Names{"page"});
+}
+
+TEST(Pieces, AnEndIsNoneWhileTheDiskDoesNotTellTheSize) {
+    const Descriptor file(open("/proc/self/exe", O_RDONLY | O_CLOEXEC));
+    Pieces pieces(file.get());
+    RunWithRefusedCall(SYS_pread64, 0,
+                       [&] { RunWithRefusedCall(SYS_newfstatat, ENOTCONN, [&] { EXPECT_FALSE(pieces.next()); }); });
+    EXPECT_EQ(pieces.error.code, SiteError::Other);
 }
 
 TEST_P(EveryServer, CancellingLeavesTheOldFilesAndTheNextCommandConnectsAgain) {
