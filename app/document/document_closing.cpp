@@ -242,9 +242,11 @@ bool CKAVORODoc::mayClose() {
     if (!isUserAsked()) cancelOperation();
     if (AtWork::isHandler()) return false;
     // The others go without a word. An archive from inside another one goes before it, or it would count as unsaved.
+    // All that was opened may have moved to another window's archive, which then has to hear of the folder's end.
+    const auto hasCopies = [](const TabData& tab) { return !tab.openedItems.empty() || !tab.workFolder.empty(); };
     std::vector<std::shared_ptr<TabData>> asking;
     for (const auto& tab : m_tabs) {
-        if (tab->isNew || !tab->openedItems.empty() || ParentTab(*this, *tab)) asking.push_back(tab);
+        if (tab->isNew || hasCopies(*tab) || ParentTab(*this, *tab)) asking.push_back(tab);
     }
     // Those first that may be kept: then the others stay, too.
     std::stable_partition(asking.begin(), asking.end(), [](const auto& tab) { return HoldsUnsavedWork(*tab); });

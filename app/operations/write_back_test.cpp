@@ -1005,6 +1005,24 @@ TEST_F(WriteBack, AnEntryThatHasMovedIsOfferedInAnotherWindowToo) {
     EXPECT_EQ(texts(), "edit");
 }
 
+TEST_F(WriteBack, AWindowFromWhichAllOpenedEntriesHaveMovedHandsOnTheirFolder) {
+    const std::string archive = makeZip({{"doc", "text"}});
+    ASSERT_TRUE(document.openArchive(archive));
+    const std::string copy = lentCopy(document);
+    TabData moved;
+    TakeOverCopies(moved, GiveMovedCopies(document, archive, {"doc"}));
+    ASSERT_TRUE(moved.openedItems.size() == 1 && document.current().openedItems.empty());
+    CKAVORODoc other{AskBeforeRelease};
+    other.current().openedItems = moved.openedItems;
+
+    EXPECT_TRUE(document.mayClose());
+    for (const auto& closed : document.closedCopies().takeAll())
+        NoteClosedCopies(other, closed->path, LeaveCopies(*closed).folder);
+    RemoveOwnWorkFolders();  // as the closed window's program does at its end
+    std::ofstream(copy) << "edited";
+    EXPECT_EQ(CleanTempWorkFolders(), std::vector<fs::path>()) << "the other window offers it";
+}
+
 TEST_F(WriteBack, OnlyCopiesOfWhatHasMovedGoAlongToAnotherWindowWhichKeepsThem) {
     const std::string archive = makeZip({{"doc", "text"}, {"next", "text"}});
     ASSERT_TRUE(document.openArchive(archive));
