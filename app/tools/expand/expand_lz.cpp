@@ -1,17 +1,15 @@
 #include "app/tools/expand/expand_lz.h"
 
 #include <fcntl.h>
-#include <mspack.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdlib>
-#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <memory>
 
+#include "common/archives/mspack_files.h"
 #include "common/base/last_error.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
@@ -39,46 +37,10 @@ bool isKwaj(const std::string& path) {
     return file.read(start, headerLength) && std::string_view(start, 8) == "KWAJ\x88\xF0\x27\xD1";
 }
 
-void ignore(mspack_file*, const char*, ...) {}
-
 // What the library reads and writes. Its own functions open the target by its name, and on a Windows share that fails
 // while a SafeFile holds its lock.
-class PackedFileSystem : public mspack_system {
+class PackedFileSystem : public MspackFiles {
 public:
-    PackedFileSystem() : mspack_system{} {
-        open = [](mspack_system* self, const char* path, int mode) -> mspack_file* {
-            auto file = std::make_unique<File>(static_cast<PackedFileSystem*>(self));
-            if (mode == MSPACK_SYS_OPEN_READ) {
-                file->packed = Descriptor(::open(path, O_RDONLY | O_CLOEXEC));
-                if (!file->packed) return nullptr;
-            }
-            return reinterpret_cast<mspack_file*>(file.release());
-        };
-        close = [](mspack_file* file) { delete reinterpret_cast<File*>(file); };
-        read = [](mspack_file* file, void* buffer, int room) {
-            File& it = *reinterpret_cast<File*>(file);
-            const ssize_t count = pread(it.packed.get(), buffer, static_cast<size_t>(room), it.at);
-            if (count < 0) it.owner->reason = lastError();
-            it.at += std::max<ssize_t>(count, 0);
-            return static_cast<int>(count);
-        };
-        write = [](mspack_file* file, void* bytes, int count) {
-            const std::string_view piece(static_cast<const char*>(bytes), static_cast<size_t>(count));
-            return reinterpret_cast<File*>(file)->owner->take(piece) ? count : -1;
-        };
-        seek = [](mspack_file* file, off_t offset, int mode) {
-            File& it = *reinterpret_cast<File*>(file);
-            if (mode == MSPACK_SYS_SEEK_END) return -1;
-            it.at = offset + (mode == MSPACK_SYS_SEEK_CUR ? it.at : 0);
-            return 0;
-        };
-        tell = [](mspack_file* file) { return reinterpret_cast<File*>(file)->at; };
-        message = ignore;
-        alloc = [](mspack_system*, size_t size) { return malloc(size); };
-        free = [](void* memory) { ::free(memory); };
-        copy = [](void* source, void* target, size_t size) { memmove(target, source, size); };
-    }
-
     void writeTo(SafeFile& output) { m_output = &output; }
     // After the last byte.
     bool flush() {
@@ -91,12 +53,28 @@ public:
     std::error_code reason;
 
 private:
-    struct File {
-        explicit File(PackedFileSystem* system) : owner(system) {}
-        PackedFileSystem* owner;
+    struct File : MspackFile {
+        explicit File(PackedFileSystem& system) : owner(system) {}
+        int read(char* buffer, size_t room) override {
+            const ssize_t count = pread(packed.get(), buffer, room, at);
+            if (count < 0) owner.reason = lastError();
+            at += std::max<ssize_t>(count, 0);
+            return static_cast<int>(count);
+        }
+        bool write(std::string_view bytes) override { return owner.take(bytes); }
+
+        PackedFileSystem& owner;
         Descriptor packed;
-        off_t at = 0;
     };
+
+    std::unique_ptr<MspackFile> openFile(const char* path, int mode) override {
+        auto file = std::make_unique<File>(*this);
+        if (mode == MSPACK_SYS_OPEN_READ) {
+            file->packed = Descriptor(::open(path, O_RDONLY | O_CLOEXEC));
+            if (!file->packed) return nullptr;
+        }
+        return file;
+    }
 
     // Some come byte by byte.
     bool take(std::string_view bytes) {

@@ -1,26 +1,18 @@
 #include "engine/formats/cab/window_methods.h"
 
-#include <mspack.h>
-
-#include <cstdlib>
-#include <cstring>
 #include <memory>
 
 #include "common/archives/bytes.h"
+#include "common/archives/mspack_files.h"
 
 namespace {
 
-void ignore(mspack_file*, const char*, ...) {}
-
 // The library reads whole cabinets only. So it is given one with a single folder and a single file, which is made up of
 // our blocks while it reads; its checksums were tested already.
-class Bridge : public mspack_system {
+class Bridge : public MspackFiles {
 public:
     Bridge(CabBlockReader& blocks, uint16_t type, uint32_t length, const std::function<bool(std::string_view)>& sink)
-        : mspack_system{},
-          m_blocks(blocks),
-          m_sink(sink),
-          m_wanted((length + CabBlockSize - 1) / CabBlockSize * CabBlockSize) {
+        : m_blocks(blocks), m_sink(sink), m_wanted((length + CabBlockSize - 1) / CabBlockSize * CabBlockSize) {
         constexpr uint32_t headerSize = 36, folderSize = 8, fileSize = 16 + 2;
         constexpr uint32_t dataAt = headerSize + folderSize + fileSize;
         ByteWriter tables;
@@ -29,31 +21,6 @@ public:
         tables.u32(dataAt).u16(static_cast<uint16_t>(blocks.total())).u16(type);
         tables.u32(length).u32(0).u16(0).u16(0x21).u16(0).u16(0).text(std::string_view("a\0", 2));
         m_head = std::move(tables.bytes);
-
-        open = [](mspack_system* self, const char*, int) {
-            return reinterpret_cast<mspack_file*>(new File{static_cast<Bridge*>(self)});
-        };
-        close = [](mspack_file* file) { delete reinterpret_cast<File*>(file); };
-        read = [](mspack_file* file, void* buffer, int room) {
-            return reinterpret_cast<File*>(file)->read(static_cast<char*>(buffer), static_cast<size_t>(room));
-        };
-        write = [](mspack_file* file, void* bytes, int count) {
-            return reinterpret_cast<File*>(file)->bridge->take(
-                       {static_cast<const char*>(bytes), static_cast<size_t>(count)})
-                       ? count
-                       : -1;
-        };
-        seek = [](mspack_file* file, off_t offset, int mode) {
-            File& it = *reinterpret_cast<File*>(file);
-            if (mode == MSPACK_SYS_SEEK_END) return -1;
-            it.at = offset + (mode == MSPACK_SYS_SEEK_CUR ? it.at : 0);
-            return 0;
-        };
-        tell = [](mspack_file* file) { return reinterpret_cast<File*>(file)->at; };
-        message = ignore;
-        alloc = [](mspack_system*, size_t size) { return malloc(size); };
-        free = [](void* memory) { ::free(memory); };
-        copy = [](void* source, void* target, size_t size) { memmove(target, source, size); };
     }
 
     CabData trouble(int error) const {
@@ -64,25 +31,28 @@ public:
     }
 
 private:
-    struct File {
-        Bridge* bridge;
-        off_t at = 0;
-
-        int read(char* buffer, size_t room) {
+    struct File : MspackFile {
+        explicit File(Bridge& owner) : bridge(owner) {}
+        int read(char* buffer, size_t room) override {
             size_t done = 0;
             // While the library looks for the end of the name it would read into the data, which passes only once.
-            const bool isHead = at < static_cast<off_t>(bridge->m_head.size());
-            if (isHead) done = bridge->m_head.copy(buffer, room, static_cast<size_t>(at));
+            const bool isHead = at < static_cast<off_t>(bridge.m_head.size());
+            if (isHead) done = bridge.m_head.copy(buffer, room, static_cast<size_t>(at));
             while (done < room && !isHead) {
-                bridge->fill();
-                const size_t count = bridge->m_block.copy(buffer + done, room - done, bridge->m_taken);
-                bridge->m_taken += count;
+                bridge.fill();
+                const size_t count = bridge.m_block.copy(buffer + done, room - done, bridge.m_taken);
+                bridge.m_taken += count;
                 done += count;
             }
             at += static_cast<off_t>(done);
             return static_cast<int>(done);
         }
+        bool write(std::string_view bytes) override { return bridge.take(bytes); }
+
+        Bridge& bridge;
     };
+
+    std::unique_ptr<MspackFile> openFile(const char*, int) override { return std::make_unique<File>(*this); }
 
     // The library reads ahead, beyond the block that it unpacks. The next one may be damaged or in a volume that is not
     // here, which says nothing against this one: zeros stand in its place, and what would be made of them is refused.
