@@ -15,7 +15,7 @@
 #include <thread>
 
 #include "app/core/file_jobs.h"
-#include "common/base/places.h"
+#include "common/base/users_trash.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
