@@ -1,7 +1,6 @@
 #include "app/archiver/site_commands.h"
 
 #include <algorithm>
-#include <chrono>
 #include <filesystem>
 #include <map>
 #include <set>
@@ -226,7 +225,7 @@ int ReadSiteList(ArcFile& file, ArcOperation& operation, std::shared_ptr<ArcEntr
     entries = RunOnWorker([&] { return tableOf(listing); });
     // Nobody can tell whether a site has changed, so every listing counts as another state of it.
     file = {.path = file.path, .type = ArchiveTypeCode::Ftp};
-    file.stamp.writeTime = std::chrono::nanoseconds(std::chrono::system_clock::now().time_since_epoch()).count();
+    file.stamp.writeTime = Now();
     return ArcDone;
 }
 

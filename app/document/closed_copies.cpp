@@ -8,8 +8,10 @@
 
 #include "app/core/look_up.h"
 #include "app/core/volumes.h"
+#include "common/files/copy_origin.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
+#include "common/files/opened_folders.h"
 #include "common/files/work_folders.h"
 #include "common/text/path_words.h"
 

@@ -12,6 +12,7 @@
 #include "app/document/work_archives.h"
 #include "common/archives/backup_copy.h"
 #include "common/archives/meant_entry.h"
+#include "common/files/copy_origin.h"
 #include "common/files/fresh_stamp.h"
 #include "common/files/laid_folder.h"
 #include "common/files/work_folders.h"

@@ -12,7 +12,7 @@
 #include "app/operations/selection_stays.h"
 #include "app/views/columns.h"
 #include "common/files/fresh_stamp.h"
-#include "common/files/work_folders.h"
+#include "common/files/opened_folders.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 

@@ -24,6 +24,7 @@
 #include "common/archives/meant_entry.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
+#include "common/files/opened_folders.h"
 #include "common/files/whole_file.h"
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"

@@ -31,6 +31,7 @@
 #include "app/operations/work_copies.h"
 #include "app/operations/write_back.h"
 #include "common/base/places.h"
+#include "common/files/clean_work_folders.h"
 #include "common/files/folders.h"
 #include "common/files/in_use.h"
 #include "common/files/laid_folder.h"

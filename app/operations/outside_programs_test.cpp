@@ -18,6 +18,7 @@
 #include "app/tools/send_to/send_to.h"
 #include "app/widgets/long_text.h"
 #include "common/base/places.h"
+#include "common/files/clean_work_folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"

@@ -3,7 +3,7 @@
 #include <filesystem>
 #include <vector>
 
-#include "common/files/work_folders.h"
+#include "common/files/clean_work_folders.h"
 
 // Cleans the work folders of earlier runs and gives what these left unsaved, as CleanTempWorkFolders does. An archive
 // that never got a name is called after the time of its last change. Takes its time: call it on a worker.

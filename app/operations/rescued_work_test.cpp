@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "common/files/times.h"
-#include "common/files/work_folders.h"
 #include "common/testing/folder_test.h"
 
 namespace fs = std::filesystem;

@@ -11,6 +11,7 @@
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
+#include "common/files/opened_folders.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"

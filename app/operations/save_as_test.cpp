@@ -20,10 +20,10 @@
 #include "app/operations/release_tab.h"
 #include "app/operations/work_copies.h"
 #include "app/operations/write_back.h"
+#include "common/files/clean_work_folders.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/files/safe_file.h"
-#include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 

@@ -8,7 +8,6 @@
 #include "app/operations/transfer_data.h"
 #include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
-#include "common/files/work_folders.h"
 #include "common/instances/instances.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "common/files/work_folders.h"
+#include "common/files/clean_work_folders.h"
 
 class QWidget;
 

@@ -21,6 +21,7 @@
 #include "app/operations/site_copies.h"
 #include "common/archives/meant_entry.h"
 #include "common/archives/volumes.h"
+#include "common/files/copy_origin.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/fresh_stamp.h"

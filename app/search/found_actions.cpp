@@ -13,7 +13,7 @@
 #include "app/search/result_model.h"
 #include "app/widgets/file_types.h"
 #include "common/base/places.h"
-#include "common/files/work_folders.h"
+#include "common/files/opened_folders.h"
 #include "common/look/message_box.h"
 #include "common/look/wayland.h"
 #include "common/look/worker.h"

@@ -12,7 +12,7 @@
 #include "app/document/work_archives.h"
 #include "app/frame/bring_to_front.h"
 #include "app/frame/main_frame.h"
-#include "common/files/work_folders.h"
+#include "common/files/clean_work_folders.h"
 #include "common/look/at_work.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"

@@ -1,4 +1,5 @@
 #include "common/archives/backup_copy.h"
+#include "common/files/work_folders.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>

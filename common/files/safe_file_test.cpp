@@ -25,8 +25,8 @@
 #include <utility>
 #include <vector>
 
+#include "common/files/clean_work_folders.h"
 #include "common/files/folders.h"
-#include "common/files/work_folders.h"
 #include "common/testing/folder_test.h"
 #include "common/testing/pretended_disk.h"
 #include "common/testing/refused_call.h"

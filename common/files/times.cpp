@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cerrno>
+#include <chrono>
 #include <cstdio>
 
 #include "common/files/written_at.h"
@@ -56,6 +57,11 @@ const char* weekday(int day) {
 }
 
 }  // namespace
+
+FileTime Now() {
+    return std::chrono::duration_cast<std::chrono::nanoseconds>(std::chrono::system_clock::now().time_since_epoch())
+        .count();
+}
 
 FileTime FromUnixTime(int64_t seconds, int64_t nanoseconds) {
     int64_t time = 0;

@@ -13,6 +13,7 @@
 using FileTime = int64_t;
 constexpr FileTime NoTime = INT64_MIN;
 
+FileTime Now();
 FileTime FromUnixTime(int64_t seconds, int64_t nanoseconds = 0);
 timespec ToTimespec(FileTime time);  // NoTime: left as it is (UTIME_OMIT)
 FileTime WriteTimeOf(const struct stat& status);

@@ -6,8 +6,10 @@
 #include <atomic>
 #include <csignal>
 
+#include "common/files/clean_work_folders.h"
 #include "common/files/nearby_folder.h"
 #include "common/files/safe_file.h"
+#include "common/files/work_folders.h"
 #include "common/testing/folder_test.h"
 
 namespace fs = std::filesystem;

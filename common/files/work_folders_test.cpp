@@ -1,4 +1,7 @@
 #include "common/files/work_folders.h"
+#include "common/files/clean_work_folders.h"
+#include "common/files/copy_origin.h"
+#include "common/files/opened_folders.h"
 
 #include <dirent.h>
 #include <dlfcn.h>

@@ -29,8 +29,8 @@
 #include <thread>
 #include <tuple>
 
+#include "common/files/clean_work_folders.h"
 #include "common/files/safe_file.h"
-#include "common/files/work_folders.h"
 #include "common/files/written_at.h"
 #include "common/settings/profile.h"
 #include "common/testing/refused_call.h"

@@ -6,7 +6,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
 #include <filesystem>
 
 #include "common/files/disk_names.h"
@@ -27,11 +26,6 @@ uint32_t attributesOf(uint32_t mode, bool plain) {
     if (plain && !S_ISLNK(mode)) return attributes;
     if (!(mode & 0200)) attributes |= AttributeReadOnly;
     return attributes | hasUnixMode | mode << 16;
-}
-
-FileTime now() {
-    return std::chrono::duration_cast<std::chrono::nanoseconds>(std::chrono::system_clock::now().time_since_epoch())
-        .count();
 }
 
 // The time of the newest link through which the system reaches a path, also of one to which another leads.
@@ -75,7 +69,7 @@ std::optional<NewItem> findSource(const EngineRun& run, const ArcName& name, Lin
     if (name.kind == ArcName::NewFile || name.kind == ArcName::NewFolder) {
         item.isFolder = name.kind == ArcName::NewFolder;
         item.attributes = attributesOf(item.isFolder ? S_IFDIR | 0755 : S_IFREG | 0644, run.has("-g"));
-        item.writeTime = now();
+        item.writeTime = Now();
         return item;
     }
     item.source =

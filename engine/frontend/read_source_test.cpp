@@ -7,6 +7,7 @@
 
 #include <cerrno>
 
+#include "common/base/descriptor.h"
 #include "common/testing/folder_test.h"
 #include "common/testing/refused_call.h"
 

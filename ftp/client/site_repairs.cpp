@@ -8,7 +8,7 @@
 #include <random>
 
 #include "common/files/file_stamp.h"
-#include "common/files/work_folders.h"
+#include "common/files/run_folders.h"
 #include "common/text/path_words.h"
 #include "ftp/client/pieces.h"
 #include "ftp/client/site.h"

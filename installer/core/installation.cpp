@@ -10,6 +10,7 @@
 #include "common/desktop/desktop_places.h"
 #include "common/desktop/launchers.h"
 #include "common/desktop/menu_choices.h"
+#include "common/files/clean_work_folders.h"
 #include "common/files/folders.h"
 #include "common/files/hash.h"
 #include "common/files/in_use.h"

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <atomic>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+// Removes what lies in the work folders of runs that are gone, what they left unfinished beside the user's files, and
+// "opened" folders after their day. Work is put into Data/rescued first. Gives where it lies now: what could not be
+// moved, as on a full disk, is still in its work folder and waits there for the next time. Where nobody reads that,
+// Unsaved::Stays leaves all of it. What can still be pasted stays, and what programs work with.
+enum class Unsaved { IsRescued, Stays };
+struct Cleaning {
+    Unsaved unsaved = Unsaved::IsRescued;
+    // Files that the clipboard names. Nothing: nobody can tell, and lent files stay a week.
+    std::optional<std::vector<std::string>> clipboard = std::vector<std::string>();
+    // Once it is set, files that nobody would miss wait for the next time: there may be very many.
+    const std::atomic<bool>* stop = nullptr;
+    // Of programs that still run nothing is touched, not even what they have closed: they ask about it themselves.
+    bool onlyEnded = false;
+};
+std::vector<std::filesystem::path> CleanTempWorkFolders(const Cleaning& cleaning = {});
+
+// At the end of the program: of this run's folder only work and lent files stay.
+void RemoveOwnWorkFolders();
+
+// LaidFolders with files from encrypted archives that runs have left which are gone, and this one's.
+enum class Runs { Dead, DeadAndOwn };
+std::vector<std::filesystem::path> SecretFolders(Runs runs);
