@@ -1,6 +1,11 @@
 #include "app/archiver/tab.h"
 
+#include "common/archives/meant_entry.h"
 #include "common/process/parallel.h"
+
+ArcName OpenedItem::name() const {
+    return NameOfEntry(entry, packed, archive);
+}
 
 std::vector<OpenedItem*> EditedItems(std::vector<OpenedItem>& items) {
     std::vector<uint8_t> isEdited(items.size());

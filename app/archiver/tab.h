@@ -24,6 +24,7 @@ struct OpenedItem {
     } way = Opened;
     bool isRefused = false;       // the user did not want its last edit in the archive
     bool isKnownMissing = false;  // he was told that the archive does not take what he was asked about
+    ArcName name() const;         // by which an archive that others may have changed is asked for the entry
     bool isEdited() const { return IsChanged(file, stamp); }
     // That edit is saved in a folder of the user's, since the archive did not take it.
     bool liesElsewhere() const { return isRefused && isKnownMissing; }

@@ -12,11 +12,10 @@
 #include "app/document/running.h"
 #include "app/document/tab_work.h"
 #include "app/document/work_archives.h"
-#include "common/archives/meant_entry.h"
 #include "common/files/copy_origin.h"
 #include "common/files/laid_folder.h"
-#include "common/files/opened_folders.h"
 #include "common/files/safe_file.h"
+#include "common/files/opened_folders.h"
 #include "common/instances/instances.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
@@ -46,8 +45,7 @@ std::vector<std::shared_ptr<TabData>> withInnerFirst(const CKAVORODoc& document,
 bool hasAsItIs(const TabData& outer, const TabData& inner) {
     const auto item = std::ranges::find(outer.openedItems, inner.path, &OpenedItem::file);
     if (item == outer.openedItems.end() || item->isRefused || item->isEdited()) return false;
-    const ArcName name = NameOfEntry(item->entry, item->packed, item->archive);
-    return !outer.isSite() && !HasNoOwnPlace(outer.path) && outer.entries->findNamed(name) != ArcEntryMap::None;
+    return !outer.isSite() && !HasNoOwnPlace(outer.path) && outer.entries->findNamed(item->name()) != ArcEntryMap::None;
 }
 
 // While an archive from inside another one is open, a No to putting it back is not the last word: work goes on in it.

@@ -55,7 +55,7 @@ void markEncrypted(const CKAVORODoc& document, const TabData& tab, bool isInSecr
 void followNames(std::vector<OpenedItem>& items, const ArcEntryMap& entries) {
     std::unordered_map<uint32_t, uint32_t> places;
     for (OpenedItem& item : items) {
-        const ArcName name = NameOfEntry(item.entry, item.packed, item.archive);
+        const ArcName name = item.name();
         if (name.kind != ArcName::Entry || item.archive != entries.stamp ||
             entries.findNamed(name) != ArcEntryMap::None)
             continue;

@@ -21,7 +21,6 @@
 #include "app/document/document.h"
 #include "app/operations/site_copies.h"
 #include "app/operations/work_copies.h"
-#include "common/archives/meant_entry.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/files/opened_folders.h"
@@ -73,7 +72,7 @@ std::string placeAfterMove(const OpenedItem& item, const TabData& from, const Ar
     if (item.way != OpenedItem::Opened) return {};
     const auto moved = std::ranges::find_if(entries, [&](const ArcName& name) { return IsCopyOf(item, name, from); });
     if (moved == entries.end()) return {};
-    const ArcName name = NameOfEntry(item.entry, item.packed, item.archive);
+    const ArcName name = item.name();
     // Somebody else had put another file in its place, and that has moved with the folder around it.
     const bool wasReplaced =
         !from.isSite() && item.packed.size != notListed && before.findNamed(name) == ArcEntryMap::None;

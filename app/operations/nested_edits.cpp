@@ -10,6 +10,7 @@
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
 #include "app/operations/batch.h"
+#include "app/operations/put_back.h"
 #include "app/operations/write_back.h"
 #include "common/look/worker.h"
 

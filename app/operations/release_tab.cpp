@@ -13,6 +13,7 @@
 #include "app/core/volumes.h"
 #include "app/document/document.h"
 #include "app/document/tab_work.h"
+#include "app/operations/put_back.h"
 #include "app/operations/save_as.h"
 #include "app/operations/site_copies.h"
 #include "app/operations/store_files.h"
@@ -97,13 +98,11 @@ std::vector<OpenedItem> madeBeside(const CKAVORODoc& document, const TabData& ta
         const auto folder = folders.find(above);
         const bool isBesideOwn = folder != folders.end(), isBesideOthers = others.contains(above);
         const bool isInOwnFolder = !tab.workFolder.empty() && IsBelow(file, tab.workFolder);
-        if (isBesideOwn) {
-            // Entries that were opened together may lie in two archives by now. The one where they were gets it.
-            if (isBesideOthers && !isInOwnFolder) continue;
-        } else if (!isInOwnFolder || isBesideOthers ||
-                   isBelowFolderOfClosed(document, tab.workFolder, file.parent_path())) {
-            continue;
-        }
+        // Entries that were opened together may lie in two archives by now. The one where they were gets it.
+        const bool isOfTab = isBesideOwn ? isInOwnFolder || !isBesideOthers
+                                         : isInOwnFolder && !isBesideOthers &&
+                                               !isBelowFolderOfClosed(document, tab.workFolder, file.parent_path());
+        if (!isOfTab) continue;
         const std::string below = file.lexically_relative(above);
         made.push_back({.entry = isBesideOwn ? PathIn(folder->second, below) : file.filename().string(), .file = file});
     }

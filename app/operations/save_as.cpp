@@ -14,6 +14,7 @@
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
 #include "app/operations/convert_archive.h"
+#include "app/operations/put_back.h"
 #include "app/operations/write_back.h"
 #include "app/security/arc_passwords.h"
 #include "app/views/columns.h"

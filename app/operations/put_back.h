@@ -1,0 +1,18 @@
+#pragma once
+
+#include "app/archiver/tab.h"
+
+struct ArcOperation;
+
+// Into other formats nothing is ever put back: the user is asked about saving elsewhere, lest he take the archive for
+// one that has his edits.
+bool TakesBack(const ArcFile& archive);
+
+// Puts one edited copy back, after a Yes. False: it is not in the archive, and the user knows, unless he has stopped
+// it.
+bool PutBack(TabData& tab, OpenedItem& item, ArcOperation& operation);
+// The list has been read again after that: the copies' entries may have other places now.
+void FollowListing(TabData& tab);
+
+// The archive has got that state of the item's copy: its entry will be known again by this.
+void NotePacked(const TabData& tab, OpenedItem& item, const LaidState& stored);
