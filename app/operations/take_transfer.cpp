@@ -17,6 +17,7 @@
 #include "app/operations/named_question.h"
 #include "app/operations/new_archive.h"
 #include "app/operations/save_as.h"
+#include "app/operations/secret_entries.h"
 #include "app/operations/selection_stays.h"
 #include "app/operations/show_stored.h"
 #include "app/operations/store_files.h"

@@ -1,0 +1,202 @@
+#include "app/operations/carried_files.h"
+
+#include <algorithm>
+#include <ctime>
+#include <numeric>
+#include <utility>
+
+#include "app/archiver/tab.h"
+#include "app/document/running.h"
+#include "app/operations/named_entries.h"
+#include "app/operations/transfer.h"
+#include "common/archives/ftp.h"
+#include "common/files/disk_names.h"
+#include "common/files/file_stamp.h"
+#include "common/files/folders.h"
+#include "common/look/message_box.h"
+#include "common/look/worker.h"
+#include "common/text/path_words.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// `whole` names a folder in place of all that lies below it.
+bool isAmong(const std::unordered_set<std::string>& whole, const std::string& top, fs::path file) {
+    while (!whole.contains(file) && file != top && file.has_relative_path()) file = file.parent_path();
+    return whole.contains(file);
+}
+
+}  // namespace
+
+CarriedFiles::CarriedFiles(const Transfer& transfer, const ArcFile& source, const ArcEntryMap& entries,
+                           RunningOperation& running)
+    : m_transfer(transfer),
+      m_source(source),
+      m_entries(entries),
+      m_running(running),
+      m_baseFolder(FolderOf(transfer.entries.front().path)) {}
+
+bool CarriedFiles::find() {
+    RunOnWorker([&] { m_names = m_transfer.entries; });  // there may be hundreds of thousands
+    if (isFromSite()) return true;
+    if (!FindEntriesAgain(nullptr, m_entries, NamedFor::Reading, m_names)) return false;
+    RunOnWorker([&] { takeNamelessFoldersApart(); });
+    return true;
+}
+
+// No file can have the name "..", which some programs give to a folder: what lies in it goes by itself.
+void CarriedFiles::takeNamelessFoldersApart() {
+    std::vector<ArcName> names;
+    names.reserve(m_names.size());
+    for (size_t at = 0; at < m_names.size(); ++at) {
+        const bool isNameless = LastPart(m_names[at].path) == "..";
+        const uint32_t folder = isNameless ? m_entries.findFolder(m_names[at].path) : ArcEntryMap::None;
+        if (folder == ArcEntryMap::None) {
+            names.push_back(std::move(m_names[at]));
+        } else {
+            for (const uint32_t child : m_entries.children(folder)) m_names.push_back(m_entries.nameOf(child));
+        }
+    }
+    m_names = std::move(names);
+}
+
+// Entries of one name come out one after another, under free names: they would take each other's place.
+bool CarriedFiles::extract() {
+    m_files.resize(m_names.size());
+    std::vector<size_t> left(m_names.size());
+    std::iota(left.begin(), left.end(), size_t{0});
+    for (bool isFirst = true; !left.empty(); isFirst = false) {
+        std::vector<size_t> part, others;
+        RunOnWorker([&] {
+            std::unordered_set<std::string> taken;
+            for (const size_t at : left)
+                (taken.insert(LastPart(m_names[at].path)).second ? part : others).push_back(at);
+        });
+        if (isFirst ? !extract(part, m_stage.path) : !extractApart(part)) return false;
+        left = std::move(others);
+    }
+    return RunOnWorker([&] { return std::ranges::all_of(m_files, IsThere); });
+}
+
+// Many sites have a file that nobody may read, or a link that leads nowhere. The user has been told which, and gets
+// the others, as from a folder on the disk; but not the chance part that came before the connection was lost or the
+// disk was full.
+bool CarriedFiles::mayGoWithoutRest() {
+    const ArcResult& result = m_running.result;
+    if (!isFromSite() || result.code != ArcSomeFailed || WasCutShort(result) || result.diskFull) return false;
+    RunOnWorker([&] {
+        size_t kept = 0;
+        for (size_t at = 0; at < m_files.size(); ++at) {
+            if (!IsThere(m_files[at])) continue;
+            std::swap(m_names[kept], m_names[at]);
+            std::swap(m_files[kept++], m_files[at]);
+        }
+        m_names.resize(kept);
+        m_files.resize(kept);
+    });
+    return !m_files.empty();
+}
+
+bool CarriedFiles::extract(const std::vector<size_t>& part, const fs::path& folder) {
+    ArcChoices choices;
+    choices.overwrite = Overwrite::All;
+    choices.faithful = true;
+    ArcCommand command = GetArc().MakeCommand(OperationKind::Extract, m_source, choices);
+    command.baseFolder = m_baseFolder;
+    command.outputFolder = folder;
+    if (isFromSite() && m_transfer.move) command.switches.emplace_back(FtpMoveSwitch);
+    if (isFromSite() && m_transfer.target.tab->isSite()) command.switches.emplace_back(FtpModesSwitch);
+    RunOnWorker([&] {
+        command.names.reserve(part.size());
+        const DiskRules rules = DiskRulesOf(folder);
+        for (const size_t at : part) {
+            command.names.push_back(m_names[at]);
+            m_files[at] = folder / SanitizeExtractPath(LastPart(m_names[at].path), rules).value_or("");
+        }
+    });
+    const ArcResult result = GetArc().Command(command, m_running);
+    m_hadSeveralPasswords |= result.severalPasswords;
+    return result.code == ArcDone;
+}
+
+bool CarriedFiles::extractApart(const std::vector<size_t>& part) {
+    const StageFolder apart("stage");
+    std::error_code trouble = apart.reason;
+    if (!trouble && !extract(part, apart.path)) return false;
+    for (const size_t at : part) {
+        const std::string free = m_stage.path / MakeUniqueName(m_stage.path, LastPart(m_files[at]));
+        if (!trouble) fs::rename(std::exchange(m_files[at], free), free, trouble);
+    }
+    if (trouble) ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder));
+    return !trouble;
+}
+
+bool CarriedFiles::renameFolders() {
+    const TabData& target = *m_transfer.target.tab;
+    for (size_t at = 0; at < m_files.size(); ++at) {
+        if (m_names[at].kind != ArcName::Tree) continue;
+        const std::string name = LastPart(m_files[at]);
+        const auto isTaken = [&](const std::string& other) {
+            return IsThere(m_stage.path / other) ||
+                   target.entries->find(PathIn(m_transfer.target.folder, other)) != ArcEntryMap::None;
+        };
+        std::string other = name;
+        for (int number = 1; isTaken(other); ++number) other = name + " (" + std::to_string(number) + ")";
+        std::error_code trouble;
+        fs::rename(m_files[at], m_stage.path / other, trouble);
+        if (trouble) {
+            ShowSystemErrorBox(trouble, ToQString(name));
+            return false;
+        }
+        m_files[at] = m_stage.path / other;
+    }
+    return true;
+}
+
+// A folder's entries are known by their paths: two of one name have stopped the extraction.
+std::vector<ArcName> CarriedFiles::arrivedEntries(const std::unordered_set<std::string>& whole) const {
+    std::vector<ArcName> arrived;
+    const DiskRules rules = DiskRulesOf(m_stage.path);
+    for (size_t at = 0; at < m_files.size(); ++at) {
+        const std::string &top = m_files[at], &topEntry = m_names[at].path;
+        if (isFromSite()) {  // only the server knows what lies in a folder
+            if (whole.contains(top)) arrived.push_back(m_names[at]);
+            continue;
+        }
+        for (ArcName& entry : EachEntryOf(m_entries, {m_names[at]})) {
+            const std::string below = entry.path.substr(std::min(topEntry.size(), entry.path.size()));
+            const std::string file = below.empty() ? top : PathIn(top, SanitizeExtractPath(below, rules).value_or(""));
+            if (isAmong(whole, top, file)) arrived.push_back(std::move(entry));
+        }
+    }
+    return arrived;
+}
+
+// Whether one of the copies was written on the site a short time ago. Clocks differ, and some servers tell no
+// seconds.
+bool CarriedFiles::holdsRecentFile() const {
+    constexpr int64_t shortTime = 120;  // seconds
+    const FileTime since = FromUnixTime(std::time(nullptr) - shortTime);
+    std::error_code reason;
+    for (fs::recursive_directory_iterator at(m_stage.path, reason), end; !reason && at != end; at.increment(reason)) {
+        std::error_code ignored;
+        if (at->is_regular_file(ignored) && fileStamp(at->path()).writeTime > since) return true;
+    }
+    return false;
+}
+
+bool CarriedFiles::hasGrown(size_t at) const {
+    const uint32_t listed = m_entries.find(m_names[at].path);
+    std::error_code unknown;
+    const auto size = static_cast<int64_t>(fs::file_size(m_files[at], unknown));
+    if (unknown || listed == ArcEntryMap::None) return false;
+    return m_entries[listed].size >= 0 && size > m_entries[listed].size;
+}
+
+bool CarriedFiles::mayBeArriving() const {
+    for (size_t at = 0; at < m_files.size(); ++at) {
+        if (hasGrown(at)) return true;
+    }
+    return holdsRecentFile();
+}

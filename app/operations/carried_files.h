@@ -1,0 +1,62 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <system_error>
+#include <unordered_set>
+#include <vector>
+
+#include "app/archiver/arc.h"
+#include "app/core/stage_folder.h"
+
+struct RunningOperation;
+struct Transfer;
+
+// Entries of an archive on their way into another one, or as copies into the same one: as files in between.
+class CarriedFiles {
+public:
+    // `entries` lists the source as it is.
+    CarriedFiles(const Transfer& transfer, const ArcFile& source, const ArcEntryMap& entries,
+                 RunningOperation& running);
+
+    // Looks for the transfer's entries in the source. False: one of them is missing; the user has been told.
+    bool find();
+    // Takes them out. False: not all have come.
+    bool extract();
+    // Whether those that have come are worth storing alone. Then the others are forgotten.
+    bool mayGoWithoutRest();
+    // A copied folder gets a name of its own beside its original, "docs (1)", as the engine gives one to a file. False:
+    // it could not; the user has been told.
+    bool renameFolders();
+
+    // Exactly those that were copied, when these files are `whole` in the target: also those of a folder of which
+    // something stays. The user knows what does.
+    std::vector<ArcName> arrivedEntries(const std::unordered_set<std::string>& whole) const;
+    // Whether a file may still be arriving on the site that it came from, so that it is not all here.
+    bool mayBeArriving() const;
+
+    const std::vector<ArcName>& names() const { return m_names; }
+    const std::vector<std::string>& files() const { return m_files; }  // one for each name
+    const std::string& baseFolder() const { return m_baseFolder; }     // in the source
+    const std::filesystem::path& folder() const { return m_stage.path; }
+    const std::error_code& reason() const { return m_stage.reason; }  // why there is no folder for them
+    bool hadSeveralPasswords() const { return m_hadSeveralPasswords; }
+
+private:
+    bool isFromSite() const { return m_source.type == ArchiveTypeCode::Ftp; }
+    void takeNamelessFoldersApart();
+    bool extract(const std::vector<size_t>& part, const std::filesystem::path& folder);
+    bool extractApart(const std::vector<size_t>& part);
+    bool holdsRecentFile() const;
+    bool hasGrown(size_t at) const;
+
+    const Transfer& m_transfer;
+    const ArcFile& m_source;
+    const ArcEntryMap& m_entries;
+    RunningOperation& m_running;
+    const std::string m_baseFolder;
+    const StageFolder m_stage{"stage"};
+    std::vector<ArcName> m_names;
+    std::vector<std::string> m_files;
+    bool m_hadSeveralPasswords = false;
+};

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "app/archiver/arc.h"
+
+class CKAVORODoc;
+
+// What happens to the secrecy of encrypted entries that go into another archive.
+
+// The archive whose password keeps the entries secret: their own one, or an encrypted one around it. Nothing when they
+// are readable, or when an encrypted one lies around the target, too.
+std::optional<ArcFile> KeeperOf(const CKAVORODoc& document, const ArcFile& source, const ArcEntryMap& entries,
+                                const std::vector<ArcName>& names, const ArcFile& target);
+
+// That of an archive as far as it can hold encrypted entries: a password would leave nothing of an Office document that
+// its program can open.
+ArchiveTypeCode TypeForPasswords(const ArcFile& target);
