@@ -18,6 +18,7 @@
 #include "app/document/running.h"
 #include "app/operations/batch.h"
 #include "app/operations/journals.h"
+#include "app/operations/note_copies.h"
 #include "app/operations/site_copies.h"
 #include "common/archives/meant_entry.h"
 #include "common/archives/volumes.h"
@@ -25,13 +26,11 @@
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/fresh_stamp.h"
-#include "common/files/hash.h"
 #include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
-#include "common/process/parallel.h"
 #include "common/settings/profile.h"
 #include "common/text/path_words.h"
 
@@ -53,7 +52,7 @@ const OpenedItem* findOpened(const TabData& tab, uint32_t entry, const std::stri
     const bool isOnly = entries.find(path) == entry && entries.findNext(entry) == ArcEntryMap::None;
     for (auto item = tab.openedItems.rbegin(); item != tab.openedItems.rend(); ++item) {
         if (item->entry != path || !IsThere(item->file)) continue;
-        const bool isFound = entries.findNamed(NameOfEntry(path, item->packed, item->archive)) == entry;
+        const bool isFound = entries.findNamed(item->name()) == entry;
         // Each listing counts as another state of a site. Whether it still has what was copied, it is asked itself.
         const bool isSameState = tab.isSite() ? item->archive != FileStamp{} : item->archive == tab.stamp;
         const bool isSameEntry = isSameState || (isFound && item->packed.crc && entries[entry].crc);
@@ -75,117 +74,12 @@ std::vector<std::vector<uint32_t>> withoutNamesakes(const ArcEntryMap& entries, 
     return parts;
 }
 
-// An entry and where its copy lies.
-struct Placed {
-    uint32_t entry;
-    std::string file;
-};
-
-// All files among the entries and below them whose copies are there.
-std::vector<Placed> copiedFiles(const ArcEntryMap& entries, std::vector<Placed> left) {
-    std::vector<Placed> files;
-    const DiskRules rules = left.empty() ? DiskRules::Unix : DiskRulesOf(left.front().file);
-    while (!left.empty()) {
-        const Placed next = std::move(left.back());
-        left.pop_back();
-        std::error_code ignored;
-        if (entries.isFolder(next.entry)) {
-            for (const uint32_t child : entries.children(next.entry)) {
-                const auto name = SanitizeExtractPath(entries.name(child), rules);
-                if (name) left.push_back({child, next.file + "/" + *name});
-            }
-        } else if (fs::is_regular_file(fs::symlink_status(next.file, ignored))) {  // a link's target is no copy
-            files.push_back(next);
-        }
-    }
-    std::ranges::reverse(files);  // as the archive has them
-    return files;
-}
-
-std::vector<Placed> placedAsInArchive(const ArcEntryMap& entries, const std::vector<uint32_t>& wanted,
-                                      const std::string& folder) {
-    std::vector<Placed> placed;
+std::vector<PlacedCopy> placedAsInArchive(const ArcEntryMap& entries, const std::vector<uint32_t>& wanted,
+                                          const std::string& folder) {
+    std::vector<PlacedCopy> placed;
     for (const DiskRules rules = DiskRulesOf(folder); const uint32_t entry : wanted)
         placed.push_back({entry, folder + "/" + SanitizeExtractPath(entries.path(entry), rules).value_or("")});
     return placed;
-}
-
-// Other kinds keep another sum than CRC-32, and for encrypted entries some keep one of the sum and the password.
-bool hasCrc32(ArchiveTypeCode type, const ArcEntry& entry) {
-    const bool isKnown =
-        type == ArchiveTypeCode::Zip || type == ArchiveTypeCode::SevenZip || type == ArchiveTypeCode::Rar;
-    return isKnown && entry.crc != 0 && entry.encryption == EncryptState::None;
-}
-
-// The entry that a copy was made of, where others may have changed the archive since it was listed.
-ArcEntry asCopied(ArchiveTypeCode type, ArcEntry listed, const LaidState& copy) {
-    listed.crc = hasCrc32(type, listed) ? copy.crc.value_or(0) : 0;
-    listed.size = static_cast<int64_t>(copy.size);
-    listed.writeTime = copy.writeTime;
-    return listed;
-}
-
-// Of very many small files reading takes as long as the extraction did, unless all processors do it.
-LaidFolder::Sums sumsOf(ArchiveTypeCode type, const ArcEntryMap& entries, const std::vector<Placed>& files) {
-    std::vector<std::optional<uint32_t>> read(files.size());
-    RunParallel(files.size(), WorkerCount(), [&](size_t at, unsigned) {
-        const ArcEntry& entry = entries[files[at].entry];
-        read[at] = hasCrc32(type, entry) ? entry.crc : Crc32Of(files[at].file);
-        return true;
-    });
-    LaidFolder::Sums sums;
-    for (size_t at = 0; at < files.size(); ++at) {
-        if (read[at]) sums.emplace(files[at].file, *read[at]);
-    }
-    return sums;
-}
-
-bool areEncrypted(const ArcEntryMap& entries, const std::vector<Placed>& files) {
-    return std::ranges::any_of(
-        files, [&](const Placed& file) { return entries[file.entry].encryption != EncryptState::None; });
-}
-
-// Notes what lies in the folder, so that whatever others do with it is seen, and where it belongs in the archive.
-// False: no other program may have it, and it is gone; the user has been told.
-bool noteCopies(TabData& tab, const std::string& folder, std::vector<Placed> copies, OpenedItem::Way way,
-                ArcOperation& operation) {
-    const LaidFolder laid(folder);
-    const std::shared_ptr<const ArcEntryMap> entries = tab.entries;
-    const bool isInSecret = tab.isFromSecret || LaidFolder::around(tab.path).isSecret();
-    std::error_code trouble;
-    std::vector<size_t> changed;  // since the listing
-    std::vector<OpenedItem> items = RunOnWorker([&, type = tab.type, archive = tab.stamp, path = tab.path] {
-        std::vector<Placed> files = copiedFiles(*entries, std::move(copies));
-        using enum LaidFolder::Contents;
-        const bool isSecret = isInSecret || areEncrypted(*entries, files);
-        const bool isSame = fileStamp(path) == archive;  // of a site nobody can tell
-        const LaidFolder::Sums sums = sumsOf(isSame ? type : ArchiveTypeCode::Unknown, *entries, files);
-        const LaidFolder::States states = laid.note(sums, isSecret ? Secret : Plain, trouble);
-        std::vector<OpenedItem> noted;
-        noted.reserve(files.size());
-        for (Placed& file : files) {
-            const auto state = states.find(file.file);
-            if (state == states.end()) continue;
-            noted.push_back({.entry = entries->path(file.entry),
-                             .file = std::move(file.file),
-                             .stamp = state->second,
-                             .archive = archive,
-                             .packed = (*entries)[file.entry],
-                             .way = way});
-            if (isSame || (type == ArchiveTypeCode::Ftp && IsListingOf(noted.back().packed, noted.back()))) continue;
-            noted.back().packed = asCopied(type, noted.back().packed, state->second);
-            changed.push_back(noted.size() - 1);
-        }
-        return noted;
-    });
-    if (trouble) {
-        laid.remove();
-        ShowSystemErrorBox(trouble, Tr(Str::CouldNotExtract));
-        return false;
-    }
-    if (tab.isSite()) FollowSiteListing(tab.path, items, changed, operation);
-    tab.openedItems.insert(tab.openedItems.end(), std::move_iterator(items.begin()), std::move_iterator(items.end()));
-    return true;
 }
 
 // Nothing selected: everything, in a folder named after the archive.
@@ -201,29 +95,6 @@ std::vector<std::string> placesOf(const std::string& archive, const std::vector<
     }
     return places;
 }
-
-}  // namespace
-
-std::string NewLaidFolder(TabData& tab, std::error_code& reason) {
-    reason.clear();
-    if (tab.workFolder.empty() || !IsThere(tab.workFolder)) {
-        tab.workFolder = CreateTempWorkFolder("opened", reason);
-        NameArchiveOf(tab.workFolder, tab.title);
-    }
-    if (reason) return {};
-    // A copy that nobody wanted is gone, but still noted: another one in its place would count as its edit.
-    std::unordered_set<std::string> noted;
-    const size_t inside = tab.workFolder.size() + 1;
-    for (const OpenedItem& item : tab.openedItems) noted.insert(item.file.substr(0, item.file.find('/', inside)));
-    // Names that are the same in a URL, by which ProgramsUsing finds them.
-    std::string folder;
-    for (int number = 1; folder.empty() || noted.contains(folder) || IsThere(folder); ++number)
-        folder = tab.workFolder + "/item" + std::to_string(number);
-    fs::create_directory(folder, reason);
-    return reason ? std::string() : folder;
-}
-
-namespace {
 
 // Entries of one name lie under free ones.
 std::vector<std::string> placesApart(const std::string& archive, const ArcEntryMap& entries,
@@ -243,14 +114,14 @@ std::vector<std::string> placesApart(const std::string& archive, const ArcEntryM
 }
 
 // Where each of the entries lies when they were taken out for other programs; without any, what lies in the top folder.
-std::vector<Placed> placedApart(const std::string& archive, const ArcEntryMap& entries,
-                                const std::vector<uint32_t>& wanted, const std::string& folder) {
+std::vector<PlacedCopy> placedApart(const std::string& archive, const ArcEntryMap& entries,
+                                    const std::vector<uint32_t>& wanted, const std::string& folder) {
     const std::vector<std::string> places = placesApart(archive, entries, wanted, folder);
     if (wanted.empty()) {
         const auto top = entries.children(ArcEntryMap::None);
         return placedAsInArchive(entries, {top.begin(), top.end()}, places.front());
     }
-    std::vector<Placed> placed;
+    std::vector<PlacedCopy> placed;
     placed.reserve(wanted.size());
     for (size_t at = 0; at < wanted.size(); ++at) placed.push_back({wanted[at], places[at]});
     return placed;
@@ -358,6 +229,25 @@ bool followReplaced(CKAVORODoc& document, std::vector<uint32_t>& entries) {
 
 }  // namespace
 
+std::string NewLaidFolder(TabData& tab, std::error_code& reason) {
+    reason.clear();
+    if (tab.workFolder.empty() || !IsThere(tab.workFolder)) {
+        tab.workFolder = CreateTempWorkFolder("opened", reason);
+        NameArchiveOf(tab.workFolder, tab.title);
+    }
+    if (reason) return {};
+    // A copy that nobody wanted is gone, but still noted: another one in its place would count as its edit.
+    std::unordered_set<std::string> noted;
+    const size_t inside = tab.workFolder.size() + 1;
+    for (const OpenedItem& item : tab.openedItems) noted.insert(item.file.substr(0, item.file.find('/', inside)));
+    // Names that are the same in a URL, by which ProgramsUsing finds them.
+    std::string folder;
+    for (int number = 1; folder.empty() || noted.contains(folder) || IsThere(folder); ++number)
+        folder = tab.workFolder + "/item" + std::to_string(number);
+    fs::create_directory(folder, reason);
+    return reason ? std::string() : folder;
+}
+
 std::vector<std::string> PlacesInTemp(const TabData& tab, const std::vector<uint32_t>& entries,
                                       const std::string& folder) {
     return placesApart(tab.path, *tab.entries, entries, folder);
@@ -378,9 +268,9 @@ std::vector<std::string> ExtractForTransfer(TabData& tab, const std::vector<uint
     operation.choices.attributes = HasOption(GetProfileString({"Option", "UserExtractOption"}), "-a1");
     const int code = takeOut(tab, entries, folder, CopyPaths::OwnNames, Overwrite::Rename, operation).code;
     if (operation.cancel || code == ArcCancelled) return {};
-    std::vector<Placed> copies = RunOnWorker(
+    std::vector<PlacedCopy> copies = RunOnWorker(
         [&, archive = tab.path, table = tab.entries] { return placedApart(archive, *table, entries, folder); });
-    if (!noteCopies(tab, folder, std::move(copies), OpenedItem::Lent, operation)) return {};
+    if (!NoteCopies(tab, folder, std::move(copies), OpenedItem::Lent, operation)) return {};
     return RunOnWorker([&] {
         std::vector<std::string> files;
         std::error_code ignored;
@@ -422,9 +312,9 @@ std::vector<std::string> OpenedCopies(CKAVORODoc& document, std::vector<uint32_t
         std::error_code ignored;
         if (WasCancelled(running) || fs::is_empty(folder, ignored)) RemoveFolderTree(folder, ignored);
         if (WasCancelled(running)) return {};
-        const std::vector<Placed> copies = placedAsInArchive(*tab.entries, part, folder);
-        if (!IsThere(folder) || !noteCopies(tab, folder, copies, OpenedItem::Opened, running)) continue;
-        for (const Placed& copy : copies) places[copy.entry] = copy.file;
+        const std::vector<PlacedCopy> copies = placedAsInArchive(*tab.entries, part, folder);
+        if (!IsThere(folder) || !NoteCopies(tab, folder, copies, OpenedItem::Opened, running)) continue;
+        for (const PlacedCopy& copy : copies) places[copy.entry] = copy.file;
     }
     for (size_t i = 0; i < entries.size(); ++i) {
         if (copies[i].empty()) copies[i] = places[entries[i]];
@@ -463,7 +353,7 @@ std::string OpenedCopyAmongAll(CKAVORODoc& document, uint32_t entry) {
     }
     const auto top = tab.entries->children(ArcEntryMap::None);
     const size_t before = tab.openedItems.size();
-    if (!noteCopies(tab, folder, placedAsInArchive(*tab.entries, {top.begin(), top.end()}, all.front()),
+    if (!NoteCopies(tab, folder, placedAsInArchive(*tab.entries, {top.begin(), top.end()}, all.front()),
                     OpenedItem::Beside, running))
         return {};
     const std::string place = placedAsInArchive(*tab.entries, {entry}, all.front()).front().file;
