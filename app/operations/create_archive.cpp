@@ -4,34 +4,25 @@
 #include <filesystem>
 #include <iterator>
 #include <optional>
-#include <set>
 
 #include "app/core/file_jobs.h"
 #include "app/core/volumes.h"
 #include "app/dialogs/archive_name.h"
 #include "app/dialogs/compress_dialog.h"
 #include "app/document/work_archives.h"
+#include "app/operations/archive_place.h"
 #include "app/operations/batch.h"
 #include "app/operations/create_sfx.h"
 #include "app/operations/test_report.h"
 #include "app/security/arc_passwords.h"
 #include "app/tools/split/split_dialog.h"
-#include "common/archives/backup_copy.h"
-#include "common/archives/stored_source.h"
-#include "common/archives/volumes.h"
-#include "common/files/change_lock.h"
-#include "common/files/disk_names.h"
 #include "common/files/folders.h"
-#include "common/files/fresh_stamp.h"
-#include "common/files/nearby_folder.h"
-#include "common/files/safe_file.h"
 #include "common/look/controls.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/look/tell_at_end.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
-#include "engine/dialogs/progress.h"
 
 namespace fs = std::filesystem;
 
@@ -72,15 +63,7 @@ struct Batch {
 class Creation {
 public:
     Creation(QWidget* owner, const CompressPlan& plan, ArcOperation& running, Batch& batch)
-        : m_owner(owner), m_plan(plan), m_running(running), m_batch(batch), m_isSet(plan.hasVolumes()) {
-        if (plan.existing != CompressPlan::Replace) return;
-        // Volumes know one another by name. Where others' files may be in the way, the set gets a name of its own.
-        const VolumePlaces places =
-            m_isSet ? FindVolumePlaces(plan.archive(), *plan.choices.format) : VolumePlaces{{plan.archive()}, {}};
-        if (!places.others.empty()) return;
-        m_replaces = true;
-        for (const std::string& file : places.set) m_replaced.emplace_back(file, FreshFileStamp(file));
-    }
+        : m_owner(owner), m_plan(plan), m_running(running), m_batch(batch), m_place(owner, plan, running) {}
 
     bool make() {
         if (!mayReplaceSource()) return false;
@@ -124,7 +107,7 @@ private:
     // An archive does not go into the one that takes its place. Who has selected it may have wanted just that.
     bool mayReplaceSource() const {
         const auto isSource = [&](const auto& old) { return std::ranges::count(m_plan.sources, old.first) > 0; };
-        if (!HasDisplay() || std::ranges::none_of(m_replaced, isSource)) return true;
+        if (!HasDisplay() || std::ranges::none_of(m_place.older(), isSource)) return true;
         const std::string question = "'" + m_plan.name +
                                      "'\n\nこの書庫は、圧縮する項目に含まれています。新しい書庫には入らず、"
                                      "新しい書庫に置き換えられます。\n\n続けますか？";
@@ -163,32 +146,14 @@ private:
         return store(archive, items, stored) || mayRemoveOld(stored);
     }
 
-    // Takes a place in which the archive can grow. With it comes the name: another run that wants the same one for a
-    // new archive takes the next.
-    std::string takePlace(std::optional<NearbyFolder>& privately, std::error_code& trouble) const {
-        const fs::path folder = fs::path(m_plan.archive()).parent_path();
-        const auto isTaken = [&](const std::string& name) {
-            const auto isThere = [&] {
-                if (!m_isSet) return IsThere(folder / name);
-                const VolumePlaces places = FindVolumePlaces(folder / name, *m_plan.choices.format);
-                return !places.set.empty() || !places.others.empty();
-            };
-            return !ClaimFreeName(folder / name, isThere, privately, trouble);
-        };
-        // A link leads to a disk with room for the archive, which the link's own may lack.
-        if (m_replaces) privately.emplace(BehindLinks(m_plan.archive()), trouble);
-        const bool joins = m_plan.existing == CompressPlan::Add && !m_isSet;  // what another run makes meanwhile
-        return m_replaces || joins ? m_plan.archive() : (folder / MakeUniqueName(m_plan.name, isTaken)).string();
-    }
-
     bool makeNew(ArcFile& archive, const std::vector<std::string>& items, StoredFiles& stored) {
         std::error_code trouble;
         std::optional<NearbyFolder> privately;
-        const std::string place = takePlace(privately, trouble);
+        const std::string place = m_place.take(privately, trouble);
         if (trouble) return refuse(trouble, GetText(Str::CannotCreateWorkFile) + "\n" + place);
         if (m_batch.steps.begins) m_batch.steps.begins(m_plan.firstFile(place));
         archive.path = privately ? (privately->path / fs::path(place).filename()).string() : place;
-        for (const auto& [file, stamp] : m_replaced) m_running.choices.replaced.push_back(file);
+        for (const auto& [file, stamp] : m_place.older()) m_running.choices.replaced.push_back(file);
         const bool isDone = store(archive, items, stored) || mayRemoveOld(stored);  // of what another run has made
         const std::string made = m_plan.firstFile(archive.path);
         archive.path = fs::path(place).parent_path() / fs::path(made).filename();
@@ -197,144 +162,27 @@ private:
             stored.result.code == ArcSomeFailed && stored.result.failures.empty() && IsBuiltAsSfx(m_plan.choices);
         const bool isWhole = isDone || isUnsigned;
         // Volumes know one another by name, so an incomplete set cannot lie beside the one that it should replace.
-        const bool canStay = !m_isSet || !m_replaces;
+        const bool canStay = !m_place.isForSet() || !m_place.holdsOlder();
         if (!isWhole && (stored.result.code != ArcSomeFailed || !canStay || !IsThere(made))) return false;
         if (!privately) return isDone;
         const std::string wanted = archive.path;
-        if (!moveIntoPlace(made, isWhole, archive.path, trouble)) return refuse(trouble, archive.path);
+        if (!m_place.moveInto(made, isWhole, archive.path, trouble)) return refuse(trouble, archive.path);
         ArcPasswords().followMove(made, archive.path);
-        if (!m_untold.isEmpty()) AppMessageBox(m_untold, Box::Warning, m_owner);
-        if (!m_replaces || archive.path == wanted) return isDone;
+        if (!m_place.untold().isEmpty()) AppMessageBox(m_place.untold(), Box::Warning, m_owner);
+        if (!m_place.holdsOlder() || archive.path == wanted) return isDone;
         stored.result.code = ArcSomeFailed;  // the user has been told that the old archive stayed
         return false;
     }
 
-    // A stick may take minutes. Who sees nothing takes the archive for finished.
-    bool flushVisibly(const std::string& made, std::error_code& trouble, std::atomic<bool>* stop = nullptr) const {
-        CMyAnimate progress(m_owner, ProgressKind::Create);
-        constexpr bool mayCancel = false;
-        progress.setStatus("ディスクに書き込んでいます...", mayCancel);
-        progress.setText(m_plan.archive());
-        return RunOnWorker([&] { return FlushArchive(made, trouble); }, stop);
-    }
-
-    // Between the last look at the old archive and the move no other run of ours can change it.
-    bool takeTurn(ChangeLock& lock, const std::string& place) const {
-        return RunOnWorker([&] { return lock.take(place, [&] { return !m_running.cancel; }); }, &m_running.cancel);
-    }
-    bool isOldUnchanged() const {
-        return std::ranges::all_of(m_replaced, [](const auto& old) { return IsFileUnchanged(old.first, old.second); });
-    }
-
-    // As before every other change. Without a backup the change goes on.
-    void backUp(const std::string& old) {
-        if (!IsThere(old) || BackupPlaceOf(old).empty()) return;
-        CMyAnimate progress(m_owner, ProgressKind::Create);
-        constexpr bool mayCancel = false;
-        progress.setStatus("前の書庫をバックアップしています...", mayCancel);
-        progress.setText(old);
-        std::error_code reason;
-        if (!RunOnWorker([&] { return MakeBackupCopy(old, reason); }))
-            m_untold = ToQString(NoBackupText + ("\n\n" + old) + "\n" + SystemErrorText(reason));
-    }
-
-    // `place` becomes the one that it has got. What the new archive did not know of stays: an incomplete one replaces
-    // nothing, nor does any replace an archive that was changed while it was made.
-    bool moveIntoPlace(const std::string& made, bool isWhole, std::string& place, std::error_code& trouble) {
-        ChangeLock lock;
-        if (m_replaces && (!flushVisibly(made, trouble) || !takeTurn(lock, place))) return false;
-        if (m_replaces && isWhole && !m_isSet && isOldUnchanged()) backUp(place);
-        const bool isUnchanged = isOldUnchanged();
-        if (m_isSet) return moveSet(made, isUnchanged, place, trouble);
-        if (m_replaces && isWhole && isUnchanged) return MoveFile(made, BehindLinks(place), trouble);
-        const fs::path behind = BehindLinks(place), folder = behind.parent_path();
-        // Another program may have made a file of that name meanwhile.
-        const auto isTaken = [&](const std::string& name) {
-            return !MoveFile(made, folder / name, false, trouble) && trouble == std::errc::file_exists;
-        };
-        const std::string wanted = place;
-        const fs::path free = folder / MakeUniqueName(behind.filename(), isTaken);
-        if (free != behind) place = free;
-        if (trouble || place == wanted || (isWhole && !m_replaces)) return !trouble;
-        tellOtherPlace(wanted, place, isWhole);
-        return true;
-    }
-
-    // When the turn is over: other programs that want to change the archive would wait as long as the user reads.
-    void tellOtherPlace(const std::string& wanted, const std::string& place, bool isWhole) {
-        const char* reason = isWhole ? "作成中に変更されたため、この書庫は元のまま残しました。\n新しい書庫"
-                                     : "格納できなかった項目があるため、この書庫は元のまま残しました。"
-                                       "\n格納できた項目";
-        m_untold = ToQString("'" + wanted + "'\n\n" + reason + "は、次の場所にあります。\n\n'" + place + "'");
-    }
-
-    // All volumes. Where others have changed something, the new set gets a folder of its own: volumes know one another
-    // by name.
-    bool moveSet(std::string made, bool isOldUnchanged, std::string& place, std::error_code& trouble) {
-        std::set<std::string> old;
-        for (const auto& [file, stamp] : m_replaced) old.insert(file);
-        std::vector<std::pair<std::string, fs::path>> moves;
-        bool mayLieThere = isOldUnchanged;
-        for (std::string wanted = place; moves.empty() || IsThere(made); wanted = FollowingVolume(wanted)) {
-            moves.emplace_back(made, wanted);
-            mayLieThere = mayLieThere && (old.contains(wanted) || !IsThere(wanted));
-            made = FollowingVolume(made);
-        }
-        fs::path aside;  // in sight, so that nothing is lost when the program is killed meanwhile
-        if (!mayLieThere || !old.empty()) aside = makeFolderBeside(place, trouble);
-        if (trouble) return false;
-        if (!mayLieThere) {
-            for (auto& [from, to] : moves) to = aside / to.filename();
-        } else {  // also those that the old set had more: they would be taken for the new one's end
-            for (const std::string& file : old) moves.insert(moves.begin(), {file, aside / fs::path(file).filename()});
-        }
-        if (!moveAll(moves, trouble)) {
-            std::error_code ignored;
-            fs::remove(aside, ignored);
-            return false;
-        }
-        if (!mayLieThere) {
-            tellOtherPlace(std::exchange(place, moves.front().second), moves.front().second, true);
-        } else if (!old.empty()) {
-            std::error_code ignored;  // then it stays in its folder, where it harms nothing
-            // After a power cut a stick may else have neither set.
-            if (!flushVisibly(place, ignored)) return true;
-            for (const std::string& file : old) fs::remove(aside / fs::path(file).filename(), ignored);
-            fs::remove(aside, ignored);
-        }
-        return true;
-    }
-
-    // All or none.
-    static bool moveAll(const std::vector<std::pair<std::string, fs::path>>& moves, std::error_code& trouble) {
-        const auto failed = std::ranges::find_if_not(
-            moves, [&](const auto& move) { return MoveFile(move.first, move.second, false, trouble); });
-        std::error_code ignored;
-        for (auto at = failed; failed != moves.end() && at != moves.begin();) {
-            --at;
-            MoveFile(at->second, at->first, false, ignored);
-        }
-        return failed == moves.end();
-    }
-
-    // A new one with the archive's name.
-    fs::path makeFolderBeside(const fs::path& place, std::error_code& trouble) const {
-        const fs::path above = place.parent_path();
-        const auto isTaken = [&](const std::string& name) {
-            return IsThere(above / name) || (!fs::create_directory(above / name, trouble) && !trouble);
-        };
-        return above / MakeUniqueName(fs::path(m_plan.name).stem(), isTaken);
-    }
-
     bool finish(const ArcFile& archive, const std::vector<std::string>& sources, const StoredFiles& stored) {
         m_batch.created.made.push_back(archive.path);
-        if (m_plan.test && !m_isSet && !passesTest(archive)) return false;
+        if (m_plan.test && !m_place.isForSet() && !passesTest(archive)) return false;
         const SourcesGo how = m_plan.sourcesGo == CompressPlan::Delete ? SourcesGo::Deleted : SourcesGo::ToTrash;
         const bool gone = m_plan.sourcesGo == CompressPlan::Keep || !mayRemoveSources() ||
                           RemoveStoredSources(m_owner, archive, sources, stored, insideOf(archive), how, m_running);
         if (m_plan.oneEach) GetArc().ForgetArchive(archive.path);  // what was decoded to compare it takes room
-        if (m_plan.split && !m_isSet && !m_running.cancel) split(archive.path);
-        if (m_plan.open && !m_isSet) m_batch.created.toOpen.push_back(archive.path);
+        if (m_plan.split && !m_place.isForSet() && !m_running.cancel) split(archive.path);
+        if (m_plan.open && !m_place.isForSet()) m_batch.created.toOpen.push_back(archive.path);
         return gone;
     }
 
@@ -360,7 +208,8 @@ private:
     // Its answer must hold for the disk, too: a stick is pulled out as soon as the user has read it.
     bool passesTest(const ArcFile& archive) {
         std::error_code trouble;
-        if (!flushVisibly(archive.path, trouble, &m_running.cancel)) return refuse(trouble, archive.path);
+        if (!FlushVisibly(m_owner, m_plan.archive(), archive.path, trouble, &m_running.cancel))
+            return refuse(trouble, archive.path);
         const OperationKind kind = std::exchange(m_running.kind, OperationKind::Test);  // the report tells the failures
         const ArcResult result = GetArc().Command(GetArc().MakeCommand(OperationKind::Test, archive), m_running);
         m_running.kind = kind;
@@ -372,10 +221,7 @@ private:
     const CompressPlan& m_plan;
     ArcOperation& m_running;
     Batch& m_batch;
-    const bool m_isSet;       // of volumes
-    bool m_replaces = false;  // the files below, as they were when the user allowed it
-    std::vector<std::pair<std::string, FileStamp>> m_replaced;
-    QString m_untold;  // where the new archive lies in place of the old one's, or why that one has no backup
+    ArchivePlace m_place;
 };
 
 // Who packs the link on the desktop in place of its folder, or a database without the file that holds its last changes,
