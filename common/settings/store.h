@@ -77,6 +77,7 @@ private:
     std::vector<std::string> list(const char* sql, std::string_view section);
     bool readsOwnChanges() const { return m_memory || m_owner == std::this_thread::get_id(); }
 
+    static constexpr std::string_view ownSection = "SettingsStore";  // what the file keeps about itself
     const std::string m_path;
     bool m_memory = false, m_damaged = false;
     // As the file was after the last change. Users and sync programs put others in its place while we run, or copy them
