@@ -9,19 +9,16 @@
 #include "common/files/folders.h"
 #include "common/files/open_below.h"
 #include "common/files/sqlite_files.h"
-#include "common/process/parallel.h"
 #include "common/text/coding.h"
 #include "common/text/path_words.h"
 #include "common/text/spellings.h"
 #include "common/text/texts.h"
-#include "engine/codecs/file_part.h"
 #include "engine/frontend/change_plan.h"
+#include "engine/frontend/coming_items.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/extraction.h"
 #include "engine/frontend/name_code_page.h"
-#include "engine/frontend/new_items.h"
 #include "engine/frontend/newer_state.h"
-#include "engine/frontend/source_names.h"
 
 namespace {
 
@@ -54,15 +51,7 @@ public:
 
     ChangePlan all() {
         const bool onlyKnown = m_run.command.letter == 'f';
-        const std::vector<ArcName>& given = m_run.command.names;
-        if (onlyKnown && given.empty())
-            lookAt(stillThere());
-        else if (std::ranges::all_of(given, namesOne))
-            lookAt(given);
-        else
-            lookAt(findSources(m_run.command.baseFolder, given,
-                               m_links == LinksAs::Links ? FolderLinks::Stay : FolderLinks::Enter));
-
+        m_plan.fresh = FindComingItems(m_run, m_old.paths, m_links);
         m_plan.items.reserve(m_old.paths.size() + m_plan.fresh.size());
         m_places.reserve(m_plan.items.capacity());
         for (uint32_t index = 0; index < m_old.paths.size(); ++index) {
@@ -95,57 +84,6 @@ public:
 
 private:
     static constexpr uint32_t None = ChangePlan::None;
-
-    static bool namesOne(const ArcName& name) { return name.kind != ArcName::Pattern && name.kind != ArcName::Tree; }
-
-    // Freshening without names means every file that is still there.
-    std::vector<ArcName> stillThere() const {
-        const std::string& base = m_run.command.baseFolder;
-        std::vector<ArcName> names;
-        for (const std::string& path : m_old.paths) {
-            if (IsThere(base.empty() ? path : base + "/" + path)) names.push_back({path});
-        }
-        return names;
-    }
-
-    // For many small files this takes longer than all the rest of the plan, so all processors look. Each name gets a
-    // place in `fresh`, without a path when it gives nothing.
-    void lookAt(const std::vector<ArcName>& names) {
-        m_plan.fresh.resize(names.size());
-        std::vector<std::error_code> troubles(names.size());
-        const bool followsLinks = m_links != LinksAs::Links && !m_old.paths.empty();
-        RunInPortions(names.size(), [&](size_t from, size_t to) {
-            LinksOnTheWay links;
-            for (size_t i = from; i < to; ++i) {
-                auto item = findSource(m_run, names[i], m_links, troubles[i]);
-                if (!item) continue;
-                if (followsLinks && !item->source.empty())
-                    item->changeTime = std::max(item->changeTime, links.newest(item->source));
-                m_plan.fresh[i] = std::move(*item);
-            }
-            return !m_run.cancelled();
-        });
-        if (m_links == LinksAs::Links) boundLinks(names);
-        for (size_t i = 0; i < names.size() && !m_run.cancelled(); ++i) {
-            if (troubles[i]) m_run.failed(names[i].path, SystemErrorText(troubles[i]));
-        }
-    }
-
-    // Where links go in as links, whatever lies in a folder that goes in, too, was not reached through one.
-    void boundLinks(const std::vector<ArcName>& names) {
-        std::unordered_set<std::string_view> all;
-        for (const ArcName& name : names) all.insert(name.path);
-        std::string_view folder, start;  // most names lie beside the one before
-        for (size_t i = 0; i < names.size(); ++i) {
-            const std::string_view path = names[i].path;
-            if (i == 0 || FolderOf(path) != folder) {
-                folder = start = FolderOf(path);
-                while (!start.empty() && LastPart(start) != ".." && all.contains(start)) start = FolderOf(start);
-            }
-            const std::string& source = m_plan.fresh[i].source;
-            if (!source.empty()) m_plan.fresh[i].followed = source.size() - path.size() + start.size();
-        }
-    }
 
     // Not every format keeps a name that is no UTF-8: then its entry is listed under what it reads. That is a file of
     // its own where the disk or the archive has another one of that name. `coding` comes from all names that go in.
