@@ -138,6 +138,26 @@ void nameFinalPlace(const std::string& archive, ArcResult& result) {
     }
 }
 
+// After a change the archive is known by the password that fits now. `digest` is what digestToFollow gave before it.
+void notePasswords(const ArcCommand& command, const std::string& digest, const OperationHost& host,
+                   const ArcResult& result, const ArcChoices& choices) {
+    const bool isDone = result.code == ArcDone || result.code == ArcSomeFailed;
+    // One that did not do is not the archive's; the one typed instead is remembered already.
+    const std::string fitting =
+        command.newPassword.value_or(host.hasAskedPassword() ? "" : command.password.value_or(""));
+    // Without any password, a record of this path belongs to an archive that was here before.
+    const bool hadPassword = command.password || command.newPassword || host.hasAskedPassword();
+    if (command.letter == 'D' && result.code == ArcDone) {
+        ArcPasswords().leaveToCopies(command.archive);
+    } else if (hadPassword && isDone) {
+        const bool isSet = choices.format && choices.volumeKiB && !IsThere(command.archive);
+        ArcPasswords().RememberArcPassword(isSet ? FirstVolume(command.archive, *choices.format) : command.archive,
+                                           fitting);
+    } else if (!hadPassword && !digest.empty()) {
+        RunOnWorker([&] { ArcPasswords().followChange(digest, command.archive); });
+    }
+}
+
 }  // namespace
 
 ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation, ArcContentsTaker* taker) {
@@ -176,21 +196,7 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation, ArcCo
         if (!coming.empty()) ArcPasswords().settlePassword(command.archive, isDone);
         if (changes) {
             operation.left.clear();
-            // One that did not do is not the archive's; the one typed instead is remembered already.
-            const std::string fitting =
-                command.newPassword.value_or(host.hasAskedPassword() ? "" : command.password.value_or(""));
-            // Without any password, a record of this path belongs to an archive that was here before.
-            const bool hadPassword = command.password || command.newPassword || host.hasAskedPassword();
-            if (command.letter == 'D' && result.code == ArcDone) {
-                ArcPasswords().leaveToCopies(command.archive);
-            } else if (hadPassword && isDone) {
-                const ArcChoices& choices = operation.choices;
-                const bool isSet = choices.format && choices.volumeKiB && !IsThere(command.archive);
-                ArcPasswords().RememberArcPassword(
-                    isSet ? FirstVolume(command.archive, *choices.format) : command.archive, fitting);
-            } else if (!hadPassword && !before.empty()) {
-                RunOnWorker([&] { ArcPasswords().followChange(before, command.archive); });
-            }
+            notePasswords(command, before, host, result, operation.choices);
         }
         // Whoever tests shows the result, and so does whoever has repaired a part.
         const bool hasOwnWords =

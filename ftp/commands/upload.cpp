@@ -301,6 +301,31 @@ private:
         return RemoteChild(listedPath(RemoteParent(path)), m_site.names().asListed(LastPart(path)));
     }
 
+    // Whether others have changed the file since the copy was opened that goes back there.
+    SiteError findChange(const Source& source, const std::string& path, RemoteItem& old, bool& hasChanged) {
+        // What is listed of a link tells nothing of what has become of the file.
+        if (SiteError error = old.kind == RemoteItem::Link ? m_site.readTime(path, old) : SiteError{}) return error;
+        hasChanged = hasChangedSince(source.name, old, m_site);
+        if (hasChanged) {  // or it was put back after a broken upload
+            if (SiteError error = m_site.readFormerTime(path, old)) return error;
+            hasChanged = hasChangedSince(source.name, old, m_site);
+        }
+        const bool isEdit = old.kind == RemoteItem::File && source.name.size >= 0;
+        return isEdit && !hasChanged ? findChangeInMinute(path, hasChanged) : SiteError{};
+    }
+
+    // `before` is the file as it was when sending it began.
+    void noteSent(const Source& source, const std::string& path, const FileStamp& before, const UploadNotes& notes) {
+        if (RemoteItem sent; source.name.size >= 0 && !m_site.readTime(path, sent)) m_site.noteSecond(path, sent.time);
+        if (notes.unchecked) m_unchecked.push_back({source, path, *notes.unchecked});
+        if (!notes.notKept.empty()) remarks.push_back({path, notes.notKept});
+        if (before != fileStamp(source.file)) remarks.push_back({path, "読み込み中にファイルが変更されました。"});
+        if (path != source.path) m_result.renamed.push_back({source.file, path.substr(1)});
+        ++m_result.files;
+        m_result.bytes += source.bytes();
+        m_result.log += "ok." + codingNote(LastPart(path), m_site.names().codingOfNewNames()) + "\r\n";
+    }
+
     SiteError transfer(const Source& source) {
         std::string path = source.path;
         bool made = false;
@@ -312,16 +337,9 @@ private:
         }
         if (old && old->kind == RemoteItem::Folder) return LocalError(std::make_error_code(std::errc::is_a_directory));
         const RemoteItem listed = old.value_or(RemoteItem{});
-        // Of a link that tells nothing of what has become of the file.
         const bool isLink = old && old->kind == RemoteItem::Link;
-        if (SiteError error = isLink ? m_site.readTime(path, *old) : SiteError{}) return error;
-        bool hasChanged = old && hasChangedSince(source.name, *old, m_site);
-        if (hasChanged) {  // or it was put back after a broken upload
-            if (SiteError error = m_site.readFormerTime(path, *old)) return error;
-            hasChanged = hasChangedSince(source.name, *old, m_site);
-        }
-        const bool isEdit = old && old->kind == RemoteItem::File && source.name.size >= 0;
-        if (SiteError error = isEdit && !hasChanged ? findChangeInMinute(path, hasChanged) : SiteError{}) return error;
+        bool hasChanged = false;
+        if (SiteError error = old ? findChange(source, path, *old, hasChanged) : SiteError{}) return error;
         // An edit would come back beside the page that others have moved, or on another server of the site's name.
         const bool isGone = !old && source.name.size >= 0 && !m_isTargetNew;
         if (hasChanged || isGone) {
@@ -367,14 +385,7 @@ private:
         const FileStamp sent = fileStamp(source.file);
         if (SiteError error = UploadFile(m_site, source.file, path, old, {m_rules, m_progress}, notes)) return error;
         m_owners.try_emplace(key, path);
-        if (RemoteItem sent; source.name.size >= 0 && !m_site.readTime(path, sent)) m_site.noteSecond(path, sent.time);
-        if (notes.unchecked) m_unchecked.push_back({source, path, *notes.unchecked});
-        if (!notes.notKept.empty()) remarks.push_back({path, notes.notKept});
-        if (sent != fileStamp(source.file)) remarks.push_back({path, "読み込み中にファイルが変更されました。"});
-        if (path != source.path) m_result.renamed.push_back({source.file, path.substr(1)});
-        ++m_result.files;
-        m_result.bytes += source.bytes();
-        m_result.log += "ok." + codingNote(LastPart(path), m_site.names().codingOfNewNames()) + "\r\n";
+        noteSent(source, path, sent, notes);
         if (old) return {};
         if (SiteError error = keepMode(source, path)) return error;
         return keepTime(source, path);

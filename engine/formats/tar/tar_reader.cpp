@@ -266,6 +266,25 @@ bool TarReader::next(TarEntry& entry) {
     return false;
 }
 
+// One of the headers that describe the entry behind them. False: it is damaged.
+bool TarReader::readExtra(char flag, int64_t size, bool isFirst, Known& known, bool& hasRecords) {
+    const bool isName = flag == 'L' || flag == 'N' || flag == 'K';
+    std::string text;
+    if (!readText(size, isName ? longestName : longestRecords, text)) return false;
+    if (flag == 'g') {
+        readRecords(text, m_global);
+        if (isFirst) known = m_global;
+    } else if (isName) {
+        (flag == 'K' ? known.target : known.path) = TarText(text);
+        m_broken |= TarText(text).empty();
+    } else {
+        known.sparseNumbers.clear();
+        readRecords(text, known);
+        hasRecords = true;
+    }
+    return true;
+}
+
 TarReader::Found TarReader::find(TarEntry& entry) {
     constexpr uint64_t endMark = 2 * TarBlockSize, longestRecord = 1 << 20;  // that programs fill up with zeros
     constexpr uint64_t recordSize = 20 * TarBlockSize;                       // the usual one: all of an empty archive
@@ -273,7 +292,6 @@ TarReader::Found TarReader::find(TarEntry& entry) {
     Known known = m_global;
     bool hasRecords = false, afterExtra = false, isAttribute = false;
     uint64_t zeros = 0;  // bytes of the end
-    std::string text;
     while (true) {
         const std::string_view block = m_stream.block();
         if (block.empty() && m_stream.passUnreadable()) return Found::Damage;
@@ -306,19 +324,7 @@ TarReader::Found TarReader::find(TarEntry& entry) {
         if (!size || *size < 0 || *size > INT64_MAX / 2) return Found::Damage;
         const char flag = header[156];
         if (flag == 'L' || flag == 'N' || flag == 'K' || flag == 'x' || flag == 'X' || flag == 'g') {
-            const bool isName = flag == 'L' || flag == 'N' || flag == 'K';
-            if (!readText(*size, isName ? longestName : longestRecords, text)) return Found::Damage;
-            if (flag == 'g') {
-                readRecords(text, m_global);
-                if (!afterExtra) known = m_global;
-            } else if (flag == 'x' || flag == 'X') {
-                known.sparseNumbers.clear();
-                readRecords(text, known);
-                hasRecords = true;
-            } else {
-                (flag == 'K' ? known.target : known.path) = TarText(text);
-                m_broken |= TarText(text).empty();
-            }
+            if (!readExtra(flag, *size, !afterExtra, known, hasRecords)) return Found::Damage;
             afterExtra |= flag != 'g';
             continue;
         }

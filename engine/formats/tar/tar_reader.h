@@ -78,6 +78,7 @@ private:
     bool skipRest();
     bool readText(int64_t size, int64_t longest, std::string& text);
     void readRecords(std::string_view records, Known& known);
+    bool readExtra(char flag, int64_t size, bool isFirst, Known& known, bool& hasRecords);
     bool fill(const std::string& header, const Known& known, TarEntry& entry);
     bool readOldSparse(const std::string& header, TarEntry& entry);
     bool readSparseMapAhead(TarEntry& entry);
