@@ -18,6 +18,7 @@
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/fresh_stamp.h"
+#include "common/files/move_file.h"
 #include "common/files/nearby_folder.h"
 #include "common/files/safe_file.h"
 #include "common/look/message_box.h"

@@ -18,6 +18,7 @@
 #include "common/base/users_trash.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
+#include "common/files/move_file.h"
 #include "common/files/safe_file.h"
 #include "common/files/times.h"
 #include "common/files/work_folders.h"

@@ -14,7 +14,7 @@
 #include "app/document/work_archives.h"
 #include "common/files/copy_origin.h"
 #include "common/files/laid_folder.h"
-#include "common/files/safe_file.h"
+#include "common/files/move_file.h"
 #include "common/files/opened_folders.h"
 #include "common/instances/instances.h"
 #include "common/look/message_box.h"

@@ -12,7 +12,7 @@
 #include "common/base/places.h"
 #include "common/files/laid_folder.h"
 #include "common/files/lent_file.h"
-#include "common/files/safe_file.h"
+#include "common/files/move_file.h"
 #include "common/files/work_folders.h"
 #include "common/look/look.h"
 #include "common/settings/profile.h"

@@ -10,6 +10,7 @@
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/fresh_stamp.h"
+#include "common/files/move_file.h"
 #include "common/files/safe_file.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"

@@ -21,7 +21,7 @@
 #include "app/views/entry_names.h"
 #include "common/archives/ftp.h"
 #include "common/files/folders.h"
-#include "common/files/safe_file.h"
+#include "common/files/move_file.h"
 #include "common/files/sqlite_files.h"
 #include "common/look/message_box.h"
 #include "common/look/wayland.h"

@@ -7,7 +7,7 @@
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
 #include "app/security/arc_passwords.h"
-#include "common/files/safe_file.h"
+#include "common/files/move_file.h"
 #include "common/look/message_box.h"
 #include "common/text/names.h"
 

@@ -14,7 +14,7 @@
 #include "common/archives/meant_entry.h"
 #include "common/files/folders.h"
 #include "common/files/in_use.h"
-#include "common/files/safe_file.h"
+#include "common/files/move_file.h"
 #include "common/files/private_folder.h"
 #include "common/files/sqlite_files.h"
 #include "common/look/message_box.h"

@@ -19,6 +19,7 @@
 #include "common/archives/volumes.h"
 #include "common/archives/zip_header_errors.h"
 #include "common/files/disk_names.h"
+#include "common/files/move_file.h"
 #include "common/files/safe_file.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"

@@ -3,7 +3,7 @@
 #include "app/operations/save_as.h"
 #include "common/archives/probe.h"
 #include "common/files/disk_names.h"
-#include "common/files/safe_file.h"
+#include "common/files/move_file.h"
 #include "common/files/times.h"
 #include "common/text/texts.h"
 

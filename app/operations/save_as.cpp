@@ -22,6 +22,7 @@
 #include "common/files/disk_names.h"
 #include "common/files/folded_names.h"
 #include "common/files/fresh_stamp.h"
+#include "common/files/move_file.h"
 #include "common/files/safe_file.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"

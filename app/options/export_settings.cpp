@@ -16,7 +16,6 @@
 #include "common/files/folders.h"
 #include "common/files/nearby_folder.h"
 #include "common/files/rename_over.h"
-#include "common/files/safe_file.h"
 #include "common/files/whole_file.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"

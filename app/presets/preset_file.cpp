@@ -14,6 +14,7 @@
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/ini_file.h"
+#include "common/files/move_file.h"
 #include "common/files/wide_text.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"

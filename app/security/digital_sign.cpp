@@ -3,6 +3,7 @@
 #include <cctype>
 
 #include "common/archives/probe.h"
+#include "common/files/move_file.h"
 #include "common/files/nearby_folder.h"
 #include "common/files/safe_file.h"
 #include "common/process/process.h"

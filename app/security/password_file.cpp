@@ -6,6 +6,7 @@
 #include "common/base/places.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
+#include "common/files/move_file.h"
 #include "common/files/safe_file.h"
 #include "common/files/times.h"
 #include "common/secrets/cipher.h"

@@ -14,6 +14,8 @@
 #include "common/files/file_attribute.h"
 #include "common/files/folders.h"
 #include "common/files/hash.h"
+#include "common/files/move_file.h"
+#include "common/files/safe_file.h"
 #include "common/files/whole_file.h"
 #include "common/files/work_folders.h"
 #include "common/settings/profile.h"

@@ -4,7 +4,7 @@
 #include <system_error>
 
 #include "common/base/descriptor.h"
-#include "common/files/safe_file.h"
+#include "common/files/move_file.h"
 
 // To be called right before a changed archive takes the old one's place, or the old one goes: no other run may cost the
 // user his last backup. With Option/Backup 1 and a name that matches Folders/BackupFilter the old archive is copied to

@@ -5,3 +5,6 @@
 // Sets an extended attribute of an open file. The system refuses that for a file that is read-only, even to its owner:
 // there the file may be written for a moment. False: the disk or the system keeps none.
 bool SetFileAttribute(int file, const char* name, std::string_view value);
+
+// Gives one open file all that the other one has.
+void CopyAttributes(int from, int to);

@@ -14,7 +14,7 @@
 #include "common/files/folders.h"
 #include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
-#include "common/files/safe_file.h"
+#include "common/files/move_file.h"
 #include "common/files/sqlite_files.h"
 #include "common/files/times.h"
 #include "common/files/was_encrypted.h"

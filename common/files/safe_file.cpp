@@ -1,33 +1,26 @@
 #include "common/files/safe_file.h"
 
 #include <fcntl.h>
-#include <linux/fs.h>
 #include <linux/magic.h>
 #include <sys/file.h>
-#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 #include <sys/vfs.h>
-#include <sys/xattr.h>
 
 #include <cerrno>
 #include <cstdio>
 #include <fstream>
-#include <memory>
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "common/base/last_error.h"
 #include "common/files/access_list.h"
 #include "common/files/file_attribute.h"
-#include "common/files/folders.h"
 #include "common/files/fresh_stamp.h"
 #include "common/files/full_disk.h"
 #include "common/files/hash.h"
-#include "common/files/links.h"
 #include "common/files/own_disk.h"
-#include "common/files/rename_over.h"
+#include "common/files/rename_file.h"
 #include "common/files/webdav_folder.h"
 #include "common/files/windows_share.h"
 #include "common/text/path_words.h"
@@ -36,23 +29,13 @@ namespace fs = std::filesystem;
 
 namespace {
 
-bool fail(std::error_code& reason) {
-    reason = lastError();
-    return false;
-}
-
 constexpr std::string_view partBegin = ".kavoro-", partEnd = ".part";
-
-bool isOutsideKernel(const fs::path& path) {
-    struct statfs disk = {};
-    return statfs(path.c_str(), &disk) == 0 && disk.f_type == FUSE_SUPER_MAGIC;
-}
 
 // Shares that are mounted outside the kernel, as by SSHFS or a file manager, know only the locks of their own mount.
 // There another machine's part file would pass for a leftover, so each mount has names of its own.
 std::string ownMount(const fs::path& folder, const struct stat& status) {
     const bool isDevice = major(status.st_dev) != 0;
-    if (isDevice || !isOutsideKernel(folder)) return {};
+    if (isDevice || !IsOutsideKernel(folder)) return {};
     static const std::string machine = [] {
         std::string id;
         std::ifstream("/proc/sys/kernel/random/boot_id") >> id;
@@ -87,17 +70,6 @@ Descriptor makePart(const fs::path& path, mode_t mode, std::error_code& reason) 
     return {};
 }
 
-void copyAttributes(int from, int to) {
-    std::vector<char> names(flistxattr(from, nullptr, 0) > 0 ? 65536 : 0);
-    const ssize_t length = names.empty() ? 0 : flistxattr(from, names.data(), names.size());
-    for (const char* name = names.data(); name < names.data() + std::max<ssize_t>(length, 0);
-         name += std::string_view(name).size() + 1) {
-        std::vector<char> value(65536);
-        const ssize_t size = fgetxattr(from, name, value.data(), value.size());
-        if (size >= 0) SetFileAttribute(to, name, {value.data(), static_cast<size_t>(size)});
-    }
-}
-
 // Owner first: changing it clears bits of the mode.
 void takeOver(int from, int to) {
     struct stat status = {};
@@ -106,64 +78,8 @@ void takeOver(int from, int to) {
     if (!sameOwner && fchown(to, -1, status.st_gid) != 0) errno = 0;  // only root and members of the group may
     TakeAccessList(from, to);
     fchmod(to, status.st_mode & (sameOwner ? 07777 : 0777));
-    copyAttributes(from, to);
+    CopyAttributes(from, to);
     if (!sameOwner) KeepFormerOwners(to, status);
-}
-
-bool copyContents(int from, int to, const CopyWatcher& watcher, std::error_code& reason) {
-    if (ioctl(to, FICLONE, from) == 0) return true;
-    uint64_t done = 0;
-    const auto isStopped = [&](ssize_t count) {
-        done += static_cast<uint64_t>(count);
-        if (!watcher || watcher(done)) return false;
-        reason = std::make_error_code(std::errc::operation_canceled);
-        return true;
-    };
-    // It gives 0 at the end, but also for files that the kernel makes up, and fails between some file systems: reading
-    // goes on where it stopped.
-    constexpr size_t atOnce = 1 << 25;
-    for (ssize_t count = 0; (count = copy_file_range(from, nullptr, to, nullptr, atOnce, 0)) > 0;) {
-        if (isStopped(count)) return false;
-    }
-    constexpr size_t pieceSize = 1 << 18;
-    const auto buffer = std::make_unique_for_overwrite<char[]>(pieceSize);
-    while (true) {
-        const ssize_t count = read(from, buffer.get(), pieceSize);
-        if (count == 0) return true;
-        if (count < 0 && errno == EINTR) continue;
-        if (count < 0) return fail(reason);
-        if (!WriteAll(to, {buffer.get(), static_cast<size_t>(count)}, reason) || isStopped(count)) return false;
-    }
-}
-
-// Some file systems know no rename that keeps an existing target. There an empty file or folder, made only when nothing
-// of that name exists, holds the place. The file is made without opening it: mounted cloud storage would store it a
-// moment after it was closed, in place of what has come there. What cannot make files so leaves a small gap, and so
-// does what cannot replace them.
-bool renameWithoutReplacing(const fs::path& from, const fs::path& to, std::error_code& reason) {
-    if (IsWebDavFolder(from.parent_path())) return RenameInWebDav(from, to) == 0 || fail(reason);
-    if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
-    if (errno != EINVAL && errno != ENOSYS) return fail(reason);
-    struct stat status = {};
-    if (lstat(from.c_str(), &status) != 0) return fail(reason);
-    const bool isFolder = S_ISDIR(status.st_mode);
-    const bool isHeld = (isFolder ? mkdir(to.c_str(), 0700) : mknod(to.c_str(), S_IFREG | 0600, 0)) == 0;
-    if (!isHeld && (isFolder || errno == EEXIST)) return fail(reason);
-    if (!isHeld && IsThere(to)) {
-        reason = std::make_error_code(std::errc::file_exists);
-        return false;
-    }
-    if (rename(from.c_str(), to.c_str()) == 0) return true;
-    fail(reason);
-    // A network may lose the answer of a disk that has done it. Then the name belongs to what was moved.
-    struct statx left = {};
-    const int look = AT_SYMLINK_NOFOLLOW | AT_STATX_FORCE_SYNC;
-    if (!isHeld || statx(AT_FDCWD, from.c_str(), look, STATX_BASIC_STATS, &left) != 0) return false;
-    if ((isFolder ? rmdir(to.c_str()) : unlink(to.c_str())) != 0) return false;
-    // Some SFTP servers let nothing take the place of a file.
-    if (rename(from.c_str(), to.c_str()) != 0) return false;
-    reason.clear();
-    return true;
 }
 
 // Some shares send a file to their server only when that gets another name, and a server that is full or takes no large
@@ -176,7 +92,7 @@ bool sendToShare(const fs::path& part, std::error_code& reason) {
     const UnfinishedNote note(sent);  // sending may take minutes, in which the program can be killed
     unlink(sent.c_str());             // a killed writer's
     if (rename(part.c_str(), sent.c_str()) == 0 && rename(sent.c_str(), part.c_str()) == 0) return true;
-    fail(reason);
+    failWithLastError(reason);
     // The server has no such file: it did not take it.
     if (reason == std::errc::no_such_file_or_directory) reason = std::make_error_code(std::errc::io_error);
     unlink(sent.c_str());  // also when only the server's answer was lost
@@ -188,38 +104,6 @@ bool sendToShare(const fs::path& part, std::error_code& reason) {
 // does nothing but wait.
 void waitForRenames(const fs::path& part) {
     rename(part.c_str(), part.c_str());
-}
-
-bool isOnFat(const fs::path& path) {
-    struct statfs disk = {};
-    if (statfs(path.c_str(), &disk) != 0) return false;
-    return disk.f_type == MSDOS_SUPER_MAGIC || disk.f_type == EXFAT_SUPER_MAGIC;
-}
-
-// FAT frees the place of a replaced file at once, but may write half a minute later where the new one lies: a power cut
-// in between leaves neither. As long as the old one is open nothing is freed. The folder goes first, so that the new
-// file never has two names on the disk, one of which a repair would empty.
-bool replaceFile(const fs::path& from, const fs::path& to, std::error_code& reason, fs::path* stayed) {
-    const Descriptor old(isOnFat(to) ? open(to.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC) : -1);
-    if (RenameOver(from, to, stayed) != 0) return fail(reason);
-    return !old || (FlushFile(from.has_parent_path() ? from.parent_path() : ".", reason) && FlushFile(to, reason));
-}
-
-bool renameTo(const fs::path& from, const fs::path& to, bool replaces, std::error_code& reason,
-              fs::path* stayed = nullptr) {
-    return replaces ? replaceFile(from, to, reason, stayed) : renameWithoutReplacing(from, to, reason);
-}
-
-// Thunar 4.18 drops a name from its window when a file from another folder replaces the one that it shows there, also
-// the empty one that holds a new file's place. The next news of the file brings it back: here that its times were set,
-// to what they are. From shares mounted outside the kernel no such news reaches it.
-void keepInSight(const fs::path& from, const fs::path& to) {
-    struct stat status = {};
-    if (from.parent_path() == to.parent_path() || lstat(to.c_str(), &status) != 0) return;
-    const bool isDevice = major(status.st_dev) != 0;
-    if (!isDevice && isOutsideKernel(to)) return;
-    const timespec times[2] = {status.st_atim, status.st_mtim};
-    utimensat(AT_FDCWD, to.c_str(), times, AT_SYMLINK_NOFOLLOW);
 }
 
 // Why the file that is open no longer has its name: its disk was pulled out, its folder was deleted, or somebody took
@@ -247,7 +131,7 @@ bool WriteAll(int descriptor, std::string_view bytes, std::error_code& reason) {
     while (!bytes.empty()) {
         const ssize_t written = ::write(descriptor, bytes.data(), bytes.size());
         if (written < 0 && errno == EINTR) continue;
-        if (written < 0) return fail(reason);
+        if (written < 0) return failWithLastError(reason);
         bytes.remove_prefix(written);
     }
     return true;
@@ -285,19 +169,19 @@ static bool isFlushed(const Descriptor& file) {
 bool FlushFile(const fs::path& path, std::error_code& reason) {
     reason.clear();
     const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!file || !isFlushed(file)) return fail(reason);
+    if (!file || !isFlushed(file)) return failWithLastError(reason);
     // On FAT the name of a new folder reaches the disk only with the folder above: all follow, up to the disk's root.
     const fs::path lowest = path.has_parent_path() ? path.parent_path() : ".";
     struct stat below = {}, status = {};
     for (Descriptor folder(open(lowest.c_str(), O_RDONLY | O_CLOEXEC)); folder;
          folder.reset(openat(folder.get(), "..", O_RDONLY | O_CLOEXEC))) {
-        if (fstat(folder.get(), &status) != 0) return fail(reason);
+        if (fstat(folder.get(), &status) != 0) return failWithLastError(reason);
         const bool isPastRoot = status.st_dev != below.st_dev || status.st_ino == below.st_ino;
         if (below.st_ino != 0 && isPastRoot) return true;
-        if (!isFlushed(folder)) return fail(reason);
+        if (!isFlushed(folder)) return failWithLastError(reason);
         below = status;
     }
-    return errno == EACCES || fail(reason);  // nobody has just made a folder in one that he may not read
+    return errno == EACCES || failWithLastError(reason);  // nobody has just made a folder in one that he may not read
 }
 
 fs::path PartPath(const fs::path& target) {
@@ -375,13 +259,13 @@ bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush, con
         const Descriptor old(open(m_target.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
         if (old) takeOver(old.get(), m_file.get());
     }
-    if (flush == ToDisk && fsync(m_file.get()) != 0) return fail(reason);
+    if (flush == ToDisk && fsync(m_file.get()) != 0) return failWithLastError(reason);
     if (!HasTakenAll(m_file.get(), reason)) return false;
     if (!IsNamed(m_file.get(), m_part)) {  // what has its name now is not ours
         reason = whyLost(m_file.get(), m_part);
         return false;
     }
-    const bool isSentByName = existing == Replace && isOutsideKernel(m_target) && !IsOnDesktopShare(m_target);
+    const bool isSentByName = existing == Replace && IsOutsideKernel(m_target) && !IsOnDesktopShare(m_target);
     const bool isSent = IsWebDavFolder(m_part.parent_path()) ? SendToWebDav(m_file.get(), m_part, reason)
                         : isSentByName                       ? sendToShare(m_part, reason)
                                                              : true;
@@ -391,7 +275,7 @@ bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush, con
         reason = std::make_error_code(std::errc::operation_canceled);
         return false;
     }
-    if (!renameTo(m_part, m_target, existing == Replace, reason, &m_stayed)) return false;
+    if (!RenameTo(m_part, m_target, existing == Replace, reason, &m_stayed)) return false;
     m_file.reset();
     // A share that a file manager has opened takes the time of an open file, and forgets it when that is closed.
     if (m_times && IsOnDesktopShare(m_target))
@@ -411,93 +295,4 @@ void TakeRightsOfPlace(const fs::path& file, const fs::path& target) {
     takeOver(model, moved.get());
     const bool isProgram = before.st_mode & S_IXUSR;  // as a self-extractor, which would be written as one there, too
     if (isProgram && fstat(moved.get(), &now) == 0) fchmod(moved.get(), now.st_mode | (now.st_mode & 0444) >> 2);
-}
-
-// What another program has put there since the copy began would be lost with the source.
-static bool isChangedSince(const fs::path& source, const struct stat& before) {
-    const FileStamp then = StampOf(before), now = FreshFileStamp(source);
-    return IsThere(source) && !now.hasContentsOf(then);
-}
-
-// A copy goes to the disk at once when something else was there before, or when the source goes afterwards.
-static bool copyRegular(const fs::path& source, const fs::path& target, bool replace, bool sourceGoes,
-                        std::error_code& reason, const CopyWatcher& watcher) {
-    reason.clear();
-    const Descriptor from(open(source.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-    struct stat status = {}, there = {};
-    if (!from || fstat(from.get(), &status) != 0) return fail(reason);
-    if (!S_ISREG(status.st_mode)) {
-        reason =
-            std::make_error_code(S_ISDIR(status.st_mode) ? std::errc::is_a_directory : std::errc::invalid_argument);
-        return false;
-    }
-    const bool replaces = stat(target.c_str(), &there) == 0;
-    if (replaces && there.st_dev == status.st_dev && there.st_ino == status.st_ino) {
-        reason = std::make_error_code(std::errc::file_exists);
-        return false;
-    }
-    if (!replace && IsThere(target)) {
-        reason = std::make_error_code(std::errc::file_exists);
-        return false;
-    }
-    SafeFile file(target, reason);
-    if (!file) return false;
-    // Two mounts may show one folder, as those of the system and of a file manager. There the new file, still empty,
-    // lies beside the source, too: it would take the source's place, and go with it.
-    std::error_code unseen;
-    if (sourceGoes && replaces && source.filename() == target.filename() &&
-        fs::file_size(source.parent_path() / file.path().filename(), unseen) == 0) {
-        reason = std::make_error_code(std::errc::file_exists);
-        return false;
-    }
-    fchmod(file.descriptor(), (status.st_mode & 0777) | 0600);  // nobody else reads a private file while it is copied
-    if (!copyContents(from.get(), file.descriptor(), watcher, reason)) return false;
-    // A disk in a network may tell of an end where only the connection has ended.
-    if (fstat(file.descriptor(), &there) == 0 && there.st_size < status.st_size) {
-        reason = std::make_error_code(std::errc::io_error);
-        return false;
-    }
-    file.keepAttributes();
-    fchmod(file.descriptor(), status.st_mode & 0777);
-    copyAttributes(from.get(), file.descriptor());
-    file.setTimes({status.st_atim, status.st_mtim});
-    const auto mayStay = [&] { return !sourceGoes || !isChangedSince(source, status); };
-    const bool isDone = file.commit(reason, replace ? SafeFile::Replace : SafeFile::Keep,
-                                    sourceGoes || replaces ? SafeFile::ToDisk : SafeFile::Later, mayStay);
-    if (reason == std::errc::operation_canceled) reason = std::make_error_code(std::errc::device_or_resource_busy);
-    return isDone;
-}
-
-bool CopyFile(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason,
-              const CopyWatcher& watcher) {
-    return copyRegular(source, target, replace, false, reason, watcher);
-}
-
-// The new link stands before the old target goes: not every file system takes links.
-bool CopyLink(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason) {
-    const fs::path leadsTo = fs::read_symlink(source, reason), part = PartPath(target);
-    if (reason) return false;
-    unlink(part.c_str());
-    if (!MakeLinkAt(AT_FDCWD, part, leadsTo, reason)) return false;
-    if (renameTo(part, target, replace, reason)) return true;
-    unlink(part.c_str());
-    return false;
-}
-
-bool MoveFile(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason,
-              const CopyWatcher& watcher) {
-    reason.clear();
-    if (renameTo(source, target, replace, reason)) {
-        keepInSight(source, target);
-        return true;
-    }
-    if (reason != std::errc::cross_device_link) return false;
-    struct stat status = {};
-    if (lstat(source.c_str(), &status) != 0) return fail(reason);
-    if (S_ISLNK(status.st_mode)) {
-        if (!CopyLink(source, target, replace, reason)) return false;
-    } else if (!copyRegular(source, target, replace, true, reason, watcher) || !FlushFile(target, reason)) {
-        return false;  // unflushed, a power cut may leave it its hidden name, under which the next start removes it
-    }
-    return unlink(source.c_str()) == 0 || fail(reason);
 }

@@ -56,30 +56,6 @@ std::filesystem::path PartPath(const std::filesystem::path& target);
 // Whether the name is such a one: nothing that a user knows of.
 bool IsPartFile(std::string_view path);
 
-// Learns how many bytes have been copied. Its false stops the copy (operation_canceled), of which nothing stays.
-using CopyWatcher = std::function<bool(uint64_t bytes)>;
-
-// Keeps mode, times and extended attributes. Onto itself it is refused. Links are followed.
-bool CopyFile(const std::filesystem::path& source, const std::filesystem::path& target, bool replace,
-              std::error_code& reason, const CopyWatcher& watcher = {});
-inline bool CopyFile(const std::filesystem::path& source, const std::filesystem::path& target,
-                     std::error_code& reason) {
-    return CopyFile(source, target, true, reason);
-}
-
-// A symbolic link as itself.
-bool CopyLink(const std::filesystem::path& source, const std::filesystem::path& target, bool replace,
-              std::error_code& reason);
-
-// One rename; across file systems a copy and then the removal of the source. One that somebody changes meanwhile stays,
-// and there is no copy (device_or_resource_busy).
-bool MoveFile(const std::filesystem::path& source, const std::filesystem::path& target, bool replace,
-              std::error_code& reason, const CopyWatcher& watcher = {});
-inline bool MoveFile(const std::filesystem::path& source, const std::filesystem::path& target,
-                     std::error_code& reason) {
-    return MoveFile(source, target, true, reason);
-}
-
 // Where a link leads, also when nothing is there yet; any other path as it is. For a MoveFile that brings a file its
 // new contents: the user's link to a file on another disk keeps being one.
 std::filesystem::path BehindLinks(std::filesystem::path path);

@@ -27,6 +27,7 @@
 
 #include "common/files/clean_work_folders.h"
 #include "common/files/folders.h"
+#include "common/files/move_file.h"
 #include "common/testing/folder_test.h"
 #include "common/testing/pretended_disk.h"
 #include "common/testing/refused_call.h"

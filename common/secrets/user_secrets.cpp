@@ -2,7 +2,7 @@
 
 #include "common/base/places.h"
 #include "common/files/folders.h"
-#include "common/files/safe_file.h"
+#include "common/files/move_file.h"
 #include "common/secrets/cipher.h"
 #include "common/secrets/keyring.h"
 #include "common/secrets/private_file.h"

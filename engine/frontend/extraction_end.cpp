@@ -11,6 +11,7 @@
 #include <map>
 
 #include "common/files/links.h"
+#include "common/files/move_file.h"
 #include "common/files/rename_over.h"
 #include "common/files/safe_file.h"
 #include "common/files/webdav_folder.h"

@@ -7,7 +7,7 @@
 
 #include "common/archives/probe.h"
 #include "common/desktop/dialogs/side_program.h"
-#include "common/files/safe_file.h"
+#include "common/files/move_file.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/modules/outside_libraries.h"

@@ -8,8 +8,8 @@
 
 #include "common/base/places.h"
 #include "common/files/folders.h"
+#include "common/files/move_file.h"
 #include "common/files/private_folder.h"
-#include "common/files/safe_file.h"
 #include "common/modules/outside_libraries.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"

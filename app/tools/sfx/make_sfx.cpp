@@ -14,6 +14,7 @@
 #include "app/tools/sign/sign_file.h"
 #include "common/archives/program_file.h"
 #include "common/files/fresh_stamp.h"
+#include "common/files/move_file.h"
 #include "common/files/nearby_folder.h"
 #include "common/files/safe_file.h"
 #include "common/files/write_into.h"

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "common/files/folders.h"
+#include "common/files/move_file.h"
 #include "common/files/nearby_folder.h"
 #include "common/files/safe_file.h"
 #include "common/text/texts.h"
