@@ -94,9 +94,9 @@ private:
             return m_last.reset();
         }
         // Of a damaged block zstd gives nothing.
-        const bool gaveNonsense = m_archive.isMangled() && StreamCodingOf(m_archive.kind()) != StreamCoding::Zstd;
-        const bool breaksOff = !isEntryNext && ((m_reader.lacksEnd() && gaveNonsense) ||
-                                                (m_reader.endsInZeros() && m_archive.hasLostTail()));
+        const bool givesNonsense = StreamCodingOf(m_archive.kind()) != StreamCoding::Zstd;
+        const bool breaksOff = !isEntryNext && ((m_reader.lacksEnd() && givesNonsense && m_archive.isMangled()) ||
+                                                ((m_reader.endsInZeros() || givesNonsense) && m_archive.hasLostTail()));
         if (m_reader.passedDamage() && !m_isIntact) m_isIntact = isSound();
         if (breaksOff || (m_reader.passedDamage() && !*m_isIntact))
             m_last->damaged(damagedText, damagedMark);
