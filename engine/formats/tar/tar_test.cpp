@@ -479,6 +479,19 @@ TEST_F(Tar, AnEndBehindAnEntryIsToldUnlessItIsProved) {
     }
 }
 
+// A download that got its full size first and then broke off within "b".
+TEST_F(Tar, AFileThatGoesOverIntoALongTailOfZerosIsNamed) {
+    constexpr int length = 4 * TarBlockSize;
+    std::ofstream(folder / "a.tar") << header('0', "a", 3) << data("abc") << header('0', "b", length) << data("abc");
+    std::filesystem::resize_file(folder / "a.tar", 2 << 20);
+    for (const char letter : {'t', 'x'}) {
+        EXPECT_EQ(run(letter, folder / "a.tar"), ArcDamaged) << letter;
+        ASSERT_EQ(result.failures.size(), 2u) << letter;
+        EXPECT_EQ(result.failures[0].path, "b") << letter;
+    }
+    EXPECT_EQ(treeOf(out, false).size(), 2u) << "the zeros may be its own";
+}
+
 // As after a crash, or on a stick that was pulled out too early.
 TEST_F(Tar, AFileOfZerosHasLostItsContents) {
     constexpr int emptyArchive = 10240;
