@@ -37,6 +37,7 @@ public:
         if (!m_sink.begin()) return ArcFailed;
         if (m_archive.isPacked()) m_sink.replaceWhenSound([this] { return isSound(); });
         TarEntry entry;
+        std::string last;
         while (!m_run.cancelled()) {
             const bool isThere = m_reader.next(entry);
             settleLast(isThere);
@@ -49,6 +50,7 @@ public:
             if (isHidden || !m_selection.wants(path, entry.index)) continue;
             m_run.item(path);
             take(m_reader, entry, path, entry.type != TarEntry::Folder && m_sink.expect(path));
+            last = path;
         }
         const bool sound = m_archive.finish(m_reader);
         m_isRead = true;
@@ -67,6 +69,10 @@ public:
         if (!m_linksAlone.empty()) readForLinks();
         m_sink.finish();
         ReportNotFound(m_run, m_selection.notFound());
+        if (m_reader.breaksOffInZeros() && m_archive.kind() == TarArchiveKind::Tar) {
+            m_run.failed(last, damagedText);  // it stays: nothing proves that the zeros aren't its own
+            return TarDamaged(m_run, m_archive.trouble(&m_reader));
+        }
         const int outcome = m_run.outcome();
         // The check of a packed one has shown that nothing is missing.
         if (outcome != ArcDone || !m_reader.lacksEnd() || m_archive.kind() != TarArchiveKind::Tar) return outcome;
@@ -94,9 +100,9 @@ private:
             return m_last.reset();
         }
         // Of a damaged block zstd gives nothing.
-        const bool gaveNonsense = m_archive.isMangled() && StreamCodingOf(m_archive.kind()) != StreamCoding::Zstd;
-        const bool breaksOff = !isEntryNext && ((m_reader.lacksEnd() && gaveNonsense) ||
-                                                (m_reader.endsInZeros() && m_archive.hasLostTail()));
+        const bool givesNonsense = StreamCodingOf(m_archive.kind()) != StreamCoding::Zstd;
+        const bool breaksOff = !isEntryNext && ((m_reader.lacksEnd() && givesNonsense && m_archive.isMangled()) ||
+                                                ((m_reader.endsInZeros() || givesNonsense) && m_archive.hasLostTail()));
         if (m_reader.passedDamage() && !m_isIntact) m_isIntact = isSound();
         if (breaksOff || (m_reader.passedDamage() && !*m_isIntact))
             m_last->damaged(damagedText, damagedMark);

@@ -184,7 +184,7 @@ std::string TarArchive::trouble(const TarReader* reader) const {
     const bool endsEarly = reader && (reader->endsEarly() || reader->lacksEnd());
     const std::string reason = m_decoder ? m_decoder->trouble() : m_bytes->trouble();
     // The failures name only the entry at the damage. What stood behind it has no name any more.
-    const bool hasLostMore = endsEarly || (reader && reader->endsInZeros() && hasLostTail());
+    const bool hasLostMore = endsEarly || (reader && hasLostTail());
     if (!reason.empty())
         return reason + (hasLostMore ? "\nこの後ろに、ほかにも失われた項目があるかもしれません。" : "");
     if (!endsEarly && !m_isLaterVolume) return GetText(Str::ArchiveIsBroken);

@@ -60,6 +60,7 @@ FileTime creationTimeIn(std::string_view header) {
 }  // namespace
 
 bool TarReader::skipRest() {
+    if (m_left) m_dataEndInZeros = false;
     const auto length = static_cast<uint64_t>(m_left + m_padding);
     m_left = m_padding = 0;
     return m_stream.skip(length) || cut();
@@ -69,6 +70,8 @@ std::string_view TarReader::contents() {
     if (m_left == 0) return {};
     const std::string_view part = m_stream.some(static_cast<uint64_t>(m_left));
     m_left -= static_cast<int64_t>(part.size());
+    const std::string_view end = part.substr(part.size() - std::min(part.size(), TarBlockSize));
+    m_dataEndInZeros = isZero(end) && (end.size() == TarBlockSize || m_dataEndInZeros);
     return part;
 }
 
@@ -311,6 +314,7 @@ TarReader::Found TarReader::find(TarEntry& entry) {
             if (!block.empty() || afterExtra) cut();
             m_lacksEnd = zeros == 0 || zeros > longestRecord;
             m_endsInZeros = zeros >= endMark;
+            m_breaksOffInZeros = zeros > longestRecord && m_dataEndInZeros;
             return Found::Nothing;
         }
         if (zeros && m_stream.repeatsRecord(m_stream.position() - TarBlockSize)) {
@@ -319,6 +323,7 @@ TarReader::Found TarReader::find(TarEntry& entry) {
         }
         m_broken |= zeros != 0;
         if (!TarChecksumIsRight(block)) return Found::Damage;
+        m_dataEndInZeros = false;
         const std::string header(block);
         const std::optional<int64_t> size = TarNumber(fieldOf(header, 124, 12));
         if (!size || *size < 0 || *size > INT64_MAX / 2) return Found::Damage;

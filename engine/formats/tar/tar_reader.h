@@ -62,6 +62,9 @@ public:
     bool isSoundToEnd() const { return m_isSoundToEnd; }
     // Zeros as in an end mark came last, however many.
     bool endsInZeros() const { return m_endsInZeros; }
+    // More zeros than any end mark has follow a file whose own contents, read to their end, end in zeros: it was lost
+    // there already, as in a download that got its full size first.
+    bool breaksOffInZeros() const { return m_breaksOffInZeros; }
 
 private:
     // What extended headers say of an entry.
@@ -99,7 +102,8 @@ private:
     int64_t m_left = 0, m_padding = 0;  // of the entry's data
     uint32_t m_count = 0;
     bool m_broken = false, m_ended = false, m_isCut = false, m_lacksEnd = false, m_passedDamage = false,
-         m_isSoundToEnd = false, m_endsInZeros = false;
+         m_isSoundToEnd = false, m_endsInZeros = false, m_breaksOffInZeros = false;
+    bool m_dataEndInZeros = false;  // a whole block of them, in what was read last of an entry
 };
 
 template <typename Write, typename Hole>

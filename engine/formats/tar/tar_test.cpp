@@ -8,6 +8,7 @@
 #include <fstream>
 #include <iterator>
 #include <map>
+#include <random>
 
 #include "common/archives/bytes.h"
 #include "common/settings/profile.h"
@@ -356,6 +357,30 @@ TEST_F(Tar, OfAFileWithALostTailNothingIsKept) {
     EXPECT_TRUE(contentsOf(out / "a") == contentsOf(source / "a"));
 }
 
+// What cannot be compressed is stored as it is. A decoder then gives zeros up to the end of "b", too, but no end of an
+// archive behind them.
+TEST_F(Tar, ALastFileWithALostTailIsNamed) {
+    constexpr size_t length = 200'000;
+    std::minstd_rand random;
+    for (const char* name : {"a", "b"}) {
+        std::string contents(length, 0);
+        for (char& each : contents) each = static_cast<char>(random() >> 16);
+        std::ofstream(source / name, std::ios::binary) << contents;
+    }
+    shell("cd source && tar -czf ../a.tar.gz a b");
+    const std::string whole = contentsOf(folder / "a.tar.gz");
+    for (const size_t percent : {55, 75, 99}) {
+        const size_t kept = whole.size() * percent / 100;
+        std::ofstream(folder / "a.tar.gz", std::ios::binary)
+            << whole.substr(0, kept) << std::string(whole.size() - kept, '\0');
+        emptyOut();
+        EXPECT_EQ(run('x', folder / "a.tar.gz"), ArcDamaged) << percent;
+        ASSERT_FALSE(result.failures.empty()) << percent;
+        EXPECT_EQ(result.failures[0].path, "b") << percent;
+        EXPECT_EQ(treeOf(out, false).size(), 1u) << percent;
+    }
+}
+
 // Changed bytes come out of most decoders before the check that tells of them.
 TEST_F(Tar, DamagedDataReplaceNoOlderFile) {
     shell(
@@ -452,6 +477,19 @@ TEST_F(Tar, AnEndBehindAnEntryIsToldUnlessItIsProved) {
         std::filesystem::resize_file(folder / "a.tar", size);  // as a download that has come in part
         EXPECT_EQ(run('t', folder / "a.tar"), code) << size;
     }
+}
+
+// A download that got its full size first and then broke off within "b".
+TEST_F(Tar, AFileThatGoesOverIntoALongTailOfZerosIsNamed) {
+    constexpr int length = 4 * TarBlockSize;
+    std::ofstream(folder / "a.tar") << header('0', "a", 3) << data("abc") << header('0', "b", length) << data("abc");
+    std::filesystem::resize_file(folder / "a.tar", 2 << 20);
+    for (const char letter : {'t', 'x'}) {
+        EXPECT_EQ(run(letter, folder / "a.tar"), ArcDamaged) << letter;
+        ASSERT_EQ(result.failures.size(), 2u) << letter;
+        EXPECT_EQ(result.failures[0].path, "b") << letter;
+    }
+    EXPECT_EQ(treeOf(out, false).size(), 2u) << "the zeros may be its own";
 }
 
 // As after a crash, or on a stick that was pulled out too early.
