@@ -385,6 +385,17 @@ std::optional<FileTime> Site::secondOf(const std::string& path) const {
     return known == m_seconds.end() ? std::nullopt : std::optional(known->second);
 }
 
+void Site::noteMoved(const std::string& path, const std::string& target) {
+    std::map<std::string, FileTime> moved;
+    std::erase_if(m_seconds, [&](const auto& known) {
+        const bool goes = IsRemoteWithin(known.first, path);
+        if (goes) moved[target + known.first.substr(path.size())] = known.second;
+        return goes || known.first == target;
+    });
+    moved.merge(m_seconds);
+    m_seconds = std::move(moved);
+}
+
 void Site::forget(const std::string& folder) {
     m_listed.erase(folder);
 }

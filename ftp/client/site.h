@@ -78,6 +78,8 @@ public:
     // kept between commands. NoTime: what is known is of an older state.
     void noteSecond(const std::string& path, FileTime exact);
     std::optional<FileTime> secondOf(const std::string& path) const;
+    // The user has given an item this name. What was known of its files holds for them there.
+    void noteMoved(const std::string& path, const std::string& target);
 
     void forget(const std::string& folder);  // its next listing comes from the server
 

@@ -164,8 +164,10 @@ void DeleteItems(Site& site, const ArcCommand& command, ArcResult& result) {
 void MoveItems(Site& site, const ArcCommand& command, ArcResult& result) {
     forEachName(command.names, result, [&](size_t at) {
         if (at >= command.targets.size()) return LocalError(std::make_error_code(std::errc::invalid_argument));
-        return move(site, RemotePath(command.names[at].path), RemotePath(command.targets[at]),
-                    command.overwrite == Overwrite::All);
+        const std::string path = RemotePath(command.names[at].path), target = RemotePath(command.targets[at]);
+        const SiteError error = move(site, path, target, command.overwrite == Overwrite::All);
+        if (!error) site.noteMoved(path, target);
+        return error;
     });
 }
 

@@ -102,6 +102,18 @@ protected:
         person.agrees = false;
         upload(std::vector{edited}, Overwrite::All);
     }
+    // The same for a copy of what the list shows now. Returns what the page holds then.
+    std::string putBackAsListed(const std::string& name, const std::string& bytes) {
+        write(folder / name, bytes);
+        std::vector<ListedEntry> entries;
+        EXPECT_EQ(connect().line(), "");
+        EXPECT_EQ(ListRemoteFolder(site, server->path(), entries).line(), "");
+        for (const ListedEntry& listed : entries) {
+            if (listed.item.name == name)
+                putBack({.path = name, .size = listed.item.size, .writeTime = listed.item.time});
+        }
+        return read(server->folder / name);
+    }
 
     SiteError upload(const std::string& name, const std::string& bytes) {
         write(folder / "source", bytes);
@@ -609,15 +621,7 @@ TEST_F(Sites, WhoPutsAnEditBackIsAskedAboutChangesInTheSameMinute) {
         server->put("page", bytes);
         fs::last_write_time(server->folder / "page", minute + std::chrono::seconds(second));
     };
-    const auto store = [&](const char* bytes) {
-        write(folder / "page", bytes);
-        std::vector<ListedEntry> entries;
-        EXPECT_EQ(connect().line(), "");
-        EXPECT_EQ(ListRemoteFolder(site, server->path(), entries).line(), "");
-        const RemoteItem listed = entries.at(0).item;
-        putBack({.path = "page", .size = listed.size, .writeTime = listed.time});
-        return read(server->folder / "page");
-    };
+    const auto store = [&](const char* bytes) { return putBackAsListed("page", bytes); };
     change("980", 10);
     run(DownloadItems, {"page"});
     change("970", 40);
@@ -639,6 +643,24 @@ TEST_F(Sites, WhoPutsAnEditBackIsAskedAboutChangesInTheSameMinute) {
         run(DownloadItems, {"page"}, {.overwrite = Overwrite::All});
     }
     EXPECT_EQ(store("900"), "900");
+}
+
+// A draft goes live while its editor is still open.
+TEST_F(Sites, WhatIsKnownOfAPageGoesWithItToItsNewName) {
+    start("pyftpdlib");
+    const auto minute = std::chrono::floor<std::chrono::minutes>(fs::file_time_type::clock::now());
+    const auto change = [&](const char* name, const char* bytes, int secondsBefore) {
+        server->put(name, bytes);
+        fs::last_write_time(server->folder / name, minute - std::chrono::seconds(secondsBefore));
+    };
+    change("index", "2026", 50);
+    change("draft", "2027", 20);
+    run(DownloadItems, {"index", "draft"});
+    run(MoveItems, {"index"}, {.targets = {"old"}});
+    run(MoveItems, {"draft"}, {.targets = {"index"}});
+    EXPECT_EQ(putBackAsListed("index", "mine"), "mine");
+    change("old", "1999", 30);
+    EXPECT_EQ(putBackAsListed("old", "mine"), "1999") << "others have changed it since";
 }
 
 TEST_F(Sites, JapaneseNamesAreRightInEveryCoding) {
