@@ -632,6 +632,33 @@ TEST_F(Changes, AnOpenArchiveBelongsToTheOneIntoWhichItsEntryWasMoved) {
     }
 }
 
+TEST_F(Changes, AnArchiveGoesIntoAnotherOneWithWhatWasEditedInIt) {
+    const std::string inner = makeArchive("in/case", zip);
+    TabData& from = open(inner);
+    document.selectTab(from);
+    const std::string copy = OpenedCopies(document, {from.entries->find("readme")}).at(0);
+    TabData& to = open(makeArchive("year", zip));
+    document.selectTab(to);
+    const auto hasEdit = [&](const std::string& entry, const std::string& text) {
+        const std::string command = "cd '" + folder.string() + "' && unzip -p year.zip " + entry +
+                                    " > back.zip && unzip -p back.zip readme | grep -qx '" + text + "'";
+        return std::system(command.c_str()) == 0;
+    };
+    std::ofstream(copy) << "edited";
+    {
+        const ScriptedUser user({{Button::Cancel}});
+        EXPECT_FALSE(take(to, "", {inner}, true));
+        EXPECT_EQ(to.entries->find("case.zip"), ArcEntryMap::None);
+    }
+    const ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    EXPECT_TRUE(take(to, "", {inner}, false)) << "also what he has put off";
+    EXPECT_TRUE(hasEdit("case.zip", "edited"));
+    std::ofstream(copy) << "edited again";
+    EXPECT_TRUE(take(to, "", {folder / "in"}, false));
+    EXPECT_TRUE(hasEdit("in/case.zip", "edited again"));
+    EXPECT_EQ(user.said.size(), 2u);
+}
+
 // Sticks and shares may have no trash, as this disk has none: the user is asked.
 TEST_F(Changes, WhatComesIntoAFolderDuringTheQuestionAboutItsDeletionStays) {
     const fs::path moved = "/dev/shm/kavoro-" + std::to_string(getpid());

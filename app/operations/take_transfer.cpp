@@ -22,6 +22,7 @@
 #include "app/operations/show_stored.h"
 #include "app/operations/store_files.h"
 #include "app/operations/transfer_data.h"
+#include "app/operations/write_back.h"
 #include "app/security/arc_passwords.h"
 #include "common/files/folders.h"
 #include "common/files/fresh_stamp.h"
@@ -112,7 +113,21 @@ bool keepsSecret(const TabData& tab, const Transfer& transfer, QWidget* owner, A
     return true;
 }
 
+// An archive among the files may be open in another tab, where nobody has been asked yet about what was edited in it.
+// It would go in without that. False: the user cancelled.
+bool putBackIntoFiles(CKAVORODoc& document, const Transfer& transfer) {
+    const std::shared_ptr<TabData> target = transfer.target.tab->shared_from_this();
+    const std::vector<std::shared_ptr<TabData>> tabs = document.tabs();
+    for (const auto& tab : tabs) {
+        const auto holdsIt = [&](const std::string& file) { return IsWithin(tab->path, file); };
+        if (tab == target || !document.findTab(tab) || std::ranges::none_of(transfer.files, holdsIt)) continue;
+        if (!WriteBackOpenedItems(document, *tab, WriteBackWhen::GivingAway)) return false;
+    }
+    return document.findTab(target);
+}
+
 bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
+    if (!putBackIntoFiles(document, transfer)) return false;
     RunningOperation running(document, OperationKind::Add);
     if (!running) return false;
     TabData& tab = *transfer.target.tab;
