@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <filesystem>
 
 #include "app/archiver/arc.h"
@@ -5,6 +6,7 @@
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/text/names.h"
 #include "common/text/path_words.h"
 
 namespace {
@@ -12,6 +14,14 @@ constexpr int64_t NoDoubledFolder = 1, NoFolderForOne = 2;           // NotMakeD
 constexpr int64_t DoubledUnasked = 0xFFFF, OneUnasked = 0xFFFF0000;  // NotAskMkDblDirMsg
 
 }  // namespace
+
+bool HasReceived(const ArcOperation& operation, const std::string& place) {
+    const auto isIt = [&](const std::string& other) {
+        std::error_code unknown;
+        return EqualNoCase(other, place) && std::filesystem::equivalent(other, place, unknown);
+    };
+    return operation.received.contains(place) || std::ranges::any_of(operation.received, isIt);
+}
 
 bool CArc::ResolveExtractFolder(const ArcFile& file, const ArcEntryMap* entries, std::string& folder,
                                 ArcOperation& operation) {
@@ -34,7 +44,7 @@ bool CArc::ResolveExtractFolder(const ArcFile& file, const ArcEntryMap* entries,
         const bool one = exceptions & NoFolderForOne;
         // Without folders, the only items of two archives of one run could take each other's place.
         const std::string item = std::filesystem::path(folder) / SanitizeExtractPath(name, folder).value_or("");
-        if ((doubled || one) && !operation.received.contains(item)) {
+        if ((doubled || one) && !HasReceived(operation, item)) {
             const int64_t unasked = GetProfileInt({"Option", "NotAskMkDblDirMsg"});
             const bool asks = HasDisplay() && !(unasked & (doubled ? DoubledUnasked : OneUnasked));
             int& answer = operation.folderAnswers[doubled];

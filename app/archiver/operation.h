@@ -99,3 +99,6 @@ struct ArcOperation {  // one operation as the user sees it
     std::function<void()> changed;       // called on the window's thread when one of these changed
     std::atomic<bool> cancel = false;    // the one field that workers read
 };
+
+// Whether an archive of the batch has brought that folder or item. Some disks take "A" and "a" for one.
+bool HasReceived(const ArcOperation& operation, const std::string& place);

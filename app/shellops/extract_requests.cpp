@@ -187,7 +187,7 @@ private:
             return MakeArchiveFolderPath(path, placeOf(path), its.choices.withoutNumber.value_or(false));
         };
         const std::string own = ownOf(archive.path);
-        if (!m_operation.received.contains(own)) return its;
+        if (!HasReceived(m_operation, own)) return its;
         std::set<std::string> taken;
         for (const std::string& each : m_archives) taken.insert(ownOf(each));
         its.folderPerArchive = false;

@@ -939,6 +939,25 @@ TEST_F(Requests, WhatIsMadeOfEachItemCanLieBesideIt) {
     EXPECT_EQ(namesIn("two"), (Names{"a", "a.zip", "x.doc", "x.doc.7z"}));
 }
 
+TEST_F(Requests, ArchivesThatDifferOnlyInCaseDoNotMeetOnADiskThatFoldsIt) {
+    // The last two bring such folders of their own.
+    const std::string make =
+        "for place in Roof roof; do mkdir $place; echo $place >$place/today; zip -qj $place.zip $place/today; "
+        "zip -qr from-$place.zip $place; done";
+    ASSERT_EQ(tool({"sh", "-c", make}), 0) << printed;
+    const std::string mount =
+        "exec >/dev/null 2>&1; mkdir -p out; truncate -s 8M disk; mkfs.ntfs -FQq disk && "
+        "lowntfs-3g -o ignore_case disk out";
+    if (tool({"sh", "-c", mount}) != 0) GTEST_SKIP() << "only root can mount a disk";
+    EXPECT_EQ(asScript({"-weh", "/O:all", "out", "Roof.zip", "roof.zip"}), exitDone) << printed;
+    EXPECT_EQ(namesIn("out"), (Names{"roof", "roof (1)"}));
+    EXPECT_EQ(tool({"sh", "-c", "rm -r out/*"}), 0);
+    WriteProfileInt({"Option", "NotMakeDoubleDir"}, 2);  // no folder for a single entry
+    EXPECT_EQ(asScript({"-weh", "/O:all", "out", "from-Roof.zip", "from-roof.zip"}), exitDone) << printed;
+    EXPECT_EQ(namesIn("out"), (Names{"from-roof", "roof"}));
+    EXPECT_EQ(tool({"umount", "out"}), 0);
+}
+
 TEST_F(Requests, ArchivesThatDifferInTheirEndingsDoNotMeet) {
     ASSERT_EQ(tool({"7z", "a", "a.7z", "notes.txt"}) + tool({"7z", "a", "a.zip", "notes.txt"}), 0);
     EXPECT_EQ(asScript({"-weh", "out", "a.7z", "a.zip"}), exitDone) << printed;

@@ -80,6 +80,7 @@ Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& fol
         return Existing::Replace;
     }
     const bool isOtherEntry = hasArrived(path), byRule = m_overwrite != Overwrite::Ask;
+    const bool isShared = isOtherEntry || hasStayedOut(item, path);
     const Existing decision = decide(item, folder, there, path, name);
     // An answer is for what the user was told of, not for what somebody has saved there meanwhile: judge that anew.
     struct stat now {};
@@ -87,8 +88,8 @@ Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& fol
         fstatat(folder->get(), name.c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0 &&
         !StampOf(now).hasContentsOf(StampOf(there)))
         return Existing::OtherName;
-    if (!isOtherEntry || m_run.cancelled() || decision == Existing::OtherName) return decision;
-    if (decision == Existing::Replace) {
+    if (!isShared || m_run.cancelled() || decision == Existing::OtherName) return decision;
+    if (isOtherEntry && decision == Existing::Replace) {
         m_run.gaveWay(static_cast<uint64_t>(there.st_size));
         m_run.skipped();
     }
@@ -115,6 +116,7 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
             S_ISREG(there.st_mode) && there.st_size == item.size &&
             (HasStoredTime(WriteTimeOf(there), item.writeTime, item.timeKind) || hasRoundedTime(there, item));
         (isSame ? m_kept : m_left).insert(path);
+        m_written.leave(path, item.index, item.ownName());
         return Existing::Skip;
     };
     Overwrite rule = m_overwrite;
@@ -185,6 +187,15 @@ bool Extraction::hasArrived(const std::string& path, uint32_t before) {
     const std::lock_guard hold(m_lock);
     const WrittenFiles::File* file = m_written.find(path);
     return file && file->isThere && file->index <= before;
+}
+
+// Whether another entry for this place came before and left there what it found, which may be its own file from the
+// last extraction.
+bool Extraction::hasStayedOut(const OutputItem& item, const std::string& path) {
+    const std::lock_guard hold(m_lock);
+    const WrittenFiles::File* file = m_written.find(path);
+    if (!file || file->isThere || file->entry == 0 || file->index == item.index) return false;
+    return m_meaning == SamePath::Rivals || !m_written.isOf(*file, item.ownName());
 }
 
 // What stands there is what the same file was earlier in the archive.

@@ -1415,6 +1415,36 @@ TEST_F(ExtractionTest, SameNamesFromSeveralFoldersAreNotLostSilently) {
     EXPECT_EQ(contents("photo (1).jpg"), "2020/photo.jpg");
 }
 
+// As when each evening's archive goes onto a stick that takes "A" and "a" for one name.
+TEST_F(ExtractionTest, WhoSharesAPlaceWithAnotherEntryIsNamedInEachRun) {
+    constexpr FileTime monday = 1'791'000'000'000'000'000, day = 86'400'000'000'000;
+    const auto extractAgain = [&](SamePath meaning, const std::vector<std::string>& paths) {
+        result = {};
+        EngineRun run(command, &host, result);
+        Extraction extraction(run, {}, meaning);
+        std::vector<OutputItem> items;
+        for (const std::string& path : paths) {
+            const auto index = static_cast<uint32_t>(items.size());
+            items.push_back({.path = path, .index = index, .size = 1, .writeTime = monday + index * day});
+            items.back().comesAgain = extraction.expect(path);
+        }
+        for (const OutputItem& item : items) extraction.store(item, std::to_string(item.index));
+        extraction.finish();
+        return result.failures.size();
+    };
+    command.switches = {"-j"};
+    for (const Overwrite rule : {Overwrite::Newer, Overwrite::Skip}) {
+        SCOPED_TRACE(static_cast<int>(rule));
+        command.overwrite = rule;
+        fs::remove(folder / "today");
+        EXPECT_EQ(extractAgain(SamePath::Rivals, {"roof/today"}), 0u);
+        for (int evening = 0; evening < 2; ++evening)
+            EXPECT_EQ(extractAgain(SamePath::Rivals, {"roof/today", "garden/today"}), 1u);
+        EXPECT_EQ(contents("today"), rule == Overwrite::Newer ? "1" : "0");
+        EXPECT_EQ(extractAgain(SamePath::NewerState, {"roof/today", "roof/today"}), 0u) << "states of one file";
+    }
+}
+
 TEST_F(ExtractionTest, AFileThatAppearsMeanwhileIsJudgedLikeAnOlderOne) {
     for (const Overwrite rule : {Overwrite::Ask, Overwrite::Skip, Overwrite::Rename}) {
         command.overwrite = rule;

@@ -16,13 +16,18 @@ public:
     struct File {
         uint32_t index = 0;        // place of its entry in the archive
         uint32_t isThere : 1 = 0;  // under its final name
-        uint32_t entry : 31 = 0;   // digest of the path that the archive has for it
+        uint32_t entry : 31 = 0;   // digest of the path that the archive has for it; 0 until it has come
     };
 
     void ignoreCase() { m_foldsCase = true; }  // before the first path: the disk takes "A" and "a" for one
     bool insert(std::string_view path) { return m_files.try_emplace(digest(path)).second; }  // false: it is known
     void put(std::string_view path, uint32_t index, std::string_view entryPath, bool isThere) {
         m_files[digest(path)] = {index, isThere, entryDigest(entryPath)};
+    }
+    // What was at that path before has stayed there, and the entry stayed out.
+    void leave(std::string_view path, uint32_t index, std::string_view entryPath) {
+        File& file = m_files[digest(path)];
+        if (!file.isThere) file = {index, false, entryDigest(entryPath)};
     }
     void forget(std::string_view path) { m_files.erase(digest(path)); }
     bool isOf(const File& file, std::string_view entryPath) const { return file.entry == entryDigest(entryPath); }
