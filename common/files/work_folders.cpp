@@ -295,6 +295,7 @@ std::vector<fs::path> savedAbove(const fs::path& folder, bool& isAll) {
 }
 
 constexpr const char* archiveAttribute = "user.kavoro.opened-from";
+constexpr const char* pathAttribute = "user.kavoro.archive";
 
 // An attribute of the copy's folder, since many editors replace the file that they save. Its name may be no longer than
 // that of a file, which would leave no room for a long one.
@@ -303,7 +304,7 @@ std::string entryAttribute(const fs::path& copy) {
 }
 
 std::string attributeOf(const fs::path& folder, const std::string& attribute) {
-    char value[2 * NAME_MAX + 1];  // the names of an archive and an entry
+    char value[PATH_MAX];
     const ssize_t length = getxattr(folder.c_str(), attribute.c_str(), value, sizeof value);
     return length > 0 ? std::string(value, static_cast<size_t>(length)) : std::string();
 }
@@ -485,9 +486,11 @@ fs::path GetUniqueTempPath(std::string_view purpose, const std::string& name, st
     return reason ? fs::path() : folder / name;
 }
 
-void NameArchiveOf(const fs::path& folder, const std::string& archive) {
+void NameArchiveOf(const fs::path& folder, const std::string& archive, const std::string& path) {
     const Descriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (opened) SetFileAttribute(opened.get(), archiveAttribute, fs::path(archive).filename().native());
+    if (!opened) return;
+    SetFileAttribute(opened.get(), archiveAttribute, fs::path(archive).filename().native());
+    if (!path.empty()) SetFileAttribute(opened.get(), pathAttribute, path);
 }
 
 std::string NamedArchiveOf(const fs::path& folder) {
@@ -612,6 +615,26 @@ void RemoveOwnWorkFolders() {
         }
     }
     runs.end(true);
+}
+
+void MakeCopiesSecret(const fs::path& archive) {
+    std::vector<std::pair<fs::path, fs::path>> opened;  // folders, and their archives
+    for (const fs::path& run : runsIn(defaultPlace())) {
+        for (const fs::path& folder : foldersIn(run)) opened.emplace_back(folder, attributeOf(folder, pathAttribute));
+    }
+    std::vector<fs::path> secret = {archive};
+    for (size_t next = 0; next < secret.size(); ++next) {
+        const fs::path from = secret[next];
+        for (const auto& [folder, source] : opened) {
+            // The name first: another archive may lie on a disk that does not answer.
+            const bool isSame = source.filename() == from.filename() && IsSameFile(source, from);
+            if (!isSame && !source.native().starts_with(from.native() + "/")) continue;
+            for (const fs::path& laid : foldersIn(folder)) {
+                LaidFolder(laid).makeSecret();
+                secret.push_back(laid);
+            }
+        }
+    }
 }
 
 std::vector<fs::path> SecretFolders(Runs runs) {

@@ -21,9 +21,9 @@ std::filesystem::path CreateTempWorkFolder(std::string_view purpose, std::error_
 // A file that does not exist yet, in a folder of its own.
 std::filesystem::path GetUniqueTempPath(std::string_view purpose, const std::string& name, std::error_code& reason);
 
-// The name of the archive from which such a folder gets its files: what has to be rescued is called after both. Not
-// every disk keeps it.
-void NameArchiveOf(const std::filesystem::path& folder, const std::string& archive);
+// The name of the archive from which such a folder gets its files: what has to be rescued is called after both. By its
+// path MakeCopiesSecret finds the folder. Not every disk keeps them.
+void NameArchiveOf(const std::filesystem::path& folder, const std::string& archive, const std::string& path = {});
 std::string NamedArchiveOf(const std::filesystem::path& folder);  // empty: nobody knows
 // The entry of a copy there has got another name or folder, while its program goes on with the file. The former one may
 // be that of another entry by now, as after chapters were numbered anew.
@@ -72,6 +72,10 @@ std::vector<std::filesystem::path> CleanTempWorkFolders(const Cleaning& cleaning
 
 // At the end of the program: of this run's folder only work and lent files stay.
 void RemoveOwnWorkFolders();
+
+// The archive has got a password. What was opened of it before, and of archives inside it, in whichever run, goes with
+// the last window from now on.
+void MakeCopiesSecret(const std::filesystem::path& archive);
 
 // LaidFolders with files from encrypted archives that runs have left which are gone, and this one's.
 enum class Runs { Dead, DeadAndOwn };
