@@ -75,7 +75,7 @@ void ClosedCopies::takeBack(TabData& tab, const std::string& placeInside) {
     for (const std::string& folder : left.folders()) AdoptOpenedFolder(folder);
     std::erase_if(left.items, [](const OpenedItem& item) { return !IsThere(item.file); });
     tab.workFolder = std::move(left.folder);
-    if (!tab.workFolder.empty()) NameArchiveOf(tab.workFolder, tab.path);  // it may have got another name meanwhile
+    if (!tab.workFolder.empty()) NameArchiveOf(tab.workFolder, tab.path, tab.path);  // it may have been renamed
     tab.openedItems = std::move(left.items);
     // There are more when the archive was open in two tabs, since one was saved over the other.
     TabData twin;

@@ -156,7 +156,7 @@ void CKAVORODoc::showMoved(TabData& tab, const std::string& path) {
     tab.isNew = false;
     tab.isFromSecret &= IsWorkCopy(path);  // else the user has saved it readable
     tab.stamp = {};
-    if (!tab.workFolder.empty()) NameArchiveOf(tab.workFolder, tab.title);  // what is edited there goes into this one
+    if (!tab.workFolder.empty()) NameArchiveOf(tab.workFolder, tab.title, path);  // what is edited there goes into it
 }
 
 bool CKAVORODoc::startNewArchive(TabData& tab, ArchiveTypeCode type, const std::string& name) {

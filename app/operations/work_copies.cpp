@@ -233,7 +233,7 @@ std::string NewLaidFolder(TabData& tab, std::error_code& reason) {
     reason.clear();
     if (tab.workFolder.empty() || !IsThere(tab.workFolder)) {
         tab.workFolder = CreateTempWorkFolder("opened", reason);
-        NameArchiveOf(tab.workFolder, tab.title);
+        NameArchiveOf(tab.workFolder, tab.title, tab.path);
     }
     if (reason) return {};
     // A copy that nobody wanted is gone, but still noted: another one in its place would count as its edit.

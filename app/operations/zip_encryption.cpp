@@ -9,6 +9,7 @@
 #include "app/security/password_dialog.h"
 #include "app/views/entry_names.h"
 #include "app/views/thumbnail_batch.h"
+#include "common/files/clean_work_folders.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 
@@ -24,7 +25,10 @@ bool decrypt(TabData& tab, RunningOperation& running) {
 
 ArcResult runEncryption(const ArcCommand& command, ArcOperation& operation) {
     const ArcResult result = GetArc().Command(command, operation);
-    RunOnWorker(ForgetThumbnails);  // whoever may not open the pictures may not see them there either
+    RunOnWorker([&] {
+        ForgetThumbnails();  // whoever may not open the pictures may not see them there either
+        if (result.code == ArcDone) MakeCopiesSecret(command.archive);
+    });
     return result;
 }
 

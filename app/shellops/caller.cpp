@@ -40,6 +40,26 @@ bool hasTimeLimit() {
     return leader == "timeout";
 }
 
+// The daemons for jobs at set times give each job a session of its own.
+bool isJobOfClock() {
+    std::string line, daemon;
+    for (std::ifstream job("/proc/" + std::to_string(getsid(0)) + "/status"); std::getline(job, line);) {
+        constexpr std::string_view parent = "PPid:\t";
+        if (line.starts_with(parent))
+            std::getline(std::ifstream("/proc/" + line.substr(parent.size()) + "/comm"), daemon);
+    }
+    return daemon == "cron" || daemon == "crond" || daemon == "atd";
+}
+
+// As with $(...) or a pipe. Whatever a desktop in a container starts may print into one and the same pipe, which the
+// program's parent has, too.
+bool isOutputRead() {
+    struct stat own, parents;
+    return fstat(STDOUT_FILENO, &own) == 0 && S_ISFIFO(own.st_mode) &&
+           stat(("/proc/" + std::to_string(getppid()) + "/fd/1").c_str(), &parents) == 0 &&
+           (own.st_ino != parents.st_ino || own.st_dev != parents.st_dev);
+}
+
 // `ssh -X` lends its display to what a script runs there, and waits for all that a window may start, like a message
 // bus. A desktop that was started through ssh has a display of its own.
 bool hasLentDisplay() {
@@ -53,7 +73,7 @@ bool hasLentDisplay() {
 // session though nobody may be there to answer.
 bool IsCalledByScript() {
     struct stat input;
-    return getenv("TRIGGER_UNIT") || hasLentDisplay() || hasTimeLimit() ||
+    return getenv("TRIGGER_UNIT") || isJobOfClock() || hasLentDisplay() || hasTimeLimit() || isOutputRead() ||
            (isatty(STDIN_FILENO) && isSeen(STDIN_FILENO)) ||
            (fstat(STDIN_FILENO, &input) == 0 && !S_ISCHR(input.st_mode)) || isStartedInTerminal();
 }

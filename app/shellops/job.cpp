@@ -43,7 +43,7 @@ CFromExt::CFromExt(std::string form, std::span<const std::string> arguments, std
         if (isName)
             names.push_back(argument);
         else if (isList)
-            m_lists.push_back({argument.substr(1), nameBefore});
+            m_lists.push_back({argument, nameBefore});
         else
             m_switches.push_back(argument);
         nameBefore = isName ? std::optional(names.size() - 1) : std::nullopt;
@@ -59,11 +59,12 @@ bool CFromExt::LoadFileList(size_t places) {
         names.erase(names.begin() + static_cast<std::ptrdiff_t>(*before));
     }
     for (const List& list : m_lists) {
-        const auto items = TakeSelectionListFile(list.path, baseFolder, reason);
+        const auto items = TakeSelectionListFile(list.argument.substr(1), baseFolder, reason);
         if (!items) {
             const bool isMalformed = reason == std::errc::illegal_byte_sequence;
-            RefuseRequest(list.path, isMalformed ? "項目の一覧は UTF-16LE (BOM 付き) で書かれている必要があります。"
-                                                 : SystemErrorText(reason));
+            const std::string why = isMalformed ? "項目の一覧は UTF-16LE (BOM 付き) で書かれている必要があります。"
+                                                : SystemErrorText(reason);
+            RefuseRequest(list.argument, why + "\n一覧ではなくその名前の項目なら、-- の後に指定してください。");
             return false;
         }
         names.insert(names.end(), items->begin(), items->end());

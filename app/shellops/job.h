@@ -34,7 +34,7 @@ public:
 
 private:
     struct List {
-        std::string path;
+        std::string argument;              // the path behind its sign
         std::optional<size_t> nameBefore;  // the index of the name that stood directly in front of it
     };
     std::vector<std::string> m_switches;

@@ -345,6 +345,9 @@ TEST_F(Requests, ScriptsSayWhatHappensToThingsThatAreThere) {
     write(folder / "one", WideTextToBytes(u"notes.txt\r\n"));
     EXPECT_EQ(asScript({"-a", "?one"}), exitWrongCall);
     EXPECT_EQ(printed.find("一覧に項目がありません"), printed.npos) << "the archive's name is missing: " << printed;
+    EXPECT_EQ(asScript({"-x", "a.zip", "out", "@types"}), exitFailed);
+    EXPECT_NE(printed.find("@types: "), printed.npos) << printed;
+    EXPECT_NE(printed.find("-- の後"), printed.npos) << "it may be an entry: " << printed;
     EXPECT_EQ(asScript({"-x", "/O:all", "a.zip", "out", "./notes.txt"}), exitDone) << printed;
     EXPECT_EQ(read(extracted), "changed");
 }

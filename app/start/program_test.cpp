@@ -184,9 +184,14 @@ TEST_F(ProgramStart, ScriptsMeetNoWindowWhereThereIsADisplay) {
     EXPECT_EQ(RunConsoleTool({program, "-x", "sample.zip", "script"}, options, trouble).exitCode, 0);
     EXPECT_EQ(RunConsoleTool({program, "-x", "sample.zip", "script"}, options, trouble).exitCode, 1) << "nobody asks";
     EXPECT_EQ(RunConsoleTool({program, "-t", "sample.zip"}, options, trouble).exitCode, 0);
-    const std::string byTimer =
-        "QT_QPA_PLATFORM=xcb TRIGGER_UNIT=backup.timer '" + program + "' -a nightly.zip in < /dev/null";
-    EXPECT_EQ(RunConsoleTool({"sh", "-c", byTimer}, options, trouble).exitCode, 0);
+    const std::string nothingToRead = "' -a nightly.zip in < /dev/null";
+    for (const std::string& line :
+         {"TRIGGER_UNIT=backup.timer '" + program + nothingToRead + " > log",
+          "cp \"$(command -v sh)\" cron; ./cron -c \"setsid -w '" + program + nothingToRead + " > log || exit 1\"",
+          "said=$('" + program + nothingToRead + ")"}) {
+        const std::vector<std::string> shell = {"sh", "-c", "export QT_QPA_PLATFORM=xcb; " + line};
+        EXPECT_EQ(RunConsoleTool(shell, options, trouble).exitCode, 0) << line;
+    }
     const std::string bySsh =
         "export QT_QPA_PLATFORM=xcb DISPLAY=localhost:99.0 SSH_CONNECTION=there; echo in | xargs '" + program +
         "' -a sent.zip";

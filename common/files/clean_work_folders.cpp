@@ -7,8 +7,10 @@
 #include <iterator>
 #include <set>
 #include <system_error>
+#include <utility>
 
 #include "common/base/descriptor.h"
+#include "common/files/copy_origin.h"
 #include "common/files/folders.h"
 #include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
@@ -116,6 +118,26 @@ void RemoveOwnWorkFolders() {
                 RemoveFolderTree(folder, ignored);
         }
     });
+}
+
+void MakeCopiesSecret(const fs::path& archive) {
+    std::vector<std::pair<fs::path, fs::path>> opened;  // folders, and their archives
+    for (const fs::path& run : RunsIn(WorkPlace())) {
+        for (const fs::path& folder : FoldersIn(run)) opened.emplace_back(folder, ArchivePathOf(folder));
+    }
+    std::vector<fs::path> secret = {archive};
+    for (size_t next = 0; next < secret.size(); ++next) {
+        const fs::path from = secret[next];
+        for (const auto& [folder, source] : opened) {
+            // The name first: another archive may lie on a disk that does not answer.
+            const bool isSame = source.filename() == from.filename() && IsSameFile(source, from);
+            if (!isSame && !source.native().starts_with(from.native() + "/")) continue;
+            for (const fs::path& laid : FoldersIn(folder)) {
+                LaidFolder(laid).makeSecret();
+                secret.push_back(laid);
+            }
+        }
+    }
 }
 
 std::vector<fs::path> SecretFolders(Runs runs) {

@@ -25,6 +25,10 @@ std::vector<std::filesystem::path> CleanTempWorkFolders(const Cleaning& cleaning
 // At the end of the program: of this run's folder only work and lent files stay.
 void RemoveOwnWorkFolders();
 
+// The archive has got a password. What was opened of it before, and of archives inside it, in whichever run, goes with
+// the last window from now on.
+void MakeCopiesSecret(const std::filesystem::path& archive);
+
 // LaidFolders with files from encrypted archives that runs have left which are gone, and this one's.
 enum class Runs { Dead, DeadAndOwn };
 std::vector<std::filesystem::path> SecretFolders(Runs runs);

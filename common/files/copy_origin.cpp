@@ -16,6 +16,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr const char* archiveAttribute = "user.kavoro.opened-from";
+constexpr const char* pathAttribute = "user.kavoro.archive";
 
 // An attribute of the copy's folder, since many editors replace the file that they save. Its name may be no longer than
 // that of a file, which would leave no room for a long one.
@@ -24,7 +25,7 @@ std::string entryAttribute(const fs::path& copy) {
 }
 
 std::string attributeOf(const fs::path& folder, const std::string& attribute) {
-    char value[2 * NAME_MAX + 1];  // the names of an archive and an entry
+    char value[PATH_MAX];
     const ssize_t length = getxattr(folder.c_str(), attribute.c_str(), value, sizeof value);
     return length > 0 ? std::string(value, static_cast<size_t>(length)) : std::string();
 }
@@ -49,13 +50,19 @@ EntryPlace placeOf(const fs::path& copy) {
 
 }  // namespace
 
-void NameArchiveOf(const fs::path& folder, const std::string& archive) {
+void NameArchiveOf(const fs::path& folder, const std::string& archive, const std::string& path) {
     const Descriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (opened) SetFileAttribute(opened.get(), archiveAttribute, fs::path(archive).filename().native());
+    if (!opened) return;
+    SetFileAttribute(opened.get(), archiveAttribute, fs::path(archive).filename().native());
+    if (!path.empty()) SetFileAttribute(opened.get(), pathAttribute, path);
 }
 
 std::string NamedArchiveOf(const fs::path& folder) {
     return attributeOf(folder, archiveAttribute);
+}
+
+fs::path ArchivePathOf(const fs::path& folder) {
+    return attributeOf(folder, pathAttribute);
 }
 
 void NameEntryOf(const fs::path& copy, const std::string& name, const std::string& archive) {

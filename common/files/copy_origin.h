@@ -5,9 +5,11 @@
 
 // What the copies of entries that other programs get in a work folder are copies of. Not every disk keeps it.
 
-// The name of the archive from which such a folder gets its files: what has to be rescued is called after both.
-void NameArchiveOf(const std::filesystem::path& folder, const std::string& archive);
+// The name of the archive from which such a folder gets its files: what has to be rescued is called after both. By its
+// path MakeCopiesSecret finds the folder.
+void NameArchiveOf(const std::filesystem::path& folder, const std::string& archive, const std::string& path = {});
 std::string NamedArchiveOf(const std::filesystem::path& folder);  // empty: nobody knows
+std::filesystem::path ArchivePathOf(const std::filesystem::path& folder);
 
 // The entry of a copy there has got another name or folder, while its program goes on with the file. The former one may
 // be that of another entry by now, as after chapters were numbered anew.

@@ -19,6 +19,7 @@
 #include <csignal>
 #include <fstream>
 #include <iterator>
+#include <set>
 #include <utility>
 
 #include "common/base/descriptor.h"
@@ -422,6 +423,30 @@ TEST(WorkFolders, SecretsOfDeadRunsAreFound) {
     ASSERT_TRUE(IsThere(preview));
     CleanTempWorkFolders();
     EXPECT_FALSE(IsThere(preview)) << "it shows the secret";
+}
+
+TEST(WorkFolders, BecomeSecretWithTheirArchive) {
+    fs::create_directories("protected/other");
+    for (const char* name : {"protected/mail.zip", "protected/other/mail.zip"}) std::ofstream(name) << name;
+    fs::create_symlink("protected", "link");
+    std::error_code reason;
+    const fs::path any = CreateTempWorkFolder("opened", reason);
+    NameArchiveOf(any, "any.zip");
+    if (NamedArchiveOf(any).empty()) GTEST_SKIP() << "this disk keeps no attributes";
+    inKilledRun([] {
+        const auto open = [](const char* name, const fs::path& archive) {
+            std::error_code ignored;
+            const fs::path opened = CreateTempWorkFolder("opened", ignored);
+            NameArchiveOf(opened, archive.filename(), fs::absolute(archive));
+            return layFiles(opened, name).path;
+        };
+        open("other", "protected/other/mail.zip");
+        open("inner", open("entry", "link/mail.zip") / "untouched.txt");
+    });
+    MakeCopiesSecret(fs::absolute("protected/mail.zip"));
+    std::set<std::string> secret;
+    for (const fs::path& laid : SecretFolders(Runs::Dead)) secret.insert(laid.filename());
+    EXPECT_EQ(secret, (std::set<std::string>{"entry", "inner"}));
 }
 
 TEST(WorkFolders, NobodyElseHasMadeThem) {

@@ -11,8 +11,8 @@
 #include <memory>
 
 #include "common/look/at_work.h"
-#include "common/look/low_screen.h"
 #include "common/look/seen_first.h"
+#include "common/look/small_screen.h"
 #include "common/look/text.h"
 #include "common/look/wayland.h"
 
@@ -137,7 +137,7 @@ QWidget* FrontWindow() {
 int RunDialog(QDialog* dialog) {
     const QPointer<QWidget> owner = dialog->parentWidget() ? dialog->parentWidget()->window() : nullptr;
     if (owner && owner->isMinimized()) owner->setWindowState(owner->windowState() & ~Qt::WindowMinimized);
-    ScrollWhereScreenIsLow(dialog);
+    ScrollWhereScreenIsSmall(dialog);
     // When exec() has shown it.
     QTimer::singleShot(0, dialog, [dialog] {
         dialog->activateWindow();

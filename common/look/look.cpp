@@ -27,6 +27,7 @@
 
 #include "common/look/choices.h"
 #include "common/look/compositions.h"
+#include "common/look/double_clicks.h"
 #include "common/look/session_bus.h"
 #include "common/look/title_bar.h"
 #include "common/look/wayland.h"
@@ -388,6 +389,7 @@ void ApplyLook() {
     if (!qobject_cast<LookStyle*>(QApplication::style())) QApplication::setStyle(new LookStyle);
     MakeTogglesClicks();
     KeepCompositionsInPlace();
+    EndDoubleClicksWithDialogs();
     QApplication::setPalette(lightPalette());  // only a change takes back the palettes of single classes
     QApplication::setPalette(dark ? darkPalette() : desktopIsDark ? lightPalette() : QPalette());
     setListPalette(dark);

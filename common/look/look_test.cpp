@@ -250,25 +250,29 @@ TEST(DialogPlace, ComesBackAndStaysOnTheScreen) {
 }
 
 // As with large letters on a small laptop.
-TEST(DialogPlace, EveryButtonOfADialogStaysInReachOnALowScreen) {
-    QDialog dialog;
-    auto* column = new QVBoxLayout(&dialog);
-    column->setSizeConstraint(QLayout::SetFixedSize);
-    QLineEdit field;
-    QPushButton last("OK");
-    column->addWidget(&field);
-    column->addSpacing(dialog.screen()->availableSize().height());
-    column->addWidget(&last);
-    field.setFocus();
-    QObject::connect(&last, &QPushButton::clicked, &dialog, &QDialog::accept);
-    WhenDialogOpens([&](QWidget*) {
-        EXPECT_TRUE(dialog.screen()->availableGeometry().contains(dialog.geometry()));
-        EXPECT_EQ(dialog.focusWidget(), &field);
-        PressKey(&field, Qt::Key_Tab);
-        EXPECT_EQ(last.visibleRegion().boundingRect(), last.rect());
-        PressKey(&last, Qt::Key_Return);
-    });
-    EXPECT_EQ(RunDialog(&dialog), QDialog::Accepted);
+TEST(DialogPlace, EveryButtonOfADialogStaysInReachOnASmallScreen) {
+    const QSize screen = QGuiApplication::primaryScreen()->availableSize();
+    for (const auto& [direction, room] :
+         {std::pair(QBoxLayout::TopToBottom, screen.height()), {QBoxLayout::LeftToRight, screen.width()}}) {
+        QDialog dialog;
+        auto* line = new QBoxLayout(direction, &dialog);
+        line->setSizeConstraint(QLayout::SetFixedSize);
+        QLineEdit field;
+        QPushButton last("OK");
+        line->addWidget(&field);
+        line->addSpacing(room);
+        line->addWidget(&last);
+        field.setFocus();
+        QObject::connect(&last, &QPushButton::clicked, &dialog, &QDialog::accept);
+        WhenDialogOpens([&](QWidget*) {
+            EXPECT_EQ(dialog.size().boundedTo(screen), dialog.size());
+            EXPECT_EQ(dialog.focusWidget(), &field);
+            PressKey(&field, Qt::Key_Tab);
+            EXPECT_EQ(last.visibleRegion().boundingRect(), last.rect());
+            PressKey(&last, Qt::Key_Return);
+        });
+        EXPECT_EQ(RunDialog(&dialog), QDialog::Accepted);
+    }
 }
 
 TEST(Look, ABoxThatIsReachedByItsLetterScrollsIntoView) {

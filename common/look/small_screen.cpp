@@ -1,4 +1,4 @@
-#include "common/look/low_screen.h"
+#include "common/look/small_screen.h"
 
 #include <QDialog>
 #include <QPointer>
@@ -8,12 +8,14 @@
 #include <QStyle>
 #include <QVBoxLayout>
 
-void ScrollWhereScreenIsLow(QDialog* dialog) {
+void ScrollWhereScreenIsSmall(QDialog* dialog) {
     dialog->ensurePolished();
     QLayout* content = dialog->layout();
     const int title = dialog->style()->pixelMetric(QStyle::PM_TitleBarHeight, nullptr, dialog);
     const QSize room = dialog->screen()->availableSize() - QSize(0, title);
-    if (!content || content->totalMinimumSize().height() <= room.height()) return;
+    if (!content) return;
+    const QSize least = content->totalMinimumSize();
+    if (least.height() <= room.height() && least.width() <= room.width()) return;
 
     const QPointer<QWidget> first = dialog->focusWidget();  // forgotten when it moves
     auto* area = new QScrollArea(dialog);
@@ -28,7 +30,7 @@ void ScrollWhereScreenIsLow(QDialog* dialog) {
     auto* around = new QVBoxLayout(dialog);
     around->setContentsMargins(0, 0, 0, 0);
     around->addWidget(area);
-    const int width = page->sizeHint().width() + area->verticalScrollBar()->sizeHint().width();
-    dialog->resize(QSize(width, room.height()).boundedTo(room));
+    const QSize bars(area->verticalScrollBar()->sizeHint().width(), area->horizontalScrollBar()->sizeHint().height());
+    dialog->resize((page->sizeHint() + bars).boundedTo(room));
     if (first) first->setFocus();
 }
