@@ -10,7 +10,7 @@
 // "search", "decode", "convert", "sfx", "upload". Nobody but this program knows what lies there, and its maker removes
 // it with RemoveFolderTree. Three purposes are exceptions, because a user would miss what they hold: an archive in
 // "new" that nobody has saved yet, and what other programs got or changed in "opened" and "copy", which hold
-// LaidFolders alone. These go only through the functions below.
+// LaidFolders alone. These go only by CloseOpenedFolder and CleanTempWorkFolders.
 std::filesystem::path CreateTempWorkFolder(std::string_view purpose, std::error_code& reason);
 
 // A file that does not exist yet, in a folder of its own.

@@ -43,7 +43,7 @@ bool isBlank(std::string_view field) {
 
 // The archiver star ends its headers like this.
 bool isOfStar(std::string_view header) {
-    return header.substr(508, 4) == std::string_view("tar", 4);
+    return header.substr(508, 4) == std::string_view("tar\0", 4);
 }
 
 FileTime timeIn(std::string_view field) {
