@@ -190,7 +190,7 @@ private:
     bool isBeingRead(const struct stat& there) const;
     bool hasRoundedTime(const struct stat& there, const OutputItem& item) const;
     bool hasArrived(const std::string& path, uint32_t before = UINT32_MAX);
-    bool hasStayedOut(const OutputItem& item, const std::string& path);
+    bool hasLostRival(const OutputItem& item, const std::string& path, Existing decision);
     bool isEarlierState(const OutputItem& item, const std::string& path);
     std::optional<OutputFile> make(const OutputItem& item);
     bool open(OutputFile& output);

@@ -80,7 +80,6 @@ Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& fol
         return Existing::Replace;
     }
     const bool isOtherEntry = hasArrived(path), byRule = m_overwrite != Overwrite::Ask;
-    const bool isShared = isOtherEntry || hasStayedOut(item, path);
     const Existing decision = decide(item, folder, there, path, name);
     // An answer is for what the user was told of, not for what somebody has saved there meanwhile: judge that anew.
     struct stat now {};
@@ -88,7 +87,8 @@ Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& fol
         fstatat(folder->get(), name.c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0 &&
         !StampOf(now).hasContentsOf(StampOf(there)))
         return Existing::OtherName;
-    if (!isShared || m_run.cancelled() || decision == Existing::OtherName) return decision;
+    if (m_run.cancelled() || decision == Existing::OtherName) return decision;
+    if (!isOtherEntry && !hasLostRival(item, path, decision)) return decision;
     if (isOtherEntry && decision == Existing::Replace) {
         m_run.gaveWay(static_cast<uint64_t>(there.st_size));
         m_run.skipped();
@@ -189,13 +189,16 @@ bool Extraction::hasArrived(const std::string& path, uint32_t before) {
     return file && file->isThere && file->index <= before;
 }
 
-// Whether another entry for this place came before and left there what it found, which may be its own file from the
-// last extraction.
-bool Extraction::hasStayedOut(const OutputItem& item, const std::string& path) {
+// Whether another entry for this place came before and left there what it found, so that one of the two is missing now:
+// what it found may have been its own file from the last extraction.
+bool Extraction::hasLostRival(const OutputItem& item, const std::string& path, Existing decision) {
     const std::lock_guard hold(m_lock);
-    const WrittenFiles::File* file = m_written.find(path);
-    if (!file || file->isThere || file->entry == 0 || file->index == item.index) return false;
-    return m_meaning == SamePath::Rivals || !m_written.isOf(*file, item.ownName());
+    const WrittenFiles::File* first = m_written.find(path);
+    if (!first || first->isThere || first->entry == 0 || first->index == item.index) return false;
+    if (!m_written.isOf(*first, item.ownName())) return true;
+    // Some archives have the same file twice, and neither is missing then.
+    const bool areTwo = decision == Existing::Replace || (m_kept.contains(path) && m_left.contains(path));
+    return m_meaning == SamePath::Rivals && areTwo;
 }
 
 // What stands there is what the same file was earlier in the archive.

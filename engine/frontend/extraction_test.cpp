@@ -1418,14 +1418,14 @@ TEST_F(ExtractionTest, SameNamesFromSeveralFoldersAreNotLostSilently) {
 // As when each evening's archive goes onto a stick that takes "A" and "a" for one name.
 TEST_F(ExtractionTest, WhoSharesAPlaceWithAnotherEntryIsNamedInEachRun) {
     constexpr FileTime monday = 1'791'000'000'000'000'000, day = 86'400'000'000'000;
-    const auto extractAgain = [&](SamePath meaning, const std::vector<std::string>& paths) {
+    const auto extractAgain = [&](SamePath meaning, const std::vector<std::string>& paths, FileTime step = day) {
         result = {};
         EngineRun run(command, &host, result);
         Extraction extraction(run, {}, meaning);
         std::vector<OutputItem> items;
         for (const std::string& path : paths) {
             const auto index = static_cast<uint32_t>(items.size());
-            items.push_back({.path = path, .index = index, .size = 1, .writeTime = monday + index * day});
+            items.push_back({.path = path, .index = index, .size = 1, .writeTime = monday + index * step});
             items.back().comesAgain = extraction.expect(path);
         }
         for (const OutputItem& item : items) extraction.store(item, std::to_string(item.index));
@@ -1442,6 +1442,10 @@ TEST_F(ExtractionTest, WhoSharesAPlaceWithAnotherEntryIsNamedInEachRun) {
             EXPECT_EQ(extractAgain(SamePath::Rivals, {"roof/today", "garden/today"}), 1u);
         EXPECT_EQ(contents("today"), rule == Overwrite::Newer ? "1" : "0");
         EXPECT_EQ(extractAgain(SamePath::NewerState, {"roof/today", "roof/today"}), 0u) << "states of one file";
+        fs::remove(folder / "today");
+        EXPECT_EQ(extractAgain(SamePath::Rivals, {"roof/today"}), 0u);
+        EXPECT_EQ(extractAgain(SamePath::Rivals, {"roof/today", "roof/today"}, 0), 0u) << "the same file twice";
+        EXPECT_EQ(extractAgain(SamePath::Rivals, {"roof/today", "roof/today"}), 1u) << "two files of one name";
     }
 }
 

@@ -24,10 +24,10 @@ public:
     void put(std::string_view path, uint32_t index, std::string_view entryPath, bool isThere) {
         m_files[digest(path)] = {index, isThere, entryDigest(entryPath)};
     }
-    // What was at that path before has stayed there, and the entry stayed out.
+    // What was at that path before has stayed there. The first entry that stayed out for it is remembered.
     void leave(std::string_view path, uint32_t index, std::string_view entryPath) {
         File& file = m_files[digest(path)];
-        if (!file.isThere) file = {index, false, entryDigest(entryPath)};
+        if (file.entry == 0) file = {index, false, entryDigest(entryPath)};
     }
     void forget(std::string_view path) { m_files.erase(digest(path)); }
     bool isOf(const File& file, std::string_view entryPath) const { return file.entry == entryDigest(entryPath); }
