@@ -56,6 +56,15 @@ TabData* CKAVORODoc::findTab(const std::weak_ptr<TabData>& meant) const {
     return found == m_tabs.end() ? nullptr : found->get();
 }
 
+TabData* CKAVORODoc::findRenamed(const std::string& path) const {
+    const FileStamp file = LookUpAtOnce([path] { return fileStamp(path); }).value_or(FileStamp{});
+    if (m_operation || file == FileStamp{}) return nullptr;
+    const auto found = std::ranges::find_if(m_tabs, [&](const auto& tab) {
+        return tab->entries->stamp == file && LookUpAtOnce([old = tab->path] { return !IsThere(old); }).value_or(false);
+    });
+    return found == m_tabs.end() ? nullptr : found->get();
+}
+
 size_t CKAVORODoc::placeOf(const TabData& tab) const {
     const auto found = std::find_if(m_tabs.begin(), m_tabs.end(), [&](const auto& one) { return one.get() == &tab; });
     return static_cast<size_t>(found - m_tabs.begin());

@@ -25,6 +25,9 @@ public:
     const std::vector<std::shared_ptr<TabData>>& tabs() const { return m_tabs; }
     TabData& current() const { return *m_current; }
     TabData* findTab(const std::string& path) const;  // null: no tab shows that archive
+    // The tab whose archive was renamed or moved to that path since, as in a file manager. Null also while an operation
+    // runs, which may work for it.
+    TabData* findRenamed(const std::string& path) const;
     size_t placeOf(const TabData& tab) const;
     TabData* findTab(const std::weak_ptr<TabData>& meant) const;  // null: it has been closed meanwhile
     // The setting MaxTab limits them. Beyond it an empty tab makes room, else the first whose archive can go without a

@@ -288,6 +288,12 @@ void CMainFrame::openArchives(const std::vector<std::string>& archives, const Ar
 void CMainFrame::openArchive(const std::string& given, const ArcName& inside, OpenPlace place) {
     const std::string archive = archiveOfPart(given);
     if (place != OpenPlace::Behind && !NameField::finishTyping()) return;
+    if (TabData* const renamed = m_document.findTab(archive) ? nullptr : m_document.findRenamed(archive)) {
+        m_document.showMoved(*renamed, archive);
+        OfferPutOffEdits(m_document, *renamed, {});  // when the old name was missing, they could only be put off
+        QMetaObject::invokeMethod(
+            this, [this] { CheckShownArchive(*this); }, Qt::QueuedConnection);
+    }
     if (TabData* open = m_document.findTab(archive)) {
         if (place != OpenPlace::Behind && !SwitchToTab(m_document, *open)) return;
         m_document.refreshIfChanged(*open, m_document.lookAtFile(*open));

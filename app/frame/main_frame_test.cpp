@@ -154,6 +154,34 @@ TEST_F(MainFrame, AnArchiveIsOpenedBehindTheTabWhoseEditIsPutOff) {
     EXPECT_TRUE(document.findTab(other));
 }
 
+TEST_F(MainFrame, AnArchiveThatWasRenamedIsOpenedInItsTabAndGetsItsEdits) {
+    const std::string renamed = folder / "renamed.zip";
+    for (const bool isMissed : {false, true}) {
+        SCOPED_TRACE(isMissed);
+        const std::string path = archiveToEdit("late.zip");
+        window.openArchives({path, archive("other.zip")});
+        settle();
+        document.selectTab(*document.findTab(path));
+        std::ofstream(TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0)) << "saved late";
+        fs::rename(path, renamed);
+        if (isMissed) {
+            const ScriptedUser user({{Button::Ok}, {Button::Cancel}});
+            activate(window);
+            EXPECT_EQ(user.said.size(), 2u);
+        }
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        window.openArchives({renamed});
+        settle();
+        ASSERT_EQ(user.said.size(), 1u);
+        EXPECT_TRUE(user.said[0].startsWith(Tr(Str::OpenedFileChangedUpdateQuestion, "late.txt")));
+        EXPECT_EQ(document.current().path, renamed);
+        EXPECT_EQ((*document.current().entries)[0].size, 10);
+        EXPECT_EQ(document.tabs().size(), 2u);
+        EXPECT_TRUE(document.closeOtherTabs(nullptr)) << "and nothing is left to ask";
+        fs::remove(renamed);
+    }
+}
+
 TEST_F(MainFrame, WhatAnEditorSavesAfterTheArchiveWasClosedIsOfferedWhenItComesBack) {
     const std::string path = archiveToEdit("late.zip");
     const std::string lent = lentByClosedTab(path);
