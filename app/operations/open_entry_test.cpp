@@ -435,6 +435,16 @@ TEST_F(Opening, TheTabOfAnInnerArchiveIsCalledLikeItsEntry) {
     EXPECT_EQ(proposed, "final.zip");
 }
 
+// The copy that is shown again still has the old name on the disk.
+TEST_F(Opening, AnArchiveRenamedInsideAnotherOpensUnderItsNewName) {
+    ASSERT_TRUE(document.closeTab(openInner()));
+    ASSERT_TRUE(RenameEntry(document, document.current(), {"a.zip"}, "final.zip"));
+    const std::string copy = OpenedCopies(document, {find("final.zip")}).at(0);
+    TabData& inner = document.addTab();
+    ASSERT_TRUE(document.openArchive(copy, inner));
+    EXPECT_EQ(inner.title, "final.zip");
+}
+
 // Its user takes the change for stored, and would learn only much later that it was not.
 TEST_F(Opening, TheArchiveToWhichAChangeMustGoBackFollowsTheOneThatCloses) {
     for (const bool isChanged : {false, true}) {
