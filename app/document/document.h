@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QCborMap>
 #include <QObject>
 #include <functional>
 #include <memory>
@@ -79,8 +80,8 @@ public:
 
     // Archives that were opened from inside another one stay open when its work folder goes. Later changes have no
     // parent to go to, so they count as unsaved from then on. `closing` is the archive of that folder; null: another
-    // window has it. False: one of them is being worked on.
-    bool detachInnerArchives(const std::string& folder, const TabData* closing = nullptr);
+    // window has it, whose `request` this is. False: one of them is being worked on.
+    bool detachInnerArchives(const std::string& folder, const TabData* closing = nullptr, const QCborMap& request = {});
 
     ClosedCopies& closedCopies() { return m_closedCopies; }
     const ClosedCopies& closedCopies() const { return m_closedCopies; }

@@ -1,6 +1,8 @@
 #include "app/document/document.h"
 
 #include <QApplication>
+#include <QCborArray>
+#include <QCborMap>
 #include <QScopedValueRollback>
 #include <algorithm>
 #include <filesystem>
@@ -8,6 +10,7 @@
 #include <optional>
 
 #include "app/archiver/arc.h"
+#include "app/core/look_up.h"
 #include "app/core/volumes.h"
 #include "app/document/running.h"
 #include "app/document/tab_work.h"
@@ -42,10 +45,58 @@ std::vector<std::shared_ptr<TabData>> withInnerFirst(const CKAVORODoc& document,
 }
 
 // Whether the archive, which has a place of its own, holds the one that was opened from inside it as that is now.
-bool hasAsItIs(const TabData& outer, const TabData& inner) {
-    const auto item = std::ranges::find(outer.openedItems, inner.path, &OpenedItem::file);
-    if (item == outer.openedItems.end() || item->isRefused || item->isEdited()) return false;
-    return !outer.isSite() && !HasNoOwnPlace(outer.path) && outer.entries->findNamed(item->name()) != ArcEntryMap::None;
+bool hasAsItIs(const TabData& outer, const OpenedItem& inner) {
+    if (inner.isRefused || inner.isEdited()) return false;
+    return !outer.isSite() && !HasNoOwnPlace(outer.path) && outer.entries->findNamed(inner.name()) != ArcEntryMap::None;
+}
+
+QCborArray inRequest(const FileStamp& stamp) {
+    return {qint64(stamp.device), qint64(stamp.inode), qint64(stamp.size), qint64(stamp.writeTime)};
+}
+
+FileStamp fromRequest(const QCborValue& stamp) {
+    const auto number = [&](int at) { return stamp[at].toInteger(); };
+    return {uint64_t(number(0)), uint64_t(number(1)), uint64_t(number(2)), number(3)};
+}
+
+// Tells our other windows that the archive closes, and which of the copies there it holds as they are.
+QCborMap detachRequest(const TabData& closing) {
+    constexpr qsizetype most = 100;  // a message has room for them, however long their paths are
+    QCborMap held;
+    for (const OpenedItem& item : closing.openedItems) {
+        if (item.way != OpenedItem::Opened) continue;
+        if (held.size() == most) break;
+        const FileStamp now = fileStamp(item.file);  // first, so that what is written after the look shows
+        if (hasAsItIs(closing, item)) held.insert(QCborValue(QByteArray::fromStdString(item.file)), inRequest(now));
+    }
+    return {{"request", "detach"},
+            {"folder", QByteArray::fromStdString(closing.workFolder)},
+            {"archive", QByteArray::fromStdString(closing.path)},
+            {"stamp", inRequest(closing.entries->stamp)},
+            {"held", held}};
+}
+
+// The archive that holds that copy as it is now. It is meant as it was when it was read: its file may be gone or
+// damaged by now, and the tab's stamp tells only that the user knows it.
+TabData::Outer holderOf(const TabData& parent, const std::string& copy) {
+    const auto item = std::ranges::find(parent.openedItems, copy, &OpenedItem::file);
+    if (item == parent.openedItems.end() || !hasAsItIs(parent, *item)) return {};
+    return {.path = parent.path, .stamp = parent.entries->stamp};
+}
+
+// The same when it closes in another window.
+TabData::Outer holderOf(const QCborMap& request, const std::string& copy) {
+    const QCborMap held = request[QLatin1String("held")].toMap();
+    const QCborValue stamp = held.value(QCborValue(QByteArray::fromStdString(copy)));
+    if (!stamp.isArray() || fromRequest(stamp) != fileStamp(copy)) return {};
+    return {.path = request[QLatin1String("archive")].toByteArray().toStdString(),
+            .stamp = fromRequest(request[QLatin1String("stamp")])};
+}
+
+// Whether another window may show an archive from inside this one, whose file has changed since its list was read.
+bool mayMissChangeElsewhere(const TabData& tab) {
+    const auto isChanged = [path = tab.path, read = tab.entries->stamp] { return fileStamp(path) != read; };
+    return !tab.openedItems.empty() && !OtherInstances().empty() && LookUpAtOnce(isChanged).value_or(false);
 }
 
 // While an archive from inside another one is open, a No to putting it back is not the last word: work goes on in it.
@@ -88,7 +139,8 @@ bool CKAVORODoc::askAboutUnsaved(TabData& tab) {
         own.tab = &tab;
         mayGo = m_mayRelease(*this, tab, own);
         // The archives that are open from inside this one go by its list: it has them as they are now.
-        if (mayGo && !tab.isSite() && !InnerTabs(*this, tab).empty()) RefreshAfterChange(tab, own);
+        if (mayGo && !tab.isSite() && (!InnerTabs(*this, tab).empty() || mayMissChangeElsewhere(tab)))
+            RefreshAfterChange(tab, own);
     }
     if (listing) {
         m_operation = listing;
@@ -134,7 +186,7 @@ void CKAVORODoc::holdCopies(const std::string& folder) const {
     if (!folder.empty() && std::ranges::any_of(m_tabs, needsFolder)) AdoptOpenedFolder(folder);
 }
 
-bool CKAVORODoc::detachInnerArchives(const std::string& folder, const TabData* closing) {
+bool CKAVORODoc::detachInnerArchives(const std::string& folder, const TabData* closing, const QCborMap& request) {
     const auto isInner = [&](const TabData& tab) {
         return IsBelow(tab.path, folder) && ParentTab(*this, tab) == closing;
     };
@@ -148,7 +200,7 @@ bool CKAVORODoc::detachInnerArchives(const std::string& folder, const TabData* c
         }
         const TabData* const parent = ParentTab(*this, *tab);  // null when another window has it
         const std::string outer = parent ? parent->title : NamedArchiveOf(folder);
-        const bool isKept = parent && hasAsItIs(*parent, *tab);
+        const TabData::Outer holder = parent ? holderOf(*parent, tab->path) : holderOf(request, tab->path);
         const bool isSecret = LaidFolder::around(tab->path).isSecret();
         const std::string own = BringToOwnPlace(*tab, LaidFolder::around(tab->path).isLent() ? copyOut : moveOut);
         if (own.empty()) continue;  // the window tells that the file is gone when the tab is shown
@@ -157,9 +209,8 @@ bool CKAVORODoc::detachInnerArchives(const std::string& folder, const TabData* c
         tab->path = own;
         tab->isNew = IsUnsavedArchive(own);
         tab->isFromSecret |= isSecret;
-        // As it was when it was read: its file may be gone or damaged by now, and the tab's stamp tells only that the
-        // user knows it.
-        tab->outer = isKept ? TabData::Outer{parent->path, parent->entries->stamp, fileStamp(own)} : TabData::Outer();
+        tab->outer = holder;
+        tab->outer.inner = fileStamp(own);
         emit listingChanged(tab.get());
     }
     return true;
@@ -170,7 +221,7 @@ bool CKAVORODoc::detachInnerArchives(const std::string& folder, const TabData* c
 bool CKAVORODoc::detachInOtherWindows(TabData& tab) {
     const std::vector<Instance> others = OtherInstances();
     if (others.empty()) return true;
-    const QCborMap request = {{"request", "detach"}, {"folder", QByteArray::fromStdString(tab.workFolder)}};
+    const QCborMap request = detachRequest(tab);
     const auto ask = [&] {
         return std::ranges::none_of(others, [&](const Instance& other) {
             const auto answer = AskInstance(other, request);

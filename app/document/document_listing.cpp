@@ -209,7 +209,11 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
     while (!tab.currentFolder.empty() && entries->findFolder(tab.currentFolder) == ArcEntryMap::None)
         tab.currentFolder = std::filesystem::path(tab.currentFolder).parent_path();
     static_cast<ArcFile&>(tab) = std::move(file);
-    if (replaces) m_closedCopies.takeBack(tab, PlaceInside(*this, tab));
+    if (replaces) {
+        m_closedCopies.takeBack(tab, PlaceInside(*this, tab));
+        // The copy keeps the name that its entry had when it was made.
+        if (ParentTab(*this, tab)) tab.title = LastPart(ShownPath(*this, tab));
+    }
     tab.entries = std::move(entries);
     markEncrypted(*this, tab);
     tab.totals = tab.entries->totals(ArcEntryMap::None);

@@ -175,7 +175,10 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
         QMetaObject::invokeMethod(this, &QWidget::close, Qt::QueuedConnection);
         return {{"answer", AtWork::isHandler() ? "refused" : "done"}};
     }
-    if (wanted == "detach") return {{"answer", m_document.detachInnerArchives(bytes("folder")) ? "done" : "refused"}};
+    if (wanted == "detach") {
+        const bool isDone = m_document.detachInnerArchives(bytes("folder"), nullptr, request);
+        return {{"answer", isDone ? "done" : "refused"}};
+    }
     if (wanted == "copies") {
         if (m_document.isClosing() || !IsOpenedCopy(bytes("folder") + "/")) return {{"answer", "refused"}};
         NoteClosedCopies(m_document, bytes("archive"), bytes("folder"));

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
+#include <QCborMap>
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QMimeData>
@@ -36,6 +38,7 @@
 #include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
 #include "common/files/work_folders.h"
+#include "common/instances/instances.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/process/process.h"
@@ -435,6 +438,16 @@ TEST_F(Opening, TheTabOfAnInnerArchiveIsCalledLikeItsEntry) {
     EXPECT_EQ(proposed, "final.zip");
 }
 
+// The copy that is shown again still has the old name on the disk.
+TEST_F(Opening, AnArchiveRenamedInsideAnotherOpensUnderItsNewName) {
+    ASSERT_TRUE(document.closeTab(openInner()));
+    ASSERT_TRUE(RenameEntry(document, document.current(), {"a.zip"}, "final.zip"));
+    const std::string copy = OpenedCopies(document, {find("final.zip")}).at(0);
+    TabData& inner = document.addTab();
+    ASSERT_TRUE(document.openArchive(copy, inner));
+    EXPECT_EQ(inner.title, "final.zip");
+}
+
 // Its user takes the change for stored, and would learn only much later that it was not.
 TEST_F(Opening, TheArchiveToWhichAChangeMustGoBackFollowsTheOneThatCloses) {
     for (const bool isChanged : {false, true}) {
@@ -501,6 +514,41 @@ TEST_F(Opening, AnInnerArchiveThatItsClosedParentHasGoesWithoutAQuestion) {
         EXPECT_TRUE(document.closeTab(inner));
         EXPECT_EQ(user.said.size(), one.answers.size()) << one.what;
         EXPECT_FALSE(IsThere(copy));
+    }
+}
+
+TEST_F(Opening, NeitherDoesAnotherWindowAskAboutIt) {
+    const struct {
+        const char* what;
+        bool before, after;  // changed while its parent is open, and when that has closed
+        std::deque<ScriptedUser::Answer> answers;
+    } cases[] = {
+        {"only looked at", false, false, {}},
+        {"updated there", true, false, {{Button::Yes}}},
+        {"changed later", true, true, {{Button::Yes}, {Button::No}}},
+    };
+    const fs::path sockets = UserFolder(UserPlace::Runtime);
+    for (const auto& one : cases) {
+        fs::copy_file(folder / "locked.zip", folder / "outer.zip", fs::copy_options::overwrite_existing);
+        const std::string copy = openInner().path;
+        ASSERT_TRUE(document.closeTab(*document.findTab(copy)));
+        CKAVORODoc torn{AskBeforeRelease};
+        ASSERT_TRUE(torn.openArchive(copy));
+        InstanceChannel window;
+        ASSERT_TRUE(window.listen([&](const QCborMap& request) -> QCborMap {
+            const QByteArray inside = request[QLatin1String("folder")].toByteArray();
+            EXPECT_TRUE(torn.detachInnerArchives(inside.toStdString(), nullptr, request));
+            return {{"answer", "done"}};
+        }));
+        fs::create_symlink(sockets / std::to_string(getpid()), sockets / "1");
+        const ScriptedUser user(one.answers);
+        if (one.before) std::ofstream(copy, std::ios::app) << "changed";
+        EXPECT_TRUE(document.closeTab(document.current()));
+        fs::remove(sockets / "1");
+        EXPECT_TRUE(torn.current().isNew);
+        if (one.after) std::ofstream(torn.current().path, std::ios::app) << "changed";
+        EXPECT_TRUE(torn.closeTab(torn.current()));
+        EXPECT_EQ(user.said.size(), one.answers.size()) << one.what;
     }
 }
 
