@@ -81,6 +81,27 @@ std::string placeAfterMove(const OpenedItem& item, const TabData& from, const Ar
     return places[static_cast<size_t>(moved - entries.begin())] + item.entry.substr(moved->path.size());
 }
 
+// Copies in the tab's work folder whose entries have moved on to archives of another window than the one that gets to
+// know the folder. They travel with it, without an entry: else that one would take them for files that were made beside
+// its own.
+void addMovedOn(const CKAVORODoc& document, TabData& closed) {
+    for (const auto& tab : document.tabs()) {
+        for (const OpenedItem& item : tab->openedItems) {
+            if (IsBelow(item.file, closed.workFolder)) closed.openedItems.push_back({.file = item.file});
+        }
+    }
+}
+
+std::vector<OpenedItem> takeMovedOn(TabData& closed) {
+    const auto isOwn = [](const OpenedItem& item) { return !item.entry.empty(); };
+    std::vector<OpenedItem>& all = closed.openedItems;
+    const auto first = std::stable_partition(all.begin(), all.end(), isOwn);
+    std::vector<OpenedItem> movedOn;
+    std::move(first, all.end(), std::back_inserter(movedOn));
+    all.erase(first, all.end());
+    return movedOn;
+}
+
 // The tab's copies for a window that has asked for them. Empty: there are none, or the disk is full, and they stay.
 std::string give(CKAVORODoc& document, TabData& tab) {
     const std::vector<OpenedItem> items = tab.openedItems;
@@ -211,6 +232,7 @@ void NoteClosedCopies(CKAVORODoc& document, const std::string& archive, const st
     const auto closed = std::make_shared<TabData>();
     closed->path = archive;
     TakeOverCopies(*closed, folder);  // before the other side lets go
+    document.closedCopies().goElsewhere(takeMovedOn(*closed));
     const auto note = [&document, closed] {
         TabData* const open = document.findTab(closed->path);
         if (!open) return document.leaveCopies(*closed);
@@ -236,7 +258,9 @@ std::string GiveClosedCopies(CKAVORODoc& document, const std::string& archive) {
     closed.path = archive;
     closed.stamp = LookUpAtOnce([archive] { return fileStamp(archive); }).value_or(FileStamp{});
     document.closedCopies().takeBack(closed);
+    if (!closed.workFolder.empty()) addMovedOn(document, closed);
     const std::string folder = give(document, closed);
+    takeMovedOn(closed);  // they are still there when it could not be given
     if (folder.empty()) document.leaveCopies(closed);
     return folder;
 }

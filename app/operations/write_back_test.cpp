@@ -1024,6 +1024,26 @@ TEST_F(WriteBack, AWindowFromWhichAllOpenedEntriesHaveMovedHandsOnTheirFolder) {
     EXPECT_EQ(CleanTempWorkFolders(), std::vector<fs::path>()) << "the other window offers it";
 }
 
+TEST_F(WriteBack, AWindowThatOpensAnArchiveAgainLeavesEditsOfMovedEntriesToTheirOwn) {
+    const std::string archive = makeZip({{"doc", "text"}});
+    ASSERT_TRUE(document.openArchive(archive));
+    const std::string copy = lentCopy(document);
+    CKAVORODoc other{AskBeforeRelease}, third{AskBeforeRelease};
+    other.current().openedItems = std::exchange(document.current().openedItems, {});
+    EXPECT_TRUE(document.mayClose());
+    for (const auto& closed : document.closedCopies().takeAll())
+        NoteClosedCopies(other, closed->path, LeaveCopies(*closed).folder);
+    std::ofstream(copy) << "edited";
+
+    const ScriptedUser user;
+    ASSERT_TRUE(third.openArchive(archive));
+    NoteClosedCopies(third, archive, GiveClosedCopies(other, archive));
+    EXPECT_FALSE(third.current().workFolder.empty());
+    EXPECT_TRUE(third.closeTab(third.current()));
+    EXPECT_TRUE(user.said.empty()) << "it is no new file that belongs into this archive";
+    EXPECT_TRUE(other.current().openedItems.at(0).isEdited());
+}
+
 TEST_F(WriteBack, OnlyCopiesOfWhatHasMovedGoAlongToAnotherWindowWhichKeepsThem) {
     const std::string archive = makeZip({{"doc", "text"}, {"next", "text"}});
     ASSERT_TRUE(document.openArchive(archive));

@@ -426,9 +426,10 @@ TEST(WorkFolders, SecretsOfDeadRunsAreFound) {
 }
 
 TEST(WorkFolders, BecomeSecretWithTheirArchive) {
-    fs::create_directories("protected/other");
-    for (const char* name : {"protected/mail.zip", "protected/other/mail.zip"}) std::ofstream(name) << name;
-    fs::create_symlink("protected", "link");
+    const fs::path folder = fs::temp_directory_path() / "protected";
+    fs::create_directories(folder / "other");
+    for (const char* name : {"mail.zip", "other/mail.zip"}) std::ofstream(folder / name) << name;
+    fs::create_symlink(".", folder / "link");
     std::error_code reason;
     const fs::path any = CreateTempWorkFolder("opened", reason);
     NameArchiveOf(any, "any.zip");
@@ -437,13 +438,13 @@ TEST(WorkFolders, BecomeSecretWithTheirArchive) {
         const auto open = [](const char* name, const fs::path& archive) {
             std::error_code ignored;
             const fs::path opened = CreateTempWorkFolder("opened", ignored);
-            NameArchiveOf(opened, archive.filename(), fs::absolute(archive));
+            NameArchiveOf(opened, archive.filename(), fs::temp_directory_path() / "protected" / archive);
             return layFiles(opened, name).path;
         };
-        open("other", "protected/other/mail.zip");
+        open("other", "other/mail.zip");
         open("inner", open("entry", "link/mail.zip") / "untouched.txt");
     });
-    MakeCopiesSecret(fs::absolute("protected/mail.zip"));
+    MakeCopiesSecret(folder / "mail.zip");
     std::set<std::string> secret;
     for (const fs::path& laid : SecretFolders(Runs::Dead)) secret.insert(laid.filename());
     EXPECT_EQ(secret, (std::set<std::string>{"entry", "inner"}));

@@ -1074,6 +1074,24 @@ TEST_F(Sites, AFileThatWasPutBackAfterABrokenUploadIsAsOldAsItWas) {
     }
 }
 
+// As after a page was corrected twice in a row, and the line broke.
+TEST_F(Sites, APageThatWasPutBackSoonAfterItsLastChangeIsNobodyElsesWork) {
+    start("proftpd", {R"(PathDenyFilter "\.part$")"});
+    server->put("page", "old");
+    const auto changed =
+        std::chrono::floor<std::chrono::seconds>(fs::file_time_type::clock::now()) - std::chrono::seconds(20);
+    fs::last_write_time(server->folder / "page", changed);
+    const ArcName edited{.path = "page", .size = 3, .writeTime = fileStamp(server->folder / "page").writeTime};
+    ASSERT_EQ(run(DownloadItems, {"page"}).files, 1u);
+    write(folder / "page", noise(3'000'000));
+    person.cancelsAt = 1'000'000;
+    EXPECT_EQ(upload(std::vector{edited}, Overwrite::All).code, ArcCancelled);
+    EXPECT_EQ(read(server->folder / "page"), "old");
+    person.cancelsAt = UINT64_MAX;
+    EXPECT_EQ(upload(std::vector{edited}, Overwrite::All).files, 1u);
+    EXPECT_EQ(person.questions, Names());
+}
+
 TEST_F(Sites, AServerThatPutsTheNewFileBesideTheOldOneHasNotReplacedIt) {
     start("pyftpdlib", {"closed", "renames"});
     server->put("page.html", "old");

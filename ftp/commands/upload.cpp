@@ -289,7 +289,8 @@ private:
         constexpr FileTime slack = std::chrono::nanoseconds(std::chrono::seconds(2)).count(), minute = 30 * slack;
         const std::optional<FileTime> known = m_site.secondOf(path);
         RemoteItem now;
-        const SiteError error = known ? m_site.readTime(path, now) : SiteError{};
+        SiteError error = known ? m_site.readTime(path, now) : SiteError{};
+        if (known && !error) error = m_site.readFormerTime(path, now);  // it may have been put back since
         if (error && !error.concernsItem()) return error;
         const FileTime apart = known && now.time != NoTime ? std::abs(now.time - *known) : 0;
         hasChanged = apart > slack && apart < minute;
