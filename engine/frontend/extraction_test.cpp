@@ -1417,7 +1417,8 @@ TEST_F(ExtractionTest, SameNamesFromSeveralFoldersAreNotLostSilently) {
 
 // As when each evening's archive goes onto a stick that takes "A" and "a" for one name.
 TEST_F(ExtractionTest, WhoSharesAPlaceWithAnotherEntryIsNamedInEachRun) {
-    constexpr FileTime monday = 1'791'000'000'000'000'000, day = 86'400'000'000'000;
+    constexpr FileTime monday = 1'791'000'000'000'000'000;
+    static constexpr FileTime day = 86'400'000'000'000;
     const auto extractAgain = [&](SamePath meaning, const std::vector<std::string>& paths, FileTime step = day) {
         result = {};
         EngineRun run(command, &host, result);
