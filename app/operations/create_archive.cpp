@@ -13,6 +13,7 @@
 #include "app/operations/archive_place.h"
 #include "app/operations/batch.h"
 #include "app/operations/create_sfx.h"
+#include "app/operations/may_lack_edits.h"
 #include "app/operations/test_report.h"
 #include "app/security/arc_passwords.h"
 #include "app/tools/split/split_dialog.h"
@@ -281,6 +282,7 @@ CreatedArchives CreateArchives(QWidget* owner, const CompressPlan& plan, ArcOper
         ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder) + "\n" + ToQString(plan.folder), owner);
         return {};
     }
+    if (!steps.collect && !MayLackEdits(owner, plan.sources)) return {};  // a preset job notes it
     Batch batch{steps};
     const auto makeEach = [&] { makeOneEach(owner, plan, operation, batch); };
     if (plan.oneEach && owner) {  // beside a window the user works on, and its messages must not wait

@@ -19,6 +19,7 @@
 #include "common/archives/backup_copy.h"
 #include "common/archives/stored_source.h"
 #include "common/base/descriptor.h"
+#include "common/files/awaited_edits.h"
 #include "common/files/folders.h"
 #include "common/files/in_use.h"
 #include "common/files/links.h"
@@ -152,6 +153,13 @@ public:
         return whole;
     }
 
+    // Another window has still to put back what was edited in that archive.
+    void keep(const fs::path& archive) {
+        std::erase_if(m_stored, [&](const auto& one) {
+            return one.first.filename() == archive.filename() && IsSameFile(one.first, archive);
+        });
+    }
+
 private:
     std::map<fs::path, SourceState> m_stored;
 };
@@ -212,6 +220,7 @@ Verified verify(const ArcFile& archive, const std::vector<std::string>& files, c
     return RunOnWorker([&] {
         Verified verified;
         verified.removable = Removable(stored.sources, before, result.failures);
+        for (const fs::path& awaiting : ArchivesAwaitingEdits(files)) verified.removable.keep(awaiting);
         for (const fs::path& path : withoutNested(files)) verified.removable.collect(path, verified.stored);
         for (const ArcFailure& failure : result.failures)
             verified.missing.push_back((fs::path(stored.sources.baseFolder) / failure.path).lexically_normal());
@@ -245,6 +254,8 @@ const char* whyItStays(const fs::path& path, const ArcFile& archive) {
         return "書庫にない項目か、使用中の項目がこの中にあるため、フォルダは残しました。";
     if (IsNameOfStream(path)) return "標準入力などの名前のため、削除していません。";
     if (fs::is_regular_file(status) && IsBeingWritten(path)) return InUseText;
+    if (!ArchivesAwaitingEdits({path}).empty())
+        return "編集した内容がまだ書庫に入っていないため、元のファイルを残しました。";
     return "書庫に格納していないため、削除していません。";
 }
 

@@ -13,6 +13,7 @@
 #include "app/operations/carry_entries.h"
 #include "app/operations/convert_archive.h"
 #include "app/operations/create_archive.h"
+#include "app/operations/may_lack_edits.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/named_question.h"
 #include "app/operations/new_archive.h"
@@ -146,7 +147,7 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
         if (answer == FormatAnswer::WithName) return createByDialog(document, owner, transfer, running);
         if (answer == FormatAnswer::Cancelled) return false;
     }
-    if (!keepsSecret(tab, transfer, owner, running)) return false;
+    if (!keepsSecret(tab, transfer, owner, running) || !MayLackEdits(owner, transfer.files)) return false;
 
     const std::string folder = transfer.target.folder;
     const std::shared_ptr<const ArcEntryMap> before = tab.entries;

@@ -11,6 +11,7 @@
 #include "app/core/volumes.h"
 #include "app/dialogs/log_window.h"
 #include "app/operations/create_archive.h"
+#include "app/operations/may_lack_edits.h"
 #include "app/operations/zip_encryption.h"
 #include "app/presets/missing_disks.h"
 #include "app/presets/older_archives.h"
@@ -132,6 +133,9 @@ private:
         m_isUpToDate = sources.files == 0 && sources.left.empty() && !m_run.create && IsThere(m_plan.archive());
         if (sources.files == 0 && !m_isUpToDate) sources.names.clear();
         m_foundNothing = sources.names.empty();
+        std::vector<std::string> files;
+        for (const ArcName& name : sources.names) files.push_back(fs::path(sources.baseFolder) / name.path);
+        m_notes.push_back(TextOfMissingEdits(files));
         return m_operation.cancel ? ArcSources() : sources;
     }
 

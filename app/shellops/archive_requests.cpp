@@ -17,6 +17,7 @@
 #include "app/dialogs/extract_dialog.h"
 #include "app/dialogs/log_window.h"
 #include "app/operations/extract_command.h"
+#include "app/operations/may_lack_edits.h"
 #include "app/operations/repair_archive.h"
 #include "app/shellops/reports.h"
 #include "app/shellops/requests.h"
@@ -167,6 +168,7 @@ int ExtractToFolderFromShell(CFromExt& job) {
     }
     std::optional<ArcFile> file = OpenRequestedArchive(arguments[0]);
     if (!file) return exitFailed;
+    if (!MayLackEdits(nullptr, {arguments[0]})) return exitFailed;
     std::shared_ptr<ArcEntryMap> entries;
     std::vector<ArcName> names;
     if (!findNames(*file, {arguments.begin() + 2, arguments.end()}, entries, names)) return exitFailed;

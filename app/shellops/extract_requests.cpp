@@ -13,6 +13,7 @@
 #include "app/document/work_archives.h"
 #include "app/operations/batch.h"
 #include "app/operations/extract_command.h"
+#include "app/operations/may_lack_edits.h"
 #include "app/shellops/reports.h"
 #include "common/archives/volumes.h"
 #include "common/base/places.h"
@@ -115,6 +116,7 @@ public:
     }
 
     int run() {
+        if (!MayLackEdits(nullptr, m_archives)) return exitFailed;
         if (m_archives.size() > 1) {
             TellAtEnd([&] { extractAll(); });
         } else {

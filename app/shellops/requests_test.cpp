@@ -2,6 +2,8 @@
 
 #include "app/shellops/requests.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -16,9 +18,12 @@
 #include "app/dialogs/archive_name.h"
 #include "app/widgets/long_text.h"
 #include "common/archives/stored_source.h"
+#include "common/base/descriptor.h"
 #include "common/base/places.h"
+#include "common/files/copy_origin.h"
 #include "common/files/laid_folder.h"
 #include "common/files/list_file.h"
+#include "common/files/run_folders.h"
 #include "common/files/sqlite_files.h"
 #include "common/files/wide_text.h"
 #include "common/files/work_folders.h"
@@ -465,6 +470,43 @@ TEST_F(Requests, AFileStaysWhileAProgramWritesIt) {
         EXPECT_EQ(asScript({"-m", archive, "in/log"}), exitDone) << archive << printed;
         EXPECT_EQ(namesIn("in"), Names()) << archive;
     }
+}
+
+// Its window asks about the edit when the user comes back there, and he may be on his way.
+TEST_F(Requests, AnArchiveDoesNotLeaveUnawaresWithoutWhatWasEditedInIt) {
+    write(folder / "in/notes", "notes");
+    ASSERT_EQ(asScript({"-a", "in/case.zip", "notes.txt"}), exitDone) << printed;
+    const fs::path run = WorkPlace() / "other", opened = run / "opened-1", copy = opened / "item/notes.txt";
+    const std::string missing = "編集した内容がまだ入っていません";
+    write(copy, "notes.txt");
+    write(run / ".lock", "");
+    const Descriptor window(::open((run / ".lock").c_str(), O_RDWR | O_CLOEXEC));
+    ASSERT_EQ(flock(window.get(), LOCK_EX), 0);
+    NameArchiveOf(opened, "case.zip", folder / "in/case.zip");
+    if (NamedArchiveOf(opened).empty()) GTEST_SKIP() << "this disk keeps no attributes";
+    std::error_code trouble;
+    const LaidFolder laid(copy.parent_path());
+    laid.note({}, LaidFolder::Contents::Plain, trouble);
+    const Names ways[] = {
+        {"-a", "year.zip", "in/case.zip"}, {"-a", "year.zip", "in"}, {"-x", "/O:all", "in/case.zip", "out"}};
+    for (const Names& arguments : ways) {
+        EXPECT_EQ(asScript(arguments), exitDone) << printed;
+        EXPECT_EQ(printed.find(missing), printed.npos) << "it is as it was" << printed;
+    }
+
+    write(copy, "edited");
+    for (const Names& arguments : ways) {
+        EXPECT_EQ(asScript(arguments), exitDone) << printed;
+        EXPECT_NE(printed.find(missing), printed.npos) << arguments.back() << printed;
+        EXPECT_EQ(withWindows(arguments, {{Button::Cancel}}), exitFailed);
+        EXPECT_TRUE(said.size() == 1 && said.front().contains(ToQString(missing))) << arguments.back();
+    }
+    EXPECT_EQ(asScript({"-m", "year.zip", "in"}), exitFailed) << printed;
+    EXPECT_EQ(namesIn("in"), Names{"case.zip"}) << "the edit goes there";
+    laid.settle(copy, StateNow(copy));
+    EXPECT_EQ(asScript({"-m", "year.zip", "in"}), exitDone) << printed;
+    EXPECT_FALSE(IsThere("in"));
+    fs::remove_all(run);
 }
 
 // It is packed as it is, so that its archive lists what is in the tar.

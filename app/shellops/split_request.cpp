@@ -1,5 +1,6 @@
 #include <filesystem>
 
+#include "app/operations/may_lack_edits.h"
 #include "app/shellops/archive_requests.h"
 #include "app/shellops/reports.h"
 #include "app/tools/split/split_dialog.h"
@@ -28,6 +29,7 @@ int SplitFromShell(CFromExt& job) {
         return arguments.size() > 1 ? exitWrongCall : exitFailed;
     }
     if (!HasDisplay()) return FailWithoutDisplay("-div");
+    if (!MayLackEdits(nullptr, arguments)) return exitFailed;
     const SplitRequest request{.file = hasFile ? FullPath(arguments.front()) : "", .closeAfterSplit = hasFile};
     return ShowSplitDialog(nullptr, request) ? exitDone : exitFailed;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/operations/may_lack_edits.h"
 #include "app/operations/site_operations.h"
 #include "app/shellops/job.h"
 #include "app/shellops/reports.h"
@@ -25,6 +26,7 @@ int UploadFromShell(const std::vector<std::string>& names) {
         files.erase(files.begin());
     else
         base.clear();
+    if (!MayLackEdits(nullptr, files)) return exitFailed;
     const std::optional<SiteChoice> choice = ShowFtpConnectDialog(nullptr, {.upload = true});
     ArcOperation operation;
     return choice && StartFtpUpload(nullptr, choice->site, files, base, operation) ? exitDone : exitFailed;

@@ -230,6 +230,11 @@ std::vector<fs::path> LaidFolder::work() const {
     return work;
 }
 
+bool LaidFolder::isEdited() const {
+    States states = statesIn(ReadWhatIsThere(record()), path);
+    return std::ranges::any_of(states, [](auto& one) { return IsChanged(one.first, one.second); });
+}
+
 void LaidFolder::lend() const {
     if (!path.empty()) setMark(record(), Lent);
 }

@@ -96,6 +96,11 @@ bool IsAdopted(const fs::path& folder) {
     return mark && !LockAlone(mark.get());
 }
 
+bool IsAdoptedByOthers(const fs::path& folder) {
+    const std::lock_guard guard(adopted().guard);
+    return !adopted().all.contains(folder) && IsAdopted(folder);
+}
+
 void MarkClosed(const fs::path& folder) {
     std::error_code ignored;  // without the mark it goes with its run
     const fs::path mark = folder / closedName;

@@ -23,6 +23,7 @@ void CloseOpenedFolder(const std::filesystem::path& folder);
 [[nodiscard]] Descriptor LeaveOpenedFolder(const std::filesystem::path& folder);
 bool AdoptOpenedFolder(const std::filesystem::path& folder);
 bool IsAdopted(const std::filesystem::path& folder);  // by whichever window
+bool IsAdoptedByOthers(const std::filesystem::path& folder);
 
 void MarkClosed(const std::filesystem::path& folder);
 std::optional<FileTime> ClosedAt(const std::filesystem::path& folder);  // nothing for one whose archive is open

@@ -1,4 +1,5 @@
 #include "common/files/work_folders.h"
+#include "common/files/awaited_edits.h"
 #include "common/files/clean_work_folders.h"
 #include "common/files/copy_origin.h"
 #include "common/files/opened_folders.h"
@@ -27,7 +28,9 @@
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/files/previews.h"
+#include "common/files/run_folders.h"
 #include "common/files/sqlite_files.h"
+#include "common/files/told_entries.h"
 #include "common/files/whole_file.h"
 #include "common/settings/profile.h"
 #include "common/testing/pretended_disk.h"
@@ -448,6 +451,48 @@ TEST(WorkFolders, BecomeSecretWithTheirArchive) {
     std::set<std::string> secret;
     for (const fs::path& laid : SecretFolders(Runs::Dead)) secret.insert(laid.filename());
     EXPECT_EQ(secret, (std::set<std::string>{"entry", "inner"}));
+}
+
+TEST(WorkFolders, TellWhichEditsOtherWindowsHaveStillToPutBack) {
+    const fs::path year = fs::temp_directory_path() / "year";
+    fs::create_directory(year);
+    std::ofstream(year / "mail.zip") << "mail";
+    inKilledRun([] {
+        const auto open = [](const fs::path& archive) {
+            std::error_code ignored;
+            const fs::path opened = CreateTempWorkFolder("opened", ignored);
+            NameArchiveOf(opened, archive.filename(), archive);
+            return layFiles(opened).path;
+        };
+        const fs::path archives = fs::temp_directory_path() / "year";
+        const fs::path inner = open(archives / "mail.zip") / "untouched.txt";
+        std::ofstream(open(inner) / "sub/edited.txt") << "edited";
+        std::ofstream(open(archives / "other.zip") / "beside.txt") << "no entry";
+    });
+    const auto isAwaiting = [&](const fs::path& item) {
+        return ArchivesAwaitingEdits({item}) == std::vector{year / "mail.zip"};
+    };
+    EXPECT_FALSE(isAwaiting(year)) << "it is rescued: nobody will put it back";
+    Descriptor window;
+    std::vector<fs::path> opened;
+    for (const fs::path& run : RunsIn(WorkPlace())) {
+        Descriptor lock;
+        if (!HasLockFile(run) || IsOwnRun(run) || !IsRunOver(run, lock)) continue;
+        window = std::move(lock);
+        opened = FoldersIn(run);
+    }
+    if (!window || !isAwaiting(year)) GTEST_SKIP() << "this disk keeps no attributes or no locks";
+    for (const fs::path& item : {year / "", year / "mail.zip"}) EXPECT_TRUE(isAwaiting(item)) << item;
+    for (const fs::path& item : {year / "mail", year.parent_path() / "yea", year.parent_path() / "mail.zip"})
+        EXPECT_EQ(ArchivesAwaitingEdits({item}), std::vector<fs::path>()) << item;
+
+    window.reset();
+    std::vector<Descriptor> next;
+    for (const fs::path& folder : opened) next.push_back(LeaveOpenedFolder(folder));
+    EXPECT_TRUE(isAwaiting(year)) << "the next window goes on with them";
+    for (const fs::path& folder : opened) EXPECT_TRUE(AdoptOpenedFolder(folder));
+    EXPECT_FALSE(isAwaiting(year)) << "which is this one";
+    for (const fs::path& folder : opened) CloseOpenedFolder(folder);
 }
 
 TEST(WorkFolders, NobodyElseHasMadeThem) {

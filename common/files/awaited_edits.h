@@ -1,0 +1,10 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+// Archives among the items, which a user may have typed, or in folders among them, that lack an edit: their window has
+// still to offer it to the user, which it does when he comes back there. Whoever gets the archive before that gets it
+// without. What this run has opened itself does not count.
+std::vector<std::filesystem::path> ArchivesAwaitingEdits(const std::vector<std::string>& items);
