@@ -646,7 +646,7 @@ TEST_F(Changes, AnArchiveGoesIntoAnotherOneWithWhatWasEditedInIt) {
     };
     std::ofstream(copy) << "edited";
     {
-        const ScriptedUser user({{Button::Cancel}});
+        const ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
         EXPECT_FALSE(take(to, "", {inner}, true));
         EXPECT_EQ(to.entries->find("case.zip"), ArcEntryMap::None);
     }
