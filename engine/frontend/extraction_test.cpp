@@ -1417,9 +1417,8 @@ TEST_F(ExtractionTest, SameNamesFromSeveralFoldersAreNotLostSilently) {
 
 // As when each evening's archive goes onto a stick that takes "A" and "a" for one name.
 TEST_F(ExtractionTest, WhoSharesAPlaceWithAnotherEntryIsNamedInEachRun) {
-    constexpr FileTime monday = 1'791'000'000'000'000'000;
-    static constexpr FileTime day = 86'400'000'000'000;
-    const auto extractAgain = [&](SamePath meaning, const std::vector<std::string>& paths, FileTime step = day) {
+    constexpr FileTime monday = 1'791'000'000'000'000'000, day = 86'400'000'000'000;
+    const auto extractAgain = [&](SamePath meaning, const std::vector<std::string>& paths, FileTime step) {
         result = {};
         EngineRun run(command, &host, result);
         Extraction extraction(run, {}, meaning);
@@ -1438,15 +1437,15 @@ TEST_F(ExtractionTest, WhoSharesAPlaceWithAnotherEntryIsNamedInEachRun) {
         SCOPED_TRACE(static_cast<int>(rule));
         command.overwrite = rule;
         fs::remove(folder / "today");
-        EXPECT_EQ(extractAgain(SamePath::Rivals, {"roof/today"}), 0u);
+        EXPECT_EQ(extractAgain(SamePath::Rivals, {"roof/today"}, day), 0u);
         for (int evening = 0; evening < 2; ++evening)
-            EXPECT_EQ(extractAgain(SamePath::Rivals, {"roof/today", "garden/today"}), 1u);
+            EXPECT_EQ(extractAgain(SamePath::Rivals, {"roof/today", "garden/today"}, day), 1u);
         EXPECT_EQ(contents("today"), rule == Overwrite::Newer ? "1" : "0");
-        EXPECT_EQ(extractAgain(SamePath::NewerState, {"roof/today", "roof/today"}), 0u) << "states of one file";
+        EXPECT_EQ(extractAgain(SamePath::NewerState, {"roof/today", "roof/today"}, day), 0u) << "states of one file";
         fs::remove(folder / "today");
-        EXPECT_EQ(extractAgain(SamePath::Rivals, {"roof/today"}), 0u);
+        EXPECT_EQ(extractAgain(SamePath::Rivals, {"roof/today"}, day), 0u);
         EXPECT_EQ(extractAgain(SamePath::Rivals, {"roof/today", "roof/today"}, 0), 0u) << "the same file twice";
-        EXPECT_EQ(extractAgain(SamePath::Rivals, {"roof/today", "roof/today"}), 1u) << "two files of one name";
+        EXPECT_EQ(extractAgain(SamePath::Rivals, {"roof/today", "roof/today"}, day), 1u) << "two files of one name";
     }
 }
 
