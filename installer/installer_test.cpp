@@ -226,9 +226,9 @@ TEST_F(InstallerRun, RemovalAlsoRescuesWhatIsSavedMeanwhile) {
 // What it saves would lie in the cache, and nobody would bring it back into the archive.
 TEST_F(InstallerRun, RemovalTellsWhichProgramsStillShowEntries) {
     ASSERT_TRUE(says(install, "完了"));
-    write(home / ".cache/kavoro/work/gone/opened-1/item1/report.txt", "as in the archive");
+    write(home / ".cache/kavoro/work/stillshown/opened-1/item1/report.txt", "as in the archive");
     // The pattern keeps the path out of the shell's own command line, by which that would be found, too.
-    const std::string editor = "tail -f .cache/kavoro/work/gone/*/item1/report.txt >/dev/null & ";
+    const std::string editor = "tail -f .cache/kavoro/work/stillshown/*/item1/report.txt >/dev/null & ";
     const std::string isOpen = "until ls -l /proc/$!/fd | grep -q report; do sleep 0.1; done; ";
     EXPECT_TRUE(says(editor + isOpen + uninstall + "; kill $!", "別の場所に保存してください。\ntail"));
 }
