@@ -419,10 +419,14 @@ TEST_F(Disc, AnUnreadableTopFolderMakesNoEmptyDisc) {
         std::string image = read(archive);
         const size_t place = image.find(lost);
         ASSERT_NE(place, std::string::npos);
-        write(image.replace(place / SectorSize * SectorSize, SectorSize, SectorSize, '\0'));
-        EXPECT_TRUE(list().ends_with(shown)) << list();
-        EXPECT_EQ(code, wanted);
-        EXPECT_EQ(run('t'), wanted);
+        for (const char first : {'\0', '\x40'}) {  // the length of a record without a name
+            image.replace(place / SectorSize * SectorSize, SectorSize, SectorSize, '\0');
+            image[place / SectorSize * SectorSize] = first;
+            write(image);
+            EXPECT_TRUE(list().ends_with(shown)) << list();
+            EXPECT_EQ(code, wanted);
+            EXPECT_EQ(run('t'), wanted);
+        }
     }
 }
 
