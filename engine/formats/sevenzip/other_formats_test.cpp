@@ -421,9 +421,11 @@ TEST_F(OtherFormats, ShortNamesOfFatDisksAreReadInTheOldCodePage) {
 TEST_F(OtherFormats, AnImageOfAFloppyDiskOfAnotherLengthIsNotSimplySound) {
     ByteWriter disk;
     disk.text("\xEB\x3C\x90MSDOS5.0").u16(512).u8(1).u16(1).u8(1).u16(16).u16(32).u8(0xF0).u16(1);
-    disk.text(std::string(510 - disk.bytes.size(), '\0')).u16(0xAA55).text("\xF0\xFF\xFF\xFF\xFF").u8(0);
+    disk.text(std::string(510 - disk.bytes.size(), '\0')).u16(0xAA55).text("\xF0\xFF\xFF\xFF\xFF\xFF");
     disk.text(std::string(1024 - disk.bytes.size(), '\0')).text("A       TXT ").text(std::string(14, '\0'));
-    disk.u16(2).u32(1).text(std::string(1536 - disk.bytes.size(), '\0')).text("x");
+    disk.u16(2).u32(1).text("B          \x10").text(std::string(14, '\0')).u16(3).u32(0);
+    disk.text(std::string(1536 - disk.bytes.size(), '\0')).text("x");
+    disk.text(std::string(2048 - disk.bytes.size(), '\0')).text(".          \x10").text(std::string(14, '\0')).u16(3);
     command.type = ArchiveTypeCode::SevenZip;
     archive = folder / "a.img";
     FolderTest::write(archive, disk.bytes);
@@ -435,6 +437,9 @@ TEST_F(OtherFormats, AnImageOfAFloppyDiskOfAnotherLengthIsNotSimplySound) {
         fs::resize_file(archive, size);
         EXPECT_EQ(run('t'), code) << size << failures();
     }
+    FolderTest::write(archive, disk.bytes.erase(1536, 512));
+    fs::resize_file(archive, 31 * 512);
+    EXPECT_EQ(run('t'), ArcDamaged) << "a sector in front of a folder was left out";
 }
 
 TEST_F(OtherFormats, IndexOfALibraryIsNoFile) {
