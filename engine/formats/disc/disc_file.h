@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <system_error>
+#include <vector>
 
 #include "common/base/descriptor.h"
 
@@ -27,10 +28,12 @@ public:
     // A disc can be written to again. Each such session describes all files anew, also those that stay where they are.
     // This is the sector where the one that is read begins.
     uint64_t session() const { return m_session; }
+    const std::vector<uint64_t>& olderSessions() const { return m_older; }  // only those of an image
 
 private:
-    uint64_t lastSessionOfImage() const;
+    std::vector<uint64_t> sessionsOfImage() const;
 
     Descriptor m_file;
     uint64_t m_begin = 0, m_total = 0, m_session = 0;
+    std::vector<uint64_t> m_older;
 };
