@@ -16,6 +16,7 @@
 #include "engine/formats/sevenzip/arj_set.h"
 #include "engine/formats/sevenzip/ext_image.h"
 #include "engine/formats/sevenzip/ext_journal.h"
+#include "engine/formats/sevenzip/fat_image.h"
 #include "engine/formats/sevenzip/nsis_sum.h"
 #include "engine/formats/sevenzip/outcome.h"
 #include "engine/formats/sevenzip/rpm_sum.h"
@@ -173,6 +174,7 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
     if (stream && way.format != SevenZipFormatId::Split) stream->addVolumes(from.path);  // that one asks for them
     Ref<InStream> seen(stream.get());
     if (stream && way.format == SevenZipFormatId::Ext) seen = WithoutUnwrittenBitmaps(WithJournal(seen));
+    if (stream && way.format == SevenZipFormatId::Fat) seen = WithStartOfPc(seen);
     if (!stream || opened->Open(seen.get(), &way.search, callback) != Ok) {
         opened->Close();
         return false;
