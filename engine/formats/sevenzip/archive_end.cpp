@@ -6,6 +6,7 @@
 #include "common/archives/bytes.h"
 #include "common/archives/probe.h"
 #include "engine/bridge/values.h"
+#include "engine/formats/sevenzip/fat_image.h"
 #include "engine/formats/sevenzip/outcome.h"
 
 namespace sz {
@@ -58,29 +59,6 @@ bool beginsAgain(FileReader& file, uint64_t begin, uint64_t end) {
     return next != behind.npos && behind.substr(next, markSize) == file.bytesAt(begin, markSize);
 }
 
-// Whether the folders of a floppy disk stand elsewhere than its top folder says: each one begins with itself, as ".".
-bool hasMovedFolders(FileReader& disk) {
-    constexpr size_t bootSize = 24, sizesAt = 11, entrySize = 32, typeAt = 11, clusterAt = 26, firstCluster = 2;
-    constexpr uint8_t folder = 0x10, longName = 0x0F;
-    constexpr char deleted = '\xE5';
-    const std::string boot = disk.bytesAt(0, bootSize);
-    if (boot.size() < bootSize) return false;
-    ByteReader sizes(std::string_view(boot).substr(sizesAt));
-    const uint64_t sector = sizes.u16(), cluster = sizes.u8() * sector, reserved = sizes.u16(), tables = sizes.u8();
-    const size_t topSize = sizes.u16() * entrySize;
-    sizes.skip(3);
-    const uint64_t topAt = (reserved + tables * sizes.u16()) * sector;
-    const std::string top = disk.bytesAt(topAt, topSize);
-    for (std::string_view rest = top; rest.size() >= entrySize && rest[0]; rest.remove_prefix(entrySize)) {
-        const auto type = static_cast<uint8_t>(rest[typeAt]);
-        const uint64_t number = ByteReader(rest.substr(clusterAt)).u16();
-        if (rest[0] == deleted || type == longName || !(type & folder) || number < firstCluster) continue;
-        const std::string self = disk.bytesAt(topAt + topSize + (number - firstCluster) * cluster, 2);
-        if (!self.empty() && self != ". ") return true;
-    }
-    return false;
-}
-
 }  // namespace
 
 ArchiveEnd LookAtEnd(InArchive& archive, SevenZipFormatId kind, std::string_view path, FileReader& file) {
@@ -112,7 +90,7 @@ ArchiveEnd LookAtEnd(InArchive& archive, SevenZipFormatId kind, std::string_view
             // a transfer as text has given each line feed a carriage return.
             constexpr uint64_t sectorSize = 512;
             const bool isShort = promised > fileSize;
-            return {.isCut = (promised != fileSize && fileSize % sectorSize != 0) || (isShort && hasMovedFolders(file)),
+            return {.isCut = (promised != fileSize && fileSize % sectorSize != 0) || (isShort && HasMovedFolders(file)),
                     .lacksEmptySectors = isShort};
         }
         case Format::Rpm:

@@ -2,21 +2,95 @@
 
 #include <string>
 
+#include "common/archives/placed_bytes.h"
 #include "engine/formats/sevenzip/other_blocks.h"
 #include "engine/formats/sevenzip/streams.h"
 
 namespace sz {
 
-Ref<InStream> WithStartOfPc(const Ref<InStream>& image) {
-    constexpr size_t size = 512;
+namespace {
+
+constexpr size_t block = 512;  // the smallest sector
+
+struct Layout {
+    uint64_t cluster = 0, tableAt = 0, tableSize = 0, topAt = 0, topSize = 0, firstClusterAt = 0;
+    unsigned tables = 0;
+
+    explicit Layout(InStream& image) {
+        const std::string start = BytesAt(image, 0, block);
+        const Bytes head(start);
+        constexpr size_t entrySize = 32;
+        const uint64_t sector = head.u16(11);
+        cluster = head.at(13) * sector;
+        tables = head.at(16);
+        tableAt = head.u16(14) * sector;
+        tableSize = head.u16(22) * sector;
+        topAt = tableAt + tables * tableSize;
+        topSize = head.u16(17) * entrySize;
+        firstClusterAt = topAt + topSize;
+    }
+    bool isKnown() const { return cluster && tableSize && topSize; }
+};
+
+// Programs that copy a damaged disk fill up what they cannot read, with zeros or a short text again and again.
+bool isLost(std::string_view sector) {
+    constexpr size_t longestText = 16;
+    return sector.size() == block && sector.substr(longestText) == sector.substr(0, block - longestText);
+}
+
+}  // namespace
+
+FatImage AsFatOfPc(const Ref<InStream>& image) {
     constexpr std::string_view jump = "\xEB\x3C\x90", mark = "\x55\xAA";
-    std::string start = BytesAt(*image.get(), 0, size);
     OtherBlocks others;
-    if (start.size() == size && !start.ends_with(mark)) {
-        start.replace(0, jump.size(), jump).replace(size - mark.size(), mark.size(), mark);
+    std::string start = BytesAt(*image.get(), 0, block);
+    if (start.size() == block && !start.ends_with(mark)) {
+        start.replace(0, jump.size(), jump).replace(block - mark.size(), mark.size(), mark);
         others[0].bytes = std::move(start);
     }
-    return WithOtherBlocks(image, size, std::move(others));
+    const Layout disk(*image.get());
+    bool isDamaged = false;
+    for (uint64_t at = 0; disk.isKnown() && disk.tables > 1 && at < disk.tableSize; at += block) {
+        const uint64_t first = disk.tableAt + at, second = first + disk.tableSize;
+        if (!isLost(BytesAt(*image.get(), first, block)) || isLost(BytesAt(*image.get(), second, block))) continue;
+        others[first / block].from = second / block;
+        isDamaged = true;
+    }
+    return {WithOtherBlocks(image, block, std::move(others)), isDamaged};
+}
+
+bool HasMovedFolders(InStream& image) {
+    constexpr size_t entrySize = 32, typeAt = 11, clusterAt = 26, firstCluster = 2;
+    constexpr uint8_t folder = 0x10, longName = 0x0F, deleted = 0xE5;
+    const Layout disk(image);
+    const std::string top = disk.isKnown() ? BytesAt(image, disk.topAt, disk.topSize) : "";
+    const Bytes entries(top);
+    for (size_t at = 0; at + entrySize <= top.size() && entries.at(at); at += entrySize) {
+        const uint8_t type = entries.at(at + typeAt);
+        const uint64_t number = entries.u16(at + clusterAt);
+        if (entries.at(at) == deleted || type == longName || !(type & folder) || number < firstCluster) continue;
+        const std::string self = BytesAt(image, disk.firstClusterAt + (number - firstCluster) * disk.cluster, 2);
+        if (!self.empty() && self != ". ") return true;
+    }
+    return false;
+}
+
+bool HasUsedClusters(InStream& image) {
+    constexpr uint64_t mostOf12Bits = 4084;
+    const Layout disk(image);
+    if (!disk.isKnown()) return false;
+    uint64_t size = 0;
+    image.Seek(0, SEEK_END, &size);
+    const std::string bytes = BytesAt(image, disk.tableAt, disk.tableSize);
+    const Bytes table(bytes);
+    const uint64_t clusters = size > disk.firstClusterAt ? (size - disk.firstClusterAt) / disk.cluster : 0;
+    const bool isShort = clusters <= mostOf12Bits;
+    for (uint64_t number = 2; number < clusters + 2; ++number) {
+        const unsigned pair = table.u16(isShort ? number + number / 2 : number * 2);
+        const unsigned next = !isShort ? pair : number % 2 ? pair >> 4 : pair & 0xFFF;
+        if (next != 0 && next != (isShort ? 0xFF7 : 0xFFF7)) return true;
+    }
+    return false;
 }
 
 }  // namespace sz
