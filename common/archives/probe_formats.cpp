@@ -1,5 +1,6 @@
 #include <bit>
 
+#include "common/archives/floppy_table.h"
 #include "common/archives/probe_parts.h"
 #include "common/text/names.h"
 
@@ -159,6 +160,7 @@ std::optional<Finding> sevenZipFamily(const ProbedFile& file) {
     // Images of whole disks hold file systems: what stands at their end is asked before what stands inside.
     if (format == Format::None) format = byTrailer(file);
     if (format == Format::None) format = fileSystemOrDisk(head);
+    if (format == Format::None && !FloppyTable(file.size(), head).empty()) format = Format::Fat;
     if (format == Format::None) format = programOrMedia(head);
     if (format == Format::None) format = withExtension(head, file.path());
     if (format == Format::None) return {};

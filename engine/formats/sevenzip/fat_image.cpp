@@ -1,7 +1,9 @@
 #include "engine/formats/sevenzip/fat_image.h"
 
+#include <bit>
 #include <string>
 
+#include "common/archives/floppy_table.h"
 #include "common/archives/placed_bytes.h"
 #include "engine/formats/sevenzip/other_blocks.h"
 #include "engine/formats/sevenzip/streams.h"
@@ -15,21 +17,23 @@ constexpr size_t block = 512;  // the smallest sector
 struct Layout {
     uint64_t cluster = 0, tableAt = 0, tableSize = 0, topAt = 0, topSize = 0, firstClusterAt = 0;
     unsigned tables = 0;
+    bool isKnown = false;
 
-    explicit Layout(InStream& image) {
-        const std::string start = BytesAt(image, 0, block);
+    explicit Layout(std::string_view start) {
         const Bytes head(start);
         constexpr size_t entrySize = 32;
-        const uint64_t sector = head.u16(11);
-        cluster = head.at(13) * sector;
+        const uint16_t sector = head.u16(11);
+        cluster = uint64_t{head.at(13)} * sector;
         tables = head.at(16);
-        tableAt = head.u16(14) * sector;
-        tableSize = head.u16(22) * sector;
+        tableAt = uint64_t{head.u16(14)} * sector;
+        tableSize = uint64_t{head.u16(22)} * sector;
         topAt = tableAt + tables * tableSize;
         topSize = head.u16(17) * entrySize;
         firstClusterAt = topAt + topSize;
+        const bool hasSizes = sector >= block && std::has_single_bit(sector) && std::has_single_bit(head.at(13));
+        isKnown = hasSizes && (tables == 1 || tables == 2) && tableSize && topSize;
     }
-    bool isKnown() const { return cluster && tableSize && topSize; }
+    explicit Layout(InStream& image) : Layout(std::string_view(BytesAt(image, 0, block))) {}
 };
 
 // Programs that copy a damaged disk fill up what they cannot read, with zeros or a short text again and again.
@@ -38,19 +42,33 @@ bool isLost(std::string_view sector) {
     return sector.size() == block && sector.substr(longestText) == sector.substr(0, block - longestText);
 }
 
+// The first sector with all that the engine asks for. Its own is empty when it may stay.
+std::string startOfPc(InStream& image, bool& isDamaged) {
+    constexpr std::string_view jump = "\xEB\x3C\x90", mark = "\x55\xAA";
+    constexpr size_t tableAt = 11, headSize = 4 * block;
+    const std::string head = BytesAt(image, 0, headSize);
+    std::string start = head.substr(0, block);
+    if (start.size() < block || (start.ends_with(mark) && Layout(start).isKnown)) return {};
+    if (!Layout(start).isKnown) {
+        uint64_t size = 0;
+        image.Seek(0, SEEK_END, &size);
+        const std::string table = FloppyTable(size, Bytes(head));
+        if (table.empty()) return {};
+        isDamaged = isLost(start);
+        start.replace(tableAt, table.size(), table);
+    }
+    return start.replace(0, jump.size(), jump).replace(block - mark.size(), mark.size(), mark);
+}
+
 }  // namespace
 
 FatImage AsFatOfPc(const Ref<InStream>& image) {
-    constexpr std::string_view jump = "\xEB\x3C\x90", mark = "\x55\xAA";
     OtherBlocks others;
-    std::string start = BytesAt(*image.get(), 0, block);
-    if (start.size() == block && !start.ends_with(mark)) {
-        start.replace(0, jump.size(), jump).replace(block - mark.size(), mark.size(), mark);
-        others[0].bytes = std::move(start);
-    }
-    const Layout disk(*image.get());
     bool isDamaged = false;
-    for (uint64_t at = 0; disk.isKnown() && disk.tables > 1 && at < disk.tableSize; at += block) {
+    std::string start = startOfPc(*image.get(), isDamaged);
+    const Layout disk = start.empty() ? Layout(*image.get()) : Layout(start);
+    if (!start.empty()) others[0].bytes = std::move(start);
+    for (uint64_t at = 0; disk.isKnown && disk.tables > 1 && at < disk.tableSize; at += block) {
         const uint64_t first = disk.tableAt + at, second = first + disk.tableSize;
         if (!isLost(BytesAt(*image.get(), first, block)) || isLost(BytesAt(*image.get(), second, block))) continue;
         others[first / block].from = second / block;
@@ -63,7 +81,7 @@ bool HasMovedFolders(InStream& image) {
     constexpr size_t entrySize = 32, typeAt = 11, clusterAt = 26, firstCluster = 2;
     constexpr uint8_t folder = 0x10, longName = 0x0F, deleted = 0xE5;
     const Layout disk(image);
-    const std::string top = disk.isKnown() ? BytesAt(image, disk.topAt, disk.topSize) : "";
+    const std::string top = disk.isKnown ? BytesAt(image, disk.topAt, disk.topSize) : "";
     const Bytes entries(top);
     for (size_t at = 0; at + entrySize <= top.size() && entries.at(at); at += entrySize) {
         const uint8_t type = entries.at(at + typeAt);
@@ -78,7 +96,7 @@ bool HasMovedFolders(InStream& image) {
 bool HasUsedClusters(InStream& image) {
     constexpr uint64_t mostOf12Bits = 4084;
     const Layout disk(image);
-    if (!disk.isKnown()) return false;
+    if (!disk.isKnown) return false;
     uint64_t size = 0;
     image.Seek(0, SEEK_END, &size);
     const std::string bytes = BytesAt(image, disk.tableAt, disk.tableSize);
