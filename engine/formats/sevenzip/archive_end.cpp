@@ -89,9 +89,8 @@ ArchiveEnd LookAtEnd(InArchive& archive, SevenZipFormatId kind, std::string_view
             // read, and the files behind these have moved, as they have where a part of a sector is missing, or where
             // a transfer as text has given each line feed a carriage return.
             constexpr uint64_t sectorSize = 512;
-            const bool isShort = promised > fileSize;
-            return {.isCut = (promised != fileSize && fileSize % sectorSize != 0) || (isShort && HasMovedFolders(file)),
-                    .lacksEmptySectors = isShort};
+            return {.isCut = (promised != fileSize && fileSize % sectorSize != 0) || HasLostFolders(file),
+                    .lacksEmptySectors = promised > fileSize};
         }
         case Format::Rpm:
             return {.isCut = promised > fileSize};

@@ -1,7 +1,9 @@
 #include "engine/formats/sevenzip/fat_image.h"
 
 #include <bit>
+#include <set>
 #include <string>
+#include <vector>
 
 #include "common/archives/floppy_table.h"
 #include "common/archives/placed_bytes.h"
@@ -77,18 +79,26 @@ FatImage AsFatOfPc(const Ref<InStream>& image) {
     return {WithOtherBlocks(image, block, std::move(others)), isDamaged};
 }
 
-bool HasMovedFolders(InStream& image) {
+bool HasLostFolders(InStream& image) {
     constexpr size_t entrySize = 32, typeAt = 11, clusterAt = 26, firstCluster = 2;
     constexpr uint8_t folder = 0x10, longName = 0x0F, deleted = 0xE5;
     const Layout disk(image);
-    const std::string top = disk.isKnown ? BytesAt(image, disk.topAt, disk.topSize) : "";
-    const Bytes entries(top);
-    for (size_t at = 0; at + entrySize <= top.size() && entries.at(at); at += entrySize) {
-        const uint8_t type = entries.at(at + typeAt);
-        const uint64_t number = entries.u16(at + clusterAt);
-        if (entries.at(at) == deleted || type == longName || !(type & folder) || number < firstCluster) continue;
-        const std::string self = BytesAt(image, disk.firstClusterAt + (number - firstCluster) * disk.cluster, 2);
-        if (!self.empty() && self != ". ") return true;
+    if (!disk.isKnown) return false;
+    std::set<uint16_t> seen;
+    std::vector<std::string> open = {BytesAt(image, disk.topAt, disk.topSize)};
+    while (!open.empty()) {
+        const std::string bytes = std::move(open.back());
+        open.pop_back();
+        const Bytes entries(bytes);
+        for (size_t at = 0; at + entrySize <= bytes.size() && entries.at(at); at += entrySize) {
+            const uint8_t first = entries.at(at), type = entries.at(at + typeAt);
+            const uint16_t number = entries.u16(at + clusterAt);
+            const bool isFolder = first != deleted && first != '.' && type != longName && type & folder;
+            if (!isFolder || number < firstCluster || !seen.insert(number).second) continue;
+            const uint64_t place = disk.firstClusterAt + (number - firstCluster) * disk.cluster;
+            open.push_back(BytesAt(image, place, disk.cluster));
+            if (!open.back().starts_with(". ")) return true;
+        }
     }
     return false;
 }

@@ -26,8 +26,8 @@ struct FatImage {
 
 FatImage AsFatOfPc(const Ref<InStream>& image);
 
-// Whether folders stand elsewhere than the top one says: each begins with itself, as ".".
-bool HasMovedFolders(InStream& image);
+// Whether some folder is not where the one above says, since it was lost or has moved: each begins with itself, as ".".
+bool HasLostFolders(InStream& image);
 // Whether clusters are in use. Where the top folder is empty, it was lost then.
 bool HasUsedClusters(InStream& image);
 

@@ -459,6 +459,8 @@ TEST_F(OtherFormats, AnImageOfAFloppyDiskOfAnotherLengthIsNotSimplySound) {
     }
     FolderTest::write(archive, floppyDisk().erase(floppyFileAt, floppySector));
     EXPECT_EQ(run('t'), ArcDamaged) << "a sector in front of a folder was left out";
+    FolderTest::write(archive, floppyDisk().replace(floppyFileAt + floppySector, floppySector, floppySector, '\0'));
+    EXPECT_EQ(run('t'), ArcDamaged) << "the folder's own was lost";
 }
 
 // The first sectors of a floppy disk are those that wear out first.
