@@ -97,7 +97,8 @@ bool HasLostFolders(InStream& image) {
             if (!isFolder || number < firstCluster || !seen.insert(number).second) continue;
             const uint64_t place = disk.firstClusterAt + (number - firstCluster) * disk.cluster;
             open.push_back(BytesAt(image, place, disk.cluster));
-            if (!open.back().starts_with(". ")) return true;
+            const uint16_t itself = Bytes(open.back()).u16(clusterAt);  // some programs leave it out
+            if (!open.back().starts_with(". ") || (itself && itself != number)) return true;
         }
     }
     return false;
