@@ -1,5 +1,6 @@
 #include "engine/formats/sevenzip/fat_image.h"
 
+#include <algorithm>
 #include <bit>
 #include <set>
 #include <string>
@@ -19,7 +20,7 @@ constexpr size_t block = 512;  // the smallest sector
 struct Layout {
     uint64_t cluster = 0, tableAt = 0, tableSize = 0, topAt = 0, topSize = 0, firstClusterAt = 0;
     unsigned tables = 0;
-    bool isKnown = false;
+    bool hasTable = false, isKnown = false;  // the latter with a top folder in front of the clusters
 
     explicit Layout(std::string_view start) {
         const Bytes head(start);
@@ -28,12 +29,13 @@ struct Layout {
         cluster = uint64_t{head.at(13)} * sector;
         tables = head.at(16);
         tableAt = uint64_t{head.u16(14)} * sector;
-        tableSize = uint64_t{head.u16(22)} * sector;
+        tableSize = uint64_t{head.u16(22) ? head.u16(22) : head.u32(36)} * sector;
         topAt = tableAt + tables * tableSize;
         topSize = head.u16(17) * entrySize;
         firstClusterAt = topAt + topSize;
         const bool hasSizes = sector >= block && std::has_single_bit(sector) && std::has_single_bit(head.at(13));
-        isKnown = hasSizes && (tables == 1 || tables == 2) && tableSize && topSize;
+        hasTable = hasSizes && (tables == 1 || tables == 2) && tableSize;
+        isKnown = hasTable && topSize;
     }
     explicit Layout(InStream& image) : Layout(std::string_view(BytesAt(image, 0, block))) {}
 };
@@ -65,16 +67,20 @@ std::string startOfPc(InStream& image, bool& isDamaged) {
 }  // namespace
 
 FatImage AsFatOfPc(const Ref<InStream>& image) {
+    constexpr uint64_t mostOfTable = 8 << 20;  // that of a large disk would take long
     OtherBlocks others;
     bool isDamaged = false;
     std::string start = startOfPc(*image.get(), isDamaged);
     const Layout disk = start.empty() ? Layout(*image.get()) : Layout(start);
     if (!start.empty()) others[0].bytes = std::move(start);
-    for (uint64_t at = 0; disk.isKnown && disk.tables > 1 && at < disk.tableSize; at += block) {
+    const uint64_t end = disk.hasTable && disk.tables > 1 ? std::min(disk.tableSize, mostOfTable) : 0;
+    for (uint64_t at = 0; at < end; at += block) {
         const uint64_t first = disk.tableAt + at, second = first + disk.tableSize;
-        if (!isLost(BytesAt(*image.get(), first, block)) || isLost(BytesAt(*image.get(), second, block))) continue;
+        const std::string own = BytesAt(*image.get(), first, block);
+        if (!isLost(own) || isLost(BytesAt(*image.get(), second, block))) continue;
         others[first / block].from = second / block;
-        isDamaged = true;
+        // Elsewhere zeros may be true: a stick that was pulled out early can have older ones in its second table.
+        isDamaged |= at == 0 || own[0] != 0;
     }
     return {WithOtherBlocks(image, block, std::move(others)), isDamaged};
 }

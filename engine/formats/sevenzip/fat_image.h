@@ -6,8 +6,8 @@
 //   13  1  sectors of a cluster
 //   14  2  sectors in front of the table of clusters
 //   16  1  copies of that table, one behind the other
-//   17  2  entries of the top folder, which comes next. A stick's larger FAT has 0 there, and its folder elsewhere
-//   22  2  sectors of the table
+//   17  2  entries of the top folder, which comes next; with FAT32 0, since that lies among the clusters
+//   22  2  sectors of the table; with FAT32 0, and the number stands in the four bytes at 36
 //
 // The clusters follow; the first one has the number 2. The table has 12 or 16 bits for each: 0 free, FF7 or FFF7
 // damaged.
