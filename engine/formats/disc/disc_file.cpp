@@ -34,12 +34,7 @@ bool DiscFile::open(const std::string& path, std::error_code& reason, std::optio
     m_begin = std::min(begin, length.value_or(0));
     m_total = length.value_or(0) - m_begin;
     if (!session) session = lastSessionInDrive(m_file.get());
-    if (!session) {
-        m_older = sessionsOfImage();
-        session = m_older.back();
-        m_older.pop_back();
-    }
-    m_session = *session;
+    m_session = session ? *session : lastSessionOfImage();
     return length.has_value();
 }
 
@@ -47,18 +42,17 @@ bool DiscFile::open(const std::string& path, std::error_code& reason, std::optio
 // next one may begin with any sector. Their places count from the disc's beginning; those of another image that only
 // stands there do not. With UDF the first descriptors may speak of a small part of the session, and the search through
 // the rest would take long.
-std::vector<uint64_t> DiscFile::sessionsOfImage() const {
+uint64_t DiscFile::lastSessionOfImage() const {
     constexpr uint64_t step = 16, descriptor = 16, widestGapOfCd = 12'000, widestGap = 1 << 16;
     constexpr size_t lengthAt = 80, topFolderAt = 158;
     const uint64_t udfEnd = IsUdf(*this) ? UdfEnd(*this) : 1;
-    std::vector<uint64_t> found = {0};
-    if (udfEnd == 0) return found;
-    uint64_t end = 0, at = 0;
+    if (udfEnd == 0) return 0;
+    uint64_t last = 0, end = 0, at = 0;
     std::string bytes;
     while (at <= end + widestGap && read((at + descriptor) * SectorSize, SectorSize, bytes)) {
         const Bytes volume(bytes);
         if (volume.has(0, "\1CD001") && volume.u32(topFolderAt) >= at) {
-            if (at > 0) found.push_back(at);
+            last = at;
             const uint64_t length = volume.u32(lengthAt);  // for some writers this is where it ends
             end = std::max({length > at ? length : at + length, at + 1, udfEnd});
             at = end;
@@ -68,7 +62,7 @@ std::vector<uint64_t> DiscFile::sessionsOfImage() const {
             at = at < end + widestGapOfCd ? at + 1 : (at / step + 1) * step;
         }
     }
-    return found;
+    return last;
 }
 
 bool DiscFile::read(uint64_t at, uint64_t length, std::string& bytes) const {

@@ -4,7 +4,6 @@
 #include <optional>
 #include <string>
 #include <system_error>
-#include <vector>
 
 #include "common/base/descriptor.h"
 
@@ -28,12 +27,10 @@ public:
     // A disc can be written to again. Each such session describes all files anew, also those that stay where they are.
     // This is the sector where the one that is read begins.
     uint64_t session() const { return m_session; }
-    const std::vector<uint64_t>& olderSessions() const { return m_older; }  // only those of an image
 
 private:
-    std::vector<uint64_t> sessionsOfImage() const;
+    uint64_t lastSessionOfImage() const;
 
     Descriptor m_file;
     uint64_t m_begin = 0, m_total = 0, m_session = 0;
-    std::vector<uint64_t> m_older;
 };

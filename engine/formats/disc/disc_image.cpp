@@ -125,28 +125,6 @@ bool mayTellMore(const DiscTree& primary, bool besideUdf) {
 }  // namespace
 
 bool DiscImage::read(const std::function<bool()>& stopped, const NameCoding& coding) {
-    if (!readSession(stopped, coding)) return false;
-    addOlderSessions(stopped, coding);
-    return true;
-}
-
-// Some programs start a session without taking over the files of the older ones, which nobody sees then. What such a
-// session says of a path still replaces what older ones do.
-void DiscImage::addOlderSessions(const std::function<bool()>& stopped, const NameCoding& coding) {
-    const uint64_t begin = m_file.session() * SectorSize;
-    const auto isOlder = [&](const DiscExtent& extent) { return extent.at < begin; };
-    if (m_tree.extents.empty() || std::ranges::any_of(m_tree.extents, isOlder)) return;
-    for (size_t left = m_file.olderSessions().size(); left > 0; --left) {
-        DiscImage older;
-        std::error_code reason;
-        if (!older.open(m_path, reason, m_file.olderSessions()[left - 1], m_file.begin())) continue;
-        if (!older.readSession(stopped, coding)) continue;
-        m_tree.addMissing(older.m_tree);
-        m_unmarked.insert(m_unmarked.end(), older.m_unmarked.begin(), older.m_unmarked.end());
-    }
-}
-
-bool DiscImage::readSession(const std::function<bool()>& stopped, const NameCoding& coding) {
     constexpr uint64_t mostInFolders = uint64_t{1} << 30;
     const auto emptyTree = [&] {
         DiscTree empty(std::min(m_file.size(), mostInFolders));

@@ -17,7 +17,6 @@ class DiscImage {
 public:
     bool open(const std::string& path, std::error_code& reason, std::optional<uint64_t> session = {},
               uint64_t begin = 0) {
-        m_path = path;
         return m_file.open(path, reason, session, begin);
     }
     // False for a kind of image that this reader does not know. `stopped` is asked now and then.
@@ -39,13 +38,10 @@ public:
     bool hasAddedBytes() const;
 
 private:
-    bool readSession(const std::function<bool()>& stopped, const NameCoding& coding);
-    void addOlderSessions(const std::function<bool()>& stopped, const NameCoding& coding);
     void joinUnixFacts(const DiscTree& unixTree);
     bool hasText(uint64_t at, uint64_t length) const;  // anything but zeros
     std::vector<uint64_t> lastEnds() const;
 
-    std::string m_path;
     DiscFile m_file;
     DiscTree m_tree{0};
     std::vector<std::string> m_unmarked;

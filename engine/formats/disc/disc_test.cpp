@@ -570,26 +570,6 @@ TEST_F(Disc, ALaterSessionHasTheOlderFilesToo) {
     }
 }
 
-TEST_F(Disc, ASessionThatStartsAnewDoesNotHideTheOlderFiles) {
-    for (const std::string kinds : {"-J", "-R", "-udf -J"}) {
-        SCOPED_TRACE(kinds);
-        const Session first = makeFirst(kinds);
-        fs::rename(source, folder / "first");
-        fs::create_directories(source / "docs");
-        put("run.sh", "changed");
-        put("docs/later", "1");
-        makeNext(first, "");
-        fs::remove_all(out);
-        EXPECT_EQ(run('x'), ArcDone) << failures();
-        EXPECT_EQ(read(out / "docs/deep/numbers.txt").size(), 3'000'000u);
-        EXPECT_EQ(read(out / "docs/later"), "1");
-        EXPECT_EQ(read(out / "run.sh"), "changed");
-        fs::remove_all(source);
-        fs::rename(folder / "first", source);
-        fs::remove(first.copy);
-    }
-}
-
 TEST_F(Disc, DeepFoldersAreWhereTheyBelong) {
     const std::string deep = "1/2/3/4/5/6/7/8/9";  // too deep for ISO 9660
     fs::create_directories(source / deep);

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <chrono>
 #include <map>
-#include <set>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -42,8 +41,8 @@ bool DiscTree::enter(uint64_t at, uint64_t length, unsigned depth) {
 }
 
 std::vector<uint32_t> DiscTree::foldersOf(const DiscTree& other) {
-    // By the place of what they hold; Top where several folders have that.
-    std::unordered_map<uint64_t, uint32_t> holders;
+    std::unordered_map<uint64_t, uint32_t>
+        holders;  // by the place of the contents; Top where several folders have them
     for (const DiscEntry& entry : entries) {
         if (!entry.extents) continue;
         const auto [holder, isNew] = holders.emplace(placeOf(entry), entry.folder);
@@ -72,23 +71,21 @@ std::vector<uint32_t> DiscTree::foldersOf(const DiscTree& other) {
 }
 
 void DiscTree::addMissing(const DiscTree& other) {
-    std::unordered_set<uint64_t> places;
-    std::set<std::pair<uint32_t, std::string>> names;
+    std::unordered_set<uint64_t> known;
     for (const DiscEntry& entry : entries) {
-        if (entry.extents) places.insert(placeOf(entry));
-        names.emplace(entry.folder, entry.name);
+        if (entry.extents) known.insert(placeOf(entry));
     }
     const std::vector<uint32_t> folders = foldersOf(other);
+    std::vector<DiscEntry> missing;
     for (const DiscEntry& entry : other.entries) {
-        if (!entry.extents || places.contains(other.placeOf(entry))) continue;
-        const uint32_t folder = folders[entry.folder];
-        if (!names.emplace(folder, entry.name).second) continue;
+        if (!entry.extents || known.contains(other.placeOf(entry))) continue;
         const auto first = other.extents.begin() + entry.firstExtent;
-        entries.push_back(entry);
-        entries.back().folder = folder;
-        entries.back().firstExtent = static_cast<uint32_t>(extents.size());
+        missing.push_back(entry);
+        missing.back().folder = folders[entry.folder];
+        missing.back().firstExtent = static_cast<uint32_t>(extents.size());
         extents.insert(extents.end(), first, first + entry.extents);
     }
+    entries.insert(entries.begin(), missing.begin(), missing.end());  // of two with one name the last one comes out
 }
 
 FileTime DiscTime::time() const {

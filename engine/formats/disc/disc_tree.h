@@ -44,8 +44,8 @@ public:
     // leads back into itself, or all folders together claim to be larger than anything can be.
     bool enter(uint64_t at, uint64_t length, unsigned depth);
 
-    // Takes over the files whose contents and paths only the other tree knows, as where a sector with their names was
-    // lost here. The files that both trees have tell which folders are the same, and else the folders' names.
+    // Takes over the files whose contents only the other tree knows, as where a sector with their names was lost here.
+    // The files that both trees have tell which folders are the same, and else the folders' names.
     void addMissing(const DiscTree& other);
 
     std::vector<DiscEntry> entries;
