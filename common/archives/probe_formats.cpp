@@ -1,5 +1,6 @@
 #include <bit>
 
+#include "common/archives/floppy_table.h"
 #include "common/archives/probe_parts.h"
 #include "common/text/names.h"
 
@@ -77,7 +78,9 @@ Format fileSystemOrDisk(Bytes head) {
         return Format::Hfs;
     // Every first sector from which a PC can start ends so.
     if (head.has(510, "\x55\xAA")) return isFat(head) && !hasPartitions(head) ? Format::Fat : Format::Mbr;
-    return Format::None;
+    // PC-98, MSX, X68000 and Atari ST use the FAT without that. Its name alone may also stand in a script in front of
+    // an archive.
+    return hasFatTable(head) ? Format::Fat : Format::None;
 }
 
 // Ids of capsules at the start and of firmware volumes behind 16 zero bytes, in their order on disk.
@@ -132,9 +135,7 @@ bool endsLikeMacImage(const ProbedFile& file) {
 
 bool isUnreadDisk(const ProbedFile& file) {
     const Bytes head = file.head();
-    // PC-98, MSX, X68000 and Atari ST use the FAT without the mark of a PC's first sector. Its name alone may also
-    // stand in a script in front of an archive.
-    if (hasFatTable(head) || (head.starts("DOS") && head.at(3) < 8)) return true;  // the latter are those of the Amiga
+    if (head.starts("DOS") && head.at(3) < 8) return true;  // of the Amiga
     // The emulators' headers: FDI and HDI tell their own size and the disk's, D88 where its first track begins.
     constexpr uint32_t headerSize = 4096, firstTrack = 0x2B0;
     const uint32_t diskSize = head.u32(12);
@@ -159,6 +160,7 @@ std::optional<Finding> sevenZipFamily(const ProbedFile& file) {
     // Images of whole disks hold file systems: what stands at their end is asked before what stands inside.
     if (format == Format::None) format = byTrailer(file);
     if (format == Format::None) format = fileSystemOrDisk(head);
+    if (format == Format::None && !FloppyTable(file.size(), head).empty()) format = Format::Fat;
     if (format == Format::None) format = programOrMedia(head);
     if (format == Format::None) format = withExtension(head, file.path());
     if (format == Format::None) return {};

@@ -253,6 +253,7 @@ TEST_F(Probe, FormatsOfTheSevenZipEngine) {
         {Format::Hfs, at(1024, "H+\0\4"s)},
         {Format::Fat, at(54, "FAT16", 451) + "\x55\xAA"},
         {Format::Fat, at(11, "\0\2\1\1\0\2\xE0\0\x40\x0B\xF0"s, 488) + "\x55\xAA"},  // of an old DOS
+        {Format::Fat, at(11, "\0\4\1\1\0\2\xC0\0\xD0\4\xFE"s, 490)},                 // of PC-98 and X68000
         {Format::Mbr, at(510, "\x55\xAA")},
         {Format::Mbr,
          at(54, "FAT16", 387) + "\0\0\0\0\6\0\0\0\0\x08\0\0\0\x98\0\0"s + std::string(48, '\0') + "\x55\xAA"},
@@ -445,7 +446,6 @@ TEST_F(Probe, ArchivesBehindOtherThings) {
     // Disks on which one lies.
     const std::string number4096("\0\x10\0\0", 4), zeros(4096, '\0');
     const std::pair<size_t, std::string> disks[] = {
-        {11, std::string("\0\4\1\1\0\2\xC0\0\xD0\4\xFE", 11)},  // PC-98, X68000
         {0, std::string("DOS\1", 4)},
         {8, number4096 + number4096 + std::string("\0\2\0\0\4\0\0\0\2\0\0\0\1\0\0\0", 16)},
         {32, std::string("\xB0\2\0\0", 4)},

@@ -56,6 +56,46 @@ bool isHardlyUtf8(std::string_view letters) {
     return lossy || old >= firstRare;
 }
 
+// Of two bytes.
+char32_t letterAt(std::string_view name, size_t at) {
+    return static_cast<char32_t>((name[at] & 0x1F) << 6 | (name[at + 1] & 0x3F));
+}
+
+enum class Scripts : uint8_t { Latin, One, Two };
+
+Scripts scriptsOf(char32_t letter, char32_t next) {
+    constexpr char32_t firstLatin = 0xC0, lastLatin = 0x2AF, firstMark = 0x300, lastMark = 0x36F, widest = 0x100;
+    const auto [lower, upper] = std::minmax(letter, next);
+    if (lower >= firstLatin && upper <= lastLatin) return Scripts::Latin;
+    // Any script has signs such as "«", and marks, with which a Mac writes accents.
+    const auto isSign = [](char32_t each) { return each < firstLatin || (each >= firstMark && each <= lastMark); };
+    return isSign(letter) || isSign(next) || upper - lower < widest ? Scripts::One : Scripts::Two;
+}
+
+// Half-width Katakana and Kanji whose last byte is one of ASCII: "ﾘｽﾄ表" reads as "ؽĕ\" and "ﾃｽﾄ用" as "ýėp".
+struct KanjiDoubt {
+    size_t end = 0;  // where that byte stands, 0 without such Kanji
+    bool isUnusual = false;
+
+    // `at`: the letter that has the first half of a Kanji. Words keep to one script, and a Latin one hardly ends there.
+    KanjiDoubt(std::string_view name, size_t at) {
+        if (at < 2 || !(name[at - 1] & 0x80)) return;
+        size_t half = at + 2;
+        const auto goesOn = [&] {
+            return half < name.size() && isWithin(name[half - 2], 0xC2, 0xDF) && isWithin(name[half - 1], 0x81, 0x9F);
+        };
+        while (goesOn() && name[half] & 0x80) half += 2;
+        if (!goesOn() || !isWithin(name[half], 0x40, 0x7E)) return;
+        constexpr std::string_view signs = "@[\\^`{|}~";  // before the extension
+        const char next = half + 1 < name.size() ? name[half + 1] : '/';
+        const Scripts scripts = scriptsOf(letterAt(name, at - 2), letterAt(name, at));
+        const bool isInWord = isLetterOfAscii(name[half]) && isLetterOfAscii(next);
+        if (scripts == Scripts::One || (scripts == Scripts::Latin && isInWord)) return;
+        end = half;
+        isUnusual = scripts == Scripts::Two || (next == '.' && signs.find(name[half]) != signs.npos);
+    }
+};
+
 }  // namespace
 
 Utf8Doubt::Utf8Doubt(std::string_view name) {
@@ -70,9 +110,14 @@ Utf8Doubt::Utf8Doubt(std::string_view name) {
             at += 3;
             continue;
         }
+        if (const KanjiDoubt kanji(name, at); kanji.end) {
+            isUnusual |= kanji.isUnusual;
+            at = kanji.end;
+            continue;
+        }
         exists = isWithin(name[at], 0xC2, 0xDF) && at + 1 < name.size() && isWithin(name[at + 1], 0xA1, 0xBF);
         if (!exists) break;
-        const char32_t letter = static_cast<char32_t>((name[at] & 0x1F) << 6 | (name[at + 1] & 0x3F));
+        const char32_t letter = letterAt(name, at);
         const char before = at ? name[at - 1] : '/', next = at + 2 < name.size() ? name[at + 2] : '/';
         const bool isInWord = isLetterOfAscii(before) || isLetterOfAscii(next);
         const bool isPart = isPartOfLatin(letter, before, next);

@@ -207,6 +207,10 @@ TEST(NameCoding, KnowsShortJapaneseNamesInBothCodings) {
         {{"کار.pdf"}, utf8},
         {{"ﾕｳﾔｹ.jpg"}, japanese},
         {{"CDﾌｨﾗｰ.txt"}, japanese},
+        {{"ﾘｽﾄ表.txt"}, japanese},  // with a slash of Windows behind an Arabic and a Latin letter
+        {{"ﾃｽﾄ用.txt", "ﾕｳﾔｹ.txt", "写真.jpg"}, japanese},
+        {{"İş_1.txt"}, utf8},
+        {{"úřad.txt", "дай\u0306_1.txt"}, utf8},
         {{"Franc\u0327ais.txt"}, utf8},  // as a Mac writes "ç"
         {{"godzine\u0328.txt"}, utf8},
         {{"Hawai\u02BBi.txt"}, utf8},

@@ -164,6 +164,8 @@ TEST(Decoder, TellsDamageFromWhatMailersDo) {
         {multipart + "--x\nContent-Type: a/b; name=c\nContent-Transfer-Encoding: base64\n\nYWJj\n", "!c|"},
         {multipart + "--x\n" + inner + "\n--x\n" + inner.substr(0, inner.find("--y--")), "c=abc|!c|"},
         {"--x\nContent-Disposition: attachment\n\nYWJj\n--x--\n", "?|"},
+        {attachment("c", head + tail, "x-uuencode") + attachment("d", "YWJj"), "a=abc|d=abc|"},
+        {attachment("c", "YWJj", "x-uuencode") + attachment("d", "YWJj"), "d=abc|?c|"},
         {"--x\nContent-Type: image/png\n" + coded + attachment("c", "YWJj"), "c=abc|?|"},
         {"--x\nContent-Type: text/html\n" + coded + attachment("c", "YWJj"), "c=abc|"},
         {"--x\nContent-ID: <a>\nContent-Type: image/png\n" + coded +

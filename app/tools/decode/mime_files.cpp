@@ -31,6 +31,7 @@ public:
             return;
         }
         takeHeader(std::exchange(m_header, {}));
+        if (line.starts_with("begin ")) m_uuencoded.reset();
         while (line.ends_with(' ')) line.remove_suffix(1);  // a mailer may have added it
         const bool isBehindGap = std::exchange(m_hasGap, line.empty() && goesOnBehindGap());
         if (m_hasGap) return;
@@ -46,7 +47,8 @@ public:
         if (isBoundary) {  // the next part of the message
             if (lacksData && std::exchange(m_isAttachment, false)) m_found.add(m_name, {});  // of an empty file
             leaveAttachment();
-            m_isOtherEncoding = m_isBase64 = false;
+            leaveUuencoded();
+            m_isOtherEncoding = m_isUuencoded = m_isBase64 = false;
             if (line.ends_with("--")) m_boundaries.erase(std::string(line.substr(2, line.size() - 4)));
         } else if (const std::string_view name = beginName(line); !name.empty()) {
             m_name = name;
@@ -63,6 +65,7 @@ public:
         if (!m_boundaries.empty()) breakOff();  // the one that ends the message is missing
         close();
         leaveAttachment();
+        leaveUuencoded();
     }
 
 private:
@@ -88,6 +91,7 @@ private:
         endHeadersOfMac();
         if (std::exchange(m_isNoText, false) && isBase64 && m_name.empty() && !isForMailer) m_isAttachment = true;
         const bool isPlain = m_isAttachment && (!isBase64 || m_name.empty());
+        if (std::exchange(m_isUuencoded, false) && std::exchange(m_isAttachment, false)) m_uuencoded = m_name;
         if (std::exchange(m_isOtherEncoding, false) || isPlain) leaveAttachment();
         m_dataIsNext = isBase64 && !m_name.empty();
     }
@@ -115,6 +119,11 @@ private:
         m_name.clear();
     }
 
+    void leaveUuencoded() {
+        if (m_uuencoded) m_found.addLeftOut(*m_uuencoded);
+        m_uuencoded.reset();
+    }
+
     void takeHeader(std::string_view line) {
         if (line.find_first_of(":=") == line.npos) return;  // most lines of a message are text
         constexpr std::string_view encoding = "content-transfer-encoding:", disposition = "content-disposition:";
@@ -138,6 +147,7 @@ private:
             const size_t value = line.find_first_not_of(" \t", encoding.size());
             m_isBase64 = value != line.npos && StartsWithWord(line.substr(value), "base64");
             m_isOtherEncoding = value != line.npos && !m_isBase64;
+            m_isUuencoded = m_isOtherEncoding && FindWord(line.substr(value), "uue") != line.npos;
         }
     }
 
@@ -166,6 +176,7 @@ private:
     std::string m_header;            // until the line that does not go on with it
     std::string m_name;              // for the data that comes next
     bool m_isOtherEncoding = false;  // the header that is being read says that no Base64 follows
+    bool m_isUuencoded = false;      // but lines that the other reader takes out
     bool m_isBase64 = false;         // or that it does
     bool m_isNoText = false;         // its type is that of a file, which scanners and newsletters may leave unnamed
     bool m_isForMailer = false;      // but a mailer shows it within the text, or checks the message with it
@@ -177,6 +188,7 @@ private:
     // Of the multiparts that have not ended yet. One lies within another, and text has lines like "-- " too.
     std::set<std::string> m_boundaries;
     std::optional<DecodedFile> m_open;
+    std::optional<std::string> m_uuencoded;  // the name of an attachment whose "begin" has not come yet
 };
 
 bool isHeaderLine(std::string_view line) {

@@ -180,6 +180,14 @@ bool DiscImage::read(const std::function<bool()>& stopped, const NameCoding& cod
         m_tree = std::move(primary);
         m_names = "Iso";
     } else {
+        if (m_tree.damaged) {  // the files of a folder that was lost may stand in those of the other names
+            if (hasUdf && volumes.joliet) {
+                DiscTree joliet = emptyTree();
+                ReadIsoFolders(m_file, *volumes.joliet, true, joliet);
+                m_tree.addMissing(joliet);
+            }
+            m_tree.addMissing(primary);
+        }
         m_tree.damaged |= primary.damaged && mayTellMore(primary, hasUdf);
         joinUnixFacts(primary);
     }

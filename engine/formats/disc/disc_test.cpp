@@ -70,6 +70,12 @@ protected:
 
 constexpr size_t extentAt = 2, lengthAt = 10, zoneAt = 24, flagsAt = 25;
 
+std::string wide(std::string_view name) {  // as Joliet stores it
+    std::string bytes;
+    for (const char letter : name) bytes.append(1, '\0').append(1, letter);
+    return bytes;
+}
+
 }  // namespace
 
 TEST_F(Disc, EveryKindOfNames) {
@@ -329,11 +335,6 @@ TEST_F(Disc, OtherFillingBehindAFileIsNoDamageWhereTheCopyIsLonger) {
 TEST_F(Disc, AFolderWithoutOneOfItsSectorsIsDamaged) {
     for (int number = 100; number < 200; ++number) put("docs/" + std::to_string(number) + ".jpg", "x");
     fs::remove(source / "link");
-    const auto wide = [](std::string_view name) {
-        std::string bytes;
-        for (const char letter : name) bytes.append(1, '\0').append(1, letter);
-        return bytes;
-    };
     const struct {
         const char *what, *options;
         std::string lost;  // a name in that sector
@@ -356,6 +357,34 @@ TEST_F(Disc, AFolderWithoutOneOfItsSectorsIsDamaged) {
         EXPECT_NE(list().find("="), std::string::npos) << "the rest is shown";
         EXPECT_EQ(code, ArcDamaged);
         EXPECT_EQ(run('t'), ArcDamaged);
+    }
+}
+
+TEST_F(Disc, FilesOfALostFolderComeByTheirOtherNames) {
+    for (int number = 100; number < 200; ++number) put("docs/" + std::to_string(number) + " 写真.jpg", "x");
+    const std::string inUdf =
+        "\x08"
+        "numbers.txt";
+    const struct {
+        const char* options;
+        std::string lost;  // a name in a sector of the folder
+        const char* found;
+    } cases[] = {{"-J", wide("199 "), "docs/199_____.JPG"},
+                 {"-J", wide("numbers"), "docs/deep/NUMBERS.TXT"},
+                 {"-udf", inUdf, "docs/deep/NUMBERS.TXT"},
+                 {"-udf -J", inUdf, "docs/deep/numbers.txt"}};
+    for (const auto& [options, lost, found] : cases) {
+        SCOPED_TRACE(std::string(options) + " " + found);
+        make(options);
+        std::string image = read(archive);
+        const size_t place = image.rfind(lost);
+        ASSERT_NE(place, std::string::npos);
+        write(image.replace(place / SectorSize * SectorSize, SectorSize, SectorSize, '\0'));
+        fs::remove_all(out);
+        run('x');
+        EXPECT_FALSE(failures().empty());
+        EXPECT_TRUE(fs::exists(out / found));
+        EXPECT_EQ(result.files, 104u) << "each of them once";
     }
 }
 
@@ -390,10 +419,14 @@ TEST_F(Disc, AnUnreadableTopFolderMakesNoEmptyDisc) {
         std::string image = read(archive);
         const size_t place = image.find(lost);
         ASSERT_NE(place, std::string::npos);
-        write(image.replace(place / SectorSize * SectorSize, SectorSize, SectorSize, '\0'));
-        EXPECT_TRUE(list().ends_with(shown)) << list();
-        EXPECT_EQ(code, wanted);
-        EXPECT_EQ(run('t'), wanted);
+        for (const char first : {'\0', '\x40'}) {  // the length of a record without a name
+            image.replace(place / SectorSize * SectorSize, SectorSize, SectorSize, '\0');
+            image[place / SectorSize * SectorSize] = first;
+            write(image);
+            EXPECT_TRUE(list().ends_with(shown)) << list();
+            EXPECT_EQ(code, wanted);
+            EXPECT_EQ(run('t'), wanted);
+        }
     }
 }
 

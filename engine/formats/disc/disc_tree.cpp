@@ -2,8 +2,12 @@
 
 #include <algorithm>
 #include <chrono>
+#include <map>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "common/text/coding.h"
+#include "common/text/names.h"
 
 uint32_t DiscTree::addFolder(uint32_t above, std::string_view name) {
     m_folders.push_back({above, std::string(name)});
@@ -34,6 +38,54 @@ bool DiscTree::enter(uint64_t at, uint64_t length, unsigned depth) {
     m_entered.push_back(at);
     m_left -= length;
     return true;
+}
+
+std::vector<uint32_t> DiscTree::foldersOf(const DiscTree& other) {
+    std::unordered_map<uint64_t, uint32_t>
+        holders;  // by the place of the contents; Top where several folders have them
+    for (const DiscEntry& entry : entries) {
+        if (!entry.extents) continue;
+        const auto [holder, isNew] = holders.emplace(placeOf(entry), entry.folder);
+        if (!isNew && holder->second != entry.folder) holder->second = Top;
+    }
+    std::vector<uint32_t> same(other.m_folders.size(), Top);
+    for (const DiscEntry& entry : other.entries) {
+        const auto holder = entry.extents ? holders.find(other.placeOf(entry)) : holders.end();
+        uint32_t theirs = entry.folder, own = holder == holders.end() ? Top : holder->second;
+        for (; theirs != Top && own != Top && same[theirs] == Top; own = m_folders[own].above) {
+            same[theirs] = own;
+            theirs = other.m_folders[theirs].above;
+        }
+    }
+    std::map<std::pair<uint32_t, std::string>, uint32_t> named;
+    for (uint32_t folder = Top + 1; folder < folderCount(); ++folder)
+        named.emplace(std::pair(m_folders[folder].above, FoldCase(m_folders[folder].name)), folder);
+    for (uint32_t folder = Top + 1; folder < same.size(); ++folder) {  // a folder comes behind the one above
+        if (same[folder] != Top) continue;
+        const uint32_t above = same[other.m_folders[folder].above];
+        const std::string& name = other.m_folders[folder].name;
+        const auto [place, isNew] = named.emplace(std::pair(above, FoldCase(name)), folderCount());
+        same[folder] = isNew ? addFolder(above, name) : place->second;
+    }
+    return same;
+}
+
+void DiscTree::addMissing(const DiscTree& other) {
+    std::unordered_set<uint64_t> known;
+    for (const DiscEntry& entry : entries) {
+        if (entry.extents) known.insert(placeOf(entry));
+    }
+    const std::vector<uint32_t> folders = foldersOf(other);
+    std::vector<DiscEntry> missing;
+    for (const DiscEntry& entry : other.entries) {
+        if (!entry.extents || known.contains(other.placeOf(entry))) continue;
+        const auto first = other.extents.begin() + entry.firstExtent;
+        missing.push_back(entry);
+        missing.back().folder = folders[entry.folder];
+        missing.back().firstExtent = static_cast<uint32_t>(extents.size());
+        extents.insert(extents.end(), first, first + entry.extents);
+    }
+    entries.insert(entries.begin(), missing.begin(), missing.end());  // of two with one name the last one comes out
 }
 
 FileTime DiscTime::time() const {

@@ -44,6 +44,10 @@ public:
     // leads back into itself, or all folders together claim to be larger than anything can be.
     bool enter(uint64_t at, uint64_t length, unsigned depth);
 
+    // Takes over the files whose contents only the other tree knows, as where a sector with their names was lost here.
+    // The files that both trees have tell which folders are the same, and else the folders' names.
+    void addMissing(const DiscTree& other);
+
     std::vector<DiscEntry> entries;
     std::vector<DiscExtent> extents;
     std::function<bool()> stopped = [] { return false; };
@@ -56,6 +60,9 @@ private:
         uint32_t above;
         std::string name;
     };
+    std::vector<uint32_t> foldersOf(const DiscTree& other);  // by the other tree's numbers; made when missing
+    uint64_t placeOf(const DiscEntry& entry) const { return extents[entry.firstExtent].at; }
+
     std::vector<Folder> m_folders = {{Top, ""}};
     std::vector<uint64_t> m_entered;  // the folder that is being walked, and those above it
     uint64_t m_left;

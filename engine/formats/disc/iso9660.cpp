@@ -60,9 +60,12 @@ public:
     void top(const IsoVolumes::Folder& folder) {
         std::string sector;
         Record self;
-        if (!m_isJoliet && m_file.read(folder.at, SectorSize, sector) && parse(sector, self))
-            m_fieldBegin = RockRidgeBegin(self.field);
+        const bool isThere = m_file.read(folder.at, SectorSize, sector) && parse(sector, self);
+        if (!m_isJoliet && isThere) m_fieldBegin = RockRidgeBegin(self.field);
         walk(folder.at, folder.length, DiscTree::Top, 0);
+        // Where the sectors have moved, other bytes may look like a folder that holds nothing, not even itself.
+        const bool isFolder = isThere && self.name == std::string_view("\0", 1);
+        m_tree.damaged |= !isFolder && m_tree.entries.empty();
     }
 
 private:

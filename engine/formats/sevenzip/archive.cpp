@@ -16,6 +16,7 @@
 #include "engine/formats/sevenzip/arj_set.h"
 #include "engine/formats/sevenzip/ext_image.h"
 #include "engine/formats/sevenzip/ext_journal.h"
+#include "engine/formats/sevenzip/fat_image.h"
 #include "engine/formats/sevenzip/nsis_sum.h"
 #include "engine/formats/sevenzip/outcome.h"
 #include "engine/formats/sevenzip/rpm_sum.h"
@@ -173,6 +174,8 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
     if (stream && way.format != SevenZipFormatId::Split) stream->addVolumes(from.path);  // that one asks for them
     Ref<InStream> seen(stream.get());
     if (stream && way.format == SevenZipFormatId::Ext) seen = WithoutUnwrittenBitmaps(WithJournal(seen));
+    const FatImage disk = stream && way.format == SevenZipFormatId::Fat ? AsFatOfPc(seen) : FatImage{seen};
+    seen = disk.image;
     if (!stream || opened->Open(seen.get(), &way.search, callback) != Ok) {
         opened->Close();
         return false;
@@ -180,7 +183,7 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
     m_stream = stream;
     m_file = from;
     m_withoutMac = GetProfileInt({"Option", "SkipMacRes"}) != 0;
-    m_damaged = false;
+    m_damaged = disk.isDamaged;
     m_missing.clear();
     if (way.format == SevenZipFormatId::Arj) {
         ArjSet set = CompleteArj(library, opened, *stream.get(), from.path);
@@ -194,6 +197,7 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
     if (m_missing.empty()) m_missing = missingVolume(*m_archive.get(), from.path);
     m_end = m_damaged ? ArchiveEnd{} : LookAtEnd(*m_archive.get(), m_kind, from.path, *stream.get());
     m_damaged = m_damaged || m_end.isCut;
+    if (way.format == SevenZipFormatId::Fat && m_items == 0) m_damaged = m_damaged || HasUsedClusters(*seen.get());
     if (way.format == SevenZipFormatId::Rpm && m_asker && m_asker->command.letter != 'l')
         m_damaged = !HasRpmSum(*stream.get(), *m_asker) || m_damaged;
     // For a single file an installer is not read as a whole.

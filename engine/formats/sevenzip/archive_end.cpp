@@ -6,6 +6,7 @@
 #include "common/archives/bytes.h"
 #include "common/archives/probe.h"
 #include "engine/bridge/values.h"
+#include "engine/formats/sevenzip/fat_image.h"
 #include "engine/formats/sevenzip/outcome.h"
 
 namespace sz {
@@ -88,7 +89,7 @@ ArchiveEnd LookAtEnd(InArchive& archive, SevenZipFormatId kind, std::string_view
             // read, and the files behind these have moved, as they have where a part of a sector is missing, or where
             // a transfer as text has given each line feed a carriage return.
             constexpr uint64_t sectorSize = 512;
-            return {.isCut = promised != fileSize && fileSize % sectorSize != 0,
+            return {.isCut = (promised != fileSize && fileSize % sectorSize != 0) || HasLostFolders(file),
                     .lacksEmptySectors = promised > fileSize};
         }
         case Format::Rpm:

@@ -39,6 +39,7 @@ public:
 
 private:
     std::string contents(const OtherBlock& block) const {
+        if (!block.bytes.empty()) return block.bytes;
         if (!block.from) return std::string(m_blockSize, '\0');
         std::string bytes = BytesAt(*m_image.get(), *block.from * m_blockSize, m_blockSize);
         constexpr std::string_view mark = "\xC0\x3B\x39\x98";

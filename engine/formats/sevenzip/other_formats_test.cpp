@@ -63,6 +63,28 @@ std::string rpmPackage(const std::string& files, bool withSum) {
     return lead + header({}, "") + told + files;
 }
 
+constexpr size_t floppySector = 512, floppySize = 320 * floppySector, floppyFileAt = 7 * floppySector;
+
+// Of 160 KB, with a file and a folder behind it.
+std::string floppyDisk() {
+    const std::string clusters = "\xFE\xFF\xFF\xFF\xFF\xFF", nothing(14, '\0');
+    ByteWriter disk;
+    const auto fillTo = [&](size_t end) { disk.text(std::string(end - disk.bytes.size(), '\0')); };
+    disk.text("\xEB\x3C\x90MSDOS5.0").u16(floppySector).u8(1).u16(1).u8(2).u16(64).u16(320).u8(0xFE).u16(1);
+    fillTo(floppySector - 2);
+    disk.u16(0xAA55).text(clusters);
+    fillTo(2 * floppySector);
+    disk.text(clusters);
+    fillTo(3 * floppySector);
+    disk.text("A       TXT ").text(nothing).u16(2).u32(1).text("B          \x10").text(nothing).u16(3).u32(0);
+    fillTo(floppyFileAt);
+    disk.text("x");
+    fillTo(floppyFileAt + floppySector);
+    disk.text(".          \x10").text(nothing).u16(3);
+    fillTo(floppySize);
+    return disk.bytes;
+}
+
 }  // namespace
 
 TEST_F(OtherFormats, ArjVolumesAreOneArchive) {
@@ -412,29 +434,54 @@ TEST_F(OtherFormats, ShortNamesOfFatDisksAreReadInTheOldCodePage) {
     archive = folder / "stick.img";
     FolderTest::write(archive, bytes.append(sectors * sector - bytes.size(), '\0'));
     EXPECT_EQ(list(), "手紙/ 写真.JPG=1 手紙/Übersicht.txt=1");
-    ASSERT_EQ(run('x'), ArcDone) << failures();
-    EXPECT_EQ(read(out / "写真.JPG"), "x");
-    EXPECT_EQ(read(out / "手紙/Übersicht.txt"), "y");
+    for (const char* start : {"\xEB\x3C\x90", "\x60\x3C\x90"}) {  // of a PC, and of an X68000
+        fs::remove_all(out);
+        FolderTest::write(archive, bytes.replace(0, 3, start));
+        ASSERT_EQ(run('x'), ArcDone) << failures();
+        EXPECT_EQ(read(out / "写真.JPG"), "x");
+        EXPECT_EQ(read(out / "手紙/Übersicht.txt"), "y");
+        bytes.replace(sector - 2, 2, 2, '\0');
+    }
 }
 
 // Programs that copy a floppy disk may leave out what they could not read, and a transfer as text adds bytes.
 TEST_F(OtherFormats, AnImageOfAFloppyDiskOfAnotherLengthIsNotSimplySound) {
-    ByteWriter disk;
-    disk.text("\xEB\x3C\x90MSDOS5.0").u16(512).u8(1).u16(1).u8(1).u16(16).u16(32).u8(0xF0).u16(1);
-    disk.text(std::string(510 - disk.bytes.size(), '\0')).u16(0xAA55).text("\xF0\xFF\xFF\xFF\xFF").u8(0);
-    disk.text(std::string(1024 - disk.bytes.size(), '\0')).text("A       TXT ").text(std::string(14, '\0'));
-    disk.u16(2).u32(1).text(std::string(1536 - disk.bytes.size(), '\0')).text("x");
     command.type = ArchiveTypeCode::SevenZip;
     archive = folder / "a.img";
-    FolderTest::write(archive, disk.bytes);
-    for (const auto& [size, code] : {std::pair(32 * 512, ArcDone),
-                                     {31 * 512, ArcEndMarkMissing},
+    FolderTest::write(archive, floppyDisk());
+    for (const auto& [size, code] : {std::pair(floppySize, ArcDone),
+                                     {floppySize - floppySector, ArcEndMarkMissing},
                                      {9999, ArcDamaged},
-                                     {32 * 512 + 7, ArcDamaged},
-                                     {40 * 512, ArcDone}}) {
+                                     {floppySize + 7, ArcDamaged},
+                                     {floppySize + 8 * floppySector, ArcDone}}) {
         fs::resize_file(archive, size);
         EXPECT_EQ(run('t'), code) << size << failures();
     }
+    FolderTest::write(archive, floppyDisk().erase(floppyFileAt, floppySector));
+    EXPECT_EQ(run('t'), ArcDamaged) << "a sector in front of a folder was left out";
+    FolderTest::write(archive, floppyDisk().replace(floppyFileAt + floppySector, floppySector, floppySector, '\0'));
+    EXPECT_EQ(run('t'), ArcDamaged) << "the folder's own was lost";
+}
+
+// The first sectors of a floppy disk are those that wear out first.
+TEST_F(OtherFormats, AFloppyDiskIsReadWithoutItsFirstSectors) {
+    command.type = ArchiveTypeCode::SevenZip;
+    archive = folder / "a.img";
+    for (const size_t lost : {0, 1}) {  // what describes the disk, and its first table of clusters
+        for (const std::string& filling : {std::string(1, '\0'), std::string("BAD!")}) {
+            std::string disk = floppyDisk();
+            for (size_t at = 0; at < floppySector; at += filling.size())
+                disk.replace(lost * floppySector + at, filling.size(), filling);
+            FolderTest::write(archive, disk);
+            fs::remove_all(out);
+            run('x');
+            EXPECT_EQ(read(out / "A.TXT"), "x") << lost << filling;
+            EXPECT_EQ(run('t'), ArcDamaged);
+        }
+    }
+    constexpr size_t topFolder = 3 * floppySector;
+    FolderTest::write(archive, floppyDisk().replace(topFolder, floppySector, floppySector, '\0'));
+    EXPECT_NE(run('t'), ArcDone) << "nothing is left but clusters in use";
 }
 
 TEST_F(OtherFormats, IndexOfALibraryIsNoFile) {
