@@ -293,7 +293,7 @@ SiteError Site::download(const std::string& path, bool asText, int64_t expected,
 }
 
 // A server may take longer to write a large file down than to receive it, and answers only then.
-SiteError Site::upload(const std::string& path, bool asText, const ByteSource& source) {
+SiteError Site::upload(const std::string& path, bool asText, uint32_t mode, const ByteSource& source) {
     constexpr size_t leastPerMillisecond = 10'000;
     const std::chrono::milliseconds usual = m_patience.limit;
     size_t sent = 0;
@@ -304,7 +304,7 @@ SiteError Site::upload(const std::string& path, bool asText, const ByteSource& s
         return piece;
     };
     const SiteError error = call(path, [&](const std::string& bytes) {
-        const SiteError sending = m_session->upload(bytes, asText, next);
+        const SiteError sending = m_session->upload(bytes, asText, mode, next);
         if (!sending) noteAdded(path, bytes, {});
         return sending;
     });

@@ -57,7 +57,7 @@ public:
     SiteError resolveFolder(const std::string& path, std::string& real);
 
     SiteError download(const std::string& path, bool asText, int64_t expected, const ByteSink& sink);
-    SiteError upload(const std::string& path, bool asText, const ByteSource& source);
+    SiteError upload(const std::string& path, bool asText, uint32_t mode, const ByteSource& source);
     SiteError removeFile(const std::string& path);
     SiteError removeFolder(const std::string& path);
     SiteError makeFolder(const std::string& path);
@@ -97,6 +97,8 @@ public:
     // that; then mayAdopt() is false for every such file.
     SiteError adopt(const std::string& path, const RemoteItem& old);
     bool mayAdopt(const RemoteItem& old) const;
+    // With which a file must begin that is to replace one not everybody may read; 0: with the usual one.
+    uint32_t privateMode(const RemoteItem& old) const;
     // Removes what a broken upload left, which has at most so many bytes. Also after the user has cancelled.
     void cleanUp(const std::string& path, uint64_t most);
     bool isHalf(const std::string& path, const RemoteItem& there);  // what a broken upload left and nobody may remove

@@ -444,6 +444,27 @@ TEST_F(Sites, TheUserIsAskedAgainAboutWhatOthersChangedDuringTheQuestion) {
     EXPECT_EQ(person.questions, (Names{server->path("a"), server->path("a"), server->path("b")}));
 }
 
+TEST_F(Sites, NobodyReadsThePartOfAPrivateFileWhileItArrives) {
+    start("sshd");
+    for (const auto& [name, mode] : {std::pair("secret", 0600), std::pair("team", 0640), std::pair("page", 0644)}) {
+        server->put(name, "old");
+        fs::permissions(server->folder / name, fs::perms(mode));
+    }
+    // One connection for all: what it learns of the first new file must not count for the next.
+    for (const std::string& name : {"secret", "page", "team", "page", "secret"}) {
+        const fs::perms before = fs::status(server->folder / name).permissions();
+        std::optional<fs::perms> arriving;
+        person.others = [&] {
+            for (const fs::directory_entry& entry : fs::directory_iterator(server->folder))
+                if (entry.path().extension() == ".part") arriving = entry.status().permissions();
+        };
+        EXPECT_EQ(upload(name, noise(3'000'000)).line(), "");
+        ASSERT_TRUE(arriving) << name;
+        EXPECT_EQ(*arriving & ~before, fs::perms::none) << name;
+        EXPECT_EQ(fs::status(server->folder / name).permissions(), before) << name;
+    }
+}
+
 TEST_P(EveryServer, AReplacedFileKeepsItsOwnerGroupAndMode) {
     const auto attributes = [&](const char* name) {
         struct stat status = {};
