@@ -465,6 +465,17 @@ TEST_F(Sites, NobodyReadsThePartOfAPrivateFileWhileItArrives) {
     }
 }
 
+TEST_F(Sites, NobodyElseReadsAPrivateFileWhileItIsFetched) {
+    start("sshd");
+    server->put("secret", noise(3'000'000));
+    fs::permissions(server->folder / "secret", fs::perms(0400));
+    std::optional<fs::perms> arriving;
+    person.others = [&] { arriving = fs::directory_iterator(folder)->status().permissions(); };
+    EXPECT_EQ(run(DownloadItems, {"secret"}).code, ArcDone);
+    EXPECT_EQ(arriving, fs::perms(0600));
+    EXPECT_EQ(fs::status(folder / "secret").permissions(), fs::perms(0400));
+}
+
 TEST_P(EveryServer, AReplacedFileKeepsItsOwnerGroupAndMode) {
     const auto attributes = [&](const char* name) {
         struct stat status = {};
