@@ -58,6 +58,8 @@ public:
 
     SiteError download(const std::string& path, bool asText, int64_t expected, const ByteSink& sink);
     SiteError upload(const std::string& path, bool asText, uint32_t mode, const ByteSource& source);
+    // Whether others are likely to come upon a file of that size before all of it has arrived.
+    bool takesLong(uint64_t size) const;
     SiteError removeFile(const std::string& path);
     SiteError removeFolder(const std::string& path);
     SiteError makeFolder(const std::string& path);
@@ -141,6 +143,7 @@ private:
 
     SiteLogin m_login;
     Patience m_patience;
+    double m_uploadSpeed = 0;  // bytes a second; 0: not known yet
     std::unique_ptr<SiteSession> m_session;
     SiteError m_lost;  // why there is no session for the rest of this command
     std::string m_home = "/";

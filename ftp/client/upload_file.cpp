@@ -17,7 +17,10 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr off_t largestSmallFile = 1 << 20;
+bool takesLong(const Site& site, int file) {
+    struct stat status = {};
+    return fstat(file, &status) == 0 && site.takesLong(static_cast<uint64_t>(status.st_size));
+}
 
 struct SizeAndTime {
     int64_t size = -1;
@@ -148,10 +151,9 @@ public:
     }
 
 private:
-    // It would stay there for good when the program is killed meanwhile. That of a small file is not worth the notes.
+    // It would stay there for good when the program is killed meanwhile. A short moment is not worth the notes.
     SiteError sendPart(const std::string& part, uint32_t mode = 0) {
-        struct stat status = {};
-        if (fstat(m_file, &status) != 0 || status.st_size <= largestSmallFile) return sendNew(part, true, mode);
+        if (!takesLong(m_site, m_file)) return sendNew(part, true, mode);
         std::error_code reason;
         const fs::path marker = GetUniqueTempPath("upload", "sending", reason);
         const Descriptor lock(open(marker.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, S_IRUSR | S_IWUSR));
@@ -312,13 +314,12 @@ SiteError UploadFile(Site& site, const fs::path& source, const std::string& path
     Sender sender(site, file.get(), asText, watch.progress);
     if (old && old->kind == RemoteItem::Link) return sender.sendThroughLink(path);
     if (old && site.isHalf(path, *old)) return sender.sendNew(path);
-    // A small file is not worth two more answers of the server.
-    struct stat status = {};
-    const bool isLarge = fstat(file.get(), &status) == 0 && status.st_size > largestSmallFile;
-    if (SiteError error = isLarge ? sender.watch(path, old.has_value()) : SiteError{}) return error;
+    // A file that is there at once is not worth two more answers of the server.
+    const bool isLong = takesLong(site, file.get());
+    if (SiteError error = isLong ? sender.watch(path, old.has_value()) : SiteError{}) return error;
     if (old) return sender.replace(path, *old, notes.notKept);
-    const bool isAside = isLarge && !site.keepsNames() && site.mayRename(RemoteParent(path));
-    if (isLarge) return isAside ? sender.sendNewAside(path) : sender.sendNew(path);
+    const bool isAside = isLong && !site.keepsNames() && site.mayRename(RemoteParent(path));
+    if (isLong) return isAside ? sender.sendNewAside(path) : sender.sendNew(path);
     const SiteError error = sender.sendNew(path, false);
     if (!error) notes.unchecked = sender.size();
     return error;

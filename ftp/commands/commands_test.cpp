@@ -407,6 +407,22 @@ TEST_P(EveryServer, ALargeUploadReplacesNothingThatOthersPutThereMeanwhile) {
     EXPECT_EQ(upload("in/old", noise(3'000'000)).line(), "");
 }
 
+TEST_P(EveryServer, OthersFindNoPartOfANewPictureOnASlowLine) {
+    server->put("in/old", "old");
+    // How fast the line is shows with the first one, and this person takes his time.
+    for (const size_t size : {70'000, 500'000}) {
+        const std::string name = "in/" + std::to_string(size) + ".jpg";
+        bool isThere = true;
+        person.others = [&] {
+            isThere = fs::exists(server->folder / name);
+            usleep(200'000);
+        };
+        EXPECT_EQ(upload(name, noise(size)).line(), "");
+        EXPECT_FALSE(isThere) << name;
+    }
+    EXPECT_EQ(server->names("in"), (Names{"500000.jpg", "70000.jpg", "old"}));
+}
+
 TEST_P(EveryServer, ALargeDownloadReplacesNothingThatIsSavedMeanwhile) {
     server->put("big", noise(3'000'000));
     for (const bool hasOld : {false, true}) {
