@@ -220,7 +220,7 @@ public:
         return receive("RETR " + LastPart(path), asText, sink, ending);
     }
 
-    SiteError upload(const std::string& path, bool asText, const ByteSource& source) override {
+    SiteError upload(const std::string& path, bool asText, uint32_t, const ByteSource& source) override {
         Descriptor data;
         if (SiteError error = beginTransfer("STOR " + path, asText, data)) return error;
         SiteError error;

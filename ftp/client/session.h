@@ -49,7 +49,8 @@ public:
 
     // With `asText` the bytes on the wire have CR LF for line ends. `expected` is the listed size, or -1.
     virtual SiteError download(const std::string& path, bool asText, int64_t expected, const ByteSink& sink) = 0;
-    virtual SiteError upload(const std::string& path, bool asText, const ByteSource& source) = 0;
+    // A file that is made gets `mode` at once, unless that is 0. By FTP it begins with the usual one.
+    virtual SiteError upload(const std::string& path, bool asText, uint32_t mode, const ByteSource& source) = 0;
 
     virtual SiteError removeFile(const std::string& path) = 0;
     virtual SiteError removeFolder(const std::string& path) = 0;

@@ -12,6 +12,8 @@ namespace {
 constexpr int mostRetries = 2;
 constexpr uint32_t leastSftpVersion = 140;
 constexpr std::chrono::milliseconds timeToPing{2000};
+constexpr uint64_t largestSmallFile = 1 << 20;
+constexpr uint64_t leastToTellSpeed = 1 << 16;  // the time of anything smaller is that of the server's answers
 
 bool isSameAccount(const SiteLogin& a, const SiteLogin& b) {
     return EqualNoCase(a.host, b.host) && a.port == b.port && a.user == b.user && a.password == b.password &&
@@ -64,6 +66,7 @@ SiteError Site::begin(SiteLogin& login, SiteUser& user) {
     if (!isSameAccount(login, m_login)) {
         m_namesOfOthers[accountOf(m_login)] = m_names;
         disconnect();
+        m_uploadSpeed = 0;
         m_names = m_namesOfOthers[accountOf(login)];
     }
     m_login = login;
@@ -293,10 +296,11 @@ SiteError Site::download(const std::string& path, bool asText, int64_t expected,
 }
 
 // A server may take longer to write a large file down than to receive it, and answers only then.
-SiteError Site::upload(const std::string& path, bool asText, const ByteSource& source) {
+SiteError Site::upload(const std::string& path, bool asText, uint32_t mode, const ByteSource& source) {
     constexpr size_t leastPerMillisecond = 10'000;
     const std::chrono::milliseconds usual = m_patience.limit;
     size_t sent = 0;
+    const auto start = std::chrono::steady_clock::now();
     const auto next = [&] {
         const std::optional<std::string_view> piece = source();
         if (piece && piece->empty()) m_patience.limit = usual + std::chrono::milliseconds(sent / leastPerMillisecond);
@@ -304,12 +308,19 @@ SiteError Site::upload(const std::string& path, bool asText, const ByteSource& s
         return piece;
     };
     const SiteError error = call(path, [&](const std::string& bytes) {
-        const SiteError sending = m_session->upload(bytes, asText, next);
+        const SiteError sending = m_session->upload(bytes, asText, mode, next);
         if (!sending) noteAdded(path, bytes, {});
         return sending;
     });
     m_patience.limit = usual;
+    const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
+    if (!error && sent >= leastToTellSpeed) m_uploadSpeed = static_cast<double>(sent) / took.count();
     return error;
+}
+
+bool Site::takesLong(uint64_t size) const {
+    if (m_uploadSpeed == 0) return size >= leastToTellSpeed;
+    return size > largestSmallFile || static_cast<double>(size) > m_uploadSpeed;  // more than a second
 }
 
 SiteError Site::removeFile(const std::string& path) {

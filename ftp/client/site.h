@@ -57,7 +57,9 @@ public:
     SiteError resolveFolder(const std::string& path, std::string& real);
 
     SiteError download(const std::string& path, bool asText, int64_t expected, const ByteSink& sink);
-    SiteError upload(const std::string& path, bool asText, const ByteSource& source);
+    SiteError upload(const std::string& path, bool asText, uint32_t mode, const ByteSource& source);
+    // Whether others are likely to come upon a file of that size before all of it has arrived.
+    bool takesLong(uint64_t size) const;
     SiteError removeFile(const std::string& path);
     SiteError removeFolder(const std::string& path);
     SiteError makeFolder(const std::string& path);
@@ -97,6 +99,8 @@ public:
     // that; then mayAdopt() is false for every such file.
     SiteError adopt(const std::string& path, const RemoteItem& old);
     bool mayAdopt(const RemoteItem& old) const;
+    // With which a file must begin that is to replace one not everybody may read; 0: with the usual one.
+    uint32_t privateMode(const RemoteItem& old) const;
     // Removes what a broken upload left, which has at most so many bytes. Also after the user has cancelled.
     void cleanUp(const std::string& path, uint64_t most);
     bool isHalf(const std::string& path, const RemoteItem& there);  // what a broken upload left and nobody may remove
@@ -139,6 +143,7 @@ private:
 
     SiteLogin m_login;
     Patience m_patience;
+    double m_uploadSpeed = 0;  // bytes a second; 0: not known yet
     std::unique_ptr<SiteSession> m_session;
     SiteError m_lost;  // why there is no session for the rest of this command
     std::string m_home = "/";

@@ -69,11 +69,20 @@ bool Site::mayAdopt(const RemoteItem& old) const {
     return !m_notAdopted.contains(attributesOf(old));
 }
 
-// What a new file has in its folder is asked for once: it depends on the login and the folder alone.
+uint32_t Site::privateMode(const RemoteItem& old) const {
+    constexpr uint32_t readableByAll = 0444, allRights = 0777;
+    const bool isPrivate = old.mode() && (old.mode() & readableByAll) != readableByAll;
+    return m_login.sftp && isPrivate ? old.mode() & allRights : 0;
+}
+
+// What a new file has in its folder is asked for once: it depends on the login and the folder alone, unless the file
+// began with a mode of its own.
 SiteError Site::adopt(const std::string& path, const RemoteItem& old) {
-    const bool isFirst = !m_newFiles.contains(RemoteParent(path));
-    RemoteItem& made = m_newFiles[RemoteParent(path)];
-    if (isFirst) {
+    const bool isUsual = !privateMode(old);
+    const bool isKnown = isUsual && m_newFiles.contains(RemoteParent(path));
+    RemoteItem own;
+    RemoteItem& made = isUsual ? m_newFiles[RemoteParent(path)] : own;
+    if (!isKnown) {
         const SiteError error = call(path, [&](const std::string& bytes) { return m_session->readOwner(bytes, made); });
         if (error) return error;
     }
@@ -141,7 +150,7 @@ SiteError Site::learnClock(const std::string& path) {
     const std::pair server(m_login.host, m_login.port);
     if (m_keepsFresh.contains(server) || !m_session->needsFreshFile(RemoteParent(path))) return {};
     const std::string fresh = TemporaryRemotePath(path);
-    SiteError error = m_session->upload(fresh, false, [] { return std::string_view(); });
+    SiteError error = m_session->upload(fresh, false, 0, [] { return std::string_view(); });
     if (error.code == SiteError::Refused) return {};  // nothing was made
     if (!error) error = m_session->learnClock(fresh);
     if (!error) m_zones[server] = m_session->zone();
@@ -212,7 +221,7 @@ SiteError Site::settle(const Remain& remain, bool& isWritten) {
     if (!copy) return LastLocalError();
     Pieces pieces(copy.get());
     isWritten = true;
-    SiteError error = m_session->upload(remain.path, false, [&] { return pieces.next(); });
+    SiteError error = m_session->upload(remain.path, false, 0, [&] { return pieces.next(); });
     RemoteItem there{.kind = RemoteItem::Link};  // which may be followed
     if (!error) error = m_session->readTime(remain.path, there);
     const int64_t size = static_cast<int64_t>(fileStamp(remain.former).size);

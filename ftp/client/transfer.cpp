@@ -110,6 +110,8 @@ SiteError DownloadFile(Site& site, const std::string& path, const RemoteItem& it
     std::error_code reason;
     SafeFile file(target, reason);
     if (!file) return LocalError(reason);
+    // Others must not read a private file while it arrives either.
+    if (mode && !replaces) setMode(file.descriptor(), mode | S_IWUSR);
     ShowTransferMode(site, type != TransferRules::Binary, watch.progress);
     // What its contents decide about comes unchanged, and is converted here once it is known to be text.
     const int64_t listed = item.kind == RemoteItem::File ? item.size : -1;

@@ -17,7 +17,10 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr off_t largestSmallFile = 1 << 20;
+bool takesLong(const Site& site, int file) {
+    struct stat status = {};
+    return fstat(file, &status) == 0 && site.takesLong(static_cast<uint64_t>(status.st_size));
+}
 
 struct SizeAndTime {
     int64_t size = -1;
@@ -74,8 +77,8 @@ public:
     }
 
     // For a name that is not taken. To ask whether all has arrived takes up to two more answers of the server.
-    SiteError sendNew(const std::string& path, bool isChecked = true) {
-        SiteError error = send(path);
+    SiteError sendNew(const std::string& path, bool isChecked = true, uint32_t mode = 0) {
+        SiteError error = send(path, mode);
         if (!error && isChecked && !m_asText) error = findLoss(m_site, path, m_sent);
         if (error && m_hasBegun) m_site.cleanUp(path, mostOfHalf());
         if (isClosed(error) && isEmpty(path)) {
@@ -104,11 +107,12 @@ public:
     // cannot do that, the new contents go into the old file. Where this is closed too, they come first.
     SiteError replace(const std::string& path, const RemoteItem& old, std::string& notKept) {
         const std::string part = TemporaryRemotePath(path);
+        const uint32_t privateMode = m_site.privateMode(old);
         bool hasPart = false;
         // By FTP the question takes longer than most files.
         const bool mayRename = !m_site.login().sftp || m_site.mayRename(RemoteParent(path));
         if (mayRename && m_site.mayAdopt(old)) {
-            SiteError error = sendPart(part);
+            SiteError error = sendPart(part, privateMode);
             if (error && !isClosed(error)) return error;
             hasPart = !error;
             if (SiteError changed = hasPart ? findChange(part) : SiteError{}) return changed;
@@ -125,7 +129,7 @@ public:
             if (hasPart) m_site.cleanUp(part, m_sent);
             return writing;
         }
-        if (SiteError error = hasPart ? SiteError{} : sendPart(part)) return error;
+        if (SiteError error = hasPart ? SiteError{} : sendPart(part, privateMode)) return error;
         // Who could not read the old file must not read the new one, though it may be another's now.
         SiteError error = old.mode() ? m_site.changeMode(part, old.mode()) : SiteError{};
         const std::string mode = error ? " " + old.permissions : "";
@@ -147,16 +151,15 @@ public:
     }
 
 private:
-    // It would stay there for good when the program is killed meanwhile. That of a small file is not worth the notes.
-    SiteError sendPart(const std::string& part) {
-        struct stat status = {};
-        if (fstat(m_file, &status) != 0 || status.st_size <= largestSmallFile) return sendNew(part);
+    // It would stay there for good when the program is killed meanwhile. A short moment is not worth the notes.
+    SiteError sendPart(const std::string& part, uint32_t mode = 0) {
+        if (!takesLong(m_site, m_file)) return sendNew(part, true, mode);
         std::error_code reason;
         const fs::path marker = GetUniqueTempPath("upload", "sending", reason);
         const Descriptor lock(open(marker.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, S_IRUSR | S_IWUSR));
         const bool isNoted = !reason && lock && flock(lock.get(), LOCK_EX) == 0;
         if (isNoted) m_site.noteSending(part, marker);
-        const SiteError error = sendNew(part);
+        const SiteError error = sendNew(part, true, mode);
         if (isNoted) m_site.noteWritten(marker);
         if (!reason) RemoveFolderTree(marker.parent_path(), reason);
         return error;
@@ -259,14 +262,14 @@ private:
     // The server takes no such file, and has not touched what is there.
     bool isClosed(const SiteError& error) const { return error.code == SiteError::Refused && !m_hasBegun; }
 
-    SiteError send(const std::string& path) {
+    SiteError send(const std::string& path, uint32_t mode = 0) {
         Pieces pieces(m_file);
         std::string converted;
         char last = 0;
         m_hasBegun = false;
         m_sent = 0;
         m_progress.done = m_doneBefore;
-        const SiteError error = m_site.upload(path, m_asText, [&]() -> std::optional<std::string_view> {
+        const SiteError error = m_site.upload(path, m_asText, mode, [&]() -> std::optional<std::string_view> {
             m_hasBegun = true;
             if (m_copy) futimens(m_copy.get(), nullptr);
             const std::optional<std::string_view> piece = pieces.next();
@@ -311,13 +314,12 @@ SiteError UploadFile(Site& site, const fs::path& source, const std::string& path
     Sender sender(site, file.get(), asText, watch.progress);
     if (old && old->kind == RemoteItem::Link) return sender.sendThroughLink(path);
     if (old && site.isHalf(path, *old)) return sender.sendNew(path);
-    // A small file is not worth two more answers of the server.
-    struct stat status = {};
-    const bool isLarge = fstat(file.get(), &status) == 0 && status.st_size > largestSmallFile;
-    if (SiteError error = isLarge ? sender.watch(path, old.has_value()) : SiteError{}) return error;
+    // A file that is there at once is not worth two more answers of the server.
+    const bool isLong = takesLong(site, file.get());
+    if (SiteError error = isLong ? sender.watch(path, old.has_value()) : SiteError{}) return error;
     if (old) return sender.replace(path, *old, notes.notKept);
-    const bool isAside = isLarge && !site.keepsNames() && site.mayRename(RemoteParent(path));
-    if (isLarge) return isAside ? sender.sendNewAside(path) : sender.sendNew(path);
+    const bool isAside = isLong && !site.keepsNames() && site.mayRename(RemoteParent(path));
+    if (isLong) return isAside ? sender.sendNewAside(path) : sender.sendNew(path);
     const SiteError error = sender.sendNew(path, false);
     if (!error) notes.unchecked = sender.size();
     return error;

@@ -44,7 +44,7 @@ SiteError create(Site& site, const std::string& path, bool isFolder) {
     std::optional<RemoteItem> there;
     if (SiteError error = site.findTaken(path, there)) return error;
     if (there) return inTheWay();
-    return isFolder ? site.makeFolder(path) : site.upload(path, false, [] { return std::string_view(); });
+    return isFolder ? site.makeFolder(path) : site.upload(path, false, 0, [] { return std::string_view(); });
 }
 
 // `work` gets the place of the name in the list.

@@ -407,6 +407,22 @@ TEST_P(EveryServer, ALargeUploadReplacesNothingThatOthersPutThereMeanwhile) {
     EXPECT_EQ(upload("in/old", noise(3'000'000)).line(), "");
 }
 
+TEST_P(EveryServer, OthersFindNoPartOfANewPictureOnASlowLine) {
+    server->put("in/old", "old");
+    // How fast the line is shows with the first one, and this person takes his time.
+    for (const size_t size : {70'000, 500'000}) {
+        const std::string name = "in/" + std::to_string(size) + ".jpg";
+        bool isThere = true;
+        person.others = [&] {
+            isThere = fs::exists(server->folder / name);
+            usleep(200'000);
+        };
+        EXPECT_EQ(upload(name, noise(size)).line(), "");
+        EXPECT_FALSE(isThere) << name;
+    }
+    EXPECT_EQ(server->names("in"), (Names{"500000.jpg", "70000.jpg", "old"}));
+}
+
 TEST_P(EveryServer, ALargeDownloadReplacesNothingThatIsSavedMeanwhile) {
     server->put("big", noise(3'000'000));
     for (const bool hasOld : {false, true}) {
@@ -442,6 +458,38 @@ TEST_F(Sites, TheUserIsAskedAgainAboutWhatOthersChangedDuringTheQuestion) {
     };
     EXPECT_EQ(uploadItems(names, Overwrite::Ask).code, ArcDone);
     EXPECT_EQ(person.questions, (Names{server->path("a"), server->path("a"), server->path("b")}));
+}
+
+TEST_F(Sites, NobodyReadsThePartOfAPrivateFileWhileItArrives) {
+    start("sshd");
+    for (const auto& [name, mode] : {std::pair("secret", 0600), std::pair("team", 0640), std::pair("page", 0644)}) {
+        server->put(name, "old");
+        fs::permissions(server->folder / name, fs::perms(mode));
+    }
+    // One connection for all: what it learns of the first new file must not count for the next.
+    for (const std::string& name : {"secret", "page", "team", "page", "secret"}) {
+        const fs::perms before = fs::status(server->folder / name).permissions();
+        std::optional<fs::perms> arriving;
+        person.others = [&] {
+            for (const fs::directory_entry& entry : fs::directory_iterator(server->folder))
+                if (entry.path().extension() == ".part") arriving = entry.status().permissions();
+        };
+        EXPECT_EQ(upload(name, noise(3'000'000)).line(), "");
+        ASSERT_TRUE(arriving) << name;
+        EXPECT_EQ(*arriving & ~before, fs::perms::none) << name;
+        EXPECT_EQ(fs::status(server->folder / name).permissions(), before) << name;
+    }
+}
+
+TEST_F(Sites, NobodyElseReadsAPrivateFileWhileItIsFetched) {
+    start("sshd");
+    server->put("secret", noise(3'000'000));
+    fs::permissions(server->folder / "secret", fs::perms(0400));
+    std::optional<fs::perms> arriving;
+    person.others = [&] { arriving = fs::directory_iterator(folder)->status().permissions(); };
+    EXPECT_EQ(run(DownloadItems, {"secret"}).code, ArcDone);
+    EXPECT_EQ(arriving, fs::perms(0600));
+    EXPECT_EQ(fs::status(folder / "secret").permissions(), fs::perms(0400));
 }
 
 TEST_P(EveryServer, AReplacedFileKeepsItsOwnerGroupAndMode) {

@@ -128,11 +128,12 @@ public:
         return error;
     }
 
-    SiteError upload(const std::string& path, bool, const ByteSource& source) override {
+    SiteError upload(const std::string& path, bool, uint32_t mode, const ByteSource& source) override {
         std::string handle;
-        constexpr uint32_t anew = openToWrite | openCreating | openEmptying;
-        if (SiteError error = askHandle(SftpType::Open, PacketWriter().text(path).u32(anew).u32(noAttributes), handle))
-            return error;
+        PacketWriter fields;
+        fields.text(path).u32(openToWrite | openCreating | openEmptying).u32(mode ? hasMode : noAttributes);
+        if (mode) fields.u32(mode);
+        if (SiteError error = askHandle(SftpType::Open, fields, handle)) return error;
         std::deque<uint32_t> underWay;
         SiteError error = writeFile(handle, source, underWay);
         // Closing may be what tells of a full disk.
