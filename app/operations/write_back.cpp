@@ -91,18 +91,10 @@ bool offerElsewhere(const CKAVORODoc& document, TabData& tab, WriteBackWhen when
     return isAnswered;
 }
 
-}  // namespace
-
-bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation) {
-    if (!TakesBack(tab)) return offerElsewhere(document, tab, when);
-    const auto reason =
-        offersPutOff(when) ? RunOnWorker([&] { return ReasonAgainstChange(tab); }) : std::optional<std::string>();
-    if (reason) {
-        if (when == WriteBackWhen::Closing) return true;
-        if (!mayLackEdits(document, tab, reason)) return false;
-        when = WriteBackWhen::Returning;  // the user knows already what such an archive does not take
-    }
-    std::vector<OpenedItem*> offered = toOffer(tab, when);
+// Asks about these edits and puts them back. Nothing: all have been asked about. Else there are no more questions, and
+// it tells whether what was to follow goes on.
+std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vector<OpenedItem*> offered,
+                              WriteBackWhen when, ArcOperation& operation) {
     std::optional<int> answerForAll;
     if (offered.size() > mostQuestions) answerForAll = askAboutAll(document, tab, offered);
     for (size_t at = 0; at < offered.size(); ++at) {
@@ -126,8 +118,30 @@ bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhe
             offered.erase(offered.begin(), offered.begin() + static_cast<std::ptrdiff_t>(at));
             for (OpenedItem* left : offered) left->offered = ChangeTimeOf(left->file);
             TellOfKeptCopies(tab, offered, ArcCancelled);
-            break;
+            return true;
         }
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation) {
+    if (!TakesBack(tab)) return offerElsewhere(document, tab, when);
+    const auto reason =
+        offersPutOff(when) ? RunOnWorker([&] { return ReasonAgainstChange(tab); }) : std::optional<std::string>();
+    if (reason) {
+        if (when == WriteBackWhen::Closing) return true;
+        if (!mayLackEdits(document, tab, reason)) return false;
+        when = WriteBackWhen::Returning;  // the user knows already what such an archive does not take
+    }
+    // Who is asked about one document may remember another, and save that first.
+    constexpr int mostRounds = 3;  // some programs never stop saving
+    std::vector<OpenedItem*> offered = toOffer(tab, when);
+    for (int round = 0; round < mostRounds && !offered.empty(); ++round) {
+        if (const auto end = offerBack(document, tab, std::move(offered), when, operation)) return *end;
+        offered = toOffer(tab, WriteBackWhen::Returning);
+        std::erase_if(offered, std::mem_fn(&OpenedItem::isKnownMissing));
     }
     return true;
 }

@@ -633,6 +633,36 @@ TEST_F(WriteBack, OfAnOfficeDocumentTheQuestionTellsThatItsEndIsMissing) {
     }
 }
 
+// Who is asked about one document may remember another that he has not saved yet.
+TEST_F(WriteBack, WhatIsSavedDuringTheQuestionAboutAnotherDocumentGoesBackToo) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"a", "a1|"}, {"b", "b1"}})));
+    TabData& tab = document.current();
+    const std::vector<std::string> copies = OpenedCopies(document, {0, 1});
+    const auto save = [&](int entry, const char* text) { std::ofstream(copies.at(entry)) << text; };
+    const auto sayYes = [](QWidget* question) { Press(question, Button::Yes); };
+    save(0, "a2|");
+    WhenDialogOpens([&](QWidget* question) {
+        save(1, "b2");
+        WhenDialogOpens(sayYes);
+        sayYes(question);
+    });
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab, WriteBackWhen::GivingAway));
+    ASSERT_EQ(texts(), "a2|b2") << "a letter would lack it";
+
+    save(0, "a3|");
+    save(1, "b3");
+    WhenDialogOpens([&](QWidget* first) {
+        WhenDialogOpens([&](QWidget* second) {
+            save(0, "a4|");
+            WhenDialogOpens(sayYes);
+            sayYes(second);
+        });
+        sayYes(first);
+    });
+    EXPECT_TRUE(document.closeTab(tab));
+    EXPECT_EQ(texts(), "a4|b3");
+}
+
 TEST_F(WriteBack, AnEditThatWasRefusedIsNotShownAgain) {
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
     TabData& tab = document.current();
