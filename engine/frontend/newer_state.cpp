@@ -105,10 +105,10 @@ std::optional<uint32_t> crc32Of(const NewItem& coming, EngineRun& run) {
 }
 
 // Encrypted containers and tag editors can leave a file its size and its time when they change it, and packages as
-// those of npm give the files of all versions one time. Where something has touched the file since the archive was
-// written, its contents tell.
-bool wasChangedInPlace(const NewItem& coming, const ArcEntry& there, FileTime archiveWritten, EngineRun& run) {
-    const bool isTouched = coming.changeTime > archiveWritten;
+// those of npm give the files of all versions one time. Where something has touched the file since the writing of the
+// archive began, its contents tell.
+bool wasChangedInPlace(const NewItem& coming, const ArcEntry& there, FileTime archiveBegun, EngineRun& run) {
+    const bool isTouched = coming.changeTime > archiveBegun;
     if (!isTouched || isOlder(coming, there)) return false;
     if (hasOtherSize(coming, there))
         return isSameTime(coming.writeTime, there.writeTime) && !hasLostItsEnd(coming, there);
@@ -120,8 +120,8 @@ bool wasChangedInPlace(const NewItem& coming, const ArcEntry& there, FileTime ar
 
 }  // namespace
 
-bool IsNewerState(const NewItem& coming, const ArcEntry& there, FileTime archiveWritten, EngineRun& run) {
-    return isNewer(coming.writeTime, there, run) || wasChangedInPlace(coming, there, archiveWritten, run);
+bool IsNewerState(const NewItem& coming, const ArcEntry& there, FileTime archiveBegun, EngineRun& run) {
+    return isNewer(coming.writeTime, there, run) || wasChangedInPlace(coming, there, archiveBegun, run);
 }
 
 bool IsSameState(const NewItem& coming, const ArcEntry& there, EngineRun& run) {
@@ -147,4 +147,14 @@ FileTime ArchiveWritten(const EngineRun& run) {
     const bool isSetBack = run.has("-stl") || GetProfileInt({"Option", "PreserveModifiedDate"}) != 0;
     if (!isSetBack || stat(run.file().path.c_str(), &status) != 0) return run.file().stamp.writeTime;
     return FromUnixTime(status.st_ctim.tv_sec, status.st_ctim.tv_nsec);
+}
+
+FileTime ArchiveBegun(const EngineRun& run) {
+    constexpr FileTime longestRun = 24 * 3600 * int64_t{1'000'000'000};
+    const FileTime written = ArchiveWritten(run);
+    struct statx status {};
+    if (statx(AT_FDCWD, run.file().path.c_str(), 0, STATX_BTIME, &status) != 0) return written;
+    const FileTime begun = BirthTimeOf(status);
+    const bool isOfThisRun = begun != NoTime && begun < written && written - begun < longestRun;
+    return isOfThisRun ? begun : written;
 }

@@ -269,7 +269,7 @@ private:
             if (m_overwrite == Overwrite::Ask) return answer;
         }
         if (m_overwrite == Overwrite::Newer || m_overwrite == Overwrite::Changed) {
-            const bool replaces = IsNewerState(item, facts, m_archiveWritten, m_run) ||
+            const bool replaces = IsNewerState(item, facts, m_archiveBegun, m_run) ||
                                   (m_overwrite == Overwrite::Changed && WasPutBack(item, facts));
             return replaces ? ZelborYes : ZelborNo;
         }
@@ -388,6 +388,7 @@ private:
     const LinksAs m_links;
     Overwrite m_overwrite;
     const FileTime m_archiveWritten = ArchiveWritten(m_run);
+    const FileTime m_archiveBegun = ArchiveBegun(m_run);
     bool m_wasAsked = false;
     ChangePlan m_plan;
     uint32_t m_taken = 0;                                          // of plan.fresh

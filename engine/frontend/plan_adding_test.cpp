@@ -1,3 +1,5 @@
+#include <fcntl.h>
+
 #include <fstream>
 #include <thread>
 
@@ -180,6 +182,33 @@ TEST_F(AddingToZip, StoresWhatChangedAndKeptItsSizeAndTime) {
         EXPECT_TRUE(isShown) << "also while contents are only compared";
         EXPECT_TRUE(SetFileTimes(archive, fileStamp(archive).writeTime - hour, NoTime, trouble));
     }
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "a"), "behind");
+}
+
+// As an encrypted container that is used while a long backup runs.
+TEST_F(AddingToZip, StoresWhatChangedBehindItsReaderAndKeptItsTime) {
+    const auto timesOf = [](const std::filesystem::path& path) {
+        struct statx status {};
+        EXPECT_EQ(statx(AT_FDCWD, path.c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &status), 0);
+        return status;
+    };
+    command.overwrite = Overwrite::Newer;
+    std::error_code trouble;
+    const auto putQuietly = [&](const char* text) {
+        put("a", text);
+        EXPECT_TRUE(SetFileTimes(source / "a", FromUnixTime(1'000'000'000), NoTime, trouble));
+        return FromStatxTime(timesOf(source / "a").stx_ctime);
+    };
+    putQuietly("before");
+    ASSERT_EQ(run('a', {{"a"}}), ArcDone) << failures();
+    const FileTime begun = BirthTimeOf(timesOf(archive));
+    if (begun == NoTime) GTEST_SKIP() << "this disk doesn't tell when a file was made";
+    FileTime changed = begun;
+    while (changed <= begun) changed = putQuietly("behind");  // until the disk's clock has made a step
+    EXPECT_TRUE(SetFileTimes(archive, changed + 1'000'000'000, NoTime, trouble)) << "other files took that long";
+    EXPECT_EQ(run('a', {{"a"}}), ArcDone) << failures();
+    EXPECT_EQ(run('a', {{"a"}}), ArcNothingToDo);
     EXPECT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / "a"), "behind");
 }
