@@ -451,6 +451,12 @@ TEST(WorkFolders, BecomeSecretWithTheirArchive) {
     std::set<std::string> secret;
     for (const fs::path& laid : SecretFolders(Runs::Dead)) secret.insert(laid.filename());
     EXPECT_EQ(secret, (std::set<std::string>{"entry", "inner"}));
+    // One that was saved beside its own entries.
+    const LaidFolder beside = layFiles(any, "beside");
+    const fs::path own = beside.path / "untouched.txt";
+    NameArchiveOf(any, "own.zip", own);
+    MakeCopiesSecret(own);
+    EXPECT_TRUE(beside.isSecret());
 }
 
 TEST(WorkFolders, TellWhichEditsOtherWindowsHaveStillToPutBack) {
