@@ -474,6 +474,8 @@ TEST(WorkFolders, TellWhichEditsOtherWindowsHaveStillToPutBack) {
         const fs::path inner = open(archives / "mail.zip") / "untouched.txt";
         std::ofstream(open(inner) / "sub/edited.txt") << "edited";
         std::ofstream(open(archives / "other.zip") / "beside.txt") << "no entry";
+        const fs::path own = open(archives / "own.zip");
+        NameArchiveOf(own.parent_path(), "own.zip", own / "untouched.txt");  // saved there since
     });
     const auto isAwaiting = [&](const fs::path& item) {
         return ArchivesAwaitingEdits({item}) == std::vector{year / "mail.zip"};
