@@ -30,10 +30,13 @@ std::vector<fs::path> openedElsewhere() {
     return opened;
 }
 
-// One that was opened from inside another lies among the copies of that one's entries.
+// One that was opened from inside another lies among the copies of that one's entries. So does one that was saved
+// beside its own.
 fs::path outermostArchive(const fs::path& opened) {
     fs::path archive = ArchivePathOf(opened);
-    while (LiesInWorkFolder("opened", archive)) archive = ArchivePathOf(LaidFolder::around(archive).path.parent_path());
+    std::set<fs::path> passed;
+    while (LiesInWorkFolder("opened", archive) && passed.insert(archive).second)
+        archive = ArchivePathOf(LaidFolder::around(archive).path.parent_path());
     return archive;
 }
 

@@ -128,15 +128,17 @@ void MakeCopiesSecret(const fs::path& archive) {
     std::vector<fs::path> secret = {archive};
     for (size_t next = 0; next < secret.size(); ++next) {
         const fs::path from = secret[next];
-        for (const auto& [folder, source] : opened) {
+        std::erase_if(opened, [&](const auto& one) {
+            const auto& [folder, source] = one;
             // The name first: another archive may lie on a disk that does not answer.
             const bool isSame = source.filename() == from.filename() && IsSameFile(source, from);
-            if (!isSame && !source.native().starts_with(from.native() + "/")) continue;
+            if (!isSame && !source.native().starts_with(from.native() + "/")) return false;
             for (const fs::path& laid : FoldersIn(folder)) {
                 LaidFolder(laid).makeSecret();
                 secret.push_back(laid);
             }
-        }
+            return true;  // an archive may have been saved beside its own opened entries
+        });
     }
 }
 

@@ -13,24 +13,27 @@
 #include <string>
 
 #include "common/base/descriptor.h"
+#include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/files/unfinished.h"
 
 namespace fs = std::filesystem;
 
-// The kernel's own disks tell it. All others are tried with a folder that is there for a moment.
+// Linux's own disks tell it. All others are tried with a folder that is there for a moment: of those of Windows, too,
+// the usual driver for NTFS keeps "A" and "a" apart.
 bool FoldsCase(const fs::path& folder) {
+    const bool isWindows = DiskRulesOf(folder) == DiskRules::Windows;
     const Descriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     struct statfs disk = {};
     int flags = 0;
-    const bool isKernels = fstatfs(opened.get(), &disk) == 0 && disk.f_type != FUSE_SUPER_MAGIC;
-    if (isKernels && ioctl(opened.get(), FS_IOC_GETFLAGS, &flags) == 0) return flags & FS_CASEFOLD_FL;
+    const bool isLinux = !isWindows && fstatfs(opened.get(), &disk) == 0 && disk.f_type != FUSE_SUPER_MAGIC;
+    if (isLinux && ioctl(opened.get(), FS_IOC_GETFLAGS, &flags) == 0) return flags & FS_CASEFOLD_FL;
     const fs::path part = PartPath(folder / ("case-" + std::to_string(getpid())));
     std::string inCapitals = part.filename();
     std::ranges::transform(inCapitals, inCapitals.begin(), [](unsigned char c) { return std::toupper(c); });
     const UnfinishedNote note(part);
-    if (mkdir(part.c_str(), S_IRWXU) != 0) return false;
+    if (mkdir(part.c_str(), S_IRWXU) != 0) return isWindows;
     const bool folds = IsThere(folder / inCapitals);
     rmdir(part.c_str());
     return folds;

@@ -451,6 +451,12 @@ TEST(WorkFolders, BecomeSecretWithTheirArchive) {
     std::set<std::string> secret;
     for (const fs::path& laid : SecretFolders(Runs::Dead)) secret.insert(laid.filename());
     EXPECT_EQ(secret, (std::set<std::string>{"entry", "inner"}));
+    // One that was saved beside its own entries.
+    const LaidFolder beside = layFiles(any, "beside");
+    const fs::path own = beside.path / "untouched.txt";
+    NameArchiveOf(any, "own.zip", own);
+    MakeCopiesSecret(own);
+    EXPECT_TRUE(beside.isSecret());
 }
 
 TEST(WorkFolders, TellWhichEditsOtherWindowsHaveStillToPutBack) {
@@ -468,6 +474,8 @@ TEST(WorkFolders, TellWhichEditsOtherWindowsHaveStillToPutBack) {
         const fs::path inner = open(archives / "mail.zip") / "untouched.txt";
         std::ofstream(open(inner) / "sub/edited.txt") << "edited";
         std::ofstream(open(archives / "other.zip") / "beside.txt") << "no entry";
+        const fs::path own = open(archives / "own.zip");
+        NameArchiveOf(own.parent_path(), "own.zip", own / "untouched.txt");  // saved there since
     });
     const auto isAwaiting = [&](const fs::path& item) {
         return ArchivesAwaitingEdits({item}) == std::vector{year / "mail.zip"};

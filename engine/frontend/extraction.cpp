@@ -90,7 +90,7 @@ Extraction::Extraction(EngineRun& run, const EntryWords& words, SamePath meaning
         m_keepsOrder = m_hasLongPartNames || diskType(m_root) == MSDOS_SUPER_MAGIC;
         if (m_keepsOrder) m_closing.emplace(mostClosing);
         m_hasNameless = canNameLater();
-        if (m_rules == DiskRules::Windows || FoldsCase(destination)) m_written.ignoreCase();
+        if (FoldsCase(destination)) m_written.ignoreCase();
     } else {
         if (isDiskFull(reason)) run.lacksRoom();
         run.abort(destination, SystemErrorText(reason));

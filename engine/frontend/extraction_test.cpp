@@ -570,6 +570,16 @@ TEST_P(FoldingDisks, NamesThatDifferOnlyInCase) {
     EXPECT_TRUE(unmount());
 }
 
+TEST_P(FoldingDisks, TheUsualDriverKeepsSuchNamesApart) {
+    if (!mount("ntfs-3g")) GTEST_SKIP() << "only root can mount a disk";
+    for (const Overwrite rule : {Overwrite::All, Overwrite::All, Overwrite::Newer, Overwrite::Skip}) {
+        command.overwrite = rule;
+        EXPECT_EQ(extract({"Makefile", "makefile"}), ArcDone) << static_cast<int>(rule);
+    }
+    EXPECT_EQ(contents("Makefile") + contents("makefile"), "Makefilemakefile");
+    EXPECT_TRUE(unmount());
+}
+
 TEST_F(ExtractionTest, NothingIsWrittenThroughLinks) {
     fs::create_directories(world / "victim");
     put("../victim/file", "old");

@@ -1001,6 +1001,20 @@ TEST_F(Sites, OfTwoFilesThatGetOneNameHereTheFirstStaysAndTheOtherIsNamed) {
     EXPECT_EQ(read(folder / "x"), "first");
 }
 
+// Its usual driver keeps them apart, unlike other disks of Windows.
+TEST_F(Sites, AnNtfsDiskGetsFilesWhoseNamesDifferOnlyInCase) {
+    start("sshd");
+    for (const char* name : {"Makefile", "makefile"}) server->put(name, name);
+    const std::string here = "'" + folder.string() + "'", image = "'" + folder.string() + ".disk'";
+    const std::string mount = "exec >/dev/null 2>&1; truncate -s 8M " + image + "; disk=$(losetup -f --show " + image +
+                              ") || exit; mkfs.ntfs -FQq $disk && ntfs-3g $disk " + here +
+                              "; state=$?; losetup -d $disk; rm " + image + "; exit $state";
+    if (std::system(mount.c_str()) != 0) GTEST_SKIP() << "only root can mount a disk";
+    EXPECT_EQ(run(DownloadItems, {"Makefile", "makefile"}, {.overwrite = Overwrite::All}).code, ArcDone);
+    EXPECT_EQ(read(folder / "Makefile") + read(folder / "makefile"), "Makefilemakefile");
+    EXPECT_EQ(std::system(("umount " + here).c_str()), 0);
+}
+
 TEST_F(Sites, AFolderThatAnotherProgramMakesAtTheSameMomentIsUsed) {
     start("pyftpdlib", {"rivals"});
     fs::create_directories(folder / "tree/deep");

@@ -41,7 +41,7 @@ public:
             NoteFailure(m_result, m_command.outputFolder, LocalError(reason));
             return items.size();
         }
-        m_foldsCase = m_diskRules == DiskRules::Windows || FoldsCase(m_command.outputFolder);
+        m_foldsCase = FoldsCase(m_command.outputFolder);
         m_progress = ProgressFor(items);
         const size_t notReached = TransferEach(m_site, items, m_progress, m_result, [&](const WalkedItem& one) {
             const SiteError error = fetch(one);

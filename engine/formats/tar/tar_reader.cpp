@@ -314,7 +314,8 @@ TarReader::Found TarReader::find(TarEntry& entry) {
             if (!block.empty() || afterExtra) cut();
             m_lacksEnd = zeros == 0 || zeros > longestRecord;
             m_endsInZeros = zeros >= endMark;
-            m_breaksOffInZeros = zeros > longestRecord && m_dataEndInZeros;
+            // Longer records and disks end at whole mebibytes. There the last file may be an image that is sound.
+            m_breaksOffInZeros = zeros > longestRecord && m_dataEndInZeros && m_stream.position() % longestRecord != 0;
             return Found::Nothing;
         }
         if (zeros && m_stream.repeatsRecord(m_stream.position() - TarBlockSize)) {

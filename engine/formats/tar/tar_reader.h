@@ -63,7 +63,7 @@ public:
     // Zeros as in an end mark came last, however many.
     bool endsInZeros() const { return m_endsInZeros; }
     // More zeros than any end mark has follow a file whose own contents, read to their end, end in zeros: it was lost
-    // there already, as in a download that got its full size first.
+    // there already, as in a download that got its full size first. Not told of an archive that fills a disk.
     bool breaksOffInZeros() const { return m_breaksOffInZeros; }
 
 private:

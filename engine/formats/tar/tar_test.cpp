@@ -483,13 +483,17 @@ TEST_F(Tar, AnEndBehindAnEntryIsToldUnlessItIsProved) {
 TEST_F(Tar, AFileThatGoesOverIntoALongTailOfZerosIsNamed) {
     constexpr int length = 4 * TarBlockSize;
     std::ofstream(folder / "a.tar") << header('0', "a", 3) << data("abc") << header('0', "b", length) << data("abc");
-    std::filesystem::resize_file(folder / "a.tar", 2 << 20);
+    constexpr int wholeDisk = 2 << 20, usualRecord = 20 * TarBlockSize;
+    std::filesystem::resize_file(folder / "a.tar", wholeDisk + usualRecord);
     for (const char letter : {'t', 'x'}) {
         EXPECT_EQ(run(letter, folder / "a.tar"), ArcDamaged) << letter;
         ASSERT_EQ(result.failures.size(), 2u) << letter;
         EXPECT_EQ(result.failures[0].path, "b") << letter;
     }
     EXPECT_EQ(treeOf(out, false).size(), 2u) << "the zeros may be its own";
+    std::filesystem::resize_file(folder / "a.tar", wholeDisk);
+    emptyOut();
+    EXPECT_EQ(run('x', folder / "a.tar"), ArcDone) << "an image on a tape with long records";
 }
 
 // As after a crash, or on a stick that was pulled out too early.
