@@ -3,6 +3,7 @@
 #include <QAbstractEventDispatcher>
 #include <algorithm>
 #include <iterator>
+#include <map>
 #include <set>
 #include <span>
 
@@ -63,6 +64,40 @@ TabData* CKAVORODoc::findRenamed(const std::string& path) const {
         return tab->entries->stamp == file && LookUpAtOnce([old = tab->path] { return !IsThere(old); }).value_or(false);
     });
     return found == m_tabs.end() ? nullptr : found->get();
+}
+
+bool CKAVORODoc::followExchanged() {
+    const auto isLent = [](const auto& tab) { return !tab->openedItems.empty(); };
+    if (m_operation || std::ranges::none_of(m_tabs, isLent)) return false;
+    std::set<std::string> paths;
+    for (const auto& tab : m_tabs) {
+        if (!tab->isFree() && !tab->isSite()) paths.insert(tab->path);
+    }
+    const auto files = LookUpAtOnce([paths] {
+        std::map<std::string, FileStamp> found;
+        for (const std::string& path : paths) found.emplace(path, fileStamp(path));
+        return found;
+    });
+    if (!files || files->size() < 2) return false;
+    std::map<TabData*, std::string> moved;
+    for (const auto& tab : m_tabs) {
+        const FileStamp& read = tab->entries->stamp;
+        if (!files->contains(tab->path) || read == FileStamp{} || files->at(tab->path) == read) continue;
+        const auto place = std::ranges::find_if(*files, [&](const auto& file) { return file.second == read; });
+        if (place != files->end()) moved.emplace(tab.get(), place->first);
+    }
+    // Where one has only taken another's place, as a backup does, each name goes on meaning what has it now.
+    const auto staysTaken = [&](const auto& one) {
+        return std::ranges::any_of(
+            m_tabs, [&](const auto& tab) { return tab->path == one.second && !moved.contains(tab.get()); });
+    };
+    while (std::erase_if(moved, staysTaken) > 0) continue;
+    for (const auto& [tab, path] : moved) {
+        showMoved(*tab, path);
+        tab->stamp = tab->entries->stamp;
+    }
+    for (const auto& [tab, path] : moved) emit listingChanged(tab);
+    return !moved.empty();
 }
 
 size_t CKAVORODoc::placeOf(const TabData& tab) const {

@@ -29,6 +29,10 @@ public:
     // The tab whose archive was renamed or moved to that path since, as in a file manager. Null also while an operation
     // runs, which may work for it.
     TabData* findRenamed(const std::string& path) const;
+    // Archives that have exchanged their names since they were read, as levels in another order, stay in their tabs
+    // when editors have something of them, which would else go into the wrong one. To be asked before a list is read
+    // again: that forgets where it came from. False: there are none.
+    bool followExchanged();
     size_t placeOf(const TabData& tab) const;
     TabData* findTab(const std::weak_ptr<TabData>& meant) const;  // null: it has been closed meanwhile
     // The setting MaxTab limits them. Beyond it an empty tab makes room, else the first whose archive can go without a

@@ -151,6 +151,7 @@ bool CKAVORODoc::askAboutUnsaved(TabData& tab) {
 
 // The one way out for an archive.
 bool CKAVORODoc::letGo(TabData& tab) {
+    if (HoldsUnsavedWork(tab)) followExchanged();
     for (const auto& one : withInnerFirst(*this, tab)) {
         if (!findTab(one) || !HoldsUnsavedWork(*one)) continue;
         if (m_operation && m_operation->tab != &tab) {
@@ -283,6 +284,7 @@ bool CKAVORODoc::closeOtherTabs(const TabData* kept) {
 
 // Closing one may take long, and any other may have gone by then.
 bool CKAVORODoc::closeAll(std::vector<std::shared_ptr<TabData>> closing) {
+    followExchanged();  // while all are here
     putInnerFirst(closing, *this);
     return std::ranges::all_of(closing, [this](const auto& tab) { return !findTab(tab) || closeTab(*tab); });
 }

@@ -106,6 +106,8 @@ bool CKAVORODoc::refreshIfChanged(TabData& tab) {
 
 bool CKAVORODoc::refreshIfChanged(TabData& tab, const FileStamp& now) {
     if (m_operation || tab.isFree() || tab.isSite() || now == tab.stamp) return false;
+    const std::string path = tab.path;
+    if (followExchanged() && tab.path != path) return true;
     const bool listed = refresh(tab);
     if (!listed) {  // told once; looked at again when it changes again
         tab.stamp = now;

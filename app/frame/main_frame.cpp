@@ -288,6 +288,7 @@ void CMainFrame::openArchives(const std::vector<std::string>& archives, const Ar
 void CMainFrame::openArchive(const std::string& given, const ArcName& inside, OpenPlace place) {
     const std::string archive = archiveOfPart(given);
     if (place != OpenPlace::Behind && !NameField::finishTyping()) return;
+    if (m_document.findTab(archive)) m_document.followExchanged();
     if (TabData* const renamed = m_document.findTab(archive) ? nullptr : m_document.findRenamed(archive)) {
         m_document.showMoved(*renamed, archive);
         OfferPutOffEdits(m_document, *renamed, {});  // when the old name was missing, they could only be put off

@@ -16,6 +16,7 @@
 #include <memory>
 #include <optional>
 
+#include "app/archiver/arc.h"
 #include "app/core/application.h"
 #include "app/core/look_up.h"
 #include "app/core/scripted_user.h"
@@ -61,6 +62,13 @@ protected:
         const ArcFile file{.path = folder / name, .type = ArchiveTypeCode::Zip};
         EXPECT_TRUE(StoreFiles(file, {folder / "late.txt"}, {}, operation).done());
         return file.path;
+    }
+    static int64_t entrySize(const std::string& path) {
+        std::shared_ptr<ArcEntryMap> entries;
+        ArcFile file{.path = path, .type = ArchiveTypeCode::Zip};
+        ArcOperation reading;
+        EXPECT_EQ(GetArc().ReadArchiveList(file, reading, entries), ArcDone);
+        return (*entries)[0].size;
     }
     static void settle() {
         for (int turn = 0; turn < 10; ++turn) {
@@ -180,6 +188,54 @@ TEST_F(MainFrame, AnArchiveThatWasRenamedIsOpenedInItsTabAndGetsItsEdits) {
         EXPECT_TRUE(document.closeOtherTabs(nullptr)) << "and nothing is left to ask";
         fs::remove(renamed);
     }
+}
+
+TEST_F(MainFrame, ArchivesThatHaveExchangedTheirNamesKeepTheirTabsAndEdits) {
+    const std::string first = archiveToEdit("1.zip"), second = folder / "2.zip";
+    fs::copy_file(first, second);
+    window.openArchives({first, second});
+    settle();
+    TabData& edited = *document.findTab(first);
+    document.selectTab(edited);
+    settle();
+    const std::string copy = TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0);
+    const std::function<void()> waysBack[] = {
+        [&] { activate(window); },
+        [&] { window.openArchives({edited.path}); },
+        [&] { document.closeOtherTabs(nullptr); },
+    };
+    std::string saved = "saved late";
+    for (const auto& comeBack : waysBack) {
+        const std::string before = edited.path, other = before == first ? second : first;
+        std::ofstream(copy) << saved;
+        fs::rename(first, folder / "aside");
+        fs::rename(second, first);
+        fs::rename(folder / "aside", second);
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        comeBack();
+        settle();
+        EXPECT_EQ(user.said.size(), 1u);
+        EXPECT_EQ(entrySize(other), saved.size());
+        EXPECT_EQ(entrySize(before), 6) << "the other archive has its entry";
+        saved += " again";
+    }
+}
+
+TEST_F(MainFrame, AnEditGoesIntoTheArchiveThatHasTheNameWhenTheOldOneBecameABackup) {
+    const std::string path = archiveToEdit("a.zip"), backup = folder / "a.bak";
+    fs::copy_file(path, backup);
+    window.openArchives({path, backup});
+    settle();
+    document.selectTab(*document.findTab(path));
+    settle();
+    std::ofstream(TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0)) << "saved late";
+    fs::rename(path, backup);
+    fs::copy_file(backup, path);
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    activate(window);
+    settle();
+    EXPECT_EQ(entrySize(path), 10);
+    EXPECT_EQ(entrySize(backup), 6);
 }
 
 TEST_F(MainFrame, WhatAnEditorSavesAfterTheArchiveWasClosedIsOfferedWhenItComesBack) {

@@ -708,9 +708,10 @@ TEST_P(SiteWindow, ANewPageThatGaveWayToSomebodyElsesNeverReplacesIt) {
 
     run(Cmd::FtpUpload, {HostControl::Connect});
     write(beside, "mine again");
-    WriteBackOpenedItems(window.document(), tab());
+    answers.left = {Button::Yes};
+    EXPECT_TRUE(WriteBackOpenedItems(window.document(), tab()));
     EXPECT_EQ(read(server.folder / "docs/new.bin"), "hers");
-    answers.left = {Button::No, Button::No};
+    EXPECT_EQ(read(server.folder / "docs/new (1).bin"), "mine again");
     EXPECT_TRUE(window.document().closeTab(tab()));
 }
 

@@ -110,12 +110,16 @@ std::vector<OpenedItem> madeBeside(const CKAVORODoc& document, const TabData& ta
 }
 
 // It is an entry like the others now, and its program may save it once more. One that gave way to a namesake has
-// another name there, also where the namesake is on a site and was never listed.
+// another name there.
 void takeAsOpened(TabData& tab, OpenedItem item, const LaidState& stored, const std::vector<ArcRenamed>& renamed) {
-    const bool gaveWay = tab.entries->find(item.entry) != ArcEntryMap::None ||
-                         std::ranges::find(renamed, item.file, &ArcRenamed::source) != renamed.end() ||
-                         std::ranges::find(tab.openedItems, item.entry, &OpenedItem::entry) != tab.openedItems.end();
-    if (gaveWay || item.isEdited()) return;
+    const auto other = std::ranges::find(renamed, item.file, &ArcRenamed::source);
+    if (other != renamed.end()) {
+        item.entry = other->path;
+        NameEntryOf(item.file, LastPart(item.entry));
+    }
+    const bool isOthers = tab.entries->find(item.entry) != ArcEntryMap::None ||
+                          std::ranges::find(tab.openedItems, item.entry, &OpenedItem::entry) != tab.openedItems.end();
+    if (isOthers || item.isEdited()) return;
     NotePacked(tab, item, stored);
     tab.openedItems.push_back(std::move(item));
 }

@@ -183,6 +183,7 @@ bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when
     }
     if (!document.findTab(asked)) return false;  // closed meanwhile
     if (toOffer(tab, when).empty()) return true;
+    document.followExchanged();
     RunningOperation running(document, OperationKind::WriteBack);
     running.tab = &tab;
     const bool goesOn = WriteBackOpenedItems(document, tab, when, running);

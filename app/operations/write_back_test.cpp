@@ -827,6 +827,22 @@ TEST_F(WriteBack, WhatWasSavedBesideAnEntryReplacesItselfWhenItIsSavedAgain) {
     }
 }
 
+TEST_F(WriteBack, WhatGaveWayToANamesakeReplacesItselfWhenItIsSavedAgain) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text|"}, {"other", "stays|"}})));
+    const std::string made = fs::path(OpenedCopies(document, {0}).at(0)).replace_filename("other");
+    LaidFolder::around(made).lend();
+    ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    write(made, "saved over another entry");
+    EXPECT_TRUE(document.closeTab(document.current()));
+    write(made, "and edited there");
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    EXPECT_TRUE(document.closeTab(document.current()));
+    EXPECT_EQ(names(), "doc other other (1) ");
+    EXPECT_EQ(texts(), "text|stays|and edited there");
+    EXPECT_EQ(user.said.size(), 2u);
+}
+
 TEST_F(WriteBack, WhatIsSavedBesideSeveralEntriesJoinsThemInTheirFolder) {
     ASSERT_EQ(run("mkdir docs && echo 1 > docs/one && echo 2 > docs/two && zip -qrD a.zip docs"), 0);
     ASSERT_TRUE(document.openArchive(folder / "a.zip"));
