@@ -48,9 +48,10 @@ struct OwnRuns {
     // A folder that is empty goes; one with something in it waits for CleanTempWorkFolders. When nobody has tidied it,
     // its lock file stays, too, and tells that half made files may lie there.
     void end(bool isTidied) {
-        for (const Run& run : all) {
+        for (Run& run : all) {
             const fs::path file = run.folder / lockName;
             unlink(file.c_str());
+            run.lock.reset();  // over NFS an open file stays in its folder under another name
             if (rmdir(run.folder.c_str()) != 0 && !isTidied)
                 Descriptor(open(file.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
         }

@@ -155,7 +155,12 @@ bool IsLockedElsewhere(int descriptor) {
     return fcntl(descriptor, F_OFD_GETLK, &all) == 0 && all.l_type != F_UNLCK;  // it is open for reading only
 }
 
+// A network disk may know the names of a folder from half a minute ago. It asks its server again when the folder turns
+// out to have changed.
 bool IsNamed(int descriptor, const fs::path& path) {
+    struct statx ignored = {};
+    statx(AT_FDCWD, path.has_parent_path() ? path.parent_path().c_str() : ".", AT_STATX_FORCE_SYNC, STATX_BASIC_STATS,
+          &ignored);
     struct stat opened = {}, named = {};
     return fstat(descriptor, &opened) == 0 && lstat(path.c_str(), &named) == 0 && opened.st_dev == named.st_dev &&
            opened.st_ino == named.st_ino;

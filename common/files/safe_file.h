@@ -37,6 +37,8 @@ public:
     enum Flush { ToDisk, Later };   // Later: for what can be made again
     // A flush takes as long as the disk does. `lastLook` comes between it and the rename, for a caller whom somebody
     // else's change of the target concerns; its false leaves everything as it was (operation_canceled).
+    // Whoever has read the target closes it first. An NFS client gives a file that is open another name before a new
+    // one takes its place: until it has done both, other machines find none, and who is killed just then leaves none.
     bool commit(std::error_code& reason, Target existing = Replace, Flush flush = ToDisk,
                 const std::function<bool()>& lastLook = {});
 

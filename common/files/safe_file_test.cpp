@@ -56,6 +56,14 @@ extern "C" int stat(const char* path, struct stat* status) noexcept {
     return result;
 }
 
+// What another machine has done in a folder over NFS. It shows here when the server is asked for the folder.
+static std::function<void()> doneElsewhere;
+
+extern "C" int statx(int folder, const char* path, int flags, unsigned mask, struct statx* facts) noexcept {
+    if (doneElsewhere && flags & AT_STATX_FORCE_SYNC && fs::is_directory(path)) std::exchange(doneElsewhere, nullptr)();
+    return static_cast<int>(syscall(SYS_statx, folder, path, flags, mask, facts));
+}
+
 static enum { LocalDisk, PlainSftp, LostAnswers, WindowsShare, FullShare, KilledShare } renamesOn = LocalDisk;
 
 // What another computer does in the last moment.
@@ -215,6 +223,16 @@ TEST_F(SafeFiles, MachinesThatGetThisDiskOverTheNetworkAreWriters) {
     ASSERT_TRUE(file);
     const Descriptor theirs(open(part.c_str(), O_RDWR | O_CLOEXEC));
     EXPECT_NE(fcntl(theirs.get(), F_OFD_SETLK, &all), 0);
+}
+
+// Otherwise a writer would delete the file of the next one, and both would be at work.
+TEST_F(SafeFiles, AFileWhoseNameAnotherMachineHasTakenIsNotNamedSo) {
+    const Descriptor file(open(target.c_str(), O_RDONLY | O_CLOEXEC));
+    ASSERT_TRUE(IsNamed(file.get(), target));
+    put(folder / "theirs", "new");
+    doneElsewhere = [&] { fs::rename(folder / "theirs", target); };
+    EXPECT_FALSE(IsNamed(file.get(), target));
+    doneElsewhere = nullptr;
 }
 
 // The next one would take the hidden file for a leftover, and its own, of the same name, would go with the first one.

@@ -44,6 +44,7 @@ public:
     ~Notes() {
         const std::lock_guard hold(m_guard);
         std::error_code ignored;
+        m_file.reset();  // over NFS an open file stays in its folder under another name
         if (m_process == getpid() && !m_folder.empty() && m_unfinished.empty()) RemoveFolderTree(m_folder, ignored);
     }
 

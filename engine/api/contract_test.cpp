@@ -10,6 +10,7 @@
 #include "common/archives/bytes.h"
 #include "common/archives/crc16.h"
 #include "common/testing/refused_call.h"
+#include "common/text/texts.h"
 #include "engine/api/handlers.h"
 #include "engine/codecs/file_part.h"
 #include "engine/codecs/inflate.h"
@@ -177,6 +178,37 @@ TEST_P(Contract, AnArchiveWhoseDiskIsAwayForAMomentIsNotMadeAnew) {
     comeBack();
     host = {.size = sizeof host};
     EXPECT_EQ(list(), "readme.txt");
+}
+
+// An NFS client gives an open file another name first. Until the new one has got its own, nobody else finds an archive.
+TEST_P(Contract, NobodyHasTheOldArchiveOpenWhenTheNewOneTakesItsPlace) {
+    if (!GetParam().isChanged) return;
+    ASSERT_EQ(run('a', {{"readme.txt"}, {"docs/a.txt"}}), ArcDone) << failures();
+    struct {
+        fs::path archive;
+        int replaced = 0, open = 0;
+    } seen{archive};
+    host.owner = &seen;
+    host.status = [](void* owner, const char* text, int) {
+        auto& [archive, replaced, open] = *static_cast<decltype(seen)*>(owner);
+        if (text != GetText(Str::WritingWorkFileBack)) return;
+        ++replaced;
+        std::error_code gone;
+        for (const fs::directory_entry& file : fs::directory_iterator("/proc/self/fd"))
+            open += fs::read_symlink(file.path(), gone) == archive;
+    };
+    const auto expectFree = [&](char letter, const Names& names) {
+        seen.replaced = seen.open = 0;
+        EXPECT_EQ(run(letter, names), ArcDone) << letter << failures();
+        EXPECT_EQ(seen.replaced, 1) << letter;
+        EXPECT_EQ(seen.open, 0) << letter;
+    };
+    expectFree('a', {{"run.sh"}, {"readme.txt"}});
+    command.targets = {"named.txt"};
+    expectFree('n', {{"readme.txt"}});
+    expectFree('d', {{"run.sh"}});
+    command.password = "secret";
+    if (type == ArchiveTypeCode::Zip) expectFree('E', {});
 }
 
 TEST_P(Contract, ANameForgesNoLineOfTheLog) {

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <string>
+#include <utility>
 
 #include "common/archives/backup_copy.h"
 #include "common/archives/program_file.h"
@@ -29,8 +30,9 @@ std::string repairTarget(const ArcCommand& command) {
 
 }  // namespace
 
-NewArchiveFile::NewArchiveFile(EngineRun& run)
+NewArchiveFile::NewArchiveFile(EngineRun& run, std::function<void()> closeOld)
     : m_run(run),
+      m_closeOld(std::move(closeOld)),
       m_isRepair(run.command.letter == 'F'),
       m_target(m_isRepair ? repairTarget(run.command) : run.command.archive) {}
 
@@ -137,6 +139,7 @@ void NewArchiveFile::backUp() {
 
 int NewArchiveFile::commit(FileTime newest) {
     if (!copyAll()) return m_run.outcome();
+    if (m_closeOld) m_closeOld();
     if (m_exists) backUp();
     if (m_run.cancelledNow() || !IsArchiveUnchanged(m_run)) return m_run.outcome();
     const bool keepsOld = m_exists && GetProfileInt({"Option", "PreserveModifiedDate"}) != 0;
@@ -157,6 +160,7 @@ int NewArchiveFile::commit(FileTime newest) {
 }
 
 int NewArchiveFile::removeOld() {
+    if (m_closeOld) m_closeOld();
     backUp();
     if (m_run.cancelledNow() || !IsArchiveUnchanged(m_run)) return m_run.outcome();
     // A link to it goes, too, but never alone: what the user has deleted would still be there.
@@ -182,7 +186,7 @@ int CutProgramOff(EngineRun& run, const std::function<bool(const std::string& pa
         std::error_code trouble;
         begin = probeArchive(source, ProbeDepth::Full, trouble).dataOffset;
     }
-    const Descriptor program(::open(source.c_str(), O_RDONLY | O_CLOEXEC));
+    Descriptor program(::open(source.c_str(), O_RDONLY | O_CLOEXEC));
     struct stat status {};
     if (!program || fstat(program.get(), &status) != 0) {
         run.failed(source, SystemErrorText(lastError()));
@@ -192,7 +196,7 @@ int CutProgramOff(EngineRun& run, const std::function<bool(const std::string& pa
         run.failed(source, GetText(Str::NotRecognisedAsArchive));
         return ArcFailed;
     }
-    NewArchiveFile file(run);
+    NewArchiveFile file(run, [&] { program.reset(); });
     if (!file.open() || !file.copy(program.get(), begin, static_cast<uint64_t>(status.st_size))) return ArcFailed;
     return file.commit(NoTime);
 }

@@ -19,7 +19,9 @@ class NewArchiveFile {
 public:
     // A repair leaves the old one alone: its result is a new file, the command's first target or one beside the
     // archive.
-    explicit NewArchiveFile(EngineRun& run);
+    // `closeOld` closes whatever the handler has open of the old archive (see SafeFile::commit). It is called when all
+    // has been copied, and nothing is read from there afterwards.
+    explicit NewArchiveFile(EngineRun& run, std::function<void()> closeOld = {});
 
     bool open();  // false also when the old archive must not be changed
     int descriptor() const { return m_file->descriptor(); }
@@ -44,6 +46,7 @@ private:
     bool fail(const std::error_code& reason);
 
     EngineRun& m_run;
+    const std::function<void()> m_closeOld;
     const bool m_isRepair;
     const std::string m_target;
     std::optional<SafeFile> m_file;

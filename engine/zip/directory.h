@@ -42,6 +42,7 @@ public:
     using Cancelled = std::function<bool()>;
 
     bool open(const std::string& path, std::error_code& reason);
+    void close() { m_archive.close(); }  // the file: what was read of it stays
     // False when nothing of a ZIP archive was found, or the search was cancelled.
     bool read(const Cancelled& cancelled);
     // The entries of a split archive can be read only after this. False: a volume is missing.

@@ -69,7 +69,7 @@ std::string alignedExtra(std::string_view extra, uint64_t extraAt, uint64_t oldD
 
 NewZip::NewZip(EngineRun& run)
     : m_run(run),
-      m_file(run),
+      m_file(run, [this] { m_directory.close(); }),
       m_isPackage(IsWindowsPackageExt(run.command.archive)),
       m_isAligned(FoldCase(run.command.archive).ends_with(".apk")) {}
 

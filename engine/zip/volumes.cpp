@@ -48,6 +48,10 @@ bool ZipVolumes::open(const std::string& archive, std::error_code& reason) {
     return static_cast<bool>(m_files.back());
 }
 
+void ZipVolumes::close() {
+    for (Descriptor& file : m_files) file.reset();
+}
+
 void ZipVolumes::openPieces() {
     for (size_t number = 2; m_path.ends_with(".001") && m_missingPiece.empty(); ++number) {
         const std::string piece = SplitPiecePath(m_path, number);

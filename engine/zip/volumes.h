@@ -16,6 +16,7 @@ public:
     using Ask = std::function<std::optional<std::string>(const std::string& wanted)>;
 
     bool open(const std::string& path, std::error_code& reason);  // of a split archive the last volume, "name.zip"
+    void close();                                                 // nothing can be read any more
     // Behind "name.001", the first piece of an archive that was cut without regard to its contents: "name.002" and so
     // on.
     void openPieces();

@@ -179,6 +179,10 @@ bool Cabinet::open(const std::string& path, uint64_t begin, std::error_code& rea
     return true;
 }
 
+void Cabinet::close() {
+    for (CabVolume& volume : m_parts) volume.file.reset();
+}
+
 void Cabinet::readNames(const NameCoding& coding) {
     m_names = coding;
     for (CabFile& file : m_entries) file.path = pathOf(file, m_names);

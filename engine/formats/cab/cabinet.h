@@ -104,6 +104,7 @@ public:
     // folder.
     bool open(const std::string& path, uint64_t begin, std::error_code& reason, Descriptor opened = {});
     bool openNext(const std::string& path);  // false when this is not the volume that follows
+    void close();                            // what was read of it stays
     void readNames(const NameCoding& coding);
 
     const std::vector<CabVolume>& volumes() const { return m_parts; }

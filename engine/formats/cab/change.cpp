@@ -104,7 +104,7 @@ private:
 
     int removeArchive() {
         m_run.log("\nDeleted '" + m_run.command.archive + "'");
-        NewArchiveFile file(m_run);
+        NewArchiveFile file(m_run, [this] { m_cabinet.close(); });
         return file.open() ? file.removeOld() : ArcFailed;
     }
 

@@ -19,8 +19,15 @@ constexpr size_t mostFolders = 0xFFFC, mostFiles = 0xFFFF;
 
 class Writer {
 public:
-    Writer(EngineRun& run, const Cabinet* old, CabPlan& plan)
-        : m_run(run), m_old(old ? &old->volumes().front() : nullptr), m_cabinet(old), m_plan(plan), m_file(run) {}
+    Writer(EngineRun& run, Cabinet* old, CabPlan& plan)
+        : m_run(run),
+          m_old(old ? &old->volumes().front() : nullptr),
+          m_cabinet(old),
+          m_plan(plan),
+          m_file(run, [this, old] {
+              m_source.reset();
+              if (old) old->close();
+          }) {}
 
     int all() {
         if (!fits()) return ArcFailed;
@@ -182,7 +189,7 @@ private:
 
 }  // namespace
 
-int WriteCabinet(EngineRun& run, const Cabinet* old, CabPlan& plan) {
+int WriteCabinet(EngineRun& run, Cabinet* old, CabPlan& plan) {
     plan.joinEmptyFolders(old);
     return Writer(run, old, plan).all();
 }

@@ -13,7 +13,8 @@ namespace {
 
 class Adaptation {
 public:
-    Adaptation(EngineRun& run, LzhArchive& archive) : m_run(run), m_archive(archive), m_file(run) {}
+    Adaptation(EngineRun& run, LzhArchive& archive)
+        : m_run(run), m_archive(archive), m_file(run, [&archive] { archive.close(); }) {}
 
     int all() {
         std::vector<LzhHeader> members;

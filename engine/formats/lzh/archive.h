@@ -23,6 +23,7 @@ public:
     enum class End { Marked, Followed, Unmarked, Damaged, Unsupported, Suspicious, Cut };
 
     bool open(const std::string& path, std::error_code& reason);
+    void close() { m_archive.reset(); }  // what was read of it stays
     // The first header stands at `begin`. False when there is none.
     bool start(uint64_t begin);
     // Names without a mark are read as JudgeNames says, from the first of them on. Otherwise each is judged by itself.

@@ -29,11 +29,14 @@ std::string_view idOf(LzhMethod method) {
 
 class Writer {
 public:
-    Writer(EngineRun& run, const LzhArchive* old, const std::vector<LzhMember>& members)
+    Writer(EngineRun& run, LzhArchive* old, const std::vector<LzhMember>& members)
         : m_run(run),
           m_old(old),
           m_members(members),
-          m_file(run),
+          m_file(run,
+                 [old] {
+                     if (old) old->close();
+                 }),
           m_changes(run.command.letter == 'd' || run.command.letter == 'n') {
         const std::string method = run.value("-mm=").value_or("lh5");
         m_packing = method == "lh0"   ? LzhMethod::Stored
@@ -248,6 +251,6 @@ private:
 
 }  // namespace
 
-int WriteLzh(EngineRun& run, const LzhArchive* old, const std::vector<LzhMember>& members) {
+int WriteLzh(EngineRun& run, LzhArchive* old, const std::vector<LzhMember>& members) {
     return Writer(run, old, members).all();
 }

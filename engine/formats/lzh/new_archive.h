@@ -16,4 +16,4 @@ struct LzhMember {
 
 // Writes the new archive and puts it in the old one's place. Old members are copied byte for byte. A source that cannot
 // be read is in the failures, and the member that it was to replace stays. The answer is the run's code.
-int WriteLzh(EngineRun& run, const LzhArchive* old, const std::vector<LzhMember>& members);
+int WriteLzh(EngineRun& run, LzhArchive* old, const std::vector<LzhMember>& members);

@@ -145,7 +145,6 @@ int changeArchive(EngineRun& run) {
         run.failed(run.command.archive, *reason);
         return ArcImpossible;
     }
-    NewArchiveFile file(run);  // outlives the old one: some shares delete that only when it is closed
     Archive archive;
     const int code = archive.open(run);
     if (code != ArcDone) return code;
@@ -177,6 +176,8 @@ int changeArchive(EngineRun& run) {
         run.failed(run.command.archive, GetText(Str::MethodNotSupported));
         return ArcFailed;
     }
+    // The engine keeps the reader for as long as the archive lives.
+    NewArchiveFile file(run, [&] { archive.file().close(); });
     if (!file.open()) return ArcFailed;
     run.status(FormatText(Str::UpdatingArchiveKind, "7z"), true);
     const auto out = make<FileWriter>(file.descriptor(), 0);

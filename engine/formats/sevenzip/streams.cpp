@@ -56,6 +56,12 @@ Ref<FileReader> FileReader::of(Descriptor file, std::error_code& reason) {
     return reader;
 }
 
+void FileReader::close() {
+    m_parts.clear();
+    m_other.reset();
+    m_whole = 0;
+}
+
 std::string FileReader::addVolumes(const std::string& first) {
     if (!first.ends_with(".001")) return {};
     const bool areApart = IsThere(SplitPiecePath(first, 2)) && !hasMoreParts(first);  // archives of their own

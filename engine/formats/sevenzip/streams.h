@@ -23,6 +23,7 @@ public:
     // "name.001" was opened: "name.002" and so on follow it. The first one that is not there; empty for other names.
     std::string addVolumes(const std::string& first);
     explicit FileReader(uint64_t begin) : m_begin(begin) {}
+    void close();  // whoever still holds it finds no bytes
     // What became of a file's contents.
     struct Outcome {
         uint64_t bytes = 0;
