@@ -1,6 +1,7 @@
 #include "common/files/awaited_edits.h"
 
 #include <algorithm>
+#include <iterator>
 #include <set>
 
 #include "common/base/descriptor.h"
@@ -30,16 +31,8 @@ std::vector<fs::path> openedElsewhere() {
     return opened;
 }
 
-// One that was opened from inside another lies among the copies of that one's entries.
-fs::path outermostArchive(const fs::path& opened) {
-    fs::path archive = ArchivePathOf(opened);
-    while (LiesInWorkFolder("opened", archive)) archive = ArchivePathOf(LaidFolder::around(archive).path.parent_path());
-    return archive;
-}
-
-bool isAmong(const fs::path& archive, const std::vector<std::string>& items) {
-    return std::ranges::any_of(items, [&](const std::string& given) {
-        const fs::path item = FullPath(given);
+bool isAmong(const fs::path& archive, const std::vector<fs::path>& items) {
+    return std::ranges::any_of(items, [&](const fs::path& item) {
         // The name first: another archive may lie on a disk that does not answer.
         return archive.native().starts_with((item / "").native()) ||
                (archive.filename() == item.filename() && IsSameFile(archive, item));
@@ -48,13 +41,21 @@ bool isAmong(const fs::path& archive, const std::vector<std::string>& items) {
 
 }  // namespace
 
+// It lies among the copies of the other one's entries.
+fs::path OutermostArchive(fs::path archive) {
+    while (LiesInWorkFolder("opened", archive)) archive = ArchivePathOf(LaidFolder::around(archive).path.parent_path());
+    return archive;
+}
+
 std::vector<fs::path> ArchivesAwaitingEdits(const std::vector<std::string>& items) {
     std::set<fs::path> awaiting;
+    std::vector<fs::path> full;  // there may be very many items, and mostly nothing is edited
     for (const fs::path& opened : openedElsewhere()) {
-        const fs::path archive = outermostArchive(opened);
+        const fs::path archive = OutermostArchive(ArchivePathOf(opened));
         const auto isEdited = [](const fs::path& laid) { return LaidFolder(laid).isEdited(); };
-        if (!archive.empty() && isAmong(archive, items) && std::ranges::any_of(FoldersIn(opened), isEdited))
-            awaiting.insert(archive);
+        if (archive.empty() || std::ranges::none_of(FoldersIn(opened), isEdited)) continue;
+        if (full.empty()) std::ranges::transform(items, std::back_inserter(full), FullPath);
+        if (isAmong(archive, full)) awaiting.insert(archive);
     }
     return {awaiting.begin(), awaiting.end()};
 }
