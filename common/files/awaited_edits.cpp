@@ -48,14 +48,19 @@ fs::path OutermostArchive(fs::path archive) {
 }
 
 std::vector<fs::path> ArchivesAwaitingEdits(const std::vector<std::string>& items) {
-    std::set<fs::path> awaiting;
-    std::vector<fs::path> full;  // there may be very many items, and mostly nothing is edited
+    std::set<fs::path> edited;
     for (const fs::path& opened : openedElsewhere()) {
-        const fs::path archive = OutermostArchive(ArchivePathOf(opened));
-        const auto isEdited = [](const fs::path& laid) { return LaidFolder(laid).isEdited(); };
-        if (archive.empty() || std::ranges::none_of(FoldersIn(opened), isEdited)) continue;
-        if (full.empty()) std::ranges::transform(items, std::back_inserter(full), FullPath);
-        if (isAmong(archive, full)) awaiting.insert(archive);
+        for (const fs::path& laid : FoldersIn(opened)) {
+            for (const fs::path& copy : LaidFolder(laid).edited()) {
+                const fs::path moved = ArchiveOfMoved(copy);
+                edited.insert(OutermostArchive(moved.empty() ? ArchivePathOf(opened) : moved));
+            }
+        }
     }
-    return {awaiting.begin(), awaiting.end()};
+    edited.erase(fs::path());  // not known
+    if (edited.empty()) return {};
+    std::vector<fs::path> full;  // there may be very many
+    std::ranges::transform(items, std::back_inserter(full), FullPath);
+    std::erase_if(edited, [&](const fs::path& archive) { return !isAmong(archive, full); });
+    return {edited.begin(), edited.end()};
 }
