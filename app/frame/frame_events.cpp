@@ -18,6 +18,7 @@
 #include "app/frame/window_title.h"
 #include "app/operations/moved_copies.h"
 #include "app/operations/secret_copies.h"
+#include "app/operations/write_back.h"
 #include "app/views/name_field.h"
 #include "common/archives/volumes.h"
 #include "common/base/places.h"
@@ -178,6 +179,12 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
     if (wanted == "detach") {
         const bool isDone = m_document.detachInnerArchives(bytes("folder"), nullptr, request);
         return {{"answer", isDone ? "done" : "refused"}};
+    }
+    if (wanted == "lacking") {
+        const LackingEdits lacking = EditsLackingIn(m_document, bytes("archive"));
+        return {{"answer", lacking == LackingEdits::None      ? "nothing"
+                           : lacking == LackingEdits::Refused ? "refused"
+                                                              : "edits"}};
     }
     if (wanted == "copies") {
         if (m_document.isClosing() || !IsOpenedCopy(bytes("folder") + "/")) return {{"answer", "refused"}};

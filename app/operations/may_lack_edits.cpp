@@ -1,26 +1,71 @@
 #include "app/operations/may_lack_edits.h"
 
+#include <QCborMap>
 #include <iostream>
 
 #include "common/files/awaited_edits.h"
+#include "common/instances/instances.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 
-std::string TextOfMissingEdits(const std::vector<std::string>& items) {
+namespace fs = std::filesystem;
+
+namespace {
+
+// What the windows know of it: "nothing", "edits" or "refused". Empty: one of them does not answer, or there is none,
+// as for a job of the night, which has no way to them.
+QString lackingIn(const fs::path& archive) {
+    constexpr int timeLimit = 1000;  // milliseconds
+    const QCborMap request = {{"request", "lacking"}, {"archive", QByteArray::fromStdString(archive)}};
+    QString lacking;
+    bool isSilent = false;
+    for (const Instance& window : OtherInstances()) {
+        const std::optional<QCborMap> answer = AskInstance(window, request, timeLimit);
+        const QString told = answer ? answer->value(QLatin1String("answer")).toString() : QString();
+        if (told == "edits" || told == "refused") return told;
+        isSilent |= !answer;
+        if (told == "nothing") lacking = told;
+    }
+    return isSilent ? QString() : lacking;
+}
+
+std::string textOf(const ArchivesThatLackEdits& lacking) {
     std::string names;
-    for (const auto& archive : RunOnWorker([&] { return ArchivesAwaitingEdits(items); }))
-        names += (names.empty() ? "" : ", ") + archive.string();
+    for (const fs::path& archive : lacking.archives) names += (names.empty() ? "" : ", ") + archive.string();
     return names.empty() ? names : "次の書庫には、編集した内容がまだ入っていません: " + names;
 }
 
-bool MayLackEdits(QWidget* owner, const std::vector<std::string>& items) {
-    const std::string text = TextOfMissingEdits(items);
-    if (!text.empty() && !HasDisplay()) std::cerr << "Kavoro: " << text << '\n';
-    if (text.empty() || !HasDisplay()) return true;
-    const QString question =
-        "\n\nこのまま続けますか？\n"
-        "※ 先に Kavoro のウィンドウで書庫のタブを閉じて更新すると、編集した内容も入ります。";
-    return AppMessageBox(ToQString(text) + question, Box::OkCancel | Box::Warning | Box::SecondDefault, owner) ==
-           Button::Ok;
+}  // namespace
+
+ArchivesThatLackEdits ArchivesLackingEdits(const std::vector<std::string>& items) {
+    ArchivesThatLackEdits found;
+    for (const fs::path& archive : ArchivesAwaitingEdits(items)) {
+        const QString lacking = lackingIn(archive);
+        if (lacking == "nothing") continue;
+        found.archives.push_back(archive);
+        found.areRefusing &= lacking == "refused";
+    }
+    return found;
+}
+
+std::string TextOfMissingEdits(const std::vector<std::string>& items) {
+    return textOf(RunOnWorker([&] { return ArchivesLackingEdits(items); }));
+}
+
+bool MayLackEdits(QWidget* owner, const std::vector<std::string>& items, ArchivesGo where) {
+    const ArchivesThatLackEdits lacking = RunOnWorker([&] { return ArchivesLackingEdits(items); });
+    if (lacking.archives.empty()) return true;
+    const std::string text = textOf(lacking);
+    if (!HasDisplay()) {
+        std::cerr << "Kavoro: " << text << '\n';
+        return true;
+    }
+    const char* const way =
+        lacking.areRefusing
+            ? "※ この書庫は変更できません。先に Kavoro のウィンドウの [名前を付けて保存] で ZIP などの形式を選ぶと、"
+              "編集した内容も新しい書庫に入れられます。"
+            : "※ 先に Kavoro のウィンドウで書庫のタブを閉じて更新すると、編集した内容も入ります。";
+    const int flags = Box::OkCancel | Box::Warning | (where == ArchivesGo::ToOthers ? Box::SecondDefault : 0);
+    return AppMessageBox(ToQString(text) + "\n\nこのまま続けますか？\n" + way, flags, owner) == Button::Ok;
 }

@@ -21,6 +21,7 @@
 #include "app/document/document.h"
 #include "app/operations/site_copies.h"
 #include "app/operations/work_copies.h"
+#include "common/files/copy_origin.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/files/opened_folders.h"
@@ -161,6 +162,7 @@ void FollowMovedEntries(TabData& from, const ArcEntryMap& before, TabData& to, c
             continue;
         }
         FollowEntry(item, place);
+        NameEntryOf(item.file, LastPart(place), to.path);
         if (isListed)
             item.packed = (*to.entries)[now];
         else

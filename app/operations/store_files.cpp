@@ -16,10 +16,10 @@
 #include "app/core/file_jobs.h"
 #include "app/core/volumes.h"
 #include "app/operations/create_sfx.h"
+#include "app/operations/may_lack_edits.h"
 #include "common/archives/backup_copy.h"
 #include "common/archives/stored_source.h"
 #include "common/base/descriptor.h"
-#include "common/files/awaited_edits.h"
 #include "common/files/folders.h"
 #include "common/files/in_use.h"
 #include "common/files/links.h"
@@ -208,6 +208,7 @@ std::vector<ArcFailure> keepParted(std::vector<std::string>& paths) {
 struct Verified {
     std::vector<std::string> stored, missing;
     Removable removable = {};
+    std::vector<fs::path> awaitingEdits = {};
 };
 
 Verified verify(const ArcFile& archive, const std::vector<std::string>& files, const StoredFiles& stored,
@@ -220,7 +221,8 @@ Verified verify(const ArcFile& archive, const std::vector<std::string>& files, c
     return RunOnWorker([&] {
         Verified verified;
         verified.removable = Removable(stored.sources, before, result.failures);
-        for (const fs::path& awaiting : ArchivesAwaitingEdits(files)) verified.removable.keep(awaiting);
+        verified.awaitingEdits = ArchivesLackingEdits(files).archives;
+        for (const fs::path& awaiting : verified.awaitingEdits) verified.removable.keep(awaiting);
         for (const fs::path& path : withoutNested(files)) verified.removable.collect(path, verified.stored);
         for (const ArcFailure& failure : result.failures)
             verified.missing.push_back((fs::path(stored.sources.baseFolder) / failure.path).lexically_normal());
@@ -246,7 +248,7 @@ bool isLeftOut(const fs::path& path, const fs::path& base, const FileFilter& fil
     return !reason && !isEmpty;
 }
 
-const char* whyItStays(const fs::path& path, const ArcFile& archive) {
+const char* whyItStays(const fs::path& path, const ArcFile& archive, const std::vector<fs::path>& awaitingEdits) {
     std::error_code ignored;
     const fs::file_status status = fs::symlink_status(path, ignored);
     if (archive.path.starts_with((path / "").string())) return "書庫がこの中にあるため、フォルダは残しました。";
@@ -254,14 +256,15 @@ const char* whyItStays(const fs::path& path, const ArcFile& archive) {
         return "書庫にない項目か、使用中の項目がこの中にあるため、フォルダは残しました。";
     if (IsNameOfStream(path)) return "標準入力などの名前のため、削除していません。";
     if (fs::is_regular_file(status) && IsBeingWritten(path)) return InUseText;
-    if (!ArchivesAwaitingEdits({path}).empty())
+    if (std::ranges::any_of(awaitingEdits, [&](const fs::path& one) { return IsSameFile(one, path); }))
         return "編集した内容がまだ書庫に入っていないため、元のファイルを残しました。";
     return "書庫に格納していないため、削除していません。";
 }
 
 // False: some of the files are still there, and the user has been told why.
 bool areGone(QWidget* owner, const ArcFile& archive, const std::vector<std::string>& files, const fs::path& base,
-             const std::vector<std::string>& known, const FileFilter& filter) {
+             const Verified& verified, const FileFilter& filter) {
+    const std::vector<std::string>& known = verified.missing;
     const fs::path backup = BackupPlaceOf(archive.path);
     std::vector<ArcFailure> staying;
     bool areAllGone = true;
@@ -270,7 +273,7 @@ bool areGone(QWidget* owner, const ArcFile& archive, const std::vector<std::stri
         if (path == archive.path || isLeftOut(path, base, filter, backup)) continue;  // "*" may name the archive, too
         areAllGone = false;
         if (std::any_of(known.begin(), known.end(), [&](const auto& one) { return IsBelow(one, path); })) continue;
-        staying.push_back({path, whyItStays(path, archive)});
+        staying.push_back({path, whyItStays(path, archive, verified.awaitingEdits)});
     }
     if (!staying.empty()) AppMessageBox(ToQString(FailuresToTell(staying)), Box::Warning, owner);
     return areAllGone;
@@ -425,5 +428,5 @@ bool RemoveStoredSources(QWidget* owner, const ArcFile& archive, const std::vect
         return how == SourcesGo::ToTrash && std::ranges::count(verified.stored, plainPath(file).string()) &&
                LiesInTrash(file);
     });
-    return removed.done && areGone(owner, archive, toGo, stored.sources.baseFolder, verified.missing, filter);
+    return removed.done && areGone(owner, archive, toGo, stored.sources.baseFolder, verified, filter);
 }

@@ -12,6 +12,7 @@
 #include "app/operations/put_back.h"
 #include "app/operations/selection_stays.h"
 #include "app/operations/site_copies.h"
+#include "common/files/awaited_edits.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/text/path_words.h"
@@ -39,6 +40,12 @@ std::vector<OpenedItem*> toOffer(TabData& tab, WriteBackWhen when) {
         return !offersPutOff(when) && ChangeTimeOf(item->file) == item->offered;
     });
     return items;
+}
+
+// Whether the archive takes no edits, for who cannot wait long: the mouse may be on its way with the entries.
+bool isRefused(const TabData& tab) {
+    const auto hasReason = [file = ArcFile(tab)] { return ReasonAgainstChange(file).has_value(); };
+    return !TakesBack(tab) || LookUpAtOnce(hasReason).value_or(false);
 }
 
 constexpr size_t mostQuestions = 5;  // beyond it there is one for all
@@ -152,6 +159,21 @@ bool AwaitsWriteBack(const CKAVORODoc& document, TabData& tab) {
                                [&](const auto& inner) { return AwaitsWriteBack(document, *inner); });
 }
 
+LackingEdits EditsLackingIn(const CKAVORODoc& document, const std::string& archive) {
+    LackingEdits lacking = LackingEdits::None;
+    for (const auto& tab : document.tabs()) {
+        if (OutermostArchive(tab->path) != archive) continue;
+        std::vector<OpenedItem*> missing = toOffer(*tab, WriteBackWhen::GivingAway);
+        std::erase_if(missing, [](const OpenedItem* item) {
+            return item->isKnownMissing && item->offered == ChangeTimeOf(item->file);
+        });
+        if (missing.empty()) continue;
+        if (!isRefused(*tab)) return LackingEdits::Some;
+        lacking = LackingEdits::Refused;
+    }
+    return lacking;
+}
+
 void OfferPutOffEdits(const CKAVORODoc& document, TabData& tab, const std::vector<uint32_t>& entries) {
     const auto isTaken = [&](const OpenedItem& item) {
         const auto holdsIt = [&](uint32_t entry) { return IsWithin(item.entry, tab.entries->path(entry)); };
@@ -168,10 +190,8 @@ void OfferPutOffEdits(const CKAVORODoc& document, TabData& tab, const std::vecto
         if (!isListed && tab.entries->findNamed(item->name()) == ArcEntryMap::None) return true;
         return !isTaken(*item);
     });
-    // What such an archive does not take, the user may know already. The mouse may be on its way with the entries.
-    const auto isRefused = [file = ArcFile(tab)] { return ReasonAgainstChange(file).has_value(); };
-    if (!edited.empty() && (!TakesBack(tab) || LookUpAtOnce(isRefused).value_or(false)))
-        std::erase_if(edited, std::mem_fn(&OpenedItem::isKnownMissing));
+    // What such an archive does not take, the user may know already.
+    if (!edited.empty() && isRefused(tab)) std::erase_if(edited, std::mem_fn(&OpenedItem::isKnownMissing));
     for (OpenedItem* item : edited) item->offered = NoTime;
 }
 

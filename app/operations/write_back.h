@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <vector>
 
 #include "app/archiver/tab.h"
@@ -23,6 +24,11 @@ bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when
 
 // Whether the user who comes back to the window has still to be asked.
 bool AwaitsWriteBack(const CKAVORODoc& document, TabData& tab);
+
+// What the archive lacks, or one that was opened from inside it, for whoever gets it now: edits that the user has still
+// to be asked about, or has put off. Refused: it takes none, and he has not heard that yet.
+enum class LackingEdits { None, Some, Refused };
+LackingEdits EditsLackingIn(const CKAVORODoc& document, const std::string& archive);
 
 // These entries, or everything without any, are about to be taken out of the archive: of what the user has put off, the
 // edits that would be missing there are offered once more.

@@ -32,6 +32,7 @@
 #include "app/security/arc_passwords.h"
 #include "common/base/places.h"
 #include "common/files/clean_work_folders.h"
+#include "common/files/copy_origin.h"
 #include "common/files/folders.h"
 #include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
@@ -746,6 +747,46 @@ TEST_F(WriteBack, ATarThatTakesNoEditsTellsSoBeforeItIsClosed) {
         EXPECT_TRUE(document.closeTab(tab));
         EXPECT_EQ(user.said.size(), 2u) << "while he was editing, No may have meant later";
     }
+}
+
+// Other programs of ours ask before they pack or extract an archive that is open here.
+TEST_F(WriteBack, OnlyWhatTheUserMayStillWantInTheArchiveIsMissingThere) {
+    ASSERT_EQ(run("printf packed > doc && tar czf a.tar.gz doc && zip -q a.zip doc && zip -q out.zip a.zip"), 0);
+    const struct {
+        const char* archive;
+        LackingEdits before;
+        int answer;
+        LackingEdits after;
+    } cases[] = {
+        {"a.zip", LackingEdits::Some, Button::Yes, LackingEdits::None},
+        {"a.zip", LackingEdits::Some, Button::No, LackingEdits::None},
+        {"a.zip", LackingEdits::Some, Button::Cancel, LackingEdits::Some},
+        {"a.tar.gz", LackingEdits::Refused, Button::No, LackingEdits::None},
+        {"a.tar.gz", LackingEdits::Refused, Button::Cancel, LackingEdits::Refused},
+    };
+    for (const auto& one : cases) {
+        const std::string archive = folder / one.archive;
+        ASSERT_TRUE(document.openArchive(archive));
+        TabData& tab = document.current();
+        const std::string copy = OpenedCopies(document, {0}).at(0);
+        EXPECT_EQ(EditsLackingIn(document, archive), LackingEdits::None);
+        write(copy, "edited");
+        EXPECT_EQ(EditsLackingIn(document, archive), one.before);
+        EXPECT_EQ(EditsLackingIn(document, folder / "out.zip"), LackingEdits::None);
+        const ScriptedUser user({{one.answer}, {Button::No}});
+        WriteBackOpenedItems(document, tab);
+        EXPECT_EQ(EditsLackingIn(document, archive), one.after) << one.archive << one.answer;
+        write(copy, "edited once more");
+        EXPECT_EQ(EditsLackingIn(document, archive), one.before);
+        EXPECT_TRUE(document.closeTab(tab));
+    }
+    ASSERT_TRUE(document.openArchive(folder / "out.zip"));
+    const std::string inner = OpenedCopies(document, {0}).at(0);
+    ASSERT_TRUE(document.openArchive(inner, document.addTab()));
+    document.selectTab(*document.findTab(inner));
+    write(OpenedCopies(document, {0}).at(0), "edited");
+    if (NamedArchiveOf(fs::path(inner).parent_path().parent_path()).empty()) GTEST_SKIP() << "no attributes here";
+    EXPECT_EQ(EditsLackingIn(document, folder / "out.zip"), LackingEdits::Some) << "it gets there through its archive";
 }
 
 TEST_F(WriteBack, ATarFromInsideAnotherArchiveIsNotNamedByItsWorkFolder) {

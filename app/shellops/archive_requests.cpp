@@ -166,9 +166,9 @@ int ExtractToFolderFromShell(CFromExt& job) {
         RefuseRequest(arguments[0], "一覧に項目がないため、解凍しませんでした。");
         return exitWrongCall;
     }
+    if (!MayLackEdits(nullptr, {arguments[0]}, ArchivesGo::Nowhere)) return exitFailed;
     std::optional<ArcFile> file = OpenRequestedArchive(arguments[0]);
     if (!file) return exitFailed;
-    if (!MayLackEdits(nullptr, {arguments[0]})) return exitFailed;
     std::shared_ptr<ArcEntryMap> entries;
     std::vector<ArcName> names;
     if (!findNames(*file, {arguments.begin() + 2, arguments.end()}, entries, names)) return exitFailed;

@@ -116,7 +116,7 @@ public:
     }
 
     int run() {
-        if (!MayLackEdits(nullptr, m_archives)) return exitFailed;
+        if (!MayLackEdits(nullptr, m_archives, ArchivesGo::Nowhere)) return exitFailed;
         if (m_archives.size() > 1) {
             TellAtEnd([&] { extractAll(); });
         } else {

@@ -27,6 +27,7 @@
 #include "common/files/sqlite_files.h"
 #include "common/files/wide_text.h"
 #include "common/files/work_folders.h"
+#include "common/instances/instances.h"
 #include "common/look/message_box.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
@@ -503,6 +504,20 @@ TEST_F(Requests, AnArchiveDoesNotLeaveUnawaresWithoutWhatWasEditedInIt) {
     }
     EXPECT_EQ(asScript({"-m", "year.zip", "in"}), exitFailed) << printed;
     EXPECT_EQ(namesIn("in"), Names{"case.zip"}) << "the edit goes there";
+
+    const fs::path sockets = UserFolder(UserPlace::Runtime);
+    for (const QString known : {"nothing", "refused"}) {
+        InstanceChannel channel;
+        ASSERT_TRUE(channel.listen([&](const QCborMap& request) -> QCborMap {
+            EXPECT_EQ(request[QLatin1String("archive")].toByteArray().toStdString(), folder / "in/case.zip");
+            return {{"answer", known}};
+        }));
+        fs::create_symlink(sockets / std::to_string(getpid()), sockets / "1");
+        EXPECT_EQ(withWindows({"-a", "/O:all", "year.zip", "in"}, {{Button::Ok}}), exitDone);
+        EXPECT_EQ(said.size(), known == "nothing" ? 0u : 1u) << "the user may not want the edit there";
+        EXPECT_TRUE(said.empty() || said.front().contains("変更できません"));
+        fs::remove(sockets / "1");
+    }
     laid.settle(copy, StateNow(copy));
     EXPECT_EQ(asScript({"-m", "year.zip", "in"}), exitDone) << printed;
     EXPECT_FALSE(IsThere("in"));

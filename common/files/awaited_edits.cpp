@@ -1,6 +1,7 @@
 #include "common/files/awaited_edits.h"
 
 #include <algorithm>
+#include <iterator>
 #include <set>
 
 #include "common/base/descriptor.h"
@@ -30,19 +31,8 @@ std::vector<fs::path> openedElsewhere() {
     return opened;
 }
 
-// One that was opened from inside another lies among the copies of that one's entries. So does one that was saved
-// beside its own.
-fs::path outermostArchive(const fs::path& opened) {
-    fs::path archive = ArchivePathOf(opened);
-    std::set<fs::path> passed;
-    while (LiesInWorkFolder("opened", archive) && passed.insert(archive).second)
-        archive = ArchivePathOf(LaidFolder::around(archive).path.parent_path());
-    return archive;
-}
-
-bool isAmong(const fs::path& archive, const std::vector<std::string>& items) {
-    return std::ranges::any_of(items, [&](const std::string& given) {
-        const fs::path item = FullPath(given);
+bool isAmong(const fs::path& archive, const std::vector<fs::path>& items) {
+    return std::ranges::any_of(items, [&](const fs::path& item) {
         // The name first: another archive may lie on a disk that does not answer.
         return archive.native().starts_with((item / "").native()) ||
                (archive.filename() == item.filename() && IsSameFile(archive, item));
@@ -51,13 +41,28 @@ bool isAmong(const fs::path& archive, const std::vector<std::string>& items) {
 
 }  // namespace
 
+// It lies among the copies of the other one's entries. So does one that was saved beside its own.
+fs::path OutermostArchive(fs::path archive) {
+    std::set<fs::path> passed;
+    while (LiesInWorkFolder("opened", archive) && passed.insert(archive).second)
+        archive = ArchivePathOf(LaidFolder::around(archive).path.parent_path());
+    return archive;
+}
+
 std::vector<fs::path> ArchivesAwaitingEdits(const std::vector<std::string>& items) {
-    std::set<fs::path> awaiting;
+    std::set<fs::path> edited;
     for (const fs::path& opened : openedElsewhere()) {
-        const fs::path archive = outermostArchive(opened);
-        const auto isEdited = [](const fs::path& laid) { return LaidFolder(laid).isEdited(); };
-        if (!archive.empty() && isAmong(archive, items) && std::ranges::any_of(FoldersIn(opened), isEdited))
-            awaiting.insert(archive);
+        for (const fs::path& laid : FoldersIn(opened)) {
+            for (const fs::path& copy : LaidFolder(laid).edited()) {
+                const fs::path moved = ArchiveOfMoved(copy);
+                edited.insert(OutermostArchive(moved.empty() ? ArchivePathOf(opened) : moved));
+            }
+        }
     }
-    return {awaiting.begin(), awaiting.end()};
+    edited.erase(fs::path());  // not known
+    if (edited.empty()) return {};
+    std::vector<fs::path> full;  // there may be very many
+    std::ranges::transform(items, std::back_inserter(full), FullPath);
+    std::erase_if(edited, [&](const fs::path& archive) { return !isAmong(archive, full); });
+    return {edited.begin(), edited.end()};
 }

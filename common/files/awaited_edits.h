@@ -8,3 +8,5 @@
 // still to offer it to the user, which it does when he comes back there. Whoever gets the archive before that gets it
 // without. What this run has opened itself does not count.
 std::vector<std::filesystem::path> ArchivesAwaitingEdits(const std::vector<std::string>& items);
+// The one on the user's disk in which an archive lies that was opened from inside another; any other one itself.
+std::filesystem::path OutermostArchive(std::filesystem::path archive);

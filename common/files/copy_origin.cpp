@@ -38,7 +38,7 @@ struct EntryPlace {
 
 EntryPlace placeOf(const fs::path& copy) {
     const fs::path known = attributeOf(copy.parent_path(), entryAttribute(copy));
-    if (known.has_parent_path()) return {known.parent_path(), known.filename()};
+    if (known.has_parent_path()) return {known.parent_path().filename(), known.filename()};
     const fs::path laid = LaidFolder::around(copy).path;
     const fs::path entry = !known.empty() ? known : laid.empty() ? copy.filename() : copy.lexically_relative(laid);
     for (fs::path folder = copy.parent_path(); folder.has_relative_path(); folder = folder.parent_path()) {
@@ -69,8 +69,12 @@ void NameEntryOf(const fs::path& copy, const std::string& name, const std::strin
     const fs::path folder = copy.parent_path();
     const Descriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     const fs::path known = SanitizeExtractPath(name, folder).value_or(copy.filename());
-    const fs::path place = fs::path(archive).filename() / known;
+    const fs::path place = (archive.empty() ? ArchiveOfMoved(copy) : fs::path(archive)) / known;
     if (opened) SetFileAttribute(opened.get(), entryAttribute(copy).c_str(), place.native());
+}
+
+fs::path ArchiveOfMoved(const fs::path& copy) {
+    return fs::path(attributeOf(copy.parent_path(), entryAttribute(copy))).parent_path();
 }
 
 std::string EntryPathOf(const fs::path& copy) {

@@ -230,9 +230,12 @@ std::vector<fs::path> LaidFolder::work() const {
     return work;
 }
 
-bool LaidFolder::isEdited() const {
-    States states = statesIn(ReadWhatIsThere(record()), path);
-    return std::ranges::any_of(states, [](auto& one) { return IsChanged(one.first, one.second); });
+std::vector<fs::path> LaidFolder::edited() const {
+    std::vector<fs::path> files;
+    for (auto& [file, state] : statesIn(ReadWhatIsThere(record()), path)) {
+        if (LaidState laid = state; IsChanged(file, laid)) files.push_back(file);
+    }
+    return files;
 }
 
 void LaidFolder::lend() const {

@@ -67,7 +67,7 @@ public:
     // What is somebody's work. Empty files, and what editors leave beside a file for themselves, are none. While the
     // disk does not tell, the whole folder may be.
     std::vector<std::filesystem::path> work() const;
-    bool isEdited() const;  // whether there is work in what the program itself has laid there
+    std::vector<std::filesystem::path> edited() const;  // the part of it that the program itself has laid there
 
     // Another program has got something of it, and may use and save it at any time.
     void lend() const;

@@ -473,9 +473,14 @@ TEST(WorkFolders, TellWhichEditsOtherWindowsHaveStillToPutBack) {
         const fs::path archives = fs::temp_directory_path() / "year";
         const fs::path inner = open(archives / "mail.zip") / "untouched.txt";
         std::ofstream(open(inner) / "sub/edited.txt") << "edited";
-        std::ofstream(open(archives / "other.zip") / "beside.txt") << "no entry";
         const fs::path own = open(archives / "own.zip");
         NameArchiveOf(own.parent_path(), "own.zip", own / "untouched.txt");  // saved there since
+        std::ofstream(own / "sub/edited.txt") << "edited";
+        const fs::path other = open(archives / "other.zip"), moved = other / "sub/edited.txt";
+        std::ofstream(other / "beside.txt") << "no entry";
+        std::ofstream(moved) << "edited";
+        NameEntryOf(moved, "edited.txt", fs::temp_directory_path() / "late.zip");
+        NameEntryOf(moved, "renamed.txt");
     });
     const auto isAwaiting = [&](const fs::path& item) {
         return ArchivesAwaitingEdits({item}) == std::vector{year / "mail.zip"};
@@ -491,6 +496,8 @@ TEST(WorkFolders, TellWhichEditsOtherWindowsHaveStillToPutBack) {
     }
     if (!window || !isAwaiting(year)) GTEST_SKIP() << "this disk keeps no attributes or no locks";
     for (const fs::path& item : {year / "", year / "mail.zip"}) EXPECT_TRUE(isAwaiting(item)) << item;
+    const std::string late = fs::temp_directory_path() / "late.zip";
+    EXPECT_EQ(ArchivesAwaitingEdits({late}), std::vector<fs::path>{late}) << "the entry has moved there";
     for (const fs::path& item : {year / "mail", year.parent_path() / "yea", year.parent_path() / "mail.zip"})
         EXPECT_EQ(ArchivesAwaitingEdits({item}), std::vector<fs::path>()) << item;
 
