@@ -467,7 +467,7 @@ TEST_F(Sites, NobodyReadsThePartOfAPrivateFileWhileItArrives) {
         fs::permissions(server->folder / name, fs::perms(mode));
     }
     // One connection for all: what it learns of the first new file must not count for the next.
-    for (const std::string& name : {"secret", "page", "team", "page", "secret"}) {
+    for (const char* const name : {"secret", "page", "team", "page", "secret"}) {
         const fs::perms before = fs::status(server->folder / name).permissions();
         std::optional<fs::perms> arriving;
         person.others = [&] {
