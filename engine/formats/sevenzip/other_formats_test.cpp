@@ -475,7 +475,7 @@ TEST_F(OtherFormats, AFatDiskWithThreeTablesIsRead) {
 }
 
 // As on a stick that was pulled out before its second table was written.
-TEST_F(OtherFormats, ManySmallFilesOfAFatDiskAreNoLostTable) {
+TEST_F(OtherFormats, AnOlderSecondTableOfAFatDiskDoesNotCount) {
     constexpr size_t sectors = 680, topAt = 5, firstCluster = 6, number = 600;
     const std::string ends(floppySector, '\xFF'), older = ends.substr(floppySector / 2);
     ByteWriter disk;
@@ -496,6 +496,10 @@ TEST_F(OtherFormats, ManySmallFilesOfAFatDiskAreNoLostTable) {
     FolderTest::write(archive, disk.bytes);
     EXPECT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / "A.TXT"), "x");
+    for (const size_t emptied : {size_t{2}, topAt})
+        disk.bytes.replace(emptied * floppySector, floppySector, floppySector, '\0');
+    FolderTest::write(archive, disk.bytes);
+    EXPECT_EQ(run('t'), ArcDone) << "all files were deleted";
 }
 
 // The first sectors of a floppy disk are those that wear out first.
