@@ -64,12 +64,15 @@ char32_t letterAt(std::string_view name, size_t at) {
 enum class Scripts : uint8_t { Latin, One, Two };
 
 Scripts scriptsOf(char32_t letter, char32_t next) {
-    constexpr char32_t firstLatin = 0xC0, lastLatin = 0x2AF, firstMark = 0x300, lastMark = 0x36F, widest = 0x100;
+    constexpr char32_t firstLatin = 0xC0, lastLatin = 0x2AF, firstMark = 0x300, lastMark = 0x36F, widest = 0x100,
+                       firstThaana = 0x780;
     const auto [lower, upper] = std::minmax(letter, next);
     if (lower >= firstLatin && upper <= lastLatin) return Scripts::Latin;
     // Any script has signs such as "«", and marks, with which a Mac writes accents.
     const auto isSign = [](char32_t each) { return each < firstLatin || (each >= firstMark && each <= lastMark); };
-    return isSign(letter) || isSign(next) || upper - lower < widest ? Scripts::One : Scripts::Two;
+    // The letters of the Maldives stand right behind the Arabic ones, but in no word with them.
+    const bool isNear = upper - lower < widest && (lower < firstThaana) == (upper < firstThaana);
+    return isSign(letter) || isSign(next) || isNear ? Scripts::One : Scripts::Two;
 }
 
 // Half-width Katakana and Kanji whose last byte is one of ASCII: "ﾘｽﾄ表" reads as "ؽĕ\" and "ﾃｽﾄ用" as "ýėp".

@@ -209,6 +209,8 @@ TEST(NameCoding, KnowsShortJapaneseNamesInBothCodings) {
         {{"CDﾌｨﾗｰ.txt"}, japanese},
         {{"ﾘｽﾄ表.txt"}, japanese},  // with a slash of Windows behind an Arabic and a Latin letter
         {{"ﾃｽﾄ用.txt", "ﾕｳﾔｹ.txt", "写真.jpg"}, japanese},
+        {{"ﾐｰﾃｨﾝｸﾞ表.txt"}, japanese},  // with an Arabic and a Maldivian one
+        {{"ދިވެހި_a.txt"}, utf8},
         {{"İş_1.txt"}, utf8},
         {{"úřad.txt", "дай\u0306_1.txt"}, utf8},
         {{"Franc\u0327ais.txt"}, utf8},  // as a Mac writes "ç"

@@ -300,8 +300,9 @@ SiteError Site::upload(const std::string& path, bool asText, uint32_t mode, cons
     constexpr size_t leastPerMillisecond = 10'000;
     const std::chrono::milliseconds usual = m_patience.limit;
     size_t sent = 0;
-    const auto start = std::chrono::steady_clock::now();
+    auto start = std::chrono::steady_clock::now();
     const auto next = [&] {
+        if (sent == 0) start = std::chrono::steady_clock::now();  // the server has made the file
         const std::optional<std::string_view> piece = source();
         if (piece && piece->empty()) m_patience.limit = usual + std::chrono::milliseconds(sent / leastPerMillisecond);
         if (piece) sent += piece->size();

@@ -197,7 +197,7 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
     if (m_missing.empty()) m_missing = missingVolume(*m_archive.get(), from.path);
     m_end = m_damaged ? ArchiveEnd{} : LookAtEnd(*m_archive.get(), m_kind, from.path, *stream.get());
     m_damaged = m_damaged || m_end.isCut;
-    if (way.format == SevenZipFormatId::Fat && m_items == 0) m_damaged = m_damaged || HasUsedClusters(*seen.get());
+    if (way.format == SevenZipFormatId::Fat && m_items == 0) m_damaged = m_damaged || HasUsedClusters(*stream.get());
     if (way.format == SevenZipFormatId::Rpm && m_asker && m_asker->command.letter != 'l')
         m_damaged = !HasRpmSum(*stream.get(), *m_asker) || m_damaged;
     // For a single file an installer is not read as a whole.

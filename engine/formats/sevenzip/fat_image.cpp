@@ -34,7 +34,7 @@ struct Layout {
         topSize = head.u16(17) * entrySize;
         firstClusterAt = topAt + topSize;
         const bool hasSizes = sector >= block && std::has_single_bit(sector) && std::has_single_bit(head.at(13));
-        hasTable = hasSizes && (tables == 1 || tables == 2) && tableSize;
+        hasTable = hasSizes && tables && tableSize;
         isKnown = hasTable && topSize;
     }
     explicit Layout(InStream& image) : Layout(std::string_view(BytesAt(image, 0, block))) {}
@@ -77,7 +77,8 @@ FatImage AsFatOfPc(const Ref<InStream>& image) {
     for (uint64_t at = 0; at < end; at += block) {
         const uint64_t first = disk.tableAt + at, second = first + disk.tableSize;
         const std::string own = BytesAt(*image.get(), first, block);
-        if (!isLost(own) || isLost(BytesAt(*image.get(), second, block))) continue;
+        const bool holdsSmallFiles = at != 0 && own.substr(0, 2).ends_with('\xFF');  // each ends in its first cluster
+        if (holdsSmallFiles || !isLost(own) || isLost(BytesAt(*image.get(), second, block))) continue;
         others[first / block].from = second / block;
         // Elsewhere zeros may be true: a stick that was pulled out early can have older ones in its second table.
         isDamaged |= at == 0 || own[0] != 0;

@@ -463,6 +463,45 @@ TEST_F(OtherFormats, AnImageOfAFloppyDiskOfAnotherLengthIsNotSimplySound) {
     EXPECT_EQ(run('t'), ArcDamaged) << "the folder's own was lost";
 }
 
+TEST_F(OtherFormats, AFatDiskWithThreeTablesIsRead) {
+    constexpr size_t tablesAt = 16, nameAt = 54;
+    command.type = ArchiveTypeCode::SevenZip;
+    archive = folder / "a.img";
+    std::string disk = floppyDisk().replace(nameAt, 5, "FAT12");
+    disk[tablesAt] = 3;
+    FolderTest::write(archive, disk.insert(floppySector, disk, floppySector, floppySector).substr(0, floppySize));
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "A.TXT"), "x");
+}
+
+// As on a stick that was pulled out before its second table was written.
+TEST_F(OtherFormats, AnOlderSecondTableOfAFatDiskDoesNotCount) {
+    constexpr size_t sectors = 680, topAt = 5, firstCluster = 6, number = 600;
+    const std::string ends(floppySector, '\xFF'), older = ends.substr(floppySector / 2);
+    ByteWriter disk;
+    const auto fillTo = [&](size_t sector) { disk.text(std::string(sector * floppySector - disk.bytes.size(), '\0')); };
+    disk.text("\xEB\x3C\x90MSDOS5.0").u16(floppySector).u8(1).u16(1).u8(2).u16(16).u16(sectors).u8(0xFD).u16(2);
+    disk.text(std::string(floppySector - 2 - disk.bytes.size(), '\0')).u16(0xAA55).text("\xFD\xFF\xFF");
+    fillTo(2);
+    disk.text(ends).text("\xFD\xFF\xFF");
+    fillTo(4);
+    disk.text(older);
+    fillTo(topAt);
+    disk.text("A       TXT ").text(std::string(14, '\0')).u16(number).u32(1);
+    fillTo(firstCluster + number - 2);
+    disk.text("x");
+    fillTo(sectors);
+    command.type = ArchiveTypeCode::SevenZip;
+    archive = folder / "a.img";
+    FolderTest::write(archive, disk.bytes);
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "A.TXT"), "x");
+    for (const size_t emptied : {size_t{2}, topAt})
+        disk.bytes.replace(emptied * floppySector, floppySector, floppySector, '\0');
+    FolderTest::write(archive, disk.bytes);
+    EXPECT_EQ(run('t'), ArcDone) << "all files were deleted";
+}
+
 // The first sectors of a floppy disk are those that wear out first.
 TEST_F(OtherFormats, AFloppyDiskIsReadWithoutItsFirstSectors) {
     command.type = ArchiveTypeCode::SevenZip;
