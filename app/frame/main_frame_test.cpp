@@ -170,6 +170,7 @@ TEST_F(MainFrame, AnArchiveThatWasRenamedIsOpenedInItsTabAndGetsItsEdits) {
         window.openArchives({path, archive("other.zip")});
         settle();
         document.selectTab(*document.findTab(path));
+        settle();  // the look at its file
         std::ofstream(TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0)) << "saved late";
         fs::rename(path, renamed);
         if (isMissed) {
@@ -308,6 +309,7 @@ TEST_F(MainFrame, WhatAnEditorSavesOfAnEntryThatHasMovedToAnotherWindowIsOffered
 
 TEST_F(MainFrame, WhileAQuestionStandsTheStatusBarTellsOfNoListing) {
     window.openArchives({archiveToEdit("late.zip")});
+    settle();
     std::ofstream(TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0)) << "saved late";
     const auto* status = window.statusBar()->findChild<QLabel*>("1");
     ASSERT_TRUE(status);
