@@ -176,4 +176,18 @@ TEST_F(ContextMenu, NamesTheDefaultArchive) {
     }
 }
 
+TEST_F(ContextMenu, NamesTheSelfExtractorForItsSystem) {
+    const Setting format = {"Option", "SHCompressType"}, module = {"Option", "UseBudZip"};
+    WriteProfileInt(format, static_cast<int>(CompressFormat::ZipSfx));
+    for (const auto& [number, name] : {std::pair(2, "a.run"), std::pair(3, "a.exe")}) {
+        WriteProfileInt(module, number);
+        Selection selection = {.first = "/a.txt"};
+        selection.freeName = FreeNameOfDefaultArchive(selection, ReadMenuSettings());
+        const std::string text = BuildDefaultArchiveItem(selection, ReadMenuSettings()).value().text;
+        EXPECT_EQ(text, "ここに '"s + name + "' を作成(&H)   *ZIP-SFX");
+    }
+    DeleteProfileValue(format);
+    DeleteProfileValue(module);
+}
+
 }  // namespace

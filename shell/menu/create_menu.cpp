@@ -104,7 +104,7 @@ NameParts defaultName(const Selection& selection, const MenuSettings& settings) 
     if (name.empty()) name = "newarc";
 
     std::string extension = archiveExtension(format, isBare, settings.longTarExtension);
-    if (extension == ".exe" && format != Format::DgcaSfx) extension = ".run";  // the usual one is for Linux
+    if (extension == ".exe" && format != Format::DgcaSfx && !settings.sfxForWindows) extension = ".run";
     if (extension.empty()) extension = ".lzh";
     const auto isUpper = [](char c) { return c >= 'A' && c <= 'Z'; };
     if (settings.upperExtension.value_or(isUpper(name[0]) && isUpper(name[1]))) {

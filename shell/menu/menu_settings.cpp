@@ -6,7 +6,16 @@
 
 namespace {
 
+// Whether the module that was chosen last for this kind of self-extractor makes programs for Windows.
+bool makesWindowsSfx(CompressFormat format, int64_t (*number)(const Setting&)) {
+    constexpr int64_t x64Module = 3;
+    if (format == CompressFormat::LzhSfx) return number({"Option", "UseBudLha"}) == x64Module;
+    if (format == CompressFormat::ZipSfx) return number({"Option", "UseBudZip"}) == x64Module;
+    return format == CompressFormat::CabSfx && number({"Option", "UseBudCab"}) == x64Module;
+}
+
 MenuSettings settingsFrom(int64_t (*number)(const Setting&)) {
+    const auto defaultFormat = static_cast<CompressFormat>(number({"Option", "SHCompressType"}));
     const auto isOn = [&](SettingName name) { return number({"ShellExt", name}) != 0; };
     return {
         .shellExt = isOn("ShellExt"),
@@ -38,7 +47,8 @@ MenuSettings settingsFrom(int64_t (*number)(const Setting&)) {
         .single = isOn("Single"),
         .makeSfx = isOn("MakeSfx"),
         .inputArcName = isOn("InputArcName"),
-        .defaultFormat = static_cast<CompressFormat>(number({"Option", "SHCompressType"})),
+        .defaultFormat = defaultFormat,
+        .sfxForWindows = makesWindowsSfx(defaultFormat, number),
         .longTarExtension = number({"Tar32", "TarExt"}) != 0,
     };
 }

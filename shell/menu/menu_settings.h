@@ -21,6 +21,7 @@ struct MenuSettings {
     uint32_t hereFormats;
     bool encrypt, single, makeSfx, inputArcName;
     CompressFormat defaultFormat;
+    bool sfxForWindows;  // the default format's self-extractor; else it is a Linux program
     bool longTarExtension;
     std::optional<bool> upperExtension;  // nothing: as the name is written
 };
