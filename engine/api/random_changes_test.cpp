@@ -129,7 +129,7 @@ private:
         std::string text = std::to_string(m_random());
         if (below(4) == 0) text.resize(below(3000));
         if (below(8) == 0) text.clear();
-        return {text, 1'600'000'000 + 10 * static_cast<int64_t>(below(50))};
+        return {text, 1'600'000'000 + 10 * static_cast<int64_t>(below(5'000'000))};
     }
     void note(const std::string& what) { m_done += what + "\n"; }
 
